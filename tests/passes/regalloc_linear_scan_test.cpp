@@ -229,6 +229,32 @@ TEST(LinearScan, SpillsHardlyAnyProgramThatFits)
     EXPECT_LE(spilled, 10u);
 }
 
+// Messages reach a part of it only, which long programs would leave otherwise.
+TEST(LinearScan, UsesScratchMemoryAgain)
+{
+    const auto spills = [](uint32_t sections) {
+        constexpr uint32_t kValues = 16; // alive at a time
+        std::string text = "ChannelIndex r1 \n";
+        uint32_t next = 2;
+        const auto add = [&](const std::string& sources) {
+            text += "ScalarAddS32 r" + std::to_string(next++) + " = " + sources + " \n";
+        };
+        for (uint32_t section = 0; section < sections; ++section) {
+            for (uint32_t i = 0; i < kValues; ++i)
+                add("r1, " + std::to_string(next));
+            for (uint32_t i = 0; i < kValues; ++i)
+                add("r" + std::to_string(next - 1) + ", r" + std::to_string(next - kValues));
+            text += "KeepAlive = r" + std::to_string(next - 1) + " \n";
+        }
+        Allocation allocation(text, false);
+        allocation.Declare(PayloadKind::ThreadHeader, 0);
+        EXPECT_TRUE(allocation.Run({.registers = 12, .extraRegisters = 4}, Allocator::LinearScan));
+        return allocation.context->scratch.spills;
+    };
+    EXPECT_NE(spills(1), 0u);
+    EXPECT_LE(spills(50), 2 * spills(2));
+}
+
 // The colouring then decides for itself what has to leave, and which copies to join.
 TEST(LinearScan, LeavesNoTraceWhenItGivesUp)
 {

@@ -278,7 +278,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
     // Around a loop, a value that some instruction still finds in its register would stay there all the time.
     const bool leavesLate = !program.functions[0]->flowGraph->hasLoops;
     const SSpillRequest request{.spilled = placement.spilled,
-                                .leaving = leavesLate ? &placement.leaving : nullptr};
+                                .leaving = leavesLate ? &placement.leaving : nullptr,
+                                .ranges = &ranges};
     // What is left of these values lives as short as it can.
     for (uint32_t reg = 0; reg < ranges.registerCount; ++reg)
         if (placement.spilled.Test(reg))

@@ -3,10 +3,13 @@
 #include "ir/program/translation_context.h"
 #include "ir/spills.h"
 #include "passes/regalloc/constant_definitions.h"
+#include "passes/regalloc/live_ranges.h"
 #include "passes/regalloc/renumbering.h"
 #include "passes/regalloc/spill_costs.h"
 
 #include <algorithm>
+#include <functional>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -103,27 +106,102 @@ bool CSpillCode::Stays(uint32_t reg, const CIRInstruction& ir) const
            (request_.leaving && ir.position > (*request_.leaving)[reg]);
 }
 
+// Scratch memory for groups that come in the order of the code. Long programs spill more values than messages
+// can reach, but few at a time.
+class CSpillCode::CScratchPlaces
+{
+public:
+    CScratchPlaces(SScratchAreas& areas, const CLiveRanges* ranges) : areas_(areas), ranges_(ranges) {}
+
+    static int32_t FirstOf(const CLiveRanges& ranges, const SRegisterGroup& group)
+    {
+        int32_t first = ranges.FirstOf(group.first);
+        for (uint32_t reg = group.first; reg < group.End(); ++reg)
+            first = std::min(first, ranges.FirstOf(reg));
+        return first;
+    }
+
+    // The first of so many places in a row.
+    uint32_t Take(const SRegisterGroup& group, uint32_t places, ErrorCode& status)
+    {
+        if (!ranges_ || places >= std::size(runs_))
+            return Add(places);
+        int32_t last = ranges_->LastOf(group.first);
+        for (uint32_t reg = group.first; reg < group.End(); ++reg)
+            last = std::max(last, ranges_->LastOf(reg));
+        Array<Run>& runs = runs_[places];
+        if (!runs.Empty() && runs[0].last < FirstOf(*ranges_, group)) {
+            std::ranges::pop_heap(runs, std::greater(), &Run::last);
+            runs.Back().last = last;
+        } else {
+            Merge(status, runs.PushBack({last, Add(places)}));
+        }
+        if (!Ok(status))
+            return 0;
+        const uint32_t place = runs.Back().place;
+        std::ranges::push_heap(runs, std::greater(), &Run::last);
+        return place;
+    }
+
+private:
+    struct Run
+    {
+        int32_t last; // where its value ends
+        uint32_t place;
+    };
+
+    uint32_t Add(uint32_t places)
+    {
+        const uint32_t first = areas_.Total();
+        areas_.spills += places;
+        return first;
+    }
+
+    SScratchAreas& areas_;
+    const CLiveRanges* const ranges_;
+    Array<Run> runs_[17]; // by their length: heaps that begin with the one that is free first
+};
+
 ErrorCode CSpillCode::AssignPlaces()
 {
-    if (!Ok(values_.places.Resize(groups_.registerCount)))
-        return ErrorCode::OutOfMemory;
+    ErrorCode status = values_.places.Resize(groups_.registerCount);
+    Array<std::pair<int32_t, uint32_t>> leaving; // groups behind their first positions
     for (uint32_t i = 0; i < groups_.GroupCount(); ++i) {
         const SRegisterGroup& group = groups_.Group(i);
         if (group.count == 0 || !IsSpilled(group.first) || values_.stored.Test(group.first) ||
             ConstantOf(group))
             continue;
-        for (uint32_t reg = group.first; reg < group.End(); ++reg) {
-            if (costs_.data[reg] == ScratchData::Fixed)
-                return ErrorCode::Failure;
-            if (group.space == RegisterSpace::Second) {
-                values_.places[reg] = program_.NewRegister(context_.registersPerValue);
-                continue;
-            }
-            values_.places[reg] = context_.scratch.Total();
-            context_.scratch.spills += PlacesOf(costs_.data[reg]);
-        }
+        const int32_t first = request_.ranges ? CScratchPlaces::FirstOf(*request_.ranges, group) : 0;
+        Merge(status, leaving.PushBack({first, i}));
     }
-    return ErrorCode::Success;
+    std::ranges::sort(leaving);
+    CScratchPlaces scratch(context_.scratch, request_.ranges);
+    for (const auto& [first, group] : leaving)
+        if (Ok(status))
+            status = AssignPlaces(groups_.Group(group), scratch);
+    return status;
+}
+
+ErrorCode CSpillCode::AssignPlaces(const SRegisterGroup& group, CScratchPlaces& scratch)
+{
+    uint32_t places = 0;
+    for (uint32_t reg = group.first; reg < group.End(); ++reg) {
+        if (costs_.data[reg] == ScratchData::Fixed)
+            return ErrorCode::Failure;
+        if (group.space == RegisterSpace::Second)
+            values_.places[reg] = program_.NewRegister(context_.registersPerValue);
+        else
+            places += PlacesOf(costs_.data[reg]);
+    }
+    if (places == 0)
+        return ErrorCode::Success;
+    ErrorCode status = ErrorCode::Success;
+    uint32_t place = scratch.Take(group, places, status);
+    for (uint32_t reg = group.first; reg < group.End(); ++reg) {
+        values_.places[reg] = place;
+        place += PlacesOf(costs_.data[reg]);
+    }
+    return status;
 }
 
 void CSpillCode::VisitBlock(CBasicBlock& block)

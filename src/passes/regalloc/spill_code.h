@@ -14,6 +14,7 @@ class CConstantDefinitions;
 class CILTranslator;
 class CIRInstruction;
 class CIRProgram;
+class CLiveRanges;
 class CSpillCosts;
 class CTranslationContext;
 struct SIRDestination;
@@ -35,6 +36,8 @@ struct SSpillRequest
     bool sharesLoads = true;
     // By register: instructions in front of that one still find the value. See CIRInstruction::position.
     const Array<uint32_t>* leaving = nullptr;
+    // Where the values are alive: those that never are so at a time share their memory.
+    const CLiveRanges* ranges = nullptr;
 };
 
 class CSpillCode
@@ -48,6 +51,7 @@ public:
     ErrorCode Insert();
 
 private:
+    class CScratchPlaces;
     static constexpr uint32_t kNone = 0xFFFFFFFF;
 
     // A source that waits for its value. Uses of one register form a chain, the first in the code first.
@@ -67,6 +71,7 @@ private:
     };
 
     ErrorCode AssignPlaces();
+    ErrorCode AssignPlaces(const SRegisterGroup& group, CScratchPlaces& scratch);
     void VisitBlock(CBasicBlock& block);
     void VisitDestinations(CIRInstruction& ir);
     void VisitSources(CIRInstruction& ir);
