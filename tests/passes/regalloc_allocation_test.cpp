@@ -162,6 +162,24 @@ TEST_P(RegisterAllocation, KeepsValuesThatAreEasilyLost)
                    LoopEndConditional = 0; r7
                  b2
                    KeepAlive = r6)"},
+             Case{"two ways lead to the next round with it, and a third one with another", R"(
+                 b0 -> b1
+                   ChannelIndex r1
+                   ScalarMove r2 = 0
+                   ScalarAddS32 r3 = r1, 5
+                 b1 loop 1 -> b2, b1
+                   Phi r4 = r2, r6, r6
+                   Phi r5 = r3, r3, r9
+                   KeepAlive = r5
+                   ScalarAddS32 r6 = r4, 1
+                   ScalarCompareU32 ; r7 = r6, 3 {equal}
+                   LoopContinueConditional = L1, L1; r7
+                 b2 loop 1 -> b3, b1
+                   ScalarXor r9 = r5, 77
+                   ScalarCompareU32 ; r10 = r6, 6 {less}
+                   LoopEndConditional = L1; r10
+                 b3
+                   KeepAlive = r6)"},
              Case{"an old value is copied before the sources are read", R"(
                  ChannelIndex r1
                  ScalarAddS32 r2 = r1, 3

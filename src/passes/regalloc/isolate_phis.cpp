@@ -131,7 +131,7 @@ bool CIsolatePhisPass::IsMadeForMerge(const CIRPhi& phi, uint32_t index, bool ke
     const uint32_t value = phi.Source(index).reg;
     const CIRInstruction* definition = chains.Definition(value);
     if (!definition || definition->block != from || from == phi.block || from->successors.Size() != 1 ||
-        definition->kind != IRKind::ScalarAlu || !chains.HasUseCount(value, 1) ||
+        definition->kind != IRKind::ScalarAlu || chains.HasMoreUsesThan(value, 0) ||
         (keepsPlace && MayNeed(phi, *from, &SBlockRegisters::liveIn)))
         return false;
     const SIRDestination& made = definition->Destination(0);
@@ -152,21 +152,30 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi)
     const bool isPlain = !isAtEntry && phi.opcode == IROpcode::Phi && !phi.noMask && !phi.HasPhiMark();
     // From a loop's end, the next merges take the value elsewhere.
     const bool keepsPlace = IsBareLoopEnd(block) || (isPlain && MayKeepPlace(phi));
-    for (uint32_t i = 0; i < phi.AllSourceCount() && !isAtEntry; ++i) {
-        SIRSource& source = phi.Source(i);
-        if (!source.IsRegister() || (isPlain && IsMadeForMerge(phi, i, keepsPlace)))
-            continue;
-        chains.EndUseOfSource(phi, i);
-        const uint32_t value = std::exchange(source.reg, program.NewRegister());
-        Check(chains.AddUse(source.reg, phi));
-        CopyAtEnd(phi, {block.predecessors[i], source.reg, value});
-    }
-    if (keepsPlace)
-        return;
+    const auto copy = [&](uint32_t i) {
+        const uint32_t value = std::exchange(phi.Source(i).reg, program.NewRegister());
+        CopyAtEnd(phi, {block.predecessors[i], phi.Source(i).reg, value});
+    };
     chains.Unregister(phi);
-    const uint32_t result = std::exchange(phi.Destination(0).reg, program.NewRegister());
+    madeForMerge_.Clear();
+    for (uint32_t i = 0; i < phi.AllSourceCount() && !isAtEntry; ++i) {
+        if (!phi.Source(i).IsRegister())
+            continue;
+        if (isPlain && IsMadeForMerge(phi, i, keepsPlace))
+            Check(madeForMerge_.PushBack(i));
+        else
+            copy(i);
+    }
+    // The merge may take the same value from elsewhere, where its copy now reads it.
+    for (const uint32_t i : madeForMerge_)
+        if (chains.HasMoreUsesThan(phi.Source(i).reg, 0))
+            copy(i);
+    const uint32_t result = phi.Destination(0).reg;
+    if (!keepsPlace)
+        phi.Destination(0).reg = program.NewRegister();
     Check(chains.Register(phi));
-    InsertCopy(phi, block, block.FindFirstNonLeadingInstruction(true), result, phi.Destination(0).reg);
+    if (!keepsPlace)
+        InsertCopy(phi, block, block.FindFirstNonLeadingInstruction(true), result, phi.Destination(0).reg);
 }
 
 void CIsolatePhisPass::IsolateArguments(CIRSubroutine& call, const CIRFunction& callee)

@@ -47,8 +47,9 @@ private:
     void InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                     uint32_t from);
 
-    bool knowsLifetimes_ = false; // as they were before the first copy
-    Array<SCopy> copies_;         // that are still to come
+    bool knowsLifetimes_ = false;  // as they were before the first copy
+    Array<SCopy> copies_;          // that are still to come
+    Array<uint32_t> madeForMerge_; // sources of the merge at hand
 };
 
 } // namespace OXA
