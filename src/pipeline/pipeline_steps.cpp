@@ -272,6 +272,8 @@ void ScanLinearly(CPipelineRun& run)
         NoteRegisters(run, pass.registersUsed, pass.pressure);
     else if (pass.pressure != 0)
         run.pressure = pass.pressure;
+    if (!pass.hasPlaces && !run.request.maySpill)
+        CheckBudget(run); // the colouring would find no more registers
     run.usesLinearScan = pass.hasPlaces;
     run.usesSingleBlockAllocator = false;
     // The colouring would find room for a few of them, but take longer than all the rest.

@@ -186,7 +186,7 @@ constexpr SPipelineStep kWidened[] = {
     Step("access versions",          !MovedBefore && (On<HoistFromLoops> || On<SinkInstructions>), AccessVersions),
     Step("width of instructions",    MaySplitWide,                                         Run<CSplitWidePass>),
     Then("dead code",                LastChanged,                                          DeadCode),
-    Step("lifetimes",                !SingleBlock,                                         Lifetimes),
+    Step("lifetimes",                !MovedBefore && !SingleBlock,                         Lifetimes),
     Step("pressure",                 !MovedBefore && CanMeasure,                           MeasurePressure),
 };
 
@@ -233,13 +233,14 @@ constexpr SPipelineStep kBudget[] = {
     Step("linear scan",              Always,                                               ConsiderLinearScan),
     Step("single-block allocator",   Always,                                               ConsiderSingleBlockAllocator),
     Step("phis apart, early",        !SingleBlock && MaySchedule,                          IsolatePhis),
-    Step("lifetimes",                LacksLifetimes,                                       Lifetimes),
+    // A narrower kernel that moved the code left room for this one. The scan finds out whether it is enough.
+    Step("lifetimes",                LacksLifetimes && !MovedBefore,                       Lifetimes),
     Then("dead code",                Always,                                               DeadCode),
     Step("pressure",                 MaySchedule && On<RequestRetries>,                    MeasurePressure),
     Step("schedule",                 MaySchedule,                                          ScheduleBlocks),
     Then("pressure",                 On<RequestRetries>,                                   MeasurePressure),
     Then("may go",                   HigherPressure,                                       RetryWithout<SchedulePressure>),
-    Step("pressure",                 CanCheckBudget && LacksPressure,                      MeasurePressure),
+    Step("pressure",                 CanCheckBudget && LacksPressure && !MovedBefore,      MeasurePressure),
     Step("budget",                   CanCheckBudget,                                       CheckBudget),
     // Their copies double many programs, so that whatever does without them comes before.
     Step("phis apart",               !SingleBlock && !MaySchedule && !IsLost,              IsolatePhis),
