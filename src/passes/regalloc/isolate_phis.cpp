@@ -4,6 +4,7 @@
 #include "ir/graph/flow_roles.h"
 #include "ir/program/translation_context.h"
 #include "passes/base/program_walks.h"
+#include "passes/regalloc/merge_webs.h"
 
 #include <algorithm>
 
@@ -38,7 +39,9 @@ void CIsolatePhisPass::VisitFunction(CIRFunction& function)
         for (CIRPhi& phi : block->Phis())
             if (HoldsSharedData(phi))
                 phi.SetPhiMark(true);
-    knowsLifetimes_ = program.valid.liveness;
+    CMergeWebs webs(program);
+    if (program.valid.dominators && program.valid.liveness)
+        Check(webs.AddMerges(*function.flowGraph));
     // More come on the way.
     Array<CIRPhi*> phis;
     for (CBasicBlock& block : function.flowGraph->Blocks())
@@ -46,7 +49,8 @@ void CIsolatePhisPass::VisitFunction(CIRFunction& function)
             Check(phis.PushBack(&phi));
     for (CIRPhi* phi : phis)
         if (Ok(Status()))
-            Isolate(*phi);
+            Isolate(*phi, webs);
+    Check(webs.Status());
     for (CBasicBlock& block : function.flowGraph->Blocks()) {
         for (CIRInstruction& ir : block.Instructions().Reversed()) {
             if (LeavesLoopInParts(ir))
@@ -93,83 +97,23 @@ void CIsolatePhisPass::CopyFlags(CIRInstruction& ir)
     CountChange();
 }
 
-// Whether the result of a merge may be needed in a block. That is so only where the merge dominates it.
-bool CIsolatePhisPass::MayNeed(const CIRPhi& phi, const CBasicBlock& at,
-                               WordSet SBlockRegisters::*where) const
-{
-    const uint32_t result = phi.Destination(0).reg;
-    const WordSet& alive = at.registers.*where;
-    const bool isDominated = !program.valid.dominators || CFlowGraph::Dominates(*phi.block, at);
-    return isDominated && (!knowsLifetimes_ || result >= alive.Size() || alive.TestBit(result));
-}
-
-// Whether the result of a merge may lie where its values arrive: it isn't needed any more when the next ones
-// do, and nobody reads what other channels have there.
-bool CIsolatePhisPass::MayKeepPlace(const CIRPhi& phi) const
-{
-    const uint32_t result = phi.Destination(0).reg;
-    for (const CIRInstruction& user : chains.UsersOf(result))
-        for (const SIRSource& source : user.Sources())
-            if (source.IsRegister(result) && (source.elementSelected || source.quadReplicated))
-                return false;
-    const auto isNeeded = [&](const CBasicBlock* before) {
-        return MayNeed(phi, *before, &SBlockRegisters::liveOut);
-    };
-    return std::ranges::none_of(phi.block->predecessors, [&](const CBasicBlock* before) {
-        return isNeeded(before) ||
-               (IsBareLoopEnd(*before) && std::ranges::any_of(before->predecessors, isNeeded));
-    });
-}
-
-// Whether a value may be computed in the register of the merge: nobody else reads it, and it is written for
-// the same channels as its copy would be. The result doesn't lie there meanwhile.
-bool CIsolatePhisPass::IsMadeForMerge(const CIRPhi& phi, uint32_t index, bool keepsPlace) const
-{
-    const CBasicBlock* from = phi.block->predecessors[index];
-    if (IsBareLoopEnd(*from) && from->predecessors.Size() == 1)
-        from = from->predecessors[0];
-    const uint32_t value = phi.Source(index).reg;
-    const CIRInstruction* definition = chains.Definition(value);
-    if (!definition || definition->block != from || from == phi.block || from->successors.Size() != 1 ||
-        definition->kind != IRKind::ScalarAlu || chains.HasMoreUsesThan(value, 0) ||
-        (keepsPlace && MayNeed(phi, *from, &SBlockRegisters::liveIn)))
-        return false;
-    const SIRDestination& made = definition->Destination(0);
-    const SIRDestination& merged = phi.Destination(0);
-    return definition->AllDestinationCount() == 1 && !definition->NeedsTiedSources() && !definition->noMask &&
-           !definition->IsWideData() && definition->width == CopyWidth(phi) &&
-           definition->channelGroup == phi.channelGroup && made.span == merged.span &&
-           made.packing == merged.packing && made.halfStride == merged.halfStride;
-}
-
-void CIsolatePhisPass::Isolate(CIRPhi& phi)
+void CIsolatePhisPass::Isolate(CIRPhi& phi, CMergeWebs& webs)
 {
     CBasicBlock& block = *phi.block;
     const bool isAtEntry = &block == block.graph->entry; // its callers take care of the sources
     if (!isAtEntry &&
         !Check(SuccessIf(phi.AllSourceCount() == block.predecessors.Size(), ErrorCode::Failure)))
         return;
-    const bool isPlain = !isAtEntry && phi.opcode == IROpcode::Phi && !phi.noMask && !phi.HasPhiMark();
     // From a loop's end, the next merges take the value elsewhere.
-    const bool keepsPlace = IsBareLoopEnd(block) || (isPlain && MayKeepPlace(phi));
-    const auto copy = [&](uint32_t i) {
-        const uint32_t value = std::exchange(phi.Source(i).reg, program.NewRegister());
-        CopyAtEnd(phi, {block.predecessors[i], phi.Source(i).reg, value});
-    };
+    const bool keepsPlace = IsBareLoopEnd(block) || webs.KeepsResult(phi);
     chains.Unregister(phi);
-    madeForMerge_.Clear();
     for (uint32_t i = 0; i < phi.AllSourceCount() && !isAtEntry; ++i) {
-        if (!phi.Source(i).IsRegister())
+        SIRSource& source = phi.Source(i);
+        if (!source.IsRegister() || webs.Join(phi, i))
             continue;
-        if (isPlain && IsMadeForMerge(phi, i, keepsPlace))
-            Check(madeForMerge_.PushBack(i));
-        else
-            copy(i);
+        const uint32_t value = std::exchange(source.reg, program.NewRegister());
+        CopyAtEnd(phi, {block.predecessors[i], source.reg, value});
     }
-    // The merge may take the same value from elsewhere, where its copy now reads it.
-    for (const uint32_t i : madeForMerge_)
-        if (chains.HasMoreUsesThan(phi.Source(i).reg, 0))
-            copy(i);
     const uint32_t result = phi.Destination(0).reg;
     if (!keepsPlace)
         phi.Destination(0).reg = program.NewRegister();
@@ -263,7 +207,7 @@ void CIsolatePhisPass::MergeAtPhi(const CIRPhi& phi, const SCopy& copy)
     Check(copy.block->InsertAtHead(std::move(merge)));
 }
 
-uint32_t CIsolatePhisPass::CopyWidth(const CIRInstruction& phi) const
+uint32_t CopyWidth(const CIRProgram& program, const CIRInstruction& phi)
 {
     constexpr uint32_t kOneRun = 8;
     if (phi.narrowingClass == kNarrowedToOneRun || phi.widthPlan != WidthPlan::Widen)
@@ -277,8 +221,8 @@ void CIsolatePhisPass::InsertCopy(const CIRInstruction& phi, CBasicBlock& block,
     SIRDestination destination = phi.Destination(0);
     destination.reg = to;
     CIRInstruction* copy = phi.opcode == IROpcode::PhiFlag
-                               ? block.InsertFlagCopyBefore(place, CopyWidth(phi), to, from)
-                               : block.InsertMoveBefore(place, CopyWidth(phi), destination, from);
+                               ? block.InsertFlagCopyBefore(place, CopyWidth(program, phi), to, from)
+                               : block.InsertMoveBefore(place, CopyWidth(program, phi), destination, from);
     if (!Check(SuccessIf(copy != nullptr, ErrorCode::OutOfMemory)))
         return;
     ServeLike(phi, *copy);

@@ -9,9 +9,13 @@
 namespace OXA {
 
 class CIRSubroutine;
+class CMergeWebs;
 
 // Jumps that start the next round of a loop land on its end, past whatever would stand in front of that.
 bool IsBareLoopEnd(const CBasicBlock& block);
+
+// How many channels the copies for a merge write.
+uint32_t CopyWidth(const CIRProgram& program, const CIRInstruction& phi);
 
 class CIsolatePhisPass : public CPass
 {
@@ -30,26 +34,17 @@ private:
     bool HoldsSharedData(const CIRInstruction& phi) const;
     bool LeavesLoopInParts(const CIRInstruction& ir) const;
     void CopyFlags(CIRInstruction& ir);
-    void Isolate(CIRPhi& phi);
-
-    // --- Where copies would be idle.
-    bool MayNeed(const CIRPhi& phi, const CBasicBlock& at, WordSet SBlockRegisters::*where) const;
-    bool MayKeepPlace(const CIRPhi& phi) const;
-    bool IsMadeForMerge(const CIRPhi& phi, uint32_t source, bool keepsPlace) const;
-
+    void Isolate(CIRPhi& phi, CMergeWebs& webs);
     // The values that a call brings to the merges where its function starts.
     void IsolateArguments(CIRSubroutine& call, const CIRFunction& callee);
     void CopyResults(const CIRSubroutine& call, const CIRFunction& callee);
     void CopyAtEnd(const CIRPhi& phi, const SCopy& copy);
     void MergeAtPhi(const CIRPhi& phi, const SCopy& copy);
-    uint32_t CopyWidth(const CIRInstruction& phi) const;
     // The new register holds what the old one does, or the other way round.
     void InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                     uint32_t from);
 
-    bool knowsLifetimes_ = false;  // as they were before the first copy
-    Array<SCopy> copies_;          // that are still to come
-    Array<uint32_t> madeForMerge_; // sources of the merge at hand
+    Array<SCopy> copies_; // that are still to come
 };
 
 } // namespace OXA

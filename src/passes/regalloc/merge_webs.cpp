@@ -1,0 +1,273 @@
+#include "passes/regalloc/merge_webs.h"
+
+#include "passes/regalloc/group_building.h"
+#include "passes/regalloc/isolate_phis.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+namespace OXA {
+namespace {
+
+// Copies stand between two instructions.
+constexpr uint32_t kStep = 2;
+
+bool HasNumber(const CBasicBlock& block) { return block.dominators.first != block.dominators.last; }
+
+bool Dominates(const CBasicBlock& above, const CBasicBlock& block)
+{
+    return block.dominators.first >= above.dominators.first && block.dominators.first < above.dominators.last;
+}
+
+// A value that is written for the same channels as a copy for the merge would be.
+bool IsWrittenLike(const CIRInstruction& definition, const CIRPhi& phi)
+{
+    const SIRDestination& written = definition.Destination(0);
+    const SIRDestination& merged = phi.Destination(0);
+    return written.span == merged.span && written.packing == merged.packing &&
+           written.halfStride == merged.halfStride && definition.channelGroup == phi.channelGroup;
+}
+
+bool IsPlainComputation(const CIRInstruction& ir)
+{
+    return ir.kind == IRKind::ScalarAlu && ir.AllDestinationCount() == 1 && !ir.NeedsTiedSources() &&
+           !ir.noMask && !ir.IsWideData();
+}
+
+bool Precedes(const CMergeWebs::SValue& a, const CMergeWebs::SValue& b)
+{
+    return std::pair(a.block->dominators.first, a.place) < std::pair(b.block->dominators.first, b.place);
+}
+
+// Where copies for a merge go, when that is one place.
+const CBasicBlock& CopyingBlock(const CBasicBlock& predecessor)
+{
+    return IsBareLoopEnd(predecessor) && predecessor.predecessors.Size() == 1 ? *predecessor.predecessors[0]
+                                                                              : predecessor;
+}
+
+} // namespace
+
+// --- Merges
+
+ErrorCode CMergeWebs::AddMerges(const CFlowGraph& graph)
+{
+    Merge(status_, webs_.Resize(1));
+    Merge(status_, values_.Resize(1));
+    for (CBasicBlock& block : graph.Blocks()) {
+        uint32_t position = 0;
+        for (CIRInstruction& ir : block.Instructions())
+            ir.position = position += kStep;
+    }
+    for (CBasicBlock& block : graph.Blocks())
+        for (CIRPhi& phi : block.Phis()) {
+            phi.value = 0;
+            if (&block != graph.entry && phi.opcode == IROpcode::Phi && !phi.noMask && !phi.HasPhiMark())
+                Add(phi);
+        }
+    return status_;
+}
+
+void CMergeWebs::Add(CIRPhi& phi)
+{
+    const CBasicBlock& block = *phi.block;
+    const uint32_t result = phi.Destination(0).reg;
+    if (!HasNumber(block) || IsBareLoopEnd(block) || !Ok(status_))
+        return;
+    SWeb web;
+    for (const CBasicBlock* predecessor : block.predecessors)
+        if (!AddCopies(web, *predecessor))
+            return;
+    SValue merged{.block = &block, .reg = result};
+    bool keepsResult = IsReadPlainly(result, *block.graph);
+    for (uint32_t i = web.first; i != 0 && keepsResult; i = values_[i].next)
+        keepsResult = !Dominates(block, *values_[i].block) || !Meets(merged, values_[i]);
+    if (!keepsResult)
+        merged.reg = 0;
+    if (!Insert(web, merged))
+        return;
+    phi.value = webs_.Size();
+    if (keepsResult)
+        Merge(status_, webOf_.SetAt(result, phi.value));
+    Merge(status_, webs_.PushBack(web));
+}
+
+bool CMergeWebs::AddCopies(SWeb& web, const CBasicBlock& predecessor)
+{
+    const auto addAtEnd = [&](const CBasicBlock& block) {
+        const CIRInstruction* place = block.FindEndPlace();
+        const CIRInstruction* last = block.Instructions().Last();
+        const uint32_t end = place ? place->position - 1 : last ? last->position + 1 : 1;
+        return !IsBareLoopEnd(block) && Insert(web, {.block = &block, .place = end});
+    };
+    const CBasicBlock& copying = CopyingBlock(predecessor);
+    if (&copying != &predecessor || !IsBareLoopEnd(predecessor))
+        return addAtEnd(copying);
+    return Insert(web, {.block = &predecessor}) &&
+           std::ranges::all_of(predecessor.predecessors,
+                               [&](const CBasicBlock* before) { return addAtEnd(*before); });
+}
+
+// False when there are too many, or another one is written at the same time.
+bool CMergeWebs::Insert(SWeb& web, const SValue& value)
+{
+    if (web.count == kMostValues || !HasNumber(*value.block) || !Ok(status_))
+        return false;
+    uint32_t* link = &web.first;
+    while (*link != 0 && Precedes(values_[*link], value))
+        link = &values_[*link].next;
+    if (*link != 0 && !Precedes(value, values_[*link]))
+        return false;
+    SValue added = value;
+    added.next = std::exchange(*link, values_.Size());
+    ++web.count;
+    Merge(status_, values_.PushBack(added)); // moves the links
+    return Ok(status_);
+}
+
+// --- Values that arrive
+
+uint32_t CMergeWebs::FindWeb(uint32_t web) const
+{
+    while (webs_[web].joined != 0)
+        web = webs_[web].joined;
+    return web;
+}
+
+// Elements of other channels may belong to values that already came to lie there. What a called function
+// reads must last until then, although no instruction of this one says so.
+bool CMergeWebs::IsReadPlainly(uint32_t reg, const CFlowGraph& graph) const
+{
+    const auto isPlain = [reg](const SIRSource& source) {
+        return !source.IsRegister(reg) || (!source.elementSelected && !source.quadReplicated);
+    };
+    for (const CIRInstruction& user : program_.chains.UsersOf(reg)) {
+        const bool isArgument = user.IsPhi() && user.block == graph.entry;
+        if (user.block->graph != &graph || isArgument || !std::ranges::all_of(user.Sources(), isPlain))
+            return false;
+    }
+    return true;
+}
+
+// A new one for what no merge has seen yet; 0 when the value needs its copy.
+uint32_t CMergeWebs::WebOfValue(uint32_t reg, const CIRPhi& phi)
+{
+    const CIRInstruction* definition = program_.chains.Definition(reg);
+    const uint32_t web = webOf_.Get(reg);
+    if (program_.chains.HasMoreUsesThan(reg, kMostUses))
+        return 0;
+    if (!definition || !definition->block || definition->block->graph != phi.block->graph ||
+        (web == 0 && !IsPlainComputation(*definition)) || !IsWrittenLike(*definition, phi))
+        return 0;
+    const uint32_t width = definition->IsPhi() ? CopyWidth(program_, *definition) : definition->width;
+    if (width != CopyWidth(program_, phi))
+        return 0;
+    if (web != 0)
+        return FindWeb(web);
+    SWeb single;
+    if (!IsReadPlainly(reg, *phi.block->graph) ||
+        !Insert(single, {.block = definition->block, .place = definition->position, .reg = reg}))
+        return 0;
+    const uint32_t added = webs_.Size();
+    Merge(status_, webOf_.SetAt(reg, added));
+    Merge(status_, webs_.PushBack(single));
+    return Ok(status_) ? added : 0;
+}
+
+bool CMergeWebs::Join(const CIRPhi& phi, uint32_t source)
+{
+    if (webs_.Empty() || phi.value == 0 || !Ok(status_))
+        return false;
+    const CBasicBlock& copying = CopyingBlock(*phi.block->predecessors[source]);
+    const uint32_t web = FindWeb(phi.value);
+    const uint32_t other = WebOfValue(phi.Source(source).reg, phi);
+    if (other == 0 || other == web || IsBareLoopEnd(copying) ||
+        webs_[web].count + webs_[other].count > kMostValues)
+        return false;
+    uint32_t copy = webs_[web].first;
+    while (copy != 0 &&
+           (values_[copy].block != &copying || values_[copy].place == 0 || values_[copy].reg != 0))
+        copy = values_[copy].next;
+    if (!MayShare(webs_[web].first, webs_[other].first, copy))
+        return false;
+    Unite(web, other, copy);
+    return true;
+}
+
+// Whether the first value is alive where the second one is written, which it dominates.
+bool CMergeWebs::Meets(const SValue& first, const SValue& second) const
+{
+    if (first.block == second.block && first.place == second.place)
+        return true;
+    if (first.reg == 0)
+        return false;
+    const CBasicBlock& block = *second.block;
+    const SBlockRegisters& known = block.registers;
+    if (first.reg >= known.liveOut.Size())
+        return true;
+    if (second.place == 0) {
+        const bool hasPhis = block.Phis().begin() != block.Phis().end();
+        return (hasPhis ? known.behindPhis : known.liveIn).TestBit(first.reg);
+    }
+    if (known.liveOut.TestBit(first.reg))
+        return true;
+    for (const CIRInstruction& user : program_.chains.UsersOf(first.reg)) {
+        if (user.block != &block || user.IsPhi())
+            continue;
+        if (user.position == second.place) {
+            // What reads its sources first may write its result there.
+            if (ReadsAfterWriting(user) || user.HasRegisterAccessRecord())
+                return true;
+        } else if (user.position > second.place || (mayBeReordered_ && second.reg != 0)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// Goes down the dominator tree. Where a value meets one that was written further above, it also meets those
+// in between, so that only neighbours from different webs are compared.
+bool CMergeWebs::MayShare(uint32_t a, uint32_t b, uint32_t without) const
+{
+    struct SAbove
+    {
+        const SValue* value;
+        bool isOfFirst;
+    };
+    std::array<SAbove, kMostValues> above;
+    uint32_t count = 0;
+    while (a != 0 || b != 0) {
+        const bool isOfFirst = b == 0 || (a != 0 && Precedes(values_[a], values_[b]));
+        uint32_t& next = isOfFirst ? a : b;
+        const uint32_t at = std::exchange(next, values_[next].next);
+        if (at == without)
+            continue;
+        const SValue& value = values_[at];
+        while (count != 0 && !Dominates(*above[count - 1].value->block, *value.block))
+            --count;
+        if (count != 0 && above[count - 1].isOfFirst != isOfFirst && Meets(*above[count - 1].value, value))
+            return false;
+        above[count++] = {&value, isOfFirst};
+    }
+    return true;
+}
+
+void CMergeWebs::Unite(uint32_t web, uint32_t other, uint32_t without)
+{
+    uint32_t a = webs_[web].first, b = webs_[other].first;
+    uint32_t* link = &webs_[web].first;
+    while (a != 0 || b != 0) {
+        uint32_t& next = b == 0 || (a != 0 && Precedes(values_[a], values_[b])) ? a : b;
+        const uint32_t at = std::exchange(next, values_[next].next);
+        if (at == without)
+            continue;
+        *link = at;
+        link = &values_[at].next;
+    }
+    *link = 0;
+    webs_[web].count += webs_[other].count - (without != 0);
+    webs_[other].joined = web;
+}
+
+} // namespace OXA

@@ -1,0 +1,68 @@
+// Which values of a program's merges may lie in one register, so that no copy has to take them apart.
+#pragma once
+
+#include "ir/program/ir_program.h"
+
+namespace OXA {
+
+// A web holds values that share a register: none of them is alive where another one is written. At first that
+// is the result of one merge and a copy of each value that arrives. Then values join in the place of their
+// copies, and bring along whatever shares a register with them.
+//
+// The lifetimes of registers and the dominator trees must be known. They tell that as it is before the first
+// copy is made.
+class CMergeWebs
+{
+public:
+    struct SValue
+    {
+        const CBasicBlock* block = nullptr; // that writes it
+        uint32_t place = 0;                 // there, as CIRInstruction::position counts; 0: a merge
+        uint32_t reg = 0;                   // 0: only the next merge needs it
+        uint32_t next = 0;                  // of the web, in the order of the dominator tree; 0: none
+    };
+
+    explicit CMergeWebs(const CIRProgram& program)
+        : program_(program), mayBeReordered_(program.options[CompileOption::SchedulePressure] != 0)
+    {
+    }
+
+    ErrorCode AddMerges(const CFlowGraph& graph);
+    // Otherwise the result is needed where the next values arrive, so it goes on elsewhere.
+    bool KeepsResult(const CIRPhi& phi) const { return webOf_.Get(phi.Destination(0).reg) != 0; }
+    // Whether an arriving value needs no copy.
+    bool Join(const CIRPhi& phi, uint32_t source);
+    ErrorCode Status() const { return status_; }
+
+private:
+    // So few that comparing them stays cheap.
+    static constexpr uint32_t kMostValues = 16;
+    static constexpr uint32_t kMostUses = 32; // of a value that arrives; those with more live on anyway
+
+    struct SWeb
+    {
+        uint32_t first = 0;
+        uint32_t count = 0;
+        uint32_t joined = 0; // the web that took its values
+    };
+
+    void Add(CIRPhi& phi);
+    bool AddCopies(SWeb& web, const CBasicBlock& predecessor);
+    bool Insert(SWeb& web, const SValue& value);
+    uint32_t FindWeb(uint32_t web) const;
+    uint32_t WebOfValue(uint32_t reg, const CIRPhi& phi);
+    bool IsReadPlainly(uint32_t reg, const CFlowGraph& graph) const;
+
+    bool Meets(const SValue& first, const SValue& second) const;
+    bool MayShare(uint32_t a, uint32_t b, uint32_t without) const;
+    void Unite(uint32_t web, uint32_t other, uint32_t without);
+
+    const CIRProgram& program_;
+    const bool mayBeReordered_; // the instructions of a block, but for the copies
+    Array<uint32_t> webOf_;     // by register; 0: none
+    Array<SWeb> webs_;
+    Array<SValue> values_;
+    ErrorCode status_ = ErrorCode::Success;
+};
+
+} // namespace OXA
