@@ -2,7 +2,6 @@
 // The counters tell the share of each phase, the time for one instruction and the most memory that a compile
 // takes. All times are the processor's, whatever else the machine does.
 #include "device/compiler.h"
-#include "native/finishing.h"
 #include "pipeline/pass_pipeline.h"
 #include "shaders.h"
 
@@ -37,11 +36,10 @@ enum Phase
     kPreparation, // rewrites of the input program
     kTranslation, // from there to IR
     kPasses,      // optimisation and registers
-    kEmission,    // native code
-    kFinishing,   // jumps and what else needs the whole kernel
+    kEmission,    // native code; jumps and what else needs the whole kernel belong to the rest
     kPhaseCount,
 };
-constexpr const char* kPhaseNames[kPhaseCount] = {"prepare%", "translate%", "passes%", "emit%", "finish%"};
+constexpr const char* kPhaseNames[kPhaseCount] = {"prepare%", "translate%", "passes%", "emit%"};
 
 Clock::duration g_spent[kPhaseCount];
 
@@ -59,7 +57,7 @@ auto Timed(Phase phase, Work work)
 
 } // namespace
 
-// The linker sends the library's calls of these five through here, so that the library itself needs no clock.
+// The linker sends the library's calls of these four through here, so that the library itself needs no clock.
 #define REAL(symbol) asm("__real_" symbol)
 #define WRAP(symbol) asm("__wrap_" symbol)
 #define PREPARE "_ZNK3OXA15CShaderCompiler13PrepareShaderERNS_7CShaderE"
@@ -67,19 +65,16 @@ auto Timed(Phase phase, Work work)
     "_ZN3OXA10CIRProgram6CreateERNS_12ICompileHostERNS_13CILTranslatorERNS_19CTranslationContextE"
 #define PASSES "_ZN3OXA15RunPassPipelineERNS_10CIRProgramERKNS_16SPipelineRequestERNS_15SPipelineResultE"
 #define EMIT "_ZN3OXA10CIRProgram14EmitNativeCodeERNS_18CNativeCodeEmitterE"
-#define FINISH "_ZN3OXA10FinishCodeERNS_18CNativeCodeEmitterERKNS_14FinishingStepsE"
 
 ErrorCode RealPrepare(const CShaderCompiler*, CShader&) REAL(PREPARE);
 RefPtr<CIRProgram> RealTranslate(ICompileHost&, CILTranslator&, CTranslationContext&) REAL(TRANSLATE);
 ErrorCode RealPasses(CIRProgram&, const SPipelineRequest&, SPipelineResult&) REAL(PASSES);
 ErrorCode RealEmit(CIRProgram*, CNativeCodeEmitter&) REAL(EMIT);
-ErrorCode RealFinish(CNativeCodeEmitter&, const FinishingSteps&) REAL(FINISH);
 
 ErrorCode TimedPrepare(const CShaderCompiler*, CShader&) WRAP(PREPARE);
 RefPtr<CIRProgram> TimedTranslate(ICompileHost&, CILTranslator&, CTranslationContext&) WRAP(TRANSLATE);
 ErrorCode TimedPasses(CIRProgram&, const SPipelineRequest&, SPipelineResult&) WRAP(PASSES);
 ErrorCode TimedEmit(CIRProgram*, CNativeCodeEmitter&) WRAP(EMIT);
-ErrorCode TimedFinish(CNativeCodeEmitter&, const FinishingSteps&) WRAP(FINISH);
 
 ErrorCode TimedPrepare(const CShaderCompiler* compiler, CShader& shader)
 {
@@ -96,10 +91,6 @@ ErrorCode TimedPasses(CIRProgram& program, const SPipelineRequest& request, SPip
 ErrorCode TimedEmit(CIRProgram* program, CNativeCodeEmitter& emitter)
 {
     return Timed(kEmission, [&] { return RealEmit(program, emitter); });
-}
-ErrorCode TimedFinish(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
-{
-    return Timed(kFinishing, [&] { return RealFinish(emitter, steps); });
 }
 
 namespace {
