@@ -38,7 +38,8 @@ public:
     void Add(UnitRun run) { runs_[count_++] = run; }
     const UnitRun* begin() const { return runs_.data(); }
     const UnitRun* end() const { return runs_.data() + count_; }
-    // One that is missing is empty.
+    // Empty behind the last one. What an instruction reads beside its sources takes the place of missing
+    // ones.
     UnitRun operator[](uint32_t index) const { return runs_[index]; }
 
     bool Contain(uint32_t unit) const
