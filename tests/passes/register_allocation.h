@@ -61,19 +61,21 @@ struct Allocation
             context->registers.used = std::max(context->registers.used, operand.reg + operand.span);
         });
         EXPECT_TRUE(Ok(program.EnableChains()));
-        EXPECT_TRUE(Ok(RunPass<CIsolatePhisPass>(*program)));
-    }
-    // Returns the number of blocks that changed.
-    uint32_t Schedule()
-    {
-        TakePhisApart();
-        areApart = true;
-        program->simdWidth = 8;
         ForEachFunction(*program, [](CIRFunction& function) {
             CFlowGraph& graph = *function.flowGraph;
             EXPECT_TRUE(Ok(graph.ComputeBlockOrders()) && Ok(graph.ComputeDominatorTree()));
         });
         program->valid.dominators = true;
+        EXPECT_TRUE(Ok(FindLifetimes(*program, {.count = context->registers.Bound()})));
+        EXPECT_TRUE(Ok(RunPass<CIsolatePhisPass>(*program)));
+    }
+    // Returns the number of blocks that changed.
+    uint32_t Schedule()
+    {
+        program->options[CompileOption::SchedulePressure] = 1;
+        TakePhisApart();
+        areApart = true;
+        program->simdWidth = 8;
         EXPECT_TRUE(Ok(FindLifetimes(*program, {.count = context->registers.Bound()})));
         CScheduleBlocksPass pass(*program, 24);
         EXPECT_TRUE(Ok(pass.Run()));
