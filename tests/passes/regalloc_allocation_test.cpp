@@ -252,6 +252,51 @@ TEST_P(RegisterAllocation, KeepsValuesThatAreEasilyLost)
     }
 }
 
+TEST(IsolatedPhis, HaveCopiesWhereValuesMeet)
+{
+    const auto countCopies = [](const std::string& text) {
+        Allocation allocation(text, false);
+        const std::string before = Behaviour(*allocation.program);
+        allocation.TakePhisApart();
+        EXPECT_EQ(Behaviour(*allocation.program), before);
+        uint32_t copies = 0;
+        ForEachBlock(*allocation.program, [&copies](const CBasicBlock& block) {
+            copies += static_cast<uint32_t>(
+                std::ranges::count(block.Instructions(), IROpcode::RegisterMove, &CIRInstruction::opcode));
+        });
+        return copies;
+    };
+    const std::string branch = R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarAddS32 r2 = r1, 5
+          ScalarCompareU32 ; r3 = r1, 4 {less}
+          If = L1; r3
+        b1 -> b2
+          ScalarAddS32 r4 = r1, 50
+        b2
+          Phi r5 = r2, r4
+          EndIf = L1
+          KeepAlive = r5)";
+    EXPECT_EQ(countCopies(branch), 0u);
+    EXPECT_EQ(countCopies(branch + "\n KeepAlive = r2"), 1u);
+
+    const std::string loop = R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarMove r2 = 0
+        b1 loop 1 -> b1, b2
+          Phi r3 = r2, r5
+          ScalarAddS32 r4 = r3, 1
+          ScalarAddS32 r5 = r1, r4
+          ScalarCompareU32 ; r6 = r5, 50 {less}
+          LoopEndConditional = 0; r6
+        b2
+          KeepAlive = )";
+    EXPECT_EQ(countCopies(loop + "r5"), 0u);
+    EXPECT_EQ(countCopies(loop + "r3"), 1u); // the round before
+}
+
 // The hardware has read all sources when it writes, but for instructions of several steps.
 TEST_P(RegisterAllocation, PutsResultsWhereSourcesEnd)
 {
