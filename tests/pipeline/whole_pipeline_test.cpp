@@ -1,6 +1,8 @@
 // Random programs through the whole pass pipeline: after every step they do what they did before.
 #include "passes/random_arithmetic.h"
+#include "passes/random_flow.h"
 #include "pipeline/pipeline_steps.h"
+#include "pipeline/step_table.h"
 #include "shared/allocation_failure.h"
 #include "shared/environment.h"
 #include "shared/ir_interpreter.h"
@@ -8,6 +10,9 @@
 #include "shared/translated_program.h"
 
 #include <gtest/gtest.h>
+
+#include <algorithm>
+#include <set>
 
 namespace OXA {
 namespace {
@@ -66,6 +71,71 @@ TEST(WholePipeline, KeepsWhatProgramsDo)
             ADD_FAILURE() << "seed " << seed << "\n" << text;
     }
     EXPECT_NE(scanned, 0u);
+}
+
+// As long as lifetimes count as known, every value that a block or one behind it reads is among them.
+class LifetimesCheck : public IPipelineObserver
+{
+public:
+    void AfterStep(const char* step, const CIRProgram& program) override
+    {
+        if (!program.valid.liveness || !program.chains.enabled || testing::Test::HasFailure())
+            return;
+        ++checked;
+        for (const CBasicBlock& block : program.functions[0]->flowGraph->Blocks()) {
+            const WordSet& known = block.registers.liveOut;
+            std::set<uint32_t> live;
+            for (const uint32_t reg : known)
+                live.insert(reg);
+            for (const CBasicBlock* behind : block.successors) {
+                const auto source = std::ranges::find(behind->predecessors, &block);
+                for (const CIRPhi& phi : behind->Phis())
+                    ExpectKnown(known, phi.Source(source - behind->predecessors.begin()));
+                const bool merges = behind->Phis().begin() != behind->Phis().end();
+                for (const uint32_t reg : merges ? behind->registers.behindPhis : behind->registers.liveIn)
+                    EXPECT_TRUE(known.TestBit(reg)) << "r" << reg;
+            }
+            for (const CIRInstruction& ir : block.Instructions().Reversed()) {
+                for (const SIRDestination& destination : ir.AllDestinations())
+                    live.erase(destination.reg);
+                for (const SIRSource& source : ir.AllSources())
+                    if (source.IsRegister())
+                        live.insert(source.reg);
+            }
+            for (const uint32_t reg : live)
+                EXPECT_TRUE(block.registers.liveIn.TestBit(reg)) << "r" << reg << " in b" << block.number;
+        }
+        if (testing::Test::HasFailure())
+            ADD_FAILURE() << "after " << step << TestTools::ToText(*program.functions[0]->flowGraph);
+    }
+    uint32_t checked = 0;
+
+private:
+    static void ExpectKnown(const WordSet& known, const SIRSource& source)
+    {
+        EXPECT_TRUE(!source.IsRegister() || known.TestBit(source.reg)) << "r" << source.reg;
+    }
+};
+
+TEST(WholePipeline, FindsLifetimesAgainOnceTheyChange)
+{
+    LifetimesCheck check;
+    const TestTools::ProgramRange programs(100);
+    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+        const TranslatedProgram program(TestTools::RandomFlowProgram(seed, {.blocks = 3 + seed % 10}), false);
+        ASSERT_TRUE(Ok(program.status));
+        program->options[CompileOption::SchedulePressure] = seed % 2;
+        const SExecutionLimits limits;
+        const SPipelineRequest request{.limits = limits, .simdWidth = 8, .observer = &check};
+        SPipelineResult result;
+        CPipelineRun run(*program, request, result);
+        for (const auto& steps : {kSetUpSteps, kMainSteps, kLateSteps, kMotionSteps, kBudgetSteps})
+            run.Run(steps);
+        EXPECT_TRUE(Ok(run.status));
+        if (HasFailure())
+            ADD_FAILURE() << "seed " << seed;
+    }
+    EXPECT_GT(check.checked, 100u);
 }
 
 // What was measured before counts copies apart from their values.
