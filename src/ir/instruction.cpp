@@ -20,15 +20,15 @@ size_t BytesOf(const SIROperandCounts& counts)
 } // namespace
 
 CIRInstruction::CIRInstruction(const SIRHome& home, IRKind kind, IROpcode opcode, uint32_t width)
-    : home(home), opcode(opcode), kind(kind), width(static_cast<uint8_t>(width))
+    : opcode(opcode), kind(kind), width(static_cast<uint8_t>(width)), home(home)
 {
 }
 
 CIRInstruction::CIRInstruction(const CIRInstruction& other)
-    : PooledObject(other), home(other.home), opcode(other.opcode), kind(other.kind), width(other.width),
-      channelGroup(other.channelGroup), auxiliarySpan(other.auxiliarySpan), precise(other.precise),
+    : PooledObject(other), opcode(other.opcode), kind(other.kind), width(other.width), precise(other.precise),
       secondHalf(other.secondHalf), noMask(other.noMask), singlePass(other.singlePass),
-      narrowingClass(other.narrowingClass), widthPlan(other.widthPlan), uniformity(other.uniformity)
+      narrowingClass(other.narrowingClass), widthPlan(other.widthPlan), channelGroup(other.channelGroup),
+      auxiliarySpan(other.auxiliarySpan), home(other.home), uniformity(other.uniformity)
 {
 }
 

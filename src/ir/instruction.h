@@ -48,8 +48,8 @@ struct SIRTie
     uint32_t offset = 0; // register within the source
 
     explicit operator bool() const { return code != 0; }
-    // Both may share registers, whatever reads them later. A destination that takes over only a part of an old
-    // value changes it.
+    // Both may share registers, whatever reads them later. A destination that takes over only a part of an
+    // old value changes it.
     bool IsCopy() const { return code != 0 && code < 0x80; }
 };
 
@@ -86,13 +86,19 @@ public:
     ~CIRInstruction() override;
     CIRInstruction& operator=(const CIRInstruction&) = delete;
 
-    const SIRHome& home;
+    // What nearly every pass reads of every instruction lies first and close together, for most time goes by
+    // waiting for memory.
     IROpcode opcode;
     const IRKind kind;
-    uint8_t width;             // channels executed: 1, 2, 4, 8, 16 or 32
-    uint8_t channelGroup = 0;  // quarter or half of a wide dispatch that it serves
-    uint8_t auxiliarySpan = 0; // registers of the message block that a send builds
+    uint8_t width; // channels executed: 1, 2, 4, 8, 16 or 32
 
+private:
+    SIROperandCounts counts_;
+    uint8_t tiedSources_ = 0;
+    uint8_t tiedExtraSources_ = 0;
+    bool trailingSource_ = false;
+
+public:
     bool precise : 1 = false;    // never removed, and only rewritten where the result stays exact
     bool secondHalf : 1 = false; // serves the second eight channels of its dispatch
     bool noMask : 1 = false;     // runs on all channels, enabled or not
@@ -101,12 +107,24 @@ public:
     bool singlePass : 1 = false;
     uint8_t narrowingClass : 2 = 0;
     WidthPlan widthPlan : 1 = WidthPlan::Widen;
-    int32_t uniformity = kUniformityUnset;
+    uint8_t channelGroup = 0;  // quarter or half of a wide dispatch that it serves
+    uint8_t auxiliarySpan = 0; // registers of the message block that a send builds
 
     // Kept by whoever holds the instruction in a list: a block of a translator or a basic block.
-    CIRInstruction* previous = nullptr;
     CIRInstruction* next = nullptr;
+
+private:
+    SIRSource* sources_ = nullptr; // lies in the same block as the destinations
+    SIRDestination* destinations_ = nullptr;
+    // Most instructions have few operands: these lie here, where whoever reads the instruction finds them.
+    static constexpr uint32_t kOwnOperands = 5;
+    alignas(SIRSource) std::byte ownOperands_[kOwnOperands * sizeof(SIRSource)];
+
+public:
+    CIRInstruction* previous = nullptr; // as next
     CBasicBlock* block = nullptr;
+    const SIRHome& home;
+    int32_t uniformity = kUniformityUnset;
     uint32_t sourceIndex = kNoSourceIndex;
     uint32_t position = 0; // within the block, where a pass numbered it
     uint32_t firstUse = 0; // of its entries in the definition-use chains, which keep it
@@ -366,16 +384,6 @@ private:
         assert(index < AllDestinationCount());
         return index;
     }
-
-    SIRSource* sources_ = nullptr; // lies in the same block as the destinations
-    SIRDestination* destinations_ = nullptr;
-    SIROperandCounts counts_;
-    uint8_t tiedSources_ = 0;
-    uint8_t tiedExtraSources_ = 0;
-    bool trailingSource_ = false;
-    // Most instructions have few operands: these lie here, where whoever reads the instruction finds them.
-    static constexpr uint32_t kOwnOperands = 5;
-    alignas(SIRSource) std::byte ownOperands_[kOwnOperands * sizeof(SIRSource)];
 };
 
 } // namespace OXA

@@ -35,7 +35,7 @@ constexpr size_t kGranule = 8;
 constexpr size_t kLargestBlock = 1024;
 
 // Closest together where most IR instructions and operand arrays lie.
-constexpr uint16_t kBlockBytes[] = {16,  24,  32,  40,  48,  64,  80,  96,  112, 128, 144,
+constexpr uint16_t kBlockBytes[] = {16,  24,  32,  40,  48,  64,  80,  96,  112, 128, 152,
                                     160, 176, 192, 208, 224, 256, 320, 400, 512, 704, kLargestBlock};
 
 // The smallest size class that holds so many granules.
