@@ -3,6 +3,7 @@
 #include "ir/classes/control/subroutine.h"
 #include "ir/graph/flow_roles.h"
 #include "ir/program/translation_context.h"
+#include "passes/analysis/lifetimes.h"
 #include "passes/base/program_walks.h"
 #include "passes/regalloc/merge_webs.h"
 
@@ -30,6 +31,14 @@ bool IsBareLoopEnd(const CBasicBlock& block)
     const CIRInstruction* last = block.Instructions().Last();
     return ClosesLoop(last) && block.FindFirstNonLeadingInstruction(true) == last &&
            !block.HasPredecessor(block);
+}
+
+void CIsolatePhisPass::VisitProgram()
+{
+    // They spare most copies, which would take the allocators far longer than this.
+    if (program.context && program.valid.dominators && !program.valid.liveness)
+        Check(FindLifetimes(program, {.count = program.context->registers.Bound()}));
+    CPass::VisitProgram();
 }
 
 void CIsolatePhisPass::VisitFunction(CIRFunction& function)

@@ -30,6 +30,7 @@ private:
         uint32_t from;
     };
 
+    void VisitProgram() override;
     void VisitFunction(CIRFunction& function) override;
     bool HoldsSharedData(const CIRInstruction& phi) const;
     bool LeavesLoopInParts(const CIRInstruction& ir) const;
