@@ -89,7 +89,9 @@ TEST_P(RegisterAllocation, KeepsWideValuesOfChannelsThatLeft)
         EXPECT_TRUE(Allocate(allocation,
                              {.registers = maySpill ? 12u : 20u, .extraRegisters = 4, .maySpill = maySpill}));
         spills += allocation.context->scratch.spills;
-        EXPECT_EQ(Behaviour(*allocation.program), before);
+        TestTools::IRInterpreter after(*allocation.program);
+        after.sharesRegisters = true; // a reload may have become a move of each half
+        EXPECT_EQ(after.Run(), before);
     }
     EXPECT_NE(spills, 0u);
 }

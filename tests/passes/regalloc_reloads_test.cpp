@@ -1,6 +1,8 @@
 // Loads of spilled values that a register still holds.
 #include "ir/program/translation_context.h"
+#include "ir/spills.h"
 #include "passes/regalloc/redundant_reloads.h"
+#include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 
 #include <gmock/gmock.h>
@@ -56,6 +58,40 @@ TEST(RedundantReloads, BecomeMovesWhereTheValueIsAtHand)
         EXPECT_TRUE(Ok(RunPass<CRedundantReloadsPass>(*program, 16u, 4u)));
         EXPECT_EQ(ToText(program.Graph()), ToText(expected.Graph()));
     }
+}
+
+// All eight channels: the upper four have theirs in the second register.
+TEST(RedundantReloads, OfWideValuesBecomeMovesOfBothHalves)
+{
+    const IRProgramText program(R"(
+        ChannelIndex r1
+        ScalarPack64 r2..3 = r1, r1
+        ScalarUnpack64 r12, r13 = r6..7
+        KeepAlive = r12
+        KeepAlive = r13)");
+    const auto context = MakeRef<CTranslationContext>(SRegisterCounts{}, 1u);
+    program->context = context.Get();
+    context->scratchHeader = 0;
+    CBasicBlock& block = *program.Graph().entry;
+    CIRInstruction* const reader = block.Instructions().First()->next->next;
+    const auto move = [](uint32_t reg) {
+        return SScratchMove{.reg = reg, .registers = 2, .place = 3, .width = 8, .data = IRDataType::Bits64};
+    };
+    for (RefPtr<CIRInstruction> message :
+         {CreateSpill(*program, move(2)), CreateFill(*program, move(4)), CreateFill(*program, move(6))}) {
+        message->Destination(message->DestinationCount() - 1).reg = 10;
+        EXPECT_TRUE(Ok(block.InsertInstructionBefore(reader, std::move(message))));
+    }
+    const auto run = [&program] {
+        TestTools::IRInterpreter interpreter(*program);
+        interpreter.sharesRegisters = true;
+        return interpreter.Run();
+    };
+    const std::string before = run();
+    EXPECT_TRUE(Ok(RunPass<CRedundantReloadsPass>(*program, 16u, 4u)));
+    EXPECT_THAT(ToText(program.Graph()), testing::HasSubstr("RegisterMove(8) r7 = r5 {no-mask}"));
+    EXPECT_EQ(run(), before);
+    EXPECT_THAT(before, testing::HasSubstr("00000004 00000005 00000006 00000007"));
 }
 
 } // namespace

@@ -315,6 +315,8 @@ void IRInterpreter::MoveScratch(const CIRInstruction& ir)
         for (uint32_t word = 0; word < ir.width * words; ++word)
             if (Runs(ir, word / words))
                 to[word] = from[word];
+        if (sharesRegisters && ir.IsFill())
+            UpdateNeighbours(SIRDestination{{.reg = moved.reg + i, .span = static_cast<uint8_t>(words)}});
     }
 }
 
