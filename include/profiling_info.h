@@ -69,8 +69,9 @@ struct SShaderProfilingInfo
         return (mode > ProfilingMode::None && mode <= ProfilingMode::AccumulatedMarked) ||
                mode == ProfilingMode::ComputeThreads;
     }
+    bool HasFilters() const { return (filters & 0xFF) != 0; }
     // Whether threads that are not measured run a kernel of their own.
-    bool HasPlainKernel() const { return IsActive() && (filters & 0xFF) != 0; }
+    bool HasPlainKernel() const { return IsActive() && HasFilters(); }
     // Whether operations of the program that write counters have an effect.
     bool CountsInstructions() const
     {

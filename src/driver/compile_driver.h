@@ -40,6 +40,7 @@ struct SKernelForm
     // Among those variants for which function tables have a distance to each method: programs of one kernel
     // take several.
     uint32_t callVariant = variant;
+    bool sharesCallDistances = false; // more programs than that call methods
     // Others are given up when they need more registers than there are.
     bool isRequired = true;
     // The kernel for sixteen channels follows, and may start from this one's program.
@@ -82,7 +83,6 @@ public:
     ErrorCode CopyInstructionMaps(SCompilerOutputCommon& output) const;
     // See measured_kernels.h.
     virtual ErrorCode JoinPlainKernel(CCompileDriver& plain);
-    uint32_t CallingKernels() const { return findings.callingKernels; }
 
     // When the last kernel is built: the program keeps only the inputs that it reads.
     ErrorCode CloseProgram();
@@ -120,6 +120,7 @@ private:
     struct Attempt;
 
     ErrorCode PrepareEmitter(const SKernelForm& form);
+    bool SharesCallDistances(const SKernelForm& form) const;
     ErrorCode Translate(Attempt& attempt);
     RefPtr<CIRProgram> ProgramFor(const Attempt& attempt);
     ErrorCode FilterThreads(const CIRProgram& program);

@@ -54,12 +54,11 @@ CHullProgramDriver::CHullProgramDriver(CHullPhase& phase, const SHullCompileStat
 {
 }
 
-ErrorCode CHullProgramDriver::Compile(CHullProgramDriver* first, bool isLast, uint32_t callVariant)
+ErrorCode CHullProgramDriver::Compile(CHullProgramDriver* first, SKernelForm form)
 {
-    const ErrorCode status = BuildKernel({.simdWidth = isScalar_ ? kThreadChannels : 0,
-                                          .callVariant = callVariant,
-                                          .partOf = first,
-                                          .isContinued = !isLast});
+    form.simdWidth = isScalar_ ? kThreadChannels : 0;
+    form.partOf = first;
+    const ErrorCode status = BuildKernel(form);
     return Ok(status) ? PackProgram() : status;
 }
 
@@ -252,16 +251,19 @@ ErrorCode CHullCompileDriver::Initialize()
     const Array<RefPtr<CHullPhase>>& phases = shader_.properties->programs;
     Array<SHullRole> roles;
     ErrorCode status = AssignRoles(roles);
-    uint32_t calling = 0; // programs that call methods of the client's choice
+    const auto callsMethods = [](const RefPtr<CHullPhase>& phase) { return phase->callsInterfaces; };
+    const bool sharesCallDistances =
+        std::ranges::count_if(phases, callsMethods) > int32_t{CSubroutinePositions::kVariants};
+    uint32_t calling = 0; // programs so far that call methods of the client's choice
     for (uint32_t i = 0; i < phases.Size() && Ok(status); ++i) {
         RefPtr<CHullProgramDriver> driver =
             MakeRef<CHullProgramDriver>(*phases[i], state_, dispatch, roles[i], isScalar);
         if (!driver)
             return ErrorCode::OutOfMemory;
-        const uint32_t callVariant = phases[i]->callsInterfaces ? calling++ : 0;
-        if (callVariant >= CSubroutinePositions::kVariants)
-            return ErrorCode::Failure;
-        status = driver->Compile(i == 0 ? nullptr : programs[0].Get(), i + 1 == phases.Size(), callVariant);
+        status = driver->Compile(i == 0 ? nullptr : programs[0].Get(),
+                                 {.callVariant = callsMethods(phases[i]) ? calling++ : 0,
+                                  .sharesCallDistances = sharesCallDistances,
+                                  .isContinued = i + 1 != phases.Size()});
         Merge(status, programs.PushBack(std::move(driver)));
     }
     return status;
@@ -273,14 +275,6 @@ ErrorCode CHullCompileDriver::JoinPlainKernel(CHullCompileDriver& plain)
     for (const RefPtr<CHullProgramDriver>& program : plain.programs)
         first.scratchBytes = std::max(first.scratchBytes, program->scratchBytes);
     return first.JoinPlainKernel(*plain.programs[0]);
-}
-
-uint32_t CHullCompileDriver::CallingKernels() const
-{
-    uint32_t calling = 0;
-    for (const RefPtr<CHullProgramDriver>& program : programs)
-        calling |= program->findings.callingKernels;
-    return calling;
 }
 
 ErrorCode CHullCompileDriver::AssignRoles(Array<SHullRole>& roles) const

@@ -18,7 +18,7 @@ public:
                        const SHullRole& role, bool isScalar);
 
     // The first program has the kernel, and no driver before it.
-    ErrorCode Compile(CHullProgramDriver* first, bool isLast, uint32_t callVariant);
+    ErrorCode Compile(CHullProgramDriver* first, SKernelForm form);
     ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
 
     uint32_t payloadStart = 0;
@@ -49,7 +49,6 @@ public:
     ErrorCode Initialize();
     // See measured_kernels.h.
     ErrorCode JoinPlainKernel(CHullCompileDriver& plain);
-    uint32_t CallingKernels() const;
 
     const bool isScalar;
     SHullDispatch dispatch;

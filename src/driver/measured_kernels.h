@@ -6,23 +6,14 @@
 #include "profiling_info.h"
 #include "shader/shader.h"
 
-#include <bit>
-
 namespace OXA {
-
-// Without a plain kernel all threads are measured. Its calls of the client's methods would take more
-// distances in the function tables, which have none left where several kernels call such methods.
-inline bool WantsPlainKernel(const CShader& shader, uint32_t callingKernels)
-{
-    return shader.profiling.HasPlainKernel() && std::popcount(callingKernels) <= 1;
-}
 
 // Takes what makes a driver.
 template <class Compile>
 auto CompileMeasured(CShader& shader, Compile compile)
 {
     auto driver = compile();
-    if (!driver || !WantsPlainKernel(shader, driver->CallingKernels()))
+    if (!driver || !shader.profiling.HasPlainKernel())
         return driver;
     shader.profiling.mode = ProfilingMode::None;
     const auto plain = compile();

@@ -23,7 +23,6 @@ struct SCompileFindings
     bool sendsToDataPort = false;
     bool emitsFence = false;
     bool isProfiled = false;        // in a mode that may measure nothing
-    uint32_t callingKernels = 0;    // a bit for each call variant that has calls, see SKernelForm
     uint32_t reportedMinimum = 255; // of Direct3D 12: the last entry of the binding table that is accessed
 
     // Inputs that have no bit count as read.

@@ -18,10 +18,9 @@ RefPtr<CPixelCompileDriver> CompileKernels(CPixelShader& shader, const SPixelCom
                                            SIMD_LEVEL widths)
 {
     RefPtr<CPixelCompileDriver> driver = CPixelCompileDriver::Create(shader, state, widths);
-    if (!driver || !WantsPlainKernel(shader, driver->CallingKernels()))
+    if (!driver || !shader.profiling.HasPlainKernel())
         return driver;
-    // No width has a plain kernel alone. One that calls the client's methods would take the distances of
-    // others.
+    // No width has a plain kernel alone.
     if (!driver->kernels[1].isBuilt && !driver->kernels[2].isBuilt)
         widths = SIMD_LEVEL::Simd8Only;
     const ProfilingMode mode = std::exchange(shader.profiling.mode, ProfilingMode::None);

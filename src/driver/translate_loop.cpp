@@ -27,9 +27,7 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
 {
     SKernelFigures own;
     SKernelFigures& result = figures ? *figures : own;
-    // The plain kernel behind a measured one has distances of its own.
-    const bool isPlainOfTwo = shader_.profiling.filters != 0 && !shader_.profiling.IsActive();
-    callVariant_ = (form.callVariant + isPlainOfTwo) % CSubroutinePositions::kVariants;
+    callVariant_ = SharesCallDistances(form) ? 0 : form.callVariant;
     ErrorCode status = PrepareEmitter(form);
     while (Ok(status)) {
         Attempt attempt;
@@ -69,6 +67,12 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
     if (emitter_)
         emitter_->SetCode(nullptr);
     return status;
+}
+
+// A plain kernel stands behind each one that filters its threads.
+bool CCompileDriver::SharesCallDistances(const SKernelForm& form) const
+{
+    return form.sharesCallDistances || shader_.profiling.HasFilters();
 }
 
 ErrorCode CCompileDriver::Translate(Attempt& attempt)
@@ -134,6 +138,7 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
         status = BeginKernel(*emitter_);
     emitter_->Code()->BeginProgram();
     emitter_->Code()->subroutines.variant = callVariant_;
+    emitter_->Code()->subroutines.areShared = SharesCallDistances(form);
     if (Ok(status))
         status = attempt.program->EmitNativeCode(*emitter_);
     usedCounters = emitter_->usedCounters;
@@ -142,7 +147,6 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
         findings.reportedMinimum = std::min(emitter_->highestBinding, SCompileFindings().reportedMinimum);
     findings.emitsFence |= attempt.translator->counters.hasFence;
     findings.isProfiled |= shader_.profiling.mode != ProfilingMode::None;
-    findings.callingKernels |= uint32_t{emitter_->Code()->subroutines.HasCalls(callVariant_)} << callVariant_;
     findings.prunesInputChannels = options_[CompileOption::PruneInputChannels] != 0;
     if (!Ok(status))
         return Fail(status, ErrorCode::OutOfMemory);

@@ -22,6 +22,14 @@ ErrorCode CNativeCode::Append(const SNativeInstruction& instruction, const JumpL
     return ErrorCode::Success;
 }
 
+uint32_t CNativeCode::LabelOfBody(uint32_t body)
+{
+    if (const uint32_t* known = bodyLabels_.Find(body))
+        return *known;
+    const uint32_t label = NewLabel();
+    return Ok(bodyLabels_.Insert(body, label)) ? label : kNoLabel;
+}
+
 ErrorCode CNativeCode::InsertBranchBeforeLast(const SNativeInstruction& branch, uint32_t label)
 {
     const std::span<const SNativeInstruction> before = Instructions();
@@ -122,6 +130,7 @@ void CNativeCode::Reset()
 {
     bytes_.Reset();
     labels_.Clear();
+    bodyLabels_.Clear();
     jumps_.Clear();
     blockEnds_.Clear();
     positions_.Clear();

@@ -30,10 +30,16 @@ public:
     uint32_t Count() const { return bytes_.Size() / sizeof(SNativeInstruction); }
 
     // Another program of the same kernel follows, with labels of its own.
-    void BeginProgram() { labels_.BeginProgram(); }
+    void BeginProgram()
+    {
+        labels_.BeginProgram();
+        bodyLabels_.Clear();
+    }
     uint32_t NewLabel() { return labels_.New(); }
     // The label names the next instruction.
     ErrorCode MarkLabel(uint32_t label) { return labels_.Mark(label, Count()); }
+    // The program's own label for a body of an interface's method. kNoLabel without memory.
+    uint32_t LabelOfBody(uint32_t body);
 
     // The branch leads to the last instruction. Branches to that one land on the new one, as do those to the
     // label, if there is one.
@@ -86,6 +92,7 @@ private:
 
     CChunkBuffer bytes_;
     CCodeLabels labels_;
+    HashMap<uint32_t, uint32_t> bodyLabels_;
     Array<Jump> jumps_;
     Array<uint32_t> blockEnds_;
     Array<uint32_t> positions_; // while they are not all 16 bytes apart

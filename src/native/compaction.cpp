@@ -343,9 +343,12 @@ ErrorCode CNativeCode::Compact(const PLATFORM_STR& platform, const SExecutionLim
     Array<SNativeInstruction> shortForms; // of the instructions that have one
     if (!Ok(positions_.Resize(Count() + 1)) || !Ok(shortForms.Resize(Count())))
         return ErrorCode::OutOfMemory;
-    uint32_t end = 0;
+    uint32_t end = 0, jumpsEnd = 0; // of those to bodies, which all kernels have at the same distance
     for (uint32_t i = 0; i < code.size(); ++i) {
-        const std::optional<SNativeInstruction> shortForm = compactor.Compact(code[i]);
+        if (static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code[i])) == NativeOpcode::JumpToRegister)
+            jumpsEnd = SkipBodyJumps(code, i + 1);
+        const std::optional<SNativeInstruction> shortForm =
+            i < jumpsEnd ? std::nullopt : compactor.Compact(code[i]);
         shortForms[i] = shortForm.value_or(SNativeInstruction{});
         positions_[i] = end;
         end += shortForm ? kCompactedBytes : sizeof(SNativeInstruction);

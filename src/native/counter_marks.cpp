@@ -86,7 +86,9 @@ ErrorCode InsertMarkedCounters(CNativeCodeEmitter& emitter, const SShaderProfili
             continue;
         if (marks.registers[layout.SlotOf(i).reg] == kNotFound)
             return ErrorCode::Failure;
-        wanted[count++] = {IsWrittenAtStart(kind) ? marks.start : position + 1, position, i};
+        const uint32_t place =
+            IsWrittenAtStart(kind) ? marks.start : SkipBodyJumps(code.Instructions(), position + 1);
+        wanted[count++] = {place, position, i};
     }
     // Those at the start stand in front of one another.
     std::sort(wanted, wanted + count, [&](const WantedCounter& a, const WantedCounter& b) {

@@ -34,6 +34,21 @@ ErrorCode ConvertCallToRegisterJump(const KernelCode& kernel, uint32_t position)
 
 } // namespace
 
+uint32_t SkipBodyJumps(std::span<const SNativeInstruction> code, uint32_t place)
+{
+    const auto is = [&](uint32_t index, NativeOpcode opcode) {
+        return static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code[index])) == opcode;
+    };
+    uint32_t first = place;
+    while (first > 0 && is(first - 1, NativeOpcode::Jump))
+        --first;
+    if (first == 0 || !is(first - 1, NativeOpcode::JumpToRegister))
+        return place;
+    while (place < code.size() && is(place, NativeOpcode::Jump))
+        ++place;
+    return place;
+}
+
 // The distances of all bodies as the tables of one generation want them.
 class CSubroutinePositions::BodyOffsets
 {
@@ -77,6 +92,12 @@ ErrorCode CSubroutinePositions::ResolveCall(uint32_t of, const uint32_t* call,
     if (!call) {
         for (uint32_t body : bodies)
             Merge(status, offsets.SetUnreached(body));
+        return status;
+    }
+    if (areShared) {
+        int32_t jump = 0; // from the call
+        for (uint32_t body : bodies)
+            Merge(status, offsets.Set(body, jump += kInstructionBytes, false));
         return status;
     }
     const auto place = [&](uint32_t body) { return bodies_.Find(BodyKey(of, body)); };

@@ -37,6 +37,10 @@ struct KernelCode
     }
 };
 
+// Behind the jumps to bodies that follow a call, if the place is among them; see
+// CSubroutinePositions::areShared. Nothing may come between the call and these.
+uint32_t SkipBodyJumps(std::span<const SNativeInstruction> code, uint32_t place);
+
 // The positions in one kernel, in bytes from the start of the code.
 class CSubroutinePositions
 {
@@ -45,6 +49,9 @@ public:
     // and so does every program of a kernel that has several.
     static constexpr uint32_t kVariants = 3;
     uint32_t variant = 0; // of what is recorded next
+    // Where more programs call methods than that, all take the distances of the first variant: these lead to
+    // jumps right behind each call, one to each body, in the order of the interface's tables.
+    bool areShared = false;
     bool HasCalls(uint32_t of) const { return (withCalls_ >> of & 1) != 0; }
 
     // An interface has one call site for each of its methods.

@@ -169,6 +169,7 @@ ErrorCode CHullPhase::Close(CShaderInstructionList& subroutines, uint32_t tempor
         for (uint32_t i = 0; i < subroutines.GetInstructionCount() && Ok(status); ++i) {
             CShaderInstruction* const il = subroutines.GetInstruction(i);
             status = il ? list.AddInstruction(*il) : ErrorCode::Failure;
+            callsInterfaces |= il && il->GetHeader().opcode == ILOpcode::InterfaceCall;
         }
     }
     return Ok(status) ? add(ILOpcode::EndProgram) : status;

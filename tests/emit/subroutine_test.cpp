@@ -125,24 +125,29 @@ TEST(Subroutine, FunctionsReturnToWhereTheyWereCalled)
             }
 }
 
-// The client picks one of two bodies by the distance that the function tables tell.
+// The client picks one of two bodies by the distance that the function tables tell. Where programs share it,
+// it doesn't depend on what the program does.
 TEST(Subroutine, InterfaceCallsReachTheBodyThatTheClientPicks)
 {
     using Declarations = TestTools::InterfaceDeclarations;
     for (const RenderCoreFamily family : kFamilies)
-        for (const uint32_t filling : {0, 17000})
+        for (const auto& [filling, isShared] :
+             {std::pair{0, false}, {17000, false}, {0, true}, {17000, true}})
             for (const uint32_t body : {0, 1}) {
-                SCOPED_TRACE(testing::Message()
-                             << "family " << static_cast<uint32_t>(family) << ", body " << body);
+                SCOPED_TRACE(testing::Message() << "family " << static_cast<uint32_t>(family) << ", body "
+                                                << body << ", shared " << isShared);
                 FlowKernel kernel(family);
                 kernel.filling = filling;
+                kernel.code.subroutines.areShared = isShared;
                 const auto open = [&](uint32_t number) {
                     const RefPtr<CIRInstruction> ir = CreateInstruction(kernel, InterfaceBody, 8, {});
                     static_cast<CIRSubroutine&>(*ir).function = Declarations::kBodies[number];
                     ASSERT_EQ(ir->EmitNativeCode(kernel.emitter), ErrorCode::Success);
                 };
                 kernel.Mix(3);
-                kernel.Add("InterfaceCall = r60[2], 4, 0");
+                kernel.Add<CIRSubroutine>("InterfaceCall = r60[2], 4, 0", [](CIRSubroutine& call) {
+                    EXPECT_EQ(call.SetJumpTable(2, Declarations::kBodies), ErrorCode::Success);
+                });
                 open(0);
                 kernel.Mix(5);
                 kernel.Add(family == FamB ? "InterfaceReturn r62 = L1" : "InterfaceReturn = L1");
@@ -155,6 +160,10 @@ TEST(Subroutine, InterfaceCallsReachTheBodyThatTheClientPicks)
                 const SubroutineDeclarations subroutines = declarations;
                 kernel.Finish({.schedules = true, .subroutines = &subroutines});
                 std::vector<uint32_t> states = Lanes(8, 1);
+                if (isShared) {
+                    const uint32_t unit = family == FamA ? 8 : 1;
+                    EXPECT_EQ(declarations.Slot(body, 0), (body + 1) * sizeof(SNativeInstruction) / unit);
+                }
                 const std::vector<uint32_t> results =
                     kernel.Execute(states, {{60, {0, 0, declarations.Slot(body, 0)}}});
                 for (uint32_t& state : states)

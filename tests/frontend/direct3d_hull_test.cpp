@@ -182,6 +182,44 @@ TEST_P(Direct3DHull, PhasesCallTheMethodsThatTheClientBinds)
     }
 }
 
+// More than function tables have distances for. Phases that return early keep programs of their own, and some
+// call the method within a subroutine.
+TEST_P(Direct3DHull, AnyNumberOfPhasesMayCallMethods)
+{
+    constexpr uint32_t kPhases = 6;
+    const TokenList label = MakeOperand(Label, 0, {4});
+    BytecodeProgram program = Begin();
+    DeclareMethods(program);
+    for (uint32_t phase = 0; phase < kPhases; ++phase) {
+        BeginFork(program, 0);
+        program.Add(Opcode::DclInput, {Element(InputControlPoint, kPoints, 0, Mask(15))});
+        program.Add(Opcode::DclOutput, {Masked(Output, phase)});
+        program.Add(Opcode::Mov, {Masked(Temp, 0), Element(InputControlPoint, 0, 0)});
+        program.Add(Opcode::RetC, {Selected(Temp, 0, 0)}, {0 << 18});
+        for (uint32_t i = 0; i < phase; ++i) // so that their methods are not equally far
+            program.Add(Opcode::Add,
+                        {Masked(Temp, 0), Swizzled(Temp, 0), Immediate(std::array{1.0f, 1.0f, 1.0f, 1.0f})});
+        if (phase % 2 == 0)
+            CallMethod(program);
+        else
+            program.Add(Opcode::Call, {label});
+        program.Add(Opcode::Mov, {Masked(Output, phase), Swizzled(Temp, 0)}).Add(Opcode::Ret);
+    }
+    program.Add(Opcode::Label, {label});
+    CallMethod(program);
+    program.Add(Opcode::Ret);
+    AddMethods(program);
+    ASSERT_TRUE(Compile(program));
+    for (const uint32_t method : {0, 1}) {
+        ChooseMethod(client, SHADER_TYPE::Hull, *output, method);
+        const Rows patch = Run();
+        for (uint32_t phase = 0; phase < kPhases; ++phase) {
+            const float value = 1 + static_cast<float>(phase);
+            EXPECT_EQ(RowAt(patch, kConstants + phase)[0], method == 0 ? 2 * value : value * value);
+        }
+    }
+}
+
 // All phases find in the payload what one of them needs there, and the rest in the buffers.
 TEST_P(Direct3DHull, PhasesHaveConstantsInCommon)
 {

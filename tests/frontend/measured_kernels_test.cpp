@@ -457,10 +457,9 @@ TEST_P(MeasuredKernels, FilterThreads)
             Launch launch(GetParam(), &info);
             stage.run(launch);
             EXPECT_EQ(launch.results, plain.results);
-            const bool measuresAll =
-                stage.run == RunPatches<kPoints> ||
-                (GetParam() == RenderCoreFamily::FamD &&
-                 (stage.run == RunPatches<0> || stage.run == RunPatches<1> || stage.run == RunPlaces));
+            const bool measuresAll = GetParam() == RenderCoreFamily::FamD &&
+                                     (stage.run == RunPatches<0> || stage.run == RunPatches<1> ||
+                                      stage.run == RunPatches<kPoints> || stage.run == RunPlaces);
             EXPECT_EQ(launch.CountRecords() != 0, filters.areMeasured || measuresAll);
         }
     }

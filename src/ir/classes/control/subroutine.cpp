@@ -137,13 +137,14 @@ void CIRSubroutine::Emit(EmitContext& code)
     case InterfaceCall:
     case Vec4InterfaceCall:
         EmitInterfaceCall(code);
+        if (code.emitter.Code()->subroutines.areShared)
+            EmitBodyJumps(code);
         break;
     case InterfaceReturn:
         EmitInterfaceReturn(code);
         break;
     case InterfaceBody:
-        code.Check(
-            code.emitter.Code()->subroutines.RecordBody(function, code.emitter.Code()->Bytes().Size()));
+        EmitInterfaceBody(code);
         break;
     default:
         code.Fail();
@@ -201,6 +202,30 @@ void CIRSubroutine::EmitInterfaceCall(EmitContext& code) const
         .Src(code.Source(0).Plain().As(NativeType::S32).Element(SwizzleComponent(Source(0).swizzle, 0)));
     if (HasNarrowJumps(code))
         jump.Thread(ThreadControl::Switch);
+}
+
+// See CSubroutinePositions::areShared.
+void CIRSubroutine::EmitBodyJumps(EmitContext& code) const
+{
+    for (const uint32_t body : callees_) {
+        const uint32_t label = code.emitter.Code()->LabelOfBody(body);
+        if (label == kNoLabel)
+            return code.Fail(ErrorCode::OutOfMemory);
+        const NativeOperand pointer = code.Architecture(ArchitectureRegister::InstructionPointer);
+        code.SetUp(NativeOpcode::Jump, NativeType::S32, 1)
+            .Dst(pointer)
+            .Src(pointer)
+            .Src(Immediate(0).As(ImmediateType::S32))
+            .Jump(label);
+    }
+}
+
+void CIRSubroutine::EmitInterfaceBody(EmitContext& code) const
+{
+    CNativeCode& native = *code.emitter.Code();
+    code.Check(native.subroutines.RecordBody(function, native.Bytes().Size()));
+    if (native.subroutines.areShared)
+        code.MarkLabel(native.LabelOfBody(function));
 }
 
 // The functions that a call may reach follow one another, and each but the last jumps over the rest.

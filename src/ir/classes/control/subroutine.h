@@ -47,6 +47,8 @@ private:
     void EmitCall(EmitContext& code) const;
     void EmitReturn(EmitContext& code) const;
     void EmitInterfaceCall(EmitContext& code) const;
+    void EmitBodyJumps(EmitContext& code) const;
+    void EmitInterfaceBody(EmitContext& code) const;
     void EmitInterfaceReturn(EmitContext& code) const;
 
     std::span<const uint32_t> callees_;
