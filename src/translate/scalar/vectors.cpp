@@ -33,7 +33,11 @@ void TranslateDotProduct(ScalarOperation& op)
         if (isHomogeneous)
             op.Intermediate(IROpcode::Vec4Add, sum).Src(b.Channel(3)).Src(sum);
     });
-    op.Compute(IROpcode::Vec4Move, IRDataType::F32).Src(IRValue(sum).Channel(0));
+    // Values that are copied as they are get one name, and no pass sees the copies.
+    const SShaderDestinationRegisterToken& destination = op.il.GetDestinationRegister(0);
+    const bool isPlain = !destination.saturate && destination.precision == ILPrecision::Full;
+    op.Compute(isPlain ? IROpcode::RegisterMove : IROpcode::Vec4Move, IRDataType::F32)
+        .Src(IRValue(sum).Channel(0));
     op.Store();
 }
 
