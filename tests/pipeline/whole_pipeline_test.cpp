@@ -29,11 +29,12 @@ public:
     }
     void AfterStep(const char* step, const CIRProgram& program) override
     {
-        // Merges don't know yet how large they are, or registers overlap.
-        if (hasWideValues_ && (step == std::string("unique names") || !program.chains.enabled))
-            return;
+        if (hasWideValues_ && step == std::string("unique names"))
+            return; // merges don't know yet how large they are
         isColored |= step == std::string("graph colouring");
-        if (Behaviour(program) != expected_ && !testing::Test::HasFailure())
+        TestTools::IRInterpreter interpreter(program);
+        interpreter.sharesRegisters = hasWideValues_ && !program.awaitsRegisters;
+        if (interpreter.Run() != expected_ && !testing::Test::HasFailure())
             ADD_FAILURE() << "after " << step << TestTools::ToText(*program.functions[0]->flowGraph);
     }
     bool isColored = false; // otherwise its registers come from the linear scan
