@@ -116,26 +116,41 @@ void RunVertices9(Launch& run)
     RunVertices(run, client.vertices, [&] { return client.RunVertices(); });
 }
 
+// A program that calls methods has a kernel for eight pixels only.
+template <bool callsMethod>
 void RunPixels(Launch& run)
 {
     BytecodeProgram program(ProgramType::Pixel);
+    if (callsMethod)
+        DeclareMethods(program);
     program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {2 << 11});
     program.Add(Opcode::DclOutput, {Masked(Output, 0)});
     Double(program, Swizzled(Input, 0));
+    if (callsMethod) {
+        CallMethod(program);
+        program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 0)});
+    }
     program.Add(Opcode::Ret);
+    if (callsMethod)
+        AddMethods(program);
     SCompilerOutputCommon* output = nullptr;
     SPixelOutputExtension* extension = nullptr;
     const SD3D10PixelByteTest* byteTest = nullptr;
-    ASSERT_TRUE(run.client.functions.compilePixelShader(run.client.compiler, program.Tokens(), nullptr,
-                                                        run.profiling, OPTIMIZER_LEVEL::Default,
-                                                        SIMD_LEVEL::NoSimd8, &byteTest, &output, &extension));
+    ASSERT_TRUE(run.client.functions.compilePixelShader(
+        run.client.compiler, program.Tokens(), nullptr, run.profiling, OPTIMIZER_LEVEL::Default,
+        callsMethod ? SIMD_LEVEL::All : SIMD_LEVEL::NoSimd8, &byteTest, &output, &extension));
     run.CheckViews(*output);
     PixelThreads threads(run.client.family);
     threads.NoteAttribute(0);
     threads.inputs[0] = {Plane{1, 2, 3}, Plane{4, 5, 6}, Plane{7, 8, 9}, Plane{}};
     threads.units.surfaces = run.surfaces;
+    if (callsMethod) {
+        ChooseMethod(run.client, SHADER_TYPE::Pixel, *output, 1);
+        run.client.PutConstantBuffers(*output, threads.units);
+    }
     const auto& record = *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
-    for (const PixelWrite& pixel : threads.Run(record, 1, {}))
+    const uint32_t kernel = callsMethod ? 0 : 1;
+    for (const PixelWrite& pixel : threads.Run(record, kernel, RowsOf(run.client.GatheredConstants(*output))))
         run.Add(pixel.color);
     run.width = threads.width;
     run.surfaces = threads.units.surfaces;
@@ -294,7 +309,8 @@ struct Stage
 };
 constexpr Stage kStages[] = {{"vertex", RunVertices},
                              {"vertex of Direct3D 9", RunVertices9},
-                             {"pixel", RunPixels},
+                             {"pixel", RunPixels<false>},
+                             {"pixel with a method of the client", RunPixels<true>},
                              {"hull", RunPatches<0>},
                              {"hull with a method of the client", RunPatches<1>},
                              {"hull with a method for each phase", RunPatches<kPoints>},
