@@ -188,8 +188,8 @@ const bool g_isRegistered = [] {
     for (const Bench::Api api : {OpenGL, Direct3D})
         for (const auto& generation : kGenerations)
             for (const Stage stage : generation.stages)
-                for (const Shape shape :
-                     {Shape::Straight, Shape::Branches, Shape::Loops, Shape::Textures, Shape::Arrays})
+                for (const Shape shape : {Shape::Straight, Shape::Branches, Shape::Loops, Shape::Textures,
+                                          Shape::Arrays, Shape::Breaks})
                     add({api, stage, shape, 0, generation.family}, generation.name, OPTIMIZER_LEVEL::Default,
                         100000);
     const Bench::ShaderSpec vertex = {OpenGL, Stage::Vertex, Shape::Branches, 0, RenderCoreFamily::FamA};

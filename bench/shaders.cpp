@@ -86,6 +86,10 @@ constexpr PatternStep kLoops[] = {
 constexpr PatternStep kTextures[] = {{3, Verb::Sample}, {11, Verb::Sample}, {19, Verb::Sample}};
 constexpr PatternStep kArrays[] = {{2, Verb::StoreElement},  {8, Verb::LoadElement}, {10, Verb::If},
                                    {14, Verb::StoreElement}, {18, Verb::EndIf},      {20, Verb::LoadElement}};
+constexpr PatternStep kBreaks[] = {{1, Verb::BreakIf},  {3, Verb::BreakIf},  {5, Verb::BreakIf},
+                                   {7, Verb::BreakIf},  {9, Verb::BreakIf},  {11, Verb::BreakIf},
+                                   {13, Verb::BreakIf}, {15, Verb::BreakIf}, {17, Verb::BreakIf},
+                                   {19, Verb::BreakIf}, {21, Verb::BreakIf}, {23, Verb::BreakIf}};
 
 std::span<const PatternStep> PatternOf(Shape shape)
 {
@@ -98,6 +102,8 @@ std::span<const PatternStep> PatternOf(Shape shape)
         return kTextures;
     case Shape::Arrays:
         return kArrays;
+    case Shape::Breaks:
+        return kBreaks;
     default:
         return {};
     }
@@ -130,8 +136,12 @@ std::vector<Statement> StatementsOf(const ShaderSpec& spec)
         statements.push_back({Verb::Move, i, {{Source::Input, i % kInputs}}});
     const uint32_t length = HasFunctions(spec.shape) ? 0 : spec.length;
     const uint32_t whole = length - length % kPatternLength;
+    if (spec.shape == Shape::Breaks)
+        statements.push_back({Verb::Loop});
     for (uint32_t i = 0; i < length; ++i)
         statements.push_back(i < whole ? StatementAt(spec.shape, i) : Compute(i));
+    if (spec.shape == Shape::Breaks)
+        statements.push_back({Verb::EndLoop});
     return statements;
 }
 

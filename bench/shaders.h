@@ -38,13 +38,14 @@ enum class Shape : uint8_t
     Loops,    // and branches: a block for every six
     Textures, // one access every eight
     Arrays,   // which the program indexes, one access every six, with branches
+    Breaks,   // every other instruction, all of the same loop
     // Of OpenGL only
     Calls,     // every four instructions are a function, which calls the next one
     CallPairs, // the same, twice
     Functions, // of 40 instructions, which the main program calls twice each
 };
-constexpr const char* kShapeNames[] = {"Straight", "Branches", "Loops",     "Textures",
-                                       "Arrays",   "Calls",    "CallPairs", "Functions"};
+constexpr const char* kShapeNames[] = {"Straight", "Branches", "Loops",     "Textures", "Arrays",
+                                       "Breaks",   "Calls",    "CallPairs", "Functions"};
 constexpr bool HasFunctions(Shape shape) { return shape >= Shape::Calls; }
 
 struct ShaderSpec

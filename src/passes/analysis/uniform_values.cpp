@@ -80,10 +80,21 @@ ErrorCode CUniformValuesPass::FindLoops()
         const CBasicBlock* around = dominator ? LoopOf(*dominator).header : nullptr;
         while (around && GetBlockLoopDepth(*around) + isHeader > depth)
             around = LoopOf(*around).around;
-        LoopOf(*block) =
-            isHeader ? Loop{block, around} : Loop{around, around ? LoopOf(*around).around : nullptr};
+        Loop& loop = LoopOf(*block);
+        loop = isHeader ? Loop{block, around} : Loop{around, around ? LoopOf(*around).around : nullptr};
+        const bool isStart = !dominator || GetBlockLoopDepth(*dominator) < depth;
+        loop.start = isStart ? block : &FindStart(*dominator, depth);
     }
     return status;
+}
+
+// Takes a step for each depth, not for each block: a loop may have thousands of branches.
+const CBasicBlock& CUniformValuesPass::FindStart(const CBasicBlock& block, uint32_t depth) const
+{
+    const CBasicBlock* start = LoopOf(block).start;
+    while (start->ImmediateDominator() && GetBlockLoopDepth(*start->ImmediateDominator()) >= depth)
+        start = LoopOf(*start->ImmediateDominator()).start;
+    return *start;
 }
 
 bool CUniformValuesPass::IsInSameLoop(const CBasicBlock& block, const CBasicBlock& as) const
@@ -144,9 +155,7 @@ const CBasicBlock* CUniformValuesPass::FindLoopThatEnds(const CBasicBlock& block
     for (const CBasicBlock* before : block.predecessors) {
         if (GetBlockLoopDepth(*before) <= depth)
             continue;
-        const CBasicBlock* start = before;
-        while (start->ImmediateDominator() && GetBlockLoopDepth(*start->ImmediateDominator()) > depth)
-            start = start->ImmediateDominator();
+        const CBasicBlock* const start = &FindStart(*before, depth + 1);
         if (!start->ImmediateDominator() || (loop && start != loop))
             return nullptr;
         loop = start;
@@ -171,8 +180,8 @@ CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock
     // Where both arms of a branch meet.
     if (dominator && dominator->ImmediatePostDominator() == &block && GetBlockLoopDepth(*dominator) == depth)
         return levelOf(*dominator);
-    while (dominator && GetBlockLoopDepth(*dominator) > depth)
-        dominator = dominator->ImmediateDominator();
+    if (dominator && GetBlockLoopDepth(*dominator) > depth)
+        dominator = FindStart(*dominator, depth + 1).ImmediateDominator();
     const Level around = dominator ? Meet(levelOf(block), levelOf(*dominator)) : levelOf(block);
     const Level level = MeetBranches(block, around);
     return level == kNowhere ? block.dominators.order : level;

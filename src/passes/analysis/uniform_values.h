@@ -30,9 +30,13 @@ private:
     {
         const CBasicBlock* header = nullptr; // null outside of loops
         const CBasicBlock* around = nullptr; // the header of the next one
+        const CBasicBlock* start = nullptr;  // FindStart at the depth of the block
     };
     ErrorCode FindLoops();
     Loop& LoopOf(const CBasicBlock& block) const { return loops_[block.dominators.order]; }
+    // Where control came to so deep a loop on its way to a block in it: the last on the way up the dominators
+    // before one that is less deep.
+    const CBasicBlock& FindStart(const CBasicBlock& block, uint32_t depth) const;
     // Whether the innermost loop around a block is around another one, too.
     bool IsInSameLoop(const CBasicBlock& block, const CBasicBlock& as) const;
 
