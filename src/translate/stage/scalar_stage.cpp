@@ -1,5 +1,7 @@
 #include "translate/stage/scalar_stage.h"
 
+#include "il/functions.h"
+#include "il/instruction_fields.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/scalar_stage_message.h"
 #include "translate/payload_registers.h"
@@ -7,6 +9,32 @@
 #include "translate/stage/vertex/scalar_path.h"
 
 namespace OXA {
+namespace {
+
+// Finds by their numbers the temporaries that the program names. Clients declare many more.
+ErrorCode FindTemporaries(const SShaderILState& program, Array<bool>& found)
+{
+    ErrorCode status = found.Resize(program.temporaries->GetMaxNumber() + 1);
+    const auto inspect = [&](const CShaderInstruction& il) {
+        ILInstructionFields::VisitOperands(il, [&](const auto& select) {
+            const auto& field = select(il);
+            if constexpr (requires { field.kind; })
+                if (field.kind == ILRegister::Temporary && field.number < found.Size())
+                    found[field.number] = program.temporaries->IsDeclared(field.number);
+        });
+    };
+    for (const RefPtr<CShaderILFunctionList>& list : program.functions)
+        for (uint32_t i = 0; list && i < list->Size() && Ok(status); ++i) {
+            CShaderInstructionList* instructions = list->GetFunction(i)->GetInstructions();
+            status = SuccessIf(instructions != nullptr, ErrorCode::OutOfMemory);
+            for (uint32_t k = 0; instructions && k < instructions->GetInstructionCount(); ++k)
+                if (const CShaderInstruction* il = instructions->GetInstruction(k))
+                    inspect(*il);
+        }
+    return status;
+}
+
+} // namespace
 
 CScalarStageTranslator::CScalarStageTranslator(const STranslationSetup& setup,
                                                const SVertexCompileState& state)
@@ -39,14 +67,16 @@ void CScalarStageTranslator::DeclareDriverValues(ErrorCode& status, PayloadKind 
 
 void CScalarStageTranslator::ClearRegisters(ScalarOperation& op)
 {
-    const auto clear = [&](const CShaderDecl& declared, RegisterTable<4>& registers) {
-        for (uint32_t i = 0; declared.GetCount() != 0 && i <= declared.GetMaxNumber(); ++i)
-            if (declared.IsDeclared(i))
-                op.Op(IROpcode::Vec4Move).Dst(registers(i, 0, 0, 0)).Src(IRValue::Immediate(0u));
-    };
-    clear(*setup.program->temporaries, context_.temporaries);
-    if (setup.client == COMPILER_CLIENT_TYPE::OpenGL)
-        clear(*setup.program->outputs, context_.outputs);
+    const auto clear = [&](uint32_t reg) { op.Op(IROpcode::Vec4Move).Dst(reg).Src(IRValue::Immediate(0u)); };
+    Array<bool> temporaries;
+    op.ir.Check(FindTemporaries(*setup.program, temporaries));
+    for (uint32_t i = 0; i < temporaries.Size(); ++i)
+        if (temporaries[i])
+            clear(context_.temporaries(i, 0, 0, 0));
+    const CShaderDecl& outputs = *setup.program->outputs;
+    for (uint32_t i = 0; setup.client == COMPILER_CLIENT_TYPE::OpenGL && i <= outputs.GetMaxNumber(); ++i)
+        if (outputs.IsDeclared(i))
+            clear(context_.outputs(i, 0, 0, 0));
 }
 
 void CScalarStageTranslator::BeginProgram(ScalarOperation& op)
