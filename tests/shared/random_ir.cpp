@@ -187,12 +187,13 @@ void Generator::WideOperation()
         sources += ", " + std::string(kCounts[Below(std::size(kCounts))]);
     else if (operation != "Not64" && operation != "MoveS64")
         sources += ", " + (Below(4) ? AnyWide() : constant());
+    const bool isNew = options_.hasUniqueNames || wideValues_.size() < 3;
     const std::string result = DefineWide();
     if (operation == "MoveS64" && Below(2))
         return Line("RegisterMove " + result + kWideType + " = " + sources);
     if (!operation.starts_with("M") && Below(8) == 0) // where the flag says no, an old value stays
-        sources += ", old " + (options_.hasUniqueNames ? WideName(wideValues_.front()) : result) + "; " +
-                   Name(flag_) + " {predicated}";
+        sources += ", old " + (isNew ? WideName(wideValues_.front()) : result) + "; " + Name(flag_) +
+                   " {predicated}";
     Line("Scalar" + operation + " " + result + " = " + sources);
 }
 
