@@ -1,6 +1,7 @@
 // Instructions tell in which order their native code reads and writes registers. Whatever shares registers in
 // this order without harm may share them.
 #include "ir/values/access_collector.h"
+#include "passes/regalloc/group_building.h"
 #include "shared/operation_harness.h"
 
 #include <gtest/gtest.h>
@@ -83,6 +84,33 @@ TEST_P(AccessRecords, PermitOnlyHarmlessSharing)
     }
     EXPECT_GT(told, 1000u);
     EXPECT_GT(shared, told / 4);
+}
+
+// Allocators don't look at the native code of these.
+TEST_P(AccessRecords, AreNotNeededWhereResultsMayReplaceSources)
+{
+    OperationHarness harness(GetParam());
+    uint32_t replaced = 0;
+    for (uint32_t number = 0; number < kIROpcodeCount; ++number) {
+        const auto opcode = static_cast<IROpcode>(number);
+        if (TraitsOf(opcode).kind != IRKind::ScalarAlu)
+            continue;
+        for (uint32_t round = 0; round < 100 && !HasFailure(); ++round) {
+            const RefPtr<CIRInstruction> ir = harness.CreateFor(opcode, harness.Chance() ? 8 : 16);
+            if (!ir || MeaningOf(opcode)->judged != Judged::Alone)
+                break;
+            if (ir->GetRegularSourceCount() == 0 || !WritesInStep(*ir))
+                continue;
+            const SIRSource& source = ir->Source(harness.Next() % ir->GetRegularSourceCount());
+            if (!source.IsRegister() || (source.elementSelected && ir->width != 8))
+                continue;
+            ir->Destination(0).reg = source.reg;
+            ++replaced;
+            harness.FillSources(*ir, harness.Next() % 1000);
+            harness.ExpectMeaning(*ir);
+        }
+    }
+    EXPECT_GT(replaced, 200u);
 }
 
 INSTANTIATE_TEST_SUITE_P(, AccessRecords, testing::Values(FamA, FamB, FamC, FamD));

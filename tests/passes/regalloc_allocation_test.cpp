@@ -297,6 +297,18 @@ TEST(IsolatedPhis, HaveCopiesWhereValuesMeet)
           KeepAlive = )";
     EXPECT_EQ(countCopies(loop + "r5"), 0u);
     EXPECT_EQ(countCopies(loop + "r3"), 1u); // the round before
+
+    EXPECT_EQ(countCopies(R"(
+        b0 -> b1
+          ScalarMove r2 = 0
+        b1 loop 1 -> b1, b2
+          Phi r3 = r2, r4
+          ScalarAddS32 r4 = r3, 1
+          ScalarCompareU32 ; r5 = r4, 50 {less}
+          LoopEndConditional = 0; r5
+        b2
+          KeepAlive = r4)"),
+              0u); // each value takes the place of the one before
 }
 
 // The hardware has read all sources when it writes, but for instructions of several steps.

@@ -1,6 +1,9 @@
 #include "passes/regalloc/group_building.h"
 
+#include "ir/type_codes.h"
 #include "passes/regalloc/renumbering.h"
+
+#include <algorithm>
 
 namespace OXA {
 namespace {
@@ -37,6 +40,26 @@ bool ReadsAfterWriting(const CIRInstruction& ir)
     if (ir.NeedsTiedSources() && (!ir.HasPartialWriteMask() || ir.IsPredicated()))
         return true;
     return ir.RequiresDistinctDestination() || ir.HasSwizzleMaskConflict();
+}
+
+bool WritesInStep(const CIRInstruction& ir)
+{
+    if (ir.kind != IRKind::ScalarAlu || !ir.Has(IRTrait::AccessRecord) || ir.DestinationCount() != 1 ||
+        ir.ExtraSourceCount() + ir.ExtraDestinationCount() != 0 || ir.NeedsTiedSources())
+        return false;
+    constexpr uint32_t kChannelsInRegister = 8;
+    const SIRDestination& result = ir.Destination(0);
+    const auto hasDwords = [&ir](const SIROperand& operand, IRDataType type) {
+        return !operand.IsPacked() && !operand.halfStride && operand.element == 0 &&
+               operand.span * kChannelsInRegister == ir.width && GetDataTypeBytes(type) == 4;
+    };
+    const IRDataType type = ir.GetSourceDataType(0);
+    return hasDwords(result, ir.GetDestinationDataType(0)) && !result.selectsSubElement &&
+           std::ranges::all_of(ir.Sources(), [&](const SIRSource& source) {
+               return source.elementSelected
+                          ? source.span <= 1
+                          : !source.IsRegister() || (hasDwords(source, type) && !source.quadReplicated);
+           });
 }
 
 bool MayTakeOver(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination, uint32_t offset,

@@ -60,6 +60,10 @@ private:
 
 // Whether sources are read after the first result is written, so that none may lie in its register.
 bool ReadsAfterWriting(const CIRInstruction& ir);
+// Whether each register of the result is written right when the same one of the sources has been read for the
+// last time. Single elements are read to the end. That is so for most arithmetic, and spares it a look at its
+// native code.
+bool WritesInStep(const CIRInstruction& ir);
 // Whether a register of a destination may lie where the source is that it takes its value from. Registers of
 // one class are one. The value may still be needed elsewhere, which this does not tell.
 bool MayTakeOver(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination, uint32_t offset,

@@ -217,7 +217,7 @@ bool CMergeWebs::Meets(const SValue& first, const SValue& second) const
             continue;
         if (user.position == second.place) {
             // What reads its sources first may write its result there.
-            if (ReadsAfterWriting(user) || user.HasRegisterAccessRecord())
+            if (!WritesInStep(user) && (ReadsAfterWriting(user) || user.HasRegisterAccessRecord()))
                 return true;
         } else if (user.position > second.place || (mayBeReordered_ && second.reg != 0)) {
             return true;

@@ -100,13 +100,14 @@ void CRangeBuilder::EnterBlock(const CBasicBlock& block)
 
 void CRangeBuilder::Visit(const CIRInstruction& ir)
 {
-    if (program_.emitter && ir.HasRegisterAccessRecord() && VisitSteps(ir))
+    const bool isInStep = WritesInStep(ir);
+    if (!isInStep && program_.emitter && ir.HasRegisterAccessRecord() && VisitSteps(ir))
         return;
     const int32_t start = position_ - 2 * static_cast<int32_t>(StepsOf(ir));
     const bool hasTies = ir.NeedsTiedSources();
     if (!ir.IsCopyWithinClass(&ranges_.classes))
         VisitDestinations(ir, start, hasTies);
-    VisitSources(ir, start, hasTies);
+    VisitSources(ir, start, hasTies, isInStep);
     if (ir.IsClusterSource())
         Merge(status_, ranges_.samples.PushBack(start));
     position_ = start;
@@ -182,12 +183,12 @@ void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start, b
             live_.ClearBit(ClassOf(destination.reg + part));
 }
 
-void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies)
+void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies, bool isInStep)
 {
     const int32_t lastWrite = position_ - 1;
-    const bool readsAllLate = ReadsAfterWriting(ir);
+    const bool readsAllLate = !isInStep && ReadsAfterWriting(ir);
     const bool readsAllAgain =
-        (readsAllLate && ir.RequiresDistinctDestination()) || ir.HasRegisterAccessRecord();
+        !isInStep && ((readsAllLate && ir.RequiresDistinctDestination()) || ir.HasRegisterAccessRecord());
     // Whether a source is still read when the first result is written, even if that one takes the place of
     // its old value.
     const auto isReadAgain = [&](uint32_t index) {

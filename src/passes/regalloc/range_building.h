@@ -30,7 +30,7 @@ private:
     void Visit(const CIRInstruction& ir);
     bool VisitSteps(const CIRInstruction& ir);
     void VisitDestinations(const CIRInstruction& ir, int32_t start, bool hasTies);
-    void VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies);
+    void VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies, bool isInStep);
     uint32_t TieOf(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination, uint32_t part) const;
 
     const CIRProgram& program_;
