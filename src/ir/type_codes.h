@@ -124,7 +124,8 @@ struct MergedDataType
         if (type == IRDataType::None || (sameSize && GetDataTypeClass(type) == DataTypeClass::Untyped))
             type = other;
         else if (!sameSize || GetDataTypeClass(other) != DataTypeClass::Untyped)
-            *this = {IRDataType::None, true};
+            // Whatever they are, values of 64 bits must stay known as such: they lie in registers otherwise.
+            *this = {sameSize && GetDataTypeBytes(type) == 8 ? IRDataType::Bits64 : IRDataType::None, true};
     }
 };
 

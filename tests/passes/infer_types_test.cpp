@@ -27,5 +27,25 @@ TEST(InferTypes, FromSourcesAndUsers)
         << "whose readers disagree";
 }
 
+// A register of such a value has four channels, not eight.
+TEST(InferTypes, KeepsTheSizeWhereTypesDisagree)
+{
+    const TestTools::ProgramOfPath program(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarU32ToS64 r3..4 = r1
+          ScalarCompareU32 ; r2 = r1, 4 {less}
+          If = 0, 0; r2
+        b1 -> b2
+          ScalarLoadImmediate64 r5..6 = 0, 1
+        b2
+          Phi r7..8 = r3..4, r5..6
+          ScalarUnpack64 r9, r10 = r7..8
+          KeepAlive = r9)",
+                                           false, RenderCoreFamily::FamC);
+    EXPECT_THAT(TestTools::TextAfter<CInferTypesPass>(program),
+                testing::HasSubstr("r7..8:b64 = r3..4, r5..6"));
+}
+
 } // namespace
 } // namespace OXA
