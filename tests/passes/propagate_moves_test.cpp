@@ -69,21 +69,26 @@ TEST(MovePropagation, LetsScalarsReadTheOriginal)
 
 TEST(MovePropagation, LetsVectorsReadTheOriginal)
 {
-    Check(true,
-          {
-              {"by the right components",
-               "Vec4Move r2 = r1.wzyx \n Vec4And r3 = r2.yyzw, r9 \n KeepAlive = r3", "r3:u32 = r1.zzyx, r9"},
-              {"those that the move wrote",
-               "Vec4Move r2.xy = r1.zwww, old r9.zw \n Vec4And r3 = r2.xyxy, r9 \n KeepAlive = r3",
-               "r3:u32 = r1.zwzw, r9"},
-              {"not those of two registers",
-               "Vec4Move r2.xy = r1.zwww, old r9.zw \n Vec4And r3 = r2, r9 \n KeepAlive = r3",
-               "r3:u32 = r2, r9"},
-              {"as the old value",
-               "Vec4Move r2.xy = r1, old r9.zw \n Vec4And r3.z = r9, r9, old r2.xy \n KeepAlive = r3",
-               "r3.z:u32 = r9, r9, old r1.xy"},
-              {"copies that messages read", "Vec4Move r2 = r1 \n KeepAlive = r2", "u32\n  KeepAlive(8) = r1"},
-          });
+    Check(
+        true,
+        {
+            {"by the right components", "Vec4Move r2 = r1.wzyx \n Vec4And r3 = r2.yyzw, r9 \n KeepAlive = r3",
+             "r3:u32 = r1.zzyx, r9"},
+            {"the size of what may be negative counts, for signs of packed constants concern each component",
+             "Vec4LoadPackedImmediate r2 = 0x30303030 \n Vec4Maximum r3 = r1, -r2 \n "
+             "Vec4Move r4:f32 = |r3.xxxx| \n Vec4And r5 = r4, r9 \n KeepAlive = r5",
+             "r5:u32 = r4, r9"},
+            {"those that the move wrote",
+             "Vec4Move r2.xy = r1.zwww, old r9.zw \n Vec4And r3 = r2.xyxy, r9 \n KeepAlive = r3",
+             "r3:u32 = r1.zwzw, r9"},
+            {"not those of two registers",
+             "Vec4Move r2.xy = r1.zwww, old r9.zw \n Vec4And r3 = r2, r9 \n KeepAlive = r3",
+             "r3:u32 = r2, r9"},
+            {"as the old value",
+             "Vec4Move r2.xy = r1, old r9.zw \n Vec4And r3.z = r9, r9, old r2.xy \n KeepAlive = r3",
+             "r3.z:u32 = r9, r9, old r1.xy"},
+            {"copies that messages read", "Vec4Move r2 = r1 \n KeepAlive = r2", "u32\n  KeepAlive(8) = r1"},
+        });
 }
 
 TEST(MovePropagation, ComputesWhereTheMoveWrote)

@@ -77,6 +77,10 @@ std::optional<uint32_t> CPass::GetConstantSourceValue(const CIRInstruction& ir, 
     }
     if (isPackedVector)
         *isPackedVector = isPacked;
+    if (isPacked) {
+        constexpr uint32_t kSigns = 0x80808080; // a float in each byte
+        return (read.absolute ? value & ~kSigns : value) ^ (read.negate ? kSigns : 0);
+    }
     return ReadConstant(value, read, ir.GetSourceDataType(source));
 }
 
