@@ -1,5 +1,6 @@
 // What drivers of Direct3D 9 learn about shaders, and what becomes of broken ones.
 #include "frontend/direct3d9_client.h"
+#include "profiling_info.h"
 #include "shared/allocation_failure.h"
 
 #include <cstring>
@@ -137,6 +138,47 @@ TEST(Direct3D9Api, RecordsNameInputsAndOutputs)
     EXPECT_EQ(client.offsets->stages[1].bumpMatrix, 112);
     EXPECT_EQ(client.offsets->stages[1].luminanceScale, 40);
     EXPECT_EQ(client.offsets->stages[1].luminanceOffset, 44);
+}
+
+TEST(Direct3D9Api, UnknownFogTakesARegister)
+{
+    Direct3D9Client client(RenderCoreFamily::FamA);
+    client.pixelState.fogMode = 6;
+    ASSERT_TRUE(client.Compile("ps_1_1; mov r0, v0"));
+    EXPECT_EQ(client.offsets->registers, 1);
+    EXPECT_EQ(client.offsets->fogColor, SD3D9ConstantOffsets::kNone);
+}
+
+TEST(Direct3D9Api, SummariesHaveNoGaps)
+{
+    Direct3D9Client client(RenderCoreFamily::FamA);
+    SD3D9ShaderSummary summary, expected;
+    std::memset(&summary, 0xFF, sizeof summary);
+    std::memset(&expected, 0, sizeof expected);
+    expected.majorVersion = expected.minorVersion = 1;
+    ASSERT_TRUE(client.Create(Assemble("vs_1_1; dcl_position v0; mov oPos, v0"), &summary));
+    EXPECT_EQ(std::memcmp(&summary, &expected, offsetof(SD3D9ShaderSummary, samplers)), 0);
+    EXPECT_EQ(summary.samplers, ~0u) << "records of vertex shaders end in front of them";
+}
+
+// Constants of flow control have numbers, too; those of floats and declarations have none.
+TEST(Direct3D9Api, MapsNumberTheProgramsInstructions)
+{
+    Direct3D9Client client(RenderCoreFamily::FamA);
+    SShaderProfilingInfo profiling = {};
+    profiling.mode = ProfilingMode::Threads;
+    client.profiling = &profiling;
+    const auto mapOf = [&](const std::string& start) {
+        EXPECT_TRUE(client.Compile("vs_2_0;" + start + "dcl_position v0; mov oPos, v0; add oT0, v0, v0"));
+        const SCompilerOutputCommon& output = *client.output;
+        const uint32_t* const map = output.instructionMaps[0];
+        return std::vector<uint32_t>(map, map + output.instructionMapBytes[0] / sizeof(uint32_t));
+    };
+    const std::vector<uint32_t> plain = mapOf(""), behindOne = mapOf("nop;");
+    EXPECT_NE(plain, behindOne);
+    EXPECT_EQ(mapOf("def c0, 1, 2, 3, 4;"), plain);
+    EXPECT_EQ(mapOf("defi i0, 1, 2, 3, 4;"), behindOne);
+    EXPECT_EQ(mapOf("defb b0, 1;"), behindOne);
 }
 
 // The pixel shader reads texture coordinates 0 and color 0 only.

@@ -163,6 +163,30 @@ TEST_P(Direct3D9State, SamplersCompareAndGather)
                                    c.instruction + "; mov oC0, r0"));
         EXPECT_EQ(Requests().back(), c.expected);
     }
+    ASSERT_TRUE(client.Compile("ps_1_4; texld r2, t0; mov r0, r2"));
+    EXPECT_EQ(Requests().back(), Ask(Sample, 2, {{P::U, 0.5f}, {P::V, 0.25f}})) << "older models don't";
+}
+
+// The reference lies behind the coordinates, whichever the program declares.
+TEST_P(Direct3D9State, ReferencesNeedNoDeclaration)
+{
+    PlaceTextures();
+    for (const std::string text : {"ps_2_0; dcl t0.xy; dcl_2d s1; texld r0, t0, s1; mov oC0, r0",
+                                   "ps_3_0; dcl_texcoord v3.xy; dcl_2d s1; texld r0, v3, s1; mov oC0, r0"})
+        for (const bool isCached : {false, true}) {
+            SCOPED_TRACE(testing::Message() << text << ", cached: " << isCached);
+            client.pixelState.compares[1] = !isCached;
+            client.pixelState.isCached = isCached;
+            ASSERT_TRUE(client.Compile(text));
+            if (isCached) {
+                const uint32_t modes[16] = {0, 1};
+                ASSERT_EQ(client.functions.copyCachedPixelShader(client.shader, modes, &client.output,
+                                                                 &client.info, &client.offsets),
+                          1);
+            }
+            EXPECT_EQ(Requests().back(),
+                      Ask(SampleOperation::Compare, 1, {{P::U, 0.5f}, {P::V, 0.25f}, {P::Reference, 2}}));
+        }
 }
 
 TEST_P(Direct3D9State, TexelsOfTheKeysColorDiscard)

@@ -147,7 +147,7 @@ RefPtr<CompileResult> CompilePixel(const CD3D9Shader& from, OPTIMIZER_LEVEL leve
         return nullptr;
     shader->properties->isPositionCenter = false; // pixels are counted
     SPixelCompileState state;
-    const PixelSettings settings = SettingsOf(input, state);
+    PixelSettings settings = SettingsOf(input, state);
     state.colorInterpolation = ModeOf(input.colorInterpolation);
     state.textureInterpolation = ModeOf(input.textureInterpolation);
     return MakeResult<PixelStage<Record>>(
@@ -156,6 +156,7 @@ RefPtr<CompileResult> CompilePixel(const CD3D9Shader& from, OPTIMIZER_LEVEL leve
             ErrorCode status;
             uint32_t bumpStages = 0;
             if (from.GetVersion().GetModel() & (Ps1 | Ps14)) {
+                settings.gathers = 0;
                 LegacyPixelTranslator translator(from.Program(), constants, settings, *shader);
                 status = translator.Run();
                 bumpStages = translator.BumpStages();

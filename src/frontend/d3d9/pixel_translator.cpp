@@ -1,6 +1,7 @@
 #include "frontend/d3d9/pixel_translator.h"
 
 #include "frontend/d3d9/usages.h"
+#include "il/declare_registers.h"
 #include "shader/pixel_shader.h"
 
 #include <algorithm>
@@ -210,6 +211,21 @@ void PixelTranslator::FinishProgram()
 
 // --- Textures
 
+// What is compared arrives even if the program, which doesn't know, declares fewer channels.
+void PixelTranslator::DeclareReference(const Source& place)
+{
+    CShaderInputDecl& inputs = *program_.inputs;
+    const uint32_t reg = place.reg.number;
+    if (place.reg.kind != ILRegister::Input || !inputs.IsDeclared(reg))
+        return;
+    const auto channel = static_cast<SHADER_CHANNEL>(place.reg.Selector(2));
+    if (Contains(inputs.GetMask(reg), channel))
+        return;
+    const SHADER_CHANNEL declared = ChannelWithUsage(inputs, reg);
+    DeclareRegister(inputs, reg, inputs.GetUsage(reg, declared), MaskOf(channel),
+                    inputs.GetUsageIndex(reg, declared));
+}
+
 void PixelTranslator::Sample(const SampledTexture& texture, const Source& place, Form form)
 {
     // With the operation that compares, and the source of its reference.
@@ -226,9 +242,11 @@ void PixelTranslator::Sample(const SampledTexture& texture, const Source& place,
     const bool hasLevel = form == Form::Biased || form == Form::AtLevel;
     if (has(settings_.gathers) && form != Form::AtLevel)
         return GatherTexels(texture, place, form == Form::Projected);
-    if (has(settings_.compares))
+    if (has(settings_.compares)) {
+        DeclareReference(place);
         return Write(kOperations[static_cast<uint32_t>(form)].comparing,
                      {place, texture.resource, texture.sampler, place.Select(SShaderSwizzle::ZZZZ)});
+    }
     if (has(settings_.ignoresLevels) && hasLevel)
         form = Form::Plain;
     Write(kOperations[static_cast<uint32_t>(form)].plain,

@@ -63,6 +63,7 @@ protected:
 
 private:
     void DeclareNamedInput(const Instruction& instruction);
+    void DeclareReference(const Source& place);
     void GatherTexels(const SampledTexture& texture, const Source& place, bool isProjected);
     void DeclareFogInput();
 

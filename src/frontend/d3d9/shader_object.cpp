@@ -49,7 +49,7 @@ ErrorCode CD3D9Shader::Summarize(SD3D9ShaderSummary& summary, bool isPixel)
         CollectConstants(Program(), false, defined);
     if (!Ok(constants.Fill(defined)))
         return ErrorCode::OutOfMemory;
-    summary.reserved0 = 0;
+    std::memset(&summary, 0, offsetof(SD3D9ShaderSummary, samplers)); // its gaps, too: clients may compare
     summary.majorVersion = version.Major();
     summary.minorVersion = version.Minor();
     constants.Describe(summary);

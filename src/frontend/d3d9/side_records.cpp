@@ -9,7 +9,6 @@
 namespace OXA::Tokens {
 namespace {
 
-// A register has the usage of its first channel that has one.
 template <class Declaration, size_t kMost>
 void ListSignature(const Declaration& declared, bool skipsPosition, SD3D9SignatureEntry (&entries)[kMost])
 {
@@ -17,9 +16,7 @@ void ListSignature(const Declaration& declared, bool skipsPosition, SD3D9Signatu
     for (uint32_t reg = 0; reg <= declared.GetMaxNumber() && count < kMost; ++reg) {
         if (!declared.IsDeclared(reg))
             continue;
-        const SHADER_CHANNEL* const named = std::ranges::find_if(
-            kChannels, [&](SHADER_CHANNEL c) { return declared.GetUsage(reg, c) != SHADER_USAGE::None; });
-        const SHADER_CHANNEL channel = named == std::end(kChannels) ? SHADER_CHANNEL::X : *named;
+        const SHADER_CHANNEL channel = ChannelWithUsage(declared, reg);
         const SHADER_USAGE usage = declared.GetUsage(reg, channel);
         if (!skipsPosition || usage != SHADER_USAGE::Position)
             entries[count++] = SignatureEntryOf(usage, declared.GetUsageIndex(reg, channel), reg);
@@ -44,10 +41,11 @@ SD3D9ConstantOffsets ConstantOffsetsOf(const SD3D9PixelCompileInput& input, uint
 {
     constexpr uint32_t kNone = SD3D9ConstantOffsets::kNone;
     SD3D9ConstantOffsets offsets = {0, kNone, kNone, kNone, kNone, kNone, {}};
-    if (input.fogMode != 0) {
+    constexpr uint32_t kFogModes = 5; // others only take the register
+    if (input.fogMode != 0)
         offsets.registers = 1;
+    if (input.fogMode != 0 && input.fogMode <= kFogModes)
         offsets.fogColor = 0;
-    }
     switch (input.fogMode) {
     case 2:
         offsets.fogDensity = 24;

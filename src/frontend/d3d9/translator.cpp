@@ -17,7 +17,7 @@ Translator::Translator(std::span<const uint32_t> program, const ProgramConstants
 ErrorCode Translator::Run()
 {
     for (Instruction instruction; emit_ && reader_.Next(instruction);) {
-        if (instruction.info->words == 0)
+        if (instruction.Code() != Opcode::Dcl && instruction.Code() != Opcode::Def)
             emit_.Check(shader_.BeginSourceInstruction());
         Translate(instruction);
     }

@@ -3,6 +3,7 @@
 
 #include "declaration_codes.h"
 #include "direct3d9.h"
+#include "il/declarations_in_out.h"
 
 namespace OXA::Tokens {
 
@@ -16,6 +17,16 @@ struct DeclaredUsage
     // The position arrives on the screen: nothing is left to transform.
     bool isTransformedPosition;
 };
+
+// A register has the usage of its first channel that has one.
+template <class Declaration>
+SHADER_CHANNEL ChannelWithUsage(const Declaration& declared, uint32_t reg)
+{
+    for (const SHADER_CHANNEL channel : kChannels)
+        if (declared.GetUsage(reg, channel) != SHADER_USAGE::None)
+            return channel;
+    return SHADER_CHANNEL::X;
+}
 
 // For the signature of a shader.
 SD3D9SignatureEntry SignatureEntryOf(SHADER_USAGE usage, uint32_t index, uint32_t reg);
