@@ -172,8 +172,7 @@ private:
         Array<PhaseGroup> groups;
         ErrorCode status = ErrorCode::Success;
         for (const RefPtr<SHullPhase>& phase : properties_.phases) {
-            if (phase->kind != kind || CountInstructions(*phase) == 0 ||
-                phase->program->outputs->GetCount() == 0)
+            if (phase->kind != kind || CountInstructions(*phase) == 0)
                 continue;
             PhaseGroup group;
             group.instructions = CountInstructions(*phase) * (phase->readsInstance ? phase->instances : 1);

@@ -495,6 +495,33 @@ TEST_P(Direct3DHull, PhasesMayNeedMemory)
 }
 
 // Without a phase for them, control points stay what they are.
+// Not all phases are there for what they hand on.
+TEST_P(Direct3DHull, PhasesMayOnlyWriteViews)
+{
+    BytecodeProgram program = Begin();
+    program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {0})});
+    for (const Opcode phase : {Opcode::HsForkPhase, Opcode::HsJoinPhase}) {
+        const uint32_t at = phase == Opcode::HsForkPhase ? 0 : 16;
+        program.Add(phase);
+        program.Add(Opcode::StoreRaw, {Masked(UnorderedAccessView, 0), Immediate(at),
+                                       Immediate(std::array{1.0f, 2.0f, 3.0f, 4.0f})});
+        program.Add(Opcode::Ret);
+    }
+    BeginFork(program, 0);
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::Mov, {Masked(Output, 0), Immediate(std::array{5.0f, 6.0f, 7.0f, 8.0f})});
+    program.Add(Opcode::Ret);
+    ASSERT_EQ(Compile(program), GetParam() != RenderCoreFamily::FamA) << "which writes no views here";
+    if (!output)
+        return;
+    SharedUnits units;
+    units.surfaces[kFirstView] = Surface::Zeros(32);
+    const Rows patch = RunHull(Record(), GetParam(), {.inputs = {{}, {}, {}}}, units)[0];
+    EXPECT_THAT(RowAt(patch, kConstants), ElementsAre(5, 6, 7, 8));
+    for (uint32_t i = 0; i < 8; ++i)
+        EXPECT_EQ(std::bit_cast<float>(units.surfaces[kFirstView].Dword(i)), 1 + i % 4) << i;
+}
+
 TEST_P(Direct3DHull, ControlPointsPassUnchanged)
 {
     const std::vector<SD3D10SignatureElement> elements = {{0, 0, 15, {}}, {0, 1, 15, {}}};
