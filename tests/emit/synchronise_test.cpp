@@ -58,6 +58,9 @@ TEST(Synchronise, WaitsForMemoryBeforeOthersReadIt)
             steps.push_back(line.substr(0, line.find('(')));
         EXPECT_EQ(steps, c.steps);
         const Registers after = harness.Run(*ir);
+        // The read that waits for the fence has an offset: the start of the buffer.
+        for (uint32_t element = 0; c.readsReply && element < 8; ++element)
+            EXPECT_EQ(harness.units.messages.at(1).Dword(0, element), 0u) << element;
         for (uint32_t reg = 0; reg < after.general.size(); ++reg)
             if (!ir->Destination(0).Covers(reg)) {
                 EXPECT_EQ(after.general[reg], harness.registers.general[reg]) << "r" << reg;

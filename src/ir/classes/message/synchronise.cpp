@@ -46,7 +46,7 @@ void SendFence(EmitContext& code, const Fence& fence, DataPortKind port, const N
 void AwaitByRead(EmitContext& code, const NativeOperand& zeros)
 {
     constexpr uint32_t kResponse = 2;
-    code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(zeros).Src(0);
+    code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(zeros).Src(Immediate(0));
     const uint32_t descriptor = code.Descriptors().BuildReadDescriptor({1, kResponse}, DataPortKind::ReadPort,
                                                                        ReadMessage::FenceReply, 0, 0);
     code.Send(code.emitter.Encoder(AccessMode::Align1).TargetOf(DataPortKind::ReadPort), descriptor,
