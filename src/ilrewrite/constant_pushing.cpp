@@ -66,9 +66,9 @@ public:
                         Merge(status_, Weigh(function));
         if (Ok(status_))
             Choose();
-        if (Ok(status_) && !(chosen_.Empty() && pushed_.Empty()))
+        if (Ok(status_))
             Place();
-        return Ok(status_) && isPlaced_ ? Replace() : status_;
+        return Ok(status_) ? Replace() : status_;
     }
 
 private:
@@ -228,7 +228,6 @@ private:
                 ++r;
             if (r == filled_.Size())
                 continue;
-            isPlaced_ = true;
             program_.constantRegisters->Declare(first_ + r);
             for (uint32_t c = 0; c < kChannelCount; ++c) {
                 if (!(constants.mask >> c & 1))
@@ -244,7 +243,6 @@ private:
 
     void PlacePushed(const Constants& constants)
     {
-        isPlaced_ = true;
         for (uint32_t c = 0; c < kChannelCount; ++c)
             if (constants.mask >> c & 1)
                 Merge(status_,
@@ -255,7 +253,7 @@ private:
 
     ErrorCode Replace()
     {
-        uint32_t replaced = 0, read = 0; // a bit for each buffer
+        uint32_t read = 0; // a bit for each buffer
         bool choosesBuffers = false;
         const ErrorCode status = ForEachFunction(program_, [&](CShaderILFunction& function) {
             return ForEachInstruction(function, [&](CShaderInstruction& il) {
@@ -263,15 +261,16 @@ private:
                     const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
                     if (token.kind != ILRegister::ConstantBuffer)
                         continue;
-                    const uint32_t bit = token.number < kMostBuffers ? 1u << token.number : 0;
                     choosesBuffers |= token.hasAccess;
-                    (ReplaceSource(il, s) ? replaced : read) |= bit;
+                    if (!ReplaceSource(il, s) && token.number < kMostBuffers)
+                        read |= 1u << token.number;
                 }
                 return ErrorCode::Success;
             });
         });
-        for (uint32_t buffer = 0; buffer < kMostBuffers && !choosesBuffers; ++buffer)
-            if ((replaced & ~read) >> buffer & 1)
+        // The client need not bind the others.
+        for (uint32_t buffer = 0; buffer < kMostBuffers && !choosesBuffers && Ok(status); ++buffer)
+            if (!(read >> buffer & 1))
                 program_.constantBuffers->UnDeclare(buffer);
         return status;
     }
@@ -318,7 +317,6 @@ private:
     Array<uint32_t> chosen_;
     uint32_t first_ = 0;
     Array<uint32_t> filled_; // channels of the registers from there on
-    bool isPlaced_ = false;
 };
 
 } // namespace

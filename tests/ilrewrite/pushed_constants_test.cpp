@@ -78,6 +78,8 @@ TEST(PushedConstants, HoldWhatProgramsRead)
         SShaderILState& program = shader.Program();
         if (seed % 3 == 0)
             program.constantRegisters->Declare(random() % 90);
+        for (uint32_t buffer = 0; buffer < kBuffers; ++buffer)
+            program.constantBuffers->Declare(buffer); // whether or not the program reads it
         const std::string before = Interpret(program);
         shader.Split();
         const SPushLimits limits{.registers = static_cast<uint32_t>(random() % 40),
@@ -92,8 +94,8 @@ TEST(PushedConstants, HoldWhatProgramsRead)
         EXPECT_LE(registers, limits.lastRegister + 1);
         highest = std::max(highest, registers);
         for (uint32_t buffer = 0; buffer < kBuffers; ++buffer)
-            EXPECT_TRUE(program.constantBuffers->IsDeclared(buffer) ||
-                        shader.Text().find("cb" + std::to_string(buffer)) == std::string::npos);
+            EXPECT_EQ(program.constantBuffers->IsDeclared(buffer),
+                      shader.Text().find("cb" + std::to_string(buffer)) != std::string::npos);
     }
     EXPECT_GT(highest, 63u);
 }
