@@ -189,6 +189,15 @@ TEST_P(Direct3D9State, ReferencesNeedNoDeclaration)
         }
 }
 
+TEST_P(Direct3D9State, PixelsAreDiscardedByWholeCoordinates)
+{
+    for (const float z : {0.25f, -0.25f}) {
+        PlaceInput(5, {1, 1, z, 1});
+        ASSERT_TRUE(client.Compile("ps_2_0; dcl t0.xy; dcl v0; texkill t0; mov oC0, v0"));
+        EXPECT_EQ(client.RunPixels(0).empty(), z < 0);
+    }
+}
+
 TEST_P(Direct3D9State, TexelsOfTheKeysColorDiscard)
 {
     PlaceTextures();

@@ -2,6 +2,7 @@
 
 #include "frontend/d3d9/usages.h"
 #include "il/declare_registers.h"
+#include "ilrewrite/registers.h"
 #include "shader/pixel_shader.h"
 
 #include <algorithm>
@@ -211,19 +212,19 @@ void PixelTranslator::FinishProgram()
 
 // --- Textures
 
-// What is compared arrives even if the program, which doesn't know, declares fewer channels.
-void PixelTranslator::DeclareReference(const Source& place)
+// Some operations read channels that the program need not declare.
+void PixelTranslator::DeclareReads(const Source& source, SShaderWriteMask channels)
 {
     CShaderInputDecl& inputs = *program_.inputs;
-    const uint32_t reg = place.reg.number;
-    if (place.reg.kind != ILRegister::Input || !inputs.IsDeclared(reg))
+    const uint32_t reg = source.reg.number;
+    if (source.reg.kind != ILRegister::Input || !inputs.IsDeclared(reg))
         return;
-    const auto channel = static_cast<SHADER_CHANNEL>(place.reg.Selector(2));
-    if (Contains(inputs.GetMask(reg), channel))
-        return;
-    const SHADER_CHANNEL declared = ChannelWithUsage(inputs, reg);
-    DeclareRegister(inputs, reg, inputs.GetUsage(reg, declared), MaskOf(channel),
-                    inputs.GetUsageIndex(reg, declared));
+    const uint32_t missing =
+        ComponentsRead(source.reg, channels) & ~static_cast<uint32_t>(inputs.GetMask(reg));
+    const SHADER_CHANNEL named = ChannelWithUsage(inputs, reg);
+    if (missing != 0)
+        DeclareRegister(inputs, reg, inputs.GetUsage(reg, named), Channels(missing),
+                        inputs.GetUsageIndex(reg, named));
 }
 
 void PixelTranslator::Sample(const SampledTexture& texture, const Source& place, Form form)
@@ -243,7 +244,7 @@ void PixelTranslator::Sample(const SampledTexture& texture, const Source& place,
     if (has(settings_.gathers) && form != Form::AtLevel)
         return GatherTexels(texture, place, form == Form::Projected);
     if (has(settings_.compares)) {
-        DeclareReference(place);
+        DeclareReads(place, SShaderWriteMask::Z); // the reference
         return Write(kOperations[static_cast<uint32_t>(form)].comparing,
                      {place, texture.resource, texture.sampler, place.Select(SShaderSwizzle::ZZZZ)});
     }
@@ -274,6 +275,7 @@ void PixelTranslator::GatherTexels(const SampledTexture& texture, const Source& 
 
 void PixelTranslator::Discard(const Source& value, uint32_t channels)
 {
+    DeclareReads(value, channels);
     // Those that don't count repeat one that does.
     uint32_t selected[kChannelCount] = {}, count = 0;
     for (uint32_t c = 0; c < kChannelCount; ++c)

@@ -63,7 +63,7 @@ protected:
 
 private:
     void DeclareNamedInput(const Instruction& instruction);
-    void DeclareReference(const Source& place);
+    void DeclareReads(const Source& source, SShaderWriteMask channels);
     void GatherTexels(const SampledTexture& texture, const Source& place, bool isProjected);
     void DeclareFogInput();
 
