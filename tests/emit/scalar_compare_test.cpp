@@ -34,6 +34,21 @@ TEST(ScalarCompare, ObeysAPredicateInAnyRegister)
         }
 }
 
+// Some products take eight channels at a time where narrow values become masks of 32 bits.
+TEST(ScalarCompare, WritesMasksOfNarrowValuesInHalves)
+{
+    for (const bool isMixedApart : {false, true})
+        for (const bool hasResult : {false, true}) {
+            EmitHarness harness(FamD);
+            harness.hardware.workarounds.Set(Workaround::MixedPackingInHalves, isMixedApart);
+            const auto ir = harness.Create(ScalarCompare, 16, {.registers = 2, .writesRegister = hasResult});
+            for (SIRSource& source : ir->Sources())
+                source.packing = Packing::Word;
+            harness.Run(*ir);
+            EXPECT_EQ(harness.emittedInstructions, isMixedApart && hasResult ? 2u : 1u);
+        }
+}
+
 TEST(ScalarCompare, JoinsTheMasksOfTwoHalves)
 {
     for (const RenderCoreFamily family : {FamA, FamD})

@@ -122,8 +122,12 @@ bool CIRScalarCompare::IsWidthLimited() const
 {
     if (home.hardware.Has(Workaround::FlagWritesInHalves))
         return true;
+    const bool hasResult = DestinationCount() != 0;
+    if (hasResult && !Destination(0).IsPacked() && home.hardware.Has(Workaround::MixedPackingInHalves) &&
+        std::ranges::any_of(Sources(), &SIROperand::IsPacked))
+        return true;
     // Registers whose elements lie unequally dense: sixteen channels end in different places of them.
-    const bool isHalf = DestinationCount() != 0 && Destination(0).halfStride;
+    const bool isHalf = hasResult && Destination(0).halfStride;
     return std::ranges::any_of(Sources(), [isHalf](const SIRSource& source) {
         return !source.isImmediate && !source.elementSelected && source.halfStride != isHalf;
     });
