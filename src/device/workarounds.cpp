@@ -104,7 +104,7 @@ constexpr ProductRow kProductRows[] = {
     // without only loses time.
     {Workaround::FlagWritesInHalves,           {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::BitFieldInsertInHalves,       {All    , All    , All    , All    , All    , All    , All    , No     , All}},
-    {Silent(9, 13),                            {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::AccumulatorInHalves,          {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::FloatToHalfAlign1,            {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::AccumulatorProductAlign1,     {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::NopAfterBranchToIndirect,     {All    , All    , All    , All    , All    , All    , All    , No     , All}},

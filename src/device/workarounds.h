@@ -67,6 +67,7 @@ enum class Workaround : uint16_t
     FlagWritesInHalves = 287,          // WA_08_31
     ThreeSourcesInHalves = 296,        // WA_09_08
     BitFieldInsertInHalves = 299,      // WA_09_11
+    AccumulatorInHalves = 301,         // WA_09_13
     SwitchAfterFlagCompare = 322,      // WA_10_02: when the compare has no other result
     CompareNeedsDestination = 323,     // WA_10_03
     NopAtGeometryLabel = 335,          // WA_10_15

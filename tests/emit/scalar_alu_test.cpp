@@ -226,6 +226,35 @@ TEST(ScalarMultiples, AreSuch)
 
 // --- Rare forms.
 
+// Some products reach eight channels of it at a time.
+TEST(ScalarAccumulator, HandsOverSixteenChannels)
+{
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD})
+        for (const bool inHalves : {false, true}) {
+            EmitHarness harness(family);
+            harness.hardware.workarounds.Set(Workaround::AccumulatorInHalves, inHalves);
+            harness.FillFloats(1, 100);
+            const RefPtr<CIRInstruction> product = harness.Create(ScalarMultiply, 16, {.registers = 2});
+            product->SetImplicitDestination(true);
+            const RefPtr<CIRInstruction> sum = harness.Create(ScalarAdd, 16, {.registers = 2});
+            ReadAccumulator(*sum, 0);
+            const SIRSource a = product->Source(0), b = product->Source(1), c = sum->Source(1);
+            LinkedList<CIRInstruction> code;
+            code.Append(product);
+            code.Append(sum);
+            const Registers after = harness.Run(code);
+            EXPECT_EQ(harness.emittedInstructions, inHalves ? 4u : 2u);
+            const auto value = [&](const SIRSource& source, uint32_t channel) {
+                return std::bit_cast<float>(harness.registers.Value(source, channel));
+            };
+            for (uint32_t i = 0; i < 16; ++i) {
+                const float multiplied = value(a, i) * value(b, i);
+                EXPECT_EQ(std::bit_cast<float>(after.Value(sum->Destination(0), i)),
+                          multiplied + value(c, i));
+            }
+        }
+}
+
 TEST(ScalarHalfPairs, ReadOnePairForAllChannels)
 {
     EmitHarness harness(FamC);

@@ -118,6 +118,9 @@ bool SplitsThreeSources(const CIRInstruction& ir)
 
 bool CIRScalarAlu::IsWidthLimited() const
 {
+    if ((writesAccumulator_ || accumulatorSources_ != 0) &&
+        home.hardware.Has(Workaround::AccumulatorInHalves))
+        return true;
     if (opcode == ScalarBitInsert || opcode == ScalarBitMask)
         return home.hardware.Has(Workaround::BitFieldInsertInHalves);
     const uint8_t reasons = ReasonsOf(opcode);
