@@ -8,12 +8,10 @@
 namespace OXA {
 namespace {
 
-void ReadConstant(ScalarOperation& op, uint32_t number, uint32_t into, uint8_t components)
+// A register of the payload holds two constants.
+IRValue ConstantOf(const ScalarOperation& op, uint32_t number)
 {
-    const IRValue constant = ConstantOf(op, number);
-    LoadShared(op, into, components, IROpcode::BroadcastElement, [&](uint32_t component) {
-        return IRValue(constant.reg).Element(constant.element + component);
-    });
+    return IRValue(op.context.constants(number)).Quad(number % 2 * 4);
 }
 
 void ReadCoverage(ScalarOperation& op, uint32_t into, uint8_t components)
@@ -138,10 +136,14 @@ bool ComputeInPlace(ScalarOperation& op, uint32_t from, uint32_t to, uint8_t com
 
 } // namespace
 
-// A register of the payload holds two constants.
-IRValue ConstantOf(const ScalarOperation& op, uint32_t number)
+std::optional<IRValue> ReadConstantVector(ScalarOperation& op, uint32_t source, uint8_t mask)
 {
-    return IRValue(op.context.constants(number)).Quad(number % 2 * 4);
+    const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
+    if (token.kind == ILRegister::Constant)
+        return ConstantOf(op, token.number);
+    if (token.kind == ILRegister::ConstantBuffer)
+        return ReadBufferVector(op, source, op.ComponentsRead(source, mask));
+    return {};
 }
 
 IRValue ReadIndex(ScalarOperation& op, const RegisterIndex& index)
@@ -155,7 +157,7 @@ IRValue ReadIndex(ScalarOperation& op, const RegisterIndex& index)
     if (const std::optional<ArrayElement> element = FindElement(op, from.kind, place))
         ReadElement(op, *element, into, mask);
     else if (from.kind == ILRegister::Constant)
-        ReadConstant(op, place.Fixed(), into, mask);
+        SpreadVector(op, ConstantOf(op, place.Fixed()), into, mask);
     else if (IsInStageData(op, from.kind))
         op.stage.FetchInput(op, place.Fixed(), into);
     else if (from.kind == ILRegister::OutputControlPointID || from.kind == ILRegister::PrimitiveID)
@@ -199,7 +201,7 @@ uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t componen
     else
         switch (token.kind) {
         case ILRegister::Constant:
-            ReadConstant(op, token.number, into, components);
+            SpreadVector(op, ConstantOf(op, token.number), into, components);
             break;
         case ILRegister::Immediate:
             // One value is the same for all components.

@@ -12,8 +12,9 @@ namespace OXA {
 // The value that holds the given components of a source: the program's register itself where it has one, and
 // nothing is copied.
 uint32_t ReadScalarSource(ScalarOperation& op, uint32_t source, uint8_t components);
-// A constant of the program in the payload, where its components lie side by side.
-IRValue ConstantOf(const ScalarOperation& op, uint32_t number);
+// A constant whose components lie side by side in a register; nothing for other sources. The mask has the
+// components to compute.
+std::optional<IRValue> ReadConstantVector(ScalarOperation& op, uint32_t source, uint8_t mask);
 // What a destination holds now, for the components that the program writes.
 void ReadScalarDestination(ScalarOperation& op, uint32_t destination, uint32_t into);
 // What the operation computed, to where the program wants it. Channels that the program's predicate leaves
@@ -28,6 +29,11 @@ void LoadShared(ScalarOperation& op, uint32_t into, uint8_t components, IROpcode
     op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
         op.One(opcode, half).Dst(op.RegisterOf(into, component, half)).Src(valueOf(component));
     });
+}
+inline void SpreadVector(ScalarOperation& op, const IRValue& vector, uint32_t into, uint8_t components)
+{
+    LoadShared(op, into, components, IROpcode::BroadcastElement,
+               [&](uint32_t component) { return IRValue(vector.reg).Element(vector.element + component); });
 }
 
 // --- operands_arrays.cpp: registers that an index reaches.
@@ -57,6 +63,9 @@ void WritePatchDestination(ScalarOperation& op, uint32_t destination, uint32_t f
 
 // --- operands_resources.cpp
 void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uint8_t components);
+// One read of a buffer serves all components that lie side by side. Nothing for those that don't: an index
+// may choose others for each channel.
+std::optional<IRValue> ReadBufferVector(ScalarOperation& op, uint32_t source, uint8_t components);
 // What component x of a value is in the first enabled channel, to element 0.
 void ReadFirstChannel(ScalarOperation& op, const IRValue& value, uint32_t into);
 // A message has one index for all channels: that of the first enabled one. It goes to element 0.

@@ -67,37 +67,54 @@ void ReadAtWideAddress(ScalarOperation& op, const ConstantOperand& constant, con
         .Src(address);
 }
 
+ConstantOperand FindConstant(ScalarOperation& op, uint32_t source, uint8_t components)
+{
+    ConstantOperand constant =
+        FindConstantOperand(op.ir, op.setup, op.stage, op.il, source, std::bit_width(components | 1u) - 1u);
+    if (op.ir && !constant.payloadDword && op.il.GetSourceRegister(source).hasAccess) {
+        constant.tableIndex = op.context.translated.Take(1);
+        LoadTableIndex(op, RegisterIndex::OfAccess(op.il, source), *constant.tableIndex);
+    }
+    return constant;
+}
+
 } // namespace
+
+std::optional<IRValue> ReadBufferVector(ScalarOperation& op, uint32_t source, uint8_t components)
+{
+    if (RegisterIndex::OfSource(op.il, source).addressing)
+        return {};
+    const ConstantOperand constant = FindConstant(op, source, components);
+    if (constant.payloadDword) {
+        const uint32_t reg = op.context.firstPreparedRegister + *constant.payloadDword / kRegisterDwords;
+        const uint32_t first = *constant.payloadDword % kRegisterDwords;
+        return first + kChannelCount <= kRegisterDwords ? std::optional(IRValue(reg).Quad(first))
+                                                        : std::nullopt;
+    }
+    const uint32_t vector = op.context.translated.Take(1);
+    ReadConstants(op.ir, op.context,
+                  constant.HasWideAddress(op.setup) ? IROpcode::AddressBlockRead : IROpcode::BoundBlockRead,
+                  vector, constant, 1)
+        .NoMask();
+    return IRValue(vector).Quad(0);
+}
 
 void ReadConstantBuffer(ScalarOperation& op, uint32_t source, uint32_t into, uint8_t components)
 {
-    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
-    ConstantOperand constant =
-        FindConstantOperand(op.ir, op.setup, op.stage, op.il, source, std::bit_width(components | 1u) - 1u);
+    if (const std::optional<IRValue> vector = ReadBufferVector(op, source, components))
+        return SpreadVector(op, *vector, into, components);
+    ConstantOperand constant = FindConstant(op, source, components);
     if (!op.ir)
         return;
-    if (constant.payloadDword)
+    if (constant.payloadDword) // whose components lie in two registers
         return LoadShared(op, into, components, IROpcode::BroadcastElement, [&](uint32_t component) {
             const uint32_t dword = *constant.payloadDword + component;
             return IRValue(op.context.firstPreparedRegister + dword / kRegisterDwords)
                 .Element(dword % kRegisterDwords);
         });
-    if (op.il.GetSourceRegister(source).hasAccess) {
-        constant.tableIndex = op.context.translated.Take(1);
-        LoadTableIndex(op, RegisterIndex::OfAccess(op.il, source), *constant.tableIndex);
-    }
 
+    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
     const bool hasWideAddress = constant.HasWideAddress(op.setup);
-    if (!index.addressing) { // one read serves all components
-        const uint32_t vector = op.context.translated.Take(1);
-        ReadConstants(op.ir, op.context,
-                      hasWideAddress ? IROpcode::AddressBlockRead : IROpcode::BoundBlockRead, vector,
-                      constant, 1)
-            .NoMask();
-        return LoadShared(op, into, components, IROpcode::BroadcastElement,
-                          [&](uint32_t component) { return IRValue(vector).Element(component); });
-    }
-
     const uint32_t place = op.Scratch(2); // in dwords
     op.WithComponents(SShaderWriteMask::X, [&] {
         const IRValue number = ReadIndex(op, index);

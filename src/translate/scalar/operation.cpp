@@ -241,23 +241,30 @@ void ScalarOperation::FetchFor(IROpcode opcode, uint32_t sources, uint8_t compon
     const bool isArithmetic = traits.kind == IRKind::ScalarAlu || traits.kind == IRKind::ScalarCompare;
     const bool readsElements = isArithmetic && !traits.Has(IRTrait::FixedSources) &&
                                !traits.Has(IRTrait::WideData) && !il.UsesPrecision();
+    const uint8_t mask = components_ | components;
     for (uint32_t i = 0; i < sources; ++i)
-        if (readsElements && il.GetSourceRegister(i).kind == ILRegister::Constant)
-            sources_[i] = ConstantOf(*this, il.GetSourceRegister(i).number);
+        if (const std::optional<IRValue> constant =
+                readsElements ? ReadConstantVector(*this, i, mask) : std::nullopt)
+            sources_[i] = *constant;
         else
-            FetchSource(i, components_ | components);
+            FetchSource(i, mask);
+}
+
+uint8_t ScalarOperation::ComponentsRead(uint32_t source, uint8_t mask) const
+{
+    uint8_t read = 0;
+    for (uint32_t component = 0; component < 4; ++component)
+        if (mask >> component & 1)
+            read |= 1 << SwizzleComponent(il.GetSourceRegister(source).swizzle, component);
+    return read;
 }
 
 void ScalarOperation::FetchSource(uint32_t source, uint8_t mask)
 {
-    if (source >= std::size(sources_))
-        return Refuse();
-    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-    uint8_t read = 0;
-    for (uint32_t component = 0; component < 4; ++component)
-        if (mask >> component & 1)
-            read |= 1 << SwizzleComponent(token.swizzle, component);
-    sources_[source] = ReadScalarSource(*this, source, read);
+    if (source < std::size(sources_))
+        sources_[source] = ReadScalarSource(*this, source, ComponentsRead(source, mask));
+    else
+        Refuse();
 }
 
 IRValue ScalarOperation::Source(uint32_t source) const

@@ -126,6 +126,8 @@ struct ScalarOperation
     void FetchFor(IROpcode opcode, uint32_t sources, uint8_t components = 0);
     void FetchSource(uint32_t source) { FetchSource(source, components_); }
     void FetchSource(uint32_t source, uint8_t mask);
+    // What those of the mask read, by the source's swizzle.
+    uint8_t ComponentsRead(uint32_t source, uint8_t mask) const;
     IRValue Source(uint32_t source) const;
     IRValue SourceFor(IROpcode opcode, uint32_t source);
 
