@@ -39,10 +39,11 @@ void ForEachOf(const CIRInstruction& first, uint32_t count, Function&& function)
 
 bool CHoistLatencyPass::MeasurePressure(const CBasicBlock& block)
 {
+    if (std::ranges::none_of(block.Instructions(), IsCandidate))
+        return false;
     alive_.Clear();
     live_.ClearAll();
     uint32_t pressure = 0, highest = 0, results = 0;
-    bool hasCandidate = false;
     for (const uint32_t reg : block.registers.liveOut) {
         const CIRInstruction* definition = chains.Definition(reg);
         if (!definition || program.extraRegisters.TestBit(reg) || !Check(live_.Set(reg)))
@@ -67,13 +68,11 @@ bool CHoistLatencyPass::MeasurePressure(const CBasicBlock& block)
         if (!Check(alive_.Insert(KeyOf(ir), pressure + unread)))
             return false;
         highest = std::max(highest, pressure + unread);
-        if (IsCandidate(ir)) {
-            hasCandidate = true;
+        if (IsCandidate(ir))
             results += CountResults(ir);
-        }
     }
     isTight_ = highest + results > registers_;
-    return hasCandidate && highest <= registers_;
+    return highest <= registers_;
 }
 
 // How many messages leave together with this one.
