@@ -6,7 +6,11 @@
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/operand_registers.h"
 #include "passes/base/program_walks.h"
-#include "support/tree_bit_set_array.h"
+#include "support/word_set.h"
+
+#include <algorithm>
+#include <bit>
+#include <span>
 
 namespace OXA {
 namespace {
@@ -25,6 +29,39 @@ ErrorCode InsertPhi(CBasicBlock& block, uint32_t reg, uint32_t sources)
     return block.InsertAtHead(std::move(phi));
 }
 
+// A list of words for each block, all in one array.
+template <class Word>
+class BlockWords
+{
+public:
+    ErrorCode Resize(uint32_t blocks) { return ranges_.Resize(blocks); }
+    // In the order in which the set tells its words.
+    template <class Set>
+    ErrorCode Fill(const CBasicBlock& block, const Set& set)
+    {
+        ErrorCode status = ErrorCode::Success;
+        Range& range = ranges_[block.number];
+        range.first = words_.Size();
+        set.ForEachWord([&](const SetWord& word) { Merge(status, words_.PushBack({word})); });
+        range.count = words_.Size() - range.first;
+        return status;
+    }
+    std::span<Word> operator[](const CBasicBlock& block)
+    {
+        const Range& range = ranges_[block.number];
+        return {words_.begin() + range.first, range.count};
+    }
+
+private:
+    struct Range
+    {
+        uint32_t first = 0;
+        uint32_t count = 0;
+    };
+    Array<Word> words_;
+    Array<Range> ranges_; // by block number
+};
+
 // All registers at once: which of them each block writes, and which it merges.
 class CPhiPlacement
 {
@@ -33,28 +70,45 @@ public:
 
     ErrorCode Run()
     {
-        const uint32_t registers = graph_.entry->registers.liveIn.Size();
+        WorkingSet written;
         ErrorCode status = frontiers_.Find(graph_, kForward);
-        Merge(status, written_.Reset(program_.pool, graph_.BlockNumberLimit(), registers));
-        Merge(status, merged_.Reset(program_.pool, graph_.BlockNumberLimit(), registers));
+        Merge(status, written.Resize(graph_.entry->registers.liveIn.Size()));
+        Merge(status, written_.Resize(graph_.BlockNumberLimit()));
+        Merge(status, alive_.Resize(graph_.BlockNumberLimit()));
         Merge(status, blocks_.Fill(graph_));
         if (!Ok(status))
             return status;
-        for (const CBasicBlock& block : graph_.Blocks())
-            CollectWritten(block);
+        for (const CBasicBlock& block : graph_.Blocks()) {
+            CollectWritten(block, written);
+            Merge(status, written_.Fill(block, written));
+            Merge(status, alive_.Fill(block, block.registers.liveIn));
+        }
+        Merge(status, written.Status());
+        if (!Ok(status))
+            return status;
         while (const CBasicBlock* block = blocks_.Take())
             Spread(*block);
         for (CBasicBlock& block : graph_.Blocks())
-            for (const uint32_t reg : merged_[block.number])
-                Merge(status, InsertPhi(block, reg, block.predecessors.Size()));
-        Merge(status, program_.pool.Status());
+            for (const Alive& word : alive_[block])
+                for (uint64_t bits = word.merged; bits != 0; bits &= bits - 1)
+                    Merge(status,
+                          InsertPhi(block,
+                                    word.set.index * 64 + static_cast<uint32_t>(std::countr_zero(bits)),
+                                    block.predecessors.Size()));
         return status;
     }
 
 private:
-    void CollectWritten(const CBasicBlock& block)
+    // Registers that a block needs from the blocks before it.
+    struct Alive
     {
-        CTreeBitSet& written = written_[block.number];
+        SetWord set;
+        uint64_t merged = 0; // those of them that bring several values along
+    };
+
+    void CollectWritten(const CBasicBlock& block, WorkingSet& written) const
+    {
+        written.ClearAll();
         for (const CIRInstruction& ir : block.Instructions()) {
             for (const SIRDestination& destination : ir.AllDestinations())
                 if (destination.IsRegister())
@@ -64,25 +118,39 @@ private:
         }
     }
 
+    // A merge is another value of its register, which the next joins see.
     void Spread(const CBasicBlock& block)
     {
-        frontiers_.ForEach(block, [&](CBasicBlock& join) {
-            CTreeBitSet needed(program_.pool);
-            needed.CopyFrom(written_[block.number]);
-            KeepMembersOf(join.registers.liveIn, needed);
-            if (!Grow(merged_[join.number], needed))
-                return;
-            written_[join.number].UnionWith(needed);
-            blocks_.Add(join);
+        frontiers_.ForEach(block, [&](const CBasicBlock& join) {
+            bool hasNew = false;
+            for (const SetWord& word : written_[block])
+                hasNew |= MergeAt(join, word);
+            for (const Alive& word : alive_[block])
+                hasNew |= word.merged != 0 && MergeAt(join, {word.set.index, word.merged});
+            if (hasNew)
+                blocks_.Add(join);
         });
+    }
+
+    // Returns whether it did not merge all of these before.
+    bool MergeAt(const CBasicBlock& join, const SetWord& written)
+    {
+        const std::span<Alive> alive = alive_[join];
+        const auto word = std::ranges::lower_bound(alive, written.index, {},
+                                                   [](const Alive& known) { return known.set.index; });
+        if (word == alive.end() || word->set.index != written.index)
+            return false;
+        const uint64_t before = word->merged;
+        word->merged |= written.bits & word->set.bits;
+        return word->merged != before;
     }
 
     CIRProgram& program_;
     const CFlowGraph& graph_;
     CDominanceFrontiers frontiers_;
     CBlockWorklist blocks_;
-    CTreeBitSetArray written_; // by block number
-    CTreeBitSetArray merged_;
+    BlockWords<SetWord> written_;
+    BlockWords<Alive> alive_;
 };
 
 // Written by one function and used by another, or by the same one in another round of a recursion.
