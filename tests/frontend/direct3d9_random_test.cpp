@@ -12,9 +12,11 @@ namespace {
 constexpr uint32_t kTemporaries = 4;
 enum Models
 {
-    First = 1, // ps_1_4
-    Last = 2,  // vs_3_0 and ps_3_0
-    Both = 3,
+    First = 1,  // ps_1_4
+    Vertex = 2, // vs_3_0
+    Pixel = 4,  // ps_3_0
+    Last = Vertex | Pixel,
+    Both = First | Last,
 };
 
 constexpr uint32_t kDepth = 2, kMostSteps = 5;
@@ -27,6 +29,7 @@ struct State
     Vec4 temporaries[kTemporaries] = {kConstants[0], kConstants[1], kConstants[2], kConstants[3]};
     std::array<bool, 4> predicate = {};
     uint32_t loopRegister = 0;
+    std::array<uint32_t, 4> address = {};
     bool isBroken = false; // until the end of the innermost loop
     bool isExact = true;
     // Not where rounding decides about a result.
@@ -48,7 +51,10 @@ struct Operation
     Models models;
     uint32_t sources;
     std::function<Vec4(State&, const Vec4* values)> compute;
-    bool isScalar = false;
+    uint32_t scalars = 0;     // a bit for each source with one channel
+    uint32_t mask = 15;       // that the result may have
+    bool isWhole = false;     // or must have
+    const char* further = ""; // sources
 };
 
 template <class Component>
@@ -81,6 +87,36 @@ Vec4 Dot(State&, const Vec4* from)
     return {sum, sum, sum, sum};
 }
 
+Vec4 Light(State& state, const Vec4* from)
+{
+    const auto [x, y, z, w] = from[0];
+    const bool isLit = !state.IsLess(x, 0);
+    const float highlight = isLit ? std::pow(y, w) : 0;
+    state.isCertain &= !isLit || (y > 0.05f && highlight < 100 && x > 0);
+    state.isExact = false;
+    return {1, std::max(x, 0.0f), highlight, 1};
+}
+
+Vec4 Normalize(State& state, const Vec4* from)
+{
+    const auto [x, y, z, w] = from[0];
+    const float length = std::sqrt(x * x + y * y + z * z);
+    state.isCertain &= length > 0.05f;
+    state.isExact = false;
+    return {x / length, y / length, z / length, w / length};
+}
+
+// With the first constants.
+template <uint32_t channels>
+Vec4 Transform(State&, const Vec4* from)
+{
+    Vec4 result = {};
+    for (uint32_t row = 0; row < 4; ++row)
+        for (uint32_t c = 0; c < channels; ++c)
+            result[row] += from[0][c] * kConstants[row][c];
+    return result;
+}
+
 const Operation kOperations[] = {
     {"mov", Both, 1, Each([](State&, float a, float, float) { return a; })},
     {"abs", Last, 1, Each([](State&, float a, float, float) { return std::abs(a); })},
@@ -97,10 +133,56 @@ const Operation kOperations[] = {
     {"dp4", Both, 2, Dot<4>},
     {"mad", Both, 3, Each([](State&, float a, float b, float c) { return a * b + c; })},
     {"lrp", Both, 3, Each([](State&, float a, float b, float c) { return a * (b - c) + c; })},
-    {"rcp", Last, 1, Scalar<[](float a) { return 1 / a; }>, true},
-    {"rsq", Last, 1, Scalar<[](float a) { return 1 / std::sqrt(std::abs(a)); }>, true},
-    {"exp", Last, 1, Scalar<[](float a) { return std::exp2(a); }>, true},
-    {"log", Last, 1, Scalar<[](float a) { return std::log2(std::abs(a)); }>, true},
+    {"rcp", Last, 1, Scalar<[](float a) { return 1 / a; }>, 1},
+    {"rsq", Last, 1, Scalar<[](float a) { return 1 / std::sqrt(std::abs(a)); }>, 1},
+    {"exp", Last, 1, Scalar<[](float a) { return std::exp2(a); }>, 1},
+    {"log", Last, 1, Scalar<[](float a) { return std::log2(std::abs(a)); }>, 1},
+    {"pow", Last, 2,
+     [](State& state, const Vec4* from) {
+         const float value = std::pow(std::abs(from[0][0]), from[1][0]);
+         state.isCertain &= std::abs(from[0][0]) > 0.05f && value < 100;
+         state.isExact = false;
+         return Vec4{value, value, value, value};
+     },
+     3},
+    {"sincos", Last, 1,
+     [](State& state, const Vec4* from) {
+         state.isCertain &= std::abs(from[0][0]) < 3;
+         state.isExact = false;
+         return Vec4{std::cos(from[0][0]), std::sin(from[0][0])};
+     },
+     1, 3},
+    {"crs", Last, 2,
+     [](State&, const Vec4* from) {
+         const Vec4 &a = from[0], &b = from[1];
+         return Vec4{a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
+     },
+     0, 7},
+    {"nrm", Last, 1, Normalize, 0, 15, true},
+    {"m4x4", Last, 1, Transform<4>, 0, 15, true, ", c0"},
+    {"m4x3", Last, 1, Transform<4>, 0, 7, true, ", c0"},
+    {"m3x4", Last, 1, Transform<3>, 0, 15, true, ", c0"},
+    {"m3x3", Last, 1, Transform<3>, 0, 7, true, ", c0"},
+    {"m3x2", Last, 1, Transform<3>, 0, 3, true, ", c0"},
+    {"slt", Vertex, 2,
+     Each([](State& state, float a, float b, float) { return state.IsLess(a, b) ? 1.0f : 0; })},
+    {"sge", Vertex, 2,
+     Each([](State& state, float a, float b, float) { return state.IsLess(a, b) ? 0.0f : 1; })},
+    {"sgn", Vertex, 1, Each([](State& state, float a, float, float) {
+         return state.IsLess(a, 0) ? -1.0f : a == 0 ? 0 : 1;
+     }),
+     0, 15, false, ", r0, r0"},
+    {"dst", Vertex, 2,
+     [](State&, const Vec4* from) {
+         return Vec4{1, from[0][1] * from[1][1], from[0][2], from[1][3]};
+     }},
+    {"lit", Vertex, 1, Light},
+    {"dp2add", Pixel, 3,
+     [](State&, const Vec4* from) {
+         const float sum = from[0][0] * from[1][0] + from[0][1] * from[1][1] + from[2][0];
+         return Vec4{sum, sum, sum, sum};
+     },
+     4},
     {"cmp", First, 3,
      Each([](State& state, float a, float b, float c) { return state.IsLess(a, 0) ? c : b; })},
     {"cnd", First, 3,
@@ -133,7 +215,7 @@ class Generator
 public:
     Generator(Models models, uint32_t seed) : models_(models), random_(seed) {}
 
-    std::string text;
+    std::string text, subroutines;
 
     Step Block(uint32_t depth)
     {
@@ -165,7 +247,10 @@ private:
         const uint32_t number = Below(kTemporaries + 6);
         const uint32_t constant = number - kTemporaries - 2;
         const bool isIndexed = number >= kTemporaries + 2 && hasLoopRegister_ && Below(2);
-        const bool isNegated = Below(4) == 0, isAbsolute = models_ == Last && Below(6) == 0;
+        const bool isAddressed =
+            number >= kTemporaries + 2 && models_ == Vertex && !isIndexed && Below(3) == 0;
+        const uint32_t addressed = Below(4);
+        const bool isNegated = Below(4) == 0, isAbsolute = models_ != First && Below(6) == 0;
         const Change& modifier = Choose(kModifiers);
         std::array<uint32_t, 4> swizzle = {0, 1, 2, 3};
         if (isScalar || Below(3) == 0)
@@ -175,14 +260,18 @@ private:
                 channel = Below(4);
         text += isNegated ? " -" : " ";
         text += number < kTemporaries       ? "r" + std::to_string(number)
-                : number < kTemporaries + 2 ? "v" + std::to_string(number - kTemporaries + (models_ == Last))
+                : number < kTemporaries + 2 ? "v" + std::to_string(number - kTemporaries + (models_ != First))
                 : isIndexed                 ? "c[aL + " + std::to_string(constant) + "]"
-                                            : "c" + std::to_string(constant);
+                : isAddressed
+                    ? std::string("c[a0.") + kChannels[addressed] + " + " + std::to_string(constant) + "]"
+                    : "c" + std::to_string(constant);
         text += isAbsolute ? "_abs." : modifier.name + std::string(".");
         for (const uint32_t channel : swizzle)
             text += kChannels[channel];
         return [=, &modifier](const State& state) {
-            const uint32_t row = constant + (isIndexed ? state.loopRegister : 0);
+            const uint32_t row = constant + (isIndexed     ? state.loopRegister
+                                             : isAddressed ? state.address[addressed]
+                                                           : 0);
             const Vec4 from = number < kTemporaries         ? state.temporaries[number]
                               : number < kTemporaries + 2   ? kInputs[number - kTemporaries]
                               : row < std::size(kConstants) ? kConstants[row]
@@ -199,11 +288,26 @@ private:
 
     Step Instruction()
     {
-        if (models_ == Last && Below(6) == 0)
+        if (models_ != First && Below(6) == 0)
             return Comparison();
         if (isInLoop_ && Below(8) == 0)
             return Break();
+        if (models_ == Vertex && Below(10) == 0)
+            return Address();
         return Arithmetic(Below(2) ? 15 : 1 + Below(15));
+    }
+
+    Step Address()
+    {
+        const uint32_t target = Below(4);
+        text += std::string("mova a0.") + "xyzw"[target] + ",";
+        const Read from = Source();
+        text += "\n";
+        return [=](State& state) {
+            const float value = from(state)[target], nearest = std::round(value);
+            state.isCertain &= nearest >= 0 && nearest < 8 && std::abs(value - nearest) < 0.49f;
+            state.address[target] = state.isCertain ? static_cast<uint32_t>(nearest) : 0;
+        };
     }
 
     // The second reads what was there before the first.
@@ -226,8 +330,9 @@ private:
     {
         const Operation& operation = Choose(kOperations);
         const Change& shift = Choose(kShifts);
-        const bool isPredicated = models_ == Last && Below(4) == 0, isInverted = isPredicated && Below(2),
+        const bool isPredicated = models_ != First && Below(4) == 0, isInverted = isPredicated && Below(2),
                    isCut = Below(6) == 0;
+        mask = operation.isWhole || !(mask & operation.mask) ? operation.mask : mask & operation.mask;
         const uint32_t target = Below(kTemporaries);
         text += isInverted ? "(!p0) " : isPredicated ? "(p0) " : "";
         text += operation.name + std::string(shift.name) + (isCut ? "_sat r" : " r") +
@@ -238,9 +343,9 @@ private:
         std::vector<Read> sources;
         for (uint32_t i = 0; i < operation.sources; ++i) {
             text += ",";
-            sources.push_back(Source(operation.isScalar));
+            sources.push_back(Source((operation.scalars >> i & 1) != 0));
         }
-        text += "\n";
+        text += operation.further + std::string("\n");
         return [=, &operation, &shift](State& state) {
             Vec4 values[3] = {};
             for (size_t i = 0; i < sources.size(); ++i)
@@ -285,14 +390,22 @@ private:
 
     Step Break()
     {
-        text += "break_";
-        const Condition condition = Compare();
+        text += "break";
+        const Condition condition = Below(3) ? Compare() : Predicate("p ");
         return [=](State& state) { state.isBroken = condition(state); };
     }
 
     using Condition = std::function<bool(State&)>;
+    Condition Predicate(const char* start)
+    {
+        const uint32_t channel = Below(4);
+        const bool isInverted = Below(2);
+        text += start + std::string(isInverted ? "!p0." : "p0.") + "xyzw"[channel] + "\n";
+        return [=](State& state) { return state.predicate[channel] != isInverted; };
+    }
     Condition Compare()
     {
+        text += "_";
         const auto relation = Relation();
         const Read a = Source(true);
         text += ",";
@@ -303,10 +416,21 @@ private:
 
     Step Nested(uint32_t depth)
     {
+        if (Below(4) == 0)
+            return Call(depth);
         if (Below(2))
             return Loop(depth);
-        text += "if_";
-        const Condition condition = Compare();
+        text += "if";
+        Condition condition;
+        if (const uint32_t kind = Below(4); kind > 1) {
+            condition = Compare();
+        } else if (kind == 1) {
+            condition = Predicate(" ");
+        } else {
+            const uint32_t number = Below(2); // b0 is false, b1 is true
+            text += " b" + std::to_string(number) + "\n";
+            condition = [number](State&) { return number != 0; };
+        }
         const Step taken = Block(depth);
         text += "else\n";
         const Step other = Block(depth);
@@ -314,12 +438,41 @@ private:
         return [=](State& state) { (condition(state) ? taken : other)(state); };
     }
 
+    Step Call(uint32_t depth)
+    {
+        if (bodies_.size() < 2 || Below(2)) {
+            std::string outer = std::exchange(text, "");
+            const bool wasInLoop = std::exchange(isInLoop_, false),
+                       hadRegister = std::exchange(hasLoopRegister_, false);
+            const Step body = Block(depth);
+            isInLoop_ = wasInLoop;
+            hasLoopRegister_ = hadRegister;
+            // Programs call only what follows.
+            subroutines = "label l" + std::to_string(bodies_.size()) + "\n" + text + "ret\n" + subroutines;
+            text = outer;
+            bodies_.push_back(body);
+        }
+        const auto number = Below(static_cast<uint32_t>(bodies_.size()));
+        const Step body = bodies_[number];
+        text += "call";
+        Condition condition = [](State&) { return true; };
+        const std::string label = " l" + std::to_string(number);
+        if (Below(3) == 0)
+            condition = Predicate(("nz" + label + ", ").c_str());
+        else
+            text += label + "\n";
+        return [=](State& state) {
+            if (condition(state))
+                body(state);
+        };
+    }
+
     Step Loop(uint32_t depth)
     {
-        const uint32_t count = Below(4); // i0 to i3 hold their number
+        const uint32_t number = Below(5), count = number == 4 ? 2 : number; // i0 to i3 hold their number
         const bool counts = Below(2), wasInLoop = std::exchange(isInLoop_, true),
                    hadRegister = std::exchange(hasLoopRegister_, hasLoopRegister_ || counts);
-        text += (counts ? "loop aL, i" : "rep i") + std::to_string(count) + "\n";
+        text += (counts ? "loop aL, i" : "rep i") + std::to_string(number) + "\n";
         const Step body = Block(depth);
         text += counts ? "endloop\n" : "endrep\n";
         isInLoop_ = wasInLoop;
@@ -328,7 +481,7 @@ private:
             const uint32_t outer = state.loopRegister;
             for (uint32_t i = 0; i < count && !state.isBroken; ++i) {
                 if (counts)
-                    state.loopRegister = i;
+                    state.loopRegister = number == 4 ? 1 + 2 * i : i;
                 body(state);
             }
             state.loopRegister = outer;
@@ -336,13 +489,15 @@ private:
         };
     }
 
+    std::vector<Step> bodies_; // of subroutines
     const Models models_;
     std::mt19937 random_;
     bool isInLoop_ = false, hasLoopRegister_ = false;
 };
 
 // Constants that the program defines itself are known to the optimizer.
-std::string ProgramOf(const std::string& version, const std::string& body, bool definesConstants)
+std::string ProgramOf(const std::string& version, const std::string& body, const std::string& subroutines,
+                      bool definesConstants)
 {
     std::string text = version;
     if (version == "vs_3_0")
@@ -352,6 +507,7 @@ std::string ProgramOf(const std::string& version, const std::string& body, bool 
         text += "\ndcl_color v1\ndcl_color1 v2";
     if (version != "ps_1_4")
         text += "\ndefi i0, 0, 0, 1, 0\ndefi i1, 1, 0, 1, 0\ndefi i2, 2, 0, 1, 0\ndefi i3, 3, 0, 1, 0\n"
+                "defi i4, 2, 1, 2, 0\ndefb b0, 0\ndefb b1, 1\n"
                 "setp_ne p0, v1, v1";
     for (size_t i = 0; i < std::size(kConstants) && definesConstants; ++i) {
         text += "\ndef c" + std::to_string(i);
@@ -360,11 +516,15 @@ std::string ProgramOf(const std::string& version, const std::string& body, bool 
     }
     for (const std::string i : {"0", "1", "2", "3"})
         text += "\nmov r" + i + ", c" + i;
+    if (version == "vs_3_0")
+        text += "\nmova a0, c0.z";
     text += "\n" + body + "add r0, r0, r1\nadd r2, r2, -r3\n";
     // The first models' colours end at 0 and 1.
-    return text + (version == "ps_1_4"   ? "add_d8 r0, r0, r2\nadd r0, r0, c4\n"
-                   : version == "ps_3_0" ? "add oC0, r0, r2\n"
-                                         : "add o1, r0, r2\n");
+    return text +
+           (version == "ps_1_4"   ? "add_d8 r0, r0, r2\nadd r0, r0, c4\n"
+            : version == "ps_3_0" ? "add oC0, r0, r2\n"
+                                  : "add o1, r0, r2\n") +
+           (subroutines.empty() ? "" : "ret\n" + subroutines);
 }
 
 void ExpectNear(const Vec4& actual, const Vec4& expected)
@@ -384,13 +544,14 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
     const uint32_t first = NumberFrom("FIRST", 0), programs = NumberFrom("PROGRAMS", 240);
     uint32_t certain = 0;
     for (uint32_t seed = first; seed < first + programs && !HasFailure(); ++seed) {
-        Generator generator(isFirst ? First : Last, seed);
+        Generator generator(isFirst ? First : version == "vs_3_0" ? Vertex : Pixel, seed);
         State state;
         generator.Block(0)(state);
         if (!state.isCertain)
             continue;
         ++certain;
-        const std::string text = ProgramOf(version, generator.text, !isFirst && seed % 5 < 2);
+        const std::string text =
+            ProgramOf(version, generator.text, generator.subroutines, !isFirst && seed % 5 < 2);
         SCOPED_TRACE(testing::Message() << "program " << seed << "\n" << text);
         Vec4 expected;
         const auto& [r0, r1, r2, r3] = state.temporaries;
@@ -404,6 +565,7 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
         std::vector<Vec4>& buffer = client.vertices.buffers[0];
         buffer.assign(std::begin(kConstants), std::end(kConstants));
         buffer.resize(320);
+        buffer[272] = buffer[288] = {0, 1}; // b0 and b1, by family
         if (isFirst)
             buffer[4] = {0.5f, 0.5f, 0.5f, 0.5f};
         client.vertices.inputs[0] = {Vec4{1, 2, 3, 1}, Vec4{4, 5, 6, 1}};
