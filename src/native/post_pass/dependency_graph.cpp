@@ -10,6 +10,7 @@ ErrorCode CDependencyGraph::Build(const SBlockCode& code)
     // From the end, so that each node meets the next uses of its units.
     uint32_t nextBarrier = kNoNode;
     for (uint32_t i = nodes_.Size(); i-- > 0 && Ok(status_);) {
+        nodes_[i].firstEdge = edges_.Size();
         if (nodes_[i].isBarrier) {
             AddBarrierEdges(i, nextBarrier);
             Forget();
@@ -17,48 +18,47 @@ ErrorCode CDependencyGraph::Build(const SBlockCode& code)
         } else if (nextBarrier != kNoNode) {
             AddEdge(i, nextBarrier, 0);
         }
-        AddDependencies(i, code.model);
-        RecordUses(i);
+        AddUses(i, code.model);
+        nodes_[i].edgeEnd = edges_.Size();
+        MeasureTimeToEnd(nodes_[i]);
     }
     return status_;
 }
 
 ErrorCode CDependencyGraph::FindNodes(const SBlockCode& code)
 {
-    facts_.Clear();
+    const auto count = static_cast<uint32_t>(code.instructions.size());
     nodes_.Clear();
-    ErrorCode status = facts_.Reserve(static_cast<uint32_t>(code.instructions.size()));
-    for (const SNativeInstruction& instruction : code.instructions) {
-        code.decoder.Decode(instruction);
-        Merge(status, Ok(status) ? facts_.PushBack(ReadFacts(code.decoder, code.model)) : status);
+    if (!Ok(facts_.Resize(count)) || !Ok(nodes_.Resize(count)))
+        return ErrorCode::OutOfMemory;
+    for (uint32_t i = 0; i < count; ++i) {
+        code.decoder.Decode(code.instructions[i]);
+        ReadFacts(code.decoder, code.model, facts_[i]);
     }
-    for (uint32_t i = 0; i < facts_.Size() && Ok(status);) {
-        const SNode node = FindNode(code, {facts_.Data(), facts_.Size()}, i);
-        status = nodes_.PushBack(node);
-        i += node.count;
-    }
-    return status;
+    uint32_t nodes = 0;
+    for (uint32_t i = 0; i < count; i += nodes_[nodes++].count)
+        FindNode(code, {facts_.Data(), count}, i, nodes_[nodes]);
+    return nodes_.Resize(nodes);
 }
 
 void CDependencyGraph::Forget()
 {
-    units_.fill({});
+    writers_.fill(kNoNode);
+    firstReaders_.fill(kNoReader);
     readers_.Clear();
 }
 
 // All edges of a node are added together, so that the last one of a target tells whether there is one.
 void CDependencyGraph::AddEdge(uint32_t from, uint32_t to, uint32_t latency)
 {
-    const uint32_t last = nodes_[to].lastIncoming;
-    if (last != kNoNode && edges_[last].from == from) {
-        edges_[last].latency = std::max(edges_[last].latency, latency);
+    uint32_t& incomingEnd = nodes_[to].incomingEnd;
+    if (incomingEnd > nodes_[from].firstEdge) {
+        uint32_t& known = edges_[incomingEnd - 1].latency;
+        known = std::max(known, latency);
         return;
     }
-    Merge(status_, edges_.PushBack({from, to, latency, nodes_[from].firstEdge}));
-    if (!Ok(status_))
-        return;
-    nodes_[from].firstEdge = nodes_[to].lastIncoming = edges_.Size() - 1;
-    ++nodes_[to].waitsFor;
+    Merge(status_, edges_.PushBack({to, latency}));
+    incomingEnd = edges_.Size();
 }
 
 // What waits for others waits for the barrier through them.
@@ -66,40 +66,50 @@ void CDependencyGraph::AddBarrierEdges(uint32_t barrier, uint32_t nextBarrier)
 {
     const uint32_t end = nextBarrier == kNoNode ? nodes_.Size() : nextBarrier + 1;
     for (uint32_t i = barrier + 1; i < end; ++i)
-        if (nodes_[i].waitsFor == 0)
+        if (nodes_[i].incomingEnd == 0)
             AddEdge(barrier, i, 0);
 }
 
-void CDependencyGraph::AddDependencies(uint32_t index, const LatencyModel& model)
+void CDependencyGraph::MeasureTimeToEnd(SNode& node)
 {
-    for (const InstructionFacts& facts : FactsOf(nodes_[index])) {
-        ForEachUnit(facts.reads, [&](uint32_t unit) {
-            if (units_[unit].writer != kNoNode)
-                AddEdge(index, units_[unit].writer, facts.LatencyOfRead(model, unit));
-        });
-        ForEachUnit(facts.writes, [&](uint32_t unit) {
-            const uint32_t latency = facts.LatencyOfWrite(model, unit);
-            for (uint32_t reader = units_[unit].readers; reader != kNoNode; reader = readers_[reader].next)
-                AddEdge(index, readers_[reader].node, latency);
-            if (units_[unit].writer != kNoNode)
-                AddEdge(index, units_[unit].writer, latency);
-        });
-    }
+    uint32_t time = node.cycles;
+    for (const SEdge& edge : EdgesOf(node))
+        time = std::max(time, std::max(node.cycles, edge.latency) + nodes_[edge.to].timeToEnd);
+    node.timeToEnd = time;
 }
 
-void CDependencyGraph::RecordUses(uint32_t index)
+// Who reads and writes a unit is known as its writer alone: what comes before waits for both alike.
+void CDependencyGraph::AddUses(uint32_t index, const LatencyModel& model)
 {
-    for (const InstructionFacts& facts : FactsOf(nodes_[index]))
-        ForEachUnit(facts.writes, [&](uint32_t unit) { units_[unit] = {index, kNoNode}; });
-    for (const InstructionFacts& facts : FactsOf(nodes_[index]))
+    const std::span<const InstructionFacts> members = FactsOf(nodes_[index]);
+    for (const InstructionFacts& facts : members)
         ForEachUnit(facts.reads, [&](uint32_t unit) {
-            uint32_t& readers = units_[unit].readers;
-            if (readers != kNoNode && readers_[readers].node == index)
-                return;
-            Merge(status_, readers_.PushBack({index, readers}));
-            if (Ok(status_))
-                readers = readers_.Size() - 1;
+            if (writers_[unit] != kNoNode)
+                AddEdge(index, writers_[unit], facts.LatencyOfRead(model, unit));
+            AddReader(index, unit);
         });
+    for (const InstructionFacts& facts : members)
+        ForEachUnit(facts.writes, [&](uint32_t unit) {
+            const uint32_t latency = facts.LatencyOfWrite(model, unit);
+            for (uint32_t i = firstReaders_[unit]; i != kNoReader; i = readers_[i].next)
+                if (readers_[i].node != index)
+                    AddEdge(index, readers_[i].node, latency);
+            if (writers_[unit] != kNoNode)
+                AddEdge(index, writers_[unit], latency);
+        });
+    for (const InstructionFacts& facts : members)
+        ForEachUnit(facts.writes, [&](uint32_t unit) {
+            writers_[unit] = index;
+            firstReaders_[unit] = kNoReader;
+        });
+}
+
+void CDependencyGraph::AddReader(uint32_t index, uint32_t unit)
+{
+    const ErrorCode status = readers_.PushBack({index, firstReaders_[unit]});
+    if (Ok(status))
+        firstReaders_[unit] = readers_.Size() - 1;
+    Merge(status_, status);
 }
 
 } // namespace OXA

@@ -18,24 +18,23 @@ struct SNode
     uint32_t cycles = 0;
     bool isBarrier = false;
 
-    uint32_t waitsFor = 0; // nodes that are not scheduled yet
-    uint32_t firstEdge = kNoNode;
-    uint32_t lastIncoming = kNoNode;
+    // The edges that lead on from here, and the end of those that lead here so far
+    uint32_t firstEdge = 0;
+    uint32_t edgeEnd = 0;
+    uint32_t incomingEnd = 0;
+
+    uint32_t timeToEnd = 0; // of the block, from the start of this node
 
     // For the scheduler
-    uint32_t priority = 0;
     uint32_t earliest = 0;
     uint32_t issue = 0;
-    uint32_t previous = kNoNode;
     uint32_t next = kNoNode;
 };
 
 struct SEdge
 {
-    uint32_t from;
     uint32_t to;
     uint32_t latency;
-    uint32_t nextOfFrom;
 };
 
 struct SBlockCode
@@ -54,20 +53,14 @@ public:
 
     std::span<SNode> Nodes() const { return {nodes_.Data(), nodes_.Size()}; }
     const InstructionFacts& Facts(uint32_t instruction) const { return facts_[instruction]; }
-    template <class Visit>
-    void ForEachEdgeOf(const SNode& node, Visit visit) const
+    std::span<const SEdge> EdgesOf(const SNode& node) const
     {
-        for (uint32_t edge = node.firstEdge; edge != kNoNode; edge = edges_[edge].nextOfFrom)
-            visit(edges_[edge]);
+        return {edges_.Data() + node.firstEdge, node.edgeEnd - node.firstEdge};
     }
 
 private:
-    // Who uses a unit further down, up to its next write.
-    struct UnitUse
-    {
-        uint32_t writer = kNoNode;
-        uint32_t readers = kNoNode;
-    };
+    static constexpr uint32_t kNoReader = UINT32_MAX;
+
     struct Reader
     {
         uint32_t node;
@@ -78,8 +71,9 @@ private:
     void Forget();
     void AddEdge(uint32_t from, uint32_t to, uint32_t latency);
     void AddBarrierEdges(uint32_t barrier, uint32_t nextBarrier);
-    void AddDependencies(uint32_t index, const LatencyModel& model);
-    void RecordUses(uint32_t index);
+    void MeasureTimeToEnd(SNode& node);
+    void AddUses(uint32_t index, const LatencyModel& model);
+    void AddReader(uint32_t index, uint32_t unit);
 
     std::span<const InstructionFacts> FactsOf(const SNode& node) const
     {
@@ -89,12 +83,14 @@ private:
     Array<InstructionFacts> facts_;
     Array<SNode> nodes_;
     Array<SEdge> edges_;
+    // Who uses each unit further down, up to its next write.
+    std::array<uint32_t, Unit::kCount> writers_;
+    std::array<uint32_t, Unit::kCount> firstReaders_;
     Array<Reader> readers_;
-    std::array<UnitUse, Unit::kCount> units_;
     ErrorCode status_ = ErrorCode::Success;
 };
 
-// The node that starts at an instruction.
-SNode FindNode(const SBlockCode& code, std::span<const InstructionFacts> facts, uint32_t first);
+// Fills in the node that starts at an instruction.
+void FindNode(const SBlockCode& code, std::span<const InstructionFacts> facts, uint32_t first, SNode& node);
 
 } // namespace OXA

@@ -258,10 +258,10 @@ uint32_t InstructionFacts::LatencyOfWrite(const LatencyModel& model, uint32_t un
     return unit >= Unit::kFlags ? model.flag : model.architecture;
 }
 
-InstructionFacts ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model)
+void ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model, InstructionFacts& facts)
 {
     const NativeOpcodeInfo& info = GetOpcodeInfo(instruction.Family(), instruction.Opcode());
-    InstructionFacts facts;
+    facts = {};
     facts.cycles = static_cast<uint16_t>(CyclesOf(instruction, info));
     facts.quarters = static_cast<uint8_t>(std::max(instruction.GetChannels() / 4, 1u));
     if (instruction.Opcode() == Math)
@@ -292,7 +292,6 @@ InstructionFacts ReadFacts(const CNativeDecoder& instruction, const LatencyModel
         facts.writes.Add({Unit::kExactPlaces, 1});
     }
     facts.isBarrier |= facts.isIrregular || IsBarrier(instruction, info);
-    return facts;
 }
 
 } // namespace OXA

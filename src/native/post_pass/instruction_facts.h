@@ -87,6 +87,6 @@ struct InstructionFacts
 };
 
 // Of the instruction that the decoder looks at.
-InstructionFacts ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model);
+void ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model, InstructionFacts& facts);
 
 } // namespace OXA

@@ -1,93 +1,66 @@
 #include "native/post_pass/list_scheduler.h"
 
-#include <tuple>
-
 namespace OXA {
 
+// Whoever has the longest way to the end comes first. What it waits for has a longer one, so that it is
+// placed already, and one sorting tells the order of all.
 ErrorCode CListScheduler::Run()
 {
-    ComputePriorities();
-    ErrorCode status = ErrorCode::Success;
-    for (uint32_t i = 0; i < nodes_.size() && Ok(status); ++i)
-        if (nodes_[i].waitsFor == 0)
-            status = PushReady(i);
-    while (Ok(status) && !ready_.Empty()) {
-        uint32_t best = 0;
-        status = TakeBest(best);
-        if (!Ok(status))
-            break;
-        Place(best);
-        status = Release(nodes_[best]);
+    nodes_ = graph_.Nodes();
+    stretches_.Clear();
+    const auto count = static_cast<uint32_t>(nodes_.size());
+    ErrorCode status = order_.Resize(count);
+    if (!Ok(status))
+        return status;
+    for (uint32_t i = 0; i < count; ++i)
+        order_[i] = {i, ~nodes_[i].timeToEnd};
+    std::sort(order_.begin(), order_.end());
+    for (uint32_t i = 0; i < count;) {
+        uint32_t end = i + 1;
+        while (end < count && order_[end].time == order_[i].time)
+            ++end;
+        if (end - i > 1)
+            OrderByStart(order_.begin() + i, order_.begin() + end);
+        for (; i < end; ++i) {
+            if (prefersNeighbours_)
+                TakeNeighbour(order_.begin() + i, order_.begin() + end);
+            Merge(status, Place(order_[i].node));
+            Release(nodes_[order_[i].node]);
+        }
     }
     return status;
 }
 
-// The time from a node to the end of the block.
-void CListScheduler::ComputePriorities()
+// Among equals, whoever can start first, which is known by now.
+void CListScheduler::OrderByStart(Turn* first, Turn* end)
 {
-    for (size_t i = nodes_.size(); i-- > 0;) {
-        SNode& node = nodes_[i];
-        node.priority = node.cycles;
-        graph_.ForEachEdgeOf(node, [&](const SEdge& edge) {
-            node.priority =
-                std::max(node.priority, std::max(node.cycles, edge.latency) + nodes_[edge.to].priority);
-        });
-    }
+    for (Turn* turn = first; turn != end; ++turn)
+        turn->time = nodes_[turn->node].earliest;
+    std::sort(first, end);
 }
 
-bool CListScheduler::IsWorse(uint32_t a, uint32_t b) const
+// Among those that are equal in that, too, whoever goes on where the last one read.
+void CListScheduler::TakeNeighbour(Turn* first, Turn* end)
 {
-    const auto rank = [&](uint32_t index) {
-        const SNode& node = nodes_[index];
-        return std::tuple(~node.priority, node.earliest, index);
-    };
-    return rank(a) > rank(b);
-}
-
-ErrorCode CListScheduler::PushReady(uint32_t node)
-{
-    const ErrorCode status = ready_.PushBack(node);
-    if (Ok(status))
-        std::push_heap(ready_.begin(), ready_.end(), [&](uint32_t a, uint32_t b) { return IsWorse(a, b); });
-    return status;
-}
-
-uint32_t CListScheduler::PopReady()
-{
-    std::pop_heap(ready_.begin(), ready_.end(), [&](uint32_t a, uint32_t b) { return IsWorse(a, b); });
-    return ready_.PopBack();
-}
-
-ErrorCode CListScheduler::TakeBest(uint32_t& best)
-{
-    best = PopReady();
-    if (!prefersNeighbours_ || last_ == kNoNode)
-        return ErrorCode::Success;
-    // Among equals, whoever goes on where the last one read.
-    constexpr uint32_t kMostCompared = 32;
-    uint32_t others[kMostCompared], count = 0, mostNeighbours = CountNeighbours(best);
-    const auto isEqual = [&](uint32_t other) {
-        return nodes_[other].priority == nodes_[best].priority &&
-               nodes_[other].earliest == nodes_[best].earliest;
-    };
-    while (count < kMostCompared && !ready_.Empty() && isEqual(ready_[0])) {
-        uint32_t other = PopReady();
-        const uint32_t neighbours = CountNeighbours(other);
+    constexpr uint32_t kMostCompared = 33;
+    if (stretches_.Empty())
+        return;
+    Turn* best = first;
+    uint32_t mostNeighbours = CountNeighbours(best->node);
+    end = std::min(end, first + kMostCompared);
+    for (Turn* other = first + 1; other < end && other->time == first->time; ++other) {
+        const uint32_t neighbours = CountNeighbours(other->node);
         if (neighbours > mostNeighbours) {
             mostNeighbours = neighbours;
-            std::swap(best, other);
+            best = other;
         }
-        others[count++] = other;
     }
-    ErrorCode status = ErrorCode::Success;
-    while (count > 0)
-        Merge(status, PushReady(others[--count]));
-    return status;
+    std::rotate(first, best, best + 1);
 }
 
 uint32_t CListScheduler::CountNeighbours(uint32_t node) const
 {
-    const SNode& last = nodes_[last_];
+    const SNode& last = nodes_[stretches_.Back().last];
     const InstructionFacts& earlier = graph_.Facts(last.first + last.count - 1);
     const InstructionFacts& later = graph_.Facts(nodes_[node].first);
     if (earlier.isSend || later.isSend || earlier.isIrregular || later.isIrregular)
@@ -101,64 +74,79 @@ uint32_t CListScheduler::CountNeighbours(uint32_t node) const
     return neighbours;
 }
 
-void CListScheduler::Place(uint32_t index)
+ErrorCode CListScheduler::Place(uint32_t index)
 {
     SNode& node = nodes_[index];
-    const uint32_t end = last_ != kNoNode ? nodes_[last_].issue + nodes_[last_].cycles : 0;
-    const uint32_t cycle = std::max({cycle_, node.earliest, end});
-    if (lastGapEnd_ <= node.earliest || cycle <= node.earliest || !FillGap(index)) {
-        if (cycle > end)
-            lastGapEnd_ = cycle;
-        node.issue = cycle_ = cycle;
-        InsertBehind(index, last_);
-    }
-    length_ = std::max(length_, node.issue);
+    const uint32_t end = stretches_.Empty() ? 0 : EndOf(stretches_.Back().last);
+    if (node.earliest < end)
+        if (const uint32_t stretch = FindGap(node); stretch != 0)
+            return FillGap(stretch, index);
+    node.issue = std::max(node.earliest, end);
+    if (!stretches_.Empty())
+        nodes_[stretches_.Back().last].next = index;
+    if (stretches_.Empty() || node.issue > end)
+        return stretches_.PushBack({index, index, 1});
+    stretches_.Back().last = index;
+    ++stretches_.Back().count;
+    return ErrorCode::Success;
 }
 
-// The schedule may have room for the node before its end.
-bool CListScheduler::FillGap(uint32_t index)
+// The stretch behind the first gap that has room for the node, 0 without one.
+uint32_t CListScheduler::FindGap(const SNode& node) const
 {
     constexpr uint32_t kMostNodesBack = 256;
-    SNode& node = nodes_[index];
-    uint32_t place = kNoNode, start = 0, steps = 0;
-    for (uint32_t later = last_; later != kNoNode && steps < kMostNodesBack; ++steps) {
-        const uint32_t earlier = nodes_[later].previous;
-        if (earlier == kNoNode || nodes_[later].issue <= node.earliest)
+    uint32_t found = 0, nodesBack = 0;
+    for (uint32_t stretch = stretches_.Size() - 1; stretch > 0; --stretch) {
+        const uint32_t gapEnd = nodes_[stretches_[stretch].first].issue;
+        nodesBack += stretches_[stretch].count;
+        if (gapEnd <= node.earliest || nodesBack > kMostNodesBack)
             break;
-        const uint32_t end = nodes_[earlier].issue + nodes_[earlier].cycles;
-        if (end + node.cycles <= nodes_[later].issue) {
-            place = earlier;
-            start = nodes_[earlier].issue >= node.earliest ? end : node.earliest;
-        }
-        later = earlier;
+        if (EndOf(stretches_[stretch - 1].last) + node.cycles <= gapEnd)
+            found = stretch;
     }
-    if (place == kNoNode || start >= cycle_)
-        return false;
-    node.issue = start;
-    InsertBehind(index, place);
-    return true;
+    return found;
 }
 
-void CListScheduler::InsertBehind(uint32_t index, uint32_t previous)
+// The stretches on either side grow, or become one, where the node touches them.
+ErrorCode CListScheduler::FillGap(uint32_t stretch, uint32_t index)
 {
-    uint32_t& fromPrevious = previous == kNoNode ? first_ : nodes_[previous].next;
-    const uint32_t next = fromPrevious;
-    nodes_[index].previous = previous;
-    nodes_[index].next = next;
-    fromPrevious = index;
-    (next == kNoNode ? last_ : nodes_[next].previous) = index;
+    Stretch& before = stretches_[stretch - 1];
+    Stretch& behind = stretches_[stretch];
+    SNode& node = nodes_[index];
+    SNode& earlier = nodes_[before.last];
+    const uint32_t gapStart = EndOf(before.last), gapEnd = nodes_[behind.first].issue;
+    node.issue = earlier.issue >= node.earliest ? gapStart : node.earliest;
+    node.next = behind.first;
+    earlier.next = index;
+
+    const bool touchesEarlier = node.issue <= gapStart;
+    const bool touchesLater = EndOf(index) >= gapEnd;
+    if (touchesEarlier && touchesLater) {
+        before.last = behind.last;
+        before.count += 1 + behind.count;
+        std::copy(&behind + 1, stretches_.end(), &behind);
+        stretches_.PopBack();
+    } else if (touchesEarlier) {
+        before.last = index;
+        ++before.count;
+    } else if (touchesLater) {
+        behind.first = index;
+        ++behind.count;
+    } else {
+        const ErrorCode status = stretches_.PushBack({index, index, 1});
+        if (Ok(status))
+            std::rotate(stretches_.begin() + stretch, stretches_.end() - 1, stretches_.end());
+        return status;
+    }
+    return ErrorCode::Success;
 }
 
-ErrorCode CListScheduler::Release(const SNode& node)
+void CListScheduler::Release(const SNode& node)
 {
-    ErrorCode status = ErrorCode::Success;
-    graph_.ForEachEdgeOf(node, [&](const SEdge& edge) {
-        SNode& successor = nodes_[edge.to];
-        successor.earliest = std::max(successor.earliest, node.issue + std::max(node.cycles, edge.latency));
-        if (--successor.waitsFor == 0)
-            Merge(status, PushReady(edge.to));
-    });
-    return status;
+    for (const SEdge& edge : graph_.EdgesOf(node)) {
+        uint32_t& earliest = nodes_[edge.to].earliest;
+        earliest = std::max(earliest, node.issue + std::max(node.cycles, edge.latency));
+    }
 }
 
 } // namespace OXA

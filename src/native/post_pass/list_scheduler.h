@@ -10,41 +10,56 @@ class CListScheduler
 public:
     // FamD reads a register sooner behind an instruction that read the one in front of it.
     CListScheduler(const CDependencyGraph& graph, bool prefersNeighbours)
-        : graph_(graph), nodes_(graph.Nodes()), prefersNeighbours_(prefersNeighbours)
+        : graph_(graph), prefersNeighbours_(prefersNeighbours)
     {
     }
+    // Of the block that the graph was built for last.
     ErrorCode Run();
 
     // When the last node starts.
-    uint32_t Length() const { return length_; }
+    uint32_t Length() const { return stretches_.Empty() ? 0 : nodes_[stretches_.Back().last].issue; }
     template <class Visit>
     void ForEachInOrder(Visit visit) const
     {
-        for (uint32_t node = first_; node != kNoNode; node = nodes_[node].next)
+        for (uint32_t node = stretches_.Empty() ? kNoNode : stretches_[0].first; node != kNoNode;
+             node = nodes_[node].next)
             visit(nodes_[node]);
     }
 
 private:
-    void ComputePriorities();
-    bool IsWorse(uint32_t a, uint32_t b) const;
-    ErrorCode PushReady(uint32_t node);
-    uint32_t PopReady();
-    ErrorCode TakeBest(uint32_t& best);
+    // A node and what decides when its turn comes.
+    struct Turn
+    {
+        uint32_t node;
+        uint32_t time;
+        bool operator<(const Turn& other) const { return Rank() < other.Rank(); }
+
+    private:
+        uint64_t Rank() const { return uint64_t{time} << 32 | node; }
+    };
+
+    // Nodes without a gap between them.
+    struct Stretch
+    {
+        uint32_t first;
+        uint32_t last;
+        uint32_t count;
+    };
+
+    void OrderByStart(Turn* first, Turn* end);
+    void TakeNeighbour(Turn* first, Turn* end);
     uint32_t CountNeighbours(uint32_t node) const;
-    void Place(uint32_t index);
-    bool FillGap(uint32_t index);
-    void InsertBehind(uint32_t index, uint32_t previous);
-    ErrorCode Release(const SNode& node);
+    ErrorCode Place(uint32_t index);
+    uint32_t FindGap(const SNode& node) const;
+    ErrorCode FillGap(uint32_t stretch, uint32_t index);
+    uint32_t EndOf(uint32_t node) const { return nodes_[node].issue + nodes_[node].cycles; }
+    void Release(const SNode& node);
 
     const CDependencyGraph& graph_;
-    const std::span<SNode> nodes_;
     const bool prefersNeighbours_;
-    Array<uint32_t> ready_; // a heap, the best on top
-    uint32_t first_ = kNoNode;
-    uint32_t last_ = kNoNode;
-    uint32_t cycle_ = 0;
-    uint32_t lastGapEnd_ = 0; // behind it, each node starts when the one before it is done
-    uint32_t length_ = 0;
+    std::span<SNode> nodes_;
+    Array<Turn> order_;
+    Array<Stretch> stretches_; // the schedule, in its order
 };
 
 } // namespace OXA

@@ -193,20 +193,19 @@ void AppendAccumulatorChain(SNode& node, std::span<const InstructionFacts> facts
 
 } // namespace
 
-SNode FindNode(const SBlockCode& code, std::span<const InstructionFacts> facts, uint32_t first)
+void FindNode(const SBlockCode& code, std::span<const InstructionFacts> facts, uint32_t first, SNode& node)
 {
-    SNode node;
     node.first = first;
     node.cycles = facts[first].cycles;
     node.isBarrier = facts[first].isBarrier;
     if (facts[first].isIrregular)
-        return node;
+        return;
     if (facts[first].Writes(Unit::kAccumulator)) {
         AppendAccumulatorChain(node, facts, code.model);
-        return node;
+        return;
     }
     if (!MayBeginRun(code, facts, first))
-        return node;
+        return;
     for (const Rule& rule : kRules) {
         for (uint32_t next = first + 1; next < facts.size() && rule.continues({code, first, next}); ++next) {
             Append(node, facts[next], facts[next].cycles);
@@ -216,7 +215,6 @@ SNode FindNode(const SBlockCode& code, std::span<const InstructionFacts> facts, 
         if (node.count > 1)
             break;
     }
-    return node;
 }
 
 } // namespace OXA

@@ -13,7 +13,8 @@ class PostPass
 public:
     PostPass(CNativeCodeEmitter& emitter, bool isGeometry)
         : emitter_(emitter), code_(emitter.Code()->Instructions()),
-          keepsGeometryEnd_(isGeometry && emitter.Hardware().Has(Workaround::NopAtGeometryLabel))
+          keepsGeometryEnd_(isGeometry && emitter.Hardware().Has(Workaround::NopAtGeometryLabel)),
+          scheduler_(graph_, emitter.GetGeneration() >= Generation::FamD)
     {
     }
 
@@ -82,12 +83,11 @@ private:
         if (block.instructions.size() < kShortest || isKept)
             return KeepOrder(start, end);
 
-        CListScheduler scheduler(graph_, emitter_.GetGeneration() >= Generation::FamD);
-        status = scheduler.Run();
-        scheduler.ForEachInOrder([&](const SNode& node) {
+        status = scheduler_.Run();
+        scheduler_.ForEachInOrder([&](const SNode& node) {
             Merge(status, runs_.PushBack({start + node.first, node.count}));
         });
-        cycles_ += scheduler.Length();
+        cycles_ += scheduler_.Length();
         return status;
     }
 
@@ -117,6 +117,7 @@ private:
     const bool keepsGeometryEnd_;
     Array<bool> isFixed_;
     CDependencyGraph graph_;
+    CListScheduler scheduler_;
     Array<CodeRun> runs_;
     uint32_t cycles_ = 0;
     uint32_t quarters_ = 0;
