@@ -225,14 +225,13 @@ constexpr SPipelineStep kMotion[] = {
     Step("unused results",           On<TrimUnusedResults> && !Vec4,                       Run<CTrimResultsPass, TrimRound::Last>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("rewriting, last round",    On<TrackRegisterValues> && On<FoldConstants>,         Run<CRewritePass, RewriteRound::Last>),
-    Step("snapshot",                 Is<&R::movesForBoth>,                                 SaveMovedForm),
 };
 
 constexpr SPipelineStep kBudget[] = {
     Step("inputs read",              Pixel,                                                MarkInputsRead),
     Step("linear scan",              Always,                                               ConsiderLinearScan),
     Step("single-block allocator",   Always,                                               ConsiderSingleBlockAllocator),
-    Step("phis apart, early",        !SingleBlock && MaySchedule,                          IsolatePhis),
+    Step("phis apart, early",        !SingleBlock && MaySchedule && !MovedBefore,          IsolatePhis),
     // A narrower kernel that moved the code left room for this one. The scan finds out whether it is enough.
     Step("lifetimes",                LacksLifetimes && !MovedBefore,                       Lifetimes),
     Then("dead code",                Always,                                               DeadCode),
@@ -243,7 +242,8 @@ constexpr SPipelineStep kBudget[] = {
     Step("pressure",                 CanCheckBudget && LacksPressure && !MovedBefore,      MeasurePressure),
     Step("budget",                   CanCheckBudget,                                       CheckBudget),
     // Their copies double many programs, so that whatever does without them comes before.
-    Step("phis apart",               !SingleBlock && !MaySchedule && !IsLost,              IsolatePhis),
+    Step("phis apart",               !SingleBlock && !MaySchedule && !IsLost && !MovedBefore, IsolatePhis),
+    Step("snapshot",                 Is<&R::movesForBoth>,                                 SaveMovedForm),
     Step("width of the dispatch",    CanCheckBudget && Simd32 && FitsWithoutSpills,        JudgeWidth),
     Step("links off",                !OpenCL && !Has<ControlFlow>,                         SwitchOff<LinkBlocks>),
 };

@@ -218,7 +218,8 @@ public:
     bool isReused = false;
     LinkedList<CIRInstruction> savedDeclarations;
     uint32_t savedRegisterCount = 0;
-    bool savedCodeHasMoved = false; // to where it stays; otherwise the SIMD16 compile moves it
+    // To where it stays, and its merges are apart. Otherwise the SIMD16 compile does both.
+    bool savedCodeHasMoved = false;
     bool HasWidenedForm() const { return savedRegisterCount != 0; }
     void Reuse(CILTranslator& translator, CTranslationContext& context);
 

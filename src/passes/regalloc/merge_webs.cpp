@@ -216,8 +216,8 @@ bool CMergeWebs::Meets(const SValue& first, const SValue& second) const
         if (user.block != &block || user.IsPhi())
             continue;
         if (user.position == second.place) {
-            // What reads its sources first may write its result there.
-            if (!WritesInStep(user) && (ReadsAfterWriting(user) || user.HasRegisterAccessRecord()))
+            // What reads its sources first may write its result there, also for more channels.
+            if (!WritesInStep(user))
                 return true;
         } else if (user.position > second.place || (mayBeReordered_ && second.reg != 0)) {
             return true;

@@ -260,14 +260,15 @@ bool CSaveWidenedFormPass::SaveWide(const CIRInstruction& ir, RefPtr<CIRInstruct
     return Append(std::move(wide));
 }
 
-// Eight elements are enough of a value that all channels share.
+// Eight elements are enough of a value that all channels share. Merges, which may be apart already, hand on
+// whole registers: a copy is alive only where the value was.
 bool CSaveWidenedFormPass::ReadShared(CIRInstruction& wide, uint32_t index)
 {
     SIRSource& source = wide.Source(index);
     const uint32_t reg = source.reg;
     if (!uniform_.Test(reg))
         return false;
-    if (wide.AcceptsElementSources() && MayReadElement(wide, index, 0, kIdentitySwizzle)) {
+    if (!wide.IsPhi() && wide.AcceptsElementSources() && MayReadElement(wide, index, 0, kIdentitySwizzle)) {
         wide.SetSourceElement(index, reg, 0);
         return true;
     }
