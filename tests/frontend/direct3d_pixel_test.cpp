@@ -313,6 +313,36 @@ TEST_P(Direct3DPixel, IndexesItsOwnConstantsInPipelines)
     }
 }
 
+// Coordinates are literals, a buffer's or the program's own.
+TEST_P(Direct3DPixel, AnyCoordinatesHaveOffsets)
+{
+    constexpr uint32_t kPlane = 3 << 11;
+    const auto bits = [](uint32_t value) { return std::bit_cast<float>(value); };
+    client.buffers[0] = {Vec4{bits(3), bits(5)}};
+    units.textures[kFirstResource + 1] = {.size = {64, 32}, .levels = 7};
+    for (const TokenList& place : {Immediate(std::array{bits(3), bits(5), 0.0f, 0.0f}),
+                                   Element(ConstantBuffer, 0, 0), Swizzled(Temp, 0)}) {
+        BytecodeProgram program(ProgramType::Pixel);
+        program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, 0, 1)});
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)}).Add(Opcode::DclTemps, {}, {.words = {1}});
+        program.Add(Opcode::DclResource, {MakeOperand(Resource, 0, {1})}, {kPlane, {}, {0x5555}});
+        program.Add(Opcode::Mov, {Masked(Temp, 0), Element(ConstantBuffer, 0, 0)});
+        program.Add(Opcode::Ld, {Masked(Output, 0), place, Swizzled(Resource, 1)},
+                    {.extended = {1 | 1 << 9 | 0xE << 13}}); // 1 and -2
+        client.functions.deletePixelOutput(&output, &extension);
+        ASSERT_TRUE(Compile(program));
+        units.samples.clear();
+        Run();
+        SampleRequest expected{SampleOperation::Load, SampleLevel::Given, kFirstResource + 1, 0};
+        expected.Set(SampleParameter::U, 3);
+        expected.Set(SampleParameter::V, 5);
+        expected.Set(SampleParameter::OffsetU, 1);
+        expected.Set(SampleParameter::OffsetV, -2);
+        EXPECT_THAT(units.samples, testing::Each(expected));
+        EXPECT_EQ(units.samples.size(), kPixels);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DPixel, testing::ValuesIn(kFamilies));
 
 } // namespace

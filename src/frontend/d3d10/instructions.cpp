@@ -136,7 +136,27 @@ ErrorCode Translator::TranslateAs(const Instruction& instruction, ILOpcode opcod
     for (uint32_t i = 0; i < sources && Ok(status); ++i)
         status = ConvertSource(instruction, info.destinations + i, il, i);
     ReadExtendedTokens(instruction, il); // the first source says that it has offsets
+    if (Ok(status) && il.GetSourceRegister(0).hasAddressOffsets)
+        status = KeepOffsets(il);
     return Ok(status) ? Add(il) : status;
+}
+
+// Only some registers go with offsets. Coordinates from elsewhere move to one first.
+ErrorCode Translator::KeepOffsets(CShaderInstruction& il)
+{
+    const ILRegister kind = il.GetSourceRegister(0).kind;
+    if (kind == ILRegister::Temporary || kind == ILRegister::Input)
+        return ErrorCode::Success;
+    const uint32_t scratch = ScratchTemporary();
+    CShaderInstruction move;
+    move.SetHeader(ILOpcode::Move);
+    move.GetDestinationRegister(0) = {ILRegister::Temporary, scratch};
+    move.CopySource(il, 0, 0);
+    move.GetSourceRegister(0).hasAddressOffsets = false;
+    SShaderSourceRegisterToken moved(ILRegister::Temporary, scratch);
+    moved.hasAddressOffsets = true;
+    il.SetSourceRegister(0, moved);
+    return Add(move);
 }
 
 ErrorCode Translator::TranslateLabel(const Instruction& instruction)

@@ -37,6 +37,7 @@ protected:
     virtual ErrorCode Synchronize(const Instruction& instruction);
 
     ErrorCode Add(CShaderInstruction& instruction);
+    ErrorCode KeepOffsets(CShaderInstruction& il);
     ErrorCode DeclareTemporaries(uint32_t count);
     ErrorCode DeclareIndexRange(const Instruction& instruction, uint32_t index);
     SResourceProperties ResourceOf(const Instruction& instruction) const;
