@@ -2,8 +2,9 @@
 
 #include "ir/program/ir_program.h"
 #include "passes/regalloc/register_places.h"
+#include "support/opcode_table.h"
 
-#include <algorithm>
+#include <array>
 
 namespace OXA {
 namespace {
@@ -17,22 +18,23 @@ struct PairRow
 
 constexpr PairRow kPairs[] = {
     {IROpcode::Vec4MultiplyAdd, 0},
-    {IROpcode::Vec4MultiplyAddF64, 0},
     {IROpcode::Vec4Interpolate, 1},
+    {IROpcode::Vec4MultiplyAddF64, 0},
     {IROpcode::Vec4BitExtractU32, 1},
     {IROpcode::Vec4BitExtractS32, 1},
-    {IROpcode::Vec4BitMerge, 1},
     {IROpcode::Vec4BitInsert, 2},
+    {IROpcode::Vec4BitMerge, 1},
     {IROpcode::ScalarMultiplyAdd, 0},
-    {IROpcode::ScalarMultiplyAddF64, 0},
-    {IROpcode::ScalarMacroMultiplyAdd, 0},
     {IROpcode::ScalarInterpolate, 1},
+    {IROpcode::ScalarMultiplyAddF64, 0},
     {IROpcode::ScalarBitExtractU32, 1},
     {IROpcode::ScalarBitExtractS32, 1},
+    {IROpcode::ScalarBitInsert, 2},
     {IROpcode::ScalarBitMerge, 1},
     {IROpcode::ScalarSelectByZeroCompare, 1},
-    {IROpcode::ScalarBitInsert, 2},
+    {IROpcode::ScalarMacroMultiplyAdd, 0},
 };
+static_assert(IsSortedByOpcode(kPairs));
 
 template <class Visitor>
 void ForEachPair(const CFlowGraph& graph, const UnionFind& classes, uint32_t registerBase,
@@ -40,8 +42,8 @@ void ForEachPair(const CFlowGraph& graph, const UnionFind& classes, uint32_t reg
 {
     for (const CBasicBlock& block : graph.Blocks()) {
         for (const CIRInstruction& ir : block.Instructions()) {
-            const PairRow* row = std::ranges::find(kPairs, ir.opcode, &PairRow::opcode);
-            if (row == std::end(kPairs) || row->first + 1u >= ir.SourceCount())
+            const PairRow* row = FindRow<kPairs>(ir.opcode);
+            if (!row || row->first + 1u >= ir.SourceCount())
                 continue;
             if (!ir.Source(row->first).IsRegister() || !ir.Source(row->first + 1).IsRegister())
                 continue;
@@ -65,22 +67,18 @@ uint8_t BankAt(uint8_t bank, uint32_t distance)
     return bank == kNoBank ? bank : static_cast<uint8_t>(bank ^ (distance & 1));
 }
 
+using BankCosts = std::array<uint32_t, kBanks>;
+
 // Counts how often each bank was chosen, so that ties go to the one in less use.
 class BankChooser
 {
 public:
-    template <class Cost>
-    uint8_t Choose(Cost costOf) const
+    uint8_t Choose(const BankCosts& costs) const
     {
         uint8_t best = 0;
-        uint32_t lowest = costOf(best);
-        for (uint8_t bank = 1; bank < kBanks && (lowest != 0 || used_[best] != 0); ++bank) {
-            const uint32_t cost = costOf(bank);
-            if (cost < lowest || (cost == lowest && used_[bank] < used_[best])) {
+        for (uint8_t bank = 1; bank < kBanks; ++bank)
+            if (costs[bank] < costs[best] || (costs[bank] == costs[best] && used_[bank] < used_[best]))
                 best = bank;
-                lowest = cost;
-            }
-        }
         return best;
     }
     void Use(uint8_t bank) { ++used_[bank]; }
@@ -170,18 +168,17 @@ ErrorCode BalanceGroupBanks(const CIRProgram& program, CRegisterGroupSet& groups
         if (index == CRegisterGroupSet::kNoGroup || groups.Group(index).bank != kNoBank)
             return;
         SRegisterGroup& group = groups.Group(index);
-        group.bank = chooser.Choose([&](uint8_t candidate) {
-            uint32_t cost = 0;
-            for (const uint32_t partner : partners) {
-                const uint32_t other = groups.GroupOf(partner);
-                if (other == CRegisterGroupSet::kNoGroup)
-                    continue;
-                const uint8_t bank = BankAt(groups.Group(other).bank, partner - groups.Group(other).first);
-                for (uint32_t i = 0; i < group.count; ++i)
-                    cost += Conflict(BankAt(candidate, i), BankAt(bank, i));
-            }
-            return cost;
-        });
+        BankCosts costs{};
+        for (const uint32_t partner : partners) {
+            const uint32_t other = groups.GroupOf(partner);
+            if (other == CRegisterGroupSet::kNoGroup)
+                continue;
+            const uint8_t bank = BankAt(groups.Group(other).bank, partner - groups.Group(other).first);
+            for (uint32_t i = 0; i < group.count; ++i)
+                for (uint8_t candidate = 0; candidate < kBanks; ++candidate)
+                    costs[candidate] += Conflict(BankAt(candidate, i), BankAt(bank, i));
+        }
+        group.bank = chooser.Choose(costs);
         for (uint32_t i = 0; i < group.count; ++i)
             chooser.Use(BankAt(group.bank, i));
     };

@@ -29,8 +29,11 @@ ErrorCode CCopyCoalescer::Run(const CIRProgram& program, bool& changed)
                 return;
             if (ir.NeedsTiedSources() && !ir.IsCopyWithinClass(&groups_.classes))
                 joined += Coalesce(ir);
-            if (IsIdle(ir))
-                block.RemoveInstruction(ir);
+            if (!IsIdle(ir))
+                continue;
+            if (removed)
+                Merge(status_, removed->PushBack({RefPtr<CIRInstruction>(&ir), &block, ir.next}));
+            block.RemoveInstruction(ir);
         }
     });
     isFirstWalk_ = false;

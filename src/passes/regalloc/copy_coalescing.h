@@ -10,6 +10,14 @@ class CBasicBlock;
 class CTranslationContext;
 struct SCompileOptions;
 
+// A copy that left the program, and where it stood.
+struct SIdleCopy
+{
+    RefPtr<CIRInstruction> ir;
+    CBasicBlock* block = nullptr;
+    CIRInstruction* next = nullptr;
+};
+
 class CCopyCoalescer
 {
 public:
@@ -22,7 +30,8 @@ public:
     // One walk over the program. Copies that became idle are removed. True in changed when registers
     // became one.
     ErrorCode Run(const CIRProgram& program, bool& changed);
-    uint32_t joined = 0; // by the last walk
+    uint32_t joined = 0;                // by the last walk
+    Array<SIdleCopy>* removed = nullptr; // gets the copies, if anybody may want them back
 
 private:
     bool IsIdle(const CIRInstruction& ir) const;

@@ -5,7 +5,6 @@
 #include "passes/base/program_walks.h"
 #include "passes/regalloc/bank_balancing.h"
 #include "passes/regalloc/constant_definitions.h"
-#include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/input_moves.h"
 #include "passes/regalloc/range_building.h"
 #include "passes/regalloc/range_placement.h"
@@ -45,7 +44,6 @@ void CLinearScanRegisterPass::VisitProgram()
         return;
     constexpr uint32_t kMany = 10000; // registers, before they get their places
     isLong = context_.allocated > kMany;
-    NoteNames();
     // Every round leaves fewer values that live long.
     constexpr uint32_t kMostRounds = 20;
     Outcome outcome = Outcome::MadeRoom;
@@ -74,6 +72,16 @@ void CLinearScanRegisterPass::NoteNames()
 void CLinearScanRegisterPass::TakeBack()
 {
     context_.scratch.spills = spillsBefore_;
+    if (!instructions_.Empty())
+        RestoreNotedProgram();
+    while (!idleCopies_.Empty()) {
+        SIdleCopy copy = idleCopies_.PopBack();
+        Check(copy.block->InsertInstructionBefore(copy.next, std::move(copy.ir)));
+    }
+}
+
+void CLinearScanRegisterPass::RestoreNotedProgram()
+{
     const uint32_t* name = names_.begin();
     RefPtr<CIRInstruction>* next = instructions_.begin();
     ForEachBlock(program, [&](CBasicBlock& block) {
@@ -88,7 +96,7 @@ void CLinearScanRegisterPass::TakeBack()
             if (ir.block) {
                 removeUpTo(&ir);
                 at = ir.next;
-            } else { // an idle copy
+            } else { // nobody read its result
                 Check(block.InsertInstructionBefore(at, std::move(*next)));
             }
         }
@@ -107,8 +115,11 @@ ErrorCode CLinearScanRegisterPass::FindRanges(CRegisterFootprints* footprints, C
     if (Ok(status))
         status = CRangeBuilder(program, ranges, footprints != nullptr).Run();
     bool changed = false;
-    if (Ok(status) && round_ == 0 && IsOn(CompileOption::CoalesceCopies))
-        status = CCopyCoalescer(context_, ranges, footprints, options_).Run(program, changed);
+    if (Ok(status) && round_ == 0 && IsOn(CompileOption::CoalesceCopies)) {
+        CCopyCoalescer coalescer(context_, ranges, footprints, options_);
+        coalescer.removed = &idleCopies_;
+        status = coalescer.Run(program, changed);
+    }
     return status;
 }
 
@@ -148,6 +159,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         return Outcome::Placed;
     if (!Ok(Status()) || (onlyPlaces && !SpillsBest(alive)))
         return Outcome::GaveUp;
+    if (round_ == 0)
+        NoteNames();
     ForEachRegisterOperand(
         program, [&ranges](SIROperand& operand) { operand.reg = ranges.classes.Find(operand.reg); });
     // A single block did without them so far. Those of others still name registers that became one.

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "passes/base/pass.h"
+#include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/register_places.h"
 #include "passes/regalloc/spill_code.h"
 #include "support/sparse_set.h"
@@ -42,6 +43,7 @@ private:
     void VisitProgram() override;
     void NoteNames();
     void TakeBack();
+    void RestoreNotedProgram();
     Outcome TryAllocate();
     ErrorCode FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges);
     bool FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent);
@@ -61,7 +63,8 @@ private:
     CTranslationContext& context_;
     const uint32_t spillsBefore_; // of the whole program
     uint32_t round_ = 0;
-    // What the program was before copies were joined and values left their registers.
+    Array<SIdleCopy> idleCopies_;
+    // What else the program had before values left their registers. Empty as long as none did.
     Array<RefPtr<CIRInstruction>> instructions_; // null behind the last one of each block
     Array<uint32_t> names_;                      // by register operand
     uint32_t movedInputs_ = 0;                   // see MoveInputs
