@@ -51,11 +51,18 @@ uint32_t CLiveRanges::FindFrom(Segments& segments, int32_t position) const
     }
 }
 
-void CLiveRanges::Need(uint32_t reg, int32_t position, int32_t lastRead)
+bool CLiveRanges::Need(uint32_t reg, int32_t position, int32_t lastRead)
 {
     Value& value = values_[classes.Find(reg)];
     const uint32_t known = value.alive.first;
     const bool isOpen = known != kNone && segments_[known].isOpen;
+    if (isOpen && position < segments_[known].last) {
+        Segment& segment = segments_[known];
+        value.first = std::min(value.first, position);
+        segment.first = std::min(segment.first, position);
+        segment.lastRead = std::max(segment.lastRead, std::min(lastRead, position));
+        return false;
+    }
     const uint32_t next = isOpen ? segments_[known].next : known;
     // An instruction may read late what it writes itself.
     const int32_t last = next == kNone ? position : std::min(position, segments_[next].first - 1);
@@ -64,12 +71,13 @@ void CLiveRanges::Need(uint32_t reg, int32_t position, int32_t lastRead)
     lastRead = std::min(lastRead, last);
     if (!isOpen) {
         Prepend(value.alive, {.first = last, .last = position, .lastRead = lastRead, .isOpen = true});
-        return;
+        return true;
     }
     Segment& segment = segments_[known];
     segment.first = std::min(segment.first, last);
     segment.last = std::max(segment.last, last);
     segment.lastRead = std::max(segment.lastRead, lastRead);
+    return false;
 }
 
 void CLiveRanges::Begin(uint32_t reg, const Segment& start)

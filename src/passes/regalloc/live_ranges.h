@@ -41,9 +41,9 @@ public:
 
     // --- Whoever finds the segments goes through the code from its end to its start.
     // The register is alive here, from a place that is still to be found. In front of a result that takes its
-    // place it may be read for the last time.
-    void Need(uint32_t reg, int32_t position, int32_t lastRead);
-    void Need(uint32_t reg, int32_t position) { Need(reg, position, position); }
+    // place it may be read for the last time. Returns whether it was not alive behind this.
+    bool Need(uint32_t reg, int32_t position, int32_t lastRead);
+    bool Need(uint32_t reg, int32_t position) { return Need(reg, position, position); }
     void Begin(uint32_t reg, const Segment& start);
     // Channels that are elsewhere still need the register while these positions run.
     void Wait(uint32_t reg, int32_t first, int32_t last);

@@ -54,6 +54,9 @@ public:
 ErrorCode CRangeBuilder::Run()
 {
     const CFlowGraph& graph = *program_.functions[0]->flowGraph;
+    for (uint32_t reg = 0; reg < ranges_.registerCount; ++reg)
+        if (ClassOf(reg) != reg)
+            Merge(status_, joined_.PushBack(reg));
     for (CBasicBlock& block : graph.Blocks().Reversed())
         if (Ok(status_))
             VisitBlock(block);
@@ -91,8 +94,12 @@ void CRangeBuilder::EnterBlock(const CBasicBlock& block)
     if (&block == program_.functions[0]->flowGraph->exit && position_ == 0)
         return;
     arriving_.ClearAll();
-    for (const uint32_t reg : block.registers.liveOut)
-        arriving_.SetBit(ClassOf(reg));
+    arriving_.UnionWith(block.registers.liveOut);
+    for (const uint32_t reg : joined_)
+        if (arriving_.TestBit(reg)) {
+            arriving_.ClearBit(reg);
+            arriving_.SetBit(ClassOf(reg));
+        }
     live_.ForEachBeside(arriving_, [this](uint32_t reg) { ranges_.Begin(reg, {.first = position_}); });
     arriving_.ForEachBeside(live_, [this](uint32_t reg) { ranges_.Need(reg, position_ - 1); });
     std::swap(live_, arriving_);
@@ -186,6 +193,7 @@ void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start, b
 void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies, bool isInStep)
 {
     const int32_t lastWrite = position_ - 1;
+    const uint32_t regular = ir.GetRegularSourceCount(), tied = ir.TiedSourceCount();
     const bool readsAllLate = !isInStep && ReadsAfterWriting(ir);
     const bool readsAllAgain =
         !isInStep && ((readsAllLate && ir.RequiresDistinctDestination()) || ir.HasRegisterAccessRecord());
@@ -193,7 +201,7 @@ void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool h
     // its old value.
     const auto isReadAgain = [&](uint32_t index) {
         if (hasTies && IsSourceTiedToDestination(ir, index))
-            return ir.TiedSourceCount() > 1; // the others are copied first
+            return tied > 1; // the others are copied first
         // The second eight channels read an element when the first have got their results.
         return index < ir.SourceCount() &&
                (readsAllAgain || (ir.width == 16 && ir.Source(index).elementSelected));
@@ -202,7 +210,7 @@ void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool h
         const SIRSource& source = ir.Source(i);
         if (source.span == 0)
             continue;
-        const bool isLate = readsAllLate || i - ir.GetRegularSourceCount() < ir.TiedSourceCount();
+        const bool isLate = readsAllLate || i - regular < tied;
         const bool isAgain = isReadAgain(i);
         const bool isStaged =
             start != lastWrite - 1 &&
@@ -215,8 +223,8 @@ void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool h
                 read = source.span == 1 ? lastWrite - 1
                                         : std::min(start + 2 * static_cast<int32_t>(part), lastWrite - 1);
             const uint32_t reg = ClassOf(source.reg + part);
-            ranges_.Need(reg, isLate ? lastWrite : read, read);
-            live_.SetBit(reg);
+            if (ranges_.Need(reg, isLate ? lastWrite : read, read))
+                live_.SetBit(reg);
         }
     }
 }

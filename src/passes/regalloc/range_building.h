@@ -41,6 +41,7 @@ private:
     int32_t position_ = 0; // behind the instruction at hand
     WorkingSet live_;      // there, by the register that stands for a class
     WorkingSet arriving_;
+    Array<uint32_t> joined_; // registers that another one stands for
 };
 
 } // namespace OXA
