@@ -25,9 +25,9 @@ void CLiveRanges::Prepend(Segments& segments, const Segment& segment)
 
 // From the place that is known, and from the end that lies beyond: two values that are carried along the
 // whole program would otherwise lead each other from one end to the other.
-uint32_t CLiveRanges::FindFrom(Segments& segments, int32_t position) const
+uint32_t CLiveRanges::FindBehindFirst(Segments& segments, int32_t position) const
 {
-    if (segments.first == kNone || segments_[segments.last].last < position)
+    if (segments_[segments.last].last < position)
         return kNone;
     uint32_t found = segments.known;
     if (segments_[found].last >= position) {

@@ -102,7 +102,13 @@ private:
     bool Continues(const Segment& segment, uint32_t reg) const;
     void Prepend(Segments& segments, const Segment& segment);
     // The first segment that doesn't end in front of a position.
-    uint32_t FindFrom(Segments& segments, int32_t position) const;
+    uint32_t FindFrom(Segments& segments, int32_t position) const
+    {
+        return segments.first == kNone || segments_[segments.first].last >= position
+                   ? segments.first
+                   : FindBehindFirst(segments, position);
+    }
+    uint32_t FindBehindFirst(Segments& segments, int32_t position) const;
     Segments MergeSegments(Segments a, Segments b, uint32_t reg);
     void Append(Segments& segments, uint32_t segment);
 

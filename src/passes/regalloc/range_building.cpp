@@ -107,7 +107,9 @@ void CRangeBuilder::EnterBlock(const CBasicBlock& block)
 
 void CRangeBuilder::Visit(const CIRInstruction& ir)
 {
-    const bool isInStep = WritesInStep(ir);
+    // Sources are in nobody's way where only flags are written.
+    const bool writesFlagsOnly = ir.DestinationCount() == 0 && ir.ExtraSourceCount() == 0;
+    const bool isInStep = writesFlagsOnly || WritesInStep(ir);
     if (!isInStep && program_.emitter && ir.HasRegisterAccessRecord() && VisitSteps(ir))
         return;
     const int32_t start = position_ - 2 * static_cast<int32_t>(StepsOf(ir));
