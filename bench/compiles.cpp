@@ -188,14 +188,13 @@ const bool g_isRegistered = [] {
     for (const Bench::Api api : {OpenGL, Direct3D})
         for (const auto& generation : kGenerations)
             for (const Stage stage : generation.stages)
-                for (const Shape shape : {Shape::Straight, Shape::Branches, Shape::Loops, Shape::Textures,
-                                          Shape::Arrays, Shape::Breaks})
+                for (Shape shape = {}; !HasFunctions(shape); shape = static_cast<Shape>(int(shape) + 1))
                     add({api, stage, shape, 0, generation.family}, generation.name, OPTIMIZER_LEVEL::Default,
                         100000);
     const Bench::ShaderSpec vertex = {OpenGL, Stage::Vertex, Shape::Branches, 0, RenderCoreFamily::FamA};
     add(vertex, "FamA", OPTIMIZER_LEVEL::None, 10000);
     add(vertex, "FamA", OPTIMIZER_LEVEL::Full, 10000);
-    for (const Shape shape : {Shape::Calls, Shape::CallPairs, Shape::Functions})
+    for (const Shape shape : {Shape::Calls, Shape::CallPairs, Shape::Functions, Shape::SameCalls})
         add({OpenGL, Stage::Vertex, shape, 0, RenderCoreFamily::FamA}, "FamA", OPTIMIZER_LEVEL::Default,
             100000);
     return true;

@@ -20,7 +20,17 @@ using namespace TestTools;
 using enum OperandType;
 
 constexpr uint32_t kTemporaries = 12, kInputs = 4, kConstants = 8, kArraySize = 8, kPoints = 4;
-constexpr uint32_t kCondition = kTemporaries; // only bytecode compares and jumps in two steps
+
+// Only bytecode compares and jumps in two steps, for which it has one more.
+uint32_t TemporariesOf(const ShaderSpec& spec)
+{
+    return spec.shape == Shape::ManyValues ? std::clamp(spec.length / 2, kTemporaries, 4095u) : kTemporaries;
+}
+uint32_t ArraySizeOf(const ShaderSpec& spec)
+{
+    return spec.shape == Shape::LargeArray ? std::clamp(spec.length / 24, kArraySize, 4095u) : kArraySize;
+}
+bool HasArray(Shape shape) { return shape == Shape::Arrays || shape == Shape::LargeArray; }
 
 // --- What programs consist of, whoever hands them over.
 
@@ -33,10 +43,17 @@ enum class Verb : uint8_t
     StoreElement,
     LoadElement,
     If, // the first source is less than the second
+    Else,
     EndIf,
     Loop,
     BreakIf,
     EndLoop,
+    Switch,
+    Case,
+    Break,
+    EndSwitch,
+    ReturnIf,
+    DiscardIf,
 };
 
 struct Source
@@ -46,6 +63,7 @@ struct Source
         Temporary,
         Constant,
         Input,
+        Literal,
     } kind;
     uint32_t number;
 };
@@ -72,76 +90,131 @@ Statement Compute(uint32_t number)
     return {Verb::MultiplyAdd, to, {first, Constant(number), Temporary(number + 7)}};
 }
 
-// Shapes repeat a pattern of so many instructions, at the end of which every construct is closed.
-constexpr uint32_t kPatternLength = 24;
-
 struct PatternStep
 {
     uint32_t step;
     Verb verb;
 };
-constexpr PatternStep kBranches[] = {{10, Verb::If}, {18, Verb::EndIf}};
-constexpr PatternStep kLoops[] = {
-    {5, Verb::If}, {11, Verb::EndIf}, {12, Verb::Loop}, {17, Verb::BreakIf}, {23, Verb::EndLoop}};
-constexpr PatternStep kTextures[] = {{3, Verb::Sample}, {11, Verb::Sample}, {19, Verb::Sample}};
-constexpr PatternStep kArrays[] = {{2, Verb::StoreElement},  {8, Verb::LoadElement}, {10, Verb::If},
-                                   {14, Verb::StoreElement}, {18, Verb::EndIf},      {20, Verb::LoadElement}};
-constexpr PatternStep kBreaks[] = {{1, Verb::BreakIf},  {3, Verb::BreakIf},  {5, Verb::BreakIf},
-                                   {7, Verb::BreakIf},  {9, Verb::BreakIf},  {11, Verb::BreakIf},
-                                   {13, Verb::BreakIf}, {15, Verb::BreakIf}, {17, Verb::BreakIf},
-                                   {19, Verb::BreakIf}, {21, Verb::BreakIf}, {23, Verb::BreakIf}};
 
-std::span<const PatternStep> PatternOf(Shape shape)
+// Shapes repeat a pattern of instructions, at the end of which most close what it opened.
+struct Pattern
 {
-    switch (shape) {
-    case Shape::Branches:
-        return kBranches;
-    case Shape::Loops:
-        return kLoops;
-    case Shape::Textures:
-        return kTextures;
-    case Shape::Arrays:
-        return kArrays;
-    case Shape::Breaks:
-        return kBreaks;
-    default:
-        return {};
-    }
+    Shape shape;
+    std::vector<PatternStep> steps;
+    uint32_t length = 24;
+    // Around all of them
+    std::vector<Verb> opens = {};
+    std::vector<Verb> closes = {};
+    // At the end of the program, for each of them
+    std::vector<Verb> closesEach = {};
+};
+
+const Pattern kPatterns[] = {
+    {Shape::Branches, {{10, Verb::If}, {18, Verb::EndIf}}},
+    {Shape::Loops,
+     {{5, Verb::If}, {11, Verb::EndIf}, {12, Verb::Loop}, {17, Verb::BreakIf}, {23, Verb::EndLoop}}},
+    {Shape::Textures, {{3, Verb::Sample}, {11, Verb::Sample}, {19, Verb::Sample}}},
+    {Shape::Arrays,
+     {{2, Verb::StoreElement},
+      {8, Verb::LoadElement},
+      {10, Verb::If},
+      {14, Verb::StoreElement},
+      {18, Verb::EndIf},
+      {20, Verb::LoadElement}}},
+    {Shape::Breaks,
+     {{1, Verb::BreakIf},
+      {3, Verb::BreakIf},
+      {5, Verb::BreakIf},
+      {7, Verb::BreakIf},
+      {9, Verb::BreakIf},
+      {11, Verb::BreakIf},
+      {13, Verb::BreakIf},
+      {15, Verb::BreakIf},
+      {17, Verb::BreakIf},
+      {19, Verb::BreakIf},
+      {21, Verb::BreakIf},
+      {23, Verb::BreakIf}},
+     24,
+     {Verb::Loop},
+     {Verb::EndLoop}},
+    {Shape::ElseIfs, {{0, Verb::If}, {5, Verb::Else}}, 6, {}, {}, {Verb::EndIf}},
+    {Shape::Cases, {{0, Verb::Case}, {5, Verb::Break}}, 6, {Verb::Switch}, {Verb::EndSwitch}},
+    {Shape::NestedIfs, {{0, Verb::If}}, 4, {}, {}, {Verb::EndIf}},
+    {Shape::NestedLoops, {{0, Verb::Loop}, {2, Verb::BreakIf}}, 4, {}, {}, {Verb::EndLoop}},
+    {Shape::Returns, {{5, Verb::ReturnIf}, {8, Verb::DiscardIf}}, 12},
+    {Shape::LargeArray, {{2, Verb::StoreElement}, {8, Verb::LoadElement}, {20, Verb::LoadElement}}},
+};
+
+const Pattern& PatternOf(Shape shape)
+{
+    static const Pattern plain = {};
+    const auto* const found = std::ranges::find(kPatterns, shape, &Pattern::shape);
+    return found != std::end(kPatterns) ? *found : plain;
 }
 
-Statement StatementAt(Shape shape, uint32_t number)
+Statement StatementAt(const ShaderSpec& spec, const Pattern& pattern, uint32_t number)
 {
     const uint32_t to = number % kTemporaries;
-    for (const PatternStep& step : PatternOf(shape))
-        if (step.step == number % kPatternLength)
+    for (const PatternStep& step : pattern.steps)
+        if (step.step == number % pattern.length)
             switch (step.verb) {
+            case Verb::DiscardIf:
+                if (spec.stage != Stage::Pixel)
+                    break;
+                [[fallthrough]];
             case Verb::If:
             case Verb::BreakIf:
+            case Verb::ReturnIf:
                 return {step.verb, 0, {Temporary(number), Constant(number)}};
             case Verb::StoreElement:
                 return {step.verb, 0, {Temporary(number + 3), Temporary(number + 5)}};
             case Verb::Sample:
             case Verb::LoadElement:
                 return {step.verb, to, {Temporary(number + 5)}};
+            case Verb::Case:
+                return {step.verb, number / pattern.length};
             default:
                 return {step.verb};
             }
+    if (spec.shape == Shape::Literals)
+        return {
+            Verb::MultiplyAdd, to, {Temporary(number + 5), {Source::Literal, number}, Temporary(number + 7)}};
     return Compute(number);
+}
+
+// Values for all of which the program has a temporary, then their sum.
+Statement ManyValuesAt(const ShaderSpec& spec, uint32_t number)
+{
+    const uint32_t count = TemporariesOf(spec);
+    if (number < count)
+        return {Verb::MultiplyAdd,
+                number,
+                {Constant(number), {Source::Input, number % kInputs}, {Source::Literal, number}}};
+    return {Verb::MultiplyAdd,
+            number % 2,
+            {{Source::Temporary, number % count}, Constant(number), Temporary(number % 2)}};
 }
 
 std::vector<Statement> StatementsOf(const ShaderSpec& spec)
 {
     std::vector<Statement> statements;
+    const auto add = [&](const std::vector<Verb>& verbs) {
+        for (const Verb verb : verbs)
+            statements.push_back({verb});
+    };
     for (uint32_t i = 0; i < kTemporaries; ++i)
         statements.push_back({Verb::Move, i, {{Source::Input, i % kInputs}}});
+    const Pattern& pattern = PatternOf(spec.shape);
     const uint32_t length = HasFunctions(spec.shape) ? 0 : spec.length;
-    const uint32_t whole = length - length % kPatternLength;
-    if (spec.shape == Shape::Breaks)
-        statements.push_back({Verb::Loop});
+    const uint32_t count = length / pattern.length, whole = count * pattern.length;
+    add(pattern.opens);
     for (uint32_t i = 0; i < length; ++i)
-        statements.push_back(i < whole ? StatementAt(spec.shape, i) : Compute(i));
-    if (spec.shape == Shape::Breaks)
-        statements.push_back({Verb::EndLoop});
+        statements.push_back(spec.shape == Shape::ManyValues ? ManyValuesAt(spec, i)
+                             : i < whole                     ? StatementAt(spec, pattern, i)
+                                                             : Compute(i));
+    for (uint32_t i = 0; i < count; ++i)
+        add(pattern.closesEach);
+    add(pattern.closes);
     return statements;
 }
 
@@ -159,6 +232,8 @@ std::string TextOf(const Source& source, Stage stage)
         return Numbered("r", source.number);
     case Source::Constant:
         return Numbered("c", source.number);
+    case Source::Literal:
+        return Numbered("(", source.number, ", 2, 3, 4)");
     case Source::Input:
         break;
     }
@@ -205,6 +280,20 @@ std::string TextOf(const Statement& statement, Stage stage)
         return "BreakCompareFloat.Less " + from[0] + ".x, " + from[1] + ".y";
     case Verb::EndLoop:
         return "EndLoop";
+    case Verb::Else:
+        return "Else";
+    case Verb::Switch:
+        return "Switch r0.x";
+    case Verb::Case:
+        return Numbered("Case ", statement.to);
+    case Verb::Break:
+        return "Break";
+    case Verb::EndSwitch:
+        return "EndSwitch";
+    case Verb::ReturnIf:
+        return "ReturnConditional.NonZero " + from[0] + ".x";
+    case Verb::DiscardIf:
+        return "DiscardCompareFloat.Less " + from[0] + ".x, " + from[1] + ".y";
     }
     return {};
 }
@@ -213,8 +302,9 @@ std::string Call(uint32_t function) { return Numbered("Call #", function, "\n");
 
 std::string FunctionsOf(const ShaderSpec& spec)
 {
-    const bool isFlat = spec.shape == Shape::Functions;
-    const uint32_t length = isFlat ? 40 : 4, count = spec.length / length;
+    const bool isFlat = spec.shape == Shape::Functions || spec.shape == Shape::SameCalls;
+    const uint32_t length = isFlat ? 40 : 4,
+                   count = spec.shape == Shape::SameCalls ? 1 : spec.length / length;
     std::string text;
     for (uint32_t i = 0; i < count; ++i) {
         text += Numbered("Label #", i, "\n");
@@ -234,6 +324,8 @@ std::string ProgramText(const ShaderSpec& spec)
         text += TextOf(statement, spec.stage) + "\n";
     for (uint32_t i = 0; i < spec.length / 40 && spec.shape == Shape::Functions; ++i)
         text += Call(i) + Call(i);
+    for (uint32_t i = 0; i < spec.length / 2 && spec.shape == Shape::SameCalls; ++i)
+        text += TextOf(Compute(i), spec.stage) + "\n" + Call(0);
     if (spec.shape == Shape::Calls || spec.shape == Shape::CallPairs)
         text += Call(0);
     if (spec.stage == Stage::Compute)
@@ -360,9 +452,9 @@ private:
         }
         for (uint32_t i = 0; i < kConstants; ++i)
             program.DeclareConstantRegister(i);
-        program.DeclareTemporaryRegisters(kTemporaries);
-        if (spec_.shape == Shape::Arrays)
-            program.DeclareIndexedTemporaryArray(0, kArraySize);
+        program.DeclareTemporaryRegisters(TemporariesOf(spec_));
+        if (HasArray(spec_.shape))
+            program.DeclareIndexedTemporaryArray(0, ArraySizeOf(spec_));
         if (spec_.shape == Shape::Textures) {
             program.DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float);
             program.DeclareSampler(0, {});
@@ -392,6 +484,8 @@ TokenList TokensOf(const Source& source, Stage stage, uint32_t selection = Swizz
         return MakeOperand(Temp, selection, {source.number});
     case Source::Constant:
         return Element(ConstantBuffer, 0, source.number, selection);
+    case Source::Literal:
+        return Immediate({static_cast<float>(source.number), 2, 3, 4});
     case Source::Input:
         break;
     }
@@ -409,7 +503,8 @@ TokenList TokensOf(const Source& source, Stage stage, uint32_t selection = Swizz
     }
 }
 
-void Add(BytecodeProgram& program, const Statement& statement, Stage stage)
+// Compares go to the temporary behind the program's own ones.
+void Add(BytecodeProgram& program, const Statement& statement, Stage stage, uint32_t condition)
 {
     const TokenList to = Masked(Temp, statement.to);
     std::vector<TokenList> operands = {to};
@@ -417,8 +512,8 @@ void Add(BytecodeProgram& program, const Statement& statement, Stage stage)
         operands.push_back(TokensOf(source, stage));
     const auto element = [&] { return Index(TokensOf(statement.from[0], stage, Select(0))); };
     const auto compare = [&] {
-        program.Add(Opcode::Lt, {Masked(Temp, kCondition, 1), operands[1], operands[2]});
-        return Selected(Temp, kCondition, 0);
+        program.Add(Opcode::Lt, {Masked(Temp, condition, 1), operands[1], operands[2]});
+        return Selected(Temp, condition, 0);
     };
     switch (statement.verb) {
     case Verb::MultiplyAdd:
@@ -457,6 +552,27 @@ void Add(BytecodeProgram& program, const Statement& statement, Stage stage)
         break;
     case Verb::EndLoop:
         program.Add(Opcode::EndLoop);
+        break;
+    case Verb::Else:
+        program.Add(Opcode::Else);
+        break;
+    case Verb::Switch:
+        program.Add(Opcode::Switch, {Selected(Temp, 0, 0)});
+        break;
+    case Verb::Case:
+        program.Add(Opcode::Case, {Immediate(statement.to)});
+        break;
+    case Verb::Break:
+        program.Add(Opcode::Break);
+        break;
+    case Verb::EndSwitch:
+        program.Add(Opcode::EndSwitch);
+        break;
+    case Verb::ReturnIf:
+        program.Add(Opcode::RetC, {compare()}, {kIfNotZero});
+        break;
+    case Verb::DiscardIf:
+        program.Add(Opcode::Discard, {compare()}, {kIfNotZero});
         break;
     }
 }
@@ -526,12 +642,12 @@ BytecodeProgram MakeBytecode(const ShaderSpec& spec)
             program.Add(Opcode::DclOutputSiv, {Masked(Output, i)}, {.words = {kPosition}});
         else
             program.Add(Opcode::DclOutput, {Masked(Output, i)});
-    program.Add(Opcode::DclTemps, {}, {.words = {kTemporaries + 1}});
-    if (spec.shape == Shape::Arrays)
-        program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, kArraySize, 4}});
+    program.Add(Opcode::DclTemps, {}, {.words = {TemporariesOf(spec) + 1}});
+    if (HasArray(spec.shape))
+        program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, ArraySizeOf(spec), 4}});
 
     for (const Statement& statement : StatementsOf(spec))
-        Add(program, statement, spec.stage);
+        Add(program, statement, spec.stage, TemporariesOf(spec));
     for (uint32_t i = 0; i < outputs; ++i)
         program.Add(Opcode::Add, {Masked(Output, i), Swizzled(Temp, i), Swizzled(Temp, i + 1)});
     if (spec.stage == Stage::Compute)

@@ -39,13 +39,25 @@ enum class Shape : uint8_t
     Textures, // one access every eight
     Arrays,   // which the program indexes, one access every six, with branches
     Breaks,   // every other instruction, all of the same loop
+    // Programs that are one construct, however long
+    ElseIfs,     // each in the else of the one before
+    Cases,       // of one switch
+    NestedIfs,   // four instructions each
+    NestedLoops, // four instructions each
+    Returns,     // early ones, of pixels discards too
+    Literals,    // every instruction has its own
+    LargeArray,  // as Arrays, of an element for every 24 instructions
+    ManyValues,  // all of which meet
     // Of OpenGL only
     Calls,     // every four instructions are a function, which calls the next one
     CallPairs, // the same, twice
     Functions, // of 40 instructions, which the main program calls twice each
+    SameCalls, // all of one function
 };
-constexpr const char* kShapeNames[] = {"Straight", "Branches", "Loops",     "Textures", "Arrays",
-                                       "Breaks",   "Calls",    "CallPairs", "Functions"};
+constexpr const char* kShapeNames[] = {"Straight",  "Branches",  "Loops",      "Textures",   "Arrays",
+                                       "Breaks",    "ElseIfs",   "Cases",      "NestedIfs",  "NestedLoops",
+                                       "Returns",   "Literals",  "LargeArray", "ManyValues", "Calls",
+                                       "CallPairs", "Functions", "SameCalls"};
 constexpr bool HasFunctions(Shape shape) { return shape >= Shape::Calls; }
 
 struct ShaderSpec

@@ -16,8 +16,14 @@ struct Node
     Array<Node*> successors;
     // Where a jump out of a loop leads. No edge until the loop has become a region.
     Node* exitTarget = nullptr;
-    Array<Node*> exitSources;
+    // All that jump here: one loop may have thousands of breaks.
+    Node* firstSource = nullptr;
+    uint32_t sources = 0;
+    Node* previousSource = nullptr; // of the same target
+    Node* nextSource = nullptr;
     Node* latch = nullptr; // where the loop that begins here jumps back
+    Node* loop = nullptr;  // the header of the innermost one around it
+    Node* outermost = nullptr;
     bool isListed = false;
     // Among those that no region took in.
     uint32_t place = 0;
@@ -25,7 +31,31 @@ struct Node
     Node* next = nullptr;
 
     uint32_t Depth() const { return region->loopDepth; }
+    LinkWalk<Node, &Node::nextSource> ExitSources() const
+    {
+        return LinkWalk<Node, &Node::nextSource>(firstSource);
+    }
+    void SetExit(Node* target);
 };
+
+void Node::SetExit(Node* target)
+{
+    if (exitTarget) {
+        (previousSource ? previousSource->nextSource : exitTarget->firstSource) = nextSource;
+        if (nextSource)
+            nextSource->previousSource = previousSource;
+        --exitTarget->sources;
+    }
+    exitTarget = target;
+    previousSource = nullptr;
+    nextSource = target ? target->firstSource : nullptr;
+    if (nextSource)
+        nextSource->previousSource = this;
+    if (target) {
+        target->firstSource = this;
+        ++target->sources;
+    }
+}
 
 void AddOnce(ErrorCode& status, Array<Node*>& nodes, Node* node)
 {
@@ -88,9 +118,10 @@ private:
         return kind;
     }
     void ClearList();
-    bool ListLoop(Node& header, bool throughExits, uint32_t most);
+    bool ListLoop(Node& header, uint32_t most);
+    Node& OutermostHeader(Node& node);
+    void FindLoop(Node& header);
 
-    void ForgetExit(Node& node);
     void MakeExitAnEdge(Node& node);
     bool RestoreRegionExits();
     void RestoreLoopExits();
@@ -180,8 +211,7 @@ void CRegionBuilder::AddEdges(CBasicBlock& block)
             if (CFlowGraph::Dominates(successor, block))
                 target.latch = &node;
         } else if (leavesLoop && !last->singlePass) {
-            node.exitTarget = &target;
-            Merge(status_, target.exitSources.PushBack(&node));
+            node.SetExit(&target);
         }
     }
 }
@@ -195,36 +225,61 @@ void CRegionBuilder::ClearList()
 
 // What lies between a loop's header and the jump back to it; the header comes last. False when that is
 // more than the given number of nodes.
-bool CRegionBuilder::ListLoop(Node& header, bool throughExits, uint32_t most)
+bool CRegionBuilder::ListLoop(Node& header, uint32_t most)
 {
     ClearList();
     header.isListed = true;
     List(*header.latch);
-    for (uint32_t i = 0; i < list_.Size() && list_.Size() <= most && Ok(status_); ++i) {
+    for (uint32_t i = 0; i < list_.Size() && list_.Size() <= most && Ok(status_); ++i)
         for (Node* predecessor : list_[i]->predecessors)
             List(*predecessor);
-        for (Node* source : list_[i]->exitSources)
-            if (throughExits)
-                List(*source);
-    }
     Merge(status_, list_.PushBack(&header));
     return list_.Size() <= most;
 }
 
+// Of the loops found so far. Each is passed once, so that many around each other take no longer.
+Node& CRegionBuilder::OutermostHeader(Node& node)
+{
+    Node* header = &node;
+    while (header->outermost)
+        header = header->outermost;
+    for (Node* at = &node; at != header;)
+        at = std::exchange(at->outermost, header);
+    return *header;
+}
+
+// Inner loops come first. To those around them they are one node.
+void CRegionBuilder::FindLoop(Node& header)
+{
+    ClearList();
+    header.isListed = true;
+    List(OutermostHeader(*header.latch));
+    for (uint32_t i = 0; i < list_.Size() && Ok(status_); ++i) {
+        for (Node* predecessor : list_[i]->predecessors)
+            List(OutermostHeader(*predecessor));
+        for (Node& source : list_[i]->ExitSources())
+            List(OutermostHeader(source));
+    }
+    for (Node* node : list_)
+        node->loop = node->outermost = &header;
+    header.isListed = false;
+    ClearList();
+}
+
 void CRegionBuilder::ComputeLoopDepths()
 {
-    for (Node& header : nodes_) {
-        if (!header.latch)
-            continue;
-        ListLoop(header, true, nodes_.Size());
-        for (Node* node : list_)
-            ++node->region->loopDepth;
-        ClearList();
-    }
+    Array<Node*> order; // dominators first
+    for (CBasicBlock* block = graph_.entry; block; block = block->NextInDominatorTree())
+        Merge(status_, order.PushBack(nodeOf_[block->number]));
+    for (uint32_t i = order.Size(); i-- > 0;)
+        if (order[i]->latch)
+            FindLoop(*order[i]);
+    for (const Node* node : order)
+        node->region->loopDepth = (node->loop ? node->loop->Depth() : 0) + (node->latch != nullptr);
     for (Node& node : nodes_) {
         node.region->block->regionLoopDepth = node.Depth();
         if (node.exitTarget && node.exitTarget->Depth() == node.Depth())
-            ForgetExit(node); // it leaves no loop
+            node.SetExit(nullptr); // it leaves no loop
     }
 }
 
@@ -338,7 +393,7 @@ RegionKind CRegionBuilder::MatchTwoWayBranch(Node& start)
 RegionKind CRegionBuilder::MatchLoop(Node& header)
 {
     constexpr uint32_t kMostNodes = 3;
-    if (!ListLoop(header, false, kMostNodes))
+    if (!ListLoop(header, kMostNodes))
         return RegionKind::Block;
 
     RegionKind kind = RegionKind::Block;
@@ -365,16 +420,10 @@ RegionKind CRegionBuilder::MatchLoop(Node& header)
     return kind;
 }
 
-void CRegionBuilder::ForgetExit(Node& node)
-{
-    Remove(node.exitTarget->exitSources, &node);
-    node.exitTarget = nullptr;
-}
-
 void CRegionBuilder::MakeExitAnEdge(Node& node)
 {
     Node& target = *node.exitTarget;
-    ForgetExit(node);
+    node.SetExit(nullptr);
     AddOnce(status_, node.successors, &target);
     AddOnce(status_, target.predecessors, &node);
 }
@@ -387,8 +436,7 @@ bool CRegionBuilder::RestoreRegionExits()
     if (first == list_.end())
         return false;
     const Node& target = *(*first)->exitTarget;
-    if (target.exitSources.Size() != std::ranges::count_if(list_, leaves) ||
-        list_[0]->Depth() > target.Depth())
+    if (target.sources != std::ranges::count_if(list_, leaves) || list_[0]->Depth() > target.Depth())
         return false;
     for (Node* node : list_)
         if (node->exitTarget)
@@ -407,7 +455,7 @@ void CRegionBuilder::RestoreLoopExits()
         if (node->Depth() == depthBehind)
             MakeExitAnEdge(*node);
         else if (node->Depth() > depthBehind)
-            ForgetExit(*node);
+            node->SetExit(nullptr);
     }
 }
 
@@ -450,18 +498,13 @@ void CRegionBuilder::TakeOverEdges(Node& region, Node& member)
         Replace(successor->predecessors, &member, &region);
         AddOnce(status_, region.successors, successor);
     }
-    for (Node* source : member.exitSources) {
-        if (source->isListed)
-            continue;
-        source->exitTarget = &region;
-        AddOnce(status_, region.exitSources, source);
-    }
+    for (Node& source : member.ExitSources())
+        if (!source.isListed)
+            source.SetExit(&region);
     // A region has one way out of its loop: the last one counts.
     if (Node* target = member.exitTarget; target && !target->isListed) {
-        if (region.exitTarget)
-            ForgetExit(region);
-        region.exitTarget = target;
-        Replace(target->exitSources, &member, &region);
+        member.SetExit(nullptr);
+        region.SetExit(target);
     }
     if (member.latch)
         region.latch = member.latch;

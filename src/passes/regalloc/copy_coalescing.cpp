@@ -158,7 +158,7 @@ bool CCopyCoalescer::CanJoin(const SRegisterGroup& group, const SRegisterGroup& 
     for (uint32_t i = 0; i < group.count; ++i) {
         const uint32_t reg = group.first + i, other = into.first + offset + i;
         if (context_.IsReservedRegister(reg) || context_.IsReservedRegister(other) ||
-            groups_.Interferes(reg, other) || (footprints_ && !footprints_->CanJoin(reg, other)))
+            (footprints_ && !footprints_->CanJoin(reg, other)) || groups_.Interferes(reg, other))
             return false;
     }
     return true;
