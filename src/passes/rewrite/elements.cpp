@@ -62,13 +62,14 @@ bool IsUniform(const SIRSource& source) { return source.isImmediate || ReadsElem
 
 bool MayGather(const CIRInstruction& ir)
 {
+    if (!std::ranges::all_of(ir.Sources(), IsUniform)) // which most fail
+        return false;
     // Derivatives and sums over channels look at the neighbours, which are others in the whole register.
     const bool looksAtNeighbours = ir.Has(IRTrait::StopsSinking) || !ir.IsHoistable() || !ir.IsMovable();
     return ir.kind == IRKind::ScalarAlu && ir.IsUniformCandidate() && !looksAtNeighbours &&
            !ir.Has(IRTrait::WideData) && ir.AllDestinationCount() == 1 && ir.ExtraSourceCount() == 0 &&
            ir.TiedSourceCount() == 0 && ir.Destination(0).span == ir.width / kElements &&
-           !ir.Destination(0).IsPacked() && ir.opcode != ScalarScaleRegisterOffset &&
-           std::ranges::all_of(ir.Sources(), IsUniform);
+           !ir.Destination(0).IsPacked() && ir.opcode != ScalarScaleRegisterOffset;
 }
 
 bool AreSiblings(const CIRInstruction& a, const CIRInstruction& b, uint32_t source)
@@ -321,8 +322,9 @@ bool PackConstants(CRewritePass& pass, CIRInstruction& ir)
 constexpr RewriteRule kRules[] = {
     {ScalarMove, PackConstants, kInSecondRound, Exactness::SameBits, {PackImmediateMoves}},
     {{ScalarMove, ScalarMinimumU8}, ReadBytesInPlace, kInLastRound, Exactness::SameBits, {TrackRegisterValues}},
-    {{ScalarAdd, ScalarMultiply}, JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}},
-    {ScalarMultiplyAdd,           JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}},
+    {ScalarAdd,         JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}, ScalarAdd},
+    {ScalarMultiply,    JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}, ScalarMultiply},
+    {ScalarMultiplyAdd, JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}, ScalarMultiply},
     {{ScalarLoadImmediate, ScalarU32ToS64}, GatherSiblings, kInSecondRound, Exactness::SameBits, {GatherComponents}},
 };
 // clang-format on

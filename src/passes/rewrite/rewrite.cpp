@@ -3,6 +3,7 @@
 #include "passes/rewrite/rules.h"
 
 #include <algorithm>
+#include <array>
 #include <ranges>
 
 namespace OXA {
@@ -73,10 +74,17 @@ bool CRewritePass::Visit(CIRInstruction& ir)
 bool CRewritePass::ApplyRules(CIRInstruction& ir)
 {
     const uint32_t first = firstRules_[static_cast<uint32_t>(ir.opcode)];
-    const bool mayRound = first != 0 && MayRound(ir);
+    if (first == 0)
+        return false;
+    std::array operands = {IROpcode::None, IROpcode::None, IROpcode::None};
+    for (uint32_t i = 0; i < std::min<uint32_t>(operands.size(), ir.SourceCount()); ++i)
+        if (const CIRInstruction* operand = DefinitionOf(ir.Source(i)))
+            operands[i] = operand->opcode;
     for (uint32_t i = first; i != 0; i = rules_[i - 1].next) {
         const RewriteRule& rule = *rules_[i - 1].rule;
-        if ((mayRound || rule.exactness == Exactness::SameBits) && rule.apply(*this, ir))
+        const bool hasOperand =
+            rule.operand == IROpcode::None || std::ranges::find(operands, rule.operand) != operands.end();
+        if (hasOperand && (rule.exactness == Exactness::SameBits || MayRound(ir)) && rule.apply(*this, ir))
             return true;
     }
     return false;

@@ -8,6 +8,9 @@
 //         {ScalarMultiply, FormDivision, kInSecondRound, Exactness::MayRound, {FormDivisions}},
 //     };
 //
+// A rule that starts from another operation behind one of the sources names its opcode at the end of the row:
+// most instructions then cost no call.
+//
 // For each opcode the first rule that finds something wins, in the order of the tables. Then the rules for
 // what the instruction has become look at it, so that a rule must not undo another one.
 #pragma once
@@ -51,6 +54,7 @@ struct RewriteRule
     uint8_t rounds;
     Exactness exactness;
     CompileOption options[3] = {kNoOption, kNoOption, kNoOption}; // all of them must be on
+    IROpcode operand = IROpcode::None; // one of the first three sources must come from it
 };
 
 extern const std::span<const RewriteRule> kProductRules;
