@@ -75,8 +75,11 @@ uint32_t CDefUseChains::Find(uint32_t reg, const CIRInstruction& instruction) co
 
 ErrorCode CDefUseChains::AddUse(uint32_t reg, CIRInstruction& instruction)
 {
-    if (Find(reg, instruction) != 0)
-        return ErrorCode::Success;
+    return Find(reg, instruction) != 0 ? ErrorCode::Success : Link(reg, instruction);
+}
+
+ErrorCode CDefUseChains::Link(uint32_t reg, CIRInstruction& instruction)
+{
     if (reg >= heads_.Size() && !Ok(heads_.SetAt(reg, 0)))
         return ErrorCode::OutOfMemory;
     if (uses_.Empty() && !Ok(uses_.PushBack({})))
@@ -156,9 +159,20 @@ ErrorCode CDefUseChains::Register(CIRInstruction& instruction)
     for (const SIRDestination& destination : instruction.AllDestinations())
         if (Ok(status) && destination.IsRegister())
             status = SetDefinition(destination.reg, &instruction);
-    for (const SIRSource& source : instruction.AllSources())
-        if (Ok(status) && source.IsRegister())
-            status = AddUse(source.reg, instruction);
+    // A new user has no uses but those of its first sources, which lie at hand.
+    constexpr uint32_t kFew = 4;
+    const std::span<const SIRSource> sources = instruction.AllSources();
+    const bool isNew = FirstUseOf(instruction) == 0;
+    for (uint32_t i = 0; i < sources.size() && Ok(status); ++i) {
+        const uint32_t reg = sources[i].reg;
+        if (!sources[i].IsRegister())
+            continue;
+        if (!isNew || i >= kFew)
+            status = AddUse(reg, instruction);
+        else if (std::ranges::none_of(sources.first(i),
+                                      [reg](const SIRSource& s) { return s.IsRegister(reg); }))
+            status = Link(reg, instruction);
+    }
     return status;
 }
 

@@ -93,6 +93,7 @@ public:
 private:
     uint32_t Find(uint32_t reg, const CIRInstruction& instruction) const;
     uint32_t FirstUseOf(const CIRInstruction& instruction) const;
+    ErrorCode Link(uint32_t reg, CIRInstruction& instruction);
     void Unlink(uint32_t use);
 
     Array<CIRInstruction*> definitions_;
