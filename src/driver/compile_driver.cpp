@@ -42,9 +42,7 @@ ErrorCode CCompileDriver::CloseProgram()
 ErrorCode CCompileDriver::PackProgram()
 {
     const ErrorCode status = program_.mainProgram->Pack();
-    // Shaders of OpenGL are made anew for each compile.
-    const bool isKept = compiler_.client != COMPILER_CLIENT_TYPE::OpenGL;
-    return Ok(status) && isKept ? program_.PackFunctions() : status;
+    return Ok(status) && compiler_.KeepsShaders() ? program_.PackFunctions() : status;
 }
 
 SCompileSubject CCompileDriver::Subject() const

@@ -120,6 +120,9 @@ struct ILInstructionFields
         return IsVariableLengthOpcode(header) ? instruction.sourceCapacity_ : GetOpcodeNumSources(header);
     }
 
+    // For a copy of an instruction that was compiled.
+    static void TakeLength(I& copy, const I& instruction) { copy.length_ = instruction.length_; }
+
     // The visits below go through the present fields in stored order. `visit` is called with a
     // selector: a function from an instruction to its field. Each field is visited before its value
     // decides about later ones, so that a visitor may also fill the instruction.

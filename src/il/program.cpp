@@ -1,6 +1,7 @@
 #include "il/program.h"
 
 #include "il/hashing.h"
+#include "il/instruction_fields.h"
 #include "support/status.h"
 
 #include <utility>
@@ -66,10 +67,9 @@ ErrorCode CShaderInstructionList::AddInstructionAndGet(CShaderInstruction& instr
     if (!copy)
         return ErrorCode::OutOfMemory;
     status = copy->CopyInstruction(instruction);
+    ILInstructionFields::TakeLength(*copy, instruction); // and needs no second look
     if (copy->GetILInstructionIndex() == CShaderInstruction::kNoILInstructionIndex)
         copy->SetILInstructionIndex(currentILIndex_);
-    if (Ok(status))
-        status = copy->Compile(version_);
     if (Ok(status))
         status = Append(copy);
     if (!Ok(status)) {
@@ -136,6 +136,14 @@ ErrorCode CShaderInstructionList::Pack()
     if (Ok(status))
         Clear();
     return status;
+}
+
+void CShaderInstructionList::GiveAway()
+{
+    const uint32_t count = GetInstructionCount();
+    Clear();
+    DropPacked();
+    packedCount_ = count;
 }
 
 ErrorCode CShaderInstructionList::Unpack()

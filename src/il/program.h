@@ -11,7 +11,8 @@ namespace OXA {
 // Holds the instructions as objects while they are worked on and packed, in their stored form,
 // while the shader waits. Unpacked objects may be edited for one compile: the packed form stays
 // behind them, and Pack returns to it. Adding an instruction changes the program itself, so that
-// the packed form goes and Pack makes a new one.
+// the packed form goes and Pack makes a new one. Of a program that was given away only the length
+// stays known.
 class CShaderInstructionList : public RefCounted
 {
 public:
@@ -57,6 +58,8 @@ public:
     ErrorCode SerializeInstructions();
     // Leaves only the packed form.
     ErrorCode Pack();
+    // Leaves only the number of instructions.
+    void GiveAway();
     // Brings the objects back. Does nothing when there are any.
     ErrorCode Unpack();
 

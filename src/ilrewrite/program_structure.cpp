@@ -19,7 +19,8 @@ public:
     {
         CShaderInstructionList& main = *program_.mainProgram;
         ErrorCode status = main.Unpack();
-        if (Ok(status))
+        const bool isKept = shader_.compiler->KeepsShaders();
+        if (Ok(status) && isKept)
             status = main.SerializeInstructions();
         if (!Ok(status))
             return status;
@@ -31,7 +32,7 @@ public:
             status = Take(main, i);
         if (Ok(status))
             status = Close(); // without an end instruction
-        main.Clear();
+        isKept ? main.Clear() : main.GiveAway();
         return status;
     }
 
