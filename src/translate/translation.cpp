@@ -69,6 +69,7 @@ ErrorCode CIRProgram::Initialize()
     if (options[CompileOption::PruneInputChannels] || translator->FetchesInputs())
         options[CompileOption::PruneInputs] = 0;
     features.Set(IRFeature::LongLatency, isVec4);
+    features.enabled = false;
 
     ErrorCode status = translator->DeclarePayloadRegisters();
     if (Ok(status))

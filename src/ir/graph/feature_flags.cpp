@@ -193,6 +193,8 @@ constexpr auto kAppliesByFeature = [] {
 
 void CIRFeatures::Record(const CIRInstruction& instruction)
 {
+    if (!enabled)
+        return;
     const OpcodeFeatures& features = kByOpcode[static_cast<uint32_t>(instruction.opcode)];
     bits_ |= features.always;
     for (uint64_t unknown = features.sometimes & ~bits_; unknown != 0; unknown &= unknown - 1) {

@@ -53,6 +53,9 @@ enum class IRFeature : uint8_t
 class CIRFeatures
 {
 public:
+    // Off while a program is translated: much of it goes at once, and then all that is left gets counted.
+    bool enabled = true;
+
     bool Has(IRFeature feature) const { return (bits_ >> static_cast<uint32_t>(feature)) & 1; }
     void Set(IRFeature feature, bool present = true)
     {

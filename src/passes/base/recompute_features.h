@@ -13,6 +13,11 @@ public:
     using CPass::CPass;
 
 private:
+    void VisitProgram() override
+    {
+        program.features.enabled = true;
+        CPass::VisitProgram();
+    }
     void VisitFunction(CIRFunction& function) override
     {
         if (function.flowGraph->BlockCount() > 1)
