@@ -91,12 +91,13 @@ void CPropagateMovesPass::ReadThroughScalarMoves(CIRInstruction& user)
 {
     for (uint32_t i = user.SourceCount(); i-- > 0 && Ok(Status());) {
         CIRInstruction* move = DefinitionOf(user.Source(i));
-        if (!move || move->IsPredicated() || move->precise)
+        if (!move || (!IsScalarMove(*move) && move->opcode != TypedMove) || move->IsPredicated() ||
+            move->precise)
             continue;
-        if (IsScalarMove(*move))
-            ReadThroughScalarMove(user, i, *move);
-        else if (move->opcode == TypedMove)
+        if (move->opcode == TypedMove)
             ReadThroughTypedMove(user, i, *move);
+        else
+            ReadThroughScalarMove(user, i, *move);
     }
 }
 
