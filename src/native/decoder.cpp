@@ -13,11 +13,11 @@ constexpr uint8_t kIdentitySelectors = 0xE4;
 
 constexpr uint32_t DecodeHorizontalStride(uint32_t code) { return code ? 1u << (code - 1) : 0; }
 
+constexpr NativeType kThreeSourceTypes[] = {NativeType::F32, NativeType::S32, NativeType::U32,
+                                            NativeType::F64, NativeType::F16};
 constexpr NativeType DecodeThreeSourceType(uint32_t code)
 {
-    constexpr NativeType kTypes[] = {NativeType::F32, NativeType::S32, NativeType::U32, NativeType::F64,
-                                     NativeType::F16};
-    return code < std::size(kTypes) ? kTypes[code] : NativeType::F32;
+    return code < std::size(kThreeSourceTypes) ? kThreeSourceTypes[code] : NativeType::F32;
 }
 
 constexpr uint32_t RegistersOfClass(uint32_t reg, uint32_t count)
@@ -181,8 +181,10 @@ NativeType CNativeDecoder::GetSrcType(uint32_t source) const
 {
     if (IsThreeSource()) {
         const NativeType common = DecodeThreeSourceType(Get(layout_.threeSource.sourceType));
+        if (!hasHalfElements_ || (common != NativeType::F32 && common != NativeType::F16))
+            return common;
         const NativeField isHalf = layout_.threeSource.isHalf[std::min(source, 3u)];
-        if (!hasHalfElements_ || !isHalf.width || (common != NativeType::F32 && common != NativeType::F16))
+        if (!isHalf.width)
             return common;
         return Get(isHalf) ? NativeType::F16 : NativeType::F32;
     }
@@ -314,17 +316,21 @@ uint32_t CNativeDecoder::GetDstRegCount() const
     return AdjustForType(count, type, firstByte, false);
 }
 
+// Of the align16 and three-source forms, where each channel has its own 32 bits.
+uint32_t CNativeDecoder::CountLaneRegisters(uint32_t source) const
+{
+    const uint32_t count = RegistersOfChannels();
+    if (count > 1 && !packsHalves_)
+        return count; // of any type
+    const NativeType type = GetSrcType(source);
+    const bool startsLater = type == NativeType::F16 && !IsSrcReplicated(source);
+    return AdjustForType(count, type, startsLater ? GetSrcSubRegNumber(source) : 0, true);
+}
+
 uint32_t CNativeDecoder::GetSrcRegCount(uint32_t source) const
 {
-    const auto countLanes = [&] {
-        if (const uint32_t count = RegistersOfChannels(); count > 1 && !packsHalves_)
-            return count; // of any type
-        const NativeType type = GetSrcType(source);
-        const bool startsLater = type == NativeType::F16 && !IsSrcReplicated(source);
-        return AdjustForType(RegistersOfChannels(), type, startsLater ? GetSrcSubRegNumber(source) : 0, true);
-    };
     if (IsThreeSource())
-        return countLanes();
+        return CountLaneRegisters(source);
     if (source == 0 && IsAnySend())
         return GetMessageLength();
     if (source == 1 && IsSplitSend())
@@ -348,7 +354,7 @@ uint32_t CNativeDecoder::GetSrcRegCount(uint32_t source) const
     if (file == RegisterFile::Architecture)
         return RegistersOfClass(GetSrcRegNumber(source), count);
     if (IsAlign16())
-        return countLanes();
+        return CountLaneRegisters(source);
 
     const NativeType type = GetSrcType(source);
     const uint32_t size = ElementSize(type), firstByte = GetSrcSubRegNumber(source);

@@ -149,6 +149,7 @@ private:
         return GetSrcVertStride(source) == VerticalStride::Elements0 && GetSrcHorzStride(source) == 0;
     }
     uint32_t RegistersOfChannels() const { return std::max(GetChannels() / 8, 1u); }
+    uint32_t CountLaneRegisters(uint32_t source) const;
     uint32_t AdjustForType(uint32_t count, NativeType type, uint32_t firstByte, bool isAlign16) const;
 
     const NativeLayout& layout_;

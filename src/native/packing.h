@@ -21,12 +21,14 @@ struct PackedFormat
     bool unitStride = false; // with halfStride: no gaps at all
 };
 
+// By NativeType. Stands outside of the function, which would set it up for every operand.
+inline constexpr uint8_t kElementBytes[] = {4, 4, 2, 2, 1, 1, 4, 4, 4, 4, 2};
+
 // Bytes of some elements in sub-register arithmetic. 64-bit types count in 32-bit halves.
 constexpr uint32_t GetDataTypeSize(NativeType type, uint32_t count)
 {
-    constexpr uint8_t kBytes[] = {4, 4, 2, 2, 1, 1, 4, 4, 4, 4, 2};
     const auto code = static_cast<uint8_t>(type);
-    return code < sizeof kBytes ? kBytes[code] * count : 0;
+    return code < sizeof kElementBytes ? kElementBytes[code] * count : 0;
 }
 
 // The type of a packed element of a 32-bit type, and the stride between such elements.

@@ -81,13 +81,20 @@ NativeStep::~NativeStep()
         code_.status_ = code_.emitter.AppendNativeInstruction(encoder_.Instruction(), labels_);
 }
 
-NativeStep::Place NativeStep::PlaceOf(const NativeOperand& operand) const
+inline NativeStep::Place NativeStep::Locate(const NativeOperand& operand, bool isWritten)
 {
     const NativeType type = TypeOf(operand);
     const bool isWhole = operand.format.packing == Packing::Dword && !operand.format.halfStride;
-    if (isWhole && operand.firstChannel == 0 && GetDataTypeSize(type, 1) == 4) // most operands
-        return {operand.reg + operand.element / 8, operand.element % 8u, type, 1};
+    const Place place = isWhole && operand.firstChannel == 0 && GetDataTypeSize(type, 1) == 4 // most operands
+                            ? Place{operand.reg + operand.element / 8, operand.element % 8u, type, 1}
+                            : PlaceOf(operand, type);
+    if (code_.record_)
+        RecordElements(operand, place, isWritten);
+    return place;
+}
 
+NativeStep::Place NativeStep::PlaceOf(const NativeOperand& operand, NativeType type) const
+{
     const NarrowType narrow =
         NarrowDataTypeSigned(operand.format, operand.readSigned, operand.readUnsigned, type);
     const uint32_t bytes = GetDataTypeSize(narrow.type, 1);
@@ -107,7 +114,7 @@ NativeStep::Place NativeStep::PlaceOf(const NativeOperand& operand) const
 
 void NativeStep::RecordElements(const NativeOperand& operand, const Place& place, bool isWritten)
 {
-    if (!code_.record_ || operand.file != RegisterFile::General)
+    if (operand.file != RegisterFile::General)
         return;
     if (operand.isIndirect || form_ == Form::Send || form_ == Form::SplitSend)
         return code_.record_->GiveUp();
@@ -152,8 +159,7 @@ NativeStep& NativeStep::Dst(const NativeOperand& operand)
         encoder_.SetDestination(operand.file, operand.reg, operand.element, TypeOf(operand));
         return *this;
     }
-    const Place place = PlaceOf(operand);
-    RecordElements(operand, place, true);
+    const Place place = Locate(operand, true);
     if (IsThreeSource(encoder_.Opcode())) {
         encoder_.SetDestination3Src(place.reg, place.element, place.type);
         encoder_.SetWriteMask3Src(operand.writeMask);
@@ -212,8 +218,7 @@ void NativeStep::PutImmediate(uint32_t source, const NativeOperand& operand)
 
 void NativeStep::PutSource(uint32_t source, const NativeOperand& operand)
 {
-    const Place place = PlaceOf(operand);
-    RecordElements(operand, place, false);
+    const Place place = Locate(operand, false);
     encoder_.SetSrcNegate(source, operand.negate);
     encoder_.SetSrcAbsolute(source, operand.absolute);
     if (operand.isIndirect) {
@@ -242,17 +247,19 @@ void NativeStep::PutSource(uint32_t source, const NativeOperand& operand)
         encoder_.SetSrcRegion(source, {row * place.stride, row, place.stride});
 }
 
-void NativeStep::PutThreeSource(uint32_t source, NativeOperand operand)
+void NativeStep::PutThreeSource(uint32_t source, const NativeOperand& operand)
 {
     // This form repeats one element, but no row of four.
     if (operand.hasRegion && operand.region.verticalStride == 0) {
-        if (IsReplicatedSwizzle(operand.swizzle))
-            operand = operand.Element(operand.swizzle & 3);
-        else if (channels_ > 4)
+        if (IsReplicatedSwizzle(operand.swizzle)) {
+            NativeOperand element = operand.Element(operand.swizzle & 3);
+            element.hasRegion = false;
+            return PutThreeSource(source, element);
+        }
+        if (channels_ > 4)
             code_.Fail();
     }
-    const Place place = PlaceOf(operand);
-    RecordElements(operand, place, false);
+    const Place place = Locate(operand, false);
     encoder_.SetSource3Src(source, place.reg, place.element, place.type);
     // A new instruction has none of these.
     if (operand.negate)

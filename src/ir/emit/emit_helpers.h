@@ -143,10 +143,11 @@ private:
     }
     bool CountsHalves(NativeType type) const;
     struct Place;
-    Place PlaceOf(const NativeOperand& operand) const;
+    Place Locate(const NativeOperand& operand, bool isWritten);
+    Place PlaceOf(const NativeOperand& operand, NativeType type) const;
     void PutImmediate(uint32_t source, const NativeOperand& operand);
     void PutSource(uint32_t source, const NativeOperand& operand);
-    void PutThreeSource(uint32_t source, NativeOperand operand);
+    void PutThreeSource(uint32_t source, const NativeOperand& operand);
     void SetFlag(uint32_t flag, bool isWritten);
     void RecordElements(const NativeOperand& operand, const Place& place, bool isWritten);
 

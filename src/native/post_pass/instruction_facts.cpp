@@ -52,14 +52,9 @@ UnitRun RegionRun(uint32_t reg, uint32_t byte, uint32_t lastElement, uint32_t si
     return GeneralRun(reg, (byte + (lastElement + 1) * size + kRegisterBytes - 1) / kRegisterBytes);
 }
 
-UnitRun SourceRun(const CNativeDecoder& instruction, uint32_t source)
+// Of an operand that a register number names directly.
+UnitRun SourceRun(const CNativeDecoder& instruction, uint32_t source, RegisterFile file, uint32_t reg)
 {
-    const RegisterFile file = instruction.GetSrcRegFile(source);
-    if (file == RegisterFile::Immediate || instruction.IsSrcIndirect(source))
-        return {};
-    const uint32_t reg = instruction.GetSrcRegNumber(source);
-    if (instruction.IsThreeSource()) // whole registers, always
-        return GeneralRun(reg, instruction.GetSrcRegCount(source));
     const uint32_t byte = instruction.GetSrcSubRegNumber(source);
     const uint32_t size = BytesOf(instruction, instruction.GetSrcType(source));
     const uint32_t channels = instruction.GetChannels();
@@ -75,14 +70,10 @@ UnitRun SourceRun(const CNativeDecoder& instruction, uint32_t source)
     return RegionRun(reg, byte, lastElement, size);
 }
 
-UnitRun DestinationRun(const CNativeDecoder& instruction)
+UnitRun DestinationRun(const CNativeDecoder& instruction, RegisterFile file, uint32_t reg)
 {
-    if (instruction.IsDstIndirect())
-        return {};
-    const uint32_t reg = instruction.GetDstRegNumber();
-    const bool isArchitecture = instruction.GetDstRegFile() == RegisterFile::Architecture;
-    if (!isArchitecture &&
-        (instruction.IsAnySend() || instruction.IsThreeSource() || instruction.IsAlign16()))
+    const bool isArchitecture = file == RegisterFile::Architecture;
+    if (!isArchitecture && (instruction.IsAnySend() || instruction.IsAlign16()))
         return GeneralRun(reg, instruction.GetDstRegCount());
 
     const uint32_t byte = instruction.GetDstSubRegNumber();
@@ -148,17 +139,36 @@ bool IsBarrier(const CNativeDecoder& instruction, const NativeOpcodeInfo& info)
     // waits for its own flag, wherever it stands.
     const bool isSwitch =
         instruction.GetThreadControl() == ThreadControl::Switch && instruction.Opcode() != Compare;
-    if (info.traits == 0 || info.Has(kFlowControl) || instruction.Opcode() == Wait || isSwitch)
-        return true;
-    if (instruction.IsThreeSource()) // general registers, always
-        return false;
-    if (info.Has(kDestination) &&
-        IsSensitive(instruction.GetDstRegFile(), instruction.GetDstRegNumber(), true))
-        return true;
-    for (uint32_t source = 0; source < info.SourceCount(); ++source)
-        if (IsSensitive(instruction.GetSrcRegFile(source), instruction.GetSrcRegNumber(source), false))
-            return true;
-    return false;
+    return info.traits == 0 || info.Has(kFlowControl) || instruction.Opcode() == Wait || isSwitch;
+}
+
+// Whole general registers, always.
+void ReadThreeSourceOperands(const CNativeDecoder& instruction, InstructionFacts& facts)
+{
+    for (uint32_t source = 0; source < 3; ++source)
+        facts.reads.Add(GeneralRun(instruction.GetSrcRegNumber(source), instruction.GetSrcRegCount(source)));
+    facts.writes.Add(GeneralRun(instruction.GetDstRegNumber(), instruction.GetDstRegCount()));
+}
+
+void ReadOperands(const CNativeDecoder& instruction, const NativeOpcodeInfo& info, InstructionFacts& facts)
+{
+    for (uint32_t source = 0; source < info.SourceCount(); ++source) {
+        const RegisterFile file = instruction.GetSrcRegFile(source);
+        const uint32_t reg = instruction.GetSrcRegNumber(source);
+        const bool isIndirect = instruction.IsSrcIndirect(source);
+        const bool isDirect = file != RegisterFile::Immediate && !isIndirect;
+        facts.isIrregular |= isIndirect;
+        facts.isBarrier |= IsSensitive(file, reg, false);
+        facts.reads.Add(isDirect ? SourceRun(instruction, source, file, reg) : UnitRun{});
+    }
+    if (!info.Has(kDestination))
+        return;
+    const RegisterFile file = instruction.GetDstRegFile();
+    const uint32_t reg = instruction.GetDstRegNumber();
+    const bool isIndirect = instruction.IsDstIndirect();
+    facts.isIrregular |= isIndirect;
+    facts.isBarrier |= IsSensitive(file, reg, true);
+    facts.writes.Add(isIndirect ? UnitRun{} : DestinationRun(instruction, file, reg));
 }
 
 // Two 16-bit floats take the time of one 32-bit element, where all of them lie side by side.
@@ -267,15 +277,10 @@ void ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model, Ins
     if (instruction.Opcode() == Math)
         facts.mathLatency = IsLongMath(instruction) ? model.longMath : model.math;
 
-    const uint32_t sources = info.SourceCount();
-    for (uint32_t source = 0; source < sources; ++source) {
-        facts.isIrregular |= instruction.IsSrcIndirect(source);
-        facts.reads.Add(SourceRun(instruction, source));
-    }
-    if (info.Has(kDestination)) {
-        facts.isIrregular |= instruction.IsDstIndirect();
-        facts.writes.Add(DestinationRun(instruction));
-    }
+    if (instruction.IsThreeSource() && info.Has(kDestination))
+        ReadThreeSourceOperands(instruction, facts);
+    else
+        ReadOperands(instruction, info, facts);
     if (instruction.IsAnySend())
         ReadSend(instruction, model, facts);
     if (instruction.GetPredicateControl() != PredicateControl::None)
