@@ -269,6 +269,19 @@ TEST(ScalarHalfPairs, ReadOnePairForAllChannels)
     EXPECT_EQ(after.Value(ir->Destination(0), 8), 0x46003C00u);
 }
 
+// Products that multiply 32 bits at once take constants of any size.
+TEST(ScalarMultiplyWide, TakesWholeConstants)
+{
+    for (const uint32_t factor : {7u, 0x12345678u, 0xFFFFFFF8u}) {
+        EmitHarness harness(FamC);
+        const RefPtr<CIRInstruction> ir = harness.Create(ScalarMultiplyWideS32, 8);
+        ir->Destination(0).span = 0; // nobody wants the high half
+        ir->Source(1).MakeImmediate(factor);
+        harness.registers.general[ir->Source(0).reg].fill(0x10003);
+        EXPECT_EQ(harness.Run(*ir).Value(ir->Destination(1), 3), factor * 0x10003);
+    }
+}
+
 // The register that the driver asks for is the one that the last write named.
 TEST(ScalarWriteElement, ChangesOneElement)
 {

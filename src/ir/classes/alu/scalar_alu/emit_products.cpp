@@ -18,8 +18,10 @@ bool FindNarrowFactor(EmitContext& code, NativeOperand& first, NativeOperand& se
     if (IsImmediate(first))
         std::swap(first, second);
     if (IsImmediate(second)) {
-        second = second.As(ImmediateType::U16);
-        return second.reg <= 0xFFFF;
+        const bool isNarrow = second.reg <= 0xFFFF;
+        if (isNarrow)
+            second = second.As(ImmediateType::U16);
+        return isNarrow;
     }
     if (!IsPacked(second) && IsPacked(first))
         std::swap(first, second);
