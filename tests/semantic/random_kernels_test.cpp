@@ -270,6 +270,28 @@ TEST(RandomKernels, ComputeWhatTheySay)
     }
 }
 
+// Channels that have left a loop have another value than those that all reached its end.
+TEST(RandomKernels, KeepWhatTheyTakeOutOfLoops)
+{
+    const std::vector<Statement> program = {{R"(
+        MoveInt r15.w = 0
+        Loop
+        CompareInt.Less r15.x = r15.w, 1
+        BreakConditional.Zero r15.x
+        AddInt r15.w = r15.w, 1
+        If.NonZero p0.z
+        Else
+        IfCompareInt.LessEqual r4.x, r6.x
+        Break
+        EndIf
+        EndIf
+        EndLoop)"}};
+    constexpr uint32_t kSeed = 1798127521; // only some of the channels leave
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Full})
+            EXPECT_EQ(Kernel(program, kSeed).Fault(family, 8, level), "");
+}
+
 // The last thread may have no upper half, and nothing there says where to read.
 TEST(RandomKernels, ReadWhatExists)
 {

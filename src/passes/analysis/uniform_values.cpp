@@ -278,16 +278,26 @@ CUniformValuesPass::Level CUniformValuesPass::MeetSources(const CIRInstruction& 
     return level;
 }
 
-// A merge that chooses among values from before the branch tells the ways apart by itself.
+// A merge that chooses among values from before the branch tells the ways apart by itself. One from further
+// up its own way counts, too, when some channels have left that way since.
 CUniformValuesPass::Level CUniformValuesPass::MeetWays(const CIRInstruction& head) const
 {
     const CBasicBlock& block = *head.block;
-    const auto isFromBefore = [&](const SIRSource& source) {
+    if (block.predecessors.Empty())
+        return kEverywhere;
+    uint32_t valuesFromBefore = 0;
+    for (uint32_t i = 0; i < head.AllSourceCount(); ++i) {
+        const SIRSource& source = head.Source(i);
         const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
-        return definition && (!definition->block || (definition->block != &block &&
-                                                     CFlowGraph::Dominates(*definition->block, block)));
-    };
-    if (std::ranges::count_if(head.AllSources(), isFromBefore) < 2 || block.predecessors.Empty())
+        if (!definition)
+            continue;
+        const CBasicBlock* const from = definition->block;
+        const CBasicBlock* const way = i < block.predecessors.Size() ? block.predecessors[i] : nullptr;
+        const bool isShortened = from && way && way->dominators.order < block.dominators.order &&
+                                 from->controlLevel != way->controlLevel;
+        valuesFromBefore += !from || isShortened || (from != &block && CFlowGraph::Dominates(*from, block));
+    }
+    if (valuesFromBefore < 2)
         return kEverywhere;
     const int32_t first = block.predecessors[0]->controlLevel;
     const bool areAlike = std::ranges::all_of(
