@@ -52,6 +52,12 @@ public:
     {
     }
 
+    explicit PixelClient(const Device& device)
+        : PixelThreads(device.platform),
+          OpenGLClient(device.platform, Layout(), CompilerFor(device, COMPILER_CLIENT_TYPE::OpenGL))
+    {
+    }
+
     static constexpr unsigned kNullSurface = 12, kFirstUAV = 64;
 
     void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_INTERPOLATION_MODE mode,
@@ -111,10 +117,12 @@ private:
     }
     static void* CompilerWith(COMPILER_CLIENT_TYPE rules, RenderCoreFamily family)
     {
+        return rules != COMPILER_CLIENT_TYPE::OpenGL ? CompilerFor({PlatformOf(family)}, rules) : nullptr;
+    }
+    static void* CompilerFor(const Device& device, COMPILER_CLIENT_TYPE rules)
+    {
         const SBindingTableLayout layout = Layout();
-        return rules != COMPILER_CLIENT_TYPE::OpenGL
-                   ? CShaderCompiler::Create(rules, PlatformOf(family), {}, &layout).Detach()
-                   : nullptr;
+        return CShaderCompiler::Create(rules, device.platform, device.adapter, &layout).Detach();
     }
 
     std::vector<Vec4> Constants() const

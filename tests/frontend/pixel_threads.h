@@ -41,9 +41,14 @@ public:
     static constexpr unsigned kFirstTarget = 3, kFirstConstants = 16;
     static constexpr unsigned kScratch = 0x5400;
 
-    explicit PixelThreads(RenderCoreFamily family) : family(family) {}
+    explicit PixelThreads(RenderCoreFamily family) : PixelThreads(PlatformOf(family)) {}
+    explicit PixelThreads(const PLATFORM_STR& platform)
+        : family(platform.renderCore), halfSpacing(HalfSpacingOf(platform))
+    {
+    }
 
     const RenderCoreFamily family;
+    const uint32_t halfSpacing;
 
     // --- Of the next run. What is missing is 0.
     std::map<uint32_t, std::array<Plane, 4>> inputs;
@@ -126,6 +131,7 @@ public:
         units.memory[kScratch].resize(core.scratchBytes);
         NativeThread thread(KernelOf(core, kernel), static_cast<Family>(family), units.Target(),
                             static_cast<uint32_t>((uint64_t{1} << kWidths[kernel]) - 1));
+        thread.halfSpacing = halfSpacing;
         FillRegisters(thread);
         unsigned next = FillHardwareValues(thread, core, kernel);
         EXPECT_EQ(next, core.payloadRegisters[kernel]);

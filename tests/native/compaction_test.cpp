@@ -17,7 +17,8 @@ using enum RenderCoreFamily;
 SNativeInstruction ReadShort(const SNativeInstruction& instruction, RenderCoreFamily family)
 {
     const std::array<uint32_t, 4> words =
-        ExpandCompacted(instruction.word[0], instruction.word[1], static_cast<TestTools::Family>(family));
+        ExpandCompacted(instruction.word[0], instruction.word[1], static_cast<TestTools::Family>(family),
+                        family == RenderCoreFamily::FamD);
     return {{words[0], words[1], words[2], words[3]}};
 }
 

@@ -249,7 +249,8 @@ Reading ReadWithDecoder(const CNativeDecoder& code)
 Reading ReadWithTestTools(const SNativeInstruction& instruction, RenderCoreFamily family)
 {
     const auto bytes = std::bit_cast<std::array<uint8_t, sizeof instruction>>(instruction);
-    const TestTools::Instruction code = TestTools::Decode(bytes, 0, static_cast<TestTools::Family>(family));
+    const TestTools::Instruction code =
+        TestTools::Decode(bytes, 0, static_cast<TestTools::Family>(family), false);
     Reading read{{"opcode", code.opcode},
                  {"channels", code.executionSize},
                  {"first channel", code.firstChannel},

@@ -70,45 +70,54 @@ struct Contents
     bool samples = false;
     bool hasHalves = false;
     Longs longs = Longs::None;
+    bool hasAnyDevice = false;
 };
 
-void ExpectSoundKernels(uint32_t programs, const Contents& contents)
+// Whether it has no fault.
+bool ExpectSoundKernels(uint32_t seed, const Contents& contents)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", programs);
-    for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed) {
-        ProgramGenerator generator(seed, contents.hasHalves, contents.longs);
-        const bool isPixel = contents.stage == SHADER_TYPE::Pixel;
-        std::vector<Statement> statements = contents.samples ? generator.SamplingProgram()
-                                            : isPixel        ? generator.PixelProgram()
-                                                             : generator.Program();
-        const Origin origin{seed, contents.stage};
-        const ShaderProgram program = WithoutRounding(statements, origin);
-        for (TestTools::CompileTarget target : TestTools::TargetsOf(contents.stage)) {
-            const bool isScalar = isPixel || target.channels != 0,
-                       isLate = target.family >= RenderCoreFamily::FamC;
-            if (contents.longs != Longs::None && !(isScalar && (isLate || contents.longs == Longs::Sums)))
-                continue;
-            target.hasFewRegisters = contents.hasFewRegisters;
-            target.arraySize = seed % 2 ? TestTools::kTooLargeForRegisters : TestTools::kArraySize;
-            if (!program.Fault(target).empty()) {
-                ADD_FAILURE() << "program " << seed << "\n" << FaultOfSmallest(statements, origin, target);
-                ++failures;
-                break;
-            }
+    ProgramGenerator generator(seed, contents.hasHalves, contents.longs);
+    const bool isPixel = contents.stage == SHADER_TYPE::Pixel;
+    std::vector<Statement> statements = contents.samples ? generator.SamplingProgram()
+                                        : isPixel        ? generator.PixelProgram()
+                                                         : generator.Program();
+    const Origin origin{seed, contents.stage};
+    const ShaderProgram program = WithoutRounding(statements, origin);
+    uint32_t device = 0;
+    for (TestTools::CompileTarget target : TestTools::TargetsOf(contents.stage)) {
+        const bool isScalar = isPixel || target.channels != 0,
+                   isLate = target.family >= RenderCoreFamily::FamC;
+        if (contents.longs != Longs::None && !(isScalar && (isLate || contents.longs == Longs::Sums)))
+            continue;
+        target.hasFewRegisters = contents.hasFewRegisters;
+        target.arraySize = seed % 2 ? TestTools::kTooLargeForRegisters : TestTools::kArraySize;
+        if (contents.hasAnyDevice)
+            target.variant = seed * 32 + ++device;
+        if (!program.Fault(target).empty()) {
+            ADD_FAILURE() << "program " << seed << "\n" << FaultOfSmallest(statements, origin, target);
+            return false;
         }
     }
+    return true;
 }
 
-TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundKernels(200, {}); }
+void ExpectSoundPrograms(uint32_t programs, const Contents& contents)
+{
+    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", programs);
+    for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed)
+        failures += !ExpectSoundKernels(seed, contents);
+}
+
+TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundPrograms(200, {}); }
 
 // Most of their values go through memory.
-TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundKernels(80, {.hasFewRegisters = true}); }
+TEST(RandomPrograms, ComputeWhatTheySayInFewRegisters) { ExpectSoundPrograms(80, {.hasFewRegisters = true}); }
 
 TEST(RandomPrograms, ComputeWhatTheySayFromTextures)
 {
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         for (const bool hasFewRegisters : {false, true})
-            ExpectSoundKernels(40, {hasFewRegisters, stage, true});
+            ExpectSoundPrograms(40, {hasFewRegisters, stage, true});
 }
 
 TEST(RandomPrograms, ComputeWhatTheySayInHalves)
@@ -116,14 +125,14 @@ TEST(RandomPrograms, ComputeWhatTheySayInHalves)
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         for (const bool hasFewRegisters : {false, true})
             for (const bool samples : {false, true})
-                ExpectSoundKernels(50, {hasFewRegisters, stage, samples, true});
+                ExpectSoundPrograms(50, {hasFewRegisters, stage, samples, true});
 }
 
-TEST(RandomPrograms, ComputeWhatTheySayForPixels) { ExpectSoundKernels(200, {.stage = SHADER_TYPE::Pixel}); }
+TEST(RandomPrograms, ComputeWhatTheySayForPixels) { ExpectSoundPrograms(200, {.stage = SHADER_TYPE::Pixel}); }
 
 TEST(RandomPrograms, ComputeWhatTheySayForPixelsInFewRegisters)
 {
-    ExpectSoundKernels(80, {true, SHADER_TYPE::Pixel});
+    ExpectSoundPrograms(80, {true, SHADER_TYPE::Pixel});
 }
 
 TEST(RandomPrograms, ComputeWhatTheySayWithLongIntegers)
@@ -131,7 +140,23 @@ TEST(RandomPrograms, ComputeWhatTheySayWithLongIntegers)
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         for (const bool hasFewRegisters : {false, true})
             for (const Longs longs : {Longs::Sums, Longs::All})
-                ExpectSoundKernels(30, {hasFewRegisters, stage, false, false, longs});
+                ExpectSoundPrograms(30, {hasFewRegisters, stage, false, false, longs});
+}
+
+// Products and their revisions differ in what their instructions can do.
+TEST(RandomPrograms, ComputeWhatTheySayOnEveryProduct)
+{
+    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", 64);
+    for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed) {
+        const uint32_t kind = seed / 2;
+        const Contents contents = {.hasFewRegisters = kind / 2 % 2 != 0,
+                                   .stage = kind % 2 ? SHADER_TYPE::Pixel : SHADER_TYPE::Vertex,
+                                   .samples = kind / 4 % 4 == 0,
+                                   .hasHalves = kind / 4 % 4 > 1,
+                                   .longs = static_cast<Longs>(kind / 16 % 3),
+                                   .hasAnyDevice = true};
+        failures += !ExpectSoundKernels(seed, contents);
+    }
 }
 
 // Whoever gives them their registers.
@@ -146,7 +171,7 @@ TEST_P(AllocatedRandomPrograms, ComputeWhatTheySay)
     const TestTools::ForcedAllocator forced(GetParam());
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         for (const bool hasFewRegisters : {false, true})
-            ExpectSoundKernels(20, {hasFewRegisters, stage});
+            ExpectSoundPrograms(20, {hasFewRegisters, stage});
     forced.ExpectPlaces();
 }
 

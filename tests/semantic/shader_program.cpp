@@ -11,6 +11,7 @@
 #include "shared/vec4_harness.h"
 #include "shared/vertex_compile.h"
 
+#include <random>
 #include <set>
 
 namespace OXA::TestTools {
@@ -283,6 +284,47 @@ void SetControls(CShader& shader, const CompileTarget& target)
         set(PushConstants, false);
 }
 
+Device DeviceOf(const CompileTarget& target)
+{
+    return target.variant ? AnyDevice(target.family, target.variant) : Device{PlatformOf(target.family)};
+}
+
+// Turns some switches over that compiles of this kind leave alone, and tells which.
+std::string TurnSwitches(uint32_t variant, CShader& shader)
+{
+    std::mt19937 random(variant);
+    const auto below = [&random](uint32_t limit) { return static_cast<uint32_t>(random() >> 4) % limit; };
+    std::string text;
+    SCompileOptions options;
+    shader.FillOptions(below(2) != 0, options);
+    shader.FillControls();
+    for (uint32_t i = below(12); i > 0; --i) {
+        using enum CompileOption;
+        const uint32_t number = below(kCompileOptionCount);
+        const auto option = static_cast<CompileOption>(number);
+        // The first is for drivers that leave inputs out, and without the second no program is right.
+        if (option == PruneInputChannels || option == LinkBlocks)
+            continue;
+        const bool isNumber = option >= ReadCoalescingLimit && option <= ReciprocalCost;
+        const uint32_t value = isNumber ? below(9) : !options[option];
+        EXPECT_TRUE(Ok(shader.SetCompileOption(number, value)));
+        text += "option " + std::to_string(number) + " is " + std::to_string(value) + ", ";
+    }
+    for (uint32_t i = below(6); i > 0; --i) {
+        using enum CompileControl;
+        const uint32_t number = below(kCompileControlCount);
+        const auto control = static_cast<CompileControl>(number);
+        // Translators need the first, and only some know the second.
+        if (control == LowerSwitches || control == ConvertSubroutines)
+            continue;
+        const bool isNumber = control >= UnrollLimit && control != LowerIndexedResources;
+        const uint32_t value = isNumber ? below(20) : !shader.controls[control];
+        EXPECT_TRUE(Ok(shader.SetCompileControl(number, value)));
+        text += "control " + std::to_string(number) + " is " + std::to_string(value) + ", ";
+    }
+    return text;
+}
+
 } // namespace
 
 ShaderProgram::ShaderProgram(const std::string& text, const Fill& fill, SHADER_TYPE stage)
@@ -496,7 +538,7 @@ void ShaderProgram::ExpectPixels(PixelClient& client, uint32_t kernel, uint32_t 
 
 std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, uint32_t steps) const
 {
-    PixelClient client(target.family);
+    PixelClient client(DeviceOf(target));
     std::string kernels;
     std::string fault = FailuresOf([&] {
         Write(client, target.arraySize);
@@ -524,11 +566,15 @@ std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, uint32_t s
 
 std::string ShaderProgram::Describe(const CompileTarget& target) const
 {
+    const Device device = DeviceOf(target);
     return "family " + std::to_string(static_cast<uint32_t>(target.family)) + ", level " +
            std::to_string(static_cast<uint32_t>(target.level)) + ", client " +
            std::to_string(static_cast<uint32_t>(target.client)) + ", arrays of " +
            std::to_string(target.arraySize) + ", shared functions " + std::to_string(target.sharesFunctions) +
-           ", channels " + std::to_string(target.channels) + "\n" + text_ + SourceText();
+           ", channels " + std::to_string(target.channels) + ", variant " + std::to_string(target.variant) +
+           ": product " + std::to_string(static_cast<uint32_t>(device.platform.product)) + ", revision " +
+           std::to_string(device.platform.revision) + ", features " +
+           std::to_string(device.adapter.features) + "\n" + text_ + SourceText();
 }
 
 std::string ShaderProgram::Fault(const CompileTarget& target, uint32_t steps) const
@@ -550,17 +596,22 @@ std::string ShaderProgram::Fault(const CompileTarget& target, uint32_t steps) co
         compile = std::make_unique<ScalarCompile>(target.family, target.client, channels);
         registers = std::min(registers * std::min(channels, 16u) / 8 + InputRegisters(channels), 128u);
     }
+    std::string switches;
     std::string fault = FailuresOf([&] {
         Write(*compile, target.arraySize);
+        SetControls(*compile->shader, target);
+        if (target.variant != 0) {
+            compile->UseDevice(DeviceOf(target));
+            switches = TurnSwitches(target.variant, *compile->shader);
+        }
         if (target.hasFewRegisters)
             compile->compiler->hardware.generalRegisters = registers;
-        SetControls(*compile->shader, target);
         ASSERT_EQ(compile->Compile(target.level), ErrorCode::Success);
         ExpectKernel(*compile, steps);
     });
     if (fault.empty())
         return fault;
-    fault += Describe(target);
+    fault += switches + Describe(target);
     return compile->IsCompiled() ? fault + Disassemble(compile->Kernel(), static_cast<Family>(target.family))
                                  : fault;
 }

@@ -38,6 +38,7 @@ struct CompileTarget
     bool sharesFunctions = false;    // their code stands behind every caller's
     bool staysOnVec4Path = false;    // where the compiler would choose the other one
     bool startsWide = false;         // no kernel for eight pixels, of which others could be made
+    uint32_t variant = 0;            // chooses a product and its revision, and turns switches over
 };
 constexpr CompileTarget OnScalarPath(RenderCoreFamily family, OPTIMIZER_LEVEL level, uint32_t channels,
                                      COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10)

@@ -3,6 +3,8 @@
 
 #include "client_types.h"
 
+#include <random>
+
 namespace OXA::TestTools {
 
 inline constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
@@ -23,6 +25,38 @@ inline PLATFORM_STR PlatformOf(RenderCoreFamily family)
     constexpr ProductFamily kProducts[] = {Product13, KRT, NEB, TUL}; // by family
     return Platform(family,
                     kProducts[static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA)]);
+}
+
+// Bytes between 16-bit floats that stand beside larger ones.
+inline uint32_t HalfSpacingOf(const PLATFORM_STR& platform)
+{
+    return platform.renderCore == RenderCoreFamily::FamC && platform.product != ProductFamily::TUL ? 4 : 2;
+}
+
+// A chip as a client describes it.
+struct Device
+{
+    PLATFORM_STR platform;
+    _SOxaAdapterInfo adapter = {};
+};
+
+// Any that the generation has, chosen by a number.
+inline Device AnyDevice(RenderCoreFamily family, uint32_t number)
+{
+    using enum ProductFamily;
+    constexpr ProductFamily kEarly[] = {Product13, Product15}, kLate[] = {NEB, TUL, OSK, Product19, LIM};
+    std::mt19937 random(number);
+    const auto below = [&random](uint32_t limit) { return static_cast<uint32_t>(random() >> 4) % limit; };
+    Device device{Platform(family, family == RenderCoreFamily::FamA   ? kEarly[below(2)]
+                                   : family == RenderCoreFamily::FamB ? KRT
+                                                                      : kLate[below(5)])};
+    // Early revisions have most faults.
+    device.platform.revision = static_cast<uint16_t>(below(2) != 0 ? 15 : below(8));
+    device.platform.platformValue = below(4);
+    device.adapter.features = below(2) != 0 ? 0 : static_cast<uint32_t>(random());
+    if (device.platform.product == Product15)
+        device.adapter.features &= ~1u; // is for variants of other products
+    return device;
 }
 
 } // namespace OXA::TestTools

@@ -31,6 +31,14 @@ public:
         shader = CVertexShader::Create(compiler.Get(), {}, version);
     }
     virtual ~ProgramCompile() = default;
+    // Before anything is compiled.
+    void UseDevice(const Device& device)
+    {
+        compiler = MakeRef<CShaderCompiler>(compiler->client, device.platform);
+        EXPECT_TRUE(
+            Ok(DescribeHardware(device.platform, device.adapter, compiler->flags, compiler->hardware)));
+        shader->compiler = compiler.Get();
+    }
 
     const RenderCoreFamily family;
     RefPtr<CShaderCompiler> compiler;

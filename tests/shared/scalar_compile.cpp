@@ -217,6 +217,7 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
     memory.resize(kGroupBytes + outputs * kOutputBytes);
     units.memory[kScratch].resize(driver_->scratchBytes);
     NativeThread thread(Kernel(), static_cast<Family>(family), units.Target(), ~0u >> (32 - channels));
+    thread.halfSpacing = HalfSpacingOf(compiler->platform);
     FillRegisters(thread);
     units.samplerStates = 0x3000;
     thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, *units.samplerStates, 0, kScratch, 0, 0});

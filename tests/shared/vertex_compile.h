@@ -74,6 +74,7 @@ public:
         PutResources(units);
         units.memory[kScratch].resize(output->scratchBytes);
         NativeThread thread(Kernel(), static_cast<Family>(family), units.Target());
+        thread.halfSpacing = HalfSpacingOf(compiler->platform);
         FillRegisters(thread);
         units.samplerStates = 0x3000;
         thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, *units.samplerStates, 0, kScratch, 0, 0});

@@ -441,7 +441,7 @@ int64_t Instruction::JumpBytes(int64_t stored) const
     return IsNew(family) ? stored : stored * 8;
 }
 
-Instruction Decode(std::span<const uint8_t> code, uint32_t offset, Family family)
+Instruction Decode(std::span<const uint8_t> code, uint32_t offset, Family family, bool packsHalves)
 {
     if (offset + uint64_t{8} > code.size())
         Refuse("offset " + std::to_string(offset) + " lies outside the code");
@@ -451,7 +451,7 @@ Instruction Decode(std::span<const uint8_t> code, uint32_t offset, Family family
     const uint32_t first = Word(code, offset), second = Word(code, offset + 4);
     if (Bits(first, 29, 29)) {
         instruction.size = 8;
-        instruction.words = ExpandCompacted(first, second, family);
+        instruction.words = ExpandCompacted(first, second, family, packsHalves);
     } else if (offset + uint64_t{16} > code.size()) {
         Refuse("the instruction at " + std::to_string(offset) + " is cut off by the end of the code");
     } else {
@@ -475,7 +475,7 @@ std::vector<Instruction> DecodeAll(std::span<const uint8_t> code, Family family)
         --end;
     std::vector<Instruction> result;
     for (uint32_t offset = 0; offset < end; offset = result.back().Next())
-        result.push_back(Decode(code, offset, family));
+        result.push_back(Decode(code, offset, family, family == Family::D));
     return result;
 }
 

@@ -145,7 +145,8 @@ struct Instruction
     bool IsSend() const { return opcode >= 49 && opcode <= 52; }
 };
 
-Instruction Decode(std::span<const uint8_t> code, uint32_t offset, Family family);
+// One product of FamC packs its halves as FamD does.
+Instruction Decode(std::span<const uint8_t> code, uint32_t offset, Family family, bool packsHalves);
 
 // Every instruction up to the zero padding behind the kernel.
 std::vector<Instruction> DecodeAll(std::span<const uint8_t> code, Family family);

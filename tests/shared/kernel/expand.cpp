@@ -54,9 +54,8 @@ constexpr uint32_t kSourcesThree[] = {
 };
 constexpr uint32_t kSourcesThreeHigh = 0x0000e4e4;
 
-std::array<uint32_t, 4> ExpandThreeSource(uint32_t c0, uint32_t c1, Family family)
+std::array<uint32_t, 4> ExpandThreeSource(uint32_t c0, uint32_t c1, bool d)
 {
-    const bool d = family == Family::D;
     const uint32_t control = (d ? kControlThreeD : kControlThreeC)[Bits(c0, 8, 9)];
     const uint32_t key = kSourcesThree[Bits(c0, 10, 11)], high = kSourcesThreeHigh;
     return {
@@ -71,13 +70,13 @@ std::array<uint32_t, 4> ExpandThreeSource(uint32_t c0, uint32_t c1, Family famil
 
 } // namespace
 
-std::array<uint32_t, 4> ExpandCompacted(uint32_t c0, uint32_t c1, Family family)
+std::array<uint32_t, 4> ExpandCompacted(uint32_t c0, uint32_t c1, Family family, bool packsHalves)
 {
     const uint32_t opcode = Bits(c0, 0, 6);
     if (opcode == 18 || opcode == 24 || opcode == 26 || (opcode >= 91 && opcode <= 93)) {
         if (!IsNew(family))
             throw DecodeError("compacted three-source opcode " + std::to_string(opcode));
-        return ExpandThreeSource(c0, c1, family);
+        return ExpandThreeSource(c0, c1, packsHalves);
     }
     const uint32_t control = kControl[Bits(c0, 8, 12)];
     const uint32_t types = (IsNew(family) ? kTypesNew : kTypesOld)[Bits(c0, 13, 17)];

@@ -5,6 +5,6 @@
 
 namespace OXA::TestTools {
 
-std::array<uint32_t, 4> ExpandCompacted(uint32_t first, uint32_t second, Family family);
+std::array<uint32_t, 4> ExpandCompacted(uint32_t first, uint32_t second, Family family, bool packsHalves);
 
 } // namespace OXA::TestTools

@@ -132,7 +132,8 @@ const Instruction& NativeThread::At(int64_t offset)
         return found->second;
     if (offset < 0 || offset >= static_cast<int64_t>(code_.size()))
         Undefined("execution left the code at " + std::to_string(offset));
-    return decoded_.emplace(offset, Decode(code_, static_cast<uint32_t>(offset), family_)).first->second;
+    return decoded_.emplace(offset, Decode(code_, static_cast<uint32_t>(offset), family_, halfSpacing == 2))
+        .first->second;
 }
 
 void NativeThread::Note(const Instruction& instruction, const std::string& text)
@@ -187,7 +188,7 @@ void NativeThread::CheckJoin(const Instruction& instruction)
         if (back > instruction.offset)
             continue;
         try {
-            const Instruction before = Decode(code_, instruction.offset - back, family_);
+            const Instruction before = Decode(code_, instruction.offset - back, family_, halfSpacing == 2);
             if (before.size == back &&
                 (isFlow(before.opcode) ||
                  (before.opcode == 64 && before.destination->file == File::Architecture)))
