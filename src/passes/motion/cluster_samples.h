@@ -13,6 +13,8 @@ public:
     using CPass::CPass;
 
 private:
+    // What each block needs and leaves stays the same.
+    SValidAnalyses Keeps() const override { return {.dominators = true, .regions = true, .liveness = true}; }
     void VisitBlock(CBasicBlock& block) override;
     bool IsMember(const CIRInstruction& ir) const;
     bool MoveWithSources(CIRInstruction& member, CIRInstruction& last);

@@ -19,6 +19,8 @@ public:
     }
 
 private:
+    // What each block needs and leaves stays the same.
+    SValidAnalyses Keeps() const override { return {.dominators = true, .regions = true, .liveness = true}; }
     void VisitBlock(CBasicBlock& block) override;
     // False where there is nothing to hoist, or no register left for it.
     bool MeasurePressure(const CBasicBlock& block);
