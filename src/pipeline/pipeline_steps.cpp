@@ -130,7 +130,11 @@ void SaveMovedForm(CPipelineRun& run)
     run.program.savedCodeHasMoved = true;
 }
 
-void TakeWidenedForm(CPipelineRun& run) { Merge(run.status, RestoreWidenedForm(run.program)); }
+void TakeWidenedForm(CPipelineRun& run)
+{
+    run.program.features.enabled = false; // the next step counts them
+    Merge(run.status, RestoreWidenedForm(run.program));
+}
 
 void RecountFeatures(CPipelineRun& run)
 {

@@ -30,6 +30,8 @@ bool IsBehind(const CBasicBlock& from, const CBasicBlock& block)
 
 CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir)
 {
+    if (ir.kind == IRKind::ScalarAlu || ir.kind == IRKind::Vec4Alu || ir.IsPhi()) // most of all programs
+        return None;
     if (IsStageDataAccess(ir.opcode))
         return StageData;
     if (ir.IsOutputTargetRead() || ir.kind == IRKind::RenderTargetWrite)

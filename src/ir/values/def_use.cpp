@@ -13,8 +13,8 @@ ErrorCode CDefUseChains::Reset(uint32_t registers)
     uses_.Clear();
     free_ = 0;
     mayHaveUnread = true;
-    ErrorCode status = definitions_.Reserve(registers);
-    Merge(status, heads_.Reserve(registers));
+    ErrorCode status = definitions_.Resize(registers);
+    Merge(status, heads_.Resize(registers));
     Merge(status, uses_.Reserve(2 * registers));
     return status;
 }
