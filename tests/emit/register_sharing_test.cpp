@@ -486,7 +486,9 @@ void MovedInstruction::SwitchChannelsOff()
     }
     const ProgramOfPath program("b0\nNoOperation", isVec4_, harness_.platform.renderCore);
     CBasicBlock& block = program.Block(0);
-    EXPECT_TRUE(Ok(block.AppendInstruction(ir_)) && Ok(block.elsewhere.PushBack(&block)));
+    const SWaitingPlace place = {.block = &block};
+    block.elsewhere = &place;
+    EXPECT_TRUE(Ok(block.AppendInstruction(ir_)));
     for (const uint32_t channels : {0u, 0xF0F0u, 0x5A3Cu}) {
         if (channels == 0x5A3C && isVec4_) // vertices have all four, or none
             continue;

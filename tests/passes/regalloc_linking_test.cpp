@@ -16,11 +16,11 @@ std::string Waiting(const CFlowGraph& graph)
 {
     std::string text;
     for (const CBasicBlock& block : graph.Blocks()) {
-        if (block.elsewhere.Empty())
+        if (!block.elsewhere)
             continue;
         text += "b" + std::to_string(block.number) + ":";
-        for (const CBasicBlock* other : block.elsewhere)
-            text += " b" + std::to_string(other->number);
+        for (const SWaitingPlace* place = block.elsewhere; place; place = place->others)
+            text += " b" + std::to_string(place->block->number);
         text += "\n";
     }
     return text;

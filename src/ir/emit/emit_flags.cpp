@@ -25,7 +25,7 @@ void MoveFlags(EmitContext& code, uint32_t to, uint32_t from)
         return;
     const NativeOperand result = code.Flag(to), old = code.Flag(from);
     const CBasicBlock* block = code.ir.block;
-    if (!block || block->elsewhere.Empty()) {
+    if (!block || !block->elsewhere) {
         code.SetUp(NativeOpcode::Move, NativeType::U16, 1).Dst(result).Src(old);
         return;
     }

@@ -60,14 +60,22 @@ private:
 struct SBlockRegisters
 {
     explicit SBlockRegisters(CObjectAllocator& pool)
-        : liveIn(pool), liveOut(pool), behindPhis(pool), usedElsewhere(pool), writtenAtExit(pool)
+        : liveIn(pool), liveOut(pool), behindPhis(pool), writtenAtExit(pool)
     {
     }
     WordSet liveIn; // with whatever the block's phis read
     WordSet liveOut;
     WordSet behindPhis;        // alive there, without the results of the merges; empty in other blocks
-    WordSet usedElsewhere;     // alive in the blocks in CBasicBlock::elsewhere
     CTreeBitSet writtenAtExit; // on every path from the function's entry
+};
+
+// A block where channels may wait while others run, one of a list. Lists of neighbouring blocks share what
+// they have in common: the places behind the constructs around both.
+struct SWaitingPlace
+{
+    const CBasicBlock* block = nullptr;
+    const SWaitingPlace* others = nullptr; // null behind the last one
+    uint32_t count = 0;                    // of the list from here on
 };
 
 // Instructions enter and leave a block through its operations only: they keep the instruction's
@@ -98,7 +106,7 @@ public:
     // another way.
     int32_t controlLevel = kVarying;
     // Where those may wait meanwhile. Their values stay in the register file.
-    Array<CBasicBlock*> elsewhere;
+    const SWaitingPlace* elsewhere = nullptr;
     bool halvesWideLogic = false; // emits logic on 64-bit integers as two halves
     // What the region tree found: it also sees loops that are made of gotos.
     uint32_t regionLoopDepth = 0;

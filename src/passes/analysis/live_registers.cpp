@@ -4,10 +4,8 @@
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/base/program_walks.h"
 #include "support/bit_set.h"
-#include "support/tree_bit_set_array.h"
 
 #include <algorithm>
-#include <span>
 
 namespace OXA {
 namespace {
@@ -39,7 +37,7 @@ public:
             function.registers.results.CopyFrom(function.registers.alwaysWritten);
             function.registers.results.IntersectWith(function.registers.liveOut);
         });
-        return FindUsedElsewhere();
+        return program_.pool.Status();
     }
 
 private:
@@ -48,36 +46,6 @@ private:
         FunctionInputs, // nothing is alive behind a function, and all that it does is needed
         Lifetimes,
     };
-
-    // The constructs around two neighbours are nearly the same, and channels wait behind each of them. So the
-    // sets for the last places, for the last two and so on are kept from block to block.
-    ErrorCode FindUsedElsewhere()
-    {
-        uint32_t most = 0;
-        ForEachBlock(program_,
-                     [&](const CBasicBlock& block) { most = std::max(most, block.elsewhere.Size()); });
-        if (most == 0)
-            return program_.pool.Status();
-        CTreeBitSetArray ofLast;
-        ErrorCode status = ofLast.Reset(program_.pool, most + 1, registers_.count);
-        if (!Ok(status))
-            return status;
-        std::span<CBasicBlock* const> before;
-        ForEachBlock(program_, [&](CBasicBlock& block) {
-            const std::span<CBasicBlock* const> places(block.elsewhere.begin(), block.elsewhere.end());
-            const auto differs =
-                std::mismatch(places.rbegin(), places.rend(), before.rbegin(), before.rend());
-            auto known = static_cast<uint32_t>(differs.first - places.rbegin());
-            for (; known < places.size(); ++known) {
-                ofLast[known + 1].CopyFrom(ofLast[known]);
-                for (const uint32_t reg : places[places.size() - 1 - known]->registers.liveIn)
-                    ofLast[known + 1].SetBit(reg);
-            }
-            block.registers.usedElsewhere.CopyFrom(ofLast[known]);
-            before = places;
-        });
-        return program_.pool.Status();
-    }
 
     ErrorCode Solve(Phase phase)
     {
@@ -113,7 +81,7 @@ private:
     void Reset(CBasicBlock& block)
     {
         SBlockRegisters& known = block.registers;
-        for (WordSet* set : {&known.liveIn, &known.liveOut, &known.behindPhis, &known.usedElsewhere})
+        for (WordSet* set : {&known.liveIn, &known.liveOut, &known.behindPhis})
             set->Reset(registers_.count);
         // Until somebody turns out to read them. Predecessors ask.
         for (CIRPhi& phi : block.Phis())

@@ -37,6 +37,10 @@ private:
 
 ErrorCode CInterferenceBuilder::Run()
 {
+    if (footprints_)
+        Merge(status_, waiting_.Initialize(graph_.registerCount));
+    if (!Ok(status_))
+        return status_;
     for (const RefPtr<CIRFunction>& function : program_.functions)
         if (function && function->flowGraph)
             for (const CBasicBlock& block : function->flowGraph->Blocks().Reversed())
@@ -90,15 +94,21 @@ void CInterferenceBuilder::Insert(CSparseSet& live, const SIROperand& operand)
 
 void CInterferenceBuilder::VisitBlock(const CIRFunction& function, const CBasicBlock& block)
 {
-    for (CSparseSet* set : {&live_, &liveExtra_, &elsewhere_, &elsewhereExtra_})
+    for (CSparseSet* set : {&live_, &liveExtra_})
         set->Clear();
     for (const uint32_t reg : block.registers.liveOut)
         Merge(status_, LiveSetOf(reg).Insert(ClassOf(reg)));
     if (footprints_)
-        for (const uint32_t reg : block.registers.usedElsewhere) {
-            CSparseSet& set = program_.extraRegisters.TestBit(reg) ? elsewhereExtra_ : elsewhere_;
-            Merge(status_, set.Insert(ClassOf(reg)));
-        }
+        waiting_.MoveTo(
+            block.elsewhere, [this](uint32_t reg) { return ClassOf(reg); },
+            [this](uint32_t known, uint32_t reg) {
+                const bool isExtra = program_.extraRegisters.TestBit(reg);
+                Merge(status_, (isExtra ? elsewhereExtra_ : elsewhere_).Insert(known));
+            },
+            [this](uint32_t known) {
+                elsewhere_.Remove(known);
+                elsewhereExtra_.Remove(known);
+            });
 
     for (const CIRInstruction& ir : block.Instructions().Reversed()) {
         if (!Ok(status_))

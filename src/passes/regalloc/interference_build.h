@@ -3,6 +3,7 @@
 
 #include "passes/regalloc/group_building.h"
 #include "passes/regalloc/interference_graph.h"
+#include "passes/regalloc/waiting_registers.h"
 
 namespace OXA {
 
@@ -60,6 +61,7 @@ private:
     CSparseSet liveExtra_;
     CSparseSet elsewhere_; // alive in channels that follow another branch
     CSparseSet elsewhereExtra_;
+    CWaitingRegisters waiting_; // what changes these two
     // Of each register that the instruction writes: the one that it may share its place with.
     Array<uint32_t> ties_;
 };

@@ -6,6 +6,7 @@
 #include "passes/analysis/lifetimes.h"
 #include "passes/base/program_walks.h"
 #include "passes/regalloc/merge_webs.h"
+#include "support/hash_map.h"
 
 #include <algorithm>
 
@@ -60,16 +61,47 @@ void CIsolatePhisPass::VisitFunction(CIRFunction& function)
         if (Ok(Status()))
             Isolate(*phi, webs);
     Check(webs.Status());
+    Array<CIRInstruction*> compares; // without the copies that calls add
+    for (CBasicBlock& block : function.flowGraph->Blocks())
+        for (CIRInstruction& ir : block.Instructions().Reversed())
+            if (ir.TiedExtraSourceCount() != 0)
+                Check(compares.PushBack(&ir));
+    if (program.functions.Size() > 1)
+        VisitCalls(function);
+    for (CIRInstruction* ir : compares)
+        if (Ok(Status()) && LeavesLoopInParts(*ir))
+            CopyFlags(*ir);
+}
+
+// Merges where a function starts have a value for every call of it, thousands maybe. So the chains forget and
+// learn these uses once, not with each call.
+void CIsolatePhisPass::VisitCalls(const CIRFunction& function)
+{
+    HashMap<uint64_t, CIRFunction*> callees;
+    Array<CIRPhi*> merges;
+    for (CBasicBlock& block : function.flowGraph->Blocks())
+        for (CIRInstruction& ir : block.Instructions()) {
+            CIRFunction* const callee = block.holdsCall ? FindCallee(program, ir) : nullptr;
+            const auto name = reinterpret_cast<uintptr_t>(callee);
+            if (!callee || callees.Find(name))
+                continue;
+            Check(callees.Insert(name, callee));
+            for (CIRPhi& phi : callee->flowGraph->entry->Phis())
+                Check(merges.PushBack(&phi));
+        }
+    for (CIRPhi* phi : merges)
+        chains.Unregister(*phi);
     for (CBasicBlock& block : function.flowGraph->Blocks()) {
         for (CIRInstruction& ir : block.Instructions().Reversed()) {
-            if (LeavesLoopInParts(ir))
-                CopyFlags(ir);
-            if (const CIRFunction* callee = FindCallee(program, ir)) {
-                IsolateArguments(static_cast<CIRSubroutine&>(ir), *callee);
-                CopyResults(static_cast<CIRSubroutine&>(ir), *callee);
-            }
+            const CIRFunction* callee = block.holdsCall ? FindCallee(program, ir) : nullptr;
+            if (!callee)
+                continue;
+            IsolateArguments(static_cast<CIRSubroutine&>(ir), *callee);
+            CopyResults(static_cast<CIRSubroutine&>(ir), *callee);
         }
     }
+    for (CIRPhi* phi : merges)
+        Check(chains.Register(*phi));
 }
 
 // Fields of a message header or words of flags: whether a channel is enabled says nothing about the dword
@@ -137,10 +169,8 @@ void CIsolatePhisPass::IsolateArguments(CIRSubroutine& call, const CIRFunction& 
         SIRSource& source = phi.Source(call.site);
         if (!source.IsRegister())
             continue;
-        chains.Unregister(phi);
         const uint32_t value = std::exchange(source.reg, program.NewRegister());
         InsertCopy(phi, *call.block, &call, source.reg, value);
-        Check(chains.Register(phi));
     }
 }
 

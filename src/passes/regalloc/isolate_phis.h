@@ -36,6 +36,7 @@ private:
     bool LeavesLoopInParts(const CIRInstruction& ir) const;
     void CopyFlags(CIRInstruction& ir);
     void Isolate(CIRPhi& phi, CMergeWebs& webs);
+    void VisitCalls(const CIRFunction& function);
     // The values that a call brings to the merges where its function starts.
     void IsolateArguments(CIRSubroutine& call, const CIRFunction& callee);
     void CopyResults(const CIRSubroutine& call, const CIRFunction& callee);

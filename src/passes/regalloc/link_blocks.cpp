@@ -3,7 +3,6 @@
 #include "ir/graph/flow_roles.h"
 #include "passes/regalloc/renumbering.h"
 #include "support/bit_set.h"
-#include "support/hash_map.h"
 
 #include <algorithm>
 
@@ -41,32 +40,91 @@ void CLinkBlocksPass::VisitFunction(CIRFunction& function)
         !Check(firstBehind_.Resize(graph.BlockCount())))
         return;
     for (CBasicBlock& block : graph.Blocks()) {
-        block.elsewhere.Clear();
+        block.elsewhere = nullptr;
         positions_[block.number] = code_.Size();
         firstBehind_[code_.Size()] = code_.Size();
         Check(code_.PushBack(&block));
     }
     if (!Ok(Status()))
         return;
+    FindFirstBehind();
+    FindEmptyRuns();
+    if (Ok(Status()))
+        LinkCode();
+    LinkSubroutines();
+}
 
-    for (uint32_t i = 0; i < code_.Size(); ++i) {
-        if (LeavesOrder(*code_[i]))
-            continue;
+void CLinkBlocksPass::FindFirstBehind()
+{
+    struct SRound
+    {
+        uint32_t end; // where it jumps back
+        uint32_t start;
+    };
+    // From the last block to the first one: those behind it that begin earlier than all that end earlier.
+    Array<SRound> rounds;
+    for (uint32_t i = code_.Size(); i-- > 0 && Ok(Status());) {
         for (const CBasicBlock* successor : code_[i]->successors) {
             const uint32_t target = positions_[successor->number];
-            NoteJump(i, *successor, i + 1);
+            if (target > i || LeavesOrder(*code_[i]))
+                continue;
+            while (!rounds.Empty() && rounds.Back().start >= target)
+                rounds.PopBack();
+            Check(rounds.PushBack({i, target}));
+        }
+        for (const CBasicBlock* successor : code_[i]->successors) {
+            const uint32_t target = positions_[successor->number];
+            if (target <= i)
+                continue;
+            uint32_t& first = firstBehind_[target];
+            if (!LeavesOrder(*code_[i]))
+                first = std::min(first, i + 1);
             // Who leaves a loop waits behind it while the others go round.
-            for (uint32_t body = target; body <= i; ++body)
-                for (const CBasicBlock* exit : code_[body]->successors)
-                    NoteJump(i, *exit, target);
+            const SRound* const left = std::ranges::partition_point(
+                rounds, [target](const SRound& round) { return round.end >= target; });
+            if (left != rounds.end() && left->start <= i)
+                first = std::min(first, left->start);
         }
     }
-    FindEmptyRuns();
-    for (uint32_t waiting = 0; waiting < code_.Size() && Ok(Status()); ++waiting)
-        for (uint32_t i = firstBehind_[waiting]; i < waiting; ++i)
-            if (code_[i]->controlLevel != kUniform || runsEmpty_[i])
-                Link(*code_[i], *code_[waiting]);
-    LinkSubroutines();
+}
+
+// The places where somebody may wait change little from block to block: one is reached, and others are added.
+void CLinkBlocksPass::LinkCode()
+{
+    // By the first block that may run meanwhile: the last of its places, which leads to the one before. The
+    // first block of the code is none.
+    Array<uint32_t> added, before;
+    if (!Check(added.Resize(code_.Size())) || !Check(before.Resize(code_.Size())))
+        return;
+    for (uint32_t place = 0; place < code_.Size(); ++place)
+        if (firstBehind_[place] < place)
+            before[place] = std::exchange(added[firstBehind_[place]], place);
+    const SWaitingPlace* waiting = nullptr; // the next one in the code comes first
+    Array<uint32_t> nearer;
+    for (uint32_t i = 0; i < code_.Size() && Ok(Status()); ++i) {
+        while (waiting && positions_[waiting->block->number] <= i)
+            waiting = waiting->others;
+        for (uint32_t place = added[i]; place != 0; place = before[place]) {
+            for (; waiting && positions_[waiting->block->number] < place; waiting = waiting->others)
+                Check(nearer.PushBack(positions_[waiting->block->number]));
+            waiting = NewPlace(*code_[place], waiting);
+            while (!nearer.Empty())
+                waiting = NewPlace(*code_[nearer.PopBack()], waiting);
+        }
+        if (waiting && (code_[i]->controlLevel != kUniform || runsEmpty_[i])) {
+            code_[i]->elsewhere = waiting;
+            CountChange();
+        }
+    }
+}
+
+// They go with the memory of the compile.
+const SWaitingPlace* CLinkBlocksPass::NewPlace(const CBasicBlock& block, const SWaitingPlace* others)
+{
+    void* const memory = program.pool.Allocate(sizeof(SWaitingPlace));
+    return Check(SuccessIf(memory, ErrorCode::OutOfMemory))
+               ? new (memory) SWaitingPlace{&block, others, others ? others->count + 1 : 1}
+               : others;
 }
 
 // When all channels of a thread leave a loop or its round, the code between the two places of their jump runs
@@ -119,20 +177,6 @@ void CLinkBlocksPass::LinkSubroutines()
     }
 }
 
-// The blocks from the first one on run while others wait at the target, if it lies behind them.
-void CLinkBlocksPass::NoteJump(uint32_t from, const CBasicBlock& to, uint32_t firstOvertaken)
-{
-    const uint32_t target = positions_[to.number];
-    if (target > from)
-        firstBehind_[target] = std::min(firstBehind_[target], firstOvertaken);
-}
-
-void CLinkBlocksPass::Link(CBasicBlock& block, CBasicBlock& other)
-{
-    Check(block.elsewhere.PushBack(&other));
-    CountChange();
-}
-
 // Who waits for a call to return waits for all that the function does and calls. All blocks of a function
 // have the same ones behind their own, which liveness counts on to be fast.
 void CLinkBlocksPass::LinkCallees()
@@ -160,9 +204,9 @@ void CLinkBlocksPass::LinkCallees()
                     continue;
                 CDynamicBitSet& known = *waitingFor(*callee);
                 bool added = false;
-                for (const CBasicBlock* other : block.elsewhere)
-                    if (!known.Test(other->position))
-                        added = Check(known.Set(other->position));
+                for (const SWaitingPlace* at = block.elsewhere; at; at = at->others)
+                    if (!known.Test(at->block->position))
+                        added = Check(known.Set(at->block->position));
                 Check(known.UnionWith(*waitingFor(caller), added));
                 if (added)
                     Check(callers.PushBack(callee));
@@ -170,32 +214,54 @@ void CLinkBlocksPass::LinkCallees()
         }
     }
 
-    CDynamicBitSet own; // for a function that calls itself
     ForEachFunction(program, [&](const CIRFunction& function) {
         const CDynamicBitSet* const known = waitingFor(function);
-        for (CBasicBlock& block : function.flowGraph->Blocks()) {
-            own.ClearAll();
-            for (const CBasicBlock* other : block.elsewhere)
-                Check(own.Set(other->position));
-            for (uint32_t i = known ? known->FindNext(0) : 0; known && i < known->Size() && Ok(Status());
-                 i = known->FindNext(i + 1))
-                if (!own.Test(i))
-                    Check(block.elsewhere.PushBack(blocks[i]));
-        }
+        const SWaitingPlace* places = nullptr;
+        for (uint32_t i = known ? known->FindNext(0) : 0; known && i < known->Size() && Ok(Status());
+             i = known->FindNext(i + 1))
+            places = NewPlace(*blocks[i], places);
+        HashMap<uint64_t, const SWaitingPlace*> extended;
+        for (CBasicBlock& block : function.flowGraph->Blocks())
+            if (places && Ok(Status()))
+                block.elsewhere = Extend(block.elsewhere, places, extended);
     });
 }
 
-// True when somebody waits for the block who did not before.
-bool CLinkBlocksPass::AddWaiting(CBasicBlock& block, const Array<CBasicBlock*>& waiting)
+// Puts more places behind those of a list. What was done to other lists is known.
+const SWaitingPlace* CLinkBlocksPass::Extend(const SWaitingPlace* places, const SWaitingPlace* more,
+                                             HashMap<uint64_t, const SWaitingPlace*>& known)
 {
-    bool added = false;
-    for (uint32_t i = 0; i < waiting.Size(); ++i) { // a subroutine that calls itself adds to its own
-        if (block.elsewhere.Contains(waiting[i]))
-            continue;
-        Check(block.elsewhere.PushBack(waiting[i]));
-        added = true;
+    Array<const SWaitingPlace*> nearer;
+    const SWaitingPlace* extended = more;
+    for (; places; places = places->others) {
+        if (const SWaitingPlace* const* const found = known.Find(reinterpret_cast<uintptr_t>(places))) {
+            extended = *found;
+            break;
+        }
+        Check(nearer.PushBack(places));
     }
-    return added;
+    while (!nearer.Empty()) {
+        const SWaitingPlace* const place = nearer.PopBack();
+        extended = NewPlace(*place->block, extended);
+        Check(known.Insert(reinterpret_cast<uintptr_t>(place), extended));
+    }
+    return extended;
+}
+
+// True when somebody waits for the block who did not before.
+bool CLinkBlocksPass::AddWaiting(CBasicBlock& block, const SWaitingPlace* waiting)
+{
+    const auto waits = [&block](const CBasicBlock* other) {
+        const SWaitingPlace* place = block.elsewhere;
+        while (place && place->block != other)
+            place = place->others;
+        return place != nullptr;
+    };
+    const SWaitingPlace* const before = block.elsewhere;
+    for (; waiting && Ok(Status()); waiting = waiting->others)
+        if (!waits(waiting->block))
+            block.elsewhere = NewPlace(*waiting->block, block.elsewhere);
+    return block.elsewhere != before;
 }
 
 } // namespace OXA

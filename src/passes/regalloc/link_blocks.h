@@ -4,6 +4,7 @@
 #pragma once
 
 #include "passes/base/pass.h"
+#include "support/hash_map.h"
 
 namespace OXA {
 
@@ -17,12 +18,15 @@ private:
     SValidAnalyses Keeps() const override { return program.valid; }
     void VisitProgram() override;
     void VisitFunction(CIRFunction& function) override;
+    void FindFirstBehind();
     void FindEmptyRuns();
-    void NoteJump(uint32_t from, const CBasicBlock& to, uint32_t firstOvertaken);
-    void Link(CBasicBlock& block, CBasicBlock& other);
+    void LinkCode();
     void LinkSubroutines();
     void LinkCallees();
-    bool AddWaiting(CBasicBlock& block, const Array<CBasicBlock*>& waiting);
+    const SWaitingPlace* NewPlace(const CBasicBlock& block, const SWaitingPlace* others);
+    const SWaitingPlace* Extend(const SWaitingPlace* places, const SWaitingPlace* more,
+                                HashMap<uint64_t, const SWaitingPlace*>& known);
+    bool AddWaiting(CBasicBlock& block, const SWaitingPlace* waiting);
 
     Array<CBasicBlock*> code_;
     Array<uint32_t> positions_; // in the code, by block number

@@ -87,6 +87,7 @@ void CLiveRanges::Begin(uint32_t reg, const Segment& start)
         return;
     Segment& segment = segments_[value.alive.first];
     value.first = std::min(value.first, start.first);
+    value.ignoresChannels |= start.ignoresChannels;
     const Segment known = segment;
     segment = start;
     segment.last = std::max(known.last, start.first);
@@ -146,6 +147,8 @@ bool CLiveRanges::Overwrites(uint32_t writer, uint32_t waiting) const
     // Flags have a bit for each channel.
     const bool sparesChannels = footprints_ && (Group(GroupOf(writer)).space == RegisterSpace::Second ||
                                                 footprints_->Agree(writer, waiting));
+    if (sparesChannels && !values_[writer].ignoresChannels)
+        return false;
     for (uint32_t k = FindFrom(values_[writer].alive, segments_[i].first); i != kNone && k != kNone;) {
         const Segment &place = segments_[i], &written = segments_[k];
         if (place.last < written.first) {
@@ -167,7 +170,8 @@ bool CLiveRanges::Interferes(uint32_t a, uint32_t b) const
     const Value &value = values_[x], &other = values_[y];
     if (value.last < other.first || other.last < value.first)
         return false;
-    return MeetAlive(x, y) || Overwrites(x, y) || Overwrites(y, x);
+    // Who waits does so for long, so that a write is mostly found at once.
+    return Overwrites(x, y) || Overwrites(y, x) || MeetAlive(x, y);
 }
 
 // Whether a segment of the register only keeps what was there before.
@@ -244,6 +248,7 @@ void CLiveRanges::JoinGroups(uint32_t from, uint32_t into, uint32_t offset)
         value.waiting = MergeSegments(old.waiting, value.waiting, target + i);
         value.first = std::min(old.first, value.first);
         value.last = std::max(old.last, value.last);
+        value.ignoresChannels |= old.ignoresChannels;
     }
 }
 

@@ -94,6 +94,7 @@ private:
         Segments waiting; // the same for channels that are elsewhere
         int32_t first = std::numeric_limits<int32_t>::max();
         int32_t last = std::numeric_limits<int32_t>::min();
+        bool ignoresChannels = false; // some segment does
     };
 
     bool Clash(const Segment& segment, uint32_t reg, const Segment& other, uint32_t otherReg) const;

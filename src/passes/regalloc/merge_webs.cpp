@@ -144,7 +144,10 @@ bool CMergeWebs::IsReadPlainly(uint32_t reg, const CFlowGraph& graph) const
     };
     for (const CIRInstruction& user : program_.chains.UsersOf(reg)) {
         const bool isArgument = user.IsPhi() && user.block == graph.entry;
-        if (user.block->graph != &graph || isArgument || !std::ranges::all_of(user.Sources(), isPlain))
+        if (user.block->graph != &graph || isArgument)
+            return false;
+        // Merges read whole values, often hundreds of them.
+        if (!user.IsPhi() && !std::ranges::all_of(user.Sources(), isPlain))
             return false;
     }
     return true;

@@ -57,9 +57,15 @@ ErrorCode CRangeBuilder::Run()
     for (uint32_t reg = 0; reg < ranges_.registerCount; ++reg)
         if (ClassOf(reg) != reg)
             Merge(status_, joined_.PushBack(reg));
+    if (channelsWait_) {
+        Merge(status_, waiting_.Initialize(ranges_.registerCount));
+        Merge(status_, waitsUntil_.Resize(ranges_.registerCount));
+    }
     for (CBasicBlock& block : graph.Blocks().Reversed())
         if (Ok(status_))
             VisitBlock(block);
+    if (Ok(status_))
+        MoveTo(nullptr);
     // What arrives from outside is there before the first instruction. Whatever else nobody wrote may be
     // anything until it is read, but for the rounds of a loop.
     live_.ForEachBeside({}, [&](uint32_t reg) {
@@ -75,17 +81,24 @@ ErrorCode CRangeBuilder::Run()
 void CRangeBuilder::VisitBlock(CBasicBlock& block)
 {
     EnterBlock(block);
-    const int32_t end = position_ - 1;
+    MoveTo(block.elsewhere);
     for (CIRInstruction& ir : block.Instructions().Reversed()) {
         if (!Ok(status_))
             return;
         Visit(ir);
         ir.position = static_cast<uint32_t>(-position_); // from the end of the code
     }
+}
+
+// From the block behind to one in front of it.
+void CRangeBuilder::MoveTo(const SWaitingPlace* places)
+{
     if (!channelsWait_)
         return;
-    for (const uint32_t reg : block.registers.usedElsewhere)
-        ranges_.Wait(reg, position_, end);
+    waiting_.MoveTo(
+        places, [this](uint32_t reg) { return ClassOf(reg); },
+        [this](uint32_t reg, uint32_t) { waitsUntil_[reg] = position_ - 1; },
+        [this](uint32_t reg) { ranges_.Wait(reg, position_, waitsUntil_[reg]); });
 }
 
 // From behind: what is alive here may go on in the next block of the code, or in others only.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "passes/regalloc/live_ranges.h"
+#include "passes/regalloc/waiting_registers.h"
 #include "support/word_set.h"
 
 namespace OXA {
@@ -26,6 +27,7 @@ private:
 
     uint32_t ClassOf(uint32_t reg) const { return ranges_.classes.Find(reg); }
     void VisitBlock(CBasicBlock& block);
+    void MoveTo(const SWaitingPlace* places);
     void EnterBlock(const CBasicBlock& block);
     void Visit(const CIRInstruction& ir);
     bool VisitSteps(const CIRInstruction& ir);
@@ -42,6 +44,8 @@ private:
     WorkingSet live_;      // there, by the register that stands for a class
     WorkingSet arriving_;
     Array<uint32_t> joined_; // registers that another one stands for
+    CWaitingRegisters waiting_;
+    Array<int32_t> waitsUntil_; // by register
 };
 
 } // namespace OXA

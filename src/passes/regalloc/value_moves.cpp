@@ -208,9 +208,17 @@ bool CValueMoves::Arrives(const SRun& run, const CBasicBlock& block) const
 // follow. Of some registers nobody knows which part belongs to whom.
 bool CValueMoves::MayCopyAt(const SRun& run, const CBasicBlock& block) const
 {
+    // Behind so many constructs one hardly misses a place that is free.
+    constexpr uint32_t kMostPlaces = 64;
+    const auto isUsedElsewhere = [&block](uint32_t reg) {
+        const SWaitingPlace* place = block.elsewhere;
+        while (place && place->count <= kMostPlaces && !place->block->registers.liveIn.TestBit(reg))
+            place = place->others;
+        return place != nullptr;
+    };
     bool mayCopy = true;
     ForEachRegister(run, [&](uint32_t reg, uint32_t) {
-        mayCopy &= !footprints_ || footprints_->QuarterOf(reg) || !block.registers.usedElsewhere.TestBit(reg);
+        mayCopy &= !footprints_ || footprints_->QuarterOf(reg) || !isUsedElsewhere(reg);
     });
     return mayCopy;
 }
