@@ -273,7 +273,6 @@ void ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model, Ins
     const NativeOpcodeInfo& info = GetOpcodeInfo(instruction.Family(), instruction.Opcode());
     facts = {};
     facts.cycles = static_cast<uint16_t>(CyclesOf(instruction, info));
-    facts.quarters = static_cast<uint8_t>(std::max(instruction.GetChannels() / 4, 1u));
     if (instruction.Opcode() == Math)
         facts.mathLatency = IsLongMath(instruction) ? model.longMath : model.math;
 

@@ -69,7 +69,6 @@ struct InstructionFacts
     uint16_t sendLatency = 0;
     uint16_t mathLatency = 0;
     uint16_t cycles = 0; // until the next one can start
-    uint8_t quarters = 0;
     bool isSend = false;
     bool isIrregular = false; // touches registers that only the run time knows
     bool isBarrier = false;   // nothing may cross it

@@ -9,12 +9,16 @@ ErrorCode CListScheduler::Run()
     nodes_ = graph_.Nodes();
     stretches_.Clear();
     const auto count = static_cast<uint32_t>(nodes_.size());
-    ErrorCode status = order_.Resize(count);
-    if (!Ok(status))
-        return status;
+    if (!Ok(order_.Resize(count)) || !Ok(sorted_.Resize(count)))
+        return ErrorCode::OutOfMemory;
+    uint32_t longest = 0;
+    for (const SNode& node : nodes_)
+        longest = std::max(longest, node.timeToEnd);
     for (uint32_t i = 0; i < count; ++i)
-        order_[i] = {i, ~nodes_[i].timeToEnd};
-    std::sort(order_.begin(), order_.end());
+        order_[i] = {i, longest - nodes_[i].timeToEnd};
+    SortByTime(longest);
+
+    ErrorCode status = ErrorCode::Success;
     for (uint32_t i = 0; i < count;) {
         uint32_t end = i + 1;
         while (end < count && order_[end].time == order_[i].time)
@@ -29,6 +33,24 @@ ErrorCode CListScheduler::Run()
         }
     }
     return status;
+}
+
+// Digit by digit from the lowest, for blocks are short and comparisons hard to predict. Equals keep their
+// order.
+void CListScheduler::SortByTime(uint32_t longest)
+{
+    constexpr uint32_t kDigitBits = 6, kDigits = 1 << kDigitBits;
+    for (uint32_t shift = 0; shift < 32 && longest >> shift != 0; shift += kDigitBits) {
+        const auto digitOf = [&](const Turn& turn) { return turn.time >> shift & (kDigits - 1); };
+        std::array<uint32_t, kDigits + 1> places{};
+        for (const Turn& turn : order_)
+            ++places[digitOf(turn) + 1];
+        for (uint32_t digit = 0; digit < kDigits; ++digit)
+            places[digit + 1] += places[digit];
+        for (const Turn& turn : order_)
+            sorted_[places[digitOf(turn)]++] = turn;
+        order_.Swap(sorted_);
+    }
 }
 
 // Among equals, whoever can start first, which is known by now.

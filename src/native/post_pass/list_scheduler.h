@@ -46,6 +46,7 @@ private:
         uint32_t count;
     };
 
+    void SortByTime(uint32_t longest);
     void OrderByStart(Turn* first, Turn* end);
     void TakeNeighbour(Turn* first, Turn* end);
     uint32_t CountNeighbours(uint32_t node) const;
@@ -59,6 +60,7 @@ private:
     const bool prefersNeighbours_;
     std::span<SNode> nodes_;
     Array<Turn> order_;
+    Array<Turn> sorted_;       // the next order while it is made
     Array<Stretch> stretches_; // the schedule, in its order
 };
 

@@ -114,11 +114,14 @@ bool SetsFloatMode(const CNativeDecoder& instruction)
     return (instruction.Opcode() == And || instruction.Opcode() == Or) && HasImmediate(instruction, 1) &&
            Writes(instruction, ArchitectureRegister::Control);
 }
+bool BeginsMathSequence(const CNativeDecoder& instruction)
+{
+    return instruction.Opcode() == Math && instruction.GetMathFunction() >= MathFunction::DivideMacro;
+}
 // The steps of an exact division or root, and the rounding that they switch on and off.
 bool IsMathSequence(const Candidate& run)
 {
-    const CNativeDecoder& first = run.First();
-    if (first.Opcode() != Math || first.GetMathFunction() < MathFunction::DivideMacro)
+    if (!BeginsMathSequence(run.First()))
         return false;
     const CNativeDecoder& next = run.Next();
     return next.Opcode() == MultiplyAddMacro || SetsFloatMode(next);
@@ -153,9 +156,8 @@ bool MayBeginRun(const SBlockCode& code, std::span<const InstructionFacts> facts
     if (facts[first].isSend || (first + 1 < facts.size() && facts[first + 1].isSend))
         return true;
     code.decoder.Decode(code.instructions[first]);
-    const NativeOpcode opcode = code.decoder.Opcode();
-    return opcode == Math || opcode == Move ||
-           code.decoder.GetDependencyControl() != DependencyControl::Normal;
+    return code.decoder.GetDependencyControl() != DependencyControl::Normal ||
+           BeginsMathSequence(code.decoder) || TouchesFlag(code.decoder);
 }
 
 void Append(SNode& node, const InstructionFacts& facts, uint32_t cycles)

@@ -69,20 +69,19 @@ private:
     ErrorCode Schedule(uint32_t start, uint32_t end)
     {
         constexpr uint32_t kShortest = 3;
-        const SBlockCode block{code_.subspan(start, end - start), emitter_.Decoder(),
-                               LatenciesOf(emitter_.GetGeneration()),
-                               emitter_.Hardware().Has(Workaround::SendWithConditionSequence)};
+        const std::span<const SNativeInstruction> block = code_.subspan(start, end - start);
+        for (const SNativeInstruction& instruction : block)
+            quarters_ += std::max((1u << NativeFields::kExecutionSize.Read(instruction)) / 4, 1u);
         const bool isKept =
             keepsGeometryEnd_ && end == code_.size() &&
-            static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code_[start])) == NativeOpcode::NoOperation;
-        ErrorCode status = graph_.Build(block);
-        if (!Ok(status))
-            return status;
-        for (uint32_t i = 0; i < block.instructions.size(); ++i)
-            quarters_ += graph_.Facts(i).quarters;
-        if (block.instructions.size() < kShortest || isKept)
+            static_cast<NativeOpcode>(NativeFields::kOpcode.Read(block.front())) == NativeOpcode::NoOperation;
+        if (block.size() < kShortest || isKept)
             return KeepOrder(start, end);
 
+        ErrorCode status = graph_.Build({block, emitter_.Decoder(), LatenciesOf(emitter_.GetGeneration()),
+                                         emitter_.Hardware().Has(Workaround::SendWithConditionSequence)});
+        if (!Ok(status))
+            return status;
         status = scheduler_.Run();
         scheduler_.ForEachInOrder([&](const SNode& node) {
             Merge(status, runs_.PushBack({start + node.first, node.count}));
