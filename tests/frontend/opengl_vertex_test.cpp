@@ -392,10 +392,12 @@ TEST(OpenGLVertex, ClientsMayGoOnForEver)
             ASSERT_TRUE(client.Compile());
         }
     };
-    useLibrary();
+    // The heap counts freed blocks that it keeps at hand, and takes some time to have them of every size.
+    for (uint32_t round = 0; round < 4; ++round)
+        useLibrary();
     const size_t before = mallinfo2().uordblks;
     useLibrary();
-    // The heap counts freed blocks that it keeps at hand. A leak in every turn would take more.
+    // A leak in every turn would take more.
     constexpr size_t kSmallestBlock = 32;
     EXPECT_LT(mallinfo2().uordblks, before + kTurns * kSmallestBlock);
 }
