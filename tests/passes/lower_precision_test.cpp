@@ -70,10 +70,31 @@ void ExpectDenseResultsOf(const CIRProgram& program)
     });
 }
 
+// Before halves are computed side by side, sums of products take none for all channels. Later on some chips
+// divide only floats of one size.
+void ExpectSizesThatFit(const CIRProgram& program)
+{
+    const SIRHome& home = program.home;
+    ForEachBlock(program, [&home](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions()) {
+            const bool isProductSum = ir.opcode == IROpcode::ScalarMultiplyAdd && !home.HasPackedHalves();
+            const bool isDivision =
+                ir.opcode == IROpcode::ScalarDivide && home.hardware.Has(Workaround::DivisionOfOneSize);
+            for (const SIRSource& source : ir.Sources().first(ir.GetRegularSourceCount())) {
+                EXPECT_FALSE(isProductSum && source.elementSelected && source.IsPacked())
+                    << TestTools::ToText(ir);
+                EXPECT_TRUE(!isDivision || source.isImmediate || source.packing == ir.Destination(0).packing)
+                    << TestTools::ToText(ir);
+            }
+        }
+    });
+}
+
 // Everybody reads a value as it lies, or the low part of an integer.
 void ExpectEqualForms(const CIRProgram& program)
 {
     ExpectDenseResultsOf(program);
+    ExpectSizesThatFit(program);
     ForEachBlock(program, [&program](const CBasicBlock& block) {
         for (const CIRInstruction& ir : block.Instructions())
             for (uint32_t i = 0; i < ir.SourceCount(); ++i) {
@@ -226,6 +247,15 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
          later},
         {"selects of both", "ScalarSelect r4:f32/word = r3/word, r2; r9 \n KeepAlive = r4/word",
          "ScalarSelect(8) r11:f32 = r10, r2; r9", later},
+        {"functions whose result must be larger",
+         "ScalarMove(16) r5..6:f32 = 2.0 \n ScalarAdd(16) r7..8:f32/word = r5..6, r5..6 \n "
+         "ScalarLog2(16) r12..13:f32/word = r7..8/word \n KeepAlive(16) = r12..13/word",
+         "ScalarMove(16) r14..15:f32 = r7/word/half\n  ScalarLog2(16) r15..16:f32 = r14..15", later},
+        {"elements in sums of products, early",
+         "ScalarMultiplyAdd r4:f32/word = r3[2]/word, r3/word, r3/word \n KeepAlive = r4/word",
+         "ScalarMultiplyAdd(8) r13:f32 = r11[2], r12, r12",
+         {},
+         RenderCoreFamily::FamC},
     };
     for (const auto& c : cases)
         EXPECT_THAT(TestTools::TextAfter<CLowerPrecisionPass>(ProgramOfPath(

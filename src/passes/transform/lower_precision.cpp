@@ -68,6 +68,9 @@ bool RoundsIntoDense(const CIRInstruction& ir)
            !(ir.width == 16 && ir.home.hardware.Has(Workaround::NoRoundedHalvesAtSimd16));
 }
 
+// Functions leave no gaps between halves.
+bool GivesWhole(const CIRInstruction& ir) { return ir.Has(IRTrait::Math) && !RoundsIntoDense(ir); }
+
 bool ReadsOnlyNarrow(const CIRInstruction& ir)
 {
     return std::ranges::all_of(ir.Sources().first(ir.GetRegularSourceCount()), &SIROperand::IsPacked);
@@ -162,27 +165,30 @@ bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
         if (OXA::IsFloat(type) && operand.IsRegister())
             ++(forms_.Get(operand.reg).packing == Packing::Dword ? whole : narrow);
     };
+    const bool hasThreeSources = ir.GetRegularSourceCount() == 3;
     for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i) {
         const SIRSource& source = ir.Source(i);
         count(ir.GetSourceDataType(i), source);
-        whole += !hasHalves && source.isImmediate && !source.IsPacked();
+        // Nor one half for all channels beside two others.
+        whole += !hasHalves &&
+                 ((source.isImmediate && !source.IsPacked()) || (source.elementSelected && hasThreeSources));
     }
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i)
         count(TypeOfResult(ir, i), ir.Destination(i));
+    whole += GivesWhole(ir);
     if (narrow == 0)
         return true;
-    return !WantsWholeSigns(ir) &&
-           (hasHalves ? whole == 0 || !WantsOneSize(ir) : whole == 0 && !ir.Has(IRTrait::Math));
+    return !WantsWholeSigns(ir) && (whole == 0 || (hasHalves && !WantsOneSize(ir)));
 }
 
-// Functions and operations on three sources leave no gaps between halves.
+// Operations on three sources leave no gaps between halves either.
 bool CLowerPrecisionPass::GivesNarrow(const CIRInstruction& ir, uint32_t result) const
 {
     switch (UseOfResult(ir)) {
     case PrecisionUse::Whole:
         return false;
     case PrecisionUse::Any:
-        if (!TakesFloats(ir) || (ir.Has(IRTrait::Math) && !RoundsIntoDense(ir)))
+        if (!TakesFloats(ir) || GivesWhole(ir))
             return false;
         return !forms_.Get(ir.Destination(result).reg).isDense || WritesDense(ir, result) ||
                ir.GetRegularSourceCount() < 3;
