@@ -33,11 +33,6 @@ void RetryWithout(CPipelineRun& run)
     if (run.options[CompileOption::RequestRetries])
         run.result.retryWithout.set(static_cast<uint32_t>(costly));
 }
-template <CompileOption... cheap>
-void RetryWith(CPipelineRun& run)
-{
-    (run.result.retryWithout.reset(static_cast<uint32_t>(cheap)), ...);
-}
 
 // --- Values. Tells whether branches may go one way only.
 void Fold(CPipelineRun& run);

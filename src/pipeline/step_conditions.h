@@ -60,15 +60,10 @@ constexpr auto HasPromotedConstants = Is<&R::HasPromotedConstants>;
 // Not found yet, or the program has changed since. A single block has no use for lifetimes.
 constexpr auto LacksLifetimes =
     !SingleBlock && When([](const R& run) { return !run.program.valid.liveness; });
-constexpr auto LacksPressure = When([](const R& run) { return !run.program.valid.pressure; });
 
 constexpr auto CanMeasure = !Is<&R::hasSharedFunctions>;
-constexpr auto MovedCode = When(
-    [](const R& run) { return run.RetriesWithout(SinkInstructions) || run.RetriesWithout(HoistFromLoops); });
-// Sinking alone won't double the pressure, while hoisting from loops takes what is free.
-constexpr auto RegistersSuffice = When(
-    [](const R& run) { return 2 * run.pressure < run.registers && !run.RetriesWithout(HoistFromLoops); });
-constexpr auto LowerPressure = When([](const R& run) { return run.pressure < run.previousPressure; });
+// Otherwise hoisting moved only what takes no register.
+constexpr auto HadRoom = When([](const R& run) { return run.pressure < run.registers; });
 constexpr auto HigherPressure = When([](const R& run) { return run.pressure > run.previousPressure; });
 // Callers and callees that share their registers are measured together only in halves of SIMD16.
 constexpr auto CanCheckBudget =

@@ -171,12 +171,6 @@ constexpr SPipelineStep kLate[] = {
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("unused results",           On<TrimUnusedResults> && !Vec4,                       Run<CTrimResultsPass, TrimRound::Second>),
     Then("dead code",                LastChanged,                                          DeadCode),
-    Step("lifetimes",                !SingleBlock,                                         Lifetimes),
-    Then("dead code",                Always,                                               DeadCode),
-
-    Step("pressure",                 CanMeasure,                                           MeasurePressure),
-    Step("room for both widths",     SavesForSimd16 && MayMoveForBoth,                     MoveForBothWidths),
-    Step("snapshot",                 SavesForSimd16 && !Is<&R::movesForBoth>,              Run<CSaveWidenedFormPass>),
 };
 
 // In place of all of the above, where a kernel for eight pixels left its program for one for sixteen.
@@ -186,23 +180,20 @@ constexpr SPipelineStep kWidened[] = {
     Step("access versions",          !MovedBefore && (On<HoistFromLoops> || On<SinkInstructions>), AccessVersions),
     Step("width of instructions",    MaySplitWide,                                         Run<CSplitWidePass>),
     Then("dead code",                LastChanged,                                          DeadCode),
-    Step("lifetimes",                !MovedBefore && !SingleBlock,                         Lifetimes),
-    Step("pressure",                 !MovedBefore && CanMeasure,                           MeasurePressure),
 };
 
-// These fill the registers that are left.
+// These fill the registers that are left. Sinking spares some, so that it comes before they are counted.
 constexpr SPipelineStep kMotion[] = {
-    Step("constants in the payload", On<PromoteConstants> && (HasSpareRegisters || HasPromotedConstants), Run<CPromoteConstantsPass>),
     Step("sinking",                  MaySink,                                              Run<CSinkInstructionsPass>),
-    Then("may go",                   LastChanged,                                          RetryWithout<SinkInstructions>),
-    Step("hoisting from loops",      MayHoist,                                             MoveOutOfLoops),
-    Then("may go",                   LastChanged,                                          RetryWithout<HoistFromLoops>),
-    Step("may stay",                 CanMeasure && RegistersSuffice,                       RetryWith<SinkInstructions>),
-    Step("lifetimes",                LacksLifetimes && (MovedCode || Has<Reorderable>),    Lifetimes),
+    Step("lifetimes",                !SingleBlock,                                         Lifetimes),
     Then("dead code",                Always,                                               DeadCode),
-    Step("pressure",                 CanMeasure && MovedCode,                              MeasurePressure),
-    Then("may stay",                 LowerPressure,                                        RetryWith<SinkInstructions, HoistFromLoops>),
-    Then("room for both widths",     SavesForSimd16 && MayMoveForBoth,                     MoveForBothWidths),
+    Step("pressure",                 CanMeasure,                                           MeasurePressure),
+    Step("room for both widths",     SavesForSimd16 && MayMoveForBoth,                     MoveForBothWidths),
+    Step("snapshot",                 SavesForSimd16 && !Is<&R::movesForBoth>,              Run<CSaveWidenedFormPass>),
+    Step("constants in the payload", On<PromoteConstants> && (HasSpareRegisters || HasPromotedConstants), Run<CPromoteConstantsPass>),
+    Step("hoisting from loops",      MayHoist,                                             MoveOutOfLoops),
+    Then("may go",                   LastChanged && HadRoom,                               RetryWithout<HoistFromLoops>),
+    Step("lifetimes",                LacksLifetimes && Has<Reorderable>,                   Lifetimes),
 
     Step("long latencies",           On<HoistLatency> && Has<Reorderable>,                 HoistLatencies),
     Then("may go",                   LastChanged,                                          RetryWithout<HoistLatency>),
@@ -239,7 +230,6 @@ constexpr SPipelineStep kBudget[] = {
     Step("schedule",                 MaySchedule,                                          ScheduleBlocks),
     Then("pressure",                 On<RequestRetries>,                                   MeasurePressure),
     Then("may go",                   HigherPressure,                                       RetryWithout<SchedulePressure>),
-    Step("pressure",                 CanCheckBudget && LacksPressure && !MovedBefore,      MeasurePressure),
     Step("budget",                   CanCheckBudget,                                       CheckBudget),
     // Their copies double many programs, so that whatever does without them comes before.
     Step("phis apart",               !SingleBlock && !MaySchedule && !IsLost && !MovedBefore, IsolatePhis),

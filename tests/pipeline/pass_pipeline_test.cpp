@@ -78,9 +78,8 @@ TEST(PassPipeline, AsksForOneRetryOnly)
     CPipelineRun run = first.Start();
     run.Run(kSteps);
     EXPECT_EQ(first.result.retryWithout.count(), 2u);
-    RetryWith<HoistFromLoops>(run);
-    EXPECT_EQ(first.result.retryWithout.count(), 1u);
 
+    first.result.retryWithout.reset(static_cast<uint32_t>(HoistFromLoops));
     Pipeline second("KeepAlive = r1", first.result.retryWithout);
     for (const CompileOption option : {SinkInstructions, HoistFromLoops, RequestRetries})
         second.program->options[option] = 1;

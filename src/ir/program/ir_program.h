@@ -108,7 +108,6 @@ struct SValidAnalyses
     bool regions = false;    // the region trees
     bool liveness = false;   // SBlockRegisters and SFunctionRegisters
     bool accessVersions = false;
-    bool pressure = false; // what MeasureRegisterPressure found
 
     void KeepOnly(const SValidAnalyses& kept)
     {
@@ -116,7 +115,6 @@ struct SValidAnalyses
         regions &= kept.regions;
         liveness &= kept.liveness;
         accessVersions &= kept.accessVersions;
-        pressure &= kept.pressure;
     }
 };
 

@@ -97,7 +97,6 @@ ErrorCode MeasureRegisterPressure(CIRProgram& program, SRegisterPressure& pressu
         pressure.highest = std::max(pressure.highest, measure.Measure(block));
     });
     pressure.widestInstruction = measure.widestInstruction;
-    program.valid.pressure = Ok(measure.status);
     return measure.status;
 }
 

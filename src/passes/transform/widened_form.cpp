@@ -33,19 +33,21 @@ struct FormRow
     IROpcode last = first;
 };
 
+// The commonest come first.
 constexpr FormRow kForms[] = {
-    {IRKind::Transfer, Form::Whole, BoundScatteredRead},
+    {IRKind::ScalarAlu, Form::Whole},
     {IRKind::Transfer, Form::Whole, RegisterMove, FlagRead},
+    {IRKind::Phi, Form::Whole},
+    {IRKind::ControlFlow, Form::Whole},
+    {IRKind::ScalarCompare, Form::Whole},
+    {IRKind::Transfer, Form::Whole, BoundScatteredRead},
     {IRKind::Transfer, Form::Whole, NonZeroToFlag, BroadcastQuad},
     {IRKind::Transfer, Form::Whole, UnpackByteLowest, UnpackWordHigh},
     {IRKind::Transfer, Form::Whole, KeepAlive},
     {IRKind::Transfer, Form::Whole, TypedMove},
     {IRKind::Transfer, Form::Thread, RoundingModeTowardZero, DenormModeKeep},
     {IRKind::RegisterSplit, Form::Whole, RegisterSplit},
-    {IRKind::ControlFlow, Form::Whole},
     {IRKind::EndOfThread, Form::Thread},
-    {IRKind::ScalarAlu, Form::Whole},
-    {IRKind::ScalarCompare, Form::Whole},
     {IRKind::Sample, Form::Halves, SampleLoadBuffer, SampleLoadUav},
     {IRKind::PackWide, Form::Whole},
     {IRKind::UnpackWide, Form::Whole},
@@ -56,7 +58,6 @@ constexpr FormRow kForms[] = {
     {IRKind::Declaration, Form::Whole},
     {IRKind::Label, Form::Whole},
     {IRKind::NoOperation, Form::Whole},
-    {IRKind::Phi, Form::Whole},
 };
 
 Form FormOf(const CIRInstruction& ir)
