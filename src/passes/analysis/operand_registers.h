@@ -13,29 +13,24 @@ struct SOperandRegisters
     // one number stands for the whole value.
     bool countsSingly = false;
 
-    template <class Visit>
-    void ForEach(const SIROperand& operand, Visit visit) const
+    // From the operand's first one on.
+    uint32_t CountOf(const SIROperand& operand) const
     {
-        const uint32_t registers = countsSingly ? operand.span : operand.IsRegister();
-        for (uint32_t i = 0; i < registers; ++i)
-            visit(operand.reg + i);
+        return countsSingly ? operand.span : operand.IsRegister();
     }
-    template <class Set>
-    void Add(Set& set, const SIROperand& operand) const
+    void Add(CTreeBitSet& set, const SIROperand& operand) const
     {
-        ForEach(operand, [&set](uint32_t reg) { set.SetBit(reg); });
+        for (uint32_t i = 0; i < CountOf(operand); ++i)
+            set.SetBit(operand.reg + i);
     }
-    template <class Set>
-    void Remove(Set& set, const SIROperand& operand) const
+    void Add(WorkingSet& set, const SIROperand& operand) const { set.SetRun(operand.reg, CountOf(operand)); }
+    void Remove(WorkingSet& set, const SIROperand& operand) const
     {
-        ForEach(operand, [&set](uint32_t reg) { set.ClearBit(reg); });
+        set.ClearRun(operand.reg, CountOf(operand));
     }
-    template <class Set>
-    bool Meets(const Set& set, const SIROperand& operand) const
+    bool Meets(const WorkingSet& set, const SIROperand& operand) const
     {
-        bool found = false;
-        ForEach(operand, [&](uint32_t reg) { found |= set.TestBit(reg); });
-        return found;
+        return set.MeetsRun(operand.reg, CountOf(operand));
     }
 
     // An empty set with room for all.
