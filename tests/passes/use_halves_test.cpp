@@ -52,6 +52,18 @@ TEST(UseHalves, ReturnTexels)
                 Not(HasSubstr("Sample(8) r10..13/word")));
 }
 
+// They are of the same kind as samples.
+TEST(UseHalves, LeaveFiltersAlone)
+{
+    constexpr const char* kFilter = "FilterType1 r10..11, r0..3 = r2, r2, r2";
+    const TestTools::ProgramOfPath program(
+        "ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n " + std::string(kFilter) +
+            "\n ScalarMove(16) r30:f32/word/half = r10..11 \n KeepAlive(16) = r30/word/half",
+        false, RenderCoreFamily::FamD);
+    ASSERT_TRUE(Ok(program.status) && Ok(RunPass<CUseHalvesPass>(*program)));
+    EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr("ScalarMove(16) r30:f32/word/half = r10..11"));
+}
+
 TEST(UseHalves, WriteColors)
 {
     const auto after = [](const char* alpha, RenderCoreFamily family = RenderCoreFamily::FamD,

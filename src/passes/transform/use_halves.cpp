@@ -54,7 +54,9 @@ bool CUseHalvesPass::Visit(CIRInstruction& ir)
 {
     if (ir.kind == IRKind::RenderTargetWrite)
         return WriteHalves(static_cast<CIRRenderTargetWrite&>(ir));
-    return ir.kind == IRKind::Sample && ReturnHalves(static_cast<CIRSample&>(ir));
+    // Filters are of that kind, too, but return nothing by component.
+    return ir.kind == IRKind::Sample && ir.GetResultChannels() != 0 &&
+           ReturnHalves(static_cast<CIRSample&>(ir));
 }
 
 // --- Conversions
@@ -120,7 +122,7 @@ bool CUseHalvesPass::HasOnlyHalves(const CIRSample& sample)
 bool CUseHalvesPass::ReturnHalves(CIRSample& sample)
 {
     SIRDestination& texel = sample.Destination(0);
-    if (!sample.home.HasPackedHalves() || sample.GetResultChannels() == 0 || sample.IsPredicated() ||
+    if (!sample.home.HasPackedHalves() || sample.IsPredicated() ||
         sample.sampling.status != Sampling::Status::None || sample.sampling.returnsIntegers ||
         !texel.IsRegister() || sample.ReturnsHalves() || !HasOnlyHalves(sample))
         return false;
