@@ -1,4 +1,5 @@
 #include "ir/classes/control/subroutine.h"
+#include "ir/graph/merge_edges.h"
 #include "passes/analysis/block_worklist.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/remove_dead_code.h"
@@ -54,6 +55,8 @@ private:
         const auto functions =
             phase == Phase::FunctionInputs ? CBlockWorklist::kCalleesFirst : CBlockWorklist::kCallersFirst;
         ErrorCode status = blocks_.Fill(program_, functions | CBlockWorklist::kFromEnd);
+        if (Ok(status))
+            status = FindEdges();
         while (Ok(status)) {
             CBasicBlock* block = blocks_.Take();
             if (!block)
@@ -63,6 +66,19 @@ private:
             Merge(status, live_.Status());
             Merge(status, status_);
         }
+        return status;
+    }
+
+    ErrorCode FindEdges()
+    {
+        uint32_t blocks = 0;
+        ForEachFunction(program_,
+                        [&](const CIRFunction& function) { blocks += function.flowGraph->BlockCount(); });
+        ErrorCode status = edges_.Reset(blocks);
+        if (Ok(status))
+            ForEachFunction(program_, [&](const CIRFunction& function) {
+                Merge(status, edges_.Add(*function.flowGraph));
+            });
         return status;
     }
 
@@ -142,12 +158,11 @@ private:
                 continue;
             }
             live_.UnionWith(successor->registers.behindPhis);
-            const auto source = static_cast<uint32_t>(std::ranges::find(successor->predecessors, &block) -
-                                                      successor->predecessors.begin());
-            for (const CIRPhi& phi : heads)
-                if (!phi.removed && source < phi.AllSourceCount())
-                    registers_.Add(live_, phi.Source(source));
         }
+        edges_.ForEachPhi(block, [this](const CIRPhi& phi, uint32_t source) {
+            if (!phi.removed && source < phi.AllSourceCount())
+                registers_.Add(live_, phi.Source(source));
+        });
     }
 
     // Returns whether predecessors have more to bring along.
@@ -221,6 +236,7 @@ private:
     const SOperandRegisters& registers_;
     WorkingSet live_;
     CBlockWorklist blocks_;
+    CMergeEdges edges_{&CBasicBlock::position};
     CDynamicBitSet hasUnneeded_; // blocks, by position
     ErrorCode status_ = ErrorCode::Success;
     Phase phase_ = Phase::Lifetimes;

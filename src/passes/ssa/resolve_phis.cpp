@@ -147,16 +147,20 @@ void CResolvePhisPass::DeclareResult(CIRPhi& phi)
 void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
 {
     const Array<CBasicBlock*>& predecessors = phi.block->predecessors;
-    for (uint32_t i = 0; i < phi.AllSourceCount() && Ok(Status()); ++i) {
-        if (chains.Definition(phi.Source(i).reg))
-            continue;
+    Array<uint32_t> missing; // of thousands, perhaps, which the chains learn at once
+    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i)
+        if (!chains.Definition(phi.Source(i).reg))
+            Check(missing.PushBack(i));
+    if (missing.Empty() || !Ok(Status()))
+        return;
+    chains.Unregister(phi);
+    for (const uint32_t i : missing) {
         const bool isAtEdge = i < predecessors.Size();
         CBasicBlock& block = isAtEdge ? *predecessors[i] : *program.functions[0]->flowGraph->entry;
         CIRInstruction* place = isAtEdge ? block.FindEndPlace() : block.FindFirstNonLeadingInstruction(true);
-        chains.Unregister(phi);
         phi.Source(i).reg = DeclareUndefinedRegister(phi, i, block, place);
-        Check(chains.Register(phi));
     }
+    Check(chains.Register(phi));
 }
 
 // The merge holds packed elements when all its values do.

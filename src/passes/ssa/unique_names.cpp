@@ -74,7 +74,9 @@ ErrorCode CUniqueNamesPass::BuildChains()
 
 void CUniqueNamesPass::VisitFunction(CIRFunction& function)
 {
-    FindMergeEdges(*function.flowGraph);
+    if (!Check(edges_.Reset(function.flowGraph->BlockNumberLimit())) ||
+        !Check(edges_.Add(*function.flowGraph)))
+        return;
     for (CBasicBlock* block = function.flowGraph->entry; block && Ok(Status());
          block = block->NextInDominatorTree()) {
         while (!path_.Empty() && path_.Back().block != block->ImmediateDominator())
@@ -84,9 +86,7 @@ void CUniqueNamesPass::VisitFunction(CIRFunction& function)
         VisitBlock(*block);
         if (block == function.flowGraph->exit)
             CopyOutputs(function);
-        for (uint32_t edge = firstEdge_[block->number]; edge != 0; edge = edges_[edge].next)
-            for (CIRPhi& phi : edges_[edge].to->Phis())
-                FillPhi(phi, edges_[edge].source);
+        edges_.ForEachPhi(*block, [this](CIRPhi& phi, uint32_t source) { FillPhi(phi, source); });
     }
     while (!path_.Empty())
         CloseBlock();
@@ -259,20 +259,6 @@ void CUniqueNamesPass::CopyOutputs(const CIRFunction& function)
         copy->precise = true; // its readers are still to come
         ++output.reg;
     }
-}
-
-// Thousands may lead to one merge, which each block would otherwise have to find itself among.
-void CUniqueNamesPass::FindMergeEdges(const CFlowGraph& graph)
-{
-    edges_.Clear();
-    firstEdge_.Clear();
-    if (!Check(edges_.Resize(1)) || !Check(firstEdge_.Resize(graph.BlockNumberLimit())))
-        return;
-    for (const CBasicBlock& block : graph.Blocks())
-        for (uint32_t i = 0; i < block.predecessors.Size() && block.Phis() != block.Phis().end(); ++i) {
-            uint32_t& first = firstEdge_[block.predecessors[i]->number];
-            Check(edges_.PushBack({&block, i, std::exchange(first, edges_.Size())}));
-        }
 }
 
 void CUniqueNamesPass::FillPhi(CIRPhi& phi, uint32_t source) const

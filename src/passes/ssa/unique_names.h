@@ -2,6 +2,7 @@
 // passes ask the definition-use chains, which this pass builds, where a value comes from.
 #pragma once
 
+#include "ir/graph/merge_edges.h"
 #include "passes/base/pass.h"
 
 namespace OXA {
@@ -34,12 +35,6 @@ private:
         CBasicBlock* block;
         uint32_t replacedNames; // before it
     };
-    struct SMergeEdge
-    {
-        const CBasicBlock* to = nullptr;
-        uint32_t source = 0; // of its phis
-        uint32_t next = 0;   // from the same block; 0 behind the last one
-    };
 
     void VisitProgram() override;
     void VisitFunction(CIRFunction& function) override;
@@ -61,7 +56,6 @@ private:
     uint8_t SpanOfOutput(uint32_t reg) const;
     void DeclareResult(CIRInstruction& call, uint32_t reg);
     void CopyOutputs(const CIRFunction& function);
-    void FindMergeEdges(const CFlowGraph& graph);
     void FillPhi(CIRPhi& phi, uint32_t source) const;
 
     const uint32_t simdMode_;
@@ -78,8 +72,7 @@ private:
     // What the blocks on the way down the dominator tree replaced.
     Array<SOpenBlock> path_;
     Array<SReplacedName> replaced_;
-    Array<SMergeEdge> edges_;   // to blocks with phis
-    Array<uint32_t> firstEdge_; // by the number of the block that it leaves
+    CMergeEdges edges_{&CBasicBlock::number}; // of the function at hand
 };
 
 } // namespace OXA

@@ -1,0 +1,55 @@
+// Which source of a block's phis arrives from each of its predecessors.
+#pragma once
+
+#include "ir/graph/flow_graph.h"
+
+namespace OXA {
+
+// Thousands of jumps may lead to one merge. With these edges, no block has to find itself among them.
+class CMergeEdges
+{
+public:
+    // Blocks have a number in their function and a position in the program.
+    explicit CMergeEdges(uint32_t CBasicBlock::*number) : number_(number) {}
+
+    // Forgets all edges. The numbers of the blocks lie below the limit.
+    ErrorCode Reset(uint32_t limit)
+    {
+        edges_.Clear();
+        firstEdge_.Clear();
+        const ErrorCode status = edges_.Resize(1);
+        return Ok(status) ? firstEdge_.Resize(limit) : status;
+    }
+    ErrorCode Add(const CFlowGraph& graph)
+    {
+        ErrorCode status = ErrorCode::Success;
+        for (const CBasicBlock& block : graph.Blocks())
+            for (uint32_t i = 0; i < block.predecessors.Size() && block.Phis() != block.Phis().end(); ++i) {
+                uint32_t& first = firstEdge_[block.predecessors[i]->*number_];
+                Merge(status, edges_.PushBack({&block, i, std::exchange(first, edges_.Size())}));
+            }
+        return status;
+    }
+    // By the phis to which a block leads, and by the number of their source.
+    template <class Visit>
+    void ForEachPhi(const CBasicBlock& from, Visit visit) const
+    {
+        for (uint32_t edge = firstEdge_[from.*number_]; edge != 0; edge = edges_[edge].next)
+            for (CIRPhi& phi : edges_[edge].to->Phis())
+                visit(phi, edges_[edge].source);
+    }
+
+private:
+    struct SEdge
+    {
+        const CBasicBlock* to = nullptr;
+        uint32_t source = 0;
+        uint32_t next = 0; // from the same block; 0 behind the last one
+    };
+
+    uint32_t CBasicBlock::*const number_;
+    Array<SEdge> edges_;
+    Array<uint32_t> firstEdge_; // by the number of the block that it leaves
+};
+
+} // namespace OXA
