@@ -30,6 +30,8 @@ bool CTrimResultsPass::Visit(CIRInstruction& ir)
     default:
         break;
     }
+    if (ir.kind == IRKind::ScalarAlu || ir.IsPhi())
+        return false;
     if (ir.IsAlignableLoad())
         return TrimSeparateChannels(ir);
     if (ir.IsLoweredRead() || (round_ == TrimRound::First && ir.IsBufferLoad() && !ir.MustKeep()))

@@ -149,10 +149,11 @@ CUniqueNamesPass::SName CUniqueNamesPass::FindName(CIRInstruction& ir, uint32_t 
 {
     const uint32_t reg = ir.Source(source).reg;
     const SName declared = declared_.Get(reg);
-    if (ir.ReadsDeclaredRegisters() && declared.reg != 0)
+    if (declared.reg != 0 && ir.ReadsDeclaredRegisters())
         return declared;
-    if (names_.Get(reg).reg == 0)
-        SetName(reg, {DeclareUndefinedRegister(ir, source, *ir.block, &ir)});
+    if (const SName name = names_.Get(reg); name.reg != 0)
+        return name;
+    SetName(reg, {DeclareUndefinedRegister(ir, source, *ir.block, &ir)});
     return names_.Get(reg);
 }
 
