@@ -86,15 +86,16 @@ std::optional<uint32_t> CComputeShaderTranslator::FindBinding(ILRegister memory,
 
 ErrorCode CComputeShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
+    const auto translate = [&](const CShaderInstruction& plain) {
+        const ScalarRow* row = FindComputeRow(plain.GetHeader().opcode);
+        return row ? TranslateByRow<ScalarOperation>(*scalar_, row, plain, block)
+                   : scalar_->TranslateInstruction(plain, block);
+    };
+    if (properties_.pointers->GetCount() == 0)
+        return translate(il);
     CShaderInstruction withoutPointers;
-    const bool hasPointers = properties_.pointers->GetCount() != 0;
-    if (hasPointers)
-        if (const ErrorCode status = ReplacePointers(il, withoutPointers); !Ok(status))
-            return status;
-    const CShaderInstruction& plain = hasPointers ? withoutPointers : il;
-    if (const ScalarRow* row = FindComputeRow(plain.GetHeader().opcode))
-        return TranslateByRow<ScalarOperation>(*scalar_, row, plain, block);
-    return scalar_->TranslateInstruction(plain, block);
+    const ErrorCode status = ReplacePointers(il, withoutPointers);
+    return Ok(status) ? translate(withoutPointers) : status;
 }
 
 // Some chips forget where the memory of the thread group lies, unless the thread keeps its header.
