@@ -259,6 +259,9 @@ private:
             (il.GetHeader().opcode == Op::LoadIndexedTemporary && s == 1))
             return;
 
+        // All of them are to be of one kind.
+        if (facts_.Find(token.number, token.Selector(0)).kind == SKnownValue::Unknown)
+            return;
         SKnownValue values[kChannelCount];
         for (uint32_t c = 0; c < kChannelCount; ++c)
             values[c] = facts_.Find(token.number, token.Selector(c));

@@ -68,6 +68,8 @@ std::optional<Vec4Constant> FindScalarConstant(const CIRInstruction& ir, uint32_
                                                const CConstantRegisterTable& constants)
 {
     const SIRSource& operand = ir.Source(source);
+    if (operand.IsRegister() && !constants.Find(operand.reg))
+        return std::nullopt;
     const IRDataType type = TypeOf(ir, source);
     const std::optional<SIRConstant> constant = FindSourceConstant(operand, type, constants);
     if (!constant || Is64Bit(type))
