@@ -8,6 +8,7 @@
 #include "passes/analysis/lifetimes.h"
 #include "passes/regalloc/interference_build.h"
 #include "passes/regalloc/spill_code.h"
+#include "passes/transform/precision_rules.h"
 #include "shared/emit_harness.h"
 #include "shared/kernel/message_sheet.h"
 #include "shared/plain_instruction.h"
@@ -62,6 +63,20 @@ bool TakesTwice(IROpcode opcode)
            (kind == IRKind::ScalarAlu && TraitsOf(opcode).Has(IRTrait::WideData));
 }
 
+void Store(SIROperand& operand, const SIROperand& like)
+{
+    operand.packing = like.packing;
+    operand.halfStride = like.halfStride;
+    operand.span = like.span;
+}
+
+void MakeDense(SIROperand& operand)
+{
+    operand.packing = Packing::Word;
+    operand.halfStride = true;
+    operand.span = std::max<uint8_t>(operand.span / 2, 1);
+}
+
 // An instruction whose operands go from place to place. The registers of the IR are halves of those of the
 // hardware where four channels run.
 class MovedInstruction : private IResourceBindings
@@ -97,6 +112,7 @@ private:
     uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 8) % limit; }
     RefPtr<CIRInstruction> Create(IROpcode opcode, uint32_t width);
     void ChooseOperands();
+    void PackNumbers();
     void NameRegisters();
     std::optional<ResourceBinding> Find(ILRegister, uint32_t, uint32_t) const override
     {
@@ -211,8 +227,34 @@ void MovedInstruction::ChooseOperands()
         else if (ir_->AllowsSourceSwizzle())
             source.swizzle = hasPairs ? kPairs[Below(4)] : static_cast<uint8_t>(Below(256));
     }
+    if (ir_->kind == IRKind::ScalarAlu && ir_->home.generation >= Generation::FamC && Below(2))
+        PackNumbers();
     if (Below(2))
         ir_->AddTiedSources();
+    if (ir_->TiedSourceCount() != 0 && ir_->DestinationCount() != 0 && ir_->Destination(0).halfStride)
+        Store(ir_->TiedSource(0), ir_->Destination(0));
+}
+
+// Two channels share a dword: halves, which FamC only takes among themselves, or integers, of which those
+// that become dense are so before.
+void MovedInstruction::PackNumbers()
+{
+    if (ir_->DestinationCount() != 1 || UseOfResult(*ir_) != PrecisionUse::Any)
+        return;
+    SIRDestination& result = ir_->Destination(0);
+    if (result.type == IRDataType::None)
+        result.type = Below(2) ? IRDataType::F32 : IRDataType::U32;
+    const bool isFloat = IsFloat(result.type), mayMix = isFloat && ir_->home.HasPackedHalves();
+    const uint32_t sources = ir_->GetRegularSourceCount();
+    for (uint32_t i = 0; i < sources; ++i)
+        if (UseOfSource(*ir_, i) != PrecisionUse::Any || !ir_->Source(i).IsRegister() ||
+            IsFloat(ir_->GetSourceDataType(i)) != isFloat)
+            return;
+    for (uint32_t i = 0; i < sources; ++i)
+        if (!mayMix || Below(2))
+            MakeDense(ir_->Source(i));
+    if (!mayMix || Below(2))
+        MakeDense(result);
 }
 
 void MovedInstruction::NameRegisters()
