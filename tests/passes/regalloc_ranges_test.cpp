@@ -1,6 +1,7 @@
 // Registers whose values live from one position of the code to another.
 #include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
+#include "passes/base/program_walks.h"
 #include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/range_building.h"
 #include "passes/regalloc/range_placement.h"
@@ -126,6 +127,40 @@ TEST(LiveRanges, TakeOverOldValuesWhereTheyEnd)
         for (const auto& [a, b] : c.apart)
             EXPECT_FALSE(ranges.classes.Same(a, b)) << a << " and " << b;
     }
+}
+
+// What callers keep shares no register with what the function writes. Its inputs end where it reads them.
+TEST(LiveRanges, SurroundCalls)
+{
+    const TestTools::IRProgramText program(R"(
+        b0
+          ChannelIndex r1
+          ChannelIndex r2
+          FunctionCall = 4, 0, r5
+          ScalarAddS32 r6 = r1, r3
+          KeepAlive = r6
+        function 4
+        b0
+          ScalarAddS32 r3 = r2, 1
+          ScalarAddS32 r4 = r3, 1
+          KeepAlive = r4
+    )");
+    ForEachBlock(*program, [](const CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions())
+            if (ir.IsCall())
+                static_cast<CIRSubroutine&>(ir).function = ir.Source(0).Immediate();
+    });
+    CTranslationContext context({}, 1);
+    program->context = &context;
+    constexpr uint32_t kRegisters = 7;
+    CLiveRanges ranges(kRegisters, nullptr);
+    ASSERT_TRUE(Ok(program.status) && Ok(FindLifetimes(*program, {kRegisters, true})) &&
+                Ok(ranges.Initialize()) && Ok(BuildRegisterGroups(*program, {}, ranges)) &&
+                Ok(CRangeBuilder(*program, ranges, false).Run()));
+    for (const auto& [a, b] : {std::pair(1, 2), {1, 3}, {1, 4}, {1, 5}, {3, 4}})
+        EXPECT_TRUE(ranges.Interferes(a, b)) << a << " and " << b;
+    for (const auto& [a, b] : {std::pair(2, 3), {2, 4}, {2, 6}, {4, 6}, {1, 6}, {3, 6}})
+        EXPECT_FALSE(ranges.Interferes(a, b)) << a << " and " << b;
 }
 
 struct Placement

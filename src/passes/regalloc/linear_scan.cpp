@@ -40,10 +40,10 @@ void CLinearScanRegisterPass::VisitProgram()
     // Names are not unique any more.
     chains.enabled = false;
     CountChange();
-    if (!Check(RenumberRegisters(program)) || program.functions.Size() != 1)
+    if (!Check(RenumberRegisters(program)))
         return;
     constexpr uint32_t kMany = 10000; // registers, before they get their places
-    isLong = context_.allocated > kMany;
+    isLong = context_.allocated > kMany && !HasFunctions();
     // Every round leaves fewer values that live long.
     constexpr uint32_t kMostRounds = 20;
     Outcome outcome = Outcome::MadeRoom;
@@ -157,7 +157,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     CSparseSet urgent;
     if (alive <= budget_.registers && FindPlaces(ranges, rules, urgent))
         return Outcome::Placed;
-    if (!Ok(Status()) || (onlyPlaces && !SpillsBest(alive)))
+    if (!Ok(Status()) || HasFunctions() || (onlyPlaces && !SpillsBest(alive)))
         return Outcome::GaveUp;
     if (round_ == 0)
         NoteNames();

@@ -53,7 +53,6 @@ public:
 
 ErrorCode CRangeBuilder::Run()
 {
-    const CFlowGraph& graph = *program_.functions[0]->flowGraph;
     for (uint32_t reg = 0; reg < ranges_.registerCount; ++reg)
         if (ClassOf(reg) != reg)
             Merge(status_, joined_.PushBack(reg));
@@ -61,15 +60,18 @@ ErrorCode CRangeBuilder::Run()
         Merge(status_, waiting_.Initialize(ranges_.registerCount));
         Merge(status_, waitsUntil_.Resize(ranges_.registerCount));
     }
-    for (CBasicBlock& block : graph.Blocks().Reversed())
-        if (Ok(status_))
-            VisitBlock(block);
+    for (uint32_t i = program_.functions.Size(); i-- > 0;)
+        if (const CIRFunction* function = program_.functions[i].Get(); function && function->flowGraph)
+            for (CBasicBlock& block : function->flowGraph->Blocks().Reversed())
+                if (Ok(status_))
+                    VisitBlock(block);
     if (Ok(status_))
         MoveTo(nullptr);
     // What arrives from outside is there before the first instruction. Whatever else nobody wrote may be
-    // anything until it is read, but for the rounds of a loop.
+    // anything until it is read, but for what runs again: loops and functions.
+    const bool runsAgain = program_.functions[0]->flowGraph->hasLoops || program_.functions.Size() > 1;
     live_.ForEachBeside({}, [&](uint32_t reg) {
-        const bool isThere = reg < program_.context->registers.base || graph.hasLoops;
+        const bool isThere = reg < program_.context->registers.base || runsAgain;
         ranges_.Begin(reg, {.first = isThere ? position_ - 1 : ranges_.FirstOf(reg), .isWritten = true});
     });
     Merge(status_, live_.Status());
@@ -129,6 +131,8 @@ void CRangeBuilder::Visit(const CIRInstruction& ir)
     const bool hasTies = ir.NeedsTiedSources();
     if (!ir.IsCopyWithinClass(&ranges_.classes))
         VisitDestinations(ir, start, hasTies);
+    if (const CIRFunction* callee = FindCallee(program_, ir))
+        VisitCall(ir, *callee, start);
     VisitSources(ir, start, hasTies, isInStep);
     if (ir.IsClusterSource())
         Merge(status_, ranges_.samples.PushBack(start));
@@ -203,6 +207,30 @@ void CRangeBuilder::VisitDestinations(const CIRInstruction& ir, int32_t start, b
     for (const SIRDestination& destination : ir.AllDestinations())
         for (uint32_t part = 0; part < destination.span; ++part)
             live_.ClearBit(ClassOf(destination.reg + part));
+}
+
+// The results begin where the function wrote them, and its inputs end there.
+void CRangeBuilder::VisitCall(const CIRInstruction& ir, const CIRFunction& callee, int32_t start)
+{
+    for (const uint32_t result : callee.registers.results)
+        if (const uint32_t reg = ClassOf(result); live_.TestBit(reg)) {
+            ranges_.Begin(reg, {.first = position_});
+            live_.ClearBit(reg);
+        }
+    // The call notes where to return in a register that it names as a source, whatever channels run it.
+    for (const SIRSource& source : ir.Sources())
+        for (uint32_t part = 0; part < source.span; ++part) {
+            const uint32_t reg = ClassOf(source.reg + part);
+            if (!live_.TestBit(reg))
+                ranges_.Need(reg, position_ - 1);
+            ranges_.Begin(reg, {.first = start + 1, .isWritten = true, .ignoresChannels = true});
+            live_.ClearBit(reg);
+        }
+    for (const uint32_t input : callee.registers.liveIn) {
+        const uint32_t reg = ClassOf(input);
+        if (ranges_.Need(reg, start))
+            live_.SetBit(reg);
+    }
 }
 
 void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies, bool isInStep)

@@ -8,6 +8,7 @@
 namespace OXA {
 
 class CBasicBlock;
+class CIRFunction;
 
 class CRangeBuilder
 {
@@ -18,8 +19,8 @@ public:
     {
     }
 
-    // For programs of one function. Needs the live registers, unless there is only one block. Numbers the
-    // instructions.
+    // Needs the live registers, unless there is only one block. Numbers the instructions. Functions follow
+    // one another; what callers keep across a call is alive in all that it runs.
     ErrorCode Run();
 
 private:
@@ -32,6 +33,7 @@ private:
     void Visit(const CIRInstruction& ir);
     bool VisitSteps(const CIRInstruction& ir);
     void VisitDestinations(const CIRInstruction& ir, int32_t start, bool hasTies);
+    void VisitCall(const CIRInstruction& ir, const CIRFunction& callee, int32_t start);
     void VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies, bool isInStep);
     uint32_t TieOf(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination, uint32_t part) const;
 

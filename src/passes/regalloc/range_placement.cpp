@@ -54,7 +54,9 @@ bool CRangePlacement::PlaceFixedGroups()
         return false;
     for (uint32_t reg = 0; reg < std::min(base, places.Size()); ++reg) {
         places[reg] = reg;
-        Occupy(ordinary_, reg);
+        // What no operand names is free, though calls may bring it along for code that was taken out.
+        if (ranges_.GroupOf(reg) != CRegisterGroupSet::kNoGroup)
+            Occupy(ordinary_, reg);
     }
     PlaceLastMessage(ranges_, {.limit = rules_.registers, .places = places});
     for (const uint32_t pinned : ranges_.pending) {
