@@ -100,16 +100,19 @@ TEST(NarrowExecution, ComputesOneValueForAllChannels)
 // that goes on writing the others. What they do then depends on what was in the register before.
 bool ReadsUnwritten(const CIRProgram& program, uint32_t channels, const std::string& behaviour)
 {
-    TestTools::IRInterpreter::Register stale;
-    stale.fill(0xA5A5A5A5);
-    TestTools::IRInterpreter interpreter(program, channels);
-    interpreter.valueElsewhere = stale[0];
-    ForEachBlock(program, [&](const CBasicBlock& block) {
-        for (const CIRInstruction& ir : block.Instructions())
-            for (const SIRDestination& destination : ir.Destinations())
-                interpreter.registers.try_emplace(destination.reg, stale);
+    // Masks may hide some of the bits.
+    return std::ranges::any_of(std::array{0xA5A5A5A5u, 0x5A5A5A5Au}, [&](uint32_t value) {
+        TestTools::IRInterpreter::Register stale;
+        stale.fill(value);
+        TestTools::IRInterpreter interpreter(program, channels);
+        interpreter.valueElsewhere = value;
+        ForEachBlock(program, [&](const CBasicBlock& block) {
+            for (const CIRInstruction& ir : block.Instructions())
+                for (const SIRDestination& destination : ir.Destinations())
+                    interpreter.registers.try_emplace(destination.reg, stale);
+        });
+        return interpreter.Run() != behaviour;
     });
-    return interpreter.Run() != behaviour;
 }
 
 TEST(NarrowExecution, KeepsWhatRandomProgramsDo)

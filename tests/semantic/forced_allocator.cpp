@@ -65,7 +65,9 @@ ForcedAllocator::~ForcedAllocator() { g_allocator = Allocator::AsUsual; }
 void ForcedAllocator::ExpectPlaces() const
 {
     EXPECT_EQ(g_tried != 0, g_allocator != Allocator::GraphColoring);
-    EXPECT_GE(g_placed * 5, g_tried * 4) << g_placed << " of " << g_tried;
+    // A program that doesn't fit doesn't do so for any target, and small samples may have several.
+    constexpr uint32_t kFewPrograms = 100;
+    EXPECT_LE(g_tried - g_placed, g_tried / 5 + kFewPrograms) << g_placed << " of " << g_tried;
 }
 
 std::ostream& operator<<(std::ostream& stream, Allocator allocator)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client_types.h"
+#include "shared/environment.h"
 
 #include <random>
 
@@ -16,21 +17,6 @@ inline PLATFORM_STR Platform(RenderCoreFamily family, ProductFamily product = Pr
     platform.product = product;
     platform.renderCore = family;
     return platform;
-}
-
-// A product that the generation has.
-inline PLATFORM_STR PlatformOf(RenderCoreFamily family)
-{
-    using enum ProductFamily;
-    constexpr ProductFamily kProducts[] = {Product13, KRT, NEB, TUL}; // by family
-    return Platform(family,
-                    kProducts[static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA)]);
-}
-
-// Bytes between 16-bit floats that stand beside larger ones.
-inline uint32_t HalfSpacingOf(const PLATFORM_STR& platform)
-{
-    return platform.renderCore == RenderCoreFamily::FamC && platform.product != ProductFamily::TUL ? 4 : 2;
 }
 
 // A chip as a client describes it.
@@ -57,6 +43,24 @@ inline Device AnyDevice(RenderCoreFamily family, uint32_t number)
     if (device.platform.product == Product15)
         device.adapter.features &= ~1u; // is for variants of other products
     return device;
+}
+
+// A product that the generation has: DEVICE=300 takes another one for all tests.
+inline PLATFORM_STR PlatformOf(RenderCoreFamily family)
+{
+    using enum ProductFamily;
+    constexpr ProductFamily kProducts[] = {Product13, KRT, NEB, TUL}; // by family
+    static const uint32_t device = NumberFrom("DEVICE", 0);
+    if (device != 0)
+        return AnyDevice(family, device).platform;
+    return Platform(family,
+                    kProducts[static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA)]);
+}
+
+// Bytes between 16-bit floats that stand beside larger ones.
+inline uint32_t HalfSpacingOf(const PLATFORM_STR& platform)
+{
+    return platform.renderCore == RenderCoreFamily::FamC && platform.product != ProductFamily::TUL ? 4 : 2;
 }
 
 } // namespace OXA::TestTools

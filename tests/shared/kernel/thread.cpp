@@ -1,5 +1,7 @@
 #include "shared/kernel/thread.h"
 
+#include "shared/platform.h"
+
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -35,8 +37,8 @@ void ResponseRegister::Put(unsigned byte, uint64_t value, unsigned size)
 
 NativeThread::NativeThread(std::span<const uint8_t> code, Family family, MessageHandler target,
                            uint32_t channels)
-    : halfSpacing(family == Family::C ? 4 : 2), code_(code.begin(), code.end()), family_(family),
-      target_(std::move(target)), mask_(channels)
+    : halfSpacing(HalfSpacingOf(PlatformOf(static_cast<RenderCoreFamily>(family)))),
+      code_(code.begin(), code.end()), family_(family), target_(std::move(target)), mask_(channels)
 {
     for (unsigned reg : {kStateRegister, kControlRegister, kNotifyRegister, kTimeRegister})
         architecture_[reg] = {};
