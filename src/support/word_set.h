@@ -140,26 +140,6 @@ public:
         if (bit / 64 < words_.Size())
             words_[bit / 64] &= ~(uint64_t{1} << (bit % 64));
     }
-    // Neighbours, as the operands of instructions name them. Mostly they lie in one word.
-    void SetRun(uint32_t first, uint32_t count)
-    {
-        if (first != UINT32_MAX)
-            ForEachWordOfRun(first, count, [this](const SetWord& word) { AddWord(word); });
-    }
-    void ClearRun(uint32_t first, uint32_t count)
-    {
-        ForEachWordOfRun(first, count, [this](const SetWord& word) {
-            if (word.index < words_.Size())
-                words_[word.index] &= ~word.bits;
-        });
-    }
-    bool MeetsRun(uint32_t first, uint32_t count) const
-    {
-        bool found = false;
-        ForEachWordOfRun(first, count,
-                         [&](const SetWord& word) { found |= (words_.Get(word.index) & word.bits) != 0; });
-        return found;
-    }
     void ClearAll()
     {
         for (const uint32_t index : used_) {
@@ -223,16 +203,6 @@ public:
     }
 
 private:
-    template <class Visit>
-    static void ForEachWordOfRun(uint32_t first, uint32_t count, Visit visit)
-    {
-        while (count != 0) {
-            const uint32_t place = first % 64, length = std::min(count, 64 - place);
-            visit(SetWord{first / 64, UINT64_MAX >> (64 - length) << place});
-            first += length;
-            count -= length;
-        }
-    }
     ErrorCode ResizeWords(uint32_t words)
     {
         const ErrorCode status = words_.Resize(words);

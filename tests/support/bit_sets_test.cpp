@@ -252,15 +252,6 @@ TEST(WorkingSet, KeepsCopiesOfItsMembers)
             set.SubtractWith(removed);
             expected.erase(expected.lower_bound(bit), expected.lower_bound(bit + 100));
             break;
-        case 4:
-            set.SetRun(bit, step % 140);
-            for (uint32_t i = 0; i < step % 140; ++i)
-                expected.insert(bit + i);
-            break;
-        case 5:
-            set.ClearRun(bit, step % 140);
-            expected.erase(expected.lower_bound(bit), expected.lower_bound(bit + step % 140));
-            break;
         case 3:
             set.Sort();
             before.CopyFrom(set);
@@ -282,8 +273,6 @@ TEST(WorkingSet, KeepsCopiesOfItsMembers)
             members.push_back(member);
         ASSERT_THAT(members, testing::ElementsAreArray(expected));
         ASSERT_EQ(kept.TestBit(bit), expected.contains(bit));
-        ASSERT_EQ(set.MeetsRun(bit, step % 7),
-                  expected.lower_bound(bit) != expected.lower_bound(bit + step % 7));
         ASSERT_TRUE(set == kept);
         ASSERT_EQ(set == before, expected == expectedBefore);
     }

@@ -13,24 +13,31 @@ struct SOperandRegisters
     // one number stands for the whole value.
     bool countsSingly = false;
 
-    // From the operand's first one on.
-    uint32_t CountOf(const SIROperand& operand) const
+    template <class Visit>
+    void ForEach(const SIROperand& operand, Visit visit) const
     {
-        return countsSingly ? operand.span : operand.IsRegister();
+        if (!operand.IsRegister())
+            return;
+        visit(operand.reg); // mostly the only one
+        for (uint32_t i = 1; i < operand.span && countsSingly; ++i)
+            visit(operand.reg + i);
     }
-    void Add(CTreeBitSet& set, const SIROperand& operand) const
+    template <class Set>
+    void Add(Set& set, const SIROperand& operand) const
     {
-        for (uint32_t i = 0; i < CountOf(operand); ++i)
-            set.SetBit(operand.reg + i);
+        ForEach(operand, [&set](uint32_t reg) { set.SetBit(reg); });
     }
-    void Add(WorkingSet& set, const SIROperand& operand) const { set.SetRun(operand.reg, CountOf(operand)); }
-    void Remove(WorkingSet& set, const SIROperand& operand) const
+    template <class Set>
+    void Remove(Set& set, const SIROperand& operand) const
     {
-        set.ClearRun(operand.reg, CountOf(operand));
+        ForEach(operand, [&set](uint32_t reg) { set.ClearBit(reg); });
     }
-    bool Meets(const WorkingSet& set, const SIROperand& operand) const
+    template <class Set>
+    bool Meets(const Set& set, const SIROperand& operand) const
     {
-        return set.MeetsRun(operand.reg, CountOf(operand));
+        bool found = false;
+        ForEach(operand, [&](uint32_t reg) { found |= set.TestBit(reg); });
+        return found;
     }
 
     // An empty set with room for all.
