@@ -62,6 +62,10 @@ void ExpectDenseResultsOf(const CIRProgram& program)
         for (const CIRInstruction& ir : block.Instructions()) {
             if (ir.kind != IRKind::ScalarAlu || !ir.Destination(0).halfStride)
                 continue;
+            const bool isFromInteger = ir.Destination(0).type == IRDataType::F32 &&
+                                       TraitsOf(ir.opcode).resultType == IRDataType::F32 &&
+                                       !IsFloat(ir.GetSourceDataType(0));
+            EXPECT_FALSE(isFromInteger) << TestTools::ToText(ir);
             const bool mayRound = ir.Destination(0).type == IRDataType::F32 && home.HasPackedHalves() &&
                                   !(ir.width == 16 && home.hardware.Has(Workaround::NoRoundedHalvesAtSimd16));
             for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
@@ -199,9 +203,8 @@ TEST(AgreeOnPrecision, SettlesHowManyBitsAValueHas)
 // Not every operation takes halves beside larger floats, nor halves as constants.
 TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
 {
-    constexpr const char* kHalves =
-        "ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n "
-        "ScalarU32ToF32 r3:f32/word = r1 \n ScalarCompare ; r9 = r2, 3.0 {less} \n ";
+    constexpr const char* kHalves = "ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n "
+                                    "ScalarMove r3:f32/word = r2 \n ScalarCompare ; r9 = r2, 3.0 {less} \n ";
     SHardwareFlags later;
     later.workarounds.Set(Workaround::HalfRuleForBlends);
     later.workarounds.Set(Workaround::NoHalfSecondImmediate);
@@ -220,6 +223,8 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
          "ScalarAdd(8) r4:f32/word/half = r3/word/half, r2"},
         {"functions of halves", "ScalarExp2 r4:f32/word = r3/word \n KeepAlive = r4/word",
          "ScalarExp2(8) r4:f32/word/half = r3/word/half"},
+        {"an integer has a dword for itself", "ScalarU32ToF32 r4:f32/word = r1 \n KeepAlive = r4/word",
+         "ScalarU32ToF32(8) r10:f32/word = r1\n  ScalarMove(8) r4:f32/word/half = r10/word"},
         {"into a larger float", "ScalarExp2 r4 = r3/word \n KeepAlive = r4",
          "ScalarExp2(8) r4:f32 = r3/word/half"},
         {"but not all of them everywhere", "ScalarLog2 r4 = r3/word \n KeepAlive = r4",

@@ -76,10 +76,19 @@ bool ReadsOnlyNarrow(const CIRInstruction& ir)
     return std::ranges::all_of(ir.Sources().first(ir.GetRegularSourceCount()), &SIROperand::IsPacked);
 }
 
+// Into a half, which the hardware only puts into a dword of its own.
+bool ConvertsInteger(const CIRInstruction& ir, uint32_t result)
+{
+    const SIROpcodeTraits& traits = TraitsOf(ir.opcode);
+    return traits.sources == 1 && OXA::IsFloat(TypeOfResult(ir, result)) &&
+           (IsSigned(traits.sourceType) || IsUnsigned(traits.sourceType));
+}
+
 // Others can only write such values apart.
 bool WritesDense(const CIRInstruction& ir, uint32_t result)
 {
-    return ReadsOnlyNarrow(ir) || (OXA::IsFloat(TypeOfResult(ir, result)) && RoundsIntoDense(ir));
+    return !ConvertsInteger(ir, result) &&
+           (ReadsOnlyNarrow(ir) || (OXA::IsFloat(TypeOfResult(ir, result)) && RoundsIntoDense(ir)));
 }
 
 void Store(SIROperand& operand, const StoredForm& form, uint32_t width)
