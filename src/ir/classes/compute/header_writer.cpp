@@ -104,6 +104,12 @@ void HeaderWriter::PutEach(const HeaderStep& step)
 {
     const SIRSource& source = code_.ir.Source(step.source);
     uint32_t count = step.value;
+    if (step.type == NativeType::U8 && source.isImmediate) { // only registers can be copied byte by byte
+        code_.SetUp(NativeOpcode::Move, NativeType::U32, count / 4)
+            .Dst(GeneralRegister(code_.ir.Destination(step.destination).reg, step.element / 4))
+            .Src(Immediate((source.Immediate() & 0xFF) * 0x01010101));
+        return;
+    }
     if (step.type == NativeType::U8 && source.IsRegister() && !source.elementSelected)
         count = std::min(count, 8u * source.span);
     code_.SetUp(NativeOpcode::Move, step.type, count)

@@ -106,7 +106,10 @@ void EmitIntegerWidening(EmitContext& code, const AluEmission& row)
     ForEachRun(code, true, [&](uint32_t first, uint32_t count) {
         code.Op(NativeOpcode::Move, row.type, code.Width() / 4 * count)
             .Dst(RunOf(WideResult(code), first, count))
-            .Src(Scratch(code).At(2 * first).Rows(4, count, count == 2 ? 2 : 0).As(row.sourceType));
+            .Src(Scratch(code)
+                     .At(2 * first)
+                     .Rows(code.Width() / 4 * count == 1 ? 0 : 4, count, count == 2 ? 2 : 0)
+                     .As(row.sourceType));
     });
 }
 
