@@ -71,6 +71,7 @@ bool CLiveRanges::Need(uint32_t reg, int32_t position, int32_t lastRead)
     lastRead = std::min(lastRead, last);
     if (!isOpen) {
         Prepend(value.alive, {.first = last, .last = position, .lastRead = lastRead, .isOpen = true});
+        ++value.count;
         return true;
     }
     Segment& segment = segments_[known];
@@ -170,8 +171,11 @@ bool CLiveRanges::Interferes(uint32_t a, uint32_t b) const
     const Value &value = values_[x], &other = values_[y];
     if (value.last < other.first || other.last < value.first)
         return false;
-    // Who waits does so for long, so that a write is mostly found at once.
-    return Overwrites(x, y) || Overwrites(y, x) || MeetAlive(x, y);
+    // Where a value is written all over the program, who waits finds one of its writes at once.
+    constexpr uint32_t kMany = 64; // segments
+    if (value.count + other.count > kMany && (Overwrites(x, y) || Overwrites(y, x)))
+        return true;
+    return MeetAlive(x, y) || Overwrites(x, y) || Overwrites(y, x);
 }
 
 // Whether a segment of the register only keeps what was there before.
@@ -249,6 +253,7 @@ void CLiveRanges::JoinGroups(uint32_t from, uint32_t into, uint32_t offset)
         value.first = std::min(old.first, value.first);
         value.last = std::max(old.last, value.last);
         value.ignoresChannels |= old.ignoresChannels;
+        value.count += old.count;
     }
 }
 

@@ -94,6 +94,7 @@ private:
         Segments waiting; // the same for channels that are elsewhere
         int32_t first = std::numeric_limits<int32_t>::max();
         int32_t last = std::numeric_limits<int32_t>::min();
+        uint32_t count = 0;           // of the segments that it began with
         bool ignoresChannels = false; // some segment does
     };
 
