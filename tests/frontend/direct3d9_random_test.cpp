@@ -562,6 +562,8 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
 
         Direct3D9Client client(kFamilies[seed % std::size(kFamilies)]);
         client.level = kLevels[seed / 4 % std::size(kLevels)];
+        // Kernels may read constants before a branch decides whether the program does, at any address.
+        client.vertices.forgivesBounds = client.pixels.units.forgivesBounds = true;
         std::vector<Vec4>& buffer = client.vertices.buffers[0];
         buffer.assign(std::begin(kConstants), std::end(kConstants));
         buffer.resize(320);

@@ -62,6 +62,7 @@ public:
     std::map<uint32_t, Texture> textures;
     std::vector<uint32_t> prepared; // that a pipeline of Direct3D 12 puts behind the constants
     std::map<uint64_t, std::vector<uint8_t>> memory;
+    bool forgivesBounds = false;          // reads of buffers, see SharedUnits
     std::map<unsigned, Surface> surfaces; // by their place in the binding table, as the last run left them
     bool hasLongBuffer = false;           // Direct3D 9: rows 256 and up of buffer 0 are gathered as buffer 1
 
@@ -72,6 +73,7 @@ public:
         constexpr uint32_t kScratch = 0x5400;
         SharedUnits units;
         units.memory = memory;
+        units.forgivesBounds = forgivesBounds;
         units.surfaces = surfaces;
         units.memory[kScratch].resize(record.scratchBytes);
         PutConstantBuffers(record.common, units);
