@@ -75,9 +75,6 @@ public:
         units.memory = memory;
         units.forgivesBounds = forgivesBounds;
         units.surfaces = surfaces;
-        // Programs of Direct3D 9 may address rows that there are not, which a kernel then reads even where a
-        // branch leaves them out.
-        units.forgivesBounds = hasLongBuffer;
         units.memory[kScratch].resize(record.scratchBytes);
         PutConstantBuffers(record.common, units);
         for (const auto& [number, texture] : textures)
