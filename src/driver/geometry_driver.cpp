@@ -68,7 +68,7 @@ RefPtr<CGeometryCompileDriver> CGeometryCompileDriver::Create(CGeometryShader& s
 
 ErrorCode CGeometryCompileDriver::Initialize()
 {
-    ErrorCode status = geometryShader_.AnalyseEmits(dispatch.emits);
+    ErrorCode status = geometryShader_.AnalyseEmits(isScalar, dispatch.emits);
     ChooseDispatch();
     SKernelFigures figures;
     if (Ok(status))
@@ -100,8 +100,7 @@ void CGeometryCompileDriver::ChooseDispatch()
     dispatch.sharesPrimitive = hasInstances && !dispatch.isAlone;
 
     constexpr uint32_t kLargePatch = 5;
-    const bool isLargePatch =
-        properties.inputPrimitive >= GSHADER_INPUT_PRIMITIVE_TYPE::Patch1 && dispatch.vertices >= kLargePatch;
+    const bool isLargePatch = TakesPatches() && dispatch.vertices >= kLargePatch;
     dispatch.pullsInputs =
         CountInputRegisters() > MostInputRegisters() || (isLargePatch && has(Workaround::PullsLargePatches));
     dispatch.releasesInputs = dispatch.pullsInputs && GenerationOf(compiler_.platform) <= Generation::FamB;
@@ -109,12 +108,20 @@ void CGeometryCompileDriver::ChooseDispatch()
         dispatch.headerRows = 4;
 }
 
-// Of the payload, if it brings them all.
+bool CGeometryCompileDriver::TakesPatches() const
+{
+    return geometryShader_.properties->inputPrimitive >= GSHADER_INPUT_PRIMITIVE_TYPE::Patch1;
+}
+
+// Of the payload, if it brings them all. Patches are measured without what only fills a pair.
 uint32_t CGeometryCompileDriver::CountInputRegisters() const
 {
-    const uint32_t pairs = (program_.inputs->GetCount() + 1) / 2;
-    const bool hasPairs = dispatch.sharesPrimitive || dispatch.isAlone;
-    return dispatch.vertices * pairs * (hasPairs ? 1 : 2 * (isScalar ? kChannelCount : 1));
+    const uint32_t inputs = program_.inputs->GetCount(), pairs = (inputs + 1) / 2;
+    if (dispatch.sharesPrimitive || dispatch.isAlone)
+        return dispatch.vertices * pairs;
+    if (isScalar)
+        return dispatch.vertices * 2 * pairs * kChannelCount;
+    return dispatch.vertices * (TakesPatches() ? inputs : 2 * pairs);
 }
 
 uint32_t CGeometryCompileDriver::MostInputRegisters() const
@@ -122,7 +129,7 @@ uint32_t CGeometryCompileDriver::MostInputRegisters() const
     constexpr uint32_t kMost = 96, kMostOfPatch = 32, kMostInTwoOrders = 40;
     if (isScalar)
         return kMost;
-    if (geometryShader_.properties->inputPrimitive >= GSHADER_INPUT_PRIMITIVE_TYPE::Patch1)
+    if (TakesPatches())
         return kMostOfPatch;
     // Programs that choose a vertex at run time need the turned ones side by side.
     const bool copiesTurned =

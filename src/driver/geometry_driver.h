@@ -42,6 +42,7 @@ private:
     void PlaceInputs(CPayloadLayout& payload);
     ErrorCode BuildFirstProgram();
     void ChooseDispatch();
+    bool TakesPatches() const;
     uint32_t CountInputRegisters() const;
     uint32_t MostInputRegisters() const;
     SKernelForm DescribeKernel() const;

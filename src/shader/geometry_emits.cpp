@@ -65,7 +65,7 @@ uint32_t VerticesOfPrimitive(Topology topology)
 
 } // namespace
 
-ErrorCode CGeometryShader::AnalyseEmits(SGeometryEmits& emits) const
+ErrorCode CGeometryShader::AnalyseEmits(bool isScalar, SGeometryEmits& emits) const
 {
     constexpr uint32_t kMostVertices = 1024;
     EmitAnalysis found;
@@ -79,8 +79,7 @@ ErrorCode CGeometryShader::AnalyseEmits(SGeometryEmits& emits) const
     const Topology topology = properties->outputTopology;
     const bool fits = properties->mostVertices >= VerticesOfPrimitive(topology);
     const bool hasStrips = topology > Topology{1};
-    const bool leavesOutLastCut = compiler->client != COMPILER_CLIENT_TYPE::OpenGL &&
-                                  GenerationOf(compiler->platform) >= Generation::FamC;
+    const bool leavesOutLastCut = isScalar && compiler->client != COMPILER_CLIENT_TYPE::OpenGL;
     emits = {.isCounted = found.isCounted || !fits, .isDropped = !fits && !program->use.writesUAVs};
     if (!fits)
         return status;

@@ -68,7 +68,7 @@ public:
     // OpenGL: every other triangle of a strip arrives with its vertices in another order than the client's.
     bool RotatesInputs() const;
     // Of the prepared program.
-    ErrorCode AnalyseEmits(SGeometryEmits& emits) const; // geometry_emits.cpp
+    ErrorCode AnalyseEmits(bool isScalar, SGeometryEmits& emits) const; // geometry_emits.cpp
 
     // geometry_compile.cpp. The record is that of the compiler's generation. It belongs to the caller, even
     // when a later step fails.
