@@ -2,6 +2,7 @@
 #include "frontend/random_bytecode.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace OXA::TestTools {
 

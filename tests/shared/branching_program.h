@@ -1,6 +1,7 @@
 // Random programs with blocks, loops and jumps out of them, to test what translates or emits branches.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <random>
 #include <string>
