@@ -91,6 +91,7 @@ TEST(ComputeSetup, FindsTheLanesWithTheValueOfTheHighest)
                              << int(family) << " width " << width << " waiting " << waiting);
                 waiting &= (1u << width) - 1;
                 EmitHarness harness(family);
+                harness.hardware.workarounds.Set(Workaround::FlagWritesInHalves, waiting & 1);
                 LinkedList<CIRInstruction> code;
                 const auto add = [&](IROpcode opcode) -> CIRInstruction& {
                     RefPtr<CIRInstruction> ir = harness.Create(opcode, width, {.registers = width / 8});

@@ -209,6 +209,10 @@ TEST(Rewriting, FindsSimplerIntegers)
          "TypedMove(8) r6:u32 = r1"},
         {"a byte", "ScalarShiftRight r5 = r1, 16 \n ScalarAnd r6 = r5, 255 \n KeepAlive = r6",
          "ScalarU8ToU32(8) r5:u32 = r1<2>\n  TypedMove(8) r6:u32 = r5"},
+        {"not what an old value needs whole",
+         "ScalarShiftRight r5 = r3, 16 \n ScalarCompareU32 ; r10 = r1, 3 {less} \n "
+         "ScalarAnd r6 = r5, 255, old r5; r10 {predicated} \n KeepAlive = r6",
+         "ScalarShiftRight(8) r5"},
         {"a word", "ScalarShiftRight r5 = r1, 16 \n ScalarAnd r6 = r5, 65535 \n KeepAlive = r6",
          "ScalarU16ToU32(8) r6:u32 = r1<1>"},
         {"an inserted field",
@@ -451,6 +455,10 @@ TEST(Rewriting, FindsMovesThatChangeNothing)
         {"not floats", "ScalarMove r5:f32 = r1 \n KeepAlive = r5", "ScalarMove(8) r5:f32 = r1"},
         {"bytes", "UnpackByteLowest r5 = r1 \n UnpackByteLowest r6 = r5 \n KeepAlive = r6",
          "UnpackByteLowest(8) r5 = r1\n  KeepAlive(8) = r5"},
+        {"not bytes beside an old value",
+         "ScalarCompareU32 ; r10 = r1, 3 {less} \n ScalarAnd r5 = r3, 0xff, old r4; r10 {predicated} \n "
+         "UnpackByteLowest r6 = r5 \n KeepAlive = r6",
+         "UnpackByteLowest(8) r6 = r5"},
         {"a known channel", "ChannelRead r5 = r1[3], 0 \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",
          "r6:f32 = r1[3], r4"},
         {"a known offset", "ScalarIndexedRead r5 = r1, 12 \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",

@@ -64,7 +64,7 @@ Use JudgeAnd(const CIRInstruction& user, uint32_t reg)
         return Use::Breaks;
     const SIRSource& read = isFirst ? first : second;
     const SIRSource& mask = isFirst ? second : first;
-    return FitsIf(read.elementScaled ||
+    return FitsIf((read.elementScaled && read.element == 0) ||
                   (!mask.isImmediate && IsUnsignedByteRead(mask) && !mask.HasModifier()));
 }
 
@@ -92,9 +92,20 @@ Use JudgeOperands(const CIRInstruction& user, uint32_t reg)
     return FitsIf(std::ranges::all_of(user.Sources(), fits));
 }
 
+// What a predicate leaves out stays whole.
+bool IsOldValue(const CIRInstruction& user, uint32_t reg)
+{
+    for (uint32_t i = 0; i < user.TiedSourceCount(); ++i)
+        if (user.TiedSource(i).IsRegister(reg))
+            return true;
+    return false;
+}
+
 Use JudgeUse(const CIRInstruction& user, uint32_t reg, const CDefUseChains& chains)
 {
     using enum IROpcode;
+    if (IsOldValue(user, reg))
+        return Use::Breaks;
     switch (user.opcode) {
     case ScalarUnpack64:
         return FollowUnless(chains.HasUses(user.Destination(1).reg));
@@ -220,6 +231,8 @@ Origin JudgeOrigin(const CIRInstruction& instruction, bool fullWidth)
     case ScalarU32ToS32:
         if (!isPlain)
             return {isPackedByte};
+        if (HasSourceModifiers(instruction))
+            return {};
         if (source(0).packing == Packing::Byte || IsByteRead(source(0)))
             return {true};
         return {false, &source(0)};
@@ -271,6 +284,8 @@ bool IsValueSafeForNarrowing(const CIRInstruction& instruction, bool fullWidth, 
                 return false;
             continue;
         }
+        if (origin.IsPredicated() || origin.TiedSourceCount() != 0) // an old value stays beside the new one
+            return false;
         const Origin judged = JudgeOrigin(origin, fullWidth);
         if (!judged.fits && (!judged.decides || !follow(*judged.decides)))
             return false;
