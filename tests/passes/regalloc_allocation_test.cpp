@@ -732,6 +732,36 @@ TEST_P(RegisterAllocation, NeedsMemoryForComputedValuesOnly)
     }
 }
 
+// One branch loads the number as it is, the other one saturates it.
+TEST_P(RegisterAllocation, TellsSaturatedConstantsFromOthers)
+{
+    std::string text = R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarCompareU32 ; r2 = r1, 3 {less}
+          If = L1; r2
+        b1 -> b3
+          ScalarMove r3:f32.sat = 2.0
+          Else = L2
+        b2 -> b3
+          ScalarMove r4:f32 = 2.0
+        b3
+          Phi r5 = r3, r4
+          EndIf = L2
+)";
+    constexpr uint32_t kValues = 12;
+    for (uint32_t i = 0; i < kValues; ++i)
+        text += "ChannelIndex r" + std::to_string(10 + i) + "\n";
+    for (uint32_t i = 0; i < kValues; ++i)
+        text += "KeepAlive = r" + std::to_string(10 + i) + "\n";
+    text += "KeepAlive = r5\n";
+    Allocation allocation(text, false);
+    const std::string before = Behaviour(*allocation.program);
+    allocation.Declare(PayloadKind::ThreadHeader, 1000);
+    EXPECT_TRUE(Allocate(allocation, {.registers = 8, .extraRegisters = 4}));
+    EXPECT_EQ(Behaviour(*allocation.program), before) << ToText(allocation.program.Graph());
+}
+
 TEST_P(RegisterAllocation, FindsRoomForRunsOfRegisters)
 {
     for (uint32_t program = 0; program <= 200; ++program) {

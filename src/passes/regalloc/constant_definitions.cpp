@@ -17,8 +17,9 @@ bool LoadsConstant(const CIRInstruction& ir)
 
 bool LoadSame(const CIRInstruction& a, const CIRInstruction& b)
 {
-    return a.opcode == b.opcode && a.Destination(0).type == b.Destination(0).type &&
-           a.Destination(0).halfStride == b.Destination(0).halfStride &&
+    SIRDestination written = a.Destination(0);
+    written.reg = b.Destination(0).reg;
+    return a.opcode == b.opcode && written == b.Destination(0) &&
            std::ranges::equal(a.AllSources(), b.AllSources());
 }
 
