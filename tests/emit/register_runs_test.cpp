@@ -98,7 +98,6 @@ TEST(RegisterJoin, ChangesThePacking)
                                                     << ", packing " << int(from.packing) << from.halfStride
                                                     << " to " << int(to.packing) << to.halfStride);
                     EmitHarness harness(family);
-                    harness.obeysRules = false; // only floats become halves in a compile
                     const auto ir = harness.Create(RegisterJoinConvert, width,
                                                    {.registers = from.Registers(width), .parts = 3});
                     for (SIRSource& source : ir->Sources()) {

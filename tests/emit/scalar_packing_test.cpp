@@ -81,7 +81,6 @@ protected:
 
 void PackedOperands::ChoosePacking(CIRInstruction& ir)
 {
-    harness.obeysRules = false;
     const OperationMeaning& meaning = *MeaningOf(ir.opcode);
     std::vector<std::pair<SIROperand*, bool>> operands = {
         {&ir.Destination(0), IsFloat(meaning.results[0].type)}};

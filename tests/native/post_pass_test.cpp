@@ -107,7 +107,6 @@ public:
         };
         TestTools::NativeThread thread({reinterpret_cast<const uint8_t*>(code.data()), code.size_bytes()},
                                        static_cast<TestTools::Family>(family_), memory, 0xFFFF);
-        thread.obeysRules = false;
         for (uint32_t reg = 0; reg < kEnd; ++reg) {
             std::array<uint32_t, 8> value;
             for (uint32_t i = 0; i < 8; ++i)

@@ -223,7 +223,7 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
          "ScalarAdd(8) r4:f32/word/half = r3/word/half, r2"},
         {"functions of halves", "ScalarExp2 r4:f32/word = r3/word \n KeepAlive = r4/word",
          "ScalarExp2(8) r4:f32/word/half = r3/word/half"},
-        {"an integer has a dword for itself", "ScalarU32ToF32 r4:f32/word = r1 \n KeepAlive = r4/word",
+        {"integers become halves with gaps", "ScalarU32ToF32 r4:f32/word = r1 \n KeepAlive = r4/word",
          "ScalarU32ToF32(8) r10:f32/word = r1\n  ScalarMove(8) r4:f32/word/half = r10/word"},
         {"into a larger float", "ScalarExp2 r4 = r3/word \n KeepAlive = r4",
          "ScalarExp2(8) r4:f32 = r3/word/half"},

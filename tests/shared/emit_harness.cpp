@@ -183,7 +183,6 @@ Registers EmitHarness::RunCode(uint32_t channels)
     const std::span<const uint8_t> bytes = FinishEmitted();
 
     NativeThread thread(bytes, static_cast<Family>(platform.renderCore), target, channels);
-    thread.obeysRules = obeysRules;
     for (unsigned i = 0; i < registers.general.size(); ++i)
         thread.SetRegister(i, registers.general[i]);
     for (unsigned i = 0; i < 2; ++i)

@@ -69,7 +69,6 @@ public:
     SharedUnits units;
     MessageHandler target = units.Target();
     uint32_t emittedInstructions = 0; // by what the last run was for
-    bool obeysRules = true;           // operands are such as a compile chooses
 
     // The instruction with registers of their own for all operands; see AssignRegisters.
     RefPtr<CIRInstruction> Create(IROpcode opcode, uint32_t width, const SIRArguments& arguments = {});

@@ -232,7 +232,7 @@ void NativeStep::PutSource(uint32_t source, const NativeOperand& operand)
     } else {
         encoder_.SetSourceOperand(source, operand.file, place.reg, place.element, place.type);
     }
-    // A row of elements may not cross from one register into the next.
+    // A row has what fills a register, eight elements at most.
     const uint32_t row = std::min<uint32_t>(channels_, Is64Bit(place.type) ? 4 : 8);
     const bool isQuad = operand.hasRegion && operand.region.verticalStride == 0 && operand.region.width == 4;
     if (operand.hasAddressPerChannel)
@@ -240,7 +240,7 @@ void NativeStep::PutSource(uint32_t source, const NativeOperand& operand)
     else if (operand.isScalar)
         encoder_.SetSrcRegion(source, CountsHalves(place.type) ? SourceRegion{0, 2, 1} : kScalarRegion);
     else if (isQuad)
-        encoder_.SetSrcRegion(source, {channels_ > 4 ? 0 : 4 * place.stride, 4, place.stride});
+        encoder_.SetSrcRegion(source, {0, 4, place.stride});
     else if (operand.hasRegion)
         encoder_.SetSrcRegion(source, operand.region);
     else if (row != 1 && (place.stride != 1 || row < std::min<uint32_t>(channels_, 8)))
@@ -491,11 +491,9 @@ void MoveTiedSources(EmitContext& code)
             continue;
         }
         for (uint32_t reg = 0; reg < code.ir.Destination(i).span; reg += registersPerMove)
-            code.ForEachPart(16, [&] {
-                code.Op(NativeOpcode::Move, NativeType::U32)
-                    .Dst(code.Destination(i, reg).Plain())
-                    .Src(code.Source(tied, reg).Plain());
-            });
+            code.Op(NativeOpcode::Move, NativeType::U32)
+                .Dst(code.Destination(i, reg).Plain())
+                .Src(code.Source(tied, reg).Plain());
     }
 }
 

@@ -76,7 +76,7 @@ bool ReadsOnlyNarrow(const CIRInstruction& ir)
     return std::ranges::all_of(ir.Sources().first(ir.GetRegularSourceCount()), &SIROperand::IsPacked);
 }
 
-// Into a half, which the hardware only puts into a dword of its own.
+// Into a half, whose neighbour then stays free.
 bool ConvertsInteger(const CIRInstruction& ir, uint32_t result)
 {
     const SIROpcodeTraits& traits = TraitsOf(ir.opcode);

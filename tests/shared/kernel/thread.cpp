@@ -1,6 +1,5 @@
 #include "shared/kernel/thread.h"
 
-#include "shared/kernel/operand_rules.h"
 #include "shared/platform.h"
 
 #include <algorithm>
@@ -135,12 +134,8 @@ const Instruction& NativeThread::At(int64_t offset)
         return found->second;
     if (offset < 0 || offset >= static_cast<int64_t>(code_.size()))
         Undefined("execution left the code at " + std::to_string(offset));
-    const Instruction& instruction =
-        decoded_.emplace(offset, Decode(code_, static_cast<uint32_t>(offset), family_, halfSpacing == 2))
-            .first->second;
-    if (const std::string broken = obeysRules ? BrokenRule(instruction) : ""; !broken.empty())
-        Undefined(broken + ": " + Text(instruction));
-    return instruction;
+    return decoded_.emplace(offset, Decode(code_, static_cast<uint32_t>(offset), family_, halfSpacing == 2))
+        .first->second;
 }
 
 void NativeThread::Note(const Instruction& instruction, const std::string& text)

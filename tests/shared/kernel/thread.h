@@ -96,7 +96,6 @@ public:
 
     std::vector<std::string> notes;
     uint32_t stepLimit = 1000000;
-    bool obeysRules = true; // those of operand_rules.h
     // Bytes between the 16-bit floats of an align16 operand beside 32-bit ones.
     unsigned halfSpacing;
     std::function<void(const NativeThread&, const Instruction&)> trace;

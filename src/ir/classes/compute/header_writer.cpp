@@ -104,7 +104,7 @@ void HeaderWriter::PutEach(const HeaderStep& step)
 {
     const SIRSource& source = code_.ir.Source(step.source);
     uint32_t count = step.value;
-    if (step.type == NativeType::U8 && source.isImmediate) { // only registers can be copied byte by byte
+    if (step.type == NativeType::U8 && source.isImmediate) { // equal bytes are written as dwords
         code_.SetUp(NativeOpcode::Move, NativeType::U32, count / 4)
             .Dst(GeneralRegister(code_.ir.Destination(step.destination).reg, step.element / 4))
             .Src(Immediate((source.Immediate() & 0xFF) * 0x01010101));

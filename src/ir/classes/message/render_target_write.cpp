@@ -267,7 +267,6 @@ void PutValue(EmitContext& code, const CIRRenderTargetWrite& ir, const NativeOpe
         if (code.Require(source.file != RegisterFile::Immediate))
             code.Op(NativeOpcode::Move, NativeType::U32)
                 .Dst(place.In(kDenseBytes))
-                .Saturate(false) // bytes can only be copied there
                 .Src(source.As(NativeType::U8));
         return;
     default:

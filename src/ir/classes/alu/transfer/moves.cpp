@@ -88,7 +88,7 @@ void EmitBroadcastElement(EmitContext& code, const CIRTransfer& ir)
         value.isScalar = true;
         code.Op(NativeOpcode::Move, copied).Dst(0).Src(value);
     };
-    if (isWide)
+    if (isWide && generation < Generation::FamD)
         code.ForEachWidePart(copy);
     else
         copy();
