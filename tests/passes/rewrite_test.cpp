@@ -312,6 +312,14 @@ TEST(Rewriting, GathersSiblings)
                     KeepAlive = r8)",
              RewriteRound::Second),
         HasSubstr("ScalarMultiply(8) r9:f32 = r2, r3[5] {no-mask}\n  ScalarMultiply(8) r6:f32 = r9[1], r4"));
+    // Precise instructions stay, so that one more would save nothing.
+    EXPECT_THAT(Fold(std::string(kValues) + R"(
+                    ScalarExp2 r5 = r2[1] {precise}
+                    ScalarExp2 r6 = r2[3] {precise}
+                    ScalarAdd r7 = r5, r6
+                    KeepAlive = r7)",
+                     RewriteRound::Second),
+                HasSubstr("ScalarAdd(8) r7:f32 = r5, r6"));
 }
 
 // Each power by its products, roots and reciprocals, within what it may cost.

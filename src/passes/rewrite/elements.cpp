@@ -66,7 +66,8 @@ bool MayGather(const CIRInstruction& ir)
         return false;
     // Derivatives and sums over channels look at the neighbours, which are others in the whole register.
     const bool looksAtNeighbours = ir.Has(IRTrait::StopsSinking) || !ir.IsHoistable() || !ir.IsMovable();
-    return ir.kind == IRKind::ScalarAlu && ir.IsUniformCandidate() && !looksAtNeighbours &&
+    // What the program marks as precise stays, gathered or not.
+    return ir.kind == IRKind::ScalarAlu && ir.IsUniformCandidate() && !looksAtNeighbours && !ir.precise &&
            !ir.Has(IRTrait::WideData) && ir.AllDestinationCount() == 1 && ir.ExtraSourceCount() == 0 &&
            ir.TiedSourceCount() == 0 && ir.Destination(0).span == ir.width / kElements &&
            !ir.Destination(0).IsPacked() && ir.opcode != ScalarScaleRegisterOffset;
