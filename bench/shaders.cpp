@@ -503,76 +503,75 @@ TokenList TokensOf(const Source& source, Stage stage, uint32_t selection = Swizz
     }
 }
 
+constexpr Opcode kOpcodes[] = {
+    Opcode::Mad,       // MultiplyAdd
+    Opcode::Dp4,       // Dot
+    Opcode::Mov,       // Move
+    Opcode::SampleL,   // Sample
+    Opcode::Mov,       // StoreElement
+    Opcode::Mov,       // LoadElement
+    Opcode::If,        // If
+    Opcode::Else,      // Else
+    Opcode::EndIf,     // EndIf
+    Opcode::Loop,      // Loop
+    Opcode::BreakC,    // BreakIf
+    Opcode::EndLoop,   // EndLoop
+    Opcode::Switch,    // Switch
+    Opcode::Case,      // Case
+    Opcode::Break,     // Break
+    Opcode::EndSwitch, // EndSwitch
+    Opcode::RetC,      // ReturnIf
+    Opcode::Discard,   // DiscardIf
+};
+
 // Compares go to the temporary behind the program's own ones.
 void Add(BytecodeProgram& program, const Statement& statement, Stage stage, uint32_t condition)
 {
+    const Opcode opcode = kOpcodes[static_cast<uint32_t>(statement.verb)];
     const TokenList to = Masked(Temp, statement.to);
     std::vector<TokenList> operands = {to};
     for (const Source& source : statement.from)
         operands.push_back(TokensOf(source, stage));
     const auto element = [&] { return Index(TokensOf(statement.from[0], stage, Select(0))); };
-    const auto compare = [&] {
-        program.Add(Opcode::Lt, {Masked(Temp, condition, 1), operands[1], operands[2]});
-        return Selected(Temp, condition, 0);
-    };
     switch (statement.verb) {
     case Verb::MultiplyAdd:
-        program.Add(Opcode::Mad, operands);
-        break;
     case Verb::Dot:
-        program.Add(Opcode::Dp4, operands);
-        break;
     case Verb::Move:
-        program.Add(Opcode::Mov, operands);
+        program.Add(opcode, operands);
         break;
     case Verb::Sample:
         operands.push_back(Swizzled(Resource, 0));
         operands.push_back(MakeOperand(Sampler, 0, {0}));
         if (stage != Stage::Pixel)
             operands.push_back(TokensOf(statement.from[0], stage, Select(3)));
-        program.Add(stage == Stage::Pixel ? Opcode::Sample : Opcode::SampleL, operands);
+        program.Add(stage == Stage::Pixel ? Opcode::Sample : opcode, operands);
         break;
     case Verb::StoreElement:
-        program.Add(Opcode::Mov, {Element(IndexableTemp, 0, element(), Mask(15)), operands[2]});
+        program.Add(opcode, {Element(IndexableTemp, 0, element(), Mask(15)), operands[2]});
         break;
     case Verb::LoadElement:
-        program.Add(Opcode::Mov, {to, Element(IndexableTemp, 0, element())});
+        program.Add(opcode, {to, Element(IndexableTemp, 0, element())});
         break;
     case Verb::If:
-        program.Add(Opcode::If, {compare()}, {kIfNotZero});
-        break;
-    case Verb::EndIf:
-        program.Add(Opcode::EndIf);
-        break;
-    case Verb::Loop:
-        program.Add(Opcode::Loop);
-        break;
     case Verb::BreakIf:
-        program.Add(Opcode::BreakC, {compare()}, {kIfNotZero});
-        break;
-    case Verb::EndLoop:
-        program.Add(Opcode::EndLoop);
-        break;
-    case Verb::Else:
-        program.Add(Opcode::Else);
+    case Verb::ReturnIf:
+    case Verb::DiscardIf:
+        program.Add(Opcode::Lt, {Masked(Temp, condition, 1), operands[1], operands[2]});
+        program.Add(opcode, {Selected(Temp, condition, 0)}, {kIfNotZero});
         break;
     case Verb::Switch:
-        program.Add(Opcode::Switch, {Selected(Temp, 0, 0)});
+        program.Add(opcode, {Selected(Temp, 0, 0)});
         break;
     case Verb::Case:
-        program.Add(Opcode::Case, {Immediate(statement.to)});
+        program.Add(opcode, {Immediate(statement.to)});
         break;
+    case Verb::Else:
+    case Verb::EndIf:
+    case Verb::Loop:
+    case Verb::EndLoop:
     case Verb::Break:
-        program.Add(Opcode::Break);
-        break;
     case Verb::EndSwitch:
-        program.Add(Opcode::EndSwitch);
-        break;
-    case Verb::ReturnIf:
-        program.Add(Opcode::RetC, {compare()}, {kIfNotZero});
-        break;
-    case Verb::DiscardIf:
-        program.Add(Opcode::Discard, {compare()}, {kIfNotZero});
+        program.Add(opcode);
         break;
     }
 }

@@ -1,5 +1,4 @@
 // Where values are alive, compared with a slow search, and what goes because nobody reads it.
-#include "ir/classes/control/subroutine.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/register_pressure.h"
 #include "passes/analysis/remove_dead_code.h"
@@ -133,24 +132,9 @@ TEST(Lifetimes, EndAtTheEdgeThatBringsAnotherValue)
     EXPECT_THAT(ToSet(program->extraRegisters), ElementsAre(9));
 }
 
-// The label of a call is the function's number, too.
-struct WithCalls : IRProgramText
-{
-    explicit WithCalls(const char* text) : IRProgramText(text)
-    {
-        EXPECT_TRUE(Ok(status));
-        for (const RefPtr<CIRFunction>& function : program->functions)
-            for (const CBasicBlock& block : function->flowGraph->Blocks())
-                for (CIRInstruction& ir : block.Instructions())
-                    if (ir.IsCall())
-                        static_cast<CIRSubroutine&>(ir).function = ir.Source(0).Immediate();
-    }
-    SFunctionRegisters& Registers(uint32_t function) const { return program->functions[function]->registers; }
-};
-
 TEST(Lifetimes, CrossCalls)
 {
-    const WithCalls program(R"(
+    const IRProgramText program(R"(
         b0
           ScalarMove r1 = 1
           ScalarMove r5 = 5
@@ -178,14 +162,17 @@ TEST(Lifetimes, CrossCalls)
         b0
           ScalarMove r5 = r3
           FunctionReturn = 0, r90)");
-    ASSERT_TRUE(Ok(FindLifetimes(*program, kRegisters)));
-    EXPECT_THAT(ToSet(program.Registers(1).alwaysWritten), ElementsAre(2, 3, 5));
-    EXPECT_THAT(ToSet(program.Registers(1).liveIn), ElementsAre(1, 9, 90)) << "r7 is the caller's business";
-    EXPECT_THAT(ToSet(program.Registers(1).liveOut), ElementsAre(1, 3, 5, 6, 7, 9, 90));
+    const auto registersOf = [&](uint32_t function) -> const SFunctionRegisters& {
+        return program->functions[function]->registers;
+    };
+    ASSERT_TRUE(Ok(program.status) && Ok(FindLifetimes(*program, kRegisters)));
+    EXPECT_THAT(ToSet(registersOf(1).alwaysWritten), ElementsAre(2, 3, 5));
+    EXPECT_THAT(ToSet(registersOf(1).liveIn), ElementsAre(1, 9, 90)) << "r7 is the caller's business";
+    EXPECT_THAT(ToSet(registersOf(1).liveOut), ElementsAre(1, 3, 5, 6, 7, 9, 90));
     ASSERT_TRUE(Ok(FindFunctionRegisters(*program, kRegisters)));
-    EXPECT_THAT(ToSet(program.Registers(2).all.written), ElementsAre(5));
-    EXPECT_THAT(ToSet(program.Registers(0).all.written), ElementsAre(1, 3, 5, 6, 7));
-    EXPECT_THAT(ToSet(program.Registers(0).all.readExtra), ElementsAre(9));
+    EXPECT_THAT(ToSet(registersOf(2).all.written), ElementsAre(5));
+    EXPECT_THAT(ToSet(registersOf(0).all.written), ElementsAre(1, 3, 5, 6, 7));
+    EXPECT_THAT(ToSet(registersOf(0).all.readExtra), ElementsAre(9));
     EXPECT_EQ(TestTools::ToText(*program.Graph().entry->Instructions().First()->next),
               "ScalarMove(8) r6 = 0x6")
         << "both calls replace r5, and one arm leaves r6";

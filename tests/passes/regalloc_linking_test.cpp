@@ -1,5 +1,4 @@
 // Where channels wait while others run a block.
-#include "ir/classes/control/subroutine.h"
 #include "passes/base/program_walks.h"
 #include "passes/regalloc/link_blocks.h"
 #include "shared/ir_program_text.h"
@@ -81,11 +80,6 @@ TEST(BlockLinking, FollowsCalls)
         b0
           KeepAlive = r1
     )");
-    ForEachBlock(*program, [](const CBasicBlock& block) {
-        for (CIRInstruction& ir : block.Instructions())
-            if (ir.IsCall())
-                static_cast<CIRSubroutine&>(ir).function = ir.Source(0).Immediate();
-    });
     EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
     EXPECT_EQ(Waiting(program.Graph(1)), "b0: b2\n");
     EXPECT_EQ(Waiting(program.Graph(2)), "b0: b2\n");

@@ -145,11 +145,6 @@ TEST(LiveRanges, SurroundCalls)
           ScalarAddS32 r4 = r3, 1
           KeepAlive = r4
     )");
-    ForEachBlock(*program, [](const CBasicBlock& block) {
-        for (CIRInstruction& ir : block.Instructions())
-            if (ir.IsCall())
-                static_cast<CIRSubroutine&>(ir).function = ir.Source(0).Immediate();
-    });
     CTranslationContext context({}, 1);
     program->context = &context;
     constexpr uint32_t kRegisters = 7;

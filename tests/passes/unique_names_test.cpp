@@ -1,7 +1,6 @@
 // Unique names: what programs do before and after, and that every value then has one definition that comes
 // before its uses.
 #include "ir/classes/alu/transfer/transfer.h"
-#include "ir/classes/control/subroutine.h"
 #include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/random_flow.h"
@@ -210,9 +209,6 @@ TEST(UniqueNames, KeepTheSizeOfResults)
           ScalarPack64 r5..6 = r1, 7
         b2
           FunctionReturn = 0, r90)");
-    for (CIRInstruction& ir : program.Graph().entry->Instructions())
-        if (ir.IsCall())
-            static_cast<CIRSubroutine&>(ir).function = 4;
     ASSERT_TRUE(Ok(program.NameUniquely()));
     uint32_t reg = program.Graph().exit->Instructions().First()->Source(0).reg;
     const CIRInstruction* result = program->chains.Definition(reg);

@@ -1,6 +1,7 @@
 #include "shared/ir_program_text.h"
 
 #include "ir/classes/control/label.h"
+#include "ir/classes/control/subroutine.h"
 #include "ir/flat_list.h"
 #include "shared/plain_instruction.h"
 
@@ -468,6 +469,8 @@ RefPtr<CIRInstruction> ParseInstruction(const SIRHome& home, Text text)
     SetSources(*ir, ir->SourceCount(), line.sources.extra, true);
     for (const Text mark : line.marks)
         SetMark(*ir, mark);
+    if (ir->IsCall())
+        static_cast<CIRSubroutine&>(*ir).function = ir->Source(0).Immediate();
     return ir;
 }
 
