@@ -133,30 +133,13 @@ TEST(OpenGLPixelTargets, KernelsBlendByFurtherEquations)
     }
 }
 
-// The colour of a sample, as the sampler finds it.
-Vec4 HeldBy(unsigned target, unsigned pixel, int sample)
-{
-    const auto [x, y] = PixelClient::PlaceOf(pixel);
-    const auto ask = [&](SampleOperation operation) {
-        SampleRequest request{operation, SampleLevel::Given, PixelClient::kFirstTarget + target};
-        request.Set(SampleParameter::U, static_cast<int>(x)).Set(SampleParameter::V, static_cast<int>(y));
-        return request;
-    };
-    const SampleRequest control = ask(SampleOperation::LoadSampleControl);
-    SampleRequest color = ask(SampleOperation::LoadSample);
-    color.Set(SampleParameter::Sample, sample);
-    color[SampleParameter::Control] = control.Component(0);
-    return ColorOf(
-        std::array{color.Component(0), color.Component(1), color.Component(2), color.Component(3)});
-}
-
 TEST(OpenGLPixelTargets, ProgramsReadTargetsBack)
 {
     struct Case
     {
         const char* read;
         unsigned (*target)(unsigned pixel);
-        std::optional<int> sample = {};
+        std::optional<unsigned> sample = {};
     };
     const Case cases[] = {
         {"ReadRenderTarget r0 = 1", [](unsigned) { return 1u; }},
@@ -184,10 +167,10 @@ TEST(OpenGLPixelTargets, ProgramsReadTargetsBack)
                 client.inputs[0][0] = {0, 2, 0.5f}; // 0 or 1, by turns
                 for (const PixelWrite& write : client.RunAgain()) {
                     const unsigned target = test.target(write.pixel);
-                    const int sample = test.sample.value_or(static_cast<int>(client.SampleOf(write.pixel)));
+                    const unsigned sample = test.sample.value_or(client.SampleOf(write.pixel));
                     const Vec4 expected = client.family == RenderCoreFamily::FamD
                                               ? client.held.at({target, write.pixel})
-                                              : HeldBy(target, write.pixel, sample);
+                                              : client.HeldBy(target, write.pixel, sample);
                     EXPECT_EQ(ColorOf(write), expected) << test.read << ", pixel " << write.pixel;
                 }
             });
@@ -213,7 +196,7 @@ TEST(OpenGLPixelTargets, BlendingFindsTheColorOfItsSample)
                     const float source =
                         client.inputs[0][0].At(PixelClient::PositionOf(write.pixel, isForInput ? 2 : 0));
                     const Vec4 color = ColorOf(write),
-                               held = HeldBy(0, write.pixel, static_cast<int>(client.SampleOf(write.pixel)));
+                               held = client.HeldBy(0, write.pixel, client.SampleOf(write.pixel));
                     for (unsigned c = 0; c < 4; ++c)
                         EXPECT_NEAR(color[c], source + held[c] - source * held[c], 1e-3)
                             << "pixel " << write.pixel << ", channel " << c;

@@ -96,6 +96,24 @@ public:
         return value;
     }
 
+    // The colour of a target that has not been written, as the sampler finds it.
+    Vec4 HeldBy(unsigned target, unsigned pixel, std::optional<unsigned> sample) const
+    {
+        const auto [x, y] = PlaceOf(pixel);
+        const auto ask = [&](SampleOperation operation) {
+            SampleRequest request{operation, SampleLevel::Given, kFirstTarget + target};
+            request.Set(SampleParameter::U, static_cast<int>(x)).Set(SampleParameter::V, static_cast<int>(y));
+            return request;
+        };
+        SampleRequest color = ask(sample ? SampleOperation::LoadSample : SampleOperation::Load);
+        if (sample) {
+            color.Set(SampleParameter::Sample, static_cast<int>(*sample));
+            color[SampleParameter::Control] = ask(SampleOperation::LoadSampleControl).Component(0);
+        }
+        return ColorOf(
+            std::array{color.Component(0), color.Component(1), color.Component(2), color.Component(3)});
+    }
+
     std::vector<PixelWrite> RunAgain() { return Run(static_cast<unsigned>(width / 16)); }
     std::vector<PixelWrite> Run(unsigned kernel)
     {

@@ -21,7 +21,7 @@ namespace {
 using TestTools::ILInterpreter;
 using TestTools::KernelClient;
 using TestTools::ProgramGenerator;
-using TestTools::Statement;
+using TestTools::StatementText;
 using TestTools::Surface;
 using Vector = ILInterpreter::Vector;
 
@@ -52,7 +52,7 @@ std::string WithoutStages(const std::string& text)
 class Kernel
 {
 public:
-    explicit Kernel(const std::vector<Statement>& statements, uint32_t seed)
+    explicit Kernel(const std::vector<StatementText>& statements, uint32_t seed)
         : text_(WithoutStages(ToText(statements))), seed_(seed)
     {
         const size_t end = std::min(text_.find("Label #"), text_.size());
@@ -241,7 +241,7 @@ TEST(RandomKernels, ComputeWhatTheySay)
 {
     const TestTools::ProgramRange programs(100);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
-        std::vector<Statement> statements = ProgramGenerator(seed, seed % 5 == 0).Program();
+        std::vector<StatementText> statements = ProgramGenerator(seed, seed % 5 == 0).Program();
         while (std::optional<uint32_t> line = Kernel(statements, seed).inexactLine)
             if (!RemoveLine(statements, *line))
                 break;
@@ -273,7 +273,7 @@ TEST(RandomKernels, ComputeWhatTheySay)
 // Channels that have left a loop have another value than those that all reached its end.
 TEST(RandomKernels, KeepWhatTheyTakeOutOfLoops)
 {
-    const std::vector<Statement> program = {{R"(
+    const std::vector<StatementText> program = {{R"(
         MoveInt r15.w = 0
         Loop
         CompareInt.Less r15.x = r15.w, 1
@@ -295,7 +295,7 @@ TEST(RandomKernels, KeepWhatTheyTakeOutOfLoops)
 // The last thread may have no upper half, and nothing there says where to read.
 TEST(RandomKernels, ReadWhatExists)
 {
-    const std::vector<Statement> program = {{R"(
+    const std::vector<StatementText> program = {{R"(
         TrailingZeroCount r4 = r45
         DivideInt r4, r5 = c4, c5
         CountedLoop r13.x = 0, 4, 1
@@ -310,7 +310,7 @@ TEST(RandomKernels, ReadWhatExists)
 // Flags that wait in registers come back for the half of the dispatch that reads them.
 TEST(RandomKernels, FindTheirFlagsAgain)
 {
-    const std::vector<Statement> program = {{R"(
+    const std::vector<StatementText> program = {{R"(
         And r11 = r5, 3
         Switch r11.w
         Case 0

@@ -4,9 +4,9 @@
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "semantic/memory_program.h"
-#include "semantic/statement.h"
 #include "shared/environment.h"
 #include "shared/failures.h"
+#include "shared/statement_text.h"
 
 #include <random>
 
@@ -67,9 +67,9 @@ public:
     {
     }
 
-    std::vector<Statement> Block(uint32_t depth, uint32_t length)
+    std::vector<StatementText> Block(uint32_t depth, uint32_t length)
     {
-        std::vector<Statement> block;
+        std::vector<StatementText> block;
         while (block.size() < length)
             block.push_back(Next(depth));
         return block;
@@ -109,7 +109,7 @@ private:
     }
     std::string Buffer(const std::string& name) { return name == "u1" && Chance(4) ? "u0[r12.x+1]" : name; }
 
-    Statement Next(uint32_t depth)
+    StatementText Next(uint32_t depth)
     {
         const uint32_t kind = Below(depth == 0 ? 9 : 11);
         switch (kind >= 5 && kind <= 8 && reach_ == Reach::Constants ? 2 : kind) {
@@ -141,7 +141,7 @@ private:
         }
     }
 
-    Statement Raw()
+    StatementText Raw()
     {
         const uint32_t first = Below(4); // dword of the object's four
         std::string place = "r2" + Component(), before;
@@ -160,7 +160,7 @@ private:
                 (isShared ? "g0" : Buffer(OneOf({"u0", "u1", "t0", "t1", "cb0"}))) + Swizzle(4 - first)};
     }
 
-    Statement Structured()
+    StatementText Structured()
     {
         const bool isWritten = reach_ != Reach::Constants && Chance(),
                    isShared = reach_ == Reach::Group && groupStride_ != 0 && Chance(),
@@ -178,7 +178,7 @@ private:
         return {Predicate() + "LoadStructured " + Result() + place + memory + Swizzle(left)};
     }
 
-    Statement Texel()
+    StatementText Texel()
     {
         const TexelPlace& surface = kTexels[Below(std::size(kTexels))];
         const std::string kind = surface.sample ? "UavMultisample " : "UavTyped ",
@@ -190,7 +190,7 @@ private:
         return {Predicate() + "Load" + kind + Result() + place + surface.name + Swizzle() + sample};
     }
 
-    Statement Atomic()
+    StatementText Atomic()
     {
         std::string place = " = r2, ", memory = OneOf({"u0", "u1", "u2", "u3", "u4", "u5"}), before;
         if (memory == "u2") {
@@ -228,7 +228,7 @@ struct Target
     uint32_t groupStride;
 };
 
-std::string FaultOf(const std::vector<Statement>& statements, const Target& target)
+std::string FaultOf(const std::vector<StatementText>& statements, const Target& target)
 {
     const std::string text = kBegin + ToText(statements) + kEnd;
     const std::string fault = FailuresOf([&] {
@@ -250,7 +250,7 @@ TEST(RandomMemoryPrograms, DoWhatTheySay)
                                     seed % 2 ? COMPILER_CLIENT_TYPE::OpenGL
                                              : COMPILER_CLIENT_TYPE::Direct3D10,
                                     seed / 2 % 2 * (16 + seed / 4 % 3 * 4)};
-                std::vector<Statement> statements =
+                std::vector<StatementText> statements =
                     Generator(seed, ReachOf(family, channels), target.groupStride).Block(2, 8);
                 if (FaultOf(statements, target).empty())
                     continue;

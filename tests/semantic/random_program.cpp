@@ -340,7 +340,7 @@ std::string ProgramGenerator::Condition(const std::string& jump)
            (Chance() ? "p0" : Temporary(kIntegers)) + Components(1);
 }
 
-Statement ProgramGenerator::Operate()
+StatementText ProgramGenerator::Operate()
 {
     if (discards_ && Chance(16))
         return {Condition("Discard")};
@@ -354,7 +354,7 @@ Statement ProgramGenerator::Operate()
     return {Instruction(*operation)};
 }
 
-Statement ProgramGenerator::Derive()
+StatementText ProgramGenerator::Derive()
 {
     constexpr ILOpcode kDerivatives[] = {Op::DerivativeX,       Op::DerivativeY,     Op::DerivativeXCoarse,
                                          Op::DerivativeYCoarse, Op::DerivativeXFine, Op::DerivativeYFine};
@@ -362,7 +362,7 @@ Statement ProgramGenerator::Derive()
 }
 
 // Of an array, of a buffer, or of inputs and outputs as if they were one.
-Statement ProgramGenerator::Access()
+StatementText ProgramGenerator::Access()
 {
     struct Kind
     {
@@ -399,9 +399,9 @@ Statement ProgramGenerator::Access()
                                : "Move " + value + " = " + element + components)};
 }
 
-Statement ProgramGenerator::If(uint32_t depth, bool inLoop)
+StatementText ProgramGenerator::If(uint32_t depth, bool inLoop)
 {
-    Statement statement{Condition("If"), Block(depth - 1, inLoop)};
+    StatementText statement{Condition("If"), Block(depth - 1, inLoop)};
     if (Chance()) {
         statement.middle = "Else";
         statement.otherwise = Block(depth - 1, inLoop);
@@ -410,7 +410,7 @@ Statement ProgramGenerator::If(uint32_t depth, bool inLoop)
     return statement;
 }
 
-Statement ProgramGenerator::Loop(uint32_t depth)
+StatementText ProgramGenerator::Loop(uint32_t depth)
 {
     const std::string reg = "r" + std::to_string(firstCounter_ + depth) + ".";
     const uint32_t component = Below(4);
@@ -419,7 +419,7 @@ Statement ProgramGenerator::Loop(uint32_t depth)
     const std::string countDown = "AddInt " + counter + " = " + counter + ", -1";
     const std::string set = "MoveInt " + counter + " = " + rounds + "\n";
     const uint32_t form = Below(5);
-    const std::vector<Statement> body = Block(depth - 1, true);
+    const std::vector<StatementText> body = Block(depth - 1, true);
     switch (form) {
     case 0:
         return {set + "Loop\nBreakConditional.Zero " + counter + "\n" + countDown, body, {}, {}, "EndLoop"};
@@ -440,16 +440,16 @@ Statement ProgramGenerator::Loop(uint32_t depth)
     }
 }
 
-Statement ProgramGenerator::Switch(uint32_t depth, bool inLoop)
+StatementText ProgramGenerator::Switch(uint32_t depth, bool inLoop)
 {
     std::vector<std::string> labels = {"Case 0", "Case 1", "Case 2", "Default"};
     std::shuffle(labels.begin(), labels.end(), random_);
     labels.resize(1 + Below(4));
     const std::string selector = "r11" + Components(1);
-    Statement statement{"And r11 = " + Temporary(kIntegers) + ", 3\nSwitch " + selector};
+    StatementText statement{"And r11 = " + Temporary(kIntegers) + ", 3\nSwitch " + selector};
     for (const std::string& label : labels)
         statement.body.push_back({label,
-                                  Chance(4) ? std::vector<Statement>() : Block(depth - 1, inLoop),
+                                  Chance(4) ? std::vector<StatementText>() : Block(depth - 1, inLoop),
                                   {},
                                   {},
                                   Chance(3) ? "" : "Break"});
@@ -457,7 +457,7 @@ Statement ProgramGenerator::Switch(uint32_t depth, bool inLoop)
     return statement;
 }
 
-Statement ProgramGenerator::Jump()
+StatementText ProgramGenerator::Jump()
 {
     const std::string jump = Chance() ? "Break" : "Continue";
     if (Chance())
@@ -466,7 +466,7 @@ Statement ProgramGenerator::Jump()
 }
 
 // Without what needs neighbours.
-Statement ProgramGenerator::Sample()
+StatementText ProgramGenerator::Sample()
 {
     struct Kind
     {
@@ -497,9 +497,9 @@ Statement ProgramGenerator::Sample()
     return {text};
 }
 
-std::vector<Statement> ProgramGenerator::Block(uint32_t depth, bool inLoop)
+std::vector<StatementText> ProgramGenerator::Block(uint32_t depth, bool inLoop)
 {
-    std::vector<Statement> block;
+    std::vector<StatementText> block;
     ++depth_;
     for (uint32_t i = 0, count = 1 + Below(5); i < count; ++i) {
         block.push_back(Operate());
@@ -521,11 +521,11 @@ std::vector<Statement> ProgramGenerator::Block(uint32_t depth, bool inLoop)
     return block;
 }
 
-std::vector<Statement> ProgramGenerator::Program()
+std::vector<StatementText> ProgramGenerator::Program()
 {
     hasArrays_ = Chance(4);
     functions_ = Chance(4) ? 1 + Below(3) : 0;
-    std::vector<Statement> program = Block(3);
+    std::vector<StatementText> program = Block(3);
     while (firstFunction_ < functions_) {
         const std::string label = "Label #" + std::to_string(firstFunction_++);
         firstCounter_ += 4;
@@ -534,16 +534,16 @@ std::vector<Statement> ProgramGenerator::Program()
     return program;
 }
 
-std::vector<Statement> ProgramGenerator::SamplingProgram()
+std::vector<StatementText> ProgramGenerator::SamplingProgram()
 {
     samples_ = true;
     return Program();
 }
 
-std::vector<Statement> ProgramGenerator::PixelProgram()
+std::vector<StatementText> ProgramGenerator::PixelProgram()
 {
     discards_ = Chance();
-    std::vector<Statement> program = Program();
+    std::vector<StatementText> program = Program();
     // Neighbours have values where all pixels are together.
     for (size_t i = 0; i < program.size() && !program[i].head.starts_with("Label") && !discards_; ++i)
         if (Chance(3))

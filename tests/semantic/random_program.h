@@ -1,8 +1,8 @@
 // Makes vertex programs at random. They end, and index their arrays within bounds.
 #pragma once
 
-#include "semantic/statement.h"
 #include "shared/il_interpreter.h"
+#include "shared/statement_text.h"
 
 #include <random>
 #include <string>
@@ -46,11 +46,11 @@ public:
     {
     }
 
-    std::vector<Statement> Program();
+    std::vector<StatementText> Program();
     // Pixels that look at their neighbours, or of which some are discarded.
-    std::vector<Statement> PixelProgram();
+    std::vector<StatementText> PixelProgram();
     // Some of whose values come from textures.
-    std::vector<Statement> SamplingProgram();
+    std::vector<StatementText> SamplingProgram();
     // With any operands that it may have.
     std::string Instruction(const Operation& operation);
 
@@ -63,15 +63,15 @@ private:
     std::string Source(ILData data, const Operation& operation);
 
     std::string Condition(const std::string& jump);
-    std::vector<Statement> Block(uint32_t depth, bool inLoop = false);
-    Statement Operate();
-    Statement Derive();
-    Statement Access();
-    Statement Sample();
-    Statement If(uint32_t depth, bool inLoop);
-    Statement Switch(uint32_t depth, bool inLoop);
-    Statement Loop(uint32_t depth);
-    Statement Jump();
+    std::vector<StatementText> Block(uint32_t depth, bool inLoop = false);
+    StatementText Operate();
+    StatementText Derive();
+    StatementText Access();
+    StatementText Sample();
+    StatementText If(uint32_t depth, bool inLoop);
+    StatementText Switch(uint32_t depth, bool inLoop);
+    StatementText Loop(uint32_t depth);
+    StatementText Jump();
 
     std::mt19937 random_;
     const bool hasHalves_; // 16 bits are enough for some floats

@@ -17,7 +17,7 @@ using TestTools::Longs;
 using TestTools::NumberFrom;
 using TestTools::ProgramGenerator;
 using TestTools::ShaderProgram;
-using TestTools::Statement;
+using TestTools::StatementText;
 
 struct Origin
 {
@@ -25,7 +25,7 @@ struct Origin
     SHADER_TYPE stage;
 };
 
-ShaderProgram Complete(const std::vector<Statement>& statements, const Origin& origin)
+ShaderProgram Complete(const std::vector<StatementText>& statements, const Origin& origin)
 {
     return ShaderProgram(
         ToText(statements),
@@ -36,7 +36,7 @@ ShaderProgram Complete(const std::vector<Statement>& statements, const Origin& o
 }
 
 // Only arithmetic that is exact is the same in every order.
-ShaderProgram WithoutRounding(std::vector<Statement>& statements, const Origin& origin)
+ShaderProgram WithoutRounding(std::vector<StatementText>& statements, const Origin& origin)
 {
     ShaderProgram program = Complete(statements, origin);
     while (program.inexactLine && RemoveLine(statements, *program.inexactLine))
@@ -45,7 +45,7 @@ ShaderProgram WithoutRounding(std::vector<Statement>& statements, const Origin& 
     return program;
 }
 
-std::string FaultOfSmallest(std::vector<Statement> statements, const Origin& origin,
+std::string FaultOfSmallest(std::vector<StatementText> statements, const Origin& origin,
                             const TestTools::CompileTarget& target)
 {
     // Without its functions a program does not compile, which is another fault.
@@ -78,9 +78,9 @@ bool ExpectSoundKernels(uint32_t seed, const Contents& contents)
 {
     ProgramGenerator generator(seed, contents.hasHalves, contents.longs);
     const bool isPixel = contents.stage == SHADER_TYPE::Pixel;
-    std::vector<Statement> statements = contents.samples ? generator.SamplingProgram()
-                                        : isPixel        ? generator.PixelProgram()
-                                                         : generator.Program();
+    std::vector<StatementText> statements = contents.samples ? generator.SamplingProgram()
+                                            : isPixel        ? generator.PixelProgram()
+                                                             : generator.Program();
     const Origin origin{seed, contents.stage};
     const ShaderProgram program = WithoutRounding(statements, origin);
     uint32_t device = 0;

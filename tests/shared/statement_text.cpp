@@ -1,4 +1,4 @@
-#include "semantic/statement.h"
+#include "shared/statement_text.h"
 
 #include <algorithm>
 #include <cctype>
@@ -33,9 +33,9 @@ std::vector<std::string> SimplerLines(const std::string& line)
     return lines;
 }
 
-std::vector<std::vector<Statement>> SimplerStatements(const Statement& whole)
+std::vector<std::vector<StatementText>> SimplerStatements(const StatementText& whole)
 {
-    std::vector<std::vector<Statement>> simpler = {{}};
+    std::vector<std::vector<StatementText>> simpler = {{}};
     if (!whole.body.empty())
         simpler.push_back(whole.body);
     if (!whole.otherwise.empty()) {
@@ -48,13 +48,13 @@ std::vector<std::vector<Statement>> SimplerStatements(const Statement& whole)
     return simpler;
 }
 
-bool ShrinkBlock(std::vector<Statement>& block, const std::function<bool()>& fails)
+bool ShrinkBlock(std::vector<StatementText>& block, const std::function<bool()>& fails)
 {
     bool shrunk = false;
     for (size_t i = 0; i < block.size(); ++i) {
         bool isGone = false;
-        for (const std::vector<Statement>& simpler : SimplerStatements(block[i])) {
-            const std::vector<Statement> before = block;
+        for (const std::vector<StatementText>& simpler : SimplerStatements(block[i])) {
+            const std::vector<StatementText> before = block;
             block.erase(block.begin() + static_cast<std::ptrdiff_t>(i));
             block.insert(block.begin() + static_cast<std::ptrdiff_t>(i), simpler.begin(), simpler.end());
             isGone = fails();
@@ -73,18 +73,18 @@ bool ShrinkBlock(std::vector<Statement>& block, const std::function<bool()>& fai
 
 } // namespace
 
-std::string ToText(const std::vector<Statement>& block)
+std::string ToText(const std::vector<StatementText>& block)
 {
     std::string text;
-    for (const Statement& s : block)
+    for (const StatementText& s : block)
         text += Line(s.head) + ToText(s.body) + Line(s.middle) + ToText(s.otherwise) + Line(s.tail);
     return text;
 }
 
-bool RemoveLine(std::vector<Statement>& block, uint32_t& line)
+bool RemoveLine(std::vector<StatementText>& block, uint32_t& line)
 {
     for (size_t i = 0; i < block.size(); ++i) {
-        Statement& s = block[i];
+        StatementText& s = block[i];
         if (line < LinesIn(s.head)) {
             block.erase(block.begin() + static_cast<std::ptrdiff_t>(i));
             return true;
@@ -100,7 +100,7 @@ bool RemoveLine(std::vector<Statement>& block, uint32_t& line)
     return false;
 }
 
-void Shrink(std::vector<Statement>& program, const std::function<bool()>& fails)
+void Shrink(std::vector<StatementText>& program, const std::function<bool()>& fails)
 {
     while (ShrinkBlock(program, fails))
         ;

@@ -9,21 +9,21 @@
 namespace OXA::TestTools {
 
 // A part of a program: an instruction, or what opens a block, parts it and ends it.
-struct Statement
+struct StatementText
 {
     std::string head;
-    std::vector<Statement> body = {};
+    std::vector<StatementText> body = {};
     std::string middle = {};
-    std::vector<Statement> otherwise = {};
+    std::vector<StatementText> otherwise = {};
     std::string tail = {};
 };
 
-std::string ToText(const std::vector<Statement>& block);
+std::string ToText(const std::vector<StatementText>& block);
 
 // Removes the statement that begins in a line of the text.
-bool RemoveLine(std::vector<Statement>& block, uint32_t& line);
+bool RemoveLine(std::vector<StatementText>& block, uint32_t& line);
 
 // Takes away all that can go while the program fails.
-void Shrink(std::vector<Statement>& program, const std::function<bool()>& fails);
+void Shrink(std::vector<StatementText>& program, const std::function<bool()>& fails);
 
 } // namespace OXA::TestTools

@@ -1,0 +1,707 @@
+// Random pixel programs under random states of their client: inputs of every interpolation, any outputs
+// beside each other, and what the state adds to them.
+//
+// PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
+#include "device/compiler.h"
+#include "frontend/pixel_client.h"
+#include "il/program.h"
+#include "shared/environment.h"
+#include "shared/failures.h"
+#include "shared/il_interpreter.h"
+#include "shared/statement_text.h"
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+namespace OXA {
+namespace {
+
+using TestTools::ColorOf;
+using TestTools::ILInterpreter;
+using TestTools::PixelClient;
+using TestTools::PixelWrite;
+using TestTools::Plane;
+using TestTools::StatementText;
+using TestTools::Vec4;
+using Mask = SHADER_MASK;
+using Mode = SHADER_INTERPOLATION_MODE;
+using Usage = SHADER_USAGE;
+
+constexpr uint32_t kNone = ~0u, kPixels = 32, kSlots = 2; // dwords of memory for each pixel
+constexpr uint32_t kFogInput = 20, kPointInput = 21;      // that no program declares
+constexpr float kHeight = 480;
+constexpr Vec4 kFog = {0.125f, 0.25f, 1, 8}, kFogParameters = {1.25f, 0.75f, 1.5f, 0.5f};
+constexpr Vec4 kPointEdge[2] = {{6.25f, 0, 0, 1}, {1.75f, -2.25f, -1.0625f, 0.9375f}};
+constexpr std::array<float, 2> kPoint = {103, 40.5f};
+
+uint32_t U(float value) { return std::bit_cast<uint32_t>(value); }
+float F(uint32_t bits) { return std::bit_cast<float>(bits); }
+
+struct Input
+{
+    uint32_t reg;
+    Usage usage;
+    Mode mode;
+    uint32_t channels;
+
+    bool IsInteger() const
+    {
+        return usage == Usage::FrontFacing || usage == Usage::SampleIndex || usage == Usage::PrimitiveID;
+    }
+};
+
+// How the client compiles the program, and runs it.
+struct Situation
+{
+    PixelClient::InputState state = {};
+    SIMD_LEVEL widths = SIMD_LEVEL::All;
+    uint32_t covered = ~0u;
+};
+// That some programs have, with one of several values.
+struct Setting
+{
+    const char* name;
+    uint32_t rarity, values;
+    void (*apply)(Situation& situation, uint32_t value);
+};
+constexpr uint32_t kFogModes = 4, kFogSources = 3;
+const Setting kSettings[] = {
+    {"interpolation of colours", 2, 7,
+     [](Situation& s, uint32_t value) { s.state.colorInterpolation = static_cast<Mode>(2 + value); }},
+    {"interpolation of texture coordinates", 2, 7,
+     [](Situation& s, uint32_t value) { s.state.textureInterpolation = static_cast<Mode>(2 + value); }},
+    {"interpolation of fog", 2, 7,
+     [](Situation& s, uint32_t value) { s.state.fogInterpolation = static_cast<Mode>(2 + value); }},
+    {"fog", 4, kFogModes* kFogSources * 8,
+     [](Situation& s, uint32_t value) {
+         s.state.appliesFog = true;
+         s.state.fogMode = value % kFogModes;
+         s.state.fogSource = value / kFogModes % kFogSources;
+         s.state.fogVariant = value / (kFogModes * kFogSources) % 4;
+         s.state.fogInput = value / (kFogModes * kFogSources) / 4 ? kFogInput : 0;
+     }},
+    {"lines from below", 3, 1, [](Situation& s, uint32_t) { s.state.negatesDerivativesY = true; }},
+    {"clamped targets", 3, 256,
+     [](Situation& s, uint32_t value) {
+         s.state.clampsColors = true;
+         s.state.clampedTargets = value;
+     }},
+    {"targets", 3, 256,
+     [](Situation& s, uint32_t value) { s.state.renderTargets = static_cast<uint8_t>(value); }},
+    {"without coverage", 4, 1, [](Situation& s, uint32_t) { s.state.ignoresCoverageOutput = true; }},
+    {"halved primitives", 3, 1, [](Situation& s, uint32_t) { s.state.optionA = true; }},
+    {"whole coverage", 3, 1, [](Situation& s, uint32_t) { s.state.seesWholeCoverage = true; }},
+    {"a thread for each sample", 5, 1, [](Situation& s, uint32_t) { s.state.runsPerSample = true; }},
+    {"inputs for each sample", 5, 1, [](Situation& s, uint32_t) { s.state.interpolatesPerSample = true; }},
+    {"targets without header", 3, 256,
+     [](Situation& s, uint32_t value) { s.state.sampleOptions[0] = static_cast<uint8_t>(value); }},
+    {"without source alpha", 4, 1, [](Situation& s, uint32_t) { s.state.sampleOptions[1] = 1; }},
+    {"with sample information", 6, 1, [](Situation& s, uint32_t) { s.state.sampleOptions[2] = 1; }},
+    {"blending", 5, 1, [](Situation& s, uint32_t) { s.state.blendEquation = 2; }},
+    {"round points", 6, 2,
+     [](Situation& s, uint32_t value) {
+         s.state.readsScreenPosition = true;
+         s.state.screenPositionInput = kPointInput;
+         s.state.hasNoScreenConstants = value != 0;
+     }},
+    {"widths", 3, 2,
+     [](Situation& s, uint32_t value) { s.widths = value ? SIMD_LEVEL::NoSimd8 : SIMD_LEVEL::Simd8Only; }},
+    {"covered pixels", 2, ~0u, [](Situation& s, uint32_t value) { s.covered = value; }},
+};
+
+struct Program
+{
+    std::vector<Input> inputs;
+    std::vector<uint32_t> colors; // outputs by their render target
+    Usage depth = Usage::None;
+    uint32_t depthOutput = 0, depthChannel = 0, coverageOutput = kNone;
+    bool hasStencil = false, hasMemory = false;
+    // The input whose change down the lines the program begins with.
+    uint32_t derived = kNone, derivedChannel = 0;
+    std::vector<StatementText> statements;
+    std::vector<std::pair<const Setting*, uint32_t>> settings; // with their values
+
+    std::string Text() const
+    {
+        std::string text = "Move r0 = (1.0, 0.5, -2.0, 3.0)\nMove r1 = 0\nMove r2 = 0.25\nMove r3 = 5\n";
+        for (const uint32_t color : colors)
+            text += "Move o" + std::to_string(color) + " = 0\n";
+        if (depth != Usage::None)
+            text += "Move o" + std::to_string(depthOutput) + "." + "xyzw"[depthChannel] + " = 0.75\n";
+        if (coverageOutput != kNone)
+            text += "Move o" + std::to_string(coverageOutput) + ".x = 7\n";
+        if (hasStencil)
+            text += "Move stencil0.x = 9\n";
+        if (derived != kNone)
+            text += "DerivativeY r2 = v" + std::to_string(derived) + "." + "xyzw"[derivedChannel] + "\n";
+        return text + TestTools::ToText(statements) + "EndProgram\n";
+    }
+    Situation MakeSituation() const
+    {
+        Situation situation;
+        for (const auto& [setting, value] : settings)
+            setting->apply(situation, value);
+        if (hasStencil && situation.widths == SIMD_LEVEL::NoSimd8) // there is no such message
+            situation.widths = SIMD_LEVEL::All;
+        return situation;
+    }
+};
+
+class Generator
+{
+public:
+    explicit Generator(uint32_t seed) : random_(seed) {}
+
+    Program Make(bool isLast)
+    {
+        program_ = {};
+        ChooseInputs();
+        ChooseOutputs(isLast);
+        ChooseSettings();
+        program_.statements = Block(0, false);
+        return program_;
+    }
+
+private:
+    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 4) % count; }
+    bool Chance(uint32_t of = 2) { return Below(of) == 0; }
+
+    void ChooseInputs()
+    {
+        constexpr Usage kAttributes[] = {Usage::None, Usage::TextureCoordinate, Usage::Color};
+        uint32_t reg = 0;
+        for (uint32_t count = 1 + Below(4); count > 0; --count) {
+            const Usage usage = kAttributes[Below(3)];
+            program_.inputs.push_back({reg, usage, static_cast<Mode>(1 + Below(8)), 1 + Below(15)});
+            reg += 1 + Below(2);
+        }
+        if (Chance(3))
+            program_.inputs.push_back({reg++, Usage::Position,
+                                       Chance()   ? Mode::LinearNoPerspective
+                                       : Chance() ? Mode::LinearNoPerspectiveCentroid
+                                                  : Mode::LinearNoPerspectiveSample,
+                                       1 + Below(15)});
+        if (Chance(6))
+            program_.inputs.push_back({reg++, Usage::FrontFacing, Mode::Constant, 1});
+        if (Chance(8))
+            program_.inputs.push_back({reg++, Usage::SampleIndex, Mode::Constant, 1});
+        if (Chance(8))
+            program_.inputs.push_back({reg++, Usage::SamplePosition, Mode::Constant, 3});
+        if (Chance(6))
+            program_.inputs.push_back({reg++, Usage::PrimitiveID, Mode::Constant, 1});
+        if (Chance(3)) {
+            program_.derived = program_.inputs[0].reg;
+            program_.derivedChannel = static_cast<uint32_t>(std::countr_zero(program_.inputs[0].channels));
+        }
+    }
+
+    void ChooseOutputs(bool isLast)
+    {
+        const uint32_t targets = Chance(8) ? 0 : 1 + Below(255);
+        for (uint32_t i = 0; i < 8 && program_.colors.size() < 4; ++i)
+            if (Chance() ? targets >> i & 1 : i < 2)
+                program_.colors.push_back(i);
+        if (targets == 0)
+            program_.colors.clear();
+        if (Chance(3)) {
+            constexpr Usage kDepths[] = {Usage::Depth, Usage::DepthGreaterEqual, Usage::DepthLessEqual};
+            program_.depth = kDepths[Below(3)];
+            program_.depthOutput = 8;
+            program_.depthChannel = Below(4);
+        }
+        if (Chance(4))
+            program_.coverageOutput = 9;
+        program_.hasStencil = Chance(6) && isLast;
+        program_.hasMemory = Chance(4);
+    }
+
+    void ChooseSettings()
+    {
+        const bool isPlain = Chance(4);
+        for (const Setting& setting : kSettings)
+            if (!isPlain && Chance(setting.rarity))
+                program_.settings.push_back({&setting, Below(setting.values)});
+    }
+
+    std::string Swizzle(uint32_t channels)
+    {
+        std::string swizzle = ".";
+        for (uint32_t i = 0; i < 4; ++i) {
+            uint32_t c = Below(4);
+            while (!(channels >> c & 1))
+                c = (c + 1) % 4;
+            swizzle += "xyzw"[c];
+        }
+        return swizzle;
+    }
+    std::string Value(bool isInteger)
+    {
+        std::string sign = !isInteger && Chance(4) ? "-" : "";
+        if (Chance()) {
+            const Input& input = program_.inputs[Below(static_cast<uint32_t>(program_.inputs.size()))];
+            if (input.IsInteger() == isInteger)
+                return sign + "v" + std::to_string(input.reg) + Swizzle(input.channels);
+        }
+        if (isInteger)
+            return Chance(6) ? "coverage0.xxxx" : Chance(3) ? std::to_string(Below(20)) : "r3" + Swizzle(15);
+        if (Chance(5))
+            return "(0.5, 2.0, -1.0, 0.25)";
+        return sign + "r" + std::to_string(Below(3)) + Swizzle(15);
+    }
+    std::string MaskText()
+    {
+        const uint32_t mask = Chance() ? 15 : 1 + Below(15);
+        std::string text = ".";
+        for (uint32_t c = 0; c < 4; ++c)
+            if (mask >> c & 1)
+                text += "xyzw"[c];
+        return text;
+    }
+    // A jump, or the start of a block, with what decides about it.
+    std::string Condition(const std::string& start)
+    {
+        if (Chance(3))
+            return start + "CompareFloat.Less " + Value(false) + ", " + Value(false);
+        return TestBit() + start + (start == "If" || start == "Discard" ? "" : "Conditional") +
+               (Chance() ? ".Zero" : ".NonZero") + " r9.z";
+    }
+    std::string TestBit() { return "And r9.z = r9.x, " + std::to_string(1u << Below(5)) + "\n"; }
+
+    std::vector<StatementText> Block(uint32_t depth, bool isInLoop)
+    {
+        std::vector<StatementText> block(depth == 0 ? 2 + Below(10) : 1 + Below(4));
+        for (StatementText& statement : block)
+            statement = Make(depth, isInLoop);
+        return block;
+    }
+    StatementText Make(uint32_t depth, bool isInLoop)
+    {
+        const uint32_t kind = Below(16);
+        if (kind < 2 && depth < 2)
+            return {Condition("If"), Block(depth + 1, isInLoop), "Else",
+                    Chance() ? Block(depth + 1, isInLoop) : std::vector<StatementText>(), "EndIf"};
+        if (kind == 2 && depth < 2 && !isInLoop)
+            return {"And r9.w = r9.x, " + std::to_string(Below(4)) +
+                        "\nLoop\nCompareInt.Less r9.z = r9.w, 0\nBreakConditional.NonZero r9.z\n"
+                        "AddInt r9.w = r9.w, -1",
+                    Block(depth + 1, true),
+                    "",
+                    {},
+                    "EndLoop"};
+        const std::string line = kind == 3               ? Condition("Discard")
+                                 : kind == 4 && Chance() ? TestBit() + "ReturnConditional.NonZero r9.z"
+                                 : kind < 9              ? Arithmetic()
+                                                         : Write();
+        return {"", {}, "", {}, line};
+    }
+
+    std::string Arithmetic()
+    {
+        const std::string into = "r" + std::to_string(Below(3)) + MaskText() + " = ";
+        switch (Below(6)) {
+        case 0:
+            return "MultiplyFloat " + into + Value(false) + ", 0.5";
+        case 1:
+            return "MaximumFloat " + into + Value(false) + ", " + Value(false);
+        case 2:
+            return "AddInt r3" + MaskText() + " = " + Value(true) + ", " + Value(true);
+        case 3:
+            return "And r4 = " + Value(true) + ", 63\nUIntToFloat " + into + "r4";
+        default:
+            return "AddFloat " + into + Value(false) + ", " + Value(false);
+        }
+    }
+    std::string Write()
+    {
+        const uint32_t kind = Below(8);
+        if (kind == 0 && program_.depth != Usage::None)
+            return "Move o" + std::to_string(program_.depthOutput) + "." + "xyzw"[program_.depthChannel] +
+                   " = " + Value(false);
+        if (kind == 1 && program_.coverageOutput != kNone)
+            return "And o9.x = " + Value(true) + ", 255";
+        if (kind == 2 && program_.hasStencil)
+            return "And stencil0.x = " + Value(true) + ", 255";
+        if (kind < 5 && program_.hasMemory)
+            return "MultiplyAddInt r9.y = r9.x, " + std::to_string(4 * kSlots) + ", " +
+                   std::to_string(4 * Below(kSlots)) + "\n" +
+                   (Chance() ? "StoreRaw u0.x = r9.y, " : "AtomicAdd u0 = r9.y, ") + Value(true);
+        if (program_.colors.empty())
+            return Arithmetic();
+        return "Move o" +
+               std::to_string(program_.colors[Below(static_cast<uint32_t>(program_.colors.size()))]) +
+               MaskText() + " = " + Value(false);
+    }
+
+    std::mt19937 random_;
+    Program program_;
+};
+
+// What becomes of the pixels, as the client's record says that they run.
+class Expectation
+{
+public:
+    Expectation(const Program& program, const PixelClient::InputState& state, PixelClient& client,
+                CShaderInstructionList& list)
+        : program_(program), state_(state), client_(client), list_(list)
+    {
+    }
+
+    bool isExact = true;
+
+    void Check(uint32_t pixel, const std::map<uint32_t, PixelWrite>& written)
+    {
+        ILInterpreter interpreter(list_);
+        interpreter.keepsSignOfZero = false;
+        for (const Input& input : program_.inputs)
+            interpreter.registers[{ILRegister::Input, input.reg}] = ValueOf(input, pixel);
+        interpreter.registers[{ILRegister::Temporary, 9}] = {pixel};
+        interpreter.registers[{ILRegister::CoverageMask, 0}] = {CoverageOf(pixel)};
+        for (uint32_t slot = 0; slot < kSlots; ++slot)
+            interpreter.registers[{ILRegister::UAV, 0, 0, 4 * (pixel * kSlots + slot)}] = {};
+        interpreter.derivative = [&](ILOpcode, const ILInterpreter::Vector&) {
+            const Input& input = program_.inputs[0];
+            const auto at = [&](uint32_t place) { return F(ValueOf(input, place)[program_.derivedChannel]); };
+            const float change = at(pixel | 2) - at(pixel & ~2u);
+            const uint32_t bits = U(state_.negatesDerivativesY ? -change : change);
+            return ILInterpreter::Vector{bits, bits, bits, bits};
+        };
+        bool isWritten = interpreter.Run().find("discard") == std::string::npos;
+        isExact &= !interpreter.inexact;
+        const bool isCovered = (client_.covered >> pixel & 1) != 0;
+        for (uint32_t slot = 0; slot < kSlots && program_.hasMemory; ++slot) {
+            const uint32_t dword = pixel * kSlots + slot,
+                           value = interpreter.registers[{ILRegister::UAV, 0, 0, 4 * dword}][0];
+            EXPECT_EQ(client_.units.surfaces[PixelClient::kFirstUAV].Dword(dword), isCovered ? value : 0)
+                << "memory";
+        }
+
+        const auto output = [&](uint32_t reg) { return interpreter.registers[{ILRegister::Output, reg}]; };
+        float depth = program_.depth != Usage::None ? F(output(program_.depthOutput)[program_.depthChannel])
+                                                    : PixelClient::DepthOf(pixel);
+        std::map<uint32_t, Vec4> colors;
+        for (const uint32_t color : program_.colors)
+            colors[color] = ColorOf(output(color));
+        isWritten &= RoundPoint(pixel, colors) && isCovered;
+        if (!colors.empty()) {
+            ApplyFog(pixel, depth, colors.begin()->second);
+            for (uint32_t target = 0; target < 8; ++target)
+                if (state_.renderTargets >> target & 1)
+                    colors.try_emplace(target, colors.at(program_.colors[0]));
+            if (state_.blendEquation != 0)
+                for (auto& [target, color] : colors)
+                    Blend(pixel, target, color);
+        }
+        const size_t targets = std::max<size_t>(colors.size(), 1);
+        ASSERT_EQ(written.size(), isWritten ? targets : 0);
+        const float own = PixelClient::DepthOf(pixel);
+        depth = program_.depth == Usage::DepthGreaterEqual ? std::max(depth, own)
+                : program_.depth == Usage::DepthLessEqual  ? std::min(depth, own)
+                                                           : depth;
+        for (const auto& [binding, write] : written) {
+            SCOPED_TRACE(testing::Message() << "binding " << binding);
+            if (program_.depth != Usage::None)
+                ExpectNear(F(write.depth), depth, "depth");
+            if (program_.coverageOutput != kNone && !state_.ignoresCoverageOutput) {
+                EXPECT_EQ(write.coverage, output(program_.coverageOutput)[0]);
+            }
+            if (program_.hasStencil) {
+                EXPECT_EQ(write.stencil, (interpreter.registers[{ILRegister::StencilReference, 0}][0]));
+            }
+            EXPECT_EQ(write.isLastTarget, binding == written.rbegin()->first);
+            const uint32_t target = binding - PixelClient::kFirstTarget;
+            if (colors.empty()) {
+                EXPECT_EQ(binding, PixelClient::kNullSurface);
+                continue;
+            }
+            ASSERT_TRUE(colors.contains(target));
+            ExpectColor(write.color, target, colors[target]);
+            if (program_.colors == std::vector<uint32_t>{0, 1} && colors.size() == 2 && target == 0)
+                ExpectColor(write.secondColor, 1, colors[1]);
+        }
+    }
+
+private:
+    bool RunsPerSample() const { return client_.output->core->runsPerSample != 0; }
+
+    Mode ModeOf(const Input& input) const
+    {
+        const auto orLinear = [](Mode mode) { return mode == Mode::None ? Mode::Linear : mode; };
+        if (input.mode == Mode::Default)
+            return input.usage == Usage::Color                 ? orLinear(state_.colorInterpolation)
+                   : input.usage != Usage::TextureCoordinate   ? Mode::Constant
+                   : state_.textureInterpolation == Mode::None ? Mode::LinearNoPerspective
+                                                               : state_.textureInterpolation;
+        if (state_.interpolatesPerSample && input.mode == Mode::Linear)
+            return Mode::LinearSample;
+        if (state_.interpolatesPerSample && input.mode == Mode::LinearNoPerspective)
+            return Mode::LinearNoPerspectiveSample;
+        return input.mode;
+    }
+    float AttributeAt(uint32_t reg, uint32_t channel, Mode mode, uint32_t pixel) const
+    {
+        constexpr uint32_t kKinds[] = {0, 1, 3, 4, 2, 5}; // of positions, from Linear on
+        const Plane& plane = client_.inputs[reg][channel];
+        if (mode == Mode::Constant)
+            return plane.constant;
+        return plane.At(PixelClient::PositionOf(
+            pixel, kKinds[static_cast<uint32_t>(mode) - static_cast<uint32_t>(Mode::Linear)]));
+    }
+
+    std::array<float, 2> PlaceOf(uint32_t pixel, Mode mode) const
+    {
+        const auto [x, y] = PixelClient::PlaceOf(pixel);
+        std::array<float, 2> offset = {0.5f, 0.5f};
+        const bool isCentroid = mode == Mode::LinearNoPerspectiveCentroid && !RunsPerSample() &&
+                                client_.family >= RenderCoreFamily::FamC;
+        if (mode == Mode::LinearNoPerspectiveSample || isCentroid)
+            offset = PixelClient::PositionOfSample(client_.SampleOf(pixel));
+        const auto line = static_cast<float>(y);
+        return {static_cast<float>(x) + offset[0],
+                state_.negatesDerivativesY ? kHeight - line + 1 - offset[1] : line + offset[1]};
+    }
+
+    ILInterpreter::Vector ValueOf(const Input& input, uint32_t pixel) const
+    {
+        ILInterpreter::Vector value = {};
+        switch (input.usage) {
+        case Usage::Position: {
+            const auto [x, y] = PlaceOf(pixel, ModeOf(input));
+            return {U(x), U(y), U(PixelClient::DepthOf(pixel)), U(1 / PixelClient::WOf(pixel))};
+        }
+        case Usage::FrontFacing:
+            value.fill(client_.isFrontFacing ? ~0u : 0);
+            return value;
+        case Usage::SampleIndex:
+            value.fill(client_.SampleOf(pixel));
+            return value;
+        case Usage::SamplePosition: {
+            const auto [x, y] = PixelClient::PositionOfSample(client_.SampleOf(pixel));
+            return {U(x), U(state_.negatesDerivativesY ? 1 - y : y)};
+        }
+        case Usage::PrimitiveID:
+            value.fill(U(client_.inputs[input.reg][0].constant) >> state_.optionA);
+            return value;
+        default:
+            for (uint32_t c = 0; c < 4; ++c)
+                value[c] = U(AttributeAt(input.reg, c, ModeOf(input), pixel));
+            return value;
+        }
+    }
+
+    uint32_t CoverageOf(uint32_t pixel) const
+    {
+        const bool isFamA = client_.family == RenderCoreFamily::FamA;
+        const bool isLimited = (RunsPerSample() || (state_.sampleOptions[2] && !isFamA)) &&
+                               (isFamA || !state_.seesWholeCoverage);
+        return PixelClient::SamplesCovered(pixel) & (isLimited ? 1u << client_.SampleOf(pixel) : ~0u);
+    }
+
+    // Whether the pixel stays.
+    bool RoundPoint(uint32_t pixel, std::map<uint32_t, Vec4>& colors) const
+    {
+        if (!state_.readsScreenPosition)
+            return true;
+        Mode mode = Mode::LinearNoPerspective;
+        for (const Input& input : program_.inputs)
+            if (input.usage == Usage::Position)
+                mode = ModeOf(input);
+        const auto [x, y] = PlaceOf(pixel, mode);
+        const float dx = x - kPoint[0], dy = y - kPoint[1], depth = kPointEdge[0][0] - dx * dx - dy * dy;
+        const Vec4& edge = kPointEdge[1];
+        for (auto& [target, color] : colors)
+            color[3] *= depth >= edge[0]  ? 1.0f
+                        : depth < edge[2] ? 0.125f
+                        : depth < 0       ? 0.375f
+                        : depth == 0      ? 0.5f
+                        : depth < edge[3] ? 0.625f
+                                          : 0.875f;
+        return depth >= edge[1];
+    }
+
+    void ApplyFog(uint32_t pixel, float depth, Vec4& color) const
+    {
+        if (!state_.appliesFog)
+            return;
+        float distance = state_.fogSource == 0 ? depth : PixelClient::WOf(pixel);
+        if (state_.fogMode == 0 || state_.fogSource == 2) {
+            Mode mode = state_.fogInterpolation;
+            for (const Input& input : program_.inputs)
+                if (input.reg == state_.fogInput && input.mode != Mode::Default)
+                    mode = ModeOf(input);
+            distance = AttributeAt(state_.fogInput, state_.fogVariant,
+                                   mode == Mode::None ? Mode::Linear : mode, pixel);
+        }
+        const auto [offset, scale, density, squaredDensity] = kFogParameters;
+        const float factor = std::clamp(
+            state_.fogMode == 0   ? distance
+            : state_.fogMode == 1 ? std::exp2(-density * std::abs(distance))
+            : state_.fogMode == 2 ? std::exp2(-squaredDensity * squaredDensity * distance * distance)
+                                  : offset - scale * std::abs(distance),
+            0.0f, 1.0f);
+        for (uint32_t c = 0; c < 3; ++c)
+            color[c] = factor * color[c] + (1 - factor) * kFog[c];
+    }
+
+    void Blend(uint32_t pixel, uint32_t target, Vec4& color) const
+    {
+        const Vec4 held = client_.HeldBy(
+            target, pixel, RunsPerSample() ? std::optional(client_.SampleOf(pixel)) : std::nullopt);
+        for (uint32_t c = 0; c < 4; ++c)
+            color[c] += held[c] - color[c] * held[c];
+    }
+
+    void ExpectNear(float is, float expected, const char* what) const
+    {
+        EXPECT_NEAR(is, expected, 1e-4f * std::max(1.0f, std::abs(expected))) << what;
+    }
+    void ExpectColor(const std::array<uint32_t, 4>& is, uint32_t target, Vec4 expected) const
+    {
+        const bool isClamped = state_.clampsColors && (state_.clampedTargets >> target & 1);
+        for (uint32_t c = 0; c < 4; ++c)
+            ExpectNear(F(is[c]), isClamped ? std::clamp(expected[c], 0.0f, 1.0f) : expected[c],
+                       &"x\0y\0z\0w"[2 * c]);
+    }
+
+    const Program& program_;
+    const PixelClient::InputState& state_;
+    PixelClient& client_;
+    CShaderInstructionList& list_;
+};
+
+void Declare(const Program& program, const Situation& situation, PixelClient& client)
+{
+    float start = 0.25f;
+    for (const Input& input : program.inputs) {
+        client.DeclareInput(input.reg, input.usage, input.mode, Mask(input.channels));
+        for (Plane& plane : client.inputs[input.reg]) {
+            plane = {0.5f * start, 1 - start, start - 1};
+            start += 0.25f;
+        }
+        if (input.usage == Usage::PrimitiveID)
+            client.inputs[input.reg].fill({.constant = F(37)});
+    }
+    for (const uint32_t color : program.colors)
+        client.program->DeclareOutput(color, Usage::Color, color, Mask::XYZW);
+    if (program.depth != Usage::None)
+        client.program->DeclareOutput(program.depthOutput, program.depth, 0, Mask(1 << program.depthChannel));
+    if (program.coverageOutput != kNone)
+        client.program->DeclareOutput(program.coverageOutput, Usage::CoverageMask, 0, Mask::X);
+    if (program.hasStencil)
+        client.program->DeclareOutput(10, Usage::Stencil, 0, Mask::X);
+    if (program.hasMemory)
+        client.program->DeclareUAVRaw(0, false);
+    for (const uint32_t temporary : {0, 1, 2, 3, 4, 9})
+        client.program->DeclareTemporaryRegister(temporary);
+
+    client.inputs[kFogInput].fill({0.25f, 0.125f, 0.5f});
+    client.inputs[kPointInput] = {Plane{0, 0, kPoint[0]}, Plane{0, 0, kPoint[1]}, Plane{0, 0, 2},
+                                  Plane{0, 0, kPointEdge[0][0]}};
+    const PixelClient::InputState& state = situation.state;
+    if (state.readsScreenPosition)
+        client.NoteAttribute(kPointInput);
+    if (state.appliesFog && state.fogInput == kFogInput && (state.fogMode == 0 || state.fogSource == 2))
+        client.lastAttribute = kFogInput;
+    client.covered = situation.covered;
+    for (uint32_t target = 0; target < 8; ++target)
+        client.units.textures[PixelClient::kFirstTarget + target] = {.samples = 8};
+}
+
+// What the record asks the driver for, in registers of 32 bytes.
+void PutDriverConstants(PixelClient& client)
+{
+    const SPixelDriverConstants& places = client.output->driverConstants;
+    client.driverConstants.resize(client.output->driverConstantBytes / sizeof(Vec4));
+    const auto put = [&](uint32_t place, const Vec4& first, const Vec4& second = {}) {
+        if (place != kNoDriverConstants) {
+            client.driverConstants.at(place / 16) = first;
+            client.driverConstants.at(place / 16 + 1) = second;
+        }
+    };
+    put(places.fogColor, kFog, kFogParameters);
+    put(places.position, {kHeight});
+    put(places.screenPosition, kPointEdge[0], kPointEdge[1]);
+}
+
+std::string Describe(const Program& program)
+{
+    std::ostringstream text;
+    for (const Input& input : program.inputs)
+        text << "v" << input.reg << ": usage " << static_cast<int>(input.usage) << ", mode "
+             << static_cast<int>(input.mode) << ", channels " << input.channels << "\n";
+    for (const auto& [setting, value] : program.settings)
+        text << setting->name << ": " << value << "\n";
+    return text.str() + program.Text();
+}
+
+void ExpectPixels(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVEL level)
+{
+    const std::string text = program.Text();
+    const Situation situation = program.MakeSituation();
+    const auto list = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+    TestTools::ParseIL(text, *list);
+    PixelClient client(family);
+    static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 5;
+    Declare(program, situation, client);
+    client.Write("LaneIndex r9.x =\n" + text);
+    ASSERT_TRUE(client.Compile(&situation.state, level, situation.widths));
+    PutDriverConstants(client);
+    Expectation expectation(program, situation.state, client, *list);
+    for (uint32_t kernel = 0; kernel < 3; ++kernel) {
+        if (!client.HasKernel(kernel))
+            continue;
+        client.units.surfaces[PixelClient::kFirstUAV] = TestTools::Surface::Zeros(4 * kPixels * kSlots);
+        std::map<uint32_t, std::map<uint32_t, PixelWrite>> pixels;
+        for (const PixelWrite& write : client.Run(kernel))
+            EXPECT_TRUE(pixels[write.pixel].emplace(write.binding, write).second) << "written twice";
+        for (uint32_t pixel = 0; pixel < client.width; ++pixel) {
+            const std::string fault = TestTools::FailuresOf([&] { expectation.Check(pixel, pixels[pixel]); });
+            if (!fault.empty()) {
+                ADD_FAILURE() << "pixel " << pixel << " of " << client.width << "\n" << fault;
+                return;
+            }
+        }
+    }
+}
+
+// Of the smallest program that still has one.
+std::string FaultOfSmallest(Program program, RenderCoreFamily family, OPTIMIZER_LEVEL level)
+{
+    std::string fault;
+    const auto fails = [&] {
+        const std::string found = TestTools::FailuresOf([&] { ExpectPixels(program, family, level); });
+        fault = found.empty() ? fault : found;
+        return !found.empty();
+    };
+    if (!fails())
+        return "";
+    for (size_t i = 0; i < program.settings.size();) {
+        const auto setting = program.settings[i];
+        program.settings.erase(program.settings.begin() + static_cast<std::ptrdiff_t>(i));
+        if (!fails())
+            program.settings.insert(program.settings.begin() + static_cast<std::ptrdiff_t>(i++), setting);
+    }
+    TestTools::Shrink(program.statements, fails);
+    return "family " + std::to_string(static_cast<int>(family)) + ", level " +
+           std::to_string(static_cast<int>(level)) + "\n" + Describe(program) + fault;
+}
+
+TEST(OpenGLPixelRandom, PixelsAreWhatProgramAndStateSay)
+{
+    constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full,
+                                           OPTIMIZER_LEVEL::None};
+    const TestTools::ProgramRange range(100);
+    for (uint32_t seed = range.first, failures = 0; seed < range.end && failures < 3; ++seed)
+        for (const RenderCoreFamily family : TestTools::kFamilies) {
+            const Program program = Generator(seed).Make(family == RenderCoreFamily::FamD);
+            const std::string fault = FaultOfSmallest(program, family, kLevels[seed % 3]);
+            if (!fault.empty()) {
+                ADD_FAILURE() << "program " << seed << ", " << fault;
+                ++failures;
+                break;
+            }
+        }
+}
+
+} // namespace
+} // namespace OXA
