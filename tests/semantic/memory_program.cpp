@@ -23,6 +23,7 @@ struct Memory
     // Of typed surfaces: texels in each direction, and samples.
     SHADER_RESOURCE_TYPE shape = Buffer;
     std::array<uint32_t, 4> size = {};
+    bool repeatsLayers = false; // messages name them in two places
     bool HasFormat() const { return size[0] != 0; }
     bool HasSamples() const { return size[3] > 1; }
     uint32_t Coordinates() const { return size[2] > 1 ? 3 : size[1] > 1 ? 2 : 1; }
@@ -42,6 +43,9 @@ constexpr Memory kMemories[] = {
     {ILRegister::UAV, 5, kUAVs + 5, 0, 0, Texture2DArray, {8, 3, 2, 1}},
     {ILRegister::UAV, 6, kUAVs + 6, 0, 0, Texture2D, {8, 2, 1, 2}},
     {ILRegister::UAV, 7, kUAVs + 7, 0, 0, Texture2DArray, {4, 2, 2, 2}},
+    {ILRegister::UAV, 8, kUAVs + 8, 0, 0, Texture1D, {40, 1, 1, 1}},
+    {ILRegister::UAV, 9, kUAVs + 9, 0, 0, Texture1DArray, {8, 5, 1, 1}},
+    {ILRegister::UAV, 10, kUAVs + 10, 0, 0, Texture3D, {8, 3, 2, 1}},
 };
 
 // How messages find the samples of a texel.
@@ -67,7 +71,8 @@ void ForEachDword(const Memory& memory, Samples samples, const Visit& visit)
     for (uint32_t texel = 0; texel < width * height * depth * count; ++texel) {
         const uint32_t s = texel % count, x = texel / count % width, y = texel / count / width % height,
                        z = texel / count / width / height;
-        const uint32_t place = samples == Samples::First ? texel : ((z * count + s) * height + y) * width + x;
+        const uint32_t layer = memory.repeatsLayers ? y : z * count + s;
+        const uint32_t place = samples == Samples::First ? texel : (layer * height + y) * width + x;
         for (uint32_t c = 0; c < 4; ++c)
             visit(4 * place + c, Register{memory.kind, memory.number, x | y << 8 | z << 16 | s << 24}, c);
     }
@@ -82,8 +87,11 @@ public:
           bindsPlain_(client == COMPILER_CLIENT_TYPE::Direct3D10 && family == RenderCoreFamily::FamD &&
                       compile_.AreVertices())
     {
-        for (const Memory& memory : kMemories)
+        for (Memory memory : kMemories) {
+            memory.repeatsLayers = memory.shape == Texture1DArray && compile_.AreVertices() &&
+                                   compile_->compiler->flags.Has(Workaround::ArrayIndexAlsoInZ);
             memories_.push_back(memory);
+        }
         if (channels != NumberedObjects::kVertices)
             memories_.push_back(
                 {ILRegister::SharedMemory, 0, ScalarCompile::kGroupMemory, program.groupStride, 48});
@@ -141,7 +149,8 @@ private:
         const auto [width, height, depth, samples] = memory.size;
         surface.extent = SamplesOf(memory) == Samples::First
                              ? std::vector<unsigned>{samples, width, height, depth}
-                             : std::vector<unsigned>{width, height, depth * samples};
+                         : memory.repeatsLayers ? std::vector<unsigned>{width, height, height}
+                                                : std::vector<unsigned>{width, height, depth * samples};
         compile_->textures[memory.binding].samples = samples;
     }
 
@@ -168,7 +177,7 @@ private:
         layout.firstResource = kResources;
         layout.lastResource = kResources + 7;
         layout.firstUAV = kUAVs;
-        layout.lastUAV = kUAVs + 7;
+        layout.lastUAV = kUAVs + 10;
         for (const Memory& memory : memories_) {
             const SResourceProperties properties =
                 memory.HasFormat()

@@ -18,7 +18,7 @@ struct MemoryProgram
 
 // With 8, 16 or 32 channels, or as vertices: those have no memory of a group. There are a constant buffer,
 // the resources t0 to t2 and the UAVs u0 to u2, of which the last ones have structures of 24 and 20 bytes,
-// and the surfaces u3 to u7 with texels.
+// and the surfaces u3 to u10 with texels.
 void ExpectMemory(const MemoryProgram& program, RenderCoreFamily family, uint32_t channels,
                   OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default,
                   COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10);

@@ -43,7 +43,8 @@ struct TexelPlace
     const char* sample = nullptr;
 };
 constexpr TexelPlace kTexels[] = {
-    {"u3", "r0"}, {"u4", "r13"}, {"u5", "r8"}, {"u6", "r8", ", r10.x"}, {"u7", "r9", ", r10.y"}};
+    {"u3", "r0"}, {"u4", "r13"}, {"u5", "r8"}, {"u6", "r8", ", r10.x"}, {"u7", "r9", ", r10.y"},
+    {"u8", "r0"}, {"u9", "r13"}, {"u10", "r8"}};
 
 // Vertices have no memory of a group, and on FamA they write none.
 enum class Reach
@@ -192,13 +193,15 @@ private:
 
     StatementText Atomic()
     {
-        std::string place = " = r2, ", memory = OneOf({"u0", "u1", "u2", "u3", "u4", "u5"}), before;
+        std::string place = " = r2, ",
+                    memory = OneOf({"u0", "u1", "u2", "u3", "u4", "u5", "u8", "u9", "u10"}), before;
         if (memory == "u2") {
             before = "Move r11 = r0\nMove r11.y = " + std::to_string(4 * Below(5)) + "\n";
             place = " = r11, ";
-        } else if (memory > "u2") {
-            place = memory == "u3" ? " = r0, " : memory == "u4" ? " = r13, " : " = r8, ";
         }
+        for (const TexelPlace& texels : kTexels)
+            if (memory == texels.name)
+                place = std::string(" = ") + texels.place + ", ";
         const std::string operand = Value() + Component();
         if (Chance())
             return {before + Predicate() +

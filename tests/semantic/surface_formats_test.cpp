@@ -1,10 +1,12 @@
 // What typed surfaces mean in each format. Their texels begin as bits, as the client's application wrote
 // them.
 #include "semantic/numbered_objects.h"
+#include "shared/environment.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 namespace OXA::TestTools {
 namespace {
@@ -158,8 +160,13 @@ void CheckFormat(const Format& format, RenderCoreFamily family, uint32_t channel
     compile.Program().DeclareUAV(0, {.type = SHADER_RESOURCE_TYPE::Buffer,
                                      .returnType = SHADER_RESOURCE_RETURN_TYPE::Float,
                                      .format = static_cast<SURFACE_FORMAT>(format.code)});
-    compile->shader->DeclareOutput(1, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW, 1);
-    compile.Write("LoadUavTyped o0 = r0, u0\nLoadUavTyped o1.yz = r0, u0.wxyz");
+    for (const uint32_t output : {1, 2})
+        compile->shader->DeclareOutput(output, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW, output);
+    compile.Write(R"(
+        LoadUavTyped o0 = r0, u0
+        LoadUavTyped o1.yz = r0, u0.wxyz
+        Move o2 = 7
+        LoadUavTyped o2.y = r0, u0.x)");
     ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
     const auto& substitutes = compile->shader->uavSubstitutes;
     const uint32_t binding = substitutes.Size() != 0 && substitutes[0].isValid ? substitutes[0].binding : 0;
@@ -170,6 +177,7 @@ void CheckFormat(const Format& format, RenderCoreFamily family, uint32_t channel
         EXPECT_EQ(objects[i][0], expected) << "texel " << i;
         EXPECT_EQ(objects[i][1][1], expected[0]) << "texel " << i;
         EXPECT_EQ(objects[i][1][2], expected[1]) << "texel " << i;
+        EXPECT_EQ(objects[i][2], (std::array{7u, expected[0], 7u, 7u})) << "texel " << i;
     }
 }
 
@@ -184,6 +192,154 @@ TEST(SurfaceFormats, GiveTheirValues)
                 SCOPED_TRACE(testing::Message() << "format " << format.code << ", family " << int(family)
                                                 << ", channels " << channels);
                 CheckFormat(format, family, channels);
+                if (HasFailure())
+                    return;
+            }
+}
+
+// Several surfaces of any format and shape, which are read in part and in branches, beside others that are
+// written.
+class MixedSurfaces
+{
+public:
+    MixedSurfaces(uint32_t seed, RenderCoreFamily family, uint32_t channels)
+        : random_(seed), compile_(family, channels)
+    {
+        compile_->shader->bindings.layout.firstUAV = kUAVs;
+        compile_->shader->bindings.layout.lastUAV = kUAVs + 2 * kMost;
+        for (const uint32_t temporary : {1, 2, 3, 4})
+            compile_.Program().temporaries->Declare(temporary);
+        text_ = R"(
+            And r1 = r0, (3, 4, 8, 0)
+            ShiftRightLogical r1 = r1, (0, 2, 3, 0)
+            And r2 = r0, (7, 8, 0, 0)
+            ShiftRightLogical r2 = r2, (0, 3, 0, 0)
+            And r3 = r0, (1, 2, 4, 8)
+            CompareInt.Equal p0 = r3, 0)";
+        for (uint32_t uav = 0, count = 1 + Below(kMost); uav < count; ++uav)
+            AddSurface(uav);
+    }
+
+    void Check(OPTIMIZER_LEVEL level)
+    {
+        SCOPED_TRACE(text_);
+        compile_.Write(text_);
+        ASSERT_EQ(compile_->Compile(level), ErrorCode::Success);
+        const auto& substitutes = compile_->shader->uavSubstitutes;
+        for (const Read& read : reads_) {
+            const bool isReplaced = read.uav < substitutes.Size() && substitutes[read.uav].isValid;
+            Surface& surface =
+                compile_->surfaces[kUAVs + (isReplaced ? substitutes[read.uav].binding : read.uav)];
+            surface = Bind(*read.format, compile_->family, read.texels);
+            const unsigned width = surface.extent[0] / kWidth;
+            surface.extent = read.shape->extent;
+            surface.extent[0] *= width;
+        }
+        for (const auto& [uav, shape] : written_) {
+            compile_->surfaces[kUAVs + uav] = Surface::Typed(shape->extent);
+        }
+        const std::vector<ObjectOutputs> objects = compile_.RunObjects(kWidth);
+        for (uint32_t i = 0; i < objects.size(); ++i) {
+            for (uint32_t k = 0; k < reads_.size(); ++k) {
+                const Read& read = reads_[k];
+                const auto values = Expected(*read.format, read.texels[i]);
+                for (uint32_t c = 0; c < 4; ++c) {
+                    const bool isRead =
+                        read.mask >> c & 1 && (read.condition == kAlways || !(i >> read.condition & 1));
+                    EXPECT_EQ(objects[i][k][c], isRead ? values[read.swizzle[c]] : 7)
+                        << "o" << k << "."
+                        << "xyzw"[c] << " of object " << i;
+                }
+            }
+            for (const auto& [uav, shape] : written_)
+                for (uint32_t c = 0; c < 4; ++c)
+                    EXPECT_EQ(compile_->surfaces[kUAVs + uav].Dword(4 * i + c), i + c)
+                        << "u" << uav << "."
+                        << "xyzw"[c] << " of object " << i;
+        }
+    }
+
+private:
+    static constexpr uint32_t kMost = 5, kAlways = 4;
+    struct Shape
+    {
+        SHADER_RESOURCE_TYPE type;
+        const char* place;
+        std::vector<unsigned> extent;
+    };
+    static const inline Shape kShapes[] = {{SHADER_RESOURCE_TYPE::Buffer, "r0", {16}},
+                                           {SHADER_RESOURCE_TYPE::Texture1D, "r0", {16}},
+                                           {SHADER_RESOURCE_TYPE::Texture2D, "r2", {8, 2}},
+                                           {SHADER_RESOURCE_TYPE::Texture2DArray, "r1", {4, 2, 2}},
+                                           {SHADER_RESOURCE_TYPE::Texture3D, "r1", {4, 2, 2}}};
+    struct Read
+    {
+        uint32_t uav;
+        const Format* format;
+        const Shape* shape;
+        uint32_t mask;
+        std::array<uint32_t, 4> swizzle;
+        uint32_t condition; // the bit of the object's number that must not be set
+        std::vector<Texel> texels;
+    };
+
+    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 4) % count; }
+
+    void AddSurface(uint32_t uav)
+    {
+        const Shape& shape = kShapes[Below(std::size(kShapes))];
+        const Format& format = kFormats[Below(std::size(kFormats))];
+        compile_.Program().DeclareUAV(uav, {.type = shape.type,
+                                            .returnType = SHADER_RESOURCE_RETURN_TYPE::Float,
+                                            .format = static_cast<SURFACE_FORMAT>(format.code)});
+        const std::string number = std::to_string(uav), place = std::string(" = ") + shape.place + ", ";
+        if (Below(4) == 0) {
+            written_.push_back({uav, &shape});
+            text_ += "\nAddInt r4 = r0, (0, 1, 2, 3)\nStoreUavTyped u" + number + place + "r4";
+            return;
+        }
+        Read read{uav, &format, &shape, 1 + Below(15), {}, Below(5), {}};
+        for (uint32_t i = 0; i < kWidth; ++i)
+            read.texels.push_back(MakeTexel(format, i + Below(100)));
+        const auto output = static_cast<uint32_t>(reads_.size());
+        if (output != 0)
+            compile_->shader->DeclareOutput(output, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW,
+                                            output);
+        std::string mask = ".", swizzle = ".";
+        for (uint32_t c = 0; c < 4; ++c) {
+            read.swizzle[c] = Below(4);
+            swizzle += "xyzw"[read.swizzle[c]];
+            if (read.mask >> c & 1)
+                mask += "xyzw"[c];
+        }
+        const std::string load =
+            "LoadUavTyped o" + std::to_string(output) + mask + place + "u" + number + swizzle;
+        text_ += "\nMove o" + std::to_string(output) + " = 7\n";
+        const std::string bit(1, "xyzwx"[read.condition]);
+        text_ += read.condition == kAlways ? load
+                 : Below(2)                ? "(p0." + bit + ") " + load
+                                           : "If.Zero r3." + bit + "\n" + load + "\nEndIf";
+        reads_.push_back(std::move(read));
+    }
+
+    std::mt19937 random_;
+    NumberedObjects compile_;
+    std::string text_;
+    std::vector<Read> reads_;
+    std::vector<std::pair<uint32_t, const Shape*>> written_;
+};
+
+TEST(SurfaceFormats, MixInRandomPrograms)
+{
+    const ProgramRange range(60);
+    for (uint32_t seed = range.first; seed < range.end && !HasFailure(); ++seed)
+        for (const RenderCoreFamily family : kFamilies)
+            for (const uint32_t channels : {NumberedObjects::kVertices, 8u, 16u}) {
+                if (channels == NumberedObjects::kVertices && family == RenderCoreFamily::FamA)
+                    continue;
+                SCOPED_TRACE(testing::Message() << "program " << seed << ", family " << int(family)
+                                                << ", channels " << channels);
+                MixedSurfaces(seed, family, channels).Check(static_cast<OPTIMIZER_LEVEL>(seed % 3));
                 if (HasFailure())
                     return;
             }
