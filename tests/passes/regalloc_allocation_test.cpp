@@ -1,4 +1,5 @@
 // The register allocators: whatever they do, every operand finds its value, and the program does what it did.
+#include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/stage_message.h"
 #include "passes/regalloc/copy_coalescing.h"
@@ -580,22 +581,28 @@ TEST(CopyCoalescing, LeavesLargeGroupsWhereTheyAre)
 
 TEST_P(RegisterAllocation, FailsCleanlyWithoutMemory)
 {
-    const std::string text = TestTools::RandomIRProgram(3, {.isVec4 = true, .length = 12});
+    std::string crowd; // each value meets more others than there are registers
+    for (const char* verb : {"ChannelIndex r", "KeepAlive = r"})
+        for (uint32_t i = 1; i < 10; ++i)
+            crowd += verb + std::to_string(i) + "\n";
     uint64_t failures = 0;
-    for (bool happened = true; happened; ++failures) {
-        Allocation allocation(text, true);
-        allocation.Declare(PayloadKind::ThreadHeader, 1000);
-        allocation.Prepare();
-        const SRegisterBudget budget{.registers = 6, .extraRegisters = 4};
-        CGraphColoringRegisterPass coloring(*allocation.program, budget, allocation.options);
-        CLinearScanRegisterPass scan(*allocation.program, budget, allocation.options);
-        CPass& pass = GetParam() == Allocator::LinearScan ? static_cast<CPass&>(scan) : coloring;
-        const TestTools::FailAllocation failure(failures);
-        const ErrorCode status = pass.Run();
-        happened = failure.Happened();
-        EXPECT_EQ(status, happened ? ErrorCode::OutOfMemory : ErrorCode::Success)
-            << "allocation " << failures;
-        EXPECT_NE(allocation.context->scratch.spills + happened, 0u);
+    for (const std::string& text : {TestTools::RandomIRProgram(3, {.isVec4 = true, .length = 12}), crowd}) {
+        bool happened = true;
+        for (uint64_t allowed = 0; happened; ++allowed, ++failures) {
+            Allocation allocation(text, text != crowd);
+            allocation.Declare(PayloadKind::ThreadHeader, 1000);
+            allocation.Prepare();
+            const SRegisterBudget budget{.registers = 6, .extraRegisters = 4};
+            CGraphColoringRegisterPass coloring(*allocation.program, budget, allocation.options);
+            CLinearScanRegisterPass scan(*allocation.program, budget, allocation.options);
+            CPass& pass = GetParam() == Allocator::LinearScan ? static_cast<CPass&>(scan) : coloring;
+            const TestTools::FailAllocation failure(allowed);
+            const ErrorCode status = pass.Run();
+            happened = failure.Happened();
+            EXPECT_EQ(status, happened ? ErrorCode::OutOfMemory : ErrorCode::Success)
+                << "allocation " << allowed;
+            EXPECT_NE(allocation.context->scratch.spills + happened, 0u);
+        }
     }
     EXPECT_GT(failures, 100u);
 }
@@ -677,10 +684,10 @@ TEST_P(RegisterAllocation, FlagsComeBackForTheirHalf)
 }
 
 // Every second register of the payload is needed to the end, which leaves no four side by side.
-TEST_P(RegisterAllocation, MovesInputsOutOfTheWay)
+struct CrowdedPayload : Allocation
 {
-    const auto run = [this](uint32_t registers) {
-        Allocation allocation(R"(
+    CrowdedPayload()
+        : Allocation(R"(
             ChannelIndex r1
             ScalarXor r2 = r1, 3
             ScalarXor r3 = r1, 5
@@ -694,15 +701,45 @@ TEST_P(RegisterAllocation, MovesInputsOutOfTheWay)
             KeepAlive = r102
             KeepAlive = r104
             KeepAlive = r106)",
-                              false);
-        allocation.Declare(PayloadKind::ThreadHeader, 100);
+                     false)
+    {
+        Declare(PayloadKind::ThreadHeader, 100);
         for (uint32_t i = 1; i < 7; ++i) // any others
-            allocation.Declare(static_cast<PayloadKind>(static_cast<uint32_t>(PayloadKind::PixelHeader) + i),
-                               100 + i);
+            Declare(static_cast<PayloadKind>(static_cast<uint32_t>(PayloadKind::PixelHeader) + i), 100 + i);
+    }
+};
+
+TEST_P(RegisterAllocation, MovesInputsOutOfTheWay)
+{
+    const auto run = [this](uint32_t registers) {
+        CrowdedPayload allocation;
         EXPECT_TRUE(Allocate(allocation, {.registers = registers, .extraRegisters = 1, .maySpill = false}));
         return Behaviour(*allocation.program);
     };
     EXPECT_EQ(run(9), run(128));
+}
+
+// Which looks for them where they arrived.
+TEST_P(RegisterAllocation, LeavesInputsToCodeThatFollows)
+{
+    for (const bool maySpill : {false, true})
+        for (uint32_t registers = 9; registers < 13; ++registers) {
+            SCOPED_TRACE(testing::Message() << registers << maySpill);
+            CrowdedPayload allocation;
+            std::vector<const CIRInstruction*> last;
+            ForEachBlock(*allocation.program, [&last](const CBasicBlock& block) {
+                for (CIRInstruction& ir : block.Instructions())
+                    if (ir.opcode == IROpcode::KeepAlive && ir.Source(0).reg > 100) {
+                        static_cast<CIRTransfer&>(ir).access.readsDeclaredRegisters = true;
+                        last.push_back(&ir);
+                    }
+            });
+            const bool isDone =
+                Allocate(allocation, {.registers = registers, .extraRegisters = 1, .maySpill = maySpill});
+            EXPECT_TRUE(isDone || registers < 11);
+            for (uint32_t i = 0; i < last.size() && isDone; ++i)
+                EXPECT_EQ(last[i]->Source(0).reg, 2 * i + 2);
+        }
 }
 
 // A driver that can translate the shader in another way asks for that first. Constants are no reason to: they

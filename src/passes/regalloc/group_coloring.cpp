@@ -145,15 +145,16 @@ ErrorCode CGroupColoring::OrderGroups()
 {
     ErrorCode status = ErrorCode::Success;
     while (Ok(status)) {
-        if (free_.Empty()) {
-            const uint32_t least = FindLeastBlocked();
-            if (least == CRegisterGroupSet::kNoGroup)
+        uint32_t group = CRegisterGroupSet::kNoGroup;
+        if (!free_.Empty()) {
+            group = free_.PopBack();
+        } else {
+            group = FindLeastBlocked();
+            if (group == CRegisterGroupSet::kNoGroup)
                 break;
-            StopWaiting(least);
-            waiting_.Remove(least);
-            Merge(status, free_.PushBack(least));
+            StopWaiting(group);
+            waiting_.Remove(group);
         }
-        const uint32_t group = free_.PopBack();
         Merge(status, order_.PushBack(group));
         if (waiting_.Empty())
             continue;

@@ -3,6 +3,7 @@
 #include "ir/classes/factories.h"
 #include "ir/program/translation_context.h"
 #include "passes/base/program_walks.h"
+#include "passes/regalloc/spill_costs.h"
 #include "support/bit_set.h"
 
 #include <algorithm>
@@ -10,13 +11,14 @@
 namespace OXA {
 namespace {
 
-// Some have a meaning to the hardware, and others belong to a run that reaches behind the payload.
-bool MayMove(const CTranslationContext& context, const SRegisterGroup& group)
+// Some have a meaning to the hardware or to code that follows, and others belong to a run that reaches behind
+// the payload.
+bool MayMove(const CTranslationContext& context, const SRegisterGroup& group, const CDynamicBitSet& fixed)
 {
     if (group.space != RegisterSpace::Ordinary || group.End() > context.registers.base)
         return false;
     for (uint32_t reg = group.first; reg < group.End(); ++reg)
-        if (context.IsReservedRegister(reg))
+        if (context.IsReservedRegister(reg) || fixed.Test(reg))
             return false;
     return true;
 }
@@ -57,14 +59,15 @@ uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::s
 {
     CTranslationContext& context = *program.context;
     const uint32_t inputs = std::min(context.registers.base, groups.registerCount);
-    CDynamicBitSet moved;
+    CDynamicBitSet moved, fixed;
     Merge(status, moved.Resize(inputs));
+    Merge(status, AddFixedRegisters(program, groups.classes, fixed));
     for (uint32_t reg = 0; reg < inputs && Ok(status); ++reg) {
         const uint32_t index = groups.GroupOf(reg);
         if (index == CRegisterGroupSet::kNoGroup || groups.Group(index).first != reg)
             continue;
         const SRegisterGroup& group = groups.Group(index);
-        if (MayMove(context, group) && IsInTheWay(groups, group, homeless))
+        if (MayMove(context, group, fixed) && IsInTheWay(groups, group, homeless))
             for (uint32_t i = reg; i < group.End(); ++i)
                 Merge(status, moved.Set(i));
     }

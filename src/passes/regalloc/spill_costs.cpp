@@ -36,10 +36,21 @@ void ForEachRegister(std::span<const Operand> operands, Visit visit)
 
 std::span<const SIRSource> FindFixedSources(const CIRInstruction& ir)
 {
-    if (ir.opcode == IROpcode::AddressTableBuild)
+    if (ir.opcode == IROpcode::AddressTableBuild || ir.ReadsDeclaredRegisters())
         return ir.AllSources();
     return ir.opcode == IROpcode::RegisterArrayWrite ? std::span(&ir.Source(0), 1)
                                                      : std::span<const SIRSource>();
+}
+
+ErrorCode AddFixedRegisters(const CIRProgram& program, const UnionFind& classes, CDynamicBitSet& registers)
+{
+    ErrorCode status = ErrorCode::Success;
+    ForEachBlock(program, [&](const CBasicBlock& block) {
+        for (const CIRInstruction& ir : block.Instructions())
+            ForEachRegister(FindFixedSources(ir),
+                            [&](uint32_t reg) { Merge(status, registers.Set(classes.Find(reg))); });
+    });
+    return status;
 }
 
 bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live)

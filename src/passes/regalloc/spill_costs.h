@@ -34,9 +34,11 @@ enum class ScratchData : uint8_t
 // place busy from here on.
 bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live);
 
-// Sources whose registers others look for at their places: a table points there, or the instruction changes
-// them.
+// Sources whose registers others look for at their places: a table points there, the instruction changes
+// them, or they are the thread's inputs, and more code follows that begins with these.
 std::span<const SIRSource> FindFixedSources(const CIRInstruction& ir);
+// Those of the whole program, by what stands for their classes.
+ErrorCode AddFixedRegisters(const CIRProgram& program, const UnionFind& classes, CDynamicBitSet& registers);
 
 class CSpillCosts
 {

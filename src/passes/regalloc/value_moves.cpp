@@ -73,10 +73,7 @@ ErrorCode CValueMoves::FindPinned()
             Merge(status, pinned_.Set(ranges_.classes.Find(operand.reg + part)));
     };
     ForEachRegisterOperand(*writer_, pin);
-    ForEachBlock(program_, [&](const CBasicBlock& block) {
-        for (const CIRInstruction& ir : block.Instructions())
-            std::ranges::for_each(FindFixedSources(ir), pin);
-    });
+    Merge(status, AddFixedRegisters(program_, ranges_.classes, pinned_));
     return status;
 }
 
