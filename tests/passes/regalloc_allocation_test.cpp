@@ -579,6 +579,32 @@ TEST(CopyCoalescing, LeavesLargeGroupsWhereTheyAre)
     EXPECT_LE(groups.moved, kCopies);
 }
 
+// Instructions that write registers as a whole, also for channels that are not enabled: some operation on the
+// others or on a run of dwords may need it.
+TEST_P(RegisterAllocation, StoresAllThatWasWritten)
+{
+    for (const auto& [writer, isWhole] : {std::pair("ChannelIndex r1", false),
+                                          {"ChannelIndex r1 {no-mask}", true},
+                                          {"ScalarConstantVector r1 = 5", true},
+                                          {"BoundBlockRead r1 = r1000, 4", true},
+                                          {"BlockRead2D r1, r2 = r1000, r1000, 7, r1000", true}}) {
+        SCOPED_TRACE(writer);
+        std::string text = std::string(writer) + "\n";
+        for (const char* verb : {"ChannelIndex r", "KeepAlive = r"})
+            for (uint32_t i = 10; i < 18; ++i)
+                text += verb + std::to_string(i) + "\n";
+        Allocation allocation(text + "ScalarXor r30 = r1[3], 7 \n KeepAlive = r30", false);
+        allocation.Declare(PayloadKind::ThreadHeader, 1000);
+        EXPECT_TRUE(Allocate(allocation, {.registers = 6, .extraRegisters = 1}));
+        const CBasicBlock& block = *allocation.program.Graph().entry;
+        const CIRInstruction* store = block.Instructions().First();
+        while (store && store->opcode != IROpcode::ScratchSpill)
+            store = store->next;
+        ASSERT_TRUE(store);
+        EXPECT_EQ(store->noMask, isWhole) << ToText(allocation.program.Graph());
+    }
+}
+
 TEST_P(RegisterAllocation, FailsCleanlyWithoutMemory)
 {
     std::string crowd; // each value meets more others than there are registers

@@ -30,14 +30,17 @@ IRDataType TypeOf(ScratchData data)
 
 uint32_t PlacesOf(ScratchData data) { return data == ScratchData::WideWords ? 2 : 1; }
 
-// Such reads give all channels the same value, also those that are not enabled.
-bool WritesAllChannels(const CIRInstruction& ir)
+// Also those that are not enabled, as blocks from memory do.
+bool WritesAllChannels(const CIRInstruction& ir, uint32_t destination, uint32_t part)
 {
     using enum IROpcode;
-    constexpr IROpcode kAlways[] = {BoundBlockRead,   BoundBlockReadPrologue,  BoundBlockReadIndexed,
-                                    AddressBlockRead, AddressBlockReadIndexed, FirstEnabledChannel,
-                                    ChannelRead};
-    return ir.noMask || std::ranges::find(kAlways, ir.opcode) != std::end(kAlways);
+    constexpr IROpcode kAlways[] = {BoundBlockRead, BoundBlockReadPrologue, BoundBlockReadIndexed,
+                                    AddressBlockRead, AddressBlockReadIndexed};
+    // What its width and group of channels don't explain.
+    const bool isWider = ir.width >= 8 &&
+                         ir.GetDestinationFootprint(destination, part) == Footprint::kWhole &&
+                         ir.CIRInstruction::GetDestinationFootprint(destination, part) != Footprint::kWhole;
+    return ir.noMask || isWider || std::ranges::find(kAlways, ir.opcode) != std::end(kAlways);
 }
 
 // Calls visit(first, count, type) for each run that moves as one kind of data.
@@ -258,7 +261,7 @@ void CSpillCode::VisitDestinations(CIRInstruction& ir)
             for (uint32_t part = 0; part < destination.span; ++part)
                 StoreFlag(ir, destination.reg + part);
         else if (!ir.IsScratchDestination(i) && !values_.stored.Test(destination.reg))
-            Store(ir, destination);
+            Store(ir, i);
     }
 }
 
@@ -292,26 +295,34 @@ void CSpillCode::Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRIns
 
 // --- Stores
 
-void CSpillCode::Store(CIRInstruction& ir, const SIRDestination& destination)
+void CSpillCode::Store(CIRInstruction& ir, uint32_t destination)
 {
-    if (ConstantOf(GroupOf(destination.reg)))
+    const auto [reg, span] = std::pair(ir.Destination(destination).reg, ir.Destination(destination).span);
+    if (ConstantOf(GroupOf(reg)))
         return;
     CIRInstruction* const next = ir.next;
-    ForEachPiece(costs_.data, destination.reg, destination.span,
-                 [&](uint32_t first, uint32_t count, ScratchData data) {
-                     // Sixteen channels fill two registers. A third one must not be stored as if it belonged
-                     // to the first eight.
-                     const bool isWide = ir.width > 8 && data != ScratchData::Words;
-                     const uint32_t pairs = isWide && data == ScratchData::Dwords ? count & ~1u : count;
-                     if (pairs != 0)
-                         InsertStore(*ir.block, next, ir, first, pairs, isWide ? 16 : 8);
-                     if (pairs != count)
-                         InsertStore(*ir.block, next, ir, first + pairs, count - pairs, 8);
-                 });
+    for (uint32_t part = 0, end; part < span; part = end) {
+        const bool isWhole = WritesAllChannels(ir, destination, part);
+        for (end = part + 1; end < span && WritesAllChannels(ir, destination, end) == isWhole; ++end) {
+        }
+        const auto insert = [&](uint32_t first, uint32_t count, uint32_t width) {
+            if (count != 0)
+                InsertStore(*ir.block, next, ir, first, count, width, isWhole);
+        };
+        ForEachPiece(costs_.data, reg + part, end - part,
+                     [&](uint32_t first, uint32_t count, ScratchData data) {
+                         // Sixteen channels fill two registers. A third one must not be stored as if it
+                         // belonged to the first eight.
+                         const bool isWide = ir.width > 8 && data != ScratchData::Words;
+                         const uint32_t pairs = isWide && data == ScratchData::Dwords ? count & ~1u : count;
+                         insert(first, pairs, isWide ? 16 : 8);
+                         insert(first + pairs, count - pairs, 8);
+                     });
+    }
 }
 
 void CSpillCode::InsertStore(CBasicBlock& block, CIRInstruction* place, const CIRInstruction& writer,
-                             uint32_t reg, uint32_t count, uint32_t width)
+                             uint32_t reg, uint32_t count, uint32_t width, bool isWhole)
 {
     const SScratchMove move{.reg = reg,
                             .registers = count,
@@ -319,7 +330,7 @@ void CSpillCode::InsertStore(CBasicBlock& block, CIRInstruction* place, const CI
                             .width = width,
                             .data = TypeOf(costs_.data[reg]),
                             .channelGroup = writer.channelGroup,
-                            .noMask = WritesAllChannels(writer)};
+                            .noMask = isWhole};
     Insert(block, place, CreateSpill(program_, move), writer.sourceIndex);
 }
 
