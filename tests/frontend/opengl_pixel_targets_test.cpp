@@ -144,6 +144,9 @@ TEST(OpenGLPixelTargets, ProgramsReadTargetsBack)
     const Case cases[] = {
         {"ReadRenderTarget r0 = 1", [](unsigned) { return 1u; }},
         {"ReadRenderTargetSample r0 = 0, 2", [](unsigned) { return 0u; }, 2},
+        {"MinimumFloat r1 = v0, 0.0 \n ReadRenderTarget r0.w = 1 \n ReadRenderTarget r0.xyz = 1 \n "
+         "AddFloat r0 = r0, r1",
+         [](unsigned) { return 1u; }},
         {"FloatToUInt r1.x = v0.x \n ReadRenderTarget r0 = r1.x",
          [](unsigned pixel) { return pixel / 2 % 2; }},
     };

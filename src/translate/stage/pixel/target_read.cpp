@@ -40,7 +40,9 @@ uint32_t CPixelShaderTranslator::ReadThroughSampler(ScalarOperation& op, uint32_
         SetUpSampleIndex(op, index.reg, SHADER_CHANNEL::X);
     load(IROpcode::SampleTargetMultisampleControl, [](auto&) {});
     const IRValue control(context_.TakeValue());
-    op.Op(IROpcode::RegisterMove).Dst({control.reg, SShaderWriteMask::XY}).Src(color);
+    op.WithComponents(SShaderWriteMask::XY, [&] {
+        op.Op(IROpcode::RegisterMove).Dst({control.reg, SShaderWriteMask::XY}).Src(color);
+    });
     load(IROpcode::SampleLoadTargetMultisample, [&](auto& request) {
         request.Set(SamplerParameter::SampleIndex, index);
         request.Set(SamplerParameter::Control, control.Channel(0));
