@@ -107,6 +107,13 @@ struct SIRDestination : SIROperand
     uint8_t subElement : 2 = 0;
 
     bool operator==(const SIRDestination&) const = default;
+    // The same, but for the register.
+    bool WritesLike(const SIRDestination& other) const
+    {
+        SIRDestination there = *this;
+        there.reg = other.reg;
+        return there == other;
+    }
 };
 static_assert(sizeof(SIRDestination) == 8);
 

@@ -37,6 +37,13 @@ TEST(RedundantReloads, BecomeMovesWhereTheValueIsAtHand)
                   "ScratchFill(8) r6:b32 = r0, 0x3 {no-mask}\n  KeepAlive(8) = r6 {no-mask}\n",
                   "ScalarMove(8) r2 = 0x1\n  ScratchFill(8) r5:b32 = r0, 0x3 {no-mask}\n  "
                   "RegisterMove(8) r6 = r5 {no-mask}\n  KeepAlive(8) = r6 {no-mask}\n"},
+             Case{"from a register that only has what enabled channels stored",
+                  "ScratchSpill(8) r8..9 = r0, r1, 0x2 {no-mask}\n  "
+                  "ScratchFill(8) r5..6:b32 = r0, 0x2 {no-mask}\n  "
+                  "ScratchFill(8) r7:b32 = r0, 0x3 {no-mask}\n  KeepAlive(8) = r7 {no-mask}\n",
+                  "ScratchSpill(8) r8..9 = r0, r1, 0x2 {no-mask}\n  "
+                  "RegisterMove(8) r5 = r1 {no-mask}\n  RegisterMove(8) r6 = r2 {no-mask}\n  "
+                  "ScratchFill(8) r7:b32 = r0, 0x3 {no-mask}\n  KeepAlive(8) = r7 {no-mask}\n"},
              Case{"somebody else used the registers",
                   "FunctionCall(8) = L1\n  ScratchFill(8) r5:b32 = r0, 0x3 {no-mask}\n", nullptr},
              Case{"a flag that was kept and changed",

@@ -169,7 +169,7 @@ TEST(ValueNumbering, MergesCountersThatRunAlike)
         b1 loop 1 -> b2, b1
           Phi r2 = r1, r4
           Phi r3 = r1, r5
-          ScalarAddS32 r4 = r2, %s
+          ScalarAddS32 %s
           ScalarAddS32 r5 = r3, 1
           KeepAlive = r3
           KeepAlive = r5
@@ -177,9 +177,11 @@ TEST(ValueNumbering, MergesCountersThatRunAlike)
           LoopEndConditional = 0; r8
         b2
           KeepAlive = r2)";
-    for (const bool isSame : {true, false}) {
+    for (const char* step : {"r4 = r2, 1", "r4 = r2, 2", "r4:s32.sat = r2, 1"}) {
+        SCOPED_TRACE(step);
+        const bool isSame = step == std::string("r4 = r2, 1");
         std::string text = kLoop;
-        text.replace(text.find("%s"), 2, isSame ? "1" : "2");
+        text.replace(text.find("%s"), 2, step);
         const ProgramOfPath program(text, false);
         program->simdWidth = 32;
         for (CIRInstruction& merge : program.Block(1).Phis())

@@ -356,6 +356,9 @@ void IRInterpreter::Compute(const CIRInstruction& ir, const OperationMeaning& me
     run_.firstChannel = FirstChannel(ir);
     run_.comparison = ir.GetComparison();
     run_.flags = run_.executing = run_.enabled = 0;
+    // Floats saturate where they are written.
+    run_.saturate = ir.DestinationCount() != 0 && ir.Destination(0).saturate && !meaning.results.empty() &&
+                    !IsFloat(meaning.results[0].type);
     const uint32_t sources = std::min<uint32_t>(ir.GetRegularSourceCount(), meaning.sources.size());
     const bool readsFlag = ir.ExtraSourceCount() && !ir.IsPredicated();
     for (uint32_t channel = 0; channel < ir.width; ++channel) {
@@ -665,7 +668,7 @@ void IRInterpreter::Write(const CIRInstruction& ir, uint32_t index, const Values
     const SIRDestination& destination = ir.Destination(index);
     const IRDataType type =
         destination.type == IRDataType::None ? TraitsOf(ir.opcode).resultType : destination.type;
-    if (Is64Bit(type) || (destination.saturate && !IsFloat(type)))
+    if (Is64Bit(type) || (destination.saturate && !IsFloat(type) && !KnownMeaning(ir.opcode)))
         return Fail(ir, "the interpreter does not know this type of result");
     // What isn't written keeps its value, or that of the tied source.
     const bool goesToAccumulator = ir.HasImplicitDestination() && index == 0;
@@ -690,7 +693,7 @@ void IRInterpreter::Write(const CIRInstruction& ir, uint32_t index, const Values
         if (!Runs(ir, channel) || !(destination.writeMask >> channel % 4 & 1))
             continue;
         uint32_t value = values[channel];
-        if (destination.saturate)
+        if (destination.saturate && IsFloat(type))
             value = std::bit_cast<uint32_t>(SaturateFloat(As<float>(value)));
         Store(reg, channel * StrideOf(destination), Pack(value, destination.packing, type),
               SizeOf(destination.packing));

@@ -17,9 +17,7 @@ bool LoadsConstant(const CIRInstruction& ir)
 
 bool LoadSame(const CIRInstruction& a, const CIRInstruction& b)
 {
-    SIRDestination written = a.Destination(0);
-    written.reg = b.Destination(0).reg;
-    return a.opcode == b.opcode && written == b.Destination(0) &&
+    return a.opcode == b.opcode && a.Destination(0).WritesLike(b.Destination(0)) &&
            std::ranges::equal(a.AllSources(), b.AllSources());
 }
 

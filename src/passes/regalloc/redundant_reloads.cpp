@@ -104,11 +104,10 @@ void CRedundantReloadsPass::VisitFill(CIRInstruction& fill)
     const uint32_t holder = FindHolder(fill);
     const SIRDestination loaded = fill.Destination(0);
     const uint32_t place = Scratch(fill).Place(), step = Scratch(fill).PlacesPerRegister();
-    const bool isWhole = holder == kNothing || places_[holder].isWhole;
     if (holder != loaded.reg)
         Forget(fill);
     for (uint32_t i = 0; i < loaded.span && holder != loaded.reg; ++i)
-        places_[loaded.reg + i] = {place + i * step, isWhole};
+        places_[loaded.reg + i] = {place + i * step, holder == kNothing || places_[holder + i].isWhole};
     if (holder == kNothing)
         return;
     if (holder != loaded.reg)

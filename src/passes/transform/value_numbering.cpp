@@ -200,7 +200,7 @@ ErrorCode CValueNumberingPass::MergeCounters(CBasicBlock& header)
         }
         const bool isSame = known->step->opcode == step->opcode &&
                             known->step->Source(1) == step->Source(1) &&
-                            known->step->Destination(0).span == step->Destination(0).span &&
+                            known->step->Destination(0).WritesLike(step->Destination(0)) &&
                             known->merge->Destination(0).span == merge.Destination(0).span;
         if (!isSame)
             continue;
