@@ -109,6 +109,42 @@ TEST_P(Direct3DCompute, CallsTheMethodsThatTheClientBinds)
     }
 }
 
+// Those that have left the loop keep their count, and it chooses no method for the others.
+TEST_P(Direct3DCompute, CallsMethodsUntilEachLaneHasEnough)
+{
+    constexpr uint32_t kLanes = 16;
+    constexpr uint32_t kExpected[] = {3, 6, 36, 72}; // doubled, squared, doubled
+    const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
+    BytecodeProgram program(ProgramType::Compute);
+    DeclareMethods(program, 3);
+    program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
+    program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
+    program.Add(Opcode::DclTemps, {}, {.words = {3}});
+    program.Add(Opcode::DclThreadGroup, {}, {.words = {kLanes, 1, 1}});
+    program.Add(Opcode::Mov, {Masked(Temp, 0), Immediate({3, 3, 3, 3})});
+    program.Add(Opcode::And, {Masked(Temp, 2, 1), lane, Immediate(3)});
+    CallMethodsInTurn(program, Selected(Temp, 2, 0));
+    program.Add(Opcode::FToU, {Masked(Temp, 1, 2), Selected(Temp, 0, 0)});
+    program.Add(Opcode::IShl, {Masked(Temp, 2, 1), lane, Immediate(3)});
+    program.Add(Opcode::StoreRaw,
+                {MakeOperand(UnorderedAccessView, Mask(3), {1}), Selected(Temp, 2, 0), Swizzled(Temp, 1)});
+    program.Add(Opcode::Ret);
+    AddMethods(program);
+    SCompilerOutputCommon* output = nullptr;
+    ASSERT_TRUE(client.functions.compileComputeShader(client.compiler, program.Tokens(), nullptr, nullptr,
+                                                      OPTIMIZER_LEVEL::Default, &output));
+    ChooseMethods(client, SHADER_TYPE::Compute, *output, {0, 1, 0});
+    client.PutConstantBuffers(*output, units);
+    Surface& results = units.surfaces[kFirstView + 1] = Surface::Zeros(8 * kLanes);
+    RunThreadGroup(GetParam(), *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output), {},
+                   {0, 0, 0}, units);
+    for (uint32_t i = 0; i < kLanes; ++i) {
+        EXPECT_EQ(results.Dword(2 * i), i % 4) << i;
+        EXPECT_EQ(results.Dword(2 * i + 1), kExpected[i % 4]) << i;
+    }
+    client.functions.deleteComputeOutput(&output);
+}
+
 TEST_P(Direct3DCompute, FindsMemoryWherePipelinesSay)
 {
     if (GetParam() == RenderCoreFamily::FamA || GetParam() == RenderCoreFamily::FamD)

@@ -140,6 +140,45 @@ TEST_P(Direct3DVertex, CallsTheMethodsThatTheClientBinds)
     EXPECT_FALSE(client.functions.updateCallBuffer[0](client.output, 254, &words, &words, callBuffer));
 }
 
+// The first vertex has enough before the second one, which goes on with the methods that it chooses itself.
+TEST_P(Direct3DVertex, CallsMethodsUntilEachVertexHasEnough)
+{
+    client.inputs[1] = {Vec4{1}, Vec4{3}};
+    BytecodeProgram program = Begin();
+    DeclareMethods(program, 3);
+    program.Add(Opcode::Mov, {kR0, Immediate({3, 3, 3, 3})});
+    program.Add(Opcode::FToU, {Masked(Temp, 2, 1), Selected(Input, 1, 0)});
+    CallMethodsInTurn(program, Selected(Temp, 2, 0));
+    program.Add(Opcode::Mov, {kO1, Swizzled(Temp, 0)});
+    program.Add(Opcode::UToF, {Masked(Output, 1, 1), Selected(Temp, 1, 0)}).Add(Opcode::Ret);
+    AddMethods(program);
+    ASSERT_TRUE(client.CompileVertexShader(program.Tokens()));
+    ChooseMethods(client, SHADER_TYPE::Vertex, *client.output, {0, 1, 0});
+    const Vertices vertices = client.Run();
+    EXPECT_EQ(vertices.registers[0].at(kHeaderRows + 1), (Vec4{1, 6, 6, 6}));
+    EXPECT_EQ(vertices.registers[1].at(kHeaderRows + 1), (Vec4{3, 72, 72, 72}));
+}
+
+TEST_P(Direct3DVertex, CallsMethodsThatTheFirstVertexSkips)
+{
+    client.inputs[1] = {Vec4{1}, Vec4{3}};
+    BytecodeProgram program = Begin();
+    DeclareMethods(program);
+    program.Add(Opcode::Mov, {kR0, Immediate({3, 3, 3, 3})});
+    program.Add(Opcode::Lt,
+                {Masked(Temp, 1, 1), Selected(Input, 1, 0), Immediate(std::bit_cast<uint32_t>(2.0f))});
+    program.Add(Opcode::If, {Selected(Temp, 1, 0)}); // if not
+    CallMethod(program);
+    program.Add(Opcode::EndIf);
+    program.Add(Opcode::Mov, {kO1, Swizzled(Temp, 0)}).Add(Opcode::Ret);
+    AddMethods(program);
+    ASSERT_TRUE(client.CompileVertexShader(program.Tokens()));
+    ChooseMethods(client, SHADER_TYPE::Vertex, *client.output, {1});
+    const Vertices vertices = client.Run();
+    EXPECT_EQ(vertices.registers[0].at(kHeaderRows + 1), (Vec4{3, 3, 3, 3}));
+    EXPECT_EQ(vertices.registers[1].at(kHeaderRows + 1), (Vec4{9, 9, 9, 9}));
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DVertex,
                          testing::Values(RenderCoreFamily::FamA, RenderCoreFamily::FamB,
                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD));

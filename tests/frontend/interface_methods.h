@@ -15,19 +15,32 @@
 
 namespace OXA::TestTools {
 
-inline void DeclareMethods(BytecodeProgram& program)
+inline void DeclareMethods(BytecodeProgram& program, uint32_t interfaces = 1)
 {
     for (const uint32_t body : {0, 1})
         program.Add(Opcode::DclFunctionBody, {}, {.words = {body}});
     for (const uint32_t table : {0, 1})
         program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 1, table}});
-    program.Add(Opcode::DclInterface, {}, {.words = {0, 1, 1u << 16 | 2, 0, 1}});
+    program.Add(Opcode::DclInterface, {}, {.words = {0, 1, interfaces << 16 | 2, 0, 1}});
 }
 
 inline void CallMethod(BytecodeProgram& program)
 {
     Append(program.Words(), {static_cast<uint32_t>(Opcode::InterfaceCall) | 5 << 24, 0});
     Append(program.Words(), Element(OperandType::Interface, 0, 0, 0));
+}
+
+// Calls the methods of an array one after the other, up to the given number. Temporary 1 counts them.
+inline void CallMethodsInTurn(BytecodeProgram& program, const TokenList& end)
+{
+    constexpr uint32_t kNonZero = 1 << 18;
+    const TokenList count = Selected(OperandType::Temp, 1, 0), test = Selected(OperandType::Temp, 1, 1);
+    program.Add(Opcode::Mov, {Masked(OperandType::Temp, 1, 1), Immediate(0)}).Add(Opcode::Loop);
+    program.Add(Opcode::UGe, {Masked(OperandType::Temp, 1, 2), count, end});
+    program.Add(Opcode::BreakC, {test}, {.controls = kNonZero});
+    Append(program.Words(), {static_cast<uint32_t>(Opcode::InterfaceCall) | 7 << 24, 0});
+    Append(program.Words(), Element(OperandType::Interface, 0, Index(count, 0), 0));
+    program.Add(Opcode::IAdd, {Masked(OperandType::Temp, 1, 1), count, Immediate(1)}).Add(Opcode::EndLoop);
 }
 
 inline void AddMethods(BytecodeProgram& program)
@@ -40,16 +53,23 @@ inline void AddMethods(BytecodeProgram& program)
     program.Add(Opcode::Mul, {result, value, value}).Add(Opcode::Ret);
 }
 
-inline void ChooseMethod(Direct3DClient& client, SHADER_TYPE stage, const SCompilerOutputCommon& output,
-                         uint32_t method)
+// One for each interface of the array.
+inline void ChooseMethods(Direct3DClient& client, SHADER_TYPE stage, const SCompilerOutputCommon& output,
+                          const std::vector<uint32_t>& methods)
 {
-    const uint32_t words = 0;
+    const std::vector<uint32_t> words(methods.size());
     std::vector<Vec4>& rows = client.buffers[15];
     rows.resize(64);
     std::vector<uint32_t> callBuffer(4 * rows.size());
-    EXPECT_TRUE(client.functions.updateCallBuffer[static_cast<uint32_t>(stage)](&output, 1, &method, &words,
-                                                                                callBuffer.data()));
+    EXPECT_TRUE(client.functions.updateCallBuffer[static_cast<uint32_t>(stage)](
+        &output, static_cast<uint32_t>(methods.size()), methods.data(), words.data(), callBuffer.data()));
     std::memcpy(rows.data(), callBuffer.data(), callBuffer.size() * sizeof(uint32_t));
+}
+
+inline void ChooseMethod(Direct3DClient& client, SHADER_TYPE stage, const SCompilerOutputCommon& output,
+                         uint32_t method)
+{
+    ChooseMethods(client, stage, output, {method});
 }
 
 } // namespace OXA::TestTools

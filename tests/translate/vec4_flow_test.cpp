@@ -165,9 +165,10 @@ TEST_F(Vec4Flow, InterfacesCallOneOfTheirBodies)
     il.SetSourceRegister(0, {ILRegister::Temporary, 1});
     il.SetSourceRegister(1, {ILRegister::Immediate, 1});
     EXPECT_EQ(on.Translate(il),
-              (Lines{"RegisterMove(8) r0 = r1", "Vec4InterfaceCall(8) = r0.xxxx, 0x4, 0x0 {no-mask}",
-                     "Label(0) = 0x0"}));
-    const std::span<const uint32_t> bodies = (++on.block->instructions.begin())->GetJumpTable();
+              (Lines{"RegisterMove(8) r0 = r1", "FirstEnabledChannel(8) r3 {no-mask}",
+                     "ChannelRead(8) r2 = r0.xxxx, r3 {no-mask}",
+                     "Vec4InterfaceCall(8) = r2[0], 0x4, 0x0 {no-mask}", "Label(0) = 0x0"}));
+    const std::span<const uint32_t> bodies = on.block->instructions.Last()->previous->GetJumpTable();
     EXPECT_TRUE(std::ranges::equal(bodies, Declarations::kBodies));
 
     const uint32_t method = 1; // there is only one

@@ -5,6 +5,7 @@
 
 #include "ir/classes/control/control_flow.h"
 #include "translate/calls.h"
+#include "translate/register_index.h"
 #include "translate/stage_services.h"
 #include "translate/translate_by_row.h"
 
@@ -279,7 +280,9 @@ void TranslateInterfaceCall(Operation& op)
 {
     const uint32_t variant = op.translator.setup.callVariant;
     op.FetchSource(0, static_cast<uint8_t>(1u << variant));
-    EmitInterfaceCall(op.stage, op.il, op.ir, op.Component(0, variant), Operation::kIsVec4);
+    // Channels that took another way may have chosen another interface.
+    const bool mayDiffer = RegisterIndex::OfSource(op.il, 0).addressing != nullptr;
+    EmitInterfaceCall(op.stage, op.il, op.ir, op.ComponentForAll(0, variant, mayDiffer), Operation::kIsVec4);
 }
 template <class Operation>
 void TranslateLabeledMarker(Operation& op)

@@ -366,6 +366,15 @@ IRValue ScalarOperation::Component(uint32_t source, uint32_t number) const
     return context.RegisterOf(value.reg, SwizzleComponent(value.swizzle, number), 0);
 }
 
+IRValue ScalarOperation::ComponentForAll(uint32_t source, uint32_t number, bool mayDiffer)
+{
+    if (!mayDiffer)
+        return Component(source, number);
+    const uint32_t first = NewValue();
+    ReadFirstChannel(*this, Source(source).Channel(number), first);
+    return IRValue(first).Element(0);
+}
+
 IRTarget ScalarOperation::UnpredicatedResult(IRDataType type) const
 {
     return {ResultTemporary(), il.GetDestinationRegister(0), type};

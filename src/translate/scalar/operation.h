@@ -172,6 +172,8 @@ struct ScalarOperation
     void Test(IROpcode opcode, ILComparison comparison, const IRValue& a, const IRValue& b);
     IRValue Tested(uint8_t);
     IRValue Component(uint32_t source, uint32_t number) const;
+    // For steps that take one value for all channels: that of the first enabled one, where they may differ.
+    IRValue ComponentForAll(uint32_t source, uint32_t number, bool mayDiffer);
     void LoadSourcePredicate(uint32_t source);
     // Into a register of the program, where its predicate lets it.
     ScalarStep MoveIfPassed(const IRTarget& target);

@@ -35,6 +35,8 @@ void ReadPatchOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t int
 void WritePatchOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask);
 
 // --- operands_resources.cpp
+// What component x of a value is in the first enabled channel, to element 0.
+void ReadFirstChannel(Vec4Operation& op, const IRValue& value, uint32_t into);
 void ReadTableIndex(Vec4Operation& op, ILRegister kind, const RegisterIndex& operand, uint32_t into);
 void FetchConstantBuffer(Vec4Operation& op, uint32_t source);
 

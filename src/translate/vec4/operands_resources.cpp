@@ -8,14 +8,14 @@
 #include <algorithm>
 
 namespace OXA {
-namespace {
 
-// Message descriptors take one index: that of the first channel that is enabled here.
-void EmitBindingTableBase(Vec4Operation& op)
+void ReadFirstChannel(Vec4Operation& op, const IRValue& value, uint32_t into)
 {
-    if (op.stage.UsesIndexedResourceAccess())
-        op.Op(IROpcode::FirstEnabledChannel).Dst(op.context.bindingTableBase());
+    op.Op(IROpcode::FirstEnabledChannel).Dst(op.context.bindingTableBase());
+    op.Op(IROpcode::ChannelRead).Dst(into).Src(value).Src(op.context.bindingTableBase());
 }
+
+namespace {
 
 // A message has one index for all channels: that of the first enabled one.
 uint32_t LoadTableIndex(Vec4Operation& op, uint32_t address, const SShaderSourceRegisterToken& from,
@@ -23,18 +23,13 @@ uint32_t LoadTableIndex(Vec4Operation& op, uint32_t address, const SShaderSource
 {
     LoadAddress(op, address, from, fromOffset);
     const uint32_t index = op.AddressRegister(address);
-    if (op.stage.UsesIndexedResourceAccess()) {
-        EmitBindingTableBase(op);
-        op.Op(IROpcode::ChannelRead)
-            .Dst(index)
-            .Src({index, from.Swizzle()})
-            .Src(op.context.bindingTableBase());
-    } else {
+    if (op.stage.UsesIndexedResourceAccess())
+        ReadFirstChannel(op, {index, from.Swizzle()}, index);
+    else
         op.Op(IROpcode::Vec4Move)
             .NoMask()
             .Dst({index, kAllComponents, IRDataType::F32})
             .Src(IRValue(index, from.Swizzle()).Quad(0));
-    }
     return index;
 }
 

@@ -7,6 +7,7 @@
 #include "ir/program/vec4_contexts.h"
 #include "native/encoder.h"
 #include "translate/register_index.h"
+#include "translate/vec4/operands.h"
 #include "translate/vec4/translator.h"
 
 namespace OXA {
@@ -117,6 +118,15 @@ uint32_t Vec4Operation::Flag(uint32_t index) const { return context.flags(index)
 IRValue Vec4Operation::Source(uint32_t source) const
 {
     return {SourceTemporary(source), il.GetSourceRegister(source)};
+}
+
+IRValue Vec4Operation::ComponentForAll(uint32_t source, uint32_t number, bool)
+{
+    if (setup.HasHalfRegisters()) // one object at a time
+        return Component(source, number);
+    const uint32_t first = NewValue();
+    ReadFirstChannel(*this, Component(source, number), first);
+    return IRValue(first).Element(0);
 }
 
 IRValue Vec4Operation::SourceFor(IROpcode opcode, uint32_t source)

@@ -116,6 +116,8 @@ struct Vec4Operation
     IRValue Tested(uint8_t swizzle) const { return {Flag(), swizzle}; }
     // Of a source that has been fetched.
     IRValue Component(uint32_t source, uint32_t number) const { return Source(source).Channel(number); }
+    // For steps that take one value for all objects: that of the first enabled one. The others have none.
+    IRValue ComponentForAll(uint32_t source, uint32_t number, bool mayDiffer);
 
     // Steps that hand a flag on. A flag register here has all components; where it has one, the body runs for
     // each of them.
