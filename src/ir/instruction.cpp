@@ -28,7 +28,8 @@ CIRInstruction::CIRInstruction(const CIRInstruction& other)
     : PooledObject(other), opcode(other.opcode), kind(other.kind), width(other.width), precise(other.precise),
       secondHalf(other.secondHalf), noMask(other.noMask), singlePass(other.singlePass),
       narrowingClass(other.narrowingClass), widthPlan(other.widthPlan), channelGroup(other.channelGroup),
-      auxiliarySpan(other.auxiliarySpan), home(other.home), uniformity(other.uniformity)
+      auxiliarySpan(other.auxiliarySpan), home(other.home), uniformity(other.uniformity),
+      sourceIndex(other.sourceIndex)
 {
 }
 

@@ -90,6 +90,7 @@ TEST_F(Instruction, ClonesWithOperandsOfItsOwn)
     const auto ir = Make(IROpcode::ScalarAdd, {.sources = 300, .destinations = 1});
     ir->Source(299).reg = 5;
     ir->precise = true;
+    ir->sourceIndex = 7;
     ir->next = ir.Get();
     ir->predicated = true;
     ir->AddTiedSources();
@@ -99,6 +100,7 @@ TEST_F(Instruction, ClonesWithOperandsOfItsOwn)
     EXPECT_EQ(copy->Source(299).reg, 5u);
     EXPECT_EQ(copy->TiedSourceCount(), 1u);
     EXPECT_TRUE(copy->precise);
+    EXPECT_EQ(copy->sourceIndex, 7u) << "maps of inlined functions and of wider kernels have it from here";
     EXPECT_EQ(copy->next, nullptr);
     EXPECT_EQ(copy->ReferenceCount(), 1u);
 }
