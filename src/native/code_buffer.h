@@ -11,7 +11,7 @@
 
 namespace OXA {
 
-struct MovedCode;
+struct CodeLayout;
 
 class CNativeCode : public HeapAllocated
 {
@@ -65,12 +65,12 @@ public:
     // again.
     ErrorCode InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction,
                            bool branchesSkip = false);
-    std::span<const Jump> Jumps() const { return {jumps_.Data(), jumps_.Size()}; }
+    std::span<Jump> Jumps() { return {jumps_.Data(), jumps_.Size()}; }
     // A branch that takes its distance from a register stands right behind the move that loads it. Such
     // kernels keep the form in which the distance was counted.
     bool LoadsDistances();
-    // The runs ascend, and no branch lands within one. The given instruction becomes the jumps.
-    ErrorCode MoveToEnd(std::span<const MovedCode> moved, const SNativeInstruction& jump);
+    // The given instruction becomes the jumps of the layout.
+    ErrorCode Rearrange(const CodeLayout& layout, const SNativeInstruction& jump);
     // Fails for a distance that its field can't hold.
     ErrorCode WriteDistances(Generation generation, const SExecutionLimits& limits);
     // Gives instructions their 8-byte form where they have one. Only Bytes() is of use then.

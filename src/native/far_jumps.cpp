@@ -1,7 +1,6 @@
 #include "native/far_jumps.h"
 
 #include "native/emitter.h"
-#include "native/instruction_map.h"
 #include "native/jump_distance.h"
 
 #include <algorithm>
@@ -10,262 +9,345 @@ namespace OXA {
 
 namespace {
 
-// Tells where instructions stand once code has moved.
-class MovedPlaces
+NativeOpcode OpcodeOf(const SNativeInstruction& instruction)
 {
-public:
-    explicit MovedPlaces(std::span<const MovedCode> moved) : moved_(moved) {}
+    return static_cast<NativeOpcode>(NativeFields::kOpcode.Read(instruction));
+}
 
-    uint32_t Of(uint32_t instruction) const
-    {
-        const MovedCode* run = RunUpTo(instruction);
-        if (!run)
-            return instruction;
-        const uint32_t offset = instruction - run->first;
-        return offset < run->count ? run->start + offset : run->jump + 1 + offset - run->count;
-    }
-    // Moved code is entered through the jump in its old place.
-    uint32_t OfTarget(uint32_t instruction) const
-    {
-        const MovedCode* run = RunUpTo(instruction);
-        return run && run->first == instruction ? run->jump : Of(instruction);
-    }
-
-private:
-    const MovedCode* RunUpTo(uint32_t instruction) const
-    {
-        const auto next = std::ranges::upper_bound(moved_, instruction, {}, &MovedCode::first);
-        return next == moved_.begin() ? nullptr : &*(next - 1);
-    }
-
-    std::span<const MovedCode> moved_;
-};
-
-// A run that no branch leaves and none enters but at its start.
-struct StraightCode
+// Code that no branch enters or leaves: whole blocks and what stands between them. It may stand anywhere,
+// with a jump in its old place and one back.
+struct ClosedCode
 {
     uint32_t first;
     uint32_t count;
-    int32_t farJumps; // that span it
+    uint32_t length; // without the closed code in it that moves itself
+
+    uint32_t End() const { return first + count; }
 };
 
 class FarJumps
 {
 public:
-    explicit FarJumps(CNativeCodeEmitter& emitter) : emitter_(emitter), code_(*emitter.Code()) {}
+    explicit FarJumps(CNativeCodeEmitter& emitter)
+        : emitter_(emitter), code_(*emitter.Code()), instructions_(code_.Instructions())
+    {
+        const DistanceForm form = DistanceFormOf(NativeOpcode::If, emitter_.GetGeneration());
+        const int64_t reach =
+            int64_t{emitter_.Limits().maxJumpDistance} * form.unit / sizeof(SNativeInstruction);
+        longest_ = static_cast<uint32_t>(reach / 2);
+    }
 
     ErrorCode Run()
     {
-        ErrorCode status = FindFarJumps();
-        if (!Ok(status) || far_.Empty())
-            return status;
-        Merge(status, FindStraightCode());
+        if (instructions_.size() != code_.Count())
+            return ErrorCode::OutOfMemory;
+        if (std::ranges::all_of(code_.Jumps(), [&](const CNativeCode::Jump& jump) { return Reaches(jump); }))
+            return ErrorCode::Success;
+        ErrorCode status = SkipClosedBlocks();
         if (Ok(status))
-            CountFarJumps();
-        constexpr uint32_t kLongest = 4096, kShortest = 4;
-        for (uint32_t length = kLongest; Ok(status) && length >= kShortest; length /= 4) {
-            status = Choose(length);
-            if (EverythingReaches())
-                break;
-        }
+            status = FindBranches();
+        if (Ok(status))
+            status = ChooseMoved();
+        if (Ok(status))
+            status = SplitMoved();
         return Ok(status) ? Move() : status;
     }
 
 private:
-    struct FarJump
+    // Closed code while it is found.
+    struct OpenCode
     {
-        DistanceForm form;
-        uint32_t from;
-        uint32_t to;
+        uint64_t crossing;
+        // Where it begins, and where its last part does, which can't be divided
+        struct Start
+        {
+            uint32_t instruction;
+            uint32_t saved;
+            uint32_t closed;
+        } all, part;
     };
 
-    ErrorCode FindFarJumps();
-    ErrorCode FindStraightCode();
-    void CountFarJumps();
-    ErrorCode Choose(uint32_t shortest);
-    bool EverythingReaches() const;
+    NativeOpcode OpcodeAt(uint32_t instruction) const { return OpcodeOf(instructions_[instruction]); }
+    bool Reaches(const CNativeCode::Jump& jump) const;
+    ErrorCode SkipClosedBlocks();
+    ErrorCode FindBranches();
+    void AddBranch(uint32_t from, uint32_t to);
+    ErrorCode ChooseMoved();
+    ErrorCode Shorten(const OpenCode::Start& part, uint32_t end);
+    ErrorCode SplitMoved();
+    void SortMoved();
     ErrorCode Move();
-    ErrorCode MoveSourceMap() const;
-
-    std::span<const MovedCode> Chosen() const { return {chosen_.Data(), chosen_.Size()}; }
+    ErrorCode LayOut(CodeLayout& layout);
 
     CNativeCodeEmitter& emitter_;
     CNativeCode& code_;
-    Array<FarJump> far_;
-    Array<StraightCode> straight_;
-    Array<MovedCode> chosen_;
+    const std::span<const SNativeInstruction> instructions_;
+    // Of a part that has branches: half of what they reach, so that some may be added.
+    uint32_t longest_;
+    // For the place in front of each instruction: a number that stands for the branches which lead across it.
+    Array<uint64_t> crossing_;
+    uint64_t branches_ = 0;
+    Array<ClosedCode> closed_; // in the part that is looked at
+    Array<ClosedCode> moved_;
+    uint32_t saved_ = 0; // instructions that moved away so far
 };
 
-ErrorCode FarJumps::FindFarJumps()
+bool FarJumps::Reaches(const CNativeCode::Jump& jump) const
 {
-    const std::span<const SNativeInstruction> code = code_.Instructions();
-    ErrorCode status = SuccessIf(code.size() == code_.Count(), ErrorCode::OutOfMemory);
-    for (const CNativeCode::Jump& jump : code_.Jumps()) {
-        if (!Ok(status))
-            break;
-        const auto opcode = static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code[jump.instruction]));
-        const DistanceForm form = DistanceFormOf(opcode, emitter_.GetGeneration());
-        for (const uint32_t target : {jump.jump, jump.update})
-            if (target != kNoLabel && !form.Reaches(jump.instruction, target, emitter_.Limits()))
-                Merge(status, far_.PushBack({form, jump.instruction, target}));
-    }
-    return status;
+    const DistanceForm form = DistanceFormOf(OpcodeAt(jump.instruction), emitter_.GetGeneration());
+    const auto reaches = [&](uint32_t target) {
+        return target == kNoLabel || form.Reaches(jump.instruction, target, emitter_.Limits());
+    };
+    return reaches(jump.jump) && reaches(jump.update);
 }
 
-ErrorCode FarJumps::FindStraightCode()
+// Where a block ends right in front of the place where a branch lands, the branch lands on that end. That is
+// one instruction too early when the branch stands in front of the whole block: nobody waits in there.
+ErrorCode FarJumps::SkipClosedBlocks()
 {
-    enum : uint8_t
-    {
-        kPlain,
-        kTarget,
-        kBranch,
-    };
-    Array<uint8_t> kinds;
-    if (!Ok(kinds.Resize(code_.Count() + 1))) // a label may stand behind the last instruction
+    Array<uint32_t> starts; // of blocks, by their ends
+    if (!Ok(starts.Resize(code_.Count() + 1)))
         return ErrorCode::OutOfMemory;
     for (const CNativeCode::Jump& jump : code_.Jumps())
-        for (const uint32_t target : {jump.jump, jump.update})
-            if (target != kNoLabel)
-                kinds[target] = kTarget;
-    for (const CNativeCode::Jump& jump : code_.Jumps())
-        kinds[jump.instruction] = kBranch;
-    uint32_t index = 0;
-    for (const SNativeInstruction& instruction : code_.Instructions()) {
-        emitter_.Decoder().Decode(instruction);
-        if (emitter_.Decoder().IsBranch())
-            kinds[index] = kBranch;
-        ++index;
-    }
-
-    ErrorCode status = ErrorCode::Success;
-    bool continues = false;
-    for (uint32_t i = 0; i < code_.Count(); ++i) {
-        if (kinds[i] == kPlain && continues)
-            ++straight_.Back().count;
-        else if (kinds[i] != kBranch)
-            Merge(status, straight_.PushBack({i, 1, 0}));
-        continues = kinds[i] != kBranch;
-        if (!Ok(status))
-            return status;
-    }
-    return straight_.PushBack({code_.Count(), 0, 0}); // closes the list
+        if (OpcodeAt(jump.instruction) == NativeOpcode::If)
+            starts[jump.update] = jump.instruction;
+        else if (OpcodeAt(jump.instruction) == NativeOpcode::LoopEnd)
+            starts[jump.instruction] = jump.jump;
+    for (CNativeCode::Jump& jump : code_.Jumps())
+        if (jump.jump > jump.instruction && starts[jump.jump] > jump.instruction)
+            ++jump.jump;
+    return ErrorCode::Success;
 }
 
-void FarJumps::CountFarJumps()
+void FarJumps::AddBranch(uint32_t from, uint32_t to)
 {
-    // Up where the span of a far jump begins, down where it ends.
-    const auto firstFrom = [&](uint32_t instruction) -> StraightCode& {
-        return *std::ranges::lower_bound(straight_, instruction, {}, &StraightCode::first);
-    };
-    for (const FarJump& jump : far_) {
-        ++firstFrom(std::min(jump.from, jump.to)).farJumps;
-        --firstFrom(std::max(jump.from, jump.to)).farJumps;
-    }
-    int32_t open = 0;
-    for (StraightCode& run : straight_)
-        run.farJumps = open += run.farJumps;
+    // Sums of such numbers are equal only for the same branches.
+    uint64_t number = ++branches_ * 0x9E3779B97F4A7C15;
+    number = (number ^ number >> 30) * 0xBF58476D1CE4E5B9;
+    number = (number ^ number >> 27) * 0x94D049BB133111EB;
+    crossing_[std::min(from, to) + 1] += number;
+    crossing_[std::max(from, to) + 1] -= number;
 }
 
-ErrorCode FarJumps::Choose(uint32_t shortest)
+ErrorCode FarJumps::FindBranches()
 {
-    chosen_.Clear();
-    uint32_t rest = code_.Count();
+    const uint32_t count = code_.Count();
+    Array<uint8_t> hasTarget;
+    if (!Ok(crossing_.Resize(count + 2)) || !Ok(hasTarget.Resize(count)))
+        return ErrorCode::OutOfMemory;
+    for (const CNativeCode::Jump& jump : code_.Jumps()) {
+        hasTarget[jump.instruction] = 1;
+        // No channel takes the way from the end of a block to that of the one around it, so that a jump will
+        // do.
+        const bool isEmpty = OpcodeAt(jump.instruction) == NativeOpcode::EndIf;
+        AddBranch(jump.instruction, jump.jump - isEmpty);
+        if (jump.update != kNoLabel)
+            AddBranch(jump.instruction, jump.update);
+    }
+    // The distance of others is in a register: its neighbours load it and depend on it.
+    CNativeDecoder& decoder = emitter_.Decoder();
+    for (uint32_t i = 0; i < count; ++i) {
+        decoder.Decode(instructions_[i]);
+        if (decoder.IsBranch() && !hasTarget[i])
+            AddBranch(i - std::min(i, 1u), i + 1);
+    }
+    for (uint32_t i = 1; i < crossing_.Size(); ++i)
+        crossing_[i] += crossing_[i - 1];
+    return ErrorCode::Success;
+}
+
+// Places that the same branches cross bound closed code. It nests, as the blocks do.
+ErrorCode FarJumps::ChooseMoved()
+{
+    const uint32_t places = crossing_.Size();
+    HashMap<uint64_t, uint32_t> lastPlaces;
     ErrorCode status = ErrorCode::Success;
-    for (const StraightCode& run : straight_)
-        if (run.farJumps != 0 && run.count >= shortest) {
-            Merge(status, chosen_.PushBack({run.first, run.count, run.first - (code_.Count() - rest), 0}));
-            rest -= run.count - 1;
+    for (uint32_t i = places; i-- > 0 && Ok(status);)
+        if ((i + 1 == places || crossing_[i] != crossing_[i + 1]) && !lastPlaces.Find(crossing_[i]))
+            status = lastPlaces.Insert(crossing_[i], i);
+
+    Array<OpenCode> open;
+    for (uint32_t i = 0; i < places && Ok(status); ++i) {
+        if (open.Empty() || open.Back().crossing != crossing_[i]) {
+            const OpenCode::Start here{i, saved_, closed_.Size()};
+            status = open.PushBack({crossing_[i], here, here});
+        } else {
+            status = Shorten(open.Back().part, i);
+            open.Back().part = {i, saved_, closed_.Size()};
         }
-    for (MovedCode& run : chosen_) {
-        run.start = rest;
-        rest += run.count + 1;
+        if (Ok(status) && *lastPlaces.Find(crossing_[i]) == i) {
+            const OpenCode::Start start = open.PopBack().all;
+            const uint32_t count = i - start.instruction;
+            if (count > 1)
+                status = closed_.PushBack({start.instruction, count, count - (saved_ - start.saved)});
+        }
     }
     return status;
 }
 
-bool FarJumps::EverythingReaches() const
+// Moves closed code out of a part that is too long for the branches in it.
+ErrorCode FarJumps::Shorten(const OpenCode::Start& part, uint32_t end)
 {
-    const MovedPlaces places(Chosen());
-    return std::ranges::all_of(far_, [&](const FarJump& jump) {
-        return jump.form.Reaches(places.Of(jump.from), places.OfTarget(jump.to), emitter_.Limits());
+    uint32_t length = end - part.instruction - (saved_ - part.saved);
+    ErrorCode status = ErrorCode::Success;
+    if (length > longest_) {
+        const std::span<ClosedCode> inside{closed_.Data() + part.closed, closed_.end()};
+        std::ranges::sort(inside, std::greater(), &ClosedCode::length);
+        for (const ClosedCode& code : inside) {
+            if (length <= longest_ || code.length < 2 || !Ok(status))
+                break;
+            status = moved_.PushBack(code);
+            length -= code.length - 1;
+            saved_ += code.length - 1;
+        }
+    }
+    Merge(status, closed_.Resize(part.closed));
+    return status;
+}
+
+// The end of a block leads to the end of what moved with it. Where that is far, the rest moves once more.
+ErrorCode FarJumps::SplitMoved()
+{
+    Array<uint32_t> ways; // from the ends of blocks to those around them
+    ErrorCode status = ways.Resize(code_.Count());
+    for (const CNativeCode::Jump& jump : code_.Jumps())
+        if (Ok(status) && OpcodeAt(jump.instruction) == NativeOpcode::EndIf)
+            ways[jump.instruction] = jump.jump;
+
+    SortMoved();
+    for (uint32_t i = 0, count = moved_.Size(); i < count && Ok(status); ++i) {
+        const ClosedCode code = moved_[i];
+        uint32_t next = i + 1, length = 0, firstWay = code.length;
+        for (uint32_t at = code.first; at < code.End() && Ok(status); ++length) {
+            if (length > firstWay + longest_ / 2 && crossing_[at] == crossing_[code.first]) {
+                status = moved_.PushBack({at, code.End() - at, code.length - length});
+                firstWay = code.length;
+            }
+            if (firstWay == code.length && ways[at] == code.End())
+                firstWay = length;
+            if (next < count && moved_[next].first == at) {
+                at = moved_[next].End();
+                while (next < count && moved_[next].first < at)
+                    ++next;
+            } else {
+                ++at;
+            }
+        }
+    }
+    SortMoved();
+    return status;
+}
+
+// What moved stands in front of what moved out of it.
+void FarJumps::SortMoved()
+{
+    std::ranges::sort(moved_, [](const ClosedCode& a, const ClosedCode& b) {
+        return a.first != b.first ? a.first < b.first : a.count > b.count;
     });
+}
+
+ErrorCode FarJumps::LayOut(CodeLayout& layout)
+{
+    ErrorCode status = layout.places.Resize(code_.Count() + 1);
+    if (!Ok(status))
+        return status;
+    uint32_t place = 0;
+    const auto jump = [&] {
+        Merge(status, layout.runs.PushBack({CInstructionMapRecorder::kUnknown, 1}));
+        return place++;
+    };
+    // Without what moved out; the first one of these is given, if there are any.
+    const auto placeCode = [&](uint32_t first, uint32_t end, const ClosedCode* moved) {
+        const auto keep = [&](uint32_t stop) {
+            Merge(status, layout.runs.PushBack({first, stop - first}));
+            for (; first < stop; ++first)
+                layout.places[first] = {place++, layout.exits.Size()};
+        };
+        while (moved != moved_.end() && moved->first < end) {
+            keep(moved->first);
+            Merge(status, layout.entries.Insert(first, jump()));
+            first = moved->End();
+            moved =
+                std::lower_bound(moved, static_cast<const ClosedCode*>(moved_.end()), first,
+                                 [](const ClosedCode& code, uint32_t place) { return code.first < place; });
+        }
+        keep(end);
+    };
+    placeCode(0, code_.Count(), moved_.begin());
+    layout.places[code_.Count()].instruction = place;
+    Merge(status, layout.exits.PushBack({CInstructionMapRecorder::kUnknown, 0}));
+    for (const ClosedCode& code : moved_) {
+        if (!Ok(status))
+            break;
+        const uint32_t start = place, entry = *layout.entries.Find(code.first);
+        placeCode(code.first, code.End(), &code + 1);
+        const uint32_t exit = jump();
+        Merge(status, layout.exits.PushBack({code.End(), exit}));
+        Merge(status, layout.jumps.PushBack({entry, start}));
+        Merge(status, layout.jumps.PushBack({exit, entry + 1}));
+    }
+    return status;
 }
 
 ErrorCode FarJumps::Move()
 {
-    const ErrorCode status = emitter_.sourceMap ? MoveSourceMap() : ErrorCode::Success;
+    CodeLayout layout;
+    ErrorCode status = LayOut(layout);
+    if (Ok(status) && emitter_.sourceMap)
+        status = emitter_.sourceMap->RemapToLayout({layout.runs.Data(), layout.runs.Size()});
     CNativeEncoder& jump = emitter_.Encoder(AccessMode::Align1);
     jump.StartRelativeJump();
     jump.SetSourceImmediate(1, 0, ImmediateType::S32);
-    return Ok(status) ? code_.MoveToEnd(Chosen(), jump.Instruction()) : status;
-}
-
-ErrorCode FarJumps::MoveSourceMap() const
-{
-    constexpr CInstructionMapRecorder::CodeRun kJump{CInstructionMapRecorder::kUnknown, 1};
-    Array<CInstructionMapRecorder::CodeRun> runs;
-    ErrorCode status = ErrorCode::Success;
-    uint32_t from = 0;
-    for (const MovedCode& moved : chosen_) {
-        Merge(status, runs.PushBack({from, moved.first - from}));
-        Merge(status, runs.PushBack(kJump));
-        from = moved.first + moved.count;
-    }
-    Merge(status, runs.PushBack({from, code_.Count() - from}));
-    for (const MovedCode& moved : chosen_) {
-        Merge(status, runs.PushBack({moved.first, moved.count}));
-        Merge(status, runs.PushBack(kJump));
-    }
-    return Ok(status) ? emitter_.sourceMap->RemapToLayout({runs.Data(), runs.Size()}) : status;
+    return Ok(status) ? code_.Rearrange(layout, jump.Instruction()) : status;
 }
 
 } // namespace
 
+uint32_t CodeLayout::TargetOf(uint32_t from, uint32_t to) const
+{
+    if (const Exit& exit = exits[places[from].piece]; exit.end == to)
+        return exit.jump;
+    const uint32_t* entry = entries.Find(to);
+    return entry ? *entry : places[to].instruction;
+}
+
 ErrorCode ReachFarTargets(CNativeCodeEmitter& emitter) { return FarJumps(emitter).Run(); }
 
-ErrorCode CNativeCode::MoveToEnd(std::span<const MovedCode> moved, const SNativeInstruction& jump)
+ErrorCode CNativeCode::Rearrange(const CodeLayout& layout, const SNativeInstruction& jump)
 {
-    if (moved.empty())
-        return ErrorCode::Success;
     Array<SNativeInstruction> old;
     ErrorCode status = old.Resize(Count());
     if (!Ok(status))
         return status;
     std::ranges::copy(Instructions(), old.begin());
-    if (!bytes_.Allocate(static_cast<uint32_t>(moved.size() * 2 * sizeof jump)))
+    if (!bytes_.Allocate(static_cast<uint32_t>(layout.jumps.Size() * sizeof jump)))
         return ErrorCode::OutOfMemory;
     const std::span<SNativeInstruction> code = Instructions();
     if (code.empty())
         return ErrorCode::OutOfMemory;
+    SNativeInstruction* to = code.data();
+    for (const CInstructionMapRecorder::CodeRun& run : layout.runs)
+        if (run.first == CInstructionMapRecorder::kUnknown)
+            *to++ = jump;
+        else
+            to = std::copy_n(old.Data() + run.first, run.count, to);
 
-    const MovedPlaces places(moved);
     for (Jump& branch : jumps_) {
-        branch.instruction = places.Of(branch.instruction);
-        branch.jump = places.OfTarget(branch.jump);
+        branch.jump = layout.TargetOf(branch.instruction, branch.jump);
         if (branch.update != kNoLabel)
-            branch.update = places.OfTarget(branch.update);
+            branch.update = layout.TargetOf(branch.instruction, branch.update);
+        branch.instruction = layout.places[branch.instruction].instruction;
     }
     for (uint32_t& blockEnd : blockEnds_)
-        blockEnd = places.Of(blockEnd);
+        blockEnd = layout.places[blockEnd].instruction;
     constexpr uint32_t kBytes = sizeof(SNativeInstruction);
-    subroutines.Relocate([&](uint32_t position) { return places.Of(position / kBytes) * kBytes; },
-                         [&](uint32_t position) { return places.OfTarget(position / kBytes) * kBytes; });
-
-    const SNativeInstruction* from = old.begin();
-    SNativeInstruction* to = code.data();
-    for (const MovedCode& run : moved) {
-        const SNativeInstruction* first = old.begin() + run.first;
-        to = std::copy(from, first, to);
-        *to++ = jump;
-        from = first + run.count;
-        const uint32_t back = run.start + run.count;
-        *std::copy(first, from, &code[run.start]) = jump;
-        Merge(status, jumps_.PushBack({run.jump, run.start}));
-        Merge(status, jumps_.PushBack({back, run.jump + 1}));
-        Merge(status, blockEnds_.PushBack(run.jump));
-        Merge(status, blockEnds_.PushBack(back));
+    subroutines.Relocate(
+        [&](uint32_t position) { return layout.places[position / kBytes].instruction * kBytes; },
+        [&](uint32_t position) { return layout.TargetOf(0, position / kBytes) * kBytes; });
+    for (const CodeLayout::Jump& added : layout.jumps) {
+        Merge(status, jumps_.PushBack({added.instruction, added.target}));
+        Merge(status, blockEnds_.PushBack(added.instruction));
     }
-    std::copy(from, static_cast<const SNativeInstruction*>(old.end()), to);
     std::ranges::sort(blockEnds_);
     return status;
 }

@@ -8,6 +8,8 @@
 namespace OXA {
 
 constexpr uint32_t kNoLabel = 0xFFFFFFFF;
+// Each program of a kernel numbers its labels from 0 up to here.
+constexpr uint32_t kMostLabels = 1 << 20;
 
 // Where a branch lets channels go on: see NativeOpcode for what the two mean to each.
 struct JumpLabels

@@ -4,7 +4,7 @@ namespace OXA {
 
 ErrorCode CLabelStacks::AllocateLabel(uint32_t& label)
 {
-    if (next_ + 1 >= kLimit)
+    if (next_ == kMostLabels)
         return ErrorCode::Failure;
     label = next_++;
     return ErrorCode::Success;

@@ -1,6 +1,7 @@
 // The labels of one translation: who jumps where in structured control flow.
 #pragma once
 
+#include "native/labels.h"
 #include "support/hash_map.h"
 #include "support/small_stack.h"
 
@@ -11,9 +12,6 @@ namespace OXA {
 class CLabelStacks
 {
 public:
-    // The native layer numbers its own labels from here on.
-    static constexpr uint32_t kLimit = 0x10000;
-
     ErrorCode AllocateLabel(uint32_t& label);
 
     // A loop has three consecutive labels.

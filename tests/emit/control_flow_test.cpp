@@ -158,13 +158,40 @@ TEST(ControlFlow, CodeMovesWhereBranchesReachTooFar)
             Check(whole, StatementGenerator(seed).Block(3), seed);
 
             SExecutionLimits limits;
-            const uint32_t reach = whole.code.Count() / 5;
+            const uint32_t reach = whole.code.Count() / 12;
             limits.maxJumpDistance = static_cast<int32_t>(reach * (family < FamC ? 2 : 16));
             limits.minJumpDistance = -limits.maxJumpDistance;
             FlowKernel kernel(family, 8, limits);
             kernel.filling = whole.filling;
             Check(kernel, StatementGenerator(seed).Block(3), seed);
         }
+}
+
+// Each block is longer than branches reach, but for the innermost ones.
+TEST(ControlFlow, BlocksNestDeeperThanBranchesReach)
+{
+    const Statement mix{Statement::kMix, 11}, leave{Statement::kBreak, 3 << 7};
+    std::vector<Statement> program = {mix};
+    for (uint32_t depth = 0; depth < 80; ++depth) {
+        const uint32_t bits = 0x7F << depth % 8;
+        program = depth % 4 == 0   ? std::vector{mix, Statement{Statement::kIf, bits, false, program}, mix}
+                  : depth % 4 == 1 ? std::vector{Statement{Statement::kIf, bits, true, {mix}, program}, mix}
+                  : depth % 4 == 2
+                      ? std::vector{Statement{Statement::kIf, bits, false, program, {mix}}}
+                      : std::vector{Statement{Statement::kLoop, 1 + depth % 8 / 7, false, program}};
+        if (depth % 4 == 3) {
+            program[0].body.insert(program[0].body.begin(), {mix, leave});
+            program[0].body.push_back(mix);
+        }
+    }
+    for (const RenderCoreFamily family : kFamilies) {
+        SExecutionLimits limits;
+        limits.maxJumpDistance = 60 * (family < FamC ? 2 : 16);
+        limits.minJumpDistance = -limits.maxJumpDistance;
+        FlowKernel kernel(family, 8, limits);
+        Check(kernel, program);
+        EXPECT_GT(kernel.code.Count(), 600u);
+    }
 }
 
 // The lanes that enter a block under a flag.

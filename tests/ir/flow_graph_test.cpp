@@ -191,11 +191,11 @@ TEST(FlowGraph, PutsCalleesWhereTheyAreCalled)
       b1 -> b2
         LoopStart
       b2 loop 1 -> b3, b2
-      L65534:
+      L1048575:
         ScalarAdd r3 = r3, 1
-        LoopEndConditional = L65534; r9
+        LoopEndConditional = L1048575; r9
       b3 -> b5
-      L65533:
+      L1048574:
         InterfaceReturn = L1
       b4 -> b5
         ScalarMove r3 = 5
@@ -206,11 +206,11 @@ TEST(FlowGraph, PutsCalleesWhereTheyAreCalled)
       b6 -> b7
         LoopStart
       b7 loop 1 -> b8, b7
-      L65532:
+      L1048573:
         ScalarAdd r3 = r3, 1
-        LoopEndConditional = L65532; r9
+        LoopEndConditional = L1048573; r9
       b8 -> b9
-      L65531:
+      L1048572:
       b9
       L2:
         EndOfThread)"));
@@ -252,12 +252,12 @@ TEST(FlowGraph, PutsPartsOfAPixelShaderAtTheirLabels)
       b1 -> b2, b3
         ScalarMove r1 = 1
         ScalarMove r2 = 20
-        If = L65534, L65534; r7
+        If = L1048575, L1048575; r7
       b2 -> b3
         ScalarMove r2 = 21
       b3 -> b4, b5
-      L65534:
-        EndIf = L65534
+      L1048575:
+        EndIf = L1048575
         ScalarMove r3 = 3
         LoopBreakConditional = L1, L1; r8
       b4 -> b5

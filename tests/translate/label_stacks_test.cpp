@@ -36,7 +36,7 @@ TEST(LabelStacks, FunctionsKeepTheirLabel)
     EXPECT_NE(called, other);
 }
 
-// The native layer's own labels begin at the limit: sharing one would send a jump astray.
+// The labels of a kernel's next program begin at the limit: sharing one would send a jump astray.
 TEST(LabelStacks, EveryKindOfLabelStopsAtTheLimit)
 {
     CLabelStacks labels;
@@ -45,8 +45,8 @@ TEST(LabelStacks, EveryKindOfLabelStopsAtTheLimit)
     while (Ok(labels.AllocateLabel(label)))
         ++count;
     EXPECT_EQ(label, count - 1);
-    EXPECT_LT(label, CLabelStacks::kLimit);
-    EXPECT_GE(count, CLabelStacks::kLimit - 1);
+    EXPECT_LT(label, kMostLabels);
+    EXPECT_GE(count, kMostLabels - 1);
 
     CNamedLabels named;
     EXPECT_FALSE(Ok(labels.PushBranchLabel()));

@@ -127,7 +127,7 @@ TEST_F(Vec4Flow, OnlyWhatIsOpenCanBeClosedOrLeft)
 
 TEST_F(Vec4Flow, LongProgramsRunOutOfLabels)
 {
-    for (uint32_t label = 0; label + 3 < CLabelStacks::kLimit;)
+    for (uint32_t label = 0; label + 3 < kMostLabels;)
         ASSERT_TRUE(Ok(stage.labels.AllocateLabel(label)));
     Translate(Op::Loop);
     EXPECT_FALSE(Ok(on.status));

@@ -11,6 +11,7 @@
 #include "ir/home.h"
 #include "ir/program/compile_host.h"
 #include "ir/values/def_use.h"
+#include "native/labels.h"
 #include "support/hash_map.h"
 #include "support/object_pool.h"
 
@@ -39,7 +40,7 @@ public:
 
 private:
     uint32_t translated_ = 0;
-    uint32_t copied_ = 0xFFFF; // which is a fixed label, and the native layer's begin above it
+    uint32_t copied_ = kMostLabels;
 };
 
 // Registers that a function reads and writes. The extra ones are flag and index registers.
