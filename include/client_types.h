@@ -9,6 +9,17 @@
 
 namespace OXA {
 
+// A truth value in a record that a driver fills: any byte but 0 is true.
+class ClientBool
+{
+public:
+    constexpr ClientBool(bool value = false) : byte_(value) {}
+    constexpr operator bool() const { return byte_ != 0; }
+
+private:
+    uint8_t byte_;
+};
+
 enum class RenderCoreFamily : uint32_t
 {
     FamA = 9,

@@ -8,6 +8,7 @@
 // The library reads the record only during the call. Bytes between the fields don't matter.
 #pragma once
 
+#include "client_types.h"
 #include "declaration_codes.h"
 
 #include <cstddef>
@@ -85,17 +86,17 @@ struct SCompilerInputStateVertexShaderOpenGL
     SCompilerInputStateOpenGL common;
 
     // Most switches need values that the driver puts among its constants: see SVertexDriverConstants.
-    bool fixesInputs = false;
-    bool convertsElement[kElements] = {}; // by input register
+    ClientBool fixesInputs = false;
+    ClientBool convertsElement[kElements] = {}; // by input register
     VERTEX_ELEMENT_FORMAT elementFormats[kElements] = {};
-    bool clampsColors = false;
+    ClientBool clampsColors = false;
     uint8_t clipPlanes = 0; // a bit for each plane that is enabled
-    bool addsToVertexId = false;
-    bool keepsPositionInHeader = false; // a position that is the last output has no other place
-    bool transformsPosition = false;    // a matrix of the driver makes the position, not the program
-    bool transformsForPlanes = false;   // likewise the position that is compared with the planes
-    bool writesScreenPosition = false;  // as a further output, for the pixel shader; FamA and FamB
-    bool flipsScreenPosition = false;   // for windows whose rows count from below
+    ClientBool addsToVertexId = false;
+    ClientBool keepsPositionInHeader = false; // a position that is the last output has no other place
+    ClientBool transformsPosition = false;    // a matrix of the driver makes the position, not the program
+    ClientBool transformsForPlanes = false;   // likewise the position that is compared with the planes
+    ClientBool writesScreenPosition = false;  // as a further output, for the pixel shader; FamA and FamB
+    ClientBool flipsScreenPosition = false;   // for windows whose rows count from below
 };
 static_assert(sizeof(SCompilerInputStateVertexShaderOpenGL) == 1220);
 static_assert(offsetof(SCompilerInputStateVertexShaderOpenGL, convertsElement) == 1129);
@@ -108,8 +109,9 @@ struct SCompilerInputStateHullShaderOpenGL
     SCompilerInputStateOpenGL common;
 
     uint8_t options[4] = {};
-    bool hasDefaultLevels = false; // the program has no outputs of its own: the driver's constants have them
-    uint32_t controlPoints = 0;    // of a patch; 0 leaves them to the program
+    ClientBool hasDefaultLevels =
+        false;                  // the program has no outputs of its own: the driver's constants have them
+    uint32_t controlPoints = 0; // of a patch; 0 leaves them to the program
 };
 static_assert(sizeof(SCompilerInputStateHullShaderOpenGL) == 1140);
 static_assert(offsetof(SCompilerInputStateHullShaderOpenGL, hasDefaultLevels) == 1132);
@@ -119,7 +121,7 @@ struct SCompilerInputStateDomainShaderOpenGL
 {
     SCompilerInputStateOpenGL common;
 
-    bool option = false;
+    ClientBool option = false;
     uint32_t controlPoints = 0; // of a patch; 0 leaves them to the program
     uint8_t clipPlanes = 0;
 };
@@ -131,7 +133,7 @@ struct SCompilerInputStateGeometryShaderOpenGL
 {
     SCompilerInputStateOpenGL common;
 
-    bool option = false;
+    ClientBool option = false;
     uint8_t clipPlanes = 0;
 };
 static_assert(sizeof(SCompilerInputStateGeometryShaderOpenGL) == 1132);
@@ -141,9 +143,9 @@ struct SCompilerInputStateComputeShaderOpenGL
 {
     SCompilerInputStateOpenGL common;
 
-    bool usesSecondOffset = false; // of the two in the compile's result
+    ClientBool usesSecondOffset = false; // of the two in the compile's result
     // FamD only.
-    bool optionFamD = false;
+    ClientBool optionFamD = false;
     uint32_t valueFamD = 0;
 };
 static_assert(sizeof(SCompilerInputStateComputeShaderOpenGL) == 1136);
@@ -157,7 +159,7 @@ struct SCompilerInputStatePixelShaderOpenGL
 
     // By sampler: whether it reads video, of which the kernel makes colours. Textures with planes of their
     // own are converted in any case.
-    bool convertsVideo[kSamplers] = {};
+    ClientBool convertsVideo[kSamplers] = {};
     uint8_t carriedSamplerBytes[kSamplers] = {};
     // 0 standard definition, 1 high definition, 2 standard definition in full range.
     uint32_t videoStandards[kSamplers] = {};
@@ -167,7 +169,7 @@ struct SCompilerInputStatePixelShaderOpenGL
     SHADER_INTERPOLATION_MODE colorInterpolation = SHADER_INTERPOLATION_MODE::None;
     SHADER_INTERPOLATION_MODE textureInterpolation = SHADER_INTERPOLATION_MODE::None; // None: no perspective
 
-    bool appliesFog = false;
+    ClientBool appliesFog = false;
     uint32_t fogMode = 0;    // 0: an input has the factor, 1 to 3: exponential, its square, linear
     uint32_t fogSource = 0;  // of the distance: 0 depth, 1 w, 2 an input
     uint32_t fogInput = 0;   // the register of that input,
@@ -175,33 +177,33 @@ struct SCompilerInputStatePixelShaderOpenGL
     SHADER_INTERPOLATION_MODE fogInterpolation = SHADER_INTERPOLATION_MODE::None;
     uint32_t carriedFogWords[8] = {};
 
-    bool negatesDerivativesY = false; // for windows whose rows count from below
+    ClientBool negatesDerivativesY = false; // for windows whose rows count from below
     uint32_t carriedWord = 0;
-    bool clampsColors = false;
+    ClientBool clampsColors = false;
     uint32_t clampedTargets = 0; // a bit for each of eight render targets
-    bool hasOutputPass = false;
+    ClientBool hasOutputPass = false;
     uint32_t outputPass = 0;   // four bits
     uint8_t renderTargets = 0; // those that the program doesn't write get its first colour
-    bool ignoresCoverageOutput = false;
-    bool optionA = false;
+    ClientBool ignoresCoverageOutput = false;
+    ClientBool optionA = false;
     // By texture: 0 has colours, the others video with further planes, for which the program's resource
     // registers that are free are taken. 1 has two more, 2 one with both chroma values, 3 the same in the
     // other order.
     uint32_t videoPlanes[32] = {};
-    bool seesWholeCoverage = false; // also in a thread that runs for one sample: from FamB on
+    ClientBool seesWholeCoverage = false; // also in a thread that runs for one sample: from FamB on
 
     // Where the vertex shader wrote its position on the screen.
-    bool readsScreenPosition = false;
+    ClientBool readsScreenPosition = false;
     uint32_t screenPositionInput = 0;
-    bool hasNoScreenConstants = false;
+    ClientBool hasNoScreenConstants = false;
 
     // The kernel blends with the target's colour, both multiplied by their alpha: 1 multiply, 2 screen,
     // 3 overlay, 4 darken, 5 lighten, 6 colour dodge, 7 colour burn, 8 hard light, 9 soft light, 10
     // difference, 11 exclusion, then hue, saturation, colour and luminosity.
     uint32_t blendEquation = 0;
-    bool runsPerSample = false;
+    ClientBool runsPerSample = false;
     uint8_t sampleOptions[3] = {};
-    bool interpolatesPerSample = false; // inputs that the program declares as linear
+    ClientBool interpolatesPerSample = false; // inputs that the program declares as linear
 };
 static_assert(sizeof(SCompilerInputStatePixelShaderOpenGL) == 1692);
 static_assert(offsetof(SCompilerInputStatePixelShaderOpenGL, videoStandards) == 1192);

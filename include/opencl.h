@@ -39,10 +39,10 @@ OXA_EXPORT void DeleteComputeShaderOpenCL(CComputeShaderIfc*& shader);
 struct SCompilerInputComputeShaderOpenCL_FamC
 {
     // What the kernel's arithmetic may ignore.
-    bool ignoresZeroSign = false;
-    bool ignoresNonFinite = false;
-    bool changesRounding = false;
-    bool fusesMultiplyAdds = false;
+    ClientBool ignoresZeroSign = false;
+    ClientBool ignoresNonFinite = false;
+    ClientBool changesRounding = false;
+    ClientBool fusesMultiplyAdds = false;
     uint32_t carried4 = 0;
     uint32_t addressBytes = 4; // of buffers: 4 or 8
     uint8_t carried12 = 0;

@@ -92,7 +92,8 @@ private:
             std::ranges::copy(groups, values.begin() + output->driverConstants[0] / sizeof(uint32_t));
         if (output->driverConstants[1] != kNoDriverConstants) {
             values[output->driverConstants[1] / sizeof(uint32_t)] = kGroupCountBuffer;
-            units.surfaces[kGroupCountBuffer] = Surface::Buffer({groups[0], groups[1], groups[2], 0});
+            units.surfaces[kGroupCountBuffer] =
+                Surface::Buffer({groups[0], groups[1], groups[2], 0, 0, 0, 0, 0});
         }
         for (uint32_t pair = 0; pair < 32; ++pair)
             for (uint32_t i = 0; i < 2 && (output->constantRegisterPairs >> pair & 1); ++i)

@@ -64,6 +64,9 @@ TEST(OpenGLCompute, KnowsWhereEachLaneStands)
          [](const Size&, const Size&, const Size&, uint32_t c) { return 2 + c % 2; }},
     };
     const Size groups = {2, 3, 2};
+    // Drivers may send the place where the GPU has the numbers of groups. A switch is any byte but 0.
+    ComputeClient::InputState state;
+    reinterpret_cast<uint8_t&>(state.usesSecondOffset) = 0xFF;
     for (const Size& size : {Size{8, 1, 1}, Size{5, 3, 2}, Size{4, 16, 1}, Size{1, 1, 24}, Size{64, 1, 1}})
         for (const Case& test : cases)
             ForEachClient(
@@ -93,7 +96,8 @@ TEST(OpenGLCompute, KnowsWhereEachLaneStands)
                                              test.expected({x % size[0], y % size[1], z % size[2]},
                                                            {x / size[0], y / size[1], z / size[2]}, size, c);
                     EXPECT_EQ(wrong, 0u);
-                });
+                },
+                size[0] > 4 ? &state : nullptr);
 }
 
 // Every thread reads what the others wrote: a sum over all lanes up to its own.

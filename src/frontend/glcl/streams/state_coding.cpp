@@ -40,7 +40,7 @@ public:
     {
         Code(state.common);
         CodeFlag(state.fixesInputs);
-        CodeArray(state.convertsElement, [this](bool& value) { CodeFlag(value); });
+        CodeArray(state.convertsElement, [this](ClientBool& value) { CodeFlag(value); });
         CodeUsed(state.elementFormats, IsSet<VERTEX_ELEMENT_FORMAT>, [this](VERTEX_ELEMENT_FORMAT& format) {
             constexpr uint32_t kFormats = 21;
             bits_.Keep(format, bits_.Below(static_cast<uint32_t>(format) - 1, kFormats) + 1);
@@ -85,7 +85,7 @@ public:
     {
         const auto number = [this](auto& value) { bits_.CodeNumber(value); };
         Code(state.common);
-        CodeArray(state.convertsVideo, [this](bool& value) { CodeFlag(value); });
+        CodeArray(state.convertsVideo, [this](ClientBool& value) { CodeFlag(value); });
         CodeArray(state.carriedSamplerBytes, [this](uint8_t& value) { bits_.CodeBits(value, 1); });
         CodeArray(state.videoStandards, number);
         CodeArray(state.swapsChroma, number);
@@ -123,7 +123,7 @@ private:
         return value != T{};
     }
 
-    void CodeFlag(bool& flag) { bits_.CodeBits(flag, 1); }
+    void CodeFlag(ClientBool& flag) { bits_.CodeBits(flag, 1); }
 
     // Up to the last entry that says something.
     template <class T, size_t size>
