@@ -172,7 +172,7 @@ void CPropagateMovesPass::SaturateDefinitions(CIRInstruction& move)
 
 // r1.x = dot(a, b); r2.z = r1.x, old r3
 // becomes r2.z = dot(a, b), old r3. Such a definition computes one value, so that it can write it anywhere,
-// unless it knows no components.
+// unless it knows no components, or has a constant for each of them.
 bool CPropagateMovesPass::TakeOverDefinition(CIRInstruction& move)
 {
     const uint32_t reg = move.Source(0).reg;
@@ -182,8 +182,9 @@ bool CPropagateMovesPass::TakeOverDefinition(CIRInstruction& move)
     if (!definition || definition->block != move.block || definition->kind != IRKind::Vec4Alu ||
         definition->IsPredicated() || definition->ExtraSourceCount() != 0 ||
         definition->AllDestinationCount() != 1 || definition->Destination(0).writeMask != 1 ||
-        !definition->UsesWriteMask(0, false) || GetSourceChannelsRead(move, 0) != 1 ||
-        definition->width != move.width || definition->channelGroup != move.channelGroup ||
+        !definition->UsesWriteMask(0, false) || definition->opcode == Vec4LoadPackedImmediate ||
+        GetSourceChannelsRead(move, 0) != 1 || definition->width != move.width ||
+        definition->channelGroup != move.channelGroup ||
         (result.saturate && definition->Destination(0).type != IRDataType::F32))
         return false;
     // The value itself would be saturated, too.
