@@ -113,6 +113,30 @@ TEST(UniformValues, DifferWhereLoopsAreEnteredInTwoPlaces)
     EXPECT_EQ(program->chains.Definition(5)->narrowingClass, 0);
 }
 
+// All channels come to b2, where some leave with one value. The others get another one on their way.
+TEST(UniformValues, DifferWhereSomeChannelsLeave)
+{
+    const IRProgramText program(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarMove r2 = 7
+          ScalarCompareU32 ; r3 = r1, 3 {less}
+          ScalarCompareU32 ; r4 = r2, 9 {less}
+        b1 loop 1 -> b2, b3
+          If = 0, 0; r4
+        b2 loop 1 -> b4, b3
+          ScalarMove r5 = 9
+          LoopBreakConditional = 0, 0; r3
+        b3 loop 1 -> b4
+          KeepAlive = r1
+        b4
+          Phi r6 = r5, r2
+          KeepAlive = r6)");
+    ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    EXPECT_EQ(program->chains.Definition(6)->narrowingClass, 0);
+}
+
 TEST(UniformValues, MayBeComputedOnceWhereLoopsEndOneAfterTheOther)
 {
     uint32_t marked = 0;

@@ -279,7 +279,7 @@ CUniformValuesPass::Level CUniformValuesPass::MeetSources(const CIRInstruction& 
 }
 
 // A merge that chooses among values from before the branch tells the ways apart by itself. One from further
-// up its own way counts, too, when some channels have left that way since.
+// up its own way counts, too, when some channels have left that way since, or go on where others leave it.
 CUniformValuesPass::Level CUniformValuesPass::MeetWays(const CIRInstruction& head) const
 {
     const CBasicBlock& block = *head.block;
@@ -293,8 +293,9 @@ CUniformValuesPass::Level CUniformValuesPass::MeetWays(const CIRInstruction& hea
             continue;
         const CBasicBlock* const from = definition->block;
         const CBasicBlock* const way = i < block.predecessors.Size() ? block.predecessors[i] : nullptr;
-        const bool isShortened = from && way && way->dominators.order < block.dominators.order &&
-                                 from->controlLevel != way->controlLevel;
+        const bool isShortened =
+            from && way && way->dominators.order < block.dominators.order &&
+            (from->controlLevel != way->controlLevel || branchLevels_[way->dominators.order] == kNowhere);
         valuesFromBefore += !from || isShortened || (from != &block && CFlowGraph::Dominates(*from, block));
     }
     if (valuesFromBefore < 2)
