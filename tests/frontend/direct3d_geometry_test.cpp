@@ -183,8 +183,8 @@ TEST(Direct3DGeometry, ProgramsReadManyConstants)
 }
 
 // A subroutine that is too long to stand in the place of both its calls. Objects with an odd number leave
-// behind the first one.
-TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
+// behind the first one, or are alone in it.
+void ExpectVerticesOfSubroutine(bool areOddAlone)
 {
     using enum RenderCoreFamily;
     constexpr uint32_t kSteps = 150;
@@ -201,8 +201,10 @@ TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
     };
     program.Add(Opcode::Mov, {x(0), Immediate(1)}).Add(Opcode::Mov, {y(0), Immediate(2)});
     program.Add(Opcode::And, {x(1), MakeOperand(OperandType::InputPrimitiveId, kOneComponent), Immediate(1)});
-    program.Add(Opcode::Call, {label});
-    program.Add(Opcode::RetC, {read(1, 0)}, {.controls = kIfNotZero});
+    if (areOddAlone)
+        program.Add(Opcode::CallC, {read(1, 0), label}, {.controls = kIfNotZero});
+    else
+        program.Add(Opcode::Call, {label}).Add(Opcode::RetC, {read(1, 0)}, {.controls = kIfNotZero});
     program.Add(Opcode::Call, {label}).Add(Opcode::Ret);
     program.Add(Opcode::Label, {label});
     for (uint32_t i = 0; i < kSteps; ++i) {
@@ -235,7 +237,8 @@ TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
             thread.constants = ConstantsFor(client, *output);
             const std::vector<Emitted> objects = thread.Run();
             for (uint32_t object = 0; object < thread.objects; ++object) {
-                ASSERT_EQ(objects[object].size(), thread.PrimitiveId(object) % 2 ? 1u : 2u);
+                const bool isOdd = thread.PrimitiveId(object) % 2 != 0;
+                ASSERT_EQ(objects[object].size(), isOdd == areOddAlone ? 2u : 1u);
                 for (uint32_t i = 0; i < objects[object].size(); ++i) {
                     const EmittedVertex& vertex = objects[object][i];
                     EXPECT_EQ(vertex.mark, 1u);
@@ -246,6 +249,12 @@ TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
             }
             client.functions.deleteGeometryOutput(&output);
         }
+}
+
+TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
+{
+    for (const bool areOddAlone : {false, true})
+        ExpectVerticesOfSubroutine(areOddAlone);
 }
 
 } // namespace

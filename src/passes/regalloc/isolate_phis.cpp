@@ -111,7 +111,8 @@ bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& phi) const
     return std::ranges::any_of(phi.AllSources(), [this](const SIRSource& source) {
         const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
         return definition && (definition->kind == IRKind::FieldWrite || definition->HasPhiMark() ||
-                              definition->opcode == IROpcode::ScalarMaskWordAnd);
+                              definition->opcode == IROpcode::ScalarMaskWordAnd ||
+                              (definition->opcode == IROpcode::DeclareRegisterBlock && definition->noMask));
     });
 }
 
@@ -198,6 +199,7 @@ void CIsolatePhisPass::CopyResults(const CIRSubroutine& call, const CIRFunction&
         if (!Check(SuccessIf(copy, ErrorCode::OutOfMemory)))
             return;
         copy->channelGroup = value->channelGroup;
+        copy->noMask = declaration->noMask;
         block.RemoveInstruction(*declaration);
         CountChange();
     }

@@ -210,7 +210,8 @@ void CUniqueNamesPass::FindForms()
                     continue;
                 const SForm form = forms_.Get(destination.reg);
                 Check(forms_.SetAt(destination.reg, {std::max(form.channelGroup, ir.channelGroup),
-                                                     std::max(form.span, destination.span)}));
+                                                     std::max(form.span, destination.span),
+                                                     form.isShared || ir.kind == IRKind::FieldWrite}));
             }
     });
 }
@@ -236,6 +237,7 @@ void CUniqueNamesPass::DeclareResult(CIRInstruction& call, uint32_t reg)
     declaration->Destination(isFlag).reg = result.reg;
     declaration->sourceIndex = call.sourceIndex;
     declaration->channelGroup = forms_.Get(reg).channelGroup;
+    declaration->noMask = forms_.Get(reg).isShared;
     Check(call.block->InsertInstructionAfter(call, std::move(declaration)));
     SetName(reg, result);
 }
@@ -257,6 +259,7 @@ void CUniqueNamesPass::CopyOutputs(const CIRFunction& function)
             return;
         copy->Source(0).packing = value.packing;
         copy->channelGroup = forms_.Get(reg).channelGroup;
+        copy->noMask = forms_.Get(reg).isShared;
         copy->precise = true; // its readers are still to come
         ++output.reg;
     }

@@ -67,6 +67,7 @@ private:
     {
         uint8_t channelGroup = 0; // that writes it
         uint8_t span = 0;
+        bool isShared = false; // fields of a message header, which belong to no channel
     };
     Array<SForm> forms_;
     // What the blocks on the way down the dominator tree replaced.
