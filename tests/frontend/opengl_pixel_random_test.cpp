@@ -4,15 +4,14 @@
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "device/compiler.h"
 #include "frontend/pixel_client.h"
+#include "frontend/random_objects.h"
 #include "il/program.h"
 #include "shared/environment.h"
 #include "shared/failures.h"
 #include "shared/il_interpreter.h"
-#include "shared/statement_text.h"
 
 #include <algorithm>
 #include <cmath>
-#include <random>
 
 namespace OXA {
 namespace {
@@ -124,7 +123,7 @@ struct Program
 
     std::string Text() const
     {
-        std::string text = "Move r0 = (1.0, 0.5, -2.0, 3.0)\nMove r1 = 0\nMove r2 = 0.25\nMove r3 = 5\n";
+        std::string text = TestTools::RandomObjects::kStart;
         for (const uint32_t color : colors)
             text += "Move o" + std::to_string(color) + " = 0\n";
         if (depth != Usage::None)
@@ -148,10 +147,10 @@ struct Program
     }
 };
 
-class Generator
+class Generator : private TestTools::RandomObjects
 {
 public:
-    explicit Generator(uint32_t seed) : random_(seed) {}
+    using RandomObjects::RandomObjects;
 
     Program Make(bool isLast)
     {
@@ -159,14 +158,11 @@ public:
         ChooseInputs();
         ChooseOutputs(isLast);
         ChooseSettings();
-        program_.statements = Block(0, false);
+        program_.statements = Block();
         return program_;
     }
 
 private:
-    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 4) % count; }
-    bool Chance(uint32_t of = 2) { return Below(of) == 0; }
-
     void ChooseInputs()
     {
         constexpr Usage kAttributes[] = {Usage::None, Usage::TextureCoordinate, Usage::Color};
@@ -224,95 +220,18 @@ private:
                 program_.settings.push_back({&setting, Below(setting.values)});
     }
 
-    std::string Swizzle(uint32_t channels)
+    std::string ReadInput(bool isInteger) override
     {
-        std::string swizzle = ".";
-        for (uint32_t i = 0; i < 4; ++i) {
-            uint32_t c = Below(4);
-            while (!(channels >> c & 1))
-                c = (c + 1) % 4;
-            swizzle += "xyzw"[c];
-        }
-        return swizzle;
+        const Input& input = program_.inputs[Below(static_cast<uint32_t>(program_.inputs.size()))];
+        if (input.IsInteger() == isInteger)
+            return "v" + std::to_string(input.reg) + Swizzle(input.channels);
+        return isInteger && Chance(6) ? "coverage0.xxxx" : "";
     }
-    std::string Value(bool isInteger)
+    std::string Leave() override
     {
-        std::string sign = !isInteger && Chance(4) ? "-" : "";
-        if (Chance()) {
-            const Input& input = program_.inputs[Below(static_cast<uint32_t>(program_.inputs.size()))];
-            if (input.IsInteger() == isInteger)
-                return sign + "v" + std::to_string(input.reg) + Swizzle(input.channels);
-        }
-        if (isInteger)
-            return Chance(6) ? "coverage0.xxxx" : Chance(3) ? std::to_string(Below(20)) : "r3" + Swizzle(15);
-        if (Chance(5))
-            return "(0.5, 2.0, -1.0, 0.25)";
-        return sign + "r" + std::to_string(Below(3)) + Swizzle(15);
+        return Chance() ? Condition("Discard") : Chance() ? TestBit() + "ReturnConditional.NonZero r9.z" : "";
     }
-    std::string MaskText()
-    {
-        const uint32_t mask = Chance() ? 15 : 1 + Below(15);
-        std::string text = ".";
-        for (uint32_t c = 0; c < 4; ++c)
-            if (mask >> c & 1)
-                text += "xyzw"[c];
-        return text;
-    }
-    // A jump, or the start of a block, with what decides about it.
-    std::string Condition(const std::string& start)
-    {
-        if (Chance(3))
-            return start + "CompareFloat.Less " + Value(false) + ", " + Value(false);
-        return TestBit() + start + (start == "If" || start == "Discard" ? "" : "Conditional") +
-               (Chance() ? ".Zero" : ".NonZero") + " r9.z";
-    }
-    std::string TestBit() { return "And r9.z = r9.x, " + std::to_string(1u << Below(5)) + "\n"; }
-
-    std::vector<StatementText> Block(uint32_t depth, bool isInLoop)
-    {
-        std::vector<StatementText> block(depth == 0 ? 2 + Below(10) : 1 + Below(4));
-        for (StatementText& statement : block)
-            statement = Make(depth, isInLoop);
-        return block;
-    }
-    StatementText Make(uint32_t depth, bool isInLoop)
-    {
-        const uint32_t kind = Below(16);
-        if (kind < 2 && depth < 2)
-            return {Condition("If"), Block(depth + 1, isInLoop), "Else",
-                    Chance() ? Block(depth + 1, isInLoop) : std::vector<StatementText>(), "EndIf"};
-        if (kind == 2 && depth < 2 && !isInLoop)
-            return {"And r9.w = r9.x, " + std::to_string(Below(4)) +
-                        "\nLoop\nCompareInt.Less r9.z = r9.w, 0\nBreakConditional.NonZero r9.z\n"
-                        "AddInt r9.w = r9.w, -1",
-                    Block(depth + 1, true),
-                    "",
-                    {},
-                    "EndLoop"};
-        const std::string line = kind == 3               ? Condition("Discard")
-                                 : kind == 4 && Chance() ? TestBit() + "ReturnConditional.NonZero r9.z"
-                                 : kind < 9              ? Arithmetic()
-                                                         : Write();
-        return {"", {}, "", {}, line};
-    }
-
-    std::string Arithmetic()
-    {
-        const std::string into = "r" + std::to_string(Below(3)) + MaskText() + " = ";
-        switch (Below(6)) {
-        case 0:
-            return "MultiplyFloat " + into + Value(false) + ", 0.5";
-        case 1:
-            return "MaximumFloat " + into + Value(false) + ", " + Value(false);
-        case 2:
-            return "AddInt r3" + MaskText() + " = " + Value(true) + ", " + Value(true);
-        case 3:
-            return "And r4 = " + Value(true) + ", 63\nUIntToFloat " + into + "r4";
-        default:
-            return "AddFloat " + into + Value(false) + ", " + Value(false);
-        }
-    }
-    std::string Write()
+    std::string WriteOutput() override
     {
         const uint32_t kind = Below(8);
         if (kind == 0 && program_.depth != Usage::None)
@@ -327,13 +246,12 @@ private:
                    std::to_string(4 * Below(kSlots)) + "\n" +
                    (Chance() ? "StoreRaw u0.x = r9.y, " : "AtomicAdd u0 = r9.y, ") + Value(true);
         if (program_.colors.empty())
-            return Arithmetic();
+            return "";
         return "Move o" +
                std::to_string(program_.colors[Below(static_cast<uint32_t>(program_.colors.size()))]) +
                MaskText() + " = " + Value(false);
     }
 
-    std::mt19937 random_;
     Program program_;
 };
 
@@ -591,7 +509,7 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
         client.program->DeclareOutput(10, Usage::Stencil, 0, Mask::X);
     if (program.hasMemory)
         client.program->DeclareUAVRaw(0, false);
-    for (const uint32_t temporary : {0, 1, 2, 3, 4, 9})
+    for (const uint32_t temporary : TestTools::RandomObjects::kTemporaries)
         client.program->DeclareTemporaryRegister(temporary);
 
     client.inputs[kFogInput].fill({0.25f, 0.125f, 0.5f});

@@ -22,12 +22,20 @@ using Dwords = std::array<uint32_t, 4>;
 
 constexpr uint32_t kRandomTemps = 17, kRandomArray = 4, kRandomOutputs = 3;
 
+struct LaneVertex // that a geometry program has emitted
+{
+    std::array<Dwords, kRandomOutputs> outputs;
+    uint32_t stream = 0;
+    bool isLast = false; // of its strip
+};
+
 struct LaneState
 {
     std::array<Dwords, kRandomTemps> temps{};
     std::array<Dwords, kRandomArray> array{};
     std::array<Dwords, kRandomOutputs> outputs{};
     std::map<uint32_t, uint32_t> memory; // by address
+    std::vector<LaneVertex> vertices;
     // The least integer has no negative, and compilers may compute with the true number.
     mutable bool isUncertain = false;
 };
@@ -62,6 +70,8 @@ struct TextureAccess
     uint32_t channel; // that is gathered
 };
 
+class RandomBytecode;
+
 struct RandomBytecodeSetup
 {
     bool hasQuads = false;  // lanes have neighbours, and may be discarded
@@ -71,6 +81,8 @@ struct RandomBytecodeSetup
     uint32_t firstOutput = 0, outputs = kRandomOutputs;
     bool hasOutputs = true; // others keep them in temporaries, from kOutputTemps on
     std::function<Dwords(const TextureAccess&)> sample;
+    // Writes one that only the stage has, which then is every fourth.
+    std::function<LaneStep(RandomBytecode&, BytecodeProgram&)> ownStatement = {};
     // What the stage does with the outputs in the end.
     std::function<void(BytecodeProgram&)> writeEnd = [](BytecodeProgram&) {};
 };

@@ -27,7 +27,9 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     const uint32_t kind = Below(depth < kDepth ? 24 : 18);
     const bool hasNeighbours = depth == 0 && setup_.hasQuads && !mayBeAlone_;
     LaneStep step;
-    if (kind < 5)
+    if (setup_.ownStatement && Below(4) == 0)
+        step = setup_.ownStatement(*this, *program_);
+    else if (kind < 5)
         step = Below(4) == 0 ? HalfOperation() : FloatOperation();
     else if (kind < 9)
         step = Below(5) == 0 ? PairOperation() : Below(6) == 0 ? DotProduct() : IntegerOperation();

@@ -1,0 +1,177 @@
+// Random geometry shaders of Direct3D 10 and 11, in bytecode: what they emit for each triangle, with its cuts
+// and streams, is what the program says.
+#include "frontend/geometry_thread.h"
+#include "frontend/random_shaders.h"
+#include "shader/geometry_shader.h"
+
+namespace OXA::TestTools::RandomShaders {
+namespace {
+
+struct Topology
+{
+    uint32_t code; // in bytecode
+    uint32_t vertices;
+};
+constexpr Topology kTopologies[] = {{1, 1}, {3, 2}, {5, 3}}; // points, and strips of lines or triangles
+
+struct TriangleProgram : Program
+{
+    Topology topology = kTopologies[0];
+    bool hasStreams = false;
+    uint32_t mostVertices = 1, instances = 1;
+
+    bool HasStrips() const { return topology.vertices != 1; }
+};
+
+struct Triangles
+{
+    using Program = TriangleProgram;
+    using Shader = CGeometryShader;
+    static constexpr uint32_t kObjects = 8, kVertex = 2;
+
+    static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
+    {
+        constexpr uint32_t kMost[] = {1, 2, 3, 5, 9, 32, 33, 64, 65, 129};
+        Program program{{BytecodeProgram(ProgramType::Geometry)}};
+        const bool isPlain = seed % 4 == 0; // emits one vertex for each triangle
+        if (!isPlain) {
+            program.topology = kTopologies[seed / 4 % std::size(kTopologies)];
+            program.hasStreams = !program.HasStrips() && seed / 16 % 2 != 0;
+            program.mostVertices = kMost[seed / 8 % std::size(kMost)];
+            program.instances = seed % 4 == 3 ? 1 + seed / 4 % 5 : 1;
+        }
+        const auto emit = [&](BytecodeProgram& code, uint32_t stream, bool cuts) {
+            if (program.hasStreams)
+                code.Add(cuts ? Opcode::EmitThenCutStream : Opcode::EmitStream,
+                         {MakeOperand(Stream, 0, {stream})});
+            else
+                code.Add(cuts ? Opcode::EmitThenCut : Opcode::Emit);
+        };
+        const auto writeVertex = [&](RandomBytecode& generator, BytecodeProgram& code) -> LaneStep {
+            const uint32_t kind = generator.Below(6), stream = program.hasStreams ? generator.Below(4) : 0;
+            if (kind == 0) {
+                program.hasStreams ? code.Add(Opcode::CutStream, {MakeOperand(Stream, 0, {stream})})
+                                   : code.Add(Opcode::Cut);
+                return [](LanesState& state, LaneMask lanes) {
+                    ForEachLane(lanes, [&](uint32_t i) {
+                        if (!state.lanes[i].vertices.empty())
+                            state.lanes[i].vertices.back().isLast = true;
+                    });
+                };
+            }
+            emit(code, stream, kind == 1);
+            return [=](LanesState& state, LaneMask lanes) {
+                ForEachLane(lanes, [&](uint32_t i) {
+                    state.lanes[i].vertices.push_back({state.lanes[i].outputs, stream, kind == 1});
+                });
+            };
+        };
+        RandomBytecodeSetup setup = {.sample = SampleOf,
+                                     .writeEnd = [&](BytecodeProgram& code) { emit(code, 0, false); }};
+        if (!isPlain)
+            setup.ownStatement = writeVertex;
+        RandomBytecode generator(seed, leftOut, setup);
+        BytecodeProgram& code = program.bytecode;
+        constexpr uint32_t kTriangle = 3;
+        code.Add(Opcode::DclInput, {Element(Input, 3, 0, Mask(15))});
+        code.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
+        code.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = program.topology.code << 11});
+        DeclareOutputs(code, 0, kRandomOutputs);
+        code.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {program.mostVertices}});
+        if (program.instances > 1) {
+            code.Add(Opcode::DclGsInstanceCount, {}, {.words = {program.instances}});
+            code.Add(Opcode::DclInput, {MakeOperand(InputGsInstanceId, 0)});
+        }
+        RandomBytecode::DeclareResources(code);
+        RandomBytecode::DeclareTemporaries(code);
+        ClearOutputs(code, 0, kRandomOutputs);
+        StartFrom(code, [](uint8_t swizzle) { return Element(Input, kVertex, 0, Swizzle(swizzle)); });
+        for (uint32_t i = 3; i < 6 && program.instances > 1; ++i)
+            code.Add(Opcode::IAdd,
+                     {Masked(Temp, i), Swizzled(Temp, i), MakeOperand(InputGsInstanceId, kOneComponent)});
+        const LaneStep run = generator.Write(code, CountStatements(seed));
+        program.statements = generator.Statements();
+        for (uint32_t i = 0; i < kObjects; ++i) {
+            LaneState& lane = program.result.lanes[i];
+            StartLane(lane, InputOf(program, i));
+            for (uint32_t reg = 3; reg < 6 && program.instances > 1; ++reg)
+                for (uint32_t& value : lane.temps[reg])
+                    value += i;
+        }
+        run(program.result, (1 << kObjects) - 1);
+        for (uint32_t i = 0; i < kObjects; ++i) {
+            LaneState& lane = program.result.lanes[i];
+            if (!(program.result.returned >> i & 1))
+                lane.vertices.push_back({lane.outputs});
+            const bool hasPrimitive = program.mostVertices >= program.topology.vertices;
+            lane.vertices.resize(hasPrimitive ? std::min<size_t>(lane.vertices.size(), program.mostVertices)
+                                              : 0);
+        }
+        return program;
+    }
+
+    static std::string FaultOf(Program& program, const Target& target)
+    {
+        Direct3DClient client(target.family, 0, target.revision);
+        FillBuffers(client);
+        SCompilerOutputCommon* output = nullptr;
+        const SShaderProfilingInfo profiling = ProfilingFor(target);
+        if (!client.functions.compileGeometryShader(client.compiler, program.bytecode.Tokens(), nullptr,
+                                                    &profiling, target.level, &output))
+            return "doesn't compile";
+        const auto& record = *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output);
+        GeometryThread thread(target.family, record, 3);
+        thread.constants = RowsOf(client.GatheredConstants(*output));
+        thread.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
+        SharedUnits buffers;
+        client.PutConstantBuffers(*output, buffers);
+        thread.surfaces = buffers.surfaces;
+        PutThreadRecords(thread.surfaces);
+        const std::vector<Emitted> objects = thread.Run();
+        std::ostringstream fault;
+        for (uint32_t i = 0; i < objects.size(); ++i) {
+            EXPECT_EQ(thread.Input(0, kVertex, i), InputOf(program, i));
+            CompareVertices(program, record, objects[i], program.result.lanes[i].vertices, i, fault);
+        }
+        client.functions.deleteGeometryOutput(&output);
+        return fault.str();
+    }
+
+private:
+    // Instances have the primitive in common.
+    static Vec4 InputOf(const Program& program, uint32_t object)
+    {
+        const auto first = static_cast<float>(100 * kVertex + (program.instances > 1 ? 0 : 1000 * object));
+        return {first + 1, first + 2, first + 3, first + 4};
+    }
+
+    static void CompareVertices(const Program& program, const SCompilerOutputGeometryShader_FamA& record,
+                                const Emitted& vertices, const std::vector<LaneVertex>& expected,
+                                uint32_t object, std::ostream& fault)
+    {
+        // The first chips of FamC and FamD want something from each thread that ends strips.
+        if (expected.empty() && vertices.size() == 1 && program.HasStrips() && record.markBlocks != 0)
+            return;
+        if (vertices.size() != expected.size()) {
+            fault << vertices.size() << " vertices of " << object << " instead of " << expected.size()
+                  << "\n";
+            return;
+        }
+        for (uint32_t i = 0; i < vertices.size() && fault.tellp() < 1000; ++i) {
+            for (uint32_t k = 0; k < kRandomOutputs; ++k)
+                Compare(std::bit_cast<Dwords>(vertices[i].outputs.at(k)), expected[i].outputs[k], k,
+                        100 * object + i, fault);
+            const uint32_t stream = record.marksStreams ? vertices[i].mark : record.stream;
+            if (!program.HasStrips() && stream != expected[i].stream)
+                fault << "vertex " << i << " of " << object << " goes to stream " << stream << "\n";
+            // The last strip ends anyway.
+            if (program.HasStrips() && i + 1 != vertices.size() && vertices[i].mark != expected[i].isLast)
+                fault << "vertex " << i << " of " << object << " is marked " << vertices[i].mark << "\n";
+        }
+    }
+};
+
+TEST(Direct3DRandom, TrianglesBecomeWhatTheirProgramSays) { ExpectSoundKernels<Triangles>(60); }
+
+} // namespace
+} // namespace OXA::TestTools::RandomShaders

@@ -1,0 +1,239 @@
+// Random hull shaders of Direct3D 11, in bytecode: control points, and phases with any number of instances,
+// leave in the patch's memory and in a view what the program says.
+#include "frontend/patches.h"
+#include "frontend/random_shaders.h"
+#include "shader/hull_shader.h"
+
+namespace OXA::TestTools::RandomShaders {
+namespace {
+
+struct PatchRow
+{
+    Dwords value = {};
+    bool isInteger = false;
+};
+
+struct PatchProgram : Program
+{
+    static constexpr uint32_t kPatches = 8;
+
+    uint32_t points = 3;
+    uint32_t constants = 0; // rows behind the factors, then those of the control points
+    bool hasMemory = false;
+    std::array<std::vector<PatchRow>, kPatches> patches = {};
+    std::array<std::map<uint32_t, LaneState>, kPatches> writers = {}; // of memory, by their number
+};
+
+struct Patches
+{
+    using Program = PatchProgram;
+    using Shader = CHullShader;
+    static constexpr uint32_t kPointOutputs = 2, kPatches = PatchProgram::kPatches;
+    static constexpr uint32_t kMostPoints = 32, kMostInstances = 4, kMostPhases = 6;
+    static constexpr uint32_t kWritersOfPatch = kMostPoints + kMostPhases * kMostInstances;
+
+    static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
+    {
+        Program program{{BytecodeProgram(ProgramType::Hull)}};
+        BytecodeProgram& code = program.bytecode;
+        std::mt19937 random(seed);
+        const auto below = [&](uint32_t count) { return static_cast<uint32_t>(random() >> 4) % count; };
+        const uint32_t forks = below(4), joins = below(3), phases = forks + joins;
+        program.points = below(3) == 0 ? 1 + below(kMostPoints) : 3;
+        program.hasMemory = below(3) == 0;
+        code.Add(Opcode::HsDecls);
+        code.Add(Opcode::DclInputControlPointCount, {}, {program.points << 11});
+        code.Add(Opcode::DclOutputControlPointCount, {}, {program.points << 11});
+        code.Add(Opcode::DclTessDomain, {}, {2 << 11});
+        RandomBytecode::DeclareResources(code);
+        if (program.hasMemory)
+            code.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {RandomBytecode::kView})});
+
+        code.Add(Opcode::HsControlPointPhase);
+        code.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
+        code.Add(Opcode::DclInput, {Element(Input, program.points, 0, Mask(15))});
+        const Index own = MakeOperand(OutputControlPointId, Select(0));
+        std::array<std::vector<PatchRow>, kPatches> points;
+        Phase phase = {.seed = 16 * seed,
+                       .instances = program.points,
+                       .outputs = kPointOutputs,
+                       .instance = MakeOperand(OutputControlPointId, Select(0))};
+        phase.input = [&](uint8_t swizzle) { return Element(Input, own, 0, Swizzle(swizzle)); };
+        phase.valueOf = [](uint32_t patch, uint32_t point) { return InputOf(patch, point); };
+        Write(program, leftOut, phase, points);
+
+        std::vector<uint32_t> floats; // rows that a phase may read
+        for (uint32_t i = 0; i < phases; ++i) {
+            const bool isJoin = i >= forks;
+            code.Add(isJoin ? Opcode::HsJoinPhase : Opcode::HsForkPhase);
+            phase = {.seed = 16 * seed + i + 1,
+                     .firstWriter = kMostPoints + i * kMostInstances,
+                     .firstOutput = program.constants,
+                     .instances = below(2) ? 1 : 1 + below(kMostInstances),
+                     .outputs = 1 + below(kRandomOutputs)};
+            if (phase.instances > 1) {
+                const OperandType id = isJoin ? InputJoinInstanceId : InputForkInstanceId;
+                code.Add(isJoin ? Opcode::DclHsJoinPhaseInstanceCount : Opcode::DclHsForkPhaseInstanceCount,
+                         {}, {.words = {phase.instances}});
+                code.Add(Opcode::DclInput, {MakeOperand(id, 0)});
+                phase.outputs = 1;
+                phase.instance = MakeOperand(id, Select(0));
+            }
+            const uint32_t source = below(isJoin && !floats.empty() ? 3 : 2),
+                           read = source == 2 ? floats[below(static_cast<uint32_t>(floats.size()))]
+                                              : below(program.points);
+            const OperandType type = source == 0   ? InputControlPoint
+                                     : source == 1 ? OutputControlPoint
+                                                   : InputPatchConstant;
+            code.Add(Opcode::DclInput,
+                     {source == 2 ? Masked(type, read) : Element(type, program.points, 0, Mask(15))});
+            phase.input = [=](uint8_t swizzle) {
+                return source == 2 ? Swizzled(type, read, swizzle) : Element(type, read, 0, Swizzle(swizzle));
+            };
+            phase.valueOf = [&, source, read](uint32_t patch, uint32_t) {
+                return source == 0   ? InputOf(patch, read)
+                       : source == 1 ? std::bit_cast<Vec4>(points[patch][read * kPointOutputs].value)
+                                     : std::bit_cast<Vec4>(program.patches[patch][read].value);
+            };
+            for (uint32_t k = 0; k < phase.instances * phase.outputs; ++k)
+                if (phase.instances > 1 || k != 1)
+                    floats.push_back(program.constants + k);
+            Write(program, leftOut, phase, program.patches);
+            program.constants += phase.instances * phase.outputs;
+        }
+        for (uint32_t patch = 0; patch < kPatches; ++patch) {
+            program.patches[patch].resize((program.constants + 1) & ~1u);
+            program.patches[patch].insert(program.patches[patch].end(), points[patch].begin(),
+                                          points[patch].end());
+        }
+        return program;
+    }
+
+    static std::string FaultOf(Program& program, const Target& target)
+    {
+        constexpr uint32_t kFactorRows = 2;
+        if (!target.IsPlain() || (program.hasMemory && target.family == RenderCoreFamily::FamA))
+            return "";
+        Direct3DClient client(target.family, 0, target.revision);
+        FillBuffers(client);
+        SCompilerOutputCommon* output = nullptr;
+        if (!client.functions.compileHullShader(client.compiler, program.bytecode.Tokens(), nullptr, nullptr,
+                                                target.level, &output))
+            return "doesn't compile";
+        SharedUnits units;
+        client.PutConstantBuffers(*output, units);
+        units.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
+        Surface& memory = units.surfaces[kFirstView + RandomBytecode::kView];
+        memory = Surface::Zeros(4 * RandomBytecode::kSlots * kWritersOfPatch * kPatches);
+        ControlPoints points = {
+            .inputs = {}, .driverConstants = RowsOf(client.GatheredConstants(*output)), .primitive = 0};
+        for (uint32_t point = 0; point < program.points; ++point)
+            points.inputs.push_back({InputOf(0, point)});
+        const std::vector<Rows> patches = RunHull(
+            *reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output), target.family, points, units);
+        std::ostringstream fault;
+        for (uint32_t patch = 0; patch < patches.size(); ++patch) {
+            for (uint32_t row = 0; row < program.patches[patch].size(); ++row) {
+                const bool isHole = row == program.constants && row % 2 == 1;
+                const PatchRow& expected = program.patches[patch][row];
+                if (!isHole)
+                    Compare(std::bit_cast<Dwords>(patches[patch].at(kFactorRows + row)), expected.value,
+                            expected.isInteger, 1000 * patch + row, fault);
+            }
+            for (const auto& [number, writer] : program.writers[patch])
+                CompareMemory(memory, writer, patch * kWritersOfPatch + number, true, fault);
+        }
+        client.functions.deleteHullOutput(&output);
+        return fault.str().substr(0, 2000);
+    }
+
+private:
+    struct Phase
+    {
+        uint32_t seed;
+        uint32_t firstWriter = 0;
+        uint32_t firstOutput = 0;
+        uint32_t instances, outputs;
+        TokenList instance = {}; // its number, if there are several
+        std::function<TokenList(uint8_t swizzle)> input = {};
+        std::function<Vec4(uint32_t patch, uint32_t instance)> valueOf = {};
+    };
+
+    // Instances of a phase have a register each; control points have theirs anyway.
+    static void Write(Program& program, const std::set<uint32_t>& leftOut, const Phase& phase,
+                      std::array<std::vector<PatchRow>, kPatches>& rows)
+    {
+        BytecodeProgram& code = program.bytecode;
+        const bool arePoints = phase.firstWriter == 0, choosesOutput = !arePoints && phase.instances > 1;
+        const TokenList chosen =
+            MakeOperand(Output, Mask(15), {Index(Selected(Temp, 6, 0), phase.firstOutput)});
+        RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
+                                     .hasFunctions = false,
+                                     .firstStatement = program.statements,
+                                     .firstOutput = phase.firstOutput,
+                                     .outputs = phase.outputs,
+                                     .hasOutputs = !choosesOutput,
+                                     .sample = SampleOf};
+        if (choosesOutput)
+            setup.writeEnd = [&](BytecodeProgram& to) {
+                to.Add(Opcode::Mov, {chosen, Swizzled(Temp, RandomBytecode::kOutputTemps)});
+            };
+        RandomBytecode generator(phase.seed, leftOut, setup);
+        const uint32_t declared = choosesOutput ? phase.instances : phase.outputs;
+        DeclareOutputs(code, phase.firstOutput, declared);
+        if (choosesOutput)
+            code.Add(Opcode::DclIndexRange, {Masked(Output, phase.firstOutput)}, {.words = {declared}});
+        if (program.hasMemory)
+            code.Add(Opcode::DclInput, {MakeOperand(InputPrimitiveId, 0)});
+        RandomBytecode::DeclareTemporaries(code);
+        if (!phase.instance.empty())
+            code.Add(Opcode::Mov, {Masked(Temp, 6, 1), phase.instance});
+        if (choosesOutput) {
+            code.Add(Opcode::Mov, {chosen, Immediate(0)});
+            code.Add(Opcode::Mov, {Masked(Temp, RandomBytecode::kOutputTemps), Immediate(0)});
+        } else {
+            ClearOutputs(code, phase.firstOutput, phase.outputs);
+        }
+        StartFrom(code, phase.input);
+        for (uint32_t i = 3; i < 6 && choosesOutput; ++i)
+            code.Add(Opcode::IAdd, {Masked(Temp, i), Swizzled(Temp, i), Selected(Temp, 6, 0)});
+        if (program.hasMemory) {
+            code.Add(Opcode::IMad, {Masked(Temp, 6, 8), MakeOperand(InputPrimitiveId, kOneComponent),
+                                    Immediate(kWritersOfPatch), Immediate(phase.firstWriter)});
+            if (!phase.instance.empty())
+                code.Add(Opcode::IAdd, {Masked(Temp, 6, 8), Selected(Temp, 6, 3), Selected(Temp, 6, 0)});
+        }
+        const LaneStep run = generator.Write(code, 1 + (phase.seed / 5) % 9);
+        program.statements = generator.Statements();
+        for (uint32_t patch = 0; patch < kPatches; ++patch) {
+            LanesState state;
+            for (uint32_t i = 0; i < phase.instances; ++i) {
+                StartLane(state.lanes[i], phase.valueOf(patch, i));
+                for (uint32_t reg = 3; reg < 6 && choosesOutput; ++reg)
+                    for (uint32_t& value : state.lanes[i].temps[reg])
+                        value += i;
+            }
+            run(state, static_cast<LaneMask>((uint64_t{1} << phase.instances) - 1));
+            for (uint32_t i = 0; i < phase.instances; ++i) {
+                const LaneState& lane = state.lanes[i];
+                const bool isEmpty = choosesOutput && (state.returned >> i & 1);
+                for (uint32_t k = 0; k < phase.outputs; ++k)
+                    rows[patch].push_back({isEmpty ? Dwords{} : lane.outputs[k], k == 1});
+                if (program.hasMemory)
+                    program.writers[patch][phase.firstWriter + i] = lane;
+                program.isUncertain |= lane.isUncertain;
+            }
+        }
+    }
+
+    static Vec4 InputOf(uint32_t patch, uint32_t point)
+    {
+        const auto first = static_cast<float>(patch + 37 * point);
+        return {first + 3, first - 5, first + 70, first};
+    }
+};
+
+TEST(Direct3DRandom, PatchesHaveWhatTheirPhasesSay) { ExpectSoundKernels<Patches>(60); }
+
+} // namespace
+} // namespace OXA::TestTools::RandomShaders

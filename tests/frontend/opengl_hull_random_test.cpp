@@ -1,0 +1,268 @@
+// Random hull programs of OpenGL. All control points of a patch run the same program, wait for each other,
+// and read what the others have written.
+//
+// PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
+#include "frontend/random_objects.h"
+#include "frontend/tessellation_clients.h"
+#include "il/program.h"
+#include "shared/environment.h"
+#include "shared/failures.h"
+#include "shared/il_interpreter.h"
+
+#include <algorithm>
+
+namespace OXA::TestTools {
+namespace {
+
+using Vector = ILInterpreter::Vector;
+
+constexpr uint32_t kInputs = 2, kSlots = 2; // dwords of memory for each point
+constexpr uint32_t kOthers = 20;            // inputs that stand for outputs of other points
+
+struct Program
+{
+    uint32_t points = 1, outputs = 1, patchConstants = 0;
+    bool hasMemory = false;
+    // Between them, all points wait. Each part writes every second output, and may read the others.
+    std::vector<std::vector<StatementText>> parts;
+};
+
+class Generator : private RandomObjects
+{
+public:
+    using RandomObjects::RandomObjects;
+
+    Program Make()
+    {
+        program_.points = Chance() ? 1 + Below(6) : 1 + Below(32);
+        program_.outputs = 1 + Below(4);
+        program_.patchConstants = Below(4);
+        program_.hasMemory = Chance(4);
+        for (uint32_t count = 1 + Below(4); count > 0; --count) {
+            isLast_ = count == 1;
+            program_.parts.push_back(Block());
+        }
+        return program_;
+    }
+
+private:
+    std::string ReadInput(bool isInteger) override
+    {
+        if (isInteger)
+            return Chance() ? "point0.xxxx" : "";
+        const std::string point = Chance() ? "point0.x" : std::to_string(Below(program_.points));
+        if (const uint32_t reg = Below(program_.outputs);
+            !program_.parts.empty() && reg % 2 != program_.parts.size() % 2)
+            return "o" + std::to_string(reg) + "@[" + point + "]" + Swizzle();
+        return "v" + std::to_string(Below(kInputs)) + "@[" + point + "]" + Swizzle();
+    }
+    std::string Leave() override
+    {
+        return isLast_ && Chance() ? TestBit() + "ReturnConditional.NonZero r9.z" : "";
+    }
+    std::string WriteOutput() override
+    {
+        const uint32_t kind = Below(6);
+        if (kind == 0 && program_.patchConstants != 0) { // each has one writer
+            const uint32_t number = Below(program_.patchConstants);
+            return "IfCompareInt.Equal point0.x, " + std::to_string(number % program_.points) +
+                   "\nMove shared" + std::to_string(number) + MaskText() + " = " + Value(false) + "\nEndIf";
+        }
+        if (kind == 1 && program_.hasMemory)
+            return "MultiplyAddInt r9.y = r9.x, " + std::to_string(4 * kSlots) + ", " +
+                   std::to_string(4 * Below(kSlots)) + "\n" +
+                   (Chance() ? "StoreRaw u0.x = r9.y, " : "AtomicAdd u0 = r9.y, ") + Value(true);
+        const uint32_t reg = Below(program_.outputs);
+        if (reg % 2 != program_.parts.size() % 2)
+            return "";
+        return "Move o" + std::to_string(reg) + MaskText() + " = " + Value(false);
+    }
+
+    Program program_;
+    bool isLast_ = false;
+};
+
+std::string TextOf(const Program& program, uint32_t part)
+{
+    std::string text;
+    if (part == 0) {
+        text = RandomObjects::kStart;
+        for (uint32_t i = 0; i < program.outputs; ++i)
+            text += "Move o" + std::to_string(i) + " = 0\n";
+        for (uint32_t i = 0; i < program.patchConstants; ++i)
+            text += "IfCompareInt.Equal point0.x, " + std::to_string(i % program.points) + "\nMove shared" +
+                    std::to_string(i) + " = 0\nEndIf\n";
+    }
+    return text + ToText(program.parts[part]);
+}
+std::string TextOf(const Program& program)
+{
+    std::string text = "Move r9.x = point0.x\n";
+    for (uint32_t part = 0; part < program.parts.size(); ++part)
+        text += (part == 0 ? "" : "Synchronise.group\n") + TextOf(program, part);
+    return text + "EndProgram\n";
+}
+
+Vec4 InputOf(uint32_t point, uint32_t reg)
+{
+    const auto first = 0.25f * static_cast<float>(point + 7 * reg);
+    return {first - 2, 1 - first, first, 0.5f};
+}
+
+// The interpreter knows outputs of others as inputs.
+class Patch
+{
+public:
+    explicit Patch(const Program& program) : program_(program), points_(program.points)
+    {
+        for (uint32_t part = 0; part < program.parts.size(); ++part) {
+            std::string text = TextOf(program, part);
+            for (size_t at = text.find("@["); at != text.npos; at = text.find("@[", at + 1))
+                if (text[at - 2] == 'o')
+                    text.replace(at - 2, 2, "v" + std::to_string(kOthers + text[at - 1] - '0')), ++at;
+            const auto list = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+            ParseIL(text, *list);
+            const std::vector<Registers> before = points_;
+            for (uint32_t point = 0; point < program.points; ++point)
+                Run(*list, point, before);
+        }
+    }
+
+    using Registers = std::map<ILInterpreter::Register, Vector>;
+    Vector Output(uint32_t point, uint32_t reg) { return points_[point][{ILRegister::Output, reg}]; }
+    Vector Constant(uint32_t reg) { return shared_[{ILRegister::PatchOutput, reg}]; }
+    uint32_t Memory(uint32_t point, uint32_t slot)
+    {
+        return points_[point][{ILRegister::UAV, 0, 0, 4 * (point * kSlots + slot)}][0];
+    }
+    bool isExact = true;
+
+private:
+    void Run(CShaderInstructionList& list, uint32_t point, const std::vector<Registers>& before)
+    {
+        ILInterpreter interpreter(list);
+        interpreter.keepsSignOfZero = false;
+        interpreter.registers = points_[point];
+        interpreter.registers.merge(Registers(shared_));
+        interpreter.registers[{ILRegister::OutputControlPointID, 0}] = {point, point, point, point};
+        interpreter.registers[{ILRegister::Temporary, 9}][0] = point;
+        for (uint32_t slot = 0; slot < kSlots; ++slot)
+            interpreter.registers.try_emplace({ILRegister::UAV, 0, 0, 4 * (point * kSlots + slot)});
+        for (uint32_t other = 0; other < program_.points; ++other) {
+            for (uint32_t reg = 0; reg < kInputs; ++reg)
+                interpreter.registers[{ILRegister::Input, reg, 0, other}] =
+                    std::bit_cast<Vector>(InputOf(other, reg));
+            for (uint32_t reg = 0; reg < program_.outputs; ++reg) {
+                const auto found = before[other].find({ILRegister::Output, reg});
+                interpreter.registers[{ILRegister::Input, kOthers + reg, 0, other}] =
+                    found == before[other].end() ? Vector{} : found->second;
+            }
+        }
+        interpreter.Run();
+        isExact &= !interpreter.inexact;
+        points_[point] = std::move(interpreter.registers);
+        for (const auto& [reg, value] : points_[point])
+            if (reg.kind == ILRegister::PatchOutput && reg.number % program_.points == point)
+                shared_[reg] = value;
+        std::erase_if(points_[point], [](const auto& entry) {
+            return entry.first.kind == ILRegister::PatchOutput || entry.first.kind == ILRegister::Input;
+        });
+    }
+
+    const Program& program_;
+    std::vector<Registers> points_;
+    Registers shared_;
+};
+
+void ExpectRow(const Vec4& is, const Vector& expected, const std::string& what)
+{
+    for (uint32_t c = 0; c < 4; ++c)
+        EXPECT_EQ(is[c], std::bit_cast<float>(expected[c])) << what << "."
+                                                            << "xyzw"[c];
+}
+
+void ExpectPatch(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVEL level)
+{
+    constexpr uint32_t kFactorRows = 2;
+    Patch patch(program);
+    if (!patch.isExact)
+        return;
+    HullClient client(family);
+    client.program->DeclareInputControlPointCount(program.points);
+    client.program->DeclareOutputControlPointCount(program.points);
+    client.program->DeclareOutputControlPointID();
+    for (uint32_t reg = 0; reg < kInputs; ++reg)
+        client.program->DeclareInput(reg, SHADER_USAGE::None, SHADER_MASK::XYZW);
+    for (uint32_t reg = 0; reg < program.outputs; ++reg)
+        client.program->DeclareOutput(reg, SHADER_USAGE::None, 0, SHADER_MASK::XYZW);
+    for (uint32_t reg = 0; reg < program.patchConstants; ++reg)
+        client.program->DeclarePatchConstant(reg, SHADER_USAGE::None, SHADER_MASK::XYZW);
+    for (const uint32_t temporary : RandomObjects::kTemporaries)
+        client.program->DeclareTemporaryRegister(temporary);
+    if (program.hasMemory)
+        client.program->DeclareUAVRaw(0, false);
+    client.Write(TextOf(program));
+    ASSERT_TRUE(client.Compile(nullptr, level));
+
+    SharedUnits units;
+    units.surfaces[0] = Surface::Zeros(4 * program.points * kSlots);
+    ControlPoints points;
+    for (uint32_t point = 0; point < program.points; ++point) {
+        points.inputs.emplace_back();
+        for (uint32_t reg = 0; reg < kInputs; ++reg)
+            points.inputs.back().push_back(InputOf(point, reg));
+    }
+    const Rows rows = RunHull(*client.output->core, family, points, units)[0];
+    for (uint32_t reg = 0; reg < program.patchConstants; ++reg)
+        ExpectRow(RowAt(rows, kFactorRows + reg), patch.Constant(reg), "shared" + std::to_string(reg));
+    const uint32_t firstPoint = kFactorRows + (program.patchConstants + 1) / 2 * 2,
+                   rowsOfPoint = (program.outputs + 1) / 2 * 2;
+    for (uint32_t point = 0; point < program.points; ++point) {
+        for (uint32_t reg = 0; reg < program.outputs; ++reg)
+            ExpectRow(RowAt(rows, firstPoint + point * rowsOfPoint + reg), patch.Output(point, reg),
+                      "o" + std::to_string(reg) + " of " + std::to_string(point));
+        for (uint32_t slot = 0; slot < kSlots && program.hasMemory; ++slot)
+            EXPECT_EQ(units.surfaces[0].Dword(point * kSlots + slot), patch.Memory(point, slot))
+                << "memory of " << point;
+    }
+}
+
+std::string FaultOfSmallest(Program program, RenderCoreFamily family, OPTIMIZER_LEVEL level)
+{
+    std::string fault;
+    const auto fails = [&] {
+        const std::string found = FailuresOf([&] { ExpectPatch(program, family, level); });
+        fault = found.empty() ? fault : found;
+        return !found.empty();
+    };
+    if (!fails())
+        return "";
+    for (std::vector<StatementText>& part : program.parts)
+        Shrink(part, fails);
+    return "family " + std::to_string(static_cast<int>(family)) + ", level " +
+           std::to_string(static_cast<int>(level)) + ", " + std::to_string(program.points) + " points\n" +
+           TextOf(program) + fault.substr(0, 2000);
+}
+
+TEST(OpenGLHullRandom, PatchesHaveWhatTheirPointsSay)
+{
+    constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full,
+                                           OPTIMIZER_LEVEL::None};
+    const ProgramRange range(100);
+    for (uint32_t seed = range.first, failures = 0; seed < range.end && failures < 3; ++seed) {
+        const Program program = Generator(seed).Make();
+        for (const RenderCoreFamily family : kFamilies) {
+            if (program.hasMemory && family == RenderCoreFamily::FamA) // whose patches write none
+                continue;
+            const std::string fault = FaultOfSmallest(program, family, kLevels[seed % 3]);
+            if (!fault.empty()) {
+                ADD_FAILURE() << "program " << seed << ", " << fault;
+                ++failures;
+                break;
+            }
+        }
+    }
+}
+
+} // namespace
+} // namespace OXA::TestTools

@@ -1,0 +1,246 @@
+// What tests of random shaders of Direct3D 10 and 11 have in common: for which targets their kernels are
+// compiled, how their values start and are compared, and how a failure shows the smallest program that still
+// fails, in the input language.
+//
+// PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
+#pragma once
+
+#include "device/compiler.h"
+#include "frontend/d3d10/translator.h"
+#include "frontend/direct3d_client.h"
+#include "frontend/random_bytecode.h"
+#include "profiling_info.h"
+#include "shader/hull_shader.h"
+#include "shared/environment.h"
+#include "shared/il_text.h"
+
+#include <sstream>
+
+namespace OXA::TestTools::RandomShaders {
+
+using enum OperandType;
+
+constexpr uint32_t kKeptNumbers = 63; // small enough for exact floats
+
+struct Program
+{
+    BytecodeProgram bytecode;
+    uint32_t statements = 0;
+    LanesState result = {};
+
+    bool isUncertain = false; // in an earlier part
+    bool IsCertain() const
+    {
+        return !isUncertain && std::ranges::none_of(result.lanes, &LaneState::isUncertain);
+    }
+};
+
+struct Target
+{
+    RenderCoreFamily family;
+    OPTIMIZER_LEVEL level;
+    SIMD_LEVEL widths = SIMD_LEVEL::All; // pixels
+    uint16_t revision = 5;               // the first chips run some programs for one object at a time
+    ProfilingMode measured = ProfilingMode::None;
+    bool hasPipeline = false; // pixels: Direct3D 12
+
+    bool IsPlain() const { return measured == ProfilingMode::None && !hasPipeline; }
+};
+constexpr Target kTargets[] = {
+    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None},
+    {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 0},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::NoSimd8},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Full},
+    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default},
+    {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Default},
+    {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full, SIMD_LEVEL::NoSimd8},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 5, ProfilingMode::Accumulated},
+    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 5, ProfilingMode::Counters},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 5, ProfilingMode::None, true},
+    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Full, SIMD_LEVEL::All, 5, ProfilingMode::None, true}};
+
+// Takes the time at many instructions.
+inline SShaderProfilingInfo ProfilingFor(const Target& target)
+{
+    SShaderProfilingInfo info = {};
+    info.mode = target.measured;
+    for (uint32_t& position : info.positions)
+        position = 2 * info.counterCount++;
+    return info;
+}
+
+inline Dwords SampleOf(const TextureAccess& access)
+{
+    using enum SampleParameter;
+    constexpr uint32_t kTexture = kFirstResource + RandomBytecode::kTexture;
+    SampleRequest request{SampleOperation::Sample, SampleLevel::Implicit, kTexture, RandomBytecode::kSampler};
+    request.Set(U, access.u).Set(V, access.v);
+    switch (access.opcode) {
+    case Opcode::SampleL:
+        request.level = SampleLevel::Given;
+        request.Set(Level, access.value);
+        break;
+    case Opcode::SampleB:
+        request.level = SampleLevel::Biased;
+        request.Set(Bias, access.value);
+        break;
+    case Opcode::SampleD:
+        request.level = SampleLevel::Gradients;
+        for (const SampleParameter gradient : {DuDx, DuDy, DvDx, DvDy})
+            request.Set(gradient, access.value);
+        break;
+    case Opcode::Gather4:
+        request.operation = SampleOperation::Gather;
+        request.gatheredChannel = access.channel;
+        break;
+    case Opcode::Ld:
+        request = {SampleOperation::Load, SampleLevel::Given, kTexture, 0};
+        request.Set(U, static_cast<int>(access.u)).Set(V, static_cast<int>(access.v));
+        request.Set(Level, static_cast<int>(access.value));
+        break;
+    default:
+        break;
+    }
+    Dwords values;
+    for (uint32_t c = 0; c < 4; ++c)
+        values[c] = request.Component(c);
+    return values;
+}
+inline const Texture kTextureOfPrograms = {.levels = 4};
+
+// Some programs need more registers than there are.
+inline uint32_t CountStatements(uint32_t seed) { return seed % 10 == 9 ? 50 : 4 + seed % 10; }
+
+inline void FillBuffers(Direct3DClient& client)
+{
+    for (uint32_t row = 0; row < RandomBytecode::kRows; ++row)
+        client.buffers[0].push_back(std::bit_cast<Vec4>(RandomBytecode::ConstantOf(row)));
+}
+
+// Each register begins with another component.
+inline uint8_t TurnedBy(uint32_t i) { return SShaderSwizzle::Of(i, (i + 1) % 4, (i + 2) % 4, (i + 3) % 4); }
+
+// What differs from the program's; output 1 has integers.
+inline void Compare(const Dwords& is, const Dwords& wanted, uint32_t output, uint32_t lane,
+                    std::ostream& fault)
+{
+    for (uint32_t c = 0; c < 4; ++c)
+        if (is[c] != wanted[c] &&
+            (output == 1 || std::bit_cast<float>(is[c]) != std::bit_cast<float>(wanted[c])))
+            fault << "o" << output << "."
+                  << "xyzw"[c] << " of " << lane << ": " << std::hex << is[c] << " instead of " << wanted[c]
+                  << std::dec << "\n";
+}
+
+inline void DeclareOutputs(BytecodeProgram& code, uint32_t first, uint32_t count)
+{
+    for (uint32_t i = first; i < first + count; ++i)
+        code.Add(Opcode::DclOutput, {Masked(Output, i)});
+}
+// What a program that returns early leaves.
+inline void ClearOutputs(BytecodeProgram& code, uint32_t first, uint32_t count)
+{
+    for (uint32_t i = first; i < first + count; ++i)
+        code.Add(Opcode::Mov, {Masked(Output, i), Immediate(0)});
+}
+
+inline void CompareMemory(const Surface& memory, const LaneState& lane, uint32_t number, bool writes,
+                          std::ostream& fault)
+{
+    for (uint32_t slot = 0; slot < RandomBytecode::kSlots; ++slot) {
+        const auto found = lane.memory.find(slot);
+        const uint32_t value = writes && found != lane.memory.end() ? found->second : 0;
+        if (const uint32_t is = memory.Dword(number * RandomBytecode::kSlots + slot); is != value)
+            fault << "memory " << slot << " of " << number << ": " << std::hex << is << " instead of "
+                  << value << std::dec << "\n";
+    }
+}
+
+// All temporaries follow from one input.
+inline void StartFrom(BytecodeProgram& code, const std::function<TokenList(uint8_t swizzle)>& input)
+{
+    for (uint32_t i = 0; i < 3; ++i) {
+        code.Add(Opcode::FToI, {Masked(Temp, 3 + i), input(TurnedBy(i))});
+        code.Add(Opcode::And, {Masked(Temp, i), Swizzled(Temp, 3 + i), Immediate(kKeptNumbers)});
+        code.Add(Opcode::IToF, {Masked(Temp, i), Swizzled(Temp, i)});
+    }
+}
+inline void StartLane(LaneState& lane, const Vec4& input)
+{
+    for (uint32_t i = 0; i < 3; ++i)
+        for (uint32_t c = 0; c < 4; ++c) {
+            lane.temps[3 + i][c] = static_cast<uint32_t>(static_cast<int32_t>(input[(i + c) % 4]));
+            lane.temps[i][c] =
+                std::bit_cast<uint32_t>(static_cast<float>(lane.temps[3 + i][c] & kKeptNumbers));
+        }
+}
+
+// ---
+
+template <class Stage>
+std::string ListingOf(typename Stage::Program& program)
+{
+    const Direct3DClient client(RenderCoreFamily::FamC);
+    SShaderInputDescriptor bindings = {.hasLayout = true};
+    bindings.layout = Direct3DLayout().stages[0];
+    const auto shader = Stage::Shader::Create(client.compiler, bindings, SHADER_VERSION_TYPE::V3);
+    if (!Ok(Bytecode::TranslateBytecode(program.bytecode.Tokens(), *shader)))
+        return "";
+    if constexpr (std::is_same_v<typename Stage::Shader, CHullShader>) {
+        std::string text;
+        for (const RefPtr<SHullPhase>& phase : shader->properties->phases)
+            text += "-- phase\n" + TextOf(*phase->program->mainProgram);
+        return text;
+    }
+    return TextOf(*shader->program->mainProgram);
+}
+
+template <class Stage>
+std::string FaultOf(typename Stage::Program& program, const Target& target)
+{
+    try {
+        return Stage::FaultOf(program, target);
+    } catch (const std::exception& error) {
+        return error.what();
+    }
+}
+
+// Leaves out what the fault doesn't need.
+template <class Stage>
+std::string Shrink(uint32_t seed, const Target& target, std::string fault)
+{
+    std::set<uint32_t> leftOut;
+    const uint32_t statements = Stage::Make(seed, leftOut).statements;
+    for (uint32_t i = 0; i < statements; ++i) {
+        leftOut.insert(i);
+        auto smaller = Stage::Make(seed, leftOut);
+        if (const std::string found = smaller.IsCertain() ? FaultOf<Stage>(smaller, target) : "";
+            found.empty())
+            leftOut.erase(i);
+        else
+            fault = found;
+    }
+    auto smallest = Stage::Make(seed, leftOut);
+    return "family " + std::to_string(static_cast<int>(target.family)) + ", level " +
+           std::to_string(static_cast<int>(target.level)) + "\n" + ListingOf<Stage>(smallest) + fault;
+}
+
+template <class Stage>
+void ExpectSoundKernels(uint32_t programs)
+{
+    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", programs);
+    for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed) {
+        auto program = Stage::Make(seed, {});
+        for (const Target& target : kTargets) {
+            if (!program.IsCertain())
+                break;
+            if (const std::string fault = FaultOf<Stage>(program, target); !fault.empty()) {
+                ADD_FAILURE() << "program " << seed << "\n" << Shrink<Stage>(seed, target, fault);
+                ++failures;
+                break;
+            }
+        }
+    }
+}
+
+} // namespace OXA::TestTools::RandomShaders
