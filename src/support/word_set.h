@@ -44,6 +44,20 @@ public:
             set.ForEachWord([this](const SetWord& word) { words_[count_++] = word; });
     }
 
+    // Whether there were new members among them.
+    template <class Set>
+    bool UnionWith(const Set& set)
+    {
+        bool isNew = false;
+        set.ForEachWord([&](const SetWord& word) {
+            SetWord* const known = FindOrInsert(word.index);
+            isNew |= known && (word.bits & ~known->bits) != 0;
+            if (known)
+                known->bits |= word.bits;
+        });
+        return isNew;
+    }
+
     bool TestBit(uint32_t bit) const
     {
         const SetWord* const word = Find(bit / 64);
@@ -98,12 +112,38 @@ public:
     Iterator end() const { return {words_ + count_, words_ + count_}; }
 
 private:
+    // The first word that doesn't stand in front of this one.
+    SetWord* PlaceOf(uint32_t index) const
+    {
+        return std::lower_bound(words_, words_ + count_, index,
+                                [](const SetWord& known, uint32_t wanted) { return known.index < wanted; });
+    }
     SetWord* Find(uint32_t index) const
     {
-        SetWord* const end = words_ + count_;
-        SetWord* const word = std::lower_bound(
-            words_, end, index, [](const SetWord& known, uint32_t wanted) { return known.index < wanted; });
-        return word != end && word->index == index ? word : nullptr;
+        SetWord* const word = PlaceOf(index);
+        return word != words_ + count_ && word->index == index ? word : nullptr;
+    }
+    // Null without memory.
+    SetWord* FindOrInsert(uint32_t index)
+    {
+        SetWord* word = PlaceOf(index);
+        if (word != words_ + count_ && word->index == index)
+            return word;
+        if (count_ == capacity_) {
+            const uint32_t capacity = std::max(2 * capacity_, 4u);
+            auto* const grown = static_cast<SetWord*>(pool_->Allocate(capacity * sizeof(SetWord)));
+            if (!grown)
+                return nullptr;
+            word = grown + (word - words_);
+            std::copy(words_, words_ + count_, grown);
+            CObjectAllocator::Free(words_);
+            words_ = grown;
+            capacity_ = capacity;
+        }
+        std::copy_backward(word, words_ + count_, words_ + count_ + 1);
+        ++count_;
+        *word = {index, 0};
+        return word;
     }
 
     CObjectAllocator* pool_;
@@ -153,6 +193,13 @@ public:
     void UnionWith(const Set& set)
     {
         set.ForEachWord([this](const SetWord& word) { AddWord(word); });
+    }
+    void SubtractWith(const WordSet& set)
+    {
+        set.ForEachWord([this](const SetWord& word) {
+            if (word.index < words_.Size())
+                words_[word.index] &= ~word.bits;
+        });
     }
     void SubtractWith(const CTreeBitSet& set)
     {
@@ -210,15 +257,20 @@ private:
     }
     void AddWord(const SetWord& word)
     {
+        if (word.index < isUsed_.Size() && isUsed_[word.index])
+            words_[word.index] |= word.bits;
+        else
+            AddNewWord(word);
+    }
+    void AddNewWord(const SetWord& word)
+    {
         if (word.index >= words_.Size())
             Merge(status_, ResizeWords(word.index + 1));
         if (word.index >= isUsed_.Size())
             return;
-        words_[word.index] |= word.bits;
-        if (!isUsed_[word.index]) {
-            isUsed_[word.index] = true;
-            Merge(status_, used_.PushBack(word.index));
-        }
+        words_[word.index] = word.bits;
+        isUsed_[word.index] = true;
+        Merge(status_, used_.PushBack(word.index));
     }
 
     Array<uint64_t> words_;

@@ -68,14 +68,17 @@ ErrorCode CBlockWorklist::Start(ErrorCode status)
         blocks_[i]->position = i;
     waiting_.SetAll();
     next_ = 0;
+    isLaterRound_ = false;
     return status;
 }
 
 CBasicBlock* CBlockWorklist::Take()
 {
     next_ = waiting_.FindNext(next_);
-    if (next_ == blocks_.Size())
+    if (next_ == blocks_.Size()) {
         next_ = waiting_.FindNext(0);
+        isLaterRound_ = true;
+    }
     if (next_ == blocks_.Size())
         return nullptr;
     (void)waiting_.ClearBit(next_);

@@ -31,6 +31,8 @@ public:
     }
     // Null when no block is waiting.
     CBasicBlock* Take();
+    // So that those it hands out now come again.
+    bool HasHandedOutAll() const { return isLaterRound_; }
 
 private:
     ErrorCode Start(ErrorCode status);
@@ -39,6 +41,7 @@ private:
     Array<CBasicBlock*> blocks_; // by their position
     CDynamicBitSet waiting_;
     uint32_t next_ = 0;
+    bool isLaterRound_ = false;
 };
 
 } // namespace OXA

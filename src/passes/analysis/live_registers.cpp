@@ -124,6 +124,8 @@ private:
     void Visit(CBasicBlock& block)
     {
         FindLiveOut(block);
+        if (blocks_.HasHandedOutAll() && PassOn(block))
+            return;
         live_.Sort();
         block.registers.liveOut.CopyFrom(live_);
         for (CIRInstruction& ir : block.Instructions().Reversed())
@@ -134,6 +136,32 @@ private:
             return;
         live_.Sort();
         block.registers.liveIn.CopyFrom(live_);
+        TellOthers(block);
+    }
+
+    // What is newly alive behind a block that doesn't write it is so in front of it, too. Most values that
+    // come from the start of a loop pass its blocks like that.
+    bool PassOn(CBasicBlock& block)
+    {
+        SBlockRegisters& known = block.registers;
+        live_.SubtractWith(known.liveOut);
+        if (block.holdsCall || std::ranges::any_of(block.Instructions(), [this](const CIRInstruction& ir) {
+                return WritesLive(ir);
+            })) {
+            live_.UnionWith(known.liveOut);
+            return false;
+        }
+        known.liveOut.UnionWith(live_);
+        bool isNew = known.liveIn.UnionWith(live_);
+        if (block.Phis() != block.Phis().end())
+            isNew = known.behindPhis.UnionWith(live_);
+        if (isNew)
+            TellOthers(block);
+        return true;
+    }
+
+    void TellOthers(CBasicBlock& block)
+    {
         blocks_.Add(block.predecessors);
         CIRFunction& function = block.graph->function;
         if (phase_ == Phase::FunctionInputs && &block == block.graph->entry) {
@@ -204,14 +232,15 @@ private:
         AddSources(ir);
     }
 
+    bool WritesLive(const CIRInstruction& ir) const
+    {
+        return std::ranges::any_of(ir.AllDestinations(), [this](const SIRDestination& destination) {
+            return registers_.Meets(live_, destination);
+        });
+    }
     bool IsNeeded(const CIRInstruction& ir) const
     {
-        return phase_ == Phase::FunctionInputs ||
-               std::ranges::any_of(ir.AllDestinations(),
-                                   [this](const SIRDestination& destination) {
-                                       return registers_.Meets(live_, destination);
-                                   }) ||
-               HasEffects(ir);
+        return phase_ == Phase::FunctionInputs || WritesLive(ir) || HasEffects(ir);
     }
 
     void AddSources(const CIRInstruction& ir)
