@@ -113,8 +113,11 @@ RefPtr<CIRInstruction> CIRInstruction::Widened() const
         wide->width = 16;
     const bool keepsSources =
         widthPlan == WidthPlan::Keep || narrowingClass == kNarrowedToOneRun || Has(IRTrait::KeepsSources);
+    // Merges have sources of any number.
+    const uint32_t kept = TraitsOf(opcode).keptSource;
+    const bool keepsOne = kept != SIROpcodeTraits::kNoKeptSource;
     for (uint32_t i = 0; i < SourceCount() && !keepsSources; ++i)
-        if (!Source(i).elementSelected && i != TraitsOf(opcode).keptSource)
+        if (!Source(i).elementSelected && !(keepsOne && i == kept))
             wide->Source(i).span *= 2;
     if (!Has(IRTrait::KeepsWidth))
         for (SIRDestination& destination : wide->Destinations())

@@ -61,6 +61,21 @@ TEST(WidenedForm, GivesOperandsTheRegistersOfSixteenChannels)
     EXPECT_GT(widened, 1000u);
 }
 
+TEST(WidenedForm, WidensWhateverMergesBringAlong)
+{
+    constexpr uint32_t kMany = 300;
+    const IRHome place(RenderCoreFamily::FamC);
+    const RefPtr<CIRInstruction> merge = CreatePhi(place, IROpcode::Phi, kMany, 1);
+    ASSERT_TRUE(merge);
+    merge->width = 8;
+    const RefPtr<CIRInstruction> wide = merge->Widened();
+    ASSERT_TRUE(wide);
+    std::vector<uint32_t> expected(kMany + 3, 2);
+    expected[0] = 16;
+    expected[1] = merge->auxiliarySpan;
+    EXPECT_EQ(SpansOf(*wide), expected);
+}
+
 constexpr char kProgram[] = R"(
     b0 -> b1, b2
       ChannelIndex r10
