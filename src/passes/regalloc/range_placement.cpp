@@ -189,23 +189,26 @@ bool CRangePlacement::IsFree(const SRegisterGroup& group, const SFile& file, uin
     return true;
 }
 
+CRangePlacement::SBeginning CRangePlacement::BeginningOf(const SRegisterGroup& group) const
+{
+    const CLiveRanges::Segment* const value = ranges_.FirstSegment(group.first);
+    return value && value->isWritten ? SBeginning{value->first, ranges_.classes.Find(value->original)}
+                                     : SBeginning{};
+}
+
 uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, SFile& file, uint32_t limit,
                                     const SRegisterSearch& search)
 {
     const uint32_t bankDivisor = group.space == RegisterSpace::Ordinary ? rules_.bankDivisor : 1;
-    // A value lies nowhere where another one is alive, unless it begins with that one. This spares a closer
-    // look at most places.
-    const CLiveRanges::Segment* const value = ranges_.FirstSegment(group.first);
-    const int32_t begin = value && value->isWritten ? value->first : std::numeric_limits<int32_t>::min();
-    const uint32_t original = value ? ranges_.classes.Find(value->original) : CLiveRanges::kNone;
+    const SBeginning beginning = BeginningOf(group);
     return PlaceAtFirst(group, {limit, bankDivisor, unplaced_, places}, search, [&](uint32_t start) {
         SValue& known = file.known[start];
-        if (known.first < begin && begin <= known.last && known.reg != original)
+        if (known.IsInTheWayOf(beginning)) // which spares a closer look at most places
             return true;
         const SOccupant* const other = FindConflict(file.all[start], group.first);
         if (!other)
             return !IsFree(group, file, start, 1);
-        if (const CLiveRanges::Segment* alive = ranges_.SegmentAt(other->reg, begin))
+        if (const CLiveRanges::Segment* alive = ranges_.SegmentAt(other->reg, beginning.position))
             known = {other->reg, alive->first, alive->last};
         return true;
     });
@@ -374,6 +377,7 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
 {
     float cheapest = CostOf(group);
     uint32_t winner = limit;
+    const SBeginning beginning = BeginningOf(group);
     const auto visitOccupants = [&](uint32_t start, auto visit) {
         for (uint32_t i = 0; i < group.count; ++i)
             FindConflict(file.all[start + i], group.first + i, [&](const SOccupant& occupant) {
@@ -382,6 +386,10 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
             });
     };
     for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group)) {
+        // Mostly one of them alone costs too much.
+        const SValue& known = file.known[start];
+        if (known.IsInTheWayOf(beginning) && CostOf(ranges_.Group(ranges_.GroupOf(known.reg))) >= cheapest)
+            continue;
         float cost = 0;
         uint32_t last = CRegisterGroupSet::kNoGroup;
         visitOccupants(start, [&](uint32_t other) {

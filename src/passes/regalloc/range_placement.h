@@ -51,11 +51,23 @@ private:
         int32_t last = 0;
         int32_t reach = 0; // the end of the last one up to here
     };
+    // Where a value is written, and the register that it begins with.
+    struct SBeginning
+    {
+        int32_t position = std::numeric_limits<int32_t>::min();
+        uint32_t original = CLiveRanges::kNone;
+    };
     struct SValue
     {
         uint32_t reg = 0;
         int32_t first = 0;
         int32_t last = 0;
+
+        // A value lies nowhere where another one is alive, unless it begins with that one.
+        bool IsInTheWayOf(const SBeginning& value) const
+        {
+            return first < value.position && value.position <= last && reg != value.original;
+        }
     };
     class SPlace
     {
@@ -107,6 +119,7 @@ private:
     bool SpillInputs(const SPlace& place, uint32_t reg);
     ErrorCode SortGroups(const CSparseSet& urgent);
     int32_t StartOf(const SRegisterGroup& group) const;
+    SBeginning BeginningOf(const SRegisterGroup& group) const; // of its first register
     bool Place(const SRegisterGroup& group);
     // By a register that must not share the place with the given one; null when it is free.
     const SOccupant* FindConflict(const SPlace& place, uint32_t reg) const
