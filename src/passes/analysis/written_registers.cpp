@@ -39,8 +39,8 @@ private:
         written_.ClearAll();
         if (!block.predecessors.Empty())
             written_.CopyFrom(block.predecessors[0]->registers.writtenAtExit);
-        for (const CBasicBlock* before : block.predecessors)
-            written_.IntersectWith(before->registers.writtenAtExit);
+        for (uint32_t i = 1; i < block.predecessors.Size(); ++i)
+            written_.IntersectWith(block.predecessors[i]->registers.writtenAtExit);
         for (const CIRInstruction& ir : block.Instructions()) {
             for (const SIRDestination& destination : ir.AllDestinations())
                 registers_.Add(written_, destination);

@@ -37,7 +37,8 @@ bool IsPlainComputation(const CIRInstruction& ir)
 
 bool Precedes(const CMergeWebs::SValue& a, const CMergeWebs::SValue& b)
 {
-    return std::pair(a.block->dominators.first, a.place) < std::pair(b.block->dominators.first, b.place);
+    const uint32_t first = a.block->dominators.first, second = b.block->dominators.first;
+    return first != second ? first < second : a.place < b.place;
 }
 
 // Where copies for a merge go, when that is one place.

@@ -33,8 +33,8 @@ private:
     {
         ErrorCode status = ErrorCode::Success;
         const auto measure = [&](const SIROperand& operand) {
-            const uint8_t known = spans_.Get(operand.reg);
-            Merge(status, spans_.SetAt(operand.reg, std::max(known, operand.span)));
+            if (operand.span > spans_.Get(operand.reg))
+                Merge(status, spans_.SetAt(operand.reg, operand.span));
         };
         for (CIRInstruction& ir : context_.Declarations())
             ForEachRegisterOperand(ir, measure);
