@@ -20,11 +20,9 @@ void CPayloadLayout::PlaceConstants(PayloadKind kind)
         if (constants.IsDeclared(i) || constants.IsDeclared(i + 1))
             PlaceConstantPair(kind, i);
 
-    // The program may have the first of them already.
-    const uint32_t end = context_.firstExtraConstant + context_.extraConstants;
-    for (uint32_t i = context_.firstExtraConstant + constants.IsDeclared(context_.firstExtraConstant);
-         i < end; i += 2)
-        PlaceConstantPair(kind, i);
+    // All kernels of a shader get those that one of them asked for.
+    if (program_.promotedConstants.count != 0)
+        PlaceConstantPair(kind, program_.promotedConstants.firstRegister);
 }
 
 void CPayloadLayout::PlaceConstantPair(PayloadKind kind, uint32_t first)

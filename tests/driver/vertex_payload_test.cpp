@@ -122,13 +122,11 @@ TEST_F(VertexPayload, LeavesOutInputsThatNobodyReads)
     EXPECT_EQ(driver->inputReadLength, 2u);
 }
 
-TEST_F(VertexPayload, ConstantsOfTheTranslatorFollow)
+TEST_F(VertexPayload, ConstantsThatTheCompilerAskedForFollow)
 {
     shader.program->constantRegisters->Declare(4);
-    context->firstExtraConstant = 4;
-    context->extraConstants = 4;
-    EXPECT_THAT(Lay({{VertexConstants, 4}, {VertexConstants, 6}, {VertexConstants, 8}}),
-                ElementsAre(1, 2, 3));
+    shader.program->promotedConstants = {.firstRegister = 6, .count = 1};
+    EXPECT_THAT(Lay({{VertexConstants, 4}, {VertexConstants, 6}}), ElementsAre(1, 2));
 }
 
 } // namespace

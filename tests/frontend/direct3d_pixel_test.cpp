@@ -128,6 +128,39 @@ TEST_P(Direct3DPixel, InterpolatesInputsBetweenHoles)
     }
 }
 
+// The compiler sends them with the payload, of kernels of any width.
+TEST_P(Direct3DPixel, KernelsShareConstantsThatTheProgramUsesOften)
+{
+    constexpr uint32_t kSteps = 6, kNonZero = 1 << 18;
+    const TokenList input = Swizzled(Input, 1), sum = Masked(Temp, 0);
+    const TokenList part = Immediate({0.375f, 0.375f, 0.375f, 0.375f});
+    const Plane plane = {2, 1, -201};
+    inputs[1] = {plane, plane, plane, plane};
+    BytecodeProgram program(ProgramType::Pixel);
+    program.Add(Opcode::DclInputPs, {Masked(Input, 1)}, {kLinearInput});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::DclTemps, {}, {.words = {2}});
+    program.Add(Opcode::Mov, {sum, input});
+    for (uint32_t i = 0; i < kSteps; ++i) {
+        const auto limit = std::bit_cast<uint32_t>(static_cast<float>(i));
+        program.Add(Opcode::Lt, {Masked(Temp, 1, 1), Immediate(limit), Selected(Input, 1, 0)});
+        program.Add(Opcode::If, {Selected(Temp, 1, 0)}, {kNonZero});
+        program.Add(Opcode::Mad, {sum, Swizzled(Temp, 0), input, part});
+        program.Add(Opcode::Mad, {sum, Swizzled(Temp, 0), part, input}).Add(Opcode::EndIf);
+    }
+    program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 0)});
+    ASSERT_TRUE(Compile(program));
+    EXPECT_TRUE(Record().code.isPresent[1]);
+    for (const PixelWrite& pixel : Run()) {
+        const float value = plane.At(PixelClient::PositionOf(pixel.pixel, 0));
+        float expected = value;
+        for (uint32_t i = 0; i < kSteps; ++i)
+            if (static_cast<float>(i) < value)
+                expected = (expected * value + 0.375f) * 0.375f + value;
+        EXPECT_FLOAT_EQ(ColorOf(pixel)[0], expected) << value;
+    }
+}
+
 // Front faces change the bytes of pixels that pass, back faces those of pixels that fail. Discarded pixels
 // and those of other threads keep theirs.
 TEST_P(Direct3DPixel, TestsAndChangesAByteForEachPixel)

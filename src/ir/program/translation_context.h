@@ -108,9 +108,6 @@ public:
     uint32_t functionSlots = 0;
     uint32_t firstFunctionSlot = kUnassignedRegister;
     HashMap<uint32_t, SRegisterPart> returnAddresses; // by function or label
-    // Constants that the translator asks for beside those of the program.
-    uint32_t firstExtraConstant = 0;
-    uint32_t extraConstants = 0;
 
     Array<SIndexedArray> arrays;
     SScratchAreas scratch;

@@ -212,11 +212,8 @@ ErrorCode CPromoteConstantsPass::SendWithPayload(SShaderILState& shader)
 
 ErrorCode CPromoteConstantsPass::DeclareInPayload(uint32_t firstConstant)
 {
-    CTranslationContext& context = *program.context;
     const bool isVec4 = program.path.isVec4;
     const PayloadKind kind = ConstantKindOf(program.subject.stage, isVec4);
-    context.firstExtraConstant = firstConstant;
-    context.extraConstants = 2;
     ErrorCode status = ErrorCode::Success;
     for (uint32_t i = 0; i < 2; ++i) {
         if (i > 0 && !isVec4) {
@@ -225,7 +222,7 @@ ErrorCode CPromoteConstantsPass::DeclareInPayload(uint32_t firstConstant)
         }
         registers_[i] = NewRegister();
         CIRInstruction* declaration =
-            context.DeclareSpecialRegister(status, {kind, firstConstant + i}, registers_[i]);
+            program.context->DeclareSpecialRegister(status, {kind, firstConstant + i}, registers_[i]);
         if (declaration)
             Merge(status, chains.Register(*declaration));
     }
