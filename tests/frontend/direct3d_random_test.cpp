@@ -17,6 +17,9 @@ struct PixelProgram : Program
     uint32_t targets = kRandomOutputs;
     bool writesDepth = false;
     bool writesCoverage = false;
+    // A byte for each pixel, which the kernel compares and changes.
+    SD3D10PixelByteTest byteTest = {};
+    bool isFrontFacing = true;
 };
 
 struct Pixels
@@ -34,6 +37,11 @@ struct Pixels
         program.targets = seed % 8 == 0 ? 1 : seed % 8 < 3 ? 2 : 3;
         program.writesDepth = seed % 5 == 1;
         program.writesCoverage = seed % 7 == 1;
+        program.isFrontFacing = seed % 4 != 1;
+        if (seed % 6 == 2)
+            program.byteTest = {.flags = SD3D10PixelByteTest::kIsWanted,
+                                .functions = {seed / 6 % 8, seed / 48 % 8},
+                                .changesPassed = {seed / 12 % 2, seed / 24 % 2}};
         const RandomBytecodeSetup setup = {
             .hasQuads = true,
             .hasMemory = true,
@@ -71,12 +79,17 @@ struct Pixels
 
     static std::string FaultOf(Program& program, const Target& target)
     {
+        if (program.byteTest.flags != 0 && (target.family == RenderCoreFamily::FamA || target.hasPipeline))
+            return ""; // which don't test any
         Direct3DClient client(target.family);
         client.compiler->hardware.executionUnits = 5; // threads for 32 pixels are worth it
         FillBuffers(client);
+        client.buffers[CPixelShader::kByteTestBuffer] = {
+            std::bit_cast<Vec4>(Dwords{1, kComparedBits, kWrittenBits, kReferences[0]}),
+            std::bit_cast<Vec4>(Dwords{kReferences[1]})};
         SCompilerOutputCommon* output = nullptr;
         SPixelOutputExtension* extension = nullptr;
-        const SD3D10PixelByteTest* byteTest = nullptr;
+        const SD3D10PixelByteTest* byteTest = program.byteTest.flags ? &program.byteTest : nullptr;
         const SShaderProfilingInfo profiling = ProfilingFor(target);
         const bool isCompiled = target.hasPipeline
                                     ? CompileForPipeline(program, target, output, extension)
@@ -87,7 +100,9 @@ struct Pixels
             return "doesn't compile";
         const auto& record = *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
         std::ostringstream fault;
-        for (uint32_t kernel = 0; kernel < 3 && fault.view().empty(); ++kernel)
+        // The test's values would lie where the program has constants of its own.
+        const bool isRun = program.byteTest.flags == 0 || !record.common.immediateConstants;
+        for (uint32_t kernel = 0; kernel < 3 && isRun && fault.view().empty(); ++kernel)
             if (record.code.isPresent[kernel])
                 RunKernel(record, kernel, program, client, target.hasPipeline, fault);
         client.functions.deletePixelOutput(&output, &extension);
@@ -95,6 +110,25 @@ struct Pixels
     }
 
 private:
+    static constexpr uint32_t kComparedBits = 0x0F, kWrittenBits = 0xF1, kReferences[2] = {0x25, 0x33};
+
+    // The low bits of the coordinates take turns.
+    static uint32_t ByteOf(uint32_t pixel)
+    {
+        const auto [x, y] = PixelThreads::PlaceOf(pixel);
+        return (x & 1) | (x & 2) << 1 | (x & 4) << 2 | (x & ~7u) << 6 | (y & 1) << 1 | (y & 2) << 2 |
+               (y & 60) << 3;
+    }
+    static uint8_t TestedByte(const Program& program, uint8_t byte)
+    {
+        const uint32_t face = !program.isFrontFacing, reference = kReferences[face],
+                       a = reference & kComparedBits, b = byte & kComparedBits;
+        const bool passes[] = {true, false, a<b, a == b, a <= b, a> b, a != b, a >= b};
+        const bool changes =
+            passes[program.byteTest.functions[face]] == (program.byteTest.changesPassed[face] != 0);
+        return static_cast<uint8_t>(changes ? reference & kWrittenBits : byte);
+    }
+
     // Everything is bound where the other clients have it.
     static bool CompileForPipeline(Program& program, const Target& target, SCompilerOutputCommon*& output,
                                    SPixelOutputExtension*& extension)
@@ -153,6 +187,13 @@ private:
         for (uint32_t c = 0; c < 4; ++c)
             threads.inputs[kNumbers][c].constant = std::bit_cast<float>(kValues[c]);
         threads.covered = kCovered;
+        threads.isFrontFacing = program.isFrontFacing;
+        // Behind the render targets.
+        std::vector<uint8_t>& bytes = threads.units.surfaces[program.targets].bytes;
+        bytes.resize(1 << 14);
+        for (uint32_t i = 0; i < bytes.size(); ++i)
+            bytes[i] = static_cast<uint8_t>(i * 3);
+        std::vector<uint8_t> expectedBytes = bytes;
         threads.units.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
         client.PutConstantBuffers(record.common, threads.units);
         PutThreadRecords(threads.units.surfaces);
@@ -187,6 +228,11 @@ private:
                    lane.temps[2][1]);
             expect("coverage", program.writesCoverage, pixel.coverage, lane.temps[5][2] & 0xFFFF);
         }
+        for (uint32_t i = 0; i < threads.width && program.byteTest.flags != 0; ++i)
+            if (expected >> i & 1)
+                expectedBytes[ByteOf(i)] = TestedByte(program, expectedBytes[ByteOf(i)]);
+        if (bytes != expectedBytes)
+            fault << "bytes differ for " << threads.width << " pixels\n";
         for (uint32_t i = 0; i < program.targets; ++i)
             if (written[i] != expected)
                 fault << "pixels of target " << i << ": " << std::hex << written[i] << " instead of "

@@ -101,7 +101,8 @@ void CPixelShaderTranslator::TestBytesOf(ScalarOperation& op, uint32_t face)
         return op.Refuse();
     for (uint32_t half = 0; half < op.HalfCount(); ++half) {
         const uint32_t header = HeaderWithMask(op, half);
-        CIRStep step = op.ir.Op(IROpcode::SurfaceByteCompareWrite);
+        CIRStep step =
+            op.ir.Op(IROpcode::SurfaceByteCompareWrite, {.registers = context_.registersPerValue});
         step.NoMask();
         for (uint32_t i = 0; i < kValues; ++i)
             step.Dst(context_.translated.Take(context_.registersPerValue));
