@@ -533,6 +533,29 @@ void ExpectNear(const Vec4& actual, const Vec4& expected)
         EXPECT_NEAR(actual[c], expected[c], 2e-3f * std::max(1.0f, std::abs(expected[c]))) << "channel " << c;
 }
 
+// Of the client's state, which hides the first colour by the distance of the pixel.
+struct Fog
+{
+    uint32_t mode = 0, source = 0;
+
+    static constexpr Vec4 kColor = {0.125f, 0.25f, 1, 0}, kParameters = {1.25f, 0.75f, 1.5f, 0.5f};
+
+    Vec4 Hide(Vec4 color, uint32_t pixel) const
+    {
+        constexpr uint32_t kW = 3;
+        const float distance = source == kW ? PixelThreads::WOf(pixel) : PixelThreads::DepthOf(pixel);
+        const auto [offset, scale, density, squaredDensity] = kParameters;
+        const float exponent = squaredDensity * distance;
+        const float factor = mode == 0   ? 1
+                             : mode == 2 ? std::exp2(-density * distance)
+                             : mode == 3 ? std::exp2(-exponent * exponent)
+                                         : std::clamp(offset - scale * distance, 0.0f, 1.0f);
+        for (uint32_t c = 0; c < 3; ++c)
+            color[c] = factor * color[c] + (1 - factor) * kColor[c];
+        return color;
+    }
+};
+
 class Direct3D9Random : public testing::TestWithParam<const char*>
 {
 };
@@ -576,6 +599,11 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
             for (uint32_t c = 0; c < 4; ++c)
                 client.pixels.inputs[(isFirst ? 2 : 3) + i][c] = {.constant = kInputs[i][c]};
         }
+        const Fog fog = {seed % 3 == 0 ? 2 + seed / 3 % 3 : 0, seed / 9 % 2 * 3};
+        client.pixelState.fogMode = fog.mode;
+        client.pixelState.fogSource = fog.source;
+        if (fog.mode != 0 && version != "vs_3_0")
+            client.registers = {Fog::kColor, Fog::kParameters};
         ASSERT_TRUE(client.Compile(text));
         if (!client.isPixel) {
             ExpectNear(client.RunVertices().registers[0].at(client.FirstRow() + 1), expected);
@@ -583,7 +611,8 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
         }
         for (unsigned kernel = 0; kernel < 3; ++kernel)
             if (client.HasKernel(kernel))
-                ExpectNear(ColorOf(client.RunPixels(kernel).back()), expected);
+                for (const PixelWrite& write : client.RunPixels(kernel))
+                    ExpectNear(ColorOf(write), fog.Hide(expected, write.pixel));
     }
     EXPECT_GT(certain, programs / 4);
 }
