@@ -96,24 +96,43 @@ ErrorCode CNativeCode::InsertBefore(std::span<const uint32_t> places, const SNat
         const auto inFront = std::upper_bound(places.begin(), places.end(), index) - places.begin();
         return index + static_cast<uint32_t>(inFront);
     };
-    // Channels that wait for an instruction are found only right behind the branch in front of it.
     const auto movedTarget = [&](uint32_t index) {
-        if (branchesSkip)
-            return moved(index);
         const auto inFront = std::lower_bound(places.begin(), places.end(), index) - places.begin();
         return index + static_cast<uint32_t>(inFront);
     };
+    const auto opcodeAt = [&](uint32_t index) {
+        return static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code[index]));
+    };
+    // Channels that wait for an instruction are found only right behind the branch in front of it, unless
+    // that branch leads to the instruction anyway, as it does where a block ends.
+    const auto mayWaitBehindBranch = [&](const Jump& jump, uint32_t index) {
+        if (index <= jump.instruction || opcodeAt(moved(jump.instruction)) == NativeOpcode::Jump)
+            return false;
+        if (index < oldCount) {
+            const NativeOpcode target = opcodeAt(moved(index));
+            if (IsJoin(target) || target == NativeOpcode::GotoJoin)
+                return false;
+        }
+        const NativeOpcode inFront = opcodeAt(movedTarget(index) - 1);
+        return HasJumpTarget(inFront) && inFront != NativeOpcode::Jump;
+    };
+    const auto newTarget = [&](const Jump& jump, uint32_t index) {
+        return branchesSkip && !mayWaitBehindBranch(jump, index) ? moved(index) : movedTarget(index);
+    };
     for (Jump& jump : jumps_) {
-        jump.instruction = moved(jump.instruction);
-        jump.jump = movedTarget(jump.jump);
+        jump.jump = newTarget(jump, jump.jump);
         if (jump.update != kNoLabel)
-            jump.update = movedTarget(jump.update);
+            jump.update = newTarget(jump, jump.update);
+        jump.instruction = moved(jump.instruction);
     }
     for (uint32_t& blockEnd : blockEnds_)
         blockEnd = moved(blockEnd);
     constexpr uint32_t kBytes = sizeof(SNativeInstruction);
-    subroutines.Relocate([&](uint32_t position) { return moved(position / kBytes) * kBytes; },
-                         [&](uint32_t position) { return movedTarget(position / kBytes) * kBytes; });
+    subroutines.Relocate([&](uint32_t call) { return moved(call / kBytes) * kBytes; },
+                         [&](uint32_t body) {
+                             const uint32_t index = body / kBytes;
+                             return (branchesSkip ? moved(index) : movedTarget(index)) * kBytes;
+                         });
     return ErrorCode::Success;
 }
 

@@ -61,8 +61,8 @@ public:
     ErrorCode BindLabels();
     // Puts a copy of the instruction in front of each of the given ones, which ascend and don't close
     // blocks. Branches and blocks move along; a branch to one of the given instructions lands on the
-    // new one, or skips it. Distances that stand in the code already are wrong until WriteDistances runs
-    // again.
+    // new one, or skips it where its channels can wait behind that. Distances that stand in the code
+    // already are wrong until WriteDistances runs again.
     ErrorCode InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction,
                            bool branchesSkip = false);
     std::span<Jump> Jumps() { return {jumps_.Data(), jumps_.Size()}; }

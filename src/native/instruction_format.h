@@ -245,6 +245,11 @@ constexpr bool HasJumpTarget(NativeOpcode opcode)
         return false;
     }
 }
+// Channels may rejoin there.
+constexpr bool IsJoin(NativeOpcode opcode)
+{
+    return opcode == NativeOpcode::Else || opcode == NativeOpcode::EndIf || opcode == NativeOpcode::LoopEnd;
+}
 constexpr bool IsThreeSource(NativeOpcode opcode)
 {
     switch (opcode) {

@@ -21,12 +21,6 @@ public:
         return index < code_.size() ? static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code_[index]))
                                     : NoOperation;
     }
-    // Channels may rejoin there.
-    bool IsJoin(uint32_t index) const
-    {
-        const NativeOpcode opcode = (*this)[index];
-        return opcode == Else || opcode == EndIf || opcode == LoopEnd;
-    }
 
 private:
     std::span<const SNativeInstruction> code_;
@@ -41,7 +35,7 @@ std::optional<uint32_t> JumpTarget(const Opcodes& opcodes, NativeOpcode branch, 
         return opcodes[place - 1] == Else ? place - 1 : place;
     case LoopBreak:
     case LoopContinue:
-        if (opcodes.IsJoin(place - 1))
+        if (IsJoin(opcodes[place - 1]))
             return place - 1;
         return place; // the end of a loop may have code of its own, and nobody joins here
     default:

@@ -6,6 +6,8 @@
 #include "shared/plain_instruction.h"
 #include "shared/platform.h"
 
+#include <numeric>
+
 namespace OXA {
 namespace {
 
@@ -111,22 +113,34 @@ void EmitLoop(Kernel& kernel)
     emit.MarkLabel(end);
 }
 
+enum class Moves
+{
+    Nothing,
+    Some,
+    All, // and branches skip what is inserted
+};
+
 TEST(Jumps, LanesFindTheirWayThroughNestedBlocks)
 {
     constexpr uint32_t kStarts[] = {0, 1, 2, 3, 4, 5, 1, 7};
     constexpr uint32_t kLimits[] = {0, 3, 4, 9, 9, 30, 100, 90};
     for (const RenderCoreFamily family : kFamilies)
-        for (const bool movesCode : {false, true}) {
-            SCOPED_TRACE(static_cast<uint32_t>(family));
+        for (const Moves moves : {Moves::Nothing, Moves::Some, Moves::All}) {
+            SCOPED_TRACE(testing::Message()
+                         << static_cast<uint32_t>(family) << ", moves " << static_cast<uint32_t>(moves));
             Kernel kernel(family);
             kernel.Nops(3);
             EmitLoop(kernel);
             ASSERT_EQ(kernel.emit.Status(), ErrorCode::Success);
             ASSERT_EQ(kernel.Resolve(), ErrorCode::Success);
-            if (movesCode) {
-                const uint32_t places[] = {0, 3, 5, 9, 12, 14, 15, 19};
+            if (moves != Moves::Nothing) {
+                std::vector<uint32_t> places{0, 3, 5, 9, 12, 14, 15, 19};
+                if (moves == Moves::All) {
+                    places.resize(kernel.code.Count());
+                    std::iota(places.begin(), places.end(), 0);
+                }
                 const SNativeInstruction nop = kernel.code.Instructions()[0];
-                ASSERT_EQ(kernel.code.InsertBefore(places, nop), ErrorCode::Success);
+                ASSERT_EQ(kernel.code.InsertBefore(places, nop, moves == Moves::All), ErrorCode::Success);
                 ASSERT_EQ(kernel.WriteDistances(), ErrorCode::Success);
             }
             const auto bytes = std::as_bytes(kernel.code.Instructions());
