@@ -6,7 +6,9 @@ tools/packages.sh
 tools/layers.sh
 
 jobs=$(nproc)
-cmake -S . -B build/release -G Ninja -DCMAKE_BUILD_TYPE=Release -DOXA_BENCHMARKS=ON
+tools/count_runs.sh
+cmake -S . -B build/release -G Ninja -DCMAKE_BUILD_TYPE=Release -DOXA_BENCHMARKS=ON \
+      -DOXA_COUNTS="$PWD/build/counting/counts"
 cmake --build build/release -j "$jobs"
 cmake -S . -B build/sanitize -G Ninja -DCMAKE_BUILD_TYPE=Debug -DOXA_SANITIZE=ON
 cmake --build build/sanitize -j "$jobs"

@@ -25,11 +25,11 @@ void Apply(Operation& op, IROpcode opcode, IRDataType type)
     const uint32_t sources = op.SourceCount();
     op.FetchFor(opcode, sources, op.row.components);
     IRValue values[] = {0, 0, 0, 0};
-    for (uint32_t i = 0; i < sources; ++i)
-        values[i] = op.SourceFor(opcode, i);
-    if (op.row.lastSource == LastSource::Negated)
-        values[sources - 1] = -values[sources - 1];
-
+    for (uint32_t i = 0; i < sources; ++i) {
+        const IRValue value = op.SourceFor(opcode, i);
+        const bool isNegated = i + 1 == sources && op.row.lastSource == LastSource::Negated;
+        values[i] = isNegated ? -value : value;
+    }
     {
         auto step = op.Compute(opcode, type);
         for (uint32_t i = 0; i < sources; ++i)
