@@ -99,7 +99,10 @@ TEST(TrimResults, SamplesReturnWhatIsRead)
         RenderCoreFamily family;
         uint32_t width;
         const char* expected;
+        SHardwareFlags hardware = {};
     };
+    SHardwareFlags whole;
+    whole.workarounds.Set(Workaround::KeepsMaskedSampleChannels);
     const Case cases[] = {
         {"one", "r4", FamC, 8, "Sample(8) r4, r20..22 = r6, r7, r1\n  KeepAlive"},
         {"two", "r3 \n KeepAlive = r4", FamC, 8,
@@ -108,11 +111,12 @@ TEST(TrimResults, SamplesReturnWhatIsRead)
         {"three, the first ones", "r2 \n KeepAlive = r3 \n KeepAlive = r4", FamD, 8,
          "Sample(8) r10..12, r20..21 = r6, r7\n"},
         {"one, on a chip that always returns four", "r4", FamB, 8, "Sample(8) r10..13, r20..21 = r6, r7\n"},
+        {"or has to", "r4", FamC, 8, "Sample(8) r10..13, r20..21 = r6, r7\n", whole},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.what);
         const std::string text = "RegisterSplit r2, r3, r4, r5 = r10..13 \n KeepAlive = ";
-        const IRProgramText program(text + c.read, c.family);
+        const IRProgramText program(text + c.read, c.family, c.hardware);
         CTranslationContext context{{}, 1};
         context.Attach(program->home, program->declarations);
         ErrorCode status = ErrorCode::Success;

@@ -139,8 +139,9 @@ uint8_t CIRSample::GetResultChannels() const
     default:
         break;
     }
-    const bool isShorter = home.generation >= Generation::FamC ||
-                           (width == 16 && !home.hardware.Has(Workaround::KeepsMaskedSampleChannels));
+    const bool isShorter =
+        home.generation >= Generation::FamD || (!home.hardware.Has(Workaround::KeepsMaskedSampleChannels) &&
+                                                (home.generation == Generation::FamC || width == 16));
     const bool isPlain = !IsVec4() && !form_->returnsFirst && sampling.status == Status::None &&
                          !sampling.goesToTarget && !predicated_;
     return isShorter && isPlain ? sampling.components : 0;
