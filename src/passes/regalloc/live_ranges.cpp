@@ -133,9 +133,9 @@ bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b) const
         if (x.last >= y.first && y.last >= x.first && Clash(x, a, y, b))
             return true;
         if (x.last < y.last)
-            i = x.next;
+            i = FindNext(value.alive, i, y.first);
         else
-            k = y.next;
+            k = FindNext(other.alive, k, x.first);
     }
     return false;
 }
@@ -153,12 +153,12 @@ bool CLiveRanges::Overwrites(uint32_t writer, uint32_t waiting) const
     for (uint32_t k = FindFrom(values_[writer].alive, segments_[i].first); i != kNone && k != kNone;) {
         const Segment &place = segments_[i], &written = segments_[k];
         if (place.last < written.first) {
-            i = place.next;
+            i = FindNext(values_[waiting].waiting, i, written.first);
             continue;
         }
         if (written.first >= place.first && written.isWritten && (written.ignoresChannels || !sparesChannels))
             return true;
-        k = written.next;
+        k = FindNext(values_[writer].alive, k, place.first);
     }
     return false;
 }
@@ -185,59 +185,53 @@ bool CLiveRanges::Continues(const Segment& segment, uint32_t reg) const
            (segment.isCopy && segment.original != kNone && classes.Same(segment.original, reg));
 }
 
-void CLiveRanges::Append(Segments& segments, uint32_t segment)
-{
-    segments_[segment].previous = segments.last;
-    (segments.last == kNone ? segments.first : segments_[segments.last].next) = segment;
-    segments.last = segments.known = segment;
-}
-
-// In the order of the code, without overlaps. Only those are visited that lie side by side.
+// In the order of the code, without overlaps. What lies in front of the other one's next segment stays as it
+// is.
 CLiveRanges::Segments CLiveRanges::MergeSegments(Segments a, Segments b, uint32_t reg)
 {
     if (a.first == kNone || b.first == kNone)
         return a.first == kNone ? b : a;
-    // What lies in front of the other one's segments stays as it is.
-    const bool beginsWithA = segments_[a.first].first <= segments_[b.first].first;
-    Segments& early = beginsWithA ? a : b;
-    const int32_t meeting = segments_[(beginsWithA ? b : a).first].first - 1;
-    const uint32_t next = FindFrom(early, meeting);
-    const uint32_t before = next == kNone ? early.last : segments_[next].previous;
     Segments merged;
-    if (before != kNone)
-        merged = {early.first, before, before};
-    early.first = next;
-
     while (a.first != kNone || b.first != kNone) {
         const bool takesFirst =
             b.first == kNone || (a.first != kNone && segments_[a.first].first <= segments_[b.first].first);
         Segments& source = takesFirst ? a : b;
-        const uint32_t taken = source.first;
+        const uint32_t taken = source.first, other = (takesFirst ? b : a).first;
         Segment& segment = segments_[taken];
+        uint32_t last = taken;
         if (merged.last != kNone && segments_[merged.last].last + 1 >= segment.first) {
-            source.first = segment.next;
             Segment& earlier = segments_[merged.last];
             const int32_t lastRead = std::max(earlier.lastRead, segment.lastRead);
             if (Continues(segment, reg)) {
                 earlier.last = std::max(earlier.last, segment.last);
                 earlier.lastRead = lastRead;
+                BeginWith(source, segment.next);
                 continue;
             }
             segment.last = std::max(earlier.last, segment.last);
             segment.lastRead = lastRead;
             earlier.last = segment.first - 1;
             earlier.lastRead = std::min(earlier.lastRead, earlier.last);
-        } else if ((takesFirst ? b : a).first == kNone) {
-            Append(merged, taken);
-            merged.last = source.last;
-            return merged;
+        } else if (other == kNone) {
+            last = source.last;
+        } else if (const uint32_t next = FindFrom(source, segments_[other].first - 1); next != taken) {
+            last = next == kNone ? source.last : segments_[next].previous;
         }
-        source.first = segment.next;
-        Append(merged, taken);
+        BeginWith(source, segments_[last].next);
+        segment.previous = merged.last;
+        (merged.last == kNone ? merged.first : segments_[merged.last].next) = taken;
+        merged.last = merged.known = last;
     }
-    if (merged.last != kNone)
-        segments_[merged.last].next = kNone;
+    segments_[merged.last].next = kNone;
     return merged;
+}
+
+// Leaves out what came before.
+void CLiveRanges::BeginWith(Segments& segments, uint32_t first) const
+{
+    segments.first = first;
+    if (first != kNone && segments_[segments.known].first < segments_[first].first)
+        segments.known = first;
 }
 
 void CLiveRanges::JoinGroups(uint32_t from, uint32_t into, uint32_t offset)

@@ -111,8 +111,13 @@ private:
                    : FindBehindFirst(segments, position);
     }
     uint32_t FindBehindFirst(Segments& segments, int32_t position) const;
+    uint32_t FindNext(Segments& segments, uint32_t before, int32_t position) const
+    {
+        const uint32_t next = segments_[before].next;
+        return next == kNone || segments_[next].last >= position ? next : FindBehindFirst(segments, position);
+    }
     Segments MergeSegments(Segments a, Segments b, uint32_t reg);
-    void Append(Segments& segments, uint32_t segment);
+    void BeginWith(Segments& segments, uint32_t first) const;
 
     CRegisterFootprints* const footprints_;
     Array<Value> values_; // by the register that stands for a class
