@@ -349,9 +349,10 @@ bool CRangePlacement::Move(const SRegisterGroup& group, SFile& file, uint32_t li
 float CRangePlacement::CostOf(const SRegisterGroup& group) const
 {
     constexpr float kLastResort = 1e9f; // it is better off in registers
-    const bool isLoadedAgain = constants_ && constants_->DefinitionOf(group);
-    const bool needsMemory = group.space == RegisterSpace::Ordinary && !isLoadedAgain;
-    if (IsFixed(group) || (!rules_.maySpill && needsMemory))
+    const auto needsMemory = [&] {
+        return group.space == RegisterSpace::Ordinary && !(constants_ && constants_->DefinitionOf(group));
+    };
+    if (IsFixed(group) || (!rules_.maySpill && needsMemory()))
         return kNever;
     int32_t last = start_;
     bool gains = false;
@@ -377,7 +378,9 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
 {
     float cheapest = CostOf(group);
     uint32_t winner = limit;
-    const SBeginning beginning = BeginningOf(group);
+    const auto isBetter = [&](float cost, uint32_t start) {
+        return cost < cheapest || (cost == cheapest && winner != limit && start < winner);
+    };
     const auto visitOccupants = [&](uint32_t start, auto visit) {
         for (uint32_t i = 0; i < group.count; ++i)
             FindConflict(file.all[start + i], group.first + i, [&](const SOccupant& occupant) {
@@ -385,11 +388,7 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
                 return false;
             });
     };
-    for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group)) {
-        // Mostly one of them alone costs too much.
-        const SValue& known = file.known[start];
-        if (known.IsInTheWayOf(beginning) && CostOf(ranges_.Group(ranges_.GroupOf(known.reg))) >= cheapest)
-            continue;
+    const auto consider = [&](uint32_t start) {
         float cost = 0;
         uint32_t last = CRegisterGroupSet::kNoGroup;
         visitOccupants(start, [&](uint32_t other) {
@@ -397,11 +396,30 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
                 cost += CostOf(ranges_.Group(other));
             last = other;
         });
-        if (cost < cheapest) {
+        if (isBetter(cost, start)) {
             cheapest = cost;
             winner = start;
         }
+    };
+    // The value that is surely in the way tells what a place costs at least. Behind a close look at the one
+    // where that is least, hardly any other needs one.
+    const SBeginning beginning = BeginningOf(group);
+    uint32_t likely = limit;
+    Merge(status_, leastCosts_.Resize(limit));
+    if (!Ok(status_))
+        return limit;
+    for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group)) {
+        const SValue& known = file.known[start];
+        leastCosts_[start] =
+            known.IsInTheWayOf(beginning) ? CostOf(ranges_.Group(ranges_.GroupOf(known.reg))) : 0;
+        if (likely == limit || leastCosts_[start] < leastCosts_[likely])
+            likely = start;
     }
+    if (likely != limit)
+        consider(likely);
+    for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group))
+        if (start != likely && isBetter(leastCosts_[start], start))
+            consider(start);
     if (winner == limit) {
         if (cheapest == kNever)
             return limit;

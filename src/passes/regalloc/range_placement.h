@@ -160,6 +160,7 @@ private:
     SFile ordinary_;
     SFile extra_;
     Array<uint32_t> order_;
+    Array<float> leastCosts_; // by place, of the group that makes room
     uint32_t triedMoves_ = 0;
     int32_t start_ = std::numeric_limits<int32_t>::min();   // of the group at hand
     int32_t reached_ = std::numeric_limits<int32_t>::min(); // all that are to come start behind it
