@@ -140,6 +140,26 @@ TEST_P(Direct3DVertex, CallsTheMethodsThatTheClientBinds)
     EXPECT_FALSE(client.functions.updateCallBuffer[0](client.output, 254, &words, &words, callBuffer));
 }
 
+// What is left of the bodies are the values that they hand on.
+TEST_P(Direct3DVertex, CallsMethodsThatOnlyChooseValues)
+{
+    BytecodeProgram program = Begin();
+    DeclareMethods(program);
+    program.Add(Opcode::Mov, {kR0, Immediate({3, 3, 3, 3})});
+    program.Add(Opcode::Mov, {Masked(Temp, 1), Immediate({5, 5, 5, 5})});
+    CallMethod(program);
+    program.Add(Opcode::Mov, {Masked(Temp, 1), Immediate({7, 7, 7, 7})});
+    program.Add(Opcode::Add, {kO1, Swizzled(Temp, 0), Swizzled(Temp, 1)}).Add(Opcode::Ret);
+    program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {0})}).Add(Opcode::Ret);
+    program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {1})});
+    program.Add(Opcode::Mov, {kR0, Swizzled(Temp, 1)}).Add(Opcode::Ret);
+    ASSERT_TRUE(client.CompileVertexShader(program.Tokens(), OPTIMIZER_LEVEL::None));
+    for (const auto& [method, expected] : {std::pair{0u, 10.0f}, {1u, 12.0f}}) {
+        ChooseMethod(client, SHADER_TYPE::Vertex, *client.output, method);
+        EXPECT_EQ(client.Run().registers[0].at(kHeaderRows + 1)[0], expected);
+    }
+}
+
 // The first vertex has enough before the second one, which goes on with the methods that it chooses itself.
 TEST_P(Direct3DVertex, CallsMethodsUntilEachVertexHasEnough)
 {

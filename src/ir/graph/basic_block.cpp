@@ -160,7 +160,7 @@ CIRInstruction* CBasicBlock::FindFirstNonLeadingInstruction(bool skipPhis) const
 CIRInstruction* CBasicBlock::FindEndPlace() const
 {
     CIRInstruction* last = instructions_.Last();
-    if (!last || LeadsBlock(*last) || last->IsCall() || last->IsLabelDefinition() ||
+    if (!last || LeadsBlock(*last) || last->IsCall() ||
         (!last->IsControlFlow() && !last->IsSubroutineInstruction()))
         return nullptr;
     // A branch of 32 channels joins its two flags; nothing may come between.

@@ -117,8 +117,8 @@ inline uint32_t JumpTarget(const CIRInstruction& instruction, uint32_t index)
 inline bool LeadsBlock(const CIRInstruction& instruction)
 {
     return instruction.kind == IRKind::Label || instruction.kind == IRKind::NoOperation ||
-           instruction.IsReturnPoint() || instruction.opcode == IROpcode::EndIf ||
-           instruction.opcode == IROpcode::GotoJoin;
+           instruction.IsReturnPoint() || instruction.IsLabelDefinition() ||
+           instruction.opcode == IROpcode::EndIf || instruction.opcode == IROpcode::GotoJoin;
 }
 
 } // namespace OXA
