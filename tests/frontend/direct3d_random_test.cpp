@@ -17,6 +17,7 @@ struct PixelProgram : Program
     uint32_t targets = kRandomOutputs;
     bool writesDepth = false;
     bool writesCoverage = false;
+    uint32_t interpolation = 0; // of the floats
     // A byte for each pixel, which the kernel compares and changes.
     SD3D10PixelByteTest byteTest = {};
     bool isFrontFacing = true;
@@ -30,6 +31,9 @@ struct Pixels
     static constexpr Plane kPlanes[] = {{4, 2, -3}, {-8, 4, 1}, {0, 8, 2}, {4, 0, 0}};
     static constexpr uint32_t kValues[] = {3, 0x8001, 12, ~2u};
     static constexpr LaneMask kCovered = 0xDFF7BE7D;
+    // In bytecode, and where the threads have such positions.
+    static constexpr std::array<uint32_t, 2> kInterpolations[] = {{2, 0}, {3, 1}, {4, 3},
+                                                                  {5, 4}, {6, 2}, {7, 5}};
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
@@ -38,6 +42,7 @@ struct Pixels
         program.writesDepth = seed % 5 == 1;
         program.writesCoverage = seed % 7 == 1;
         program.isFrontFacing = seed % 4 != 1;
+        program.interpolation = seed % 3 == 1 ? seed / 3 % std::size(kInterpolations) : 0;
         if (seed % 6 == 2)
             program.byteTest = {.flags = SD3D10PixelByteTest::kIsWanted,
                                 .functions = {seed / 6 % 8, seed / 48 % 8},
@@ -57,7 +62,8 @@ struct Pixels
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
         code.Add(Opcode::DclInputPsSiv, {Masked(Input, kPlace, 3)}, {4 << 11, {}, {kPosition}});
-        code.Add(Opcode::DclInputPs, {Masked(Input, kFloats)}, {2 << 11});
+        const auto& [mode, kind] = kInterpolations[program.interpolation];
+        code.Add(Opcode::DclInputPs, {Masked(Input, kFloats)}, {mode << 11});
         code.Add(Opcode::DclInputPs, {Masked(Input, kNumbers)}, {1 << 11});
         code.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {RandomBytecode::kView})});
         DeclareOutputs(code, 0, program.targets);
@@ -72,7 +78,7 @@ struct Pixels
         const LaneStep run = generator.Write(code, CountStatements(seed));
         program.statements = generator.Statements();
         for (uint32_t i = 0; i < 32; ++i)
-            StartLane(program.result.lanes[i], i);
+            StartLane(program.result.lanes[i], i, kind);
         run(program.result, ~0u);
         return program;
     }
@@ -81,6 +87,8 @@ struct Pixels
     {
         if (program.byteTest.flags != 0 && (target.family == RenderCoreFamily::FamA || target.hasPipeline))
             return ""; // which don't test any
+        if (program.interpolation != 0 && target.hasPipeline)
+            return ""; // which has the driver's values elsewhere
         Direct3DClient client(target.family);
         client.compiler->hardware.executionUnits = 5; // threads for 32 pixels are worth it
         FillBuffers(client);
@@ -104,7 +112,7 @@ struct Pixels
         const bool isRun = program.byteTest.flags == 0 || !record.common.immediateConstants;
         for (uint32_t kernel = 0; kernel < 3 && isRun && fault.view().empty(); ++kernel)
             if (record.code.isPresent[kernel])
-                RunKernel(record, kernel, program, client, target.hasPipeline, fault);
+                RunKernel(record, kernel, program, client, extension->size, target.hasPipeline, fault);
         client.functions.deletePixelOutput(&output, &extension);
         return fault.str();
     }
@@ -165,11 +173,11 @@ private:
         }
         ClearOutputs(code, 0, targets);
     }
-    static void StartLane(LaneState& lane, uint32_t number)
+    static void StartLane(LaneState& lane, uint32_t number, uint32_t kind)
     {
         for (uint32_t i = 0; i < 3; ++i)
             for (uint32_t c = 0; c < 4; ++c) {
-                const float value = kPlanes[(i + c) % 4].At(PixelThreads::PositionOf(number, 0));
+                const float value = kPlanes[(i + c) % 4].At(PixelThreads::PositionOf(number, kind));
                 lane.temps[i][c] = std::bit_cast<uint32_t>(value + 0.0f);
                 lane.temps[3 + i][c] = kValues[(i + c) % 4] + number;
             }
@@ -177,8 +185,8 @@ private:
     }
 
     static void RunKernel(const SCompilerOutputPixelShader_FamA& record, uint32_t kernel,
-                          const Program& program, const Direct3DClient& client, bool hasPipeline,
-                          std::ostream& fault)
+                          const Program& program, const Direct3DClient& client, uint32_t driverBytes,
+                          bool hasPipeline, std::ostream& fault)
     {
         PixelThreads threads(client.family);
         for (const uint32_t input : {kPlace, kFloats, kNumbers})
@@ -200,6 +208,8 @@ private:
         Surface& memory = threads.units.surfaces[kFirstView + RandomBytecode::kView];
         memory = Surface::Zeros(32 * 4 * RandomBytecode::kSlots);
         std::vector<Vec4> constants = RowsOf(client.GatheredConstants(record.common));
+        if (!hasPipeline)
+            constants.insert(constants.begin(), driverBytes / sizeof(Vec4), Vec4{});
         if (hasPipeline) { // a register with the place of the samplers, which lie further apart there
             constexpr uint32_t kSamplers = 0x3000, kPipelineStep = 64, kStep = 16;
             constants.push_back({std::bit_cast<float>(kSamplers)});
