@@ -85,10 +85,15 @@ void CInferTypesPass::VisitBlock(CBasicBlock& block)
 MergedDataType CInferTypesPass::FindTypeOfUsers(uint32_t reg) const
 {
     MergedDataType merged;
-    for (const CIRInstruction& user : chains.UsersOf(reg))
+    for (const CIRInstruction& user : chains.UsersOf(reg)) {
+        if (user.opcode == Phi) { // all of its sources, often thousands, are like the result
+            MergeKnown(merged, user.GetSourceDataType(0));
+            continue;
+        }
         for (uint32_t i = 0; i < user.SourceCount(); ++i)
             if (user.Source(i).IsRegister(reg))
                 MergeKnown(merged, user.GetSourceDataType(i));
+    }
     return merged;
 }
 

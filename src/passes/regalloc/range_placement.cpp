@@ -118,15 +118,19 @@ ErrorCode CRangePlacement::SortGroups(const CSparseSet& urgent)
 
 void CRangePlacement::SPlace::MeasureFrom(uint32_t index)
 {
-    for (int32_t reach = index == 0 ? std::numeric_limits<int32_t>::min() : all_[index - 1].reach;
-         index < all_.Size(); ++index)
-        all_[index].reach = reach = std::max(reach, all_[index].last);
+    for (; index < all_.Size(); ++index) {
+        uint32_t longer = index;
+        while (longer > 0 && all_[longer - 1].last <= all_[index].last)
+            longer = all_[longer - 1].longer;
+        all_[index].longer = longer;
+    }
 }
 
-void CRangePlacement::SPlace::Add(SOccupant occupant, ErrorCode& status)
+void CRangePlacement::SPlace::Add(const SOccupant& occupant, ErrorCode& status)
 {
-    occupant.reach = all_.Empty() ? occupant.last : std::max(occupant.last, all_.Back().reach);
     Merge(status, all_.PushBack(occupant));
+    if (Ok(status))
+        MeasureFrom(all_.Size() - 1);
 }
 
 void CRangePlacement::SPlace::Remove(uint32_t reg)

@@ -49,7 +49,7 @@ private:
         uint32_t reg = 0;
         int32_t first = 0; // where it begins and ends to be needed
         int32_t last = 0;
-        int32_t reach = 0; // the end of the last one up to here
+        uint32_t longer = 0; // so many come first, up to one that ends later
     };
     // Where a value is written, and the register that it begins with.
     struct SBeginning
@@ -72,7 +72,7 @@ private:
     class SPlace
     {
     public:
-        void Add(SOccupant occupant, ErrorCode& status);
+        void Add(const SOccupant& occupant, ErrorCode& status);
         void Remove(uint32_t reg);
         // Forgets those that end in front of a position.
         void Pass(int32_t position);
@@ -80,9 +80,16 @@ private:
         template <class Visit>
         const SOccupant* Find(int32_t first, int32_t last, Visit isWanted) const
         {
-            for (uint32_t i = all_.Size(); i-- > 0 && all_[i].reach >= first;)
-                if (all_[i].last >= first && all_[i].first <= last && isWanted(all_[i]))
-                    return &all_[i];
+            for (uint32_t i = all_.Size(); i > 0;) {
+                const SOccupant& occupant = all_[i - 1];
+                if (occupant.last < first) {
+                    i = occupant.longer;
+                    continue;
+                }
+                if (occupant.first <= last && isWanted(occupant))
+                    return &occupant;
+                --i;
+            }
             return nullptr;
         }
 
