@@ -328,7 +328,7 @@ std::string ProgramGenerator::Condition(const std::string& jump)
     const auto value = [&](bool isFloat) {
         return Chance(4) ? (isFloat ? "0.5" : "3") : Temporary(isFloat ? kFloats : kIntegers) + Components(1);
     };
-    if (jump != "Continue" && Chance(3)) {
+    if ((isIf || jump == "Break") && Chance(3)) {
         const bool isFloat = !isIf || Chance();
         return jump +
                (isFloat    ? "CompareFloat"
@@ -465,6 +465,20 @@ StatementText ProgramGenerator::Jump()
     return {Condition("If"), {{jump}}, {}, {}, "EndIf"};
 }
 
+StatementText ProgramGenerator::Call()
+{
+    const std::string callee = " #" + std::to_string(firstFunction_ + Below(functions_ - firstFunction_));
+    return {(Chance(3) ? Condition("Call") : "Call") + callee};
+}
+
+// Before the end of a function.
+StatementText ProgramGenerator::Return()
+{
+    if (Chance())
+        return {Condition("Return")};
+    return {Condition("If"), {{"Return"}}, {}, {}, "EndIf"};
+}
+
 // Without what needs neighbours.
 StatementText ProgramGenerator::Sample()
 {
@@ -512,10 +526,12 @@ std::vector<StatementText> ProgramGenerator::Block(uint32_t depth, bool inLoop)
             block.push_back(Jump());
         else if (kind == 4 && hasArrays_)
             block.push_back(Access());
+        else if (kind == 5 && firstFunction_ < functions_)
+            block.push_back(Call());
+        else if (kind == 6 && firstFunction_ != 0)
+            block.push_back(Return());
         else if (kind > 5 && samples_)
             block.push_back(Sample());
-        else if (kind == 5 && firstFunction_ < functions_)
-            block.push_back({"Call #" + std::to_string(firstFunction_ + Below(functions_ - firstFunction_))});
     }
     --depth_;
     return block;
@@ -529,7 +545,7 @@ std::vector<StatementText> ProgramGenerator::Program()
     while (firstFunction_ < functions_) {
         const std::string label = "Label #" + std::to_string(firstFunction_++);
         firstCounter_ += 4;
-        program.push_back({label, Block(1), {}, {}, "Return"});
+        program.push_back({label, Block(1 + Below(2)), {}, {}, "Return"});
     }
     return program;
 }

@@ -72,6 +72,8 @@ private:
     StatementText Switch(uint32_t depth, bool inLoop);
     StatementText Loop(uint32_t depth);
     StatementText Jump();
+    StatementText Call();
+    StatementText Return();
 
     std::mt19937 random_;
     const bool hasHalves_; // 16 bits are enough for some floats
