@@ -166,8 +166,8 @@ public:
         bool isNeeded = false;
         ErrorCode status = ForEachInterfaceCall(program_, [&](const CShaderInstruction& call) {
             if (Site* site = places_.Find(KeyOf(call))) {
-                site->isRepeated |= IsSameCall(call, *site->first);
-                isNeeded |= site->isRepeated;
+                site->isRepeated = isNeeded = true;
+                site->isChosen |= !IsSameCall(call, *site->first);
                 return ErrorCode::Success;
             }
             return places_.Insert(KeyOf(call), {&call});
@@ -187,6 +187,8 @@ private:
     {
         const CShaderInstruction* first;
         bool isRepeated = false;
+        bool isChosen = false; // the calls are for several interfaces of an array
+        uint32_t choice = 0;   // the temporary that says for which
         RefPtr<CShaderILFunction> function = {};
     };
     static uint64_t KeyOf(const CShaderInstruction& call)
@@ -205,10 +207,21 @@ private:
         CILEmitter emit(*body, program_.version);
         emit.InPlaceOf(*site.first);
         WriteWithLabel(Op::Label, number, emit);
-        emit.Copy(*site.first);
+        if (site.isChosen)
+            CallChosen(site, emit);
+        else
+            emit.Copy(*site.first);
         emit.Op(Op::Return);
-        site.first = emit.Last() ? body->GetInstruction(1) : nullptr;
         return emit ? program_.AddFunction(site.function) : emit.Status();
+    }
+
+    void CallChosen(Site& site, CILEmitter& emit)
+    {
+        site.choice = DeclareNewTemporary(program_);
+        CILStep call = emit.Op(Op::InterfaceCall);
+        call.Src({ILRegister::Temporary, site.choice}).SrcOf(*site.first, 1);
+        if (call.Get())
+            call.Get()->SetLabel(site.first->GetLabel());
     }
 
     static void WriteWithLabel(Op opcode, uint32_t label, CILEmitter& emit)
@@ -227,8 +240,10 @@ private:
                 const CShaderInstruction& il = *old.GetInstruction(i);
                 const Site* site =
                     il.GetHeader().opcode == Op::InterfaceCall ? places_.Find(KeyOf(il)) : nullptr;
-                if (site && site->function && IsSameCall(il, *site->first)) {
+                if (site && site->function) {
                     emit.InPlaceOf(il);
+                    if (site->isChosen)
+                        emit.Op(Op::Move).Dst({ILRegister::Temporary, site->choice}).SrcOf(il, 0);
                     WriteWithLabel(Op::Call, site->function->Number(), emit);
                 } else {
                     emit.Move(old, i);

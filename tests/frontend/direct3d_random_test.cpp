@@ -50,6 +50,7 @@ struct Pixels
         const RandomBytecodeSetup setup = {
             .hasQuads = true,
             .hasMemory = true,
+            .hasMethods = HasMethods(seed),
             .outputs = program.targets,
             .sample = SampleOf,
             .writeEnd = [&](auto& code) {
@@ -77,6 +78,7 @@ struct Pixels
         WriteStart(code, program.targets);
         const LaneStep run = generator.Write(code, CountStatements(seed));
         program.statements = generator.Statements();
+        program.callsMethods = generator.CallsMethods();
         for (uint32_t i = 0; i < 32; ++i)
             StartLane(program.result.lanes[i], i, kind);
         run(program.result, ~0u);
@@ -89,6 +91,8 @@ struct Pixels
             return ""; // which don't test any
         if (program.interpolation != 0 && target.hasPipeline)
             return ""; // which has the driver's values elsewhere
+        if (program.callsMethods && target.hasPipeline)
+            return ""; // which has no place for the client's choice
         Direct3DClient client(target.family);
         client.compiler->hardware.executionUnits = 5; // threads for 32 pixels are worth it
         FillBuffers(client);
@@ -107,6 +111,7 @@ struct Pixels
         if (!isCompiled)
             return "doesn't compile";
         const auto& record = *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
+        BindMethods(program, client, SHADER_TYPE::Pixel, *output);
         std::ostringstream fault;
         // The test's values would lie where the program has constants of its own.
         const bool isRun = program.byteTest.flags == 0 || !record.common.immediateConstants;
@@ -262,7 +267,7 @@ struct VerticesOfPrograms
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
-        const RandomBytecodeSetup setup = {.sample = SampleOf};
+        const RandomBytecodeSetup setup = {.hasMethods = HasMethods(seed), .sample = SampleOf};
         RandomBytecode generator(seed, leftOut, setup);
         Program program{BytecodeProgram(ProgramType::Vertex)};
         program.bytecode.Add(Opcode::DclInput, {Masked(Input, 0)});
@@ -273,6 +278,7 @@ struct VerticesOfPrograms
         StartFrom(program.bytecode, [](uint8_t swizzle) { return Swizzled(Input, 0, swizzle); });
         const LaneStep run = generator.Write(program.bytecode, CountStatements(seed));
         program.statements = generator.Statements();
+        program.callsMethods = generator.CallsMethods();
         for (uint32_t i = 0; i < 2; ++i)
             StartLane(program.result.lanes[i], kInputs[i]);
         run(program.result, 3);
@@ -290,6 +296,7 @@ struct VerticesOfPrograms
         const SShaderProfilingInfo profiling = ProfilingFor(target);
         if (!client.CompileVertexShader(program.bytecode.Tokens(), target.level, &profiling))
             return "doesn't compile";
+        BindMethods(program, client, SHADER_TYPE::Vertex, *client.output);
         const Vertices vertices = client.Run();
         std::ostringstream fault;
         for (uint32_t i = 0; i < 2; ++i)
@@ -330,8 +337,11 @@ struct Groups
                           Swizzled(Temp, RandomBytecode::kOutputTemps + i)});
             }
         };
-        const RandomBytecodeSetup setup = {
-            .hasMemory = true, .hasOutputs = false, .sample = SampleOf, .writeEnd = writeEnd};
+        const RandomBytecodeSetup setup = {.hasMemory = true,
+                                           .hasMethods = HasMethods(seed),
+                                           .hasOutputs = false,
+                                           .sample = SampleOf,
+                                           .writeEnd = writeEnd};
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
         for (const uint32_t view : {RandomBytecode::kView, kResults})
@@ -352,6 +362,7 @@ struct Groups
             code.Add(Opcode::Mov, {Masked(Temp, RandomBytecode::kOutputTemps + i), Immediate(0)});
         const LaneStep run = generator.Write(code, CountStatements(seed));
         program.statements = generator.Statements();
+        program.callsMethods = generator.CallsMethods();
         for (uint32_t first = 0; first < program.lanes; first += 32) {
             program.result = {};
             const uint32_t lanes = std::min(program.lanes - first, 32u);
@@ -378,6 +389,7 @@ struct Groups
             return "doesn't compile";
         const auto& record = *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output);
         SharedUnits units;
+        BindMethods(program, client, SHADER_TYPE::Compute, *output);
         client.PutConstantBuffers(*output, units);
         units.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
         Surface& memory = units.surfaces[kFirstView + RandomBytecode::kView];

@@ -140,6 +140,21 @@ TEST_P(Direct3DVertex, CallsTheMethodsThatTheClientBinds)
     EXPECT_FALSE(client.functions.updateCallBuffer[0](client.output, 254, &words, &words, callBuffer));
 }
 
+// The same method of two interfaces: each call finds its own.
+TEST_P(Direct3DVertex, CallsMethodsOfSeveralInterfaces)
+{
+    BytecodeProgram program = Begin();
+    DeclareMethods(program, 3);
+    program.Add(Opcode::Mov, {kR0, Immediate({3, 3, 3, 3})});
+    for (const uint32_t interface : {1, 2, 1})
+        CallMethod(program, interface);
+    program.Add(Opcode::Mov, {kO1, Swizzled(Temp, 0)}).Add(Opcode::Ret);
+    AddMethods(program);
+    ASSERT_TRUE(client.CompileVertexShader(program.Tokens()));
+    ChooseMethods(client, SHADER_TYPE::Vertex, *client.output, {0, 1, 0});
+    EXPECT_EQ(client.Run().registers[0].at(kHeaderRows + 1)[0], 324);
+}
+
 // What is left of the bodies are the values that they hand on.
 TEST_P(Direct3DVertex, CallsMethodsThatOnlyChooseValues)
 {

@@ -24,10 +24,12 @@ inline void DeclareMethods(BytecodeProgram& program, uint32_t interfaces = 1)
     program.Add(Opcode::DclInterface, {}, {.words = {0, 1, interfaces << 16 | 2, 0, 1}});
 }
 
-inline void CallMethod(BytecodeProgram& program)
+inline void CallMethod(BytecodeProgram& program, const Index& interface = 0)
 {
-    Append(program.Words(), {static_cast<uint32_t>(Opcode::InterfaceCall) | 5 << 24, 0});
-    Append(program.Words(), Element(OperandType::Interface, 0, 0, 0));
+    const TokenList operand = Element(OperandType::Interface, 0, interface, 0);
+    const auto length = static_cast<uint32_t>(2 + operand.size());
+    Append(program.Words(), {static_cast<uint32_t>(Opcode::InterfaceCall) | length << 24, 0});
+    Append(program.Words(), operand);
 }
 
 // Calls the methods of an array one after the other, up to the given number. Temporary 1 counts them.
@@ -38,8 +40,7 @@ inline void CallMethodsInTurn(BytecodeProgram& program, const TokenList& end)
     program.Add(Opcode::Mov, {Masked(OperandType::Temp, 1, 1), Immediate(0)}).Add(Opcode::Loop);
     program.Add(Opcode::UGe, {Masked(OperandType::Temp, 1, 2), count, end});
     program.Add(Opcode::BreakC, {test}, {.controls = kNonZero});
-    Append(program.Words(), {static_cast<uint32_t>(Opcode::InterfaceCall) | 7 << 24, 0});
-    Append(program.Words(), Element(OperandType::Interface, 0, Index(count, 0), 0));
+    CallMethod(program, {count, 0});
     program.Add(Opcode::IAdd, {Masked(OperandType::Temp, 1, 1), count, Immediate(1)}).Add(Opcode::EndLoop);
 }
 

@@ -1,5 +1,7 @@
 #include "frontend/random_bytecode.h"
 
+#include "frontend/interface_methods.h"
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -199,6 +201,8 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
                     {Modified(Masked(Temp, kFirstHalf + i), 0, kHalfPrecision), Swizzled(Temp, i)});
     for (uint32_t i = 0; i < kFunctions; ++i)
         functions_.push_back(std::make_shared<LaneStep>());
+    if (setup_.hasMethods)
+        DeclareMethods(program, kMethods.size());
     const LaneStep body = Block(0, statements);
     // Most of what the program computed leaves; the rest is what its statements wrote.
     const TokenList sum = Masked(Temp, kScratch, 7);
@@ -214,7 +218,7 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
     isInFunction_ = true;
     loops_ = kDepth;
     for (uint32_t i = 0; i < kFunctions && setup_.hasFunctions; ++i) {
-        program.Add(Opcode::Label, {MakeOperand(Label, 0, {i})});
+        program.Add(Opcode::Label, {MakeOperand(setup_.hasMethods ? FunctionBody : Label, 0, {i})});
         *functions_[i] = Block(kDepth - 1, 1 + Below(4));
         program.Add(Opcode::Ret);
     }

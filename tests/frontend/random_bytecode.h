@@ -77,6 +77,7 @@ struct RandomBytecodeSetup
     bool hasQuads = false;  // lanes have neighbours, and may be discarded
     bool hasMemory = false; // a view with some dwords for each lane
     bool hasFunctions = true;
+    bool hasMethods = false;     // functions are called through an interface; see kMethods
     uint32_t firstStatement = 0; // of a program with several parts
     uint32_t firstOutput = 0, outputs = kRandomOutputs;
     bool hasOutputs = true; // others keep them in temporaries, from kOutputTemps on
@@ -98,6 +99,8 @@ public:
     static constexpr uint32_t kTexture = 2, kSampler = 2, kView = 1, kRows = 8;
     static constexpr uint32_t kSlots = 4; // dwords of memory for each lane
     static constexpr uint32_t kOutputTemps = 14;
+    // That the client binds to each interface of the array, before a kernel with methods runs.
+    static constexpr std::array<uint32_t, 4> kMethods = {0, 1, 1, 0};
     static Dwords ConstantOf(uint32_t row);
 
     // Behind the stage's own declarations; the latter for each part of a program.
@@ -108,6 +111,7 @@ public:
     LaneStep Write(BytecodeProgram& program, uint32_t statements);
     // The number behind the last one.
     uint32_t Statements() const { return setup_.firstStatement + statements_; }
+    bool CallsMethods() const { return callsMethods_; }
     uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
 
 private:
@@ -149,6 +153,7 @@ private:
     LaneStep Loop(uint32_t depth);
     LaneStep Leave(uint32_t depth);
     LaneStep Call();
+    LaneStep CallThroughInterface();
     LaneStep Store(uint32_t reg, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
     LaneStep Bounded(uint32_t reg, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
 
@@ -161,6 +166,7 @@ private:
     bool isInSwitch_ = false; // more closely than in a loop
     bool mayBeAlone_ = false; // some lanes have returned
     bool isInFunction_ = false;
+    bool callsMethods_ = false;
     std::vector<std::shared_ptr<LaneStep>> functions_; // written behind the program
 };
 

@@ -1,6 +1,8 @@
 // Statements of random programs that hold others, and those that leave them.
 #include "frontend/random_bytecode.h"
 
+#include "frontend/interface_methods.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -24,6 +26,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
 {
     const uint32_t number = setup_.firstStatement + statements_++;
     const size_t start = program_->Words().size();
+    const bool calledBefore = callsMethods_;
     const uint32_t kind = Below(depth < kDepth ? 24 : 18);
     const bool hasNeighbours = depth == 0 && setup_.hasQuads && !mayBeAlone_;
     LaneStep step;
@@ -59,6 +62,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
         step = Loop(depth + 1);
     if (!leftOut_.contains(number))
         return step;
+    callsMethods_ = calledBefore;
     program_->Words().resize(start);
     return [](LanesState&, LaneMask) {};
 }
@@ -143,9 +147,11 @@ LaneStep RandomBytecode::Loop(uint32_t depth)
         for (uint32_t round = 0;; ++round) {
             state.continued = 0;
             ForEachLane(lanes, [&](uint32_t i) { state.broken |= LaneMask{round >= limits[i]} << i; });
-            if (!state.GoingOn(lanes))
+            const LaneMask left = state.GoingOn(lanes);
+            if (left == 0)
                 break;
-            body(state, state.GoingOn(lanes));
+            ForEachLane(left, [&](uint32_t i) { state.lanes[i].temps[counter][0] = round + 1; });
+            body(state, left);
         }
         state.broken = broken;
         state.continued = continued;
@@ -183,6 +189,8 @@ LaneStep RandomBytecode::Leave(uint32_t depth)
 // Those that return leave the function only.
 LaneStep RandomBytecode::Call()
 {
+    if (setup_.hasMethods)
+        return CallThroughInterface();
     const uint32_t number = Below(kFunctions);
     const TokenList label = MakeOperand(Label, 0, {number});
     const std::shared_ptr<LaneStep> function = functions_[number];
@@ -199,6 +207,27 @@ LaneStep RandomBytecode::Call()
         ForEachLane(lanes, [&](uint32_t i) { called |= LaneMask{isMet(state.lanes[i])} << i; });
         const LaneMask returned = state.returned;
         (*function)(state, called);
+        state.returned = returned;
+    };
+}
+
+// The counter of a loop, which is the same for all lanes there, may choose the interface.
+LaneStep RandomBytecode::CallThroughInterface()
+{
+    const uint32_t counter = kCounters + loops_ - 1, fixed = Below(kMethods.size());
+    const bool isIndexed = loops_ != 0 && Below(3) != 0;
+    callsMethods_ = true;
+    if (isIndexed)
+        CallMethod(*program_, {Selected(Temp, counter, 0), 0});
+    else
+        CallMethod(*program_, fixed);
+    const std::vector<std::shared_ptr<LaneStep>> functions = functions_;
+    return [=](LanesState& state, LaneMask lanes) {
+        if (lanes == 0)
+            return;
+        const uint32_t number = isIndexed ? state.lanes[std::countr_zero(lanes)].temps[counter][0] : fixed;
+        const LaneMask returned = state.returned;
+        (*functions[kMethods[number]])(state, lanes);
         state.returned = returned;
     };
 }

@@ -8,6 +8,7 @@
 #include "device/compiler.h"
 #include "frontend/d3d10/translator.h"
 #include "frontend/direct3d_client.h"
+#include "frontend/interface_methods.h"
 #include "frontend/random_bytecode.h"
 #include "profiling_info.h"
 #include "shader/hull_shader.h"
@@ -26,6 +27,7 @@ struct Program
 {
     BytecodeProgram bytecode;
     uint32_t statements = 0;
+    bool callsMethods = false;
     LanesState result = {};
 
     bool isUncertain = false; // in an earlier part
@@ -107,6 +109,16 @@ inline Dwords SampleOf(const TextureAccess& access)
     return values;
 }
 inline const Texture kTextureOfPrograms = {.levels = 4};
+
+// Some programs call their functions through interfaces.
+inline bool HasMethods(uint32_t seed) { return seed % 4 == 2; }
+inline void BindMethods(const Program& program, Direct3DClient& client, SHADER_TYPE stage,
+                        const SCompilerOutputCommon& output)
+{
+    if (program.callsMethods && output.functionOffsets) // otherwise there is no kernel
+        ChooseMethods(client, stage, output,
+                      {RandomBytecode::kMethods.begin(), RandomBytecode::kMethods.end()});
+}
 
 // Some programs need more registers than there are.
 inline uint32_t CountStatements(uint32_t seed) { return seed % 10 == 9 ? 50 : 4 + seed % 10; }

@@ -278,13 +278,16 @@ TEST(InterfaceCalls, LeaveFewCopiesOfTheirBodies)
     EXPECT_THAT(simplify((std::string("InterfaceCall cb3[2].x, 0 #0\nInterfaceCall cb3[2].x, 0 #0\n") +
                           "InterfaceCall cb3[4].x, 0 #0\nReturn\n" + bodies("Move r1 = v0", "Move r0 = v0"))
                              .c_str()),
-                testing::StartsWith(Lines(R"(Call #1
+                testing::StartsWith(Lines(R"(Move r10 = cb3[2].x
                                              Call #1
-                                             InterfaceCall cb3[4].x, 0 #0
+                                             Move r10 = cb3[2].x
+                                             Call #1
+                                             Move r10 = cb3[4].x
+                                             Call #1
                                              Return
                                              --
                                              Label #1
-                                             InterfaceCall cb3[2].x, 0 #0
+                                             InterfaceCall r10, 0 #0
                                              Return)")));
 }
 

@@ -281,7 +281,8 @@ void TranslateInterfaceCall(Operation& op)
     const uint32_t variant = op.translator.setup.callVariant;
     op.FetchSource(0, static_cast<uint8_t>(1u << variant));
     // Channels that took another way may have chosen another interface.
-    const bool mayDiffer = RegisterIndex::OfSource(op.il, 0).addressing != nullptr;
+    const bool mayDiffer = op.il.GetSourceRegister(0).kind != ILRegister::ConstantBuffer ||
+                           RegisterIndex::OfSource(op.il, 0).addressing;
     EmitInterfaceCall(op.stage, op.il, op.ir, op.ComponentForAll(0, variant, mayDiffer), Operation::kIsVec4);
 }
 template <class Operation>
