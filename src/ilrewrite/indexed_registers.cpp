@@ -77,8 +77,11 @@ private:
             choosesVertices_ |= token.hasAccess && token.kind == ILRegister::Input;
             indexesOutputs_ |= isIndexed && token.kind == ILRegister::Output;
             AddChannels(token, ChannelsRead(il));
-            if (token.hasIndirect && token.kind == ILRegister::Temporary)
+            // Elements of arrays may address registers of any kind.
+            if (token.hasIndirect)
                 AddChannels(il.GetSourceIndirectRegister(s));
+            if (token.hasAccess)
+                AddChannels(il.GetSourceAccessRegister(s));
             if (!token.hasIndirect)
                 Reach(token, il.GetSourceIndirectOffset(s));
         }
@@ -87,10 +90,12 @@ private:
             indexesOutputs_ |= token.hasIndirect && token.kind == ILRegister::Output;
             if (!token.hasIndirect) {
                 Reach(token, il.GetDestinationIndirectOffset(d));
-            } else if (token.kind == ILRegister::Temporary) {
+                continue;
+            }
+            AddChannels(il.GetDestinationIndirectRegister(d));
+            if (token.kind == ILRegister::Temporary) {
                 arrays_.SetKindFlag(token.number);
                 KeepSize(token.number);
-                AddChannels(il.GetDestinationIndirectRegister(d));
             }
         }
         if (const uint32_t* array = FindArrayAccessedAsMemory(il)) {

@@ -65,6 +65,32 @@ void ExpectSharedNumbers(const Surface& results)
         EXPECT_EQ(results.Dword(i), i / kLanes * kLanes + kLanes - 1 - i % kLanes);
 }
 
+// Nothing else reads the array, whose elements must be kept all the same.
+TEST_P(Direct3DCompute, ChoosesConstantsByElementsOfArrays)
+{
+    const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
+    const TokenList r0x = Selected(Temp, 0, 0), r0y = Selected(Temp, 0, 1);
+    BytecodeProgram program(ProgramType::Compute);
+    const TokenList constants = {7, 0, 0, 0, 8, 0, 0, 0, 9, 0, 0, 0, 10, 0, 0, 0};
+    program.AddImmediateConstants(constants);
+    program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
+    program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
+    program.Add(Opcode::DclTemps, {}, {.words = {1}}).Add(Opcode::DclIndexableTemp, {}, {.words = {0, 4, 4}});
+    program.Add(Opcode::DclThreadGroup, {}, {.words = {kLanes, 1, 1}});
+    program.Add(Opcode::UShr, {Masked(Temp, 0, 1), lane, Immediate(5)}); // always 0
+    program.Add(Opcode::And, {Masked(Temp, 0, 2), lane, Immediate(3)});
+    program.Add(Opcode::Mov, {Element(IndexableTemp, 0, {r0x, 2}, Mask(2)), r0y});
+    program.Add(Opcode::Mov, {Masked(Temp, 0, 1), MakeOperand(ImmediateConstantBuffer, Select(0),
+                                                              {Element(IndexableTemp, 0, 2, Select(1))})});
+    program.Add(Opcode::IShl, {Masked(Temp, 0, 2), lane, Immediate(2)});
+    program.Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(1), {1}), r0y, r0x});
+    units.surfaces[kFirstConstantBuffer + kImmediateConstantSlot] = Surface::Buffer(constants);
+    units.surfaces[kFirstView + 1] = Surface::Zeros(4 * kLanes);
+    RunProgram(program, 1);
+    for (uint32_t i = 0; i < kLanes; ++i)
+        EXPECT_EQ(units.surfaces[kFirstView + 1].Dword(i), 7 + i % 4);
+}
+
 TEST_P(Direct3DCompute, SharesMemoryBetweenLanes)
 {
     BytecodeProgram program = SharingProgram();
