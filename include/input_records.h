@@ -109,9 +109,8 @@ struct SCompilerInputStateHullShaderOpenGL
     SCompilerInputStateOpenGL common;
 
     uint8_t options[4] = {};
-    ClientBool hasDefaultLevels =
-        false;                  // the program has no outputs of its own: the driver's constants have them
-    uint32_t controlPoints = 0; // of a patch; 0 leaves them to the program
+    ClientBool hasDefaultLevels = false; // in the driver's constants, where the program writes none
+    uint32_t controlPoints = 0;          // of a patch; 0 leaves them to the program
 };
 static_assert(sizeof(SCompilerInputStateHullShaderOpenGL) == 1140);
 static_assert(offsetof(SCompilerInputStateHullShaderOpenGL, hasDefaultLevels) == 1132);
