@@ -21,6 +21,7 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
          {std::pair(&ordinary_, rules_.registers), {&extra_, rules_.extraRegisters}}) {
         Merge(status_, file->all.Resize(registers));
         Merge(status_, file->known.Resize(registers));
+        Merge(status_, file->taken.Resize(registers / kPlaceBits + 1));
     }
     if (!Ok(status_))
         return status_;
@@ -181,6 +182,7 @@ void CRangePlacement::Leave(SFile& file, const SRegisterGroup& group)
             continue;
         file.all[places[reg]].Remove(reg);
         file.known[places[reg]] = {};
+        file.MayBeFree(places[reg]);
         places[reg] = unplaced_;
     }
 }
@@ -200,12 +202,36 @@ CRangePlacement::SBeginning CRangePlacement::BeginningOf(const SRegisterGroup& g
                                      : SBeginning{};
 }
 
+void CRangePlacement::FindTaken(SFile& file, int32_t position)
+{
+    constexpr int32_t kLong = 64;
+    if (file.takenAfter < position && position <= file.takenUntil)
+        return;
+    std::ranges::fill(file.taken, 0);
+    file.takenAfter = std::numeric_limits<int32_t>::min();
+    file.takenUntil = position + kLong;
+    for (uint32_t place = 0; place < file.known.Size(); ++place) {
+        const SValue& known = file.known[place];
+        if (known.first >= position || known.last < file.takenUntil)
+            continue;
+        file.taken[place / kPlaceBits] |= PlaceBits{1} << place % kPlaceBits;
+        file.takenAfter = std::max(file.takenAfter, known.first);
+    }
+}
+
 uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, SFile& file, uint32_t limit,
                                     const SRegisterSearch& search)
 {
     const uint32_t bankDivisor = group.space == RegisterSpace::Ordinary ? rules_.bankDivisor : 1;
     const SBeginning beginning = BeginningOf(group);
-    return PlaceAtFirst(group, {limit, bankDivisor, unplaced_, places}, search, [&](uint32_t start) {
+    SRegisterSearch wanted = search;
+    if (beginning.position != SBeginning().position) {
+        FindTaken(file, beginning.position);
+        if (beginning.original < places.Size() && places[beginning.original] < file.all.Size())
+            file.MayBeFree(places[beginning.original]);
+        wanted.taken = {file.taken.begin(), file.taken.end()};
+    }
+    return PlaceAtFirst(group, {limit, bankDivisor, unplaced_, places}, wanted, [&](uint32_t start) {
         SValue& known = file.known[start];
         if (known.IsInTheWayOf(beginning)) // which spares a closer look at most places
             return true;

@@ -103,6 +103,13 @@ private:
         Array<SPlace> all;
         Array<SValue> known; // by place: a value that lies there
         uint32_t start = 0;  // of the next search
+
+        // Places whose values last from one position to another, which spares most searches a look at them.
+        Array<PlaceBits> taken;
+        int32_t takenAfter = 0;
+        int32_t takenUntil = 0;
+
+        void MayBeFree(uint32_t place) { taken[place / kPlaceBits] &= ~(PlaceBits{1} << place % kPlaceBits); }
     };
 
     // Groups that are in the way of another one, and their places.
@@ -127,6 +134,7 @@ private:
     ErrorCode SortGroups(const CSparseSet& urgent);
     int32_t StartOf(const SRegisterGroup& group) const;
     SBeginning BeginningOf(const SRegisterGroup& group) const; // of its first register
+    static void FindTaken(SFile& file, int32_t position);
     bool Place(const SRegisterGroup& group);
     // By a register that must not share the place with the given one; null when it is free.
     const SOccupant* FindConflict(const SPlace& place, uint32_t reg) const

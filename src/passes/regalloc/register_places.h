@@ -7,6 +7,7 @@
 #include <array>
 #include <bit>
 #include <optional>
+#include <span>
 
 namespace OXA {
 
@@ -59,11 +60,16 @@ struct SRegisterPlaces
     Array<uint32_t>& places;  // by register
 };
 
+// Sets of 64 places that lie side by side, the first one at a multiple of 64.
+using PlaceBits = uint64_t;
+constexpr uint32_t kPlaceBits = 64;
+
 struct SRegisterSearch
 {
     uint32_t start = 0; // goes on at the beginning behind the last register
     bool useBank = false;
-    bool probe = false; // leaves the places as they are
+    bool probe = false;                    // leaves the places as they are
+    std::span<const PlaceBits> taken = {}; // places that are blocked for certain, set by set
 };
 
 constexpr uint32_t kBanks = 4;
@@ -75,10 +81,6 @@ constexpr uint32_t BankOf(uint32_t place, uint32_t bankDivisor)
     const uint32_t index = bankDivisor > 1 ? place / 2 : place;
     return (index >> 5 & 2) + (index & 1);
 }
-
-// Sets of 64 places that lie side by side, the first one at a multiple of 64.
-using PlaceBits = uint64_t;
-constexpr uint32_t kPlaceBits = 64;
 
 // By the divisor, the set and the bank: the places that belong to it.
 constexpr uint32_t kBankSets = 4; // then the banks begin anew
@@ -130,6 +132,7 @@ uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, 
     const PlaceBits aligned = Stride(group) == 1 ? ~PlaceBits{0} : kEven << FirstStart(group);
     const auto wantedOf = [&](uint32_t set, uint32_t from, uint32_t to) {
         return PlacesBetween(set, from, to) & aligned &
+               (set < search.taken.size() ? ~search.taken[set] : ~PlaceBits{0}) &
                (bank == kNoBank ? ~PlaceBits{0}
                                 : kPlacesOfBanks[file.bankDivisor - 1][set % kBankSets][bank]);
     };
