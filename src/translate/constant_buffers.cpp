@@ -41,7 +41,9 @@ ConstantOperand FindConstantOperand(CIRBuilder& ir, const STranslationSetup& set
     constant.buffer = token.number;
     constant.slot = location.number;
     constant.offset = index.offset;
-    const CCompilerInput* input = stage.GetInputDescriptor().input.Get();
+    // The program's own constants have a register's number, too.
+    const CCompilerInput* input =
+        location.use == SRegisterBinding::Use::Ordinary ? stage.GetInputDescriptor().input.Get() : nullptr;
     if (const SRootConstants* constants =
             input ? input->FindRootConstants(location.number, location.space) : nullptr) {
         constant.payloadDword = FindPayloadDword(stage, index, *constants, lastComponent);

@@ -66,6 +66,14 @@ public:
         parameter.value = {reg, 0, 0};
         parameters_.push_back(parameter);
     }
+    // Values that the client puts into the payload themselves, one register's behind the other's.
+    void BindConstants(uint32_t reg, uint32_t count)
+    {
+        SD3D12RootParameter parameter = {
+            .type = SD3D12RootParameter::Type::Constants, .table = {}, .visibility = 0};
+        parameter.value = {reg, 0, count};
+        parameters_.push_back(parameter);
+    }
     void BindRenderTargets(uint32_t count, uint32_t entry)
     {
         bindings_.push_back({SPipelineBinding::Kind::Base, count, 0, 0, entry});

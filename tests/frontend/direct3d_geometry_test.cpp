@@ -1,5 +1,6 @@
 // Geometry shaders as the drivers of Direct3D 10 and 11 meet them.
 #include "frontend/bytecode_program.h"
+#include "frontend/direct3d12_client.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/geometry_thread.h"
 #include "shared/allocation_failure.h"
@@ -255,6 +256,42 @@ TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
 {
     for (const bool areOddAlone : {false, true})
         ExpectVerticesOfSubroutine(areOddAlone);
+}
+
+// A thread that works on one large patch finds two vectors in each register of the payload.
+TEST(Direct3D12Geometry, ReadsRootConstantsOfOnePatch)
+{
+    constexpr uint32_t kPoints17 = 7 + 17, kPassed = 3;
+    BytecodeProgram program(ProgramType::Geometry, 5, 1);
+    program.Add(Opcode::DclConstantBuffer,
+                {MakeOperand(OperandType::ConstantBuffer, Swizzle(), {0u, 0u, 0u})}, {.words = {2, 0}});
+    program.Add(Opcode::DclInputSiv, {MakeOperand(OperandType::Input, Mask(15), {17u, 0u})},
+                {.words = {kPosition}});
+    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kPoints17 << 11});
+    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kPoints << 11});
+    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0, 15)}, {.words = {kPosition}});
+    program.Add(Opcode::DclOutput, {Masked(OperandType::Output, 1, 15)});
+    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {1}});
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15),
+                              MakeOperand(OperandType::ConstantBuffer, Swizzle(), {0u, 0u, 0u})});
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 1, 15),
+                              MakeOperand(OperandType::ConstantBuffer, Swizzle(0), {0u, 0u, 1u})});
+    program.Add(Opcode::Emit).Add(Opcode::Ret);
+
+    Direct3D12Client client(RenderCoreFamily::FamB);
+    client.BindConstants(9, kPassed);
+    client.BindConstants(0, 5);
+    SCompilerOutputCommon* output = nullptr;
+    ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), client.Pipeline(),
+                                                       nullptr, nullptr, OPTIMIZER_LEVEL::Default, &output));
+    GeometryThread thread(RenderCoreFamily::FamB,
+                          *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 17);
+    thread.constants = {Vec4{0, 0, 0, 1}, Vec4{2, 3, 4, 5}};
+    const std::vector<Emitted> objects = thread.Run();
+    EXPECT_EQ(objects.size(), 1u);
+    ASSERT_EQ(objects[0].size(), 1u);
+    EXPECT_THAT(objects[0][0].outputs, testing::ElementsAre(Vec4{1, 2, 3, 4}, Vec4{5, 5, 5, 5}));
+    client.functions.deleteGeometryOutput(&output);
 }
 
 } // namespace

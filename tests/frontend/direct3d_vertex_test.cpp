@@ -220,6 +220,48 @@ INSTANTIATE_TEST_SUITE_P(Generations, Direct3DVertex,
 
 // --- Pipelines of Direct3D 12
 
+// They lie in the payload without gaps, in front of where the program's own constants are found.
+TEST(Direct3D12Vertex, ReadsRootConstants)
+{
+    constexpr uint32_t kOwnConstants = 0x20000;
+    TokenList own;
+    for (const float value : {5.0f, 6.0f, 7.0f, 8.0f})
+        own.push_back(std::bit_cast<uint32_t>(value));
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC})
+        for (const uint32_t passed : {0, 3, 4, 6}) {
+            SCOPED_TRACE(testing::Message()
+                         << "generation " << static_cast<uint32_t>(family) << ", behind " << passed);
+            BytecodeProgram program(ProgramType::Vertex, 5, 1);
+            program.AddImmediateConstants(own);
+            program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {0, 0, 0})},
+                        {.words = {1, 0}});
+            program.Add(Opcode::DclOutputSiv, {Masked(Output, 0)}, {.words = {kPosition}});
+            program.Add(Opcode::DclOutput, {Masked(Output, 1)});
+            program.Add(Opcode::Mov, {Masked(Output, 0), MakeOperand(ConstantBuffer, Swizzle(), {0, 0, 0})});
+            program.Add(Opcode::Mov,
+                        {Masked(Output, 1), MakeOperand(ImmediateConstantBuffer, Swizzle(), {0})});
+            program.Add(Opcode::Ret);
+
+            Direct3DClient client(family); // for its way to run kernels
+            Direct3D12Client newer(family);
+            if (passed)
+                newer.BindConstants(9, passed);
+            newer.BindConstants(0, 4);
+            ASSERT_TRUE(newer.functions.compileVertexShader(newer.compiler, program.Tokens(),
+                                                            newer.Pipeline(), nullptr, nullptr,
+                                                            OPTIMIZER_LEVEL::Default, &client.output));
+            client.memory[kOwnConstants].resize(64); // reads take whole blocks
+            std::memcpy(client.memory[kOwnConstants].data(), own.data(), own.size() * sizeof(uint32_t));
+            client.prepared.assign(passed + 4 > 8 ? 24 : 16, 0);
+            for (uint32_t i = 0; i < 4; ++i)
+                client.prepared[passed + i] = std::bit_cast<uint32_t>(static_cast<float>(i + 1));
+            client.prepared[client.prepared.size() - 8] = kOwnConstants;
+            const Vertices vertices = client.Run();
+            EXPECT_EQ(vertices.registers[0].at(kHeaderRows), (Vec4{1, 2, 3, 4}));
+            EXPECT_EQ(vertices.registers[0].at(kHeaderRows + 1), (Vec4{5, 6, 7, 8}));
+        }
+}
+
 // Programs number their buffers as they like, and may have constants of their own.
 TEST(Direct3D12Vertex, FindsItsBuffersWhereThePipelineSays)
 {

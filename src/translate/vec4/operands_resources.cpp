@@ -56,27 +56,51 @@ void ReadTableIndex(Vec4Operation& op, ILRegister kind, const RegisterIndex& ope
 
 // --- Constant buffers
 
+namespace {
+
+// Constants of the pipeline lie there without gaps: a vector may begin in one register and end in the next.
+void ReadPayloadConstants(Vec4Operation& op, uint32_t dword, uint32_t components, uint32_t into)
+{
+    const uint32_t dwords = op.setup.simdMode; // of a register
+    const uint32_t reg = op.context.firstPreparedRegister + dword / dwords;
+    const bool isWhole = !op.setup.HasHalfRegisters();
+    if (dword % dwords + kChannelCount <= dwords) {
+        if (isWhole)
+            op.Op(IROpcode::BroadcastQuad).Dst(into).Src(IRValue(reg).Quad(dword % dwords));
+        else
+            Move(op, into, reg);
+        return;
+    }
+    op.Op(IROpcode::DeclareRegister).Dst(into);
+    const uint32_t passed = dword % kChannelCount;
+    for (const bool isNext : {false, true}) {
+        uint8_t mask = 0, swizzle = 0;
+        for (uint32_t c = 0; c < components; ++c) {
+            mask |= ((passed + c) / kChannelCount == isNext) << c;
+            swizzle |= (passed + c) % kChannelCount << 2 * c;
+        }
+        const IRValue part(reg + isNext, swizzle);
+        if (mask != 0)
+            op.Op(IROpcode::Vec4Move)
+                .Dst({into, mask})
+                .Src(isWhole ? part.Quad(isNext ? 0 : kChannelCount) : part);
+    }
+}
+
+} // namespace
+
 void FetchConstantBuffer(Vec4Operation& op, uint32_t source)
 {
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
     const uint32_t into = op.SourceTemporary(source);
     const SShaderSwizzle swizzle = token.Swizzle();
-    ConstantOperand constant = FindConstantOperand(
-        op.ir, op.setup, op.stage, op.il, source, std::max({swizzle[0], swizzle[1], swizzle[2], swizzle[3]}));
+    const uint32_t lastComponent = std::max({swizzle[0], swizzle[1], swizzle[2], swizzle[3]});
+    ConstantOperand constant = FindConstantOperand(op.ir, op.setup, op.stage, op.il, source, lastComponent);
     if (!op.ir)
         return;
-    if (constant.payloadDword) {
-        const uint32_t dword = *constant.payloadDword;
-        const uint32_t reg = op.context.firstPreparedRegister + dword / op.setup.simdMode;
-        if (op.setup.HasHalfRegisters())
-            Move(op, into, reg);
-        else
-            op.Op(IROpcode::BroadcastQuad)
-                .Dst(into)
-                .Src(IRValue(reg).Quad(dword % CCompilerInput::kBlockDwords));
-        return;
-    }
+    if (constant.payloadDword)
+        return ReadPayloadConstants(op, *constant.payloadDword, lastComponent + 1, into);
     if (token.hasAccess) {
         const uint32_t address = index.addressing ? 1 : 0;
         const uint32_t tableIndex = LoadTableIndex(op, address, op.il.GetSourceAccessRegister(source),
