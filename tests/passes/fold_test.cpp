@@ -57,6 +57,16 @@ TEST(Folding, KnowsWhatComparesOfConstantsTell)
             << compare;
 }
 
+// Two reads of a register may take different parts of it.
+TEST(Folding, TellsPartsFromTheWhole)
+{
+    for (const char* operation :
+         {"ScalarXor r3 = r2, r2<0>/byte", "ScalarAnd r3 = r2, r2<0>/byte", "ScalarAnd r3 = r2, r2/word"})
+        TestTools::TextAfter<CFoldPass>(std::string("ChannelIndex r1 \n ScalarShiftLeft r2 = r1, 14 \n ") +
+                                            operation + "\n KeepAlive = r3",
+                                        false);
+}
+
 // A conversion rounds as the program chose to.
 TEST(Folding, ConvertsOnlyWhatFitsAHalf)
 {

@@ -131,11 +131,11 @@ Outcome FindIdentity(const AluFolding& folding, uint32_t constantSource, uint32_
     return Outcome::Stays;
 }
 
-bool IsSameOperand(const SIRSource& a, const SIRSource& b)
+// Apart from the sign.
+bool IsSameOperand(const SIRSource& a, SIRSource b)
 {
-    return a.IsRegister() && a.reg == b.reg && a.span == b.span && a.element == b.element &&
-           a.swizzle == b.swizzle && a.elementSelected == b.elementSelected &&
-           a.quadReplicated == b.quadReplicated && a.absolute == b.absolute;
+    b.negate = a.negate;
+    return a.IsRegister() && a == b;
 }
 
 ErrorCode SimplifyPair(AluFolding& folding)
