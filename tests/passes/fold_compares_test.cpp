@@ -36,6 +36,19 @@ TEST(FoldCompares, IntoTheProducer)
             HasSubstr(c.expected));
 }
 
+// What is left of a packed result may be zero although the result wasn't.
+TEST(FoldCompares, SeesWhatPackingLeaves)
+{
+    for (const char* compare :
+         {"ScalarMultiply r4:f32/word = r3, 1.0e-9 \n ScalarCompare ; r9 = r4/word, 0 {greater}",
+          "ScalarShiftLeft r4:s32/word = r1, 16 \n ScalarCompareS32 ; r9 = r4/word, 0 {not equal}",
+          "ScalarAddS32 r4:s32/word = r1, 0xffff \n ScalarCompareS32 ; r9 = r4/word, 0 {not equal}"})
+        TestTools::TextAfter<CFoldComparesPass>(
+            std::string("ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n ScalarExp2 r3 = r2 \n ") + compare +
+                " \n ScalarSelect r5:f32 = r2, r3; r9 \n KeepAlive = r5",
+            false, false);
+}
+
 TEST(FoldCompares, KeepsWhatRandomArithmeticComputes)
 {
     const TestTools::ProgramRange programs(1000);

@@ -23,6 +23,14 @@ bool IsNarrowed(const CIRInstruction& ir)
     return ir.noMask && ir.uniformity == kUniform && ir.narrowingClass == kNarrowedToOneRun;
 }
 
+// The flag tells of a result before it is packed. What is no zero then may become one, unless the operation
+// knows nothing but halves.
+bool ComparesAsStored(const CIRInstruction& producer, const SIRDestination& result)
+{
+    const auto isHalf = [](const SIRSource& s) { return !s.IsRegister() || s.packing == Packing::Word; };
+    return !result.IsPacked() || (IsFloat(result.type) && std::ranges::all_of(producer.Sources(), isHalf));
+}
+
 } // namespace
 
 std::optional<CFoldComparesPass::ZeroTest>
@@ -65,7 +73,7 @@ bool CFoldComparesPass::MayCompare(const CIRInstruction& producer, const CIRInst
     const IRDataType compared = compare.GetSourceDataType(0);
     const bool isUntyped = result.type == IRDataType::None || result.type == IRDataType::Bits32;
     const bool isInteger = compared == IRDataType::S32 || compared == IRDataType::U32;
-    return !result.saturate &&
+    return !result.saturate && ComparesAsStored(producer, result) &&
            (result.type == compared || (AsksForEquality(test.comparison) && isUntyped && isInteger));
 }
 
