@@ -39,7 +39,8 @@ SpreadElement FindSpreadElement(const CIRInstruction& ir, const CIRProgram& prog
 bool CForwardComponentsPass::Visit(CIRInstruction& ir)
 {
     const SpreadElement spread = FindSpreadElement(ir, program);
-    if (!spread.source || !spread.source->IsRegister() || spread.source->HasModifier())
+    if (!spread.source || !spread.source->IsRegister() || spread.source->HasModifier() || ir.IsPredicated() ||
+        ir.Destination(0).saturate)
         return false;
     bool allReplaced = false;
     if (!Check(PropagateRegisterIntoUses(ir.Destination(0).reg, spread.source->reg, spread.source->element,
