@@ -59,6 +59,10 @@ TEST(MovePropagation, LetsScalarsReadTheOriginal)
                "ScalarMultiply r2 = r1, r1 \n ScalarMove r3:f32 = |r2| \n ScalarAnd r4 = r3, r9 \n KeepAlive "
                "= r4",
                "r4:b32 = r2, r9"},
+              {"the size of what only a NaN limits counts",
+               "ScalarMaximum r2 = r1, 0x7fc00000 \n ScalarMove r3:f32 = |r2| \n ScalarAnd r4 = r3, r9 \n "
+               "KeepAlive = r4",
+               "r4:b32 = r3, r9"},
               {"not a saturated value",
                "ScalarMove r2:f32.sat = r1 \n ScalarAnd r3 = r2, r9 \n KeepAlive = r3 \n KeepAlive = r1",
                "r3:b32 = r2, r9"},
@@ -77,6 +81,10 @@ TEST(MovePropagation, LetsVectorsReadTheOriginal)
             {"the size of what may be negative counts, for signs of packed constants concern each component",
              "Vec4LoadPackedImmediate r2 = 0x30303030 \n Vec4Maximum r3 = r1, -r2 \n "
              "Vec4Move r4:f32 = |r3.xxxx| \n Vec4And r5 = r4, r9 \n KeepAlive = r5",
+             "r5:u32 = r4, r9"},
+            {"the size of what has a limit in one component only",
+             "Vec4Move r2.x:f32 = 1.0, old r1.yzw \n Vec4Maximum r3 = r1, r2 \n Vec4Move r4:f32 = |r3| \n "
+             "Vec4And r5 = r4, r9 \n KeepAlive = r5",
              "r5:u32 = r4, r9"},
             {"those that the move wrote",
              "Vec4Move r2.xy = r1.zwww, old r9.zw \n Vec4And r3 = r2.xyxy, r9 \n KeepAlive = r3",

@@ -550,6 +550,54 @@ TEST(Rewriting, ReadsBytesWhereTheyLie)
         RewriteRound::Last);
 }
 
+// Saturation, packing and signs make something else of a value on its way. Each program does what it did.
+TEST(Rewriting, SeesWhatBecameOfAValue)
+{
+    const std::string truth = "ScalarCompareS32 r5; r9 = r1, 3 {less} \n ";
+    const std::string shortTruth = "ScalarCompareS32 r5/word; r9 = r1, 3 {less} \n ";
+    const std::string select = "\n ScalarSelect r7:f32 = r2, r3; r11 \n KeepAlive = r7";
+    const struct
+    {
+        const char* what;
+        std::string program;
+        RenderCoreFamily family = RenderCoreFamily::FamC;
+    } cases[] = {
+        {"a move that saturates, read by element",
+         "ScalarMove r5:f32/word.sat = r3 {no-mask} \n BroadcastElement r6/word = r5[3]/word \n "
+         "RegisterMove r7 = r6 \n KeepAlive = r7"},
+        {"a constant that saturates as an integer",
+         "ScalarMove r5:s32.sat = 0x40000000 \n ScalarMaximumS32 r6 = r1, r5 \n ScalarMaximumS32 r7 = r6, 5 "
+         "\n KeepAlive = r7"},
+        {"a constant of which only a word is read",
+         "ScalarMove r5:s32 = 0x12345 \n ScalarMaximumS32 r6 = r1, 3 \n ScalarMaximumS32 r7 = r6, r5/word \n "
+         "KeepAlive = r7"},
+        {"a sum that saturates behind a product",
+         "ScalarMultiplyWideS32 r20, r5 = r1, 0x7fffffff \n ScalarAddS32 r6:s32.sat = r5, r1 \n "
+         "KeepAlive = r6",
+         RenderCoreFamily::FamA},
+        {"the opposite of a byte", "ScalarU8ToU32 r5 = r1<0> \n ScalarAnd r6 = -r5, 255 \n KeepAlive = r6"},
+        {"a shifted value of which a byte is kept",
+         "ScalarShiftRight r5:u32/byte = r3, 16 \n ScalarAnd r6 = r5/byte, 0xffff \n KeepAlive = r6"},
+        {"the sign of a truth value, which is a zero as a float",
+         truth + "ScalarAnd r6 = r5, 0x80000000 \n ScalarCompare ; r11 = r6, 0 {not equal}" + select},
+        {"a bit that a short truth value hasn't",
+         shortTruth + "ScalarAnd r6 = r5/word, 0x10000 \n ScalarCompareU32 ; r11 = r6, 0 {not equal}" +
+             select},
+        {"a bit of a truth value that isn't kept",
+         truth + "ScalarAnd r6:u32/word = r5, 0x10000 \n ScalarCompareU32 ; r11 = r6/word, 0 {not equal}" +
+             select},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Fold(kValues + c.program, RewriteRound::Second, false, c.family);
+    }
+    SCOPED_TRACE("a zero beside older components");
+    Fold("ChannelIndex r1 \n Vec4ShiftRight r3 = r1, 1 \n Vec4Move r5.x:s32 = 0, old r1.yzw \n "
+         "Vec4CompareU32 r6; r9 = r1, r3 {less} \n Vec4CompareS32 ; r11 = r6, r5 {not equal} \n "
+         "Vec4Select r7 = r1, r3; r11 \n KeepAlive = r7",
+         RewriteRound::Second, true);
+}
+
 TEST(Rewriting, LeavesExactComputationsAlone)
 {
     const std::string text =

@@ -1,6 +1,7 @@
 // What passes ask about values.
 #include "ir/classes/control/declaration.h"
 #include "ir/constants.h"
+#include "ir/type_codes.h"
 #include "ir/values/operand_edits.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/value_identity.h"
@@ -19,6 +20,17 @@ std::optional<uint32_t> ReadConstant(uint32_t value, const SIRSource& source, IR
     if (type != IRDataType::F32 && type != IRDataType::S32 && type != IRDataType::U32)
         return {};
     return ModifyConstant(value, type, source.absolute, source.negate);
+}
+
+// Whether an integer is the same when so little of it is kept, and extended as the reader says.
+bool FitsPacking(uint32_t value, Packing packing, const SIRSource& read, IRDataType type)
+{
+    if (packing == Packing::Dword)
+        return true;
+    const uint32_t above = packing == Packing::Word ? 16 : 24;
+    const bool isSigned = read.readSigned || (IsSigned(type) && !read.readUnsigned);
+    return value == (isSigned ? static_cast<uint32_t>(static_cast<int32_t>(value << above) >> above)
+                              : value << above >> above);
 }
 
 // Renames components by a source's swizzle: those that hold component c then hold what it reads for c.
@@ -64,24 +76,32 @@ std::optional<uint32_t> CPass::GetConstantSourceValue(const CIRInstruction& ir, 
         read.elementScaled || definition->IsPredicated())
         return {};
 
+    const SIRDestination& loaded = definition->Destination(0);
+    if (definition->TiedSourceCount() != 0 && definition->TiedSource(0).IsRegister() &&
+        (GetSourceChannelsRead(ir, source) & ~loaded.writeMask) != 0)
+        return {}; // other components are older
+
     const bool isVector = definition->opcode == IROpcode::ScalarConstantVector;
     const uint32_t element = isVector ? read.element : 0;
     if (element >= definition->SourceCount() || !definition->Source(element).isImmediate)
         return {};
     uint32_t value = definition->Source(element).Immediate();
     const bool isPacked = definition->opcode == IROpcode::Vec4LoadPackedImmediate;
-    if (definition->Destination(0).saturate) {
-        if (isPacked)
+    if (loaded.saturate) {
+        if (isPacked || !IsFloat(loaded.type))
             return {};
         value = std::bit_cast<uint32_t>(SaturateFloat(std::bit_cast<float>(value)));
     }
+    const IRDataType type = ir.GetSourceDataType(source);
+    if (!IsFloat(loaded.type) && !FitsPacking(value, std::max(loaded.packing, read.packing), read, type))
+        return {};
     if (isPackedVector)
         *isPackedVector = isPacked;
     if (isPacked) {
         constexpr uint32_t kSigns = 0x80808080; // a float in each byte
         return (read.absolute ? value & ~kSigns : value) ^ (read.negate ? kSigns : 0);
     }
-    return ReadConstant(value, read, ir.GetSourceDataType(source));
+    return ReadConstant(value, read, type);
 }
 
 std::optional<uint32_t> CPass::GetSourceComponentConstant(const CIRInstruction& ir, uint32_t source,

@@ -162,6 +162,7 @@ bool CompareWithDifference(CRewritePass& pass, CIRInstruction& compare)
 // --- Masks of compares
 
 constexpr uint32_t kTrue = 0xFFFFFFFF; // in each channel for which a compare holds
+constexpr uint32_t kExponent = 0x7F800000;
 
 // A flag that says the same as a test of a compare's result, or the opposite.
 struct TestedFlag
@@ -170,11 +171,11 @@ struct TestedFlag
     bool isInverse = false;
 };
 
-// The instruction behind a source that reads all of a register as it is.
+// The instruction behind a source that reads all bits of a register as they are.
 const CIRInstruction* FindValue(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source)
 {
     const CIRInstruction* value =
-        ReadsPlainRegister(reader.Source(source)) ? pass.DefinitionOf(reader.Source(source)) : nullptr;
+        ReadsPlainDwords(reader.Source(source)) ? pass.DefinitionOf(reader.Source(source)) : nullptr;
     return value && !value->IsPredicated() && RunOnSameChannels(*value, reader) &&
                    value->Destination(0).IsRegister(reader.Source(source).reg)
                ? value
@@ -203,8 +204,10 @@ std::optional<TestedFlag> FindTestedFlag(const CRewritePass& pass, const CIRInst
     if (*constant != 0 && !asksForTrue)
         return {};
     if (value->opcode == ScalarAnd && !asksForTrue) {
-        const std::optional<uint32_t> mask = pass.GetConstantSourceValue(*value, 1);
-        value = mask.value_or(0) != 0 ? FindValue(pass, *value, 0) : nullptr;
+        // What is left of the mask may still be zero to somebody who reads a float.
+        const uint32_t telling = test.opcode == ScalarCompare ? kExponent : kTrue;
+        const uint32_t mask = pass.GetConstantSourceValue(*value, 1).value_or(0);
+        value = (mask & telling) != 0 ? FindValue(pass, *value, 0) : nullptr;
     }
     const bool isNegated =
         value && (value->opcode == ScalarNot ||

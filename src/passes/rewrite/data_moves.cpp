@@ -100,7 +100,7 @@ bool MergeElementMoves(CRewritePass& pass, CIRInstruction& copy)
     const SIRSource& element = copy.Source(0);
     const CIRInstruction* move = element.IsRegister() ? pass.chains.Definition(element.reg) : nullptr;
     if (!move || move->opcode != ScalarMove || move->width != 8 || !move->noMask || move->IsPredicated() ||
-        copy.IsPredicated() || !FeedsOnlyElementMoves(pass, *move))
+        copy.IsPredicated() || move->Destination(0).saturate || !FeedsOnlyElementMoves(pass, *move))
         return false;
     const SIRDestination result = copy.Destination(0);
     RefPtr<CIRInstruction> merged = CreateReplacement(copy, ScalarMove);

@@ -111,10 +111,12 @@ bool ExtractShiftedByte(CRewritePass& pass, CIRInstruction& shift)
 bool ExtractMaskedPart(CRewritePass& pass, CIRInstruction& mask)
 {
     const std::optional<uint32_t> bits = FindInteger(pass, mask, 1);
-    if (bits && (*bits & 0xFF) == 0xFF && !mask.IsPredicated() && FindOperand(pass, mask, 0, ScalarU8ToU32))
+    if (!bits || mask.Source(0).HasModifier())
+        return false;
+    if ((*bits & 0xFF) == 0xFF && !mask.IsPredicated() && FindOperand(pass, mask, 0, ScalarU8ToU32))
         return Copy(pass, mask, mask.Source(0)); // there are no more
     const CIRInstruction* shift = FindOperand(pass, mask, 0, ScalarShiftRight);
-    if (!bits || !shift || mask.Source(0).HasModifier())
+    if (!shift)
         return false;
     const uint32_t count = FindInteger(pass, *shift, 1).value_or(0) & 31;
     if (*bits == 0xFF && count != 0 && count % 8 == 0)
@@ -283,12 +285,13 @@ constexpr FusedProduct kFusedProducts[] = {
     {ScalarAddU8, ScalarMultiplyU8, ScalarMultiplyAddU8, 0},
 };
 
-// Early generations have an accumulator that adds while it multiplies integers.
+// Early generations have an accumulator that adds while it multiplies integers. It saturates in another way.
 bool FuseIntegerProduct(CRewritePass& pass, CIRInstruction& sum)
 {
     const FusedProduct& row = *std::ranges::find(kFusedProducts, sum.opcode, &FusedProduct::sum);
     if (sum.home.generation > Generation::FamB || sum.width != 8 || sum.IsPredicated() ||
-        sum.ExtraDestinationCount() != 0 || sum.Source(0).reg == sum.Source(1).reg)
+        sum.Destination(0).saturate || sum.ExtraDestinationCount() != 0 ||
+        sum.Source(0).reg == sum.Source(1).reg)
         return false;
     for (uint32_t i = 0; i < 2; ++i) {
         const SIRSource& read = sum.Source(i);

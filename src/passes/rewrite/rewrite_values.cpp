@@ -3,6 +3,7 @@
 #include "ir/classes/factories.h"
 #include "ir/constants.h"
 #include "ir/opcode_twins.h"
+#include "ir/type_codes.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/value_fold.h"
 #include "ir/values/value_identity.h"
@@ -24,6 +25,15 @@ uint32_t Extreme(bool wantsMaximum, uint32_t a, uint32_t b)
     return static_cast<uint32_t>(wantsMaximum ? std::max(x, y) : std::min(x, y));
 }
 
+// Whether a result is all that the operation computes. Packed floats are only rounded, but integers lose
+// bits.
+bool KeepsValue(const CIRInstruction& operation, const SIRDestination& result)
+{
+    const IRDataType type = TraitsOf(operation.opcode).resultType;
+    const uint32_t stored = result.packing == Packing::Dword ? 4 : result.packing == Packing::Word ? 2 : 1;
+    return !result.saturate && (!result.IsPacked() || IsFloat(type) || GetDataTypeBytes(type) <= stored);
+}
+
 } // namespace
 
 CIRInstruction* FindOperation(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source,
@@ -31,7 +41,7 @@ CIRInstruction* FindOperation(const CRewritePass& pass, const CIRInstruction& re
 {
     CIRInstruction* operation = pass.DefinitionOf(reader.Source(source));
     return operation && operation->opcode == opcode && pass.MayRound(*operation) &&
-                   !operation->IsPredicated() && !operation->Destination(0).saturate &&
+                   !operation->IsPredicated() && KeepsValue(*operation, operation->Destination(0)) &&
                    RunOnSameChannels(*operation, reader)
                ? operation
                : nullptr;

@@ -1,6 +1,7 @@
 // Values that are no negative numbers.
 #include "passes/transform/propagate_moves.h"
 
+#include "ir/type_codes.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/value_identity.h"
 #include "native/packing.h"
@@ -11,6 +12,8 @@ namespace OXA {
 namespace {
 
 using enum IROpcode;
+
+constexpr uint32_t kInfinity = 0x7F800000; // what lies above is no number, and limits nothing
 
 // A number times itself.
 bool IsSquare(const CIRInstruction& product)
@@ -60,7 +63,8 @@ bool CPropagateMovesPass::IsPositiveMaximum(const CIRInstruction& maximum, uint3
         for (uint32_t c = 0; isPacked && c < 4; ++c)
             if (components >> c & 1)
                 signs |= *value >> (8 * SwizzleComponent(maximum.Source(source).swizzle, c) + 7) & 1;
-        if (signs == 0)
+        const bool isNumber = isPacked || !IsFloat(maximum.GetSourceDataType(source)) || *value <= kInfinity;
+        if (signs == 0 && isNumber)
             return true;
     }
     return false;
