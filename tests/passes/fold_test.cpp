@@ -67,6 +67,17 @@ TEST(Folding, TellsPartsFromTheWhole)
                                         false);
 }
 
+TEST(Folding, ComparesWhatIsLeftOfPackedConstants)
+{
+    for (const char* compare :
+         {"ScalarMove r2:s32 = 0x10000 \n ScalarCompareS32 ; r9 = r2/word, 0 {not equal}",
+          "ScalarMove r2:s32/word = 0x10000 \n ScalarCompareS32 ; r9 = r2/word, 0 {equal}",
+          "ScalarMove r2:f32/word = 0.1 \n ScalarCompare ; r9 = r2/word, 0.1 {equal}"})
+        TestTools::TextAfter<CFoldPass>(std::string("ChannelIndex r1 \n ") + compare +
+                                            "\n ScalarSelect r3:s32 = r1, 7; r9 \n KeepAlive = r3",
+                                        false);
+}
+
 // A conversion rounds as the program chose to.
 TEST(Folding, ConvertsOnlyWhatFitsAHalf)
 {

@@ -1,9 +1,11 @@
 #include "ir/classes/alu/scalar_compare.h"
 
+#include "ir/classes/alu/fold/vec4_constant.h"
 #include "ir/classes/alu/header_mask.h"
 #include "ir/constants.h"
 #include "ir/emit/emit_flags.h"
 #include "ir/operand_layout.h"
+#include "ir/type_codes.h"
 #include "ir/values/folding.h"
 
 #include <algorithm>
@@ -156,20 +158,27 @@ ErrorCode CIRScalarCompare::Fold(SIRFolding& folding)
     if (!isPlain && (opcode < ScalarCompareIntoMask || opcode > ScalarCompareIntoMaskU32))
         return ErrorCode::Success;
     const IRDataType type = GetSourceDataType(0);
-    const auto first = FindSourceConstant(Source(0), type, folding.constants);
-    const auto second = FindSourceConstant(Source(1), type, folding.constants);
+    const auto find = [&](uint32_t source) -> std::optional<uint32_t> {
+        if (Is64Bit(type)) {
+            const auto constant = FindSourceConstant(Source(source), type, folding.constants);
+            return constant ? std::optional(constant->value) : std::nullopt;
+        }
+        const auto constant = FindScalarConstant(*this, source, folding.constants);
+        return constant ? constant->Uniform() : std::nullopt;
+    };
+    const std::optional<uint32_t> first = find(0), second = find(1);
     const Comparison comparison = GetComparison(); // before the sources change places
     const bool changesPlaces = opcode != ScalarCompareNan && comparison != Comparison::Unnamed7;
     if (second && !Source(0).isImmediate)
-        CompareWithImmediate(1, second->value, folding);
+        CompareWithImmediate(1, *second, folding);
     else if (first && changesPlaces)
-        CompareWithImmediate(0, first->value, folding);
+        CompareWithImmediate(0, *first, folding);
 
     const bool isKnown =
         isPlain && first && second && opcode != ScalarCompareNan && GetDataTypeBytes(type) == 4;
     if (!isKnown)
         return ErrorCode::Success;
-    const bool holds = CompareConstants(type, first->value, second->value, comparison);
+    const bool holds = CompareConstants(type, *first, *second, comparison);
     if (holds && IsPredicated())
         return ErrorCode::Success;
     ++folding.constantCompares;
