@@ -51,6 +51,8 @@ TEST(ValueNumbering, ReadsWhatWasComputedBefore)
          "ScalarMove r3 = -r1 \n ScalarMove r4:u8 = r1 \n KeepAlive = r3 \n "
          "KeepAlive = r4",
          "KeepAlive(8) = r3\n  KeepAlive(8) = r4"},
+        {"nor those that read a part", "ScalarOr r3 = r1<0>/byte, r1<0>/byte \n KeepAlive = r3",
+         "KeepAlive(8) = r3"},
         {"other components are another value",
          "Vec4Not r3.x = r1, old r2.yzw \n Vec4Not r4.y = r1, old r2.yzw \n KeepAlive = r4",
          "KeepAlive(8) = r4"},

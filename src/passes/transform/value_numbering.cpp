@@ -61,10 +61,9 @@ bool IsPlainMove(const CIRInstruction& ir)
     const SIRSource& source = ir.Source(0);
     const SIRDestination& result = ir.Destination(0);
     if (ir.TiedSourceCount() != 0 || ir.ExtraSourceCount() != 0 || source.elementSelected ||
-        source.HasModifier() || result.saturate)
+        source.elementScaled || source.HasModifier() || result.saturate || source.packing != result.packing)
         return false;
-    return ir.opcode == ScalarMove ? source.packing == Packing::Dword && result.packing == Packing::Dword &&
-                                         GetDataTypeBytes(result.type) >= 4
+    return ir.opcode == ScalarMove ? result.packing == Packing::Dword && GetDataTypeBytes(result.type) >= 4
                                    : source == ir.Source(1);
 }
 
