@@ -53,6 +53,8 @@ bool CPropagateMovesPass::IsPositiveMaximum(const CIRInstruction& maximum, uint3
     default:
         return false;
     }
+    if (maximum.Destination(0).IsPacked() && !IsFloat(maximum.GetSourceDataType(0)))
+        return false; // which may have its sign in a lower bit then
     for (uint32_t source = 0; source < 2; ++source) {
         bool isPacked = false;
         const std::optional<uint32_t> value = GetConstantSourceValue(maximum, source, &isPacked);

@@ -41,6 +41,13 @@ bool TakesSignsOf(const CIRInstruction& user, IRDataType type)
                              !IsFloat(user.Destination(0).type) && !user.Destination(0).saturate);
 }
 
+// Whether a value that goes right into the form of the second result is the same. Floats are only rounded,
+// but an integer that was packed has lost bits.
+bool ConvertsAlike(const SIRDestination& first, const SIRDestination& second)
+{
+    return IsFloat(first.type) == IsFloat(second.type) && (IsFloat(first.type) || !first.IsPacked());
+}
+
 // Of a value that more instructions read, some are hardly ever moves.
 constexpr uint32_t kMostTwins = 16;
 
@@ -198,10 +205,13 @@ bool CPropagateMovesPass::MayMergeIntoDefinition(const CIRInstruction& move,
     const SIRDestination& result = move.Destination(0);
     const SIRDestination& merged = definition.Destination(0);
     const bool mayPack =
-        result.packing == merged.packing || (definition.kind == IRKind::ScalarAlu && !merged.halfPrecision);
-    const bool maySaturate = !result.saturate || (definition.kind == IRKind::ScalarAlu &&
-                                                  definition.opcode != ScalarLoadImmediate64 &&
-                                                  definition.opcode != ScalarMacroMultiplyAdd);
+        result.packing == merged.packing ||
+        (definition.kind == IRKind::ScalarAlu && !merged.halfPrecision && ConvertsAlike(merged, result));
+    // Integers wrapped before the move saw them.
+    const bool maySaturate =
+        !result.saturate ||
+        (IsFloat(result.type) && definition.kind == IRKind::ScalarAlu &&
+         definition.opcode != ScalarLoadImmediate64 && definition.opcode != ScalarMacroMultiplyAdd);
     const bool saturatesAlike = !(result.saturate || merged.saturate) || result.type == merged.type;
     if (!RunOnSameChannels(definition, move) || !mayPack || WidensColor(move, merged) || !maySaturate ||
         !saturatesAlike || definition.AllDestinationCount() != 1 || definition.IsPredicated() ||
