@@ -179,6 +179,52 @@ TEST(OpenGLPixelTargets, ProgramsReadTargetsBack)
             });
 }
 
+// Messages of FamD have one sample for all pixels. The first pixel isn't in the branch.
+TEST(OpenGLPixelTargets, EachPixelReadsTheSampleThatItNames)
+{
+    struct Case
+    {
+        const char* read;
+        unsigned (*sample)(unsigned number);
+        bool isInBranch = false;
+    };
+    const Case cases[] = {
+        {"ReadRenderTargetSample r0 = 0, r1.x", [](unsigned number) { return number; }},
+        {"If.NonZero r1.x \n ReadRenderTargetSample r0 = 0, r1.x \n EndIf",
+         [](unsigned number) { return number; }, true},
+        {"If.NonZero r1.x \n ReadRenderTargetSample r0 = 0, 3 \n EndIf", [](unsigned) { return 3u; }, true},
+    };
+    const auto numberOf = [](unsigned pixel) { return (pixel % 2 + pixel / 4 + 1) / 2; };
+    for (const Case& test : cases)
+        ForEachKernel(
+            [&](PixelClient& client) {
+                client.DeclareInput(0, Usage::None, Mode::Linear);
+                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                client.program->DeclareTemporaryRegister(0);
+                client.program->DeclareTemporaryRegister(1);
+                client.Write("FloatToUInt r1.x = v0.x \n Move r0 = 0 \n" + std::string(test.read) +
+                             "\n Move o0 = r0");
+                client.inputs[0][0] = {.x = 2, .constant = 0.5f};
+                client.units.textures[PixelClient::kFirstTarget] = {.samples = 8};
+                for (unsigned pixel = 0; pixel < 32; ++pixel)
+                    for (unsigned sample = 0; sample < 8; ++sample)
+                        client.units.targetSamples[{{PixelClient::kFirstTarget, pixel}, sample}] = {pixel,
+                                                                                                    sample};
+            },
+            [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                EXPECT_EQ(pixels.size(), client.width);
+                for (const PixelWrite& write : pixels) {
+                    const unsigned sample = test.sample(numberOf(write.pixel));
+                    Vec4 expected = client.HeldBy(0, write.pixel, sample);
+                    if (client.family == RenderCoreFamily::FamD)
+                        expected = ColorOf(std::array<uint32_t, 4>{write.pixel, sample});
+                    if (test.isInBranch && numberOf(write.pixel) == 0)
+                        expected = {};
+                    EXPECT_EQ(ColorOf(write), expected) << test.read << ", pixel " << write.pixel;
+                }
+            });
+}
+
 TEST(OpenGLPixelTargets, BlendingFindsTheColorOfItsSample)
 {
     // The client or an input may want a thread for each sample.

@@ -141,9 +141,12 @@ Response ReadOutput(SharedUnits& units, const Message& message)
     for (unsigned lane = 0; lane < 8 * r; ++lane) {
         if (!(message.lanes >> lane & 1))
             continue;
-        const auto found = units.targets.find({message.Field(0, 7), message.firstChannel + lane});
+        const std::pair place(message.Field(0, 7), message.firstChannel + lane);
+        const auto sample = units.targetSamples.find({place, message.Dword(0, 0) >> 6 & 15});
+        const std::array<uint32_t, 4> color =
+            sample == units.targetSamples.end() ? units.targets[place] : sample->second;
         for (unsigned c = 0; c < 4; ++c)
-            response[r * c + lane / 8].Put(lane % 8 * 4, found == units.targets.end() ? 0 : found->second[c]);
+            response[r * c + lane / 8].Put(lane % 8 * 4, color[c]);
     }
     return response;
 }

@@ -109,6 +109,8 @@ public:
     std::vector<PixelWrite> pixels;
     // What a kernel reads back, by binding-table index and pixel.
     std::map<std::pair<unsigned, unsigned>, std::array<uint32_t, 4>> targets;
+    // The same of single samples that have a colour of their own, by the sample behind the place.
+    std::map<std::pair<std::pair<unsigned, unsigned>, unsigned>, std::array<uint32_t, 4>> targetSamples;
 
     // Inputs and outputs of stages by their handle. Writes make them longer.
     std::map<uint32_t, std::vector<StageRow>> stageData;

@@ -4,6 +4,7 @@
 #include "shader/pixel_payload.h"
 #include "shader/pixel_shader.h"
 #include "translate/common/flow_control.h"
+#include "translate/scalar/rounds.h"
 #include "translate/scalar/sampler_request.h"
 #include "translate/scalar/translator.h"
 #include "translate/stage/pixel/operations.h"
@@ -51,36 +52,42 @@ uint32_t CPixelShaderTranslator::ReadThroughSampler(ScalarOperation& op, uint32_
     return color;
 }
 
-// A message that only the last generation has. The sample's number belongs into the header.
+// A message that only the last generation has. It takes one sample for all pixels, whose number belongs into
+// the header.
 uint32_t CPixelShaderTranslator::ReadDirectly(ScalarOperation& op, uint32_t target,
                                               const std::optional<IRValue>& sample)
 {
-    constexpr uint32_t kSampleShift = 6;
+    constexpr uint32_t kSampleShift = 6, kLastSample = 15;
     const bool isWide = setup.simdMode == 16;
     const uint32_t color = context_.TakeValue(), parts = context_.registersPerValue;
     const RenderTargetAccess access{.target = target, .hasHeader = true, .isPerSample = sample.has_value()};
-    for (uint32_t half = 0; half < op.HalfCount(); ++half) {
-        const uint32_t answer = context_.translated.Take(4 * parts);
-        uint32_t number = 0;
-        if (sample) {
-            number = context_.translated.Take(1);
-            op.ir.Op(IROpcode::ScalarShiftLeft, 8)
-                .NoMask()
-                .Dst(number)
-                .Src(op.RegisterOf(sample->reg, SwizzleComponent(sample->swizzle, 0), half))
-                .Src(IRValue::Immediate(kSampleShift));
+    const auto read = [&](uint32_t number) {
+        for (uint32_t half = 0; half < op.HalfCount(); ++half) {
+            const uint32_t answer = context_.translated.Take(4 * parts);
+            CIRStep message =
+                op.One(isWide ? IROpcode::RenderTargetReadWide : IROpcode::RenderTargetReadNarrow, half,
+                       {.renderTarget = &access});
+            message.Dst(answer).Dst(context_.translated.Take(kTargetHeaderRegisters));
+            if (sample)
+                message.Src(number);
+            message.Src(context_.threadHeader()).Src(PayloadRegister(PayloadKind::PixelHeader, half));
+            CIRStep split = op.One(IROpcode::RegisterSplit, half, {.parts = kChannelCount});
+            split.Src(answer);
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                split.Dst(op.RegisterOf(color, c, half));
         }
-        CIRStep read = op.One(isWide ? IROpcode::RenderTargetReadWide : IROpcode::RenderTargetReadNarrow,
-                              half, {.renderTarget = &access});
-        read.Dst(answer).Dst(context_.translated.Take(kTargetHeaderRegisters));
-        if (sample)
-            read.Src(number);
-        read.Src(context_.threadHeader()).Src(PayloadRegister(PayloadKind::PixelHeader, half));
-        CIRStep split = op.One(IROpcode::RegisterSplit, half, {.parts = kChannelCount});
-        split.Src(answer);
-        for (uint32_t c = 0; c < kChannelCount; ++c)
-            split.Dst(op.RegisterOf(color, c, half));
+    };
+    if (!sample) {
+        read(0);
+        return color;
     }
+    const uint32_t samples = context_.TakeValue();
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        op.Op(IROpcode::Vec4And).Dst(samples).Src(*sample).Src(IRValue::Immediate(kLastSample));
+        op.Op(IROpcode::Vec4ShiftLeft).Dst(samples).Src(samples).Src(IRValue::Immediate(kSampleShift));
+    });
+    op.Op(IROpcode::Vec4Move).Dst({color, kAllComponents, IRDataType::U32}).Src(IRValue::Immediate(0u));
+    ForEachNumber(op, samples, read); // pixels leave with the colour of their own round
     return color;
 }
 
