@@ -462,32 +462,33 @@ TEST(OpenCL, MovesRoundInModesOfTheirOwn)
         });
 }
 
-// Lanes that wait elsewhere count for nothing.
+// Lanes that wait elsewhere count for nothing, nor do those that the last thread lacks.
 TEST(OpenCL, CountsLanesAtBarriers)
 {
-    for (const uint32_t width : {8, 16, 32}) {
-        SCOPED_TRACE(width);
-        KernelClient client(RenderCoreFamily::FamD);
-        client.kernel->SetRequiredSimdWidth(width);
-        client.kernel->DeclareThreadGroupSize(64, 1, 1);
-        client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-        client.kernel->DeclareUAVRaw(0, false);
-        client.kernel->DeclareTemporaryRegisters(3);
-        client.Write(R"(
-            And r0.x = v0.x, 3
-            SynchroniseWithResult r1.x = r0.x
-            SynchroniseWithResult.group.uavs.allUavs r1.y = r0.x
-            ShiftLeft r0.x = v0.x, 3
-            StoreRaw u0.xy = r0.x, r1.xy)");
-        ASSERT_EQ(client.Compile(), ErrorCode::Success);
-        client.groupSize = {64, 1, 1};
-        client.Buffer(0) = Surface::Zeros(8 * 64);
-        client.Run({1, 1, 1});
-        for (uint32_t i = 0; i < 64; ++i) {
-            EXPECT_EQ(client.Buffer(0).Dword(2 * i), 16u);
-            EXPECT_EQ(client.Buffer(0).Dword(2 * i + 1), 48u);
+    for (const uint32_t width : {8, 16, 32})
+        for (const uint32_t items : {64, 44}) {
+            SCOPED_TRACE(testing::Message() << items << " items, " << width << " lanes");
+            KernelClient client(RenderCoreFamily::FamD);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.kernel->DeclareThreadGroupSize(items, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(3);
+            client.Write(R"(
+                And r0.x = v0.x, 3
+                SynchroniseWithResult r1.x = r0.x
+                SynchroniseWithResult.group.uavs.allUavs r1.y = r0.x
+                ShiftLeft r0.x = v0.x, 3
+                StoreRaw u0.xy = r0.x, r1.xy)");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {items, 1, 1};
+            client.Buffer(0) = Surface::Zeros(8 * items);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < items; ++i) {
+                EXPECT_EQ(client.Buffer(0).Dword(2 * i), items / 4);
+                EXPECT_EQ(client.Buffer(0).Dword(2 * i + 1), items / 4 * 3);
+            }
         }
-    }
 }
 
 TEST(OpenCL, ComputesWithWideIntegers)

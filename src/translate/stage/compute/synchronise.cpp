@@ -52,12 +52,13 @@ void TranslateSynchroniseWithResult(ScalarOperation& op)
     const bool countsNonZero = op.il.GetHeader().scope == kCountsNonZero;
     const uint32_t votes = op.Scratch(0), lanes = op.translator.DispatchedChannels();
     LoadBallot(op, countsNonZero ? ILComparison::NotEqual : ILComparison::Equal, votes);
+    // Every lane has the votes of all. The last thread of a group may have none in its upper half.
     for (uint32_t half = 0; half < op.HalfCount(); ++half) {
         const uint32_t word = op.context.translated.Take(op.context.registersPerValue);
         op.One(IROpcode::ScalarShiftRight, half)
             .NoMask()
             .Dst(word)
-            .Src(op.RegisterOf(votes, 0, half))
+            .Src(IRValue(op.RegisterOf(votes, 0, 0)).Element(0))
             .Src(IRValue::Immediate(half * op.setup.simdMode));
         op.One(IROpcode::FlagLoadWord, half)
             .Src(IRValue(word).Element(0))
