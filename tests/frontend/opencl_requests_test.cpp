@@ -149,7 +149,7 @@ TEST(OpenCLRequests, AllCompile)
             LanesOf(family, text);
 }
 
-// The model makes an answer up.
+// The model makes an answer up. One lane asks, and says where the answer of several goes.
 TEST(OpenCLRequests, FiltersAnswerToSharedMemory)
 {
     struct Filter
@@ -172,7 +172,9 @@ TEST(OpenCLRequests, FiltersAnswerToSharedMemory)
                                            SHADER_RESOURCE_RETURN_TYPE::Float);
             client.kernel->DeclareSampler(0, {});
             client.kernel->DeclareTemporaryRegisters(3);
-            client.Write("Move r0.xyzw = (1, 2, 3, 4)\nMove r1.x = 32\n" + std::string(filter.text) + R"(
+            client.Write("If.Zero v0.x\nMove r0.xyzw = (1, 2, 3, 4)\nAddInt r1.x = v0.x, 32\n" +
+                         std::string(filter.text) + R"(
+                EndIf
                 Synchronise.group.shared
                 ShiftLeft r2.x = v0.x, 4
                 LoadRaw r0.xyzw = r2.x, g0

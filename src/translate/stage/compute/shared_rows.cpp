@@ -15,7 +15,8 @@ SharedRows::SharedRows(ScalarOperation& op, uint32_t begin)
     constexpr uint32_t kDwordShift = 2;
     Step(IROpcode::ChannelIndex).Dst(address_);
     Step(IROpcode::ScalarShiftLeft).Dst(address_).Src(address_).Src(IRValue::Immediate(kDwordShift));
-    Step(IROpcode::ScalarAddS32).Dst(address_).Src(address_).Src(begin);
+    // All lanes write, though the program may have switched off the others.
+    Step(IROpcode::ScalarAddS32).Dst(address_).Src(address_).Src(IRValue(begin).Element(0));
 }
 
 void SharedRows::Write(uint32_t row, uint32_t reg)

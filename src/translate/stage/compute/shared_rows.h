@@ -9,7 +9,7 @@ namespace OXA {
 class SharedRows
 {
 public:
-    // That register has the place of the first row.
+    // Lane 0 of that register has the place of the first row.
     SharedRows(ScalarOperation& op, uint32_t begin);
 
     void Write(uint32_t row, uint32_t reg);
