@@ -3,6 +3,7 @@
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "device/compiler.h"
+#include "frontend/blend_equations.h"
 #include "frontend/pixel_client.h"
 #include "frontend/random_objects.h"
 #include "il/program.h"
@@ -29,9 +30,10 @@ using Usage = SHADER_USAGE;
 
 constexpr uint32_t kNone = ~0u, kPixels = 32, kSlots = 2; // dwords of memory for each pixel
 constexpr uint32_t kFogInput = 20, kPointInput = 21;      // that no program declares
-constexpr float kHeight = 480;
+constexpr float kHeight = 480, kHeldScale = 1.0f / 256;   // of the colours in targets
 constexpr Vec4 kFog = {0.125f, 0.25f, 1, 8}, kFogParameters = {1.25f, 0.75f, 1.5f, 0.5f};
 constexpr Vec4 kPointEdge[2] = {{6.25f, 0, 0, 1}, {1.75f, -2.25f, -1.0625f, 0.9375f}};
+constexpr Vec4 kUnknown = {-1e9f, -1e9f, -1e9f, -1e9f}; // any colour will do
 constexpr std::array<float, 2> kPoint = {103, 40.5f};
 
 uint32_t U(float value) { return std::bit_cast<uint32_t>(value); }
@@ -97,7 +99,11 @@ const Setting kSettings[] = {
      [](Situation& s, uint32_t value) { s.state.sampleOptions[0] = static_cast<uint8_t>(value); }},
     {"without source alpha", 4, 1, [](Situation& s, uint32_t) { s.state.sampleOptions[1] = 1; }},
     {"with sample information", 6, 1, [](Situation& s, uint32_t) { s.state.sampleOptions[2] = 1; }},
-    {"blending", 5, 1, [](Situation& s, uint32_t) { s.state.blendEquation = 2; }},
+    {"blending", 5, 15,
+     [](Situation& s, uint32_t value) {
+         s.state.blendEquation = 1 + value;
+         s.state.appliesFog = false; // colours stay below their alpha
+     }},
     {"round points", 6, 2,
      [](Situation& s, uint32_t value) {
          s.state.readsScreenPosition = true;
@@ -247,9 +253,12 @@ private:
                    (Chance() ? "StoreRaw u0.x = r9.y, " : "AtomicAdd u0 = r9.y, ") + Value(true);
         if (program_.colors.empty())
             return "";
-        return "Move o" +
-               std::to_string(program_.colors[Below(static_cast<uint32_t>(program_.colors.size()))]) +
-               MaskText() + " = " + Value(false);
+        const std::string color =
+            "o" + std::to_string(program_.colors[Below(static_cast<uint32_t>(program_.colors.size()))]);
+        if (program_.MakeSituation().state.blendEquation == 0)
+            return "Move " + color + MaskText() + " = " + Value(false);
+        return "Move sat r4 = " + Value(false) + "\nMultiplyFloat " + color + ".xyz = r4, r4.w\nMove " +
+               color + ".w = r4.w";
     }
 
     Program program_;
@@ -465,8 +474,10 @@ private:
     {
         const Vec4 held = client_.HeldBy(
             target, pixel, RunsPerSample() ? std::optional(client_.SampleOf(pixel)) : std::nullopt);
-        for (uint32_t c = 0; c < 4; ++c)
-            color[c] += held[c] - color[c] * held[c];
+        constexpr uint32_t kHue = 12; // it and those behind it say nothing of colours above their alpha
+        const bool isKnown = state_.blendEquation < kHue ||
+                             (std::ranges::max(color) == color[3] && std::ranges::max(held) == held[3]);
+        color = isKnown ? TestTools::Blend(state_.blendEquation, color, held) : kUnknown;
     }
 
     void ExpectNear(float is, float expected, const char* what) const
@@ -476,7 +487,7 @@ private:
     void ExpectColor(const std::array<uint32_t, 4>& is, uint32_t target, Vec4 expected) const
     {
         const bool isClamped = state_.clampsColors && (state_.clampedTargets >> target & 1);
-        for (uint32_t c = 0; c < 4; ++c)
+        for (uint32_t c = 0; c < 4 && expected != kUnknown; ++c)
             ExpectNear(F(is[c]), isClamped ? std::clamp(expected[c], 0.0f, 1.0f) : expected[c],
                        &"x\0y\0z\0w"[2 * c]);
     }
@@ -522,7 +533,7 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
         client.lastAttribute = kFogInput;
     client.covered = situation.covered;
     for (uint32_t target = 0; target < 8; ++target)
-        client.units.textures[PixelClient::kFirstTarget + target] = {.samples = 8};
+        client.units.textures[PixelClient::kFirstTarget + target] = {.samples = 8, .scale = 1.0f / 256};
 }
 
 // What the record asks the driver for, in registers of 32 bytes.

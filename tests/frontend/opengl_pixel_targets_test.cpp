@@ -1,9 +1,7 @@
 // OpenGL's pixel shaders that read what their targets hold: in the program itself, and where the kernel
 // blends.
+#include "frontend/blend_equations.h"
 #include "frontend/pixel_client.h"
-
-#include <algorithm>
-#include <cmath>
 
 namespace OXA {
 namespace {
@@ -13,81 +11,10 @@ using TestTools::ForEachKernel;
 using TestTools::PixelClient;
 using TestTools::PixelWrite;
 using TestTools::Plane;
-using TestTools::SampleLevel;
-using TestTools::SampleOperation;
-using TestTools::SampleParameter;
-using TestTools::SampleRequest;
 using TestTools::Vec4;
 using Mask = SHADER_MASK;
 using Mode = SHADER_INTERPOLATION_MODE;
 using Usage = SHADER_USAGE;
-
-// Colours here are as they are, not multiplied by their alpha.
-using Color = std::array<double, 3>;
-using OfChannel = double (*)(double s, double d);
-
-constexpr OfChannel kOfChannels[] = {
-    [](double s, double d) { return s * d; },
-    [](double s, double d) { return s + d - s * d; },
-    [](double s, double d) { return d <= 0.5 ? 2 * s * d : 1 - 2 * (1 - s) * (1 - d); },
-    [](double s, double d) { return std::min(s, d); },
-    [](double s, double d) { return std::max(s, d); },
-    [](double s, double d) { return d <= 0   ? 0
-                                    : s >= 1 ? 1
-                                             : std::min(1.0, d / (1 - s)); },
-    [](double s, double d) { return d >= 1   ? 1
-                                    : s <= 0 ? 0
-                                             : 1 - std::min(1.0, (1 - d) / s); },
-    [](double s, double d) { return s <= 0.5 ? 2 * s * d : 1 - 2 * (1 - s) * (1 - d); },
-    [](double s, double d) {
-        return s <= 0.5    ? d - (1 - 2 * s) * d * (1 - d)
-               : d <= 0.25 ? d + (2 * s - 1) * d * ((16 * d - 12) * d + 3)
-                           : d + (2 * s - 1) * (std::sqrt(d) - d);
-    },
-    [](double s, double d) { return std::abs(d - s); },
-    [](double s, double d) { return s + d - 2 * s * d; },
-};
-
-double LuminosityOf(const Color& c) { return 0.3 * c[0] + 0.59 * c[1] + 0.11 * c[2]; }
-
-Color WithLuminosity(Color color, double wanted)
-{
-    const double change = wanted - LuminosityOf(color);
-    for (double& c : color)
-        c += change;
-    const auto [least, most] = std::ranges::minmax(color);
-    for (double& c : color)
-        c = least < 0  ? wanted + (c - wanted) * wanted / (wanted - least)
-            : most > 1 ? wanted + (c - wanted) * (1 - wanted) / (most - wanted)
-                       : c;
-    return color;
-}
-
-Color WithSaturation(Color color, const Color& as)
-{
-    const auto [low, high] = std::ranges::minmax(as);
-    const auto [least, most] = std::ranges::minmax(color);
-    for (double& c : color)
-        c = most > least ? (c - least) * (high - low) / (most - least) : 0;
-    return color;
-}
-
-Color Mix(uint32_t equation, const Color& s, const Color& d)
-{
-    switch (equation) {
-    case 12:
-        return WithLuminosity(WithSaturation(s, d), LuminosityOf(d));
-    case 13:
-        return WithLuminosity(WithSaturation(d, s), LuminosityOf(d));
-    case 14:
-        return WithLuminosity(s, LuminosityOf(d));
-    case 15:
-        return WithLuminosity(d, LuminosityOf(s));
-    default:
-        const OfChannel mix = kOfChannels[equation - 1];
-        return {mix(s[0], d[0]), mix(s[1], d[1]), mix(s[2], d[2])};
-    }
-}
 
 TEST(OpenGLPixelTargets, KernelsBlendByFurtherEquations)
 {
@@ -107,30 +34,38 @@ TEST(OpenGLPixelTargets, KernelsBlendByFurtherEquations)
             [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
                 EXPECT_EQ(pixels.size(), client.width);
                 for (const PixelWrite& write : pixels) {
-                    const auto [x, y] = PixelClient::PlaceOf(write.pixel);
-                    SampleRequest held{SampleOperation::Load, SampleLevel::Given, PixelClient::kFirstTarget};
-                    held.Set(SampleParameter::U, static_cast<int>(x))
-                        .Set(SampleParameter::V, static_cast<int>(y));
-                    const Vec4 source = client.InputAt(0, write.pixel);
-                    const double sa = source[3], da = std::bit_cast<float>(held.Component(3)) / 256;
-                    Color s, d;
-                    for (unsigned c = 0; c < 3; ++c) {
-                        s[c] = source[c] / sa;
-                        d[c] = std::bit_cast<float>(held.Component(c)) / 256 / da;
-                    }
-                    const Color mixed = Mix(equation, s, d);
-                    const Vec4 written = ColorOf(write);
-                    EXPECT_NEAR(written[3], sa + da - sa * da, 1e-5);
-                    for (unsigned c = 0; c < 3; ++c) {
-                        const double expected =
-                            mixed[c] * sa * da + s[c] * sa * (1 - da) + d[c] * da * (1 - sa);
-                        EXPECT_NEAR(written[c], expected, 1e-4 * std::max(1.0, std::abs(expected)))
+                    const Vec4 written = ColorOf(write),
+                               expected = TestTools::Blend(equation, client.InputAt(0, write.pixel),
+                                                           client.HeldBy(0, write.pixel, {}));
+                    for (unsigned c = 0; c < 4; ++c)
+                        EXPECT_NEAR(written[c], expected[c], 1e-4f * std::max(1.0f, std::abs(expected[c])))
                             << "pixel " << write.pixel << ", channel " << c;
-                    }
                 }
             },
             &state);
     }
+}
+
+// The luminosity of white rounds to more than 1 for this alpha.
+TEST(OpenGLPixelTargets, WhiteStaysAColorOnClearedTargets)
+{
+    constexpr float kAlpha = 6917.0f / 65535;
+    PixelClient::InputState state = {};
+    state.blendEquation = 15;
+    ForEachKernel(
+        [](PixelClient& client) {
+            client.DeclareInput(0, Usage::None, Mode::Constant);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.Write("Move o0 = v0");
+            client.inputs[0].fill({.constant = kAlpha});
+            client.units.textures[PixelClient::kFirstTarget] = {.scale = 0};
+        },
+        [](PixelClient&, const std::vector<PixelWrite>& pixels) {
+            for (const PixelWrite& write : pixels)
+                for (const float channel : ColorOf(write))
+                    EXPECT_FLOAT_EQ(channel, kAlpha);
+        },
+        &state);
 }
 
 TEST(OpenGLPixelTargets, ProgramsReadTargetsBack)

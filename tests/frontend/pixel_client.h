@@ -105,13 +105,17 @@ public:
             request.Set(SampleParameter::U, static_cast<int>(x)).Set(SampleParameter::V, static_cast<int>(y));
             return request;
         };
+        const auto texture = units.textures.find(kFirstTarget + target);
+        const float scale = texture != units.textures.end() ? texture->second.scale : 1;
+        const auto answer = [&](const SampleRequest& request, unsigned component) {
+            return std::bit_cast<float>(request.Component(component)) * scale;
+        };
         SampleRequest color = ask(sample ? SampleOperation::LoadSample : SampleOperation::Load);
         if (sample) {
             color.Set(SampleParameter::Sample, static_cast<int>(*sample));
-            color[SampleParameter::Control] = ask(SampleOperation::LoadSampleControl).Component(0);
+            color.Set(SampleParameter::Control, answer(ask(SampleOperation::LoadSampleControl), 0));
         }
-        return ColorOf(
-            std::array{color.Component(0), color.Component(1), color.Component(2), color.Component(3)});
+        return {answer(color, 0), answer(color, 1), answer(color, 2), answer(color, 3)};
     }
 
     std::vector<PixelWrite> RunAgain() { return Run(static_cast<unsigned>(width / 16)); }

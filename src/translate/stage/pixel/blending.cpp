@@ -204,8 +204,10 @@ private:
         };
         const IRValue fromBelow = pulled(wanted, one_.Sum(wanted, -least));
         const IRValue fromAbove = pulled(one_.Sum(-wanted, Number(1)), one_.Sum(most, -wanted));
+        // White may be wanted brighter than 1 by rounding, and then has nothing to be pulled by.
+        const IRValue brightest = one_.Larger(wanted, Number(1));
         return color_.Choose(least, ILComparison::Less, Number(0), fromBelow,
-                             color_.Choose(most, ILComparison::Greater, Number(1), fromAbove, moved));
+                             color_.Choose(most, ILComparison::Greater, brightest, fromAbove, moved));
     }
     IRValue WithSaturation(const IRValue& color, const IRValue& as, const IRValue& scale)
     {
