@@ -88,8 +88,11 @@ TEST(AlignedAccesses, FollowOffsetsThroughTheProgram)
         ScalarCompareU32 ; r50 = r2, 9 {less}
         ScalarShiftLeft64 r30..31 = r20..21, 2, old r26..27; r50 {predicated}
         ScalarS64ToS32 r8, r44..45 = r30..31
-        MemoryRead r10, r11, r12, r13 = r1, 5, r8)";
-    EXPECT_EQ(Find(kWide, {kAll}), "+--") << "the last one may be 6";
+        MemoryRead r10, r11, r12, r13 = r1, 5, r8
+        ScalarU8ToU64 r32..33 = r2<1>
+        ScalarS64ToS32 r9, r46..47 = r32..33
+        MemoryRead r10, r11, r12, r13 = r1, 5, r9)";
+    EXPECT_EQ(Find(kWide, {kAll}), "+---") << "the third may be 6, and a part of a multiple of 4 may be 1";
 
     // Round a loop, the odd value comes back.
     constexpr const char* kLoop = R"(

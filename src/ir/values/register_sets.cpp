@@ -15,7 +15,8 @@ bool CIRInstruction::IsSourceFreeOfSet(uint32_t index, uint32_t divisor,
     const SIRSource& source = Source(index);
     if (source.isImmediate)
         return source.Immediate() % divisor == 0;
-    return !source.IsRegister() || !registers.Test(source.reg);
+    // Of a part of it nothing is known.
+    return !source.IsRegister() || (!source.elementScaled && !registers.Test(source.reg));
 }
 
 ErrorCode CIRInstruction::MarkDestinationInSet(uint32_t index, CDynamicBitSet& registers, bool& added) const

@@ -13,8 +13,7 @@ using enum IROpcode;
 // Values that only whole numbers of 32 bits can give: nothing narrower, no limit, no old value.
 bool KeepsLowBits(const CIRInstruction& ir)
 {
-    const auto isPart = [](const SIRSource& source) { return source.elementScaled; };
-    return !ir.IsPredicated() && !ir.HasTypedOperand() && std::ranges::none_of(ir.Sources(), isPart) &&
+    return !ir.IsPredicated() && !ir.HasTypedOperand() &&
            std::ranges::none_of(ir.Destinations(),
                                 [](const SIRDestination& d) { return d.saturate || d.selectsSubElement; });
 }
