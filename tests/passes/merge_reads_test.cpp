@@ -261,6 +261,35 @@ TEST(MergeReads, TakeVectorsForAllChannelsAtOnce)
     }
 }
 
+// Addresses of 64 bits that only some channels compute lead elsewhere in the others.
+TEST(MergeReads, FollowWideAddressesThatAllChannelsCompute)
+{
+    const auto count = [](const char* second) {
+        const ProgramOfPath program(std::string(R"(
+            ChannelIndex r1
+            ChannelIndex r9
+            ScalarCompareU32 ; r50 = r1, 3 {less}
+            ScalarPack64 r20..21 = r9[0], r9[1]
+            ScalarShiftLeft r2 = r1, 4
+            ScalarU32ToU64 r22..23 = r2
+            ScalarAddU64 r24..25 = r20..21, r22..23
+            ScalarAddS32 r3 = r2, 4
+            ScalarU32ToU64 r26..27 = r3
+            )") + second + R"(
+            AddressScatteredRead r5 = r24..25
+            AddressScatteredRead r6 = r28..29
+            KeepAlive = r5
+            KeepAlive = r6)",
+                                    false, RenderCoreFamily::FamC);
+        for (CIRInstruction& ir : program.Graph().entry->Instructions())
+            ir.uniformity = kUniform;
+        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CShareScatteredReadsPass>(*program, 5u)));
+        return Count(TestTools::ToText(program.Graph()), "AddressScatteredRead");
+    };
+    EXPECT_EQ(count("ScalarAddU64 r28..29 = r20..21, r26..27"), 0u);
+    EXPECT_EQ(count("ScalarAddU64 r28..29 = r20..21, r26..27, old r24..25; r50 {predicated}"), 1u);
+}
+
 // Runs programs that read and write a buffer.
 class BufferRun
 {

@@ -70,15 +70,6 @@ std::optional<int32_t> AddedConstant(const CIRInstruction& ir)
     }
 }
 
-// Which the reader takes as it is.
-bool HasPlainResult(const CIRInstruction& ir, const SIRSource& reader)
-{
-    const SIRDestination& result = ir.Destination(0);
-    return result.reg == reader.reg && !ir.IsPredicated() && ir.TiedSourceCount() == 0 &&
-           !ir.HasPartialWriteMask() && !result.saturate && !result.IsPacked() && !result.halfStride &&
-           ir.ExtraDestinationCount() == 0;
-}
-
 bool IsPlain(const SIRSource& source)
 {
     return source.IsRegister() && !source.HasModifier() && !source.IsPacked() && !source.halfStride &&
@@ -102,6 +93,14 @@ SIRSource ReadThrough(const SIRSource& source, const SIRSource& reader)
 }
 
 } // namespace
+
+bool HasPlainResult(const CIRInstruction& ir, const SIRSource& reader)
+{
+    const SIRDestination& result = ir.Destination(0);
+    return result.reg == reader.reg && !ir.IsPredicated() && ir.TiedSourceCount() == 0 &&
+           !ir.HasPartialWriteMask() && !result.saturate && !result.IsPacked() && !result.halfStride &&
+           ir.ExtraDestinationCount() == 0;
+}
 
 SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource& read, int32_t& added,
                    KnownBases* known)

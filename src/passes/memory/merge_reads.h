@@ -54,6 +54,9 @@ struct SReadRange
     bool operator==(const SReadRange&) const = default;
 };
 
+// Whether the reader takes a result as it was computed: all of it, and in every channel.
+bool HasPlainResult(const CIRInstruction& ir, const SIRSource& reader);
+
 // Where the value that an instruction reads comes from, if others only add constants to it. Adds these up.
 // Programs that count their addresses up would follow longer and longer ways: known bases end them.
 struct SKnownBase

@@ -177,7 +177,8 @@ std::optional<int32_t> CShareScatteredReadsPass::FindWidePlace(const CIRInstruct
 {
     const auto find = [this](const SIRSource& source, IROpcode opcode) {
         const CIRInstruction* definition = DefinitionOf(source);
-        return definition && definition->opcode == opcode ? definition : nullptr;
+        return definition && definition->opcode == opcode && HasPlainResult(*definition, source) ? definition
+                                                                                                 : nullptr;
     };
     const CIRInstruction* sum = find(ir.Source(0), IROpcode::ScalarAddU64);
     const CIRInstruction* buffer = sum ? find(sum->Source(0), IROpcode::ScalarPack64) : nullptr;
