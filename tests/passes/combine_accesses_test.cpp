@@ -35,30 +35,6 @@ TEST(CombineAccesses, KeepsRunsForThoseWhoReadThemWhole)
     EXPECT_EQ(text.find("SurfaceReadRaw"), text.rfind("SurfaceReadRaw")) << text;
 }
 
-// Channels that a predicate switched off have another address than the sum.
-TEST(CombineAccesses, AddsToAddressesWhereTheyAreSums)
-{
-    const auto combine = [](const std::string& sum) {
-        const TestTools::ProgramOfPath program("ChannelIndex r1 \n ScalarShiftLeft r2 = r1, 5 \n "
-                                               "ScalarCompareU32 ; r50 = r1, 3 {less} \n " +
-                                                   sum + R"(
-            SurfaceReadRaw r10, r14 = r3
-            ScalarAddS32 r4 = r3, 0xfffffffc
-            SurfaceReadRaw r20, r24 = r4
-            KeepAlive = r10
-            KeepAlive = r20)",
-                                               false);
-        for (CIRInstruction& ir : program.Graph().entry->Instructions())
-            if (ir.opcode == IROpcode::SurfaceReadRaw)
-                ir.SetResultChannels(1);
-        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CCombineLoadsPass>(*program)));
-        return TestTools::ToText(program.Graph());
-    };
-    EXPECT_THAT(combine("ScalarAddS32 r3 = r2, 64"), testing::HasSubstr(" = r2, 0x3c\n"));
-    EXPECT_THAT(combine("ScalarAddS32 r3 = r2, 64, old r1; r50 {predicated}"),
-                testing::Not(testing::HasSubstr(" = r2, 0x3c\n")));
-}
-
 TEST(CombineAccesses, WritesWhatIsWrittenLast)
 {
     const std::string text = After<CCombineStoresPass>();

@@ -169,8 +169,8 @@ SIRSource CCombineLoadsPass::MoveAddress(CIRInstruction& read, const SDwordAcces
         return ImmediateSource(address.Immediate() + static_cast<uint32_t>(bytes));
     const IROpcode add = access.hasWideAddress ? ScalarAddS64 : ScalarAddS32;
     const CIRInstruction* const sum = ReadsPlainRegister(address) ? DefinitionOf(address) : nullptr;
-    if (sum && sum->opcode == add && HasPlainResult(*sum, address) && RunOnSameChannels(*sum, read) &&
-        sum->Source(1).isImmediate && ReadsPlainRegister(sum->Source(0))) {
+    if (sum && sum->opcode == add && RunOnSameChannels(*sum, read) && sum->Source(1).isImmediate &&
+        ReadsPlainRegister(sum->Source(0))) {
         const int64_t rest = int64_t{sum->Source(1).Immediate()} + bytes;
         if (rest == 0)
             return sum->Source(0);

@@ -58,14 +58,12 @@ std::optional<uint32_t> CCombineStridedLoadsPass::FindStep(const SIRSource& valu
     if (value.isImmediate || value.elementSelected)
         return 0;
     const CIRInstruction* const ir = DefinitionOf(value);
-    if (!ir || value.HasModifier() || depth > kLongestSum)
+    if (!ir || value.HasModifier() || depth > kLongestSum || ir->IsPredicated() || ir->TiedSourceCount() != 0)
         return {};
     if (ir->opcode == DeclarePayloadRegister)
         return FindStepOfPayload(*ir);
     if (ir->uniformity == kUniform)
         return 0;
-    if (!HasPlainResult(*ir, value))
-        return {};
     const auto source = [&](uint32_t index) { return FindStep(ir->Source(index), depth + 1); };
     const auto scaled = [&](uint32_t factor, uint32_t added) -> std::optional<uint32_t> {
         const std::optional<uint32_t> step = source(0), other = added ? source(added) : std::optional(0u);

@@ -118,8 +118,7 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
         const CIRInstruction* const definition = pass.DefinitionOf(address.index);
         if (!definition || !ReadsPlainRegister(address.index) || definition->width != access.width ||
             definition->channelGroup != access.channelGroup || definition->IsPredicated() ||
-            definition->TiedSourceCount() != 0 || definition->Destination(0).saturate ||
-            definition->Destination(0).IsPacked())
+            definition->TiedSourceCount() != 0 || definition->Destination(0).saturate)
             break;
         if (const std::optional<Scaling> scaling = ScalingOf(*definition, address.index.reg)) {
             if (definition->Source(0).HasModifier())
