@@ -200,6 +200,11 @@ bool CLinearScanRegisterPass::FindPlaces(const CLiveRanges& ranges, SPlacingRule
 {
     for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
         CRangePlacement placement(context_, ranges, rules, settled_);
+        // Before values leave, all the homeless ones tell which inputs are in the way and whether flags are.
+        if (!rules.repacks)
+            placement.mostHomeless = 0;
+        else if (budget_.maySpill && HasSpilled())
+            placement.mostHomeless = kMostHomeless;
         if (!Check(placement.Run(nullptr, nullptr, urgent)))
             return false;
         if (placement.hasPlaces)
@@ -225,7 +230,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::MoveValues(const CLive
     ++movingRounds_;
     rules.repacks = true;
     CRangePlacement placement(context_, ranges, rules, settled_);
-    placement.stopsEarly = true;
+    placement.mostHomeless = 0;
     if (!Check(placement.Run(nullptr, nullptr, {})))
         return Outcome::GaveUp;
     if (placement.hasPlaces)

@@ -33,7 +33,7 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
         return status_;
     }
     hasPlaces = Ok(SortGroups(urgent));
-    for (uint32_t i = 0; i < order_.Size() && Ok(status_) && !(stopsEarly && !homeless.Empty()); ++i) {
+    for (uint32_t i = 0; i < order_.Size() && Ok(status_) && homeless.Size() <= mostHomeless; ++i) {
         const SRegisterGroup& group = ranges_.Group(order_[i]);
         start_ = StartOf(group);
         if (i >= urgent.Size() && !rules_.repacks)

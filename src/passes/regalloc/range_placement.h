@@ -30,8 +30,8 @@ public:
     // make room for those that find no place, and are spilled.
     ErrorCode Run(const CSpillCosts* costs, const CConstantDefinitions* constants, const CSparseSet& urgent);
 
-    Array<uint32_t> places;  // by register; that of a spilled one means nothing
-    bool stopsEarly = false; // at the first group that finds no place
+    Array<uint32_t> places;             // by register; that of a spilled one means nothing
+    uint32_t mostHomeless = UINT32_MAX; // gives up where more groups find no place
     uint32_t registersUsed = 0;
     bool hasPlaces = false;   // for all that is not spilled
     Array<uint32_t> homeless; // the groups that have none
