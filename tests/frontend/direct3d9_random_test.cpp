@@ -24,8 +24,16 @@ constexpr Vec4 kInputs[] = {{0.5f, -2, 3, 0.25f}, {2, 0.25f, -1, 1.5f}}; // v1, 
 constexpr Vec4 kConstants[] = {
     {1, 2, 0, 0.5f}, {-0.5f, 0.25f, -1, 1}, {3, 0.5f, 2, 1}, {0, 1, 0, -2}}; // c0...
 
+// Where ps_3_0 samples: the upper and the lower pixels have other texels. The sampler takes one coordinate
+// for the colour of its key.
+constexpr Vec4 kPlaces[] = {{0.25f, 0.125f, -1, 2}, {0.5f, 0.125f, -1, 2}}; // v3
+constexpr uint32_t kTextures = 4;                                           // with the key of their number
+constexpr float kKeyedPlace = 0.5f, kTexelScale = 1.0f / 256;
+
 struct State
 {
+    uint32_t row = 0;
+    bool isDiscarded = false;
     Vec4 temporaries[kTemporaries] = {kConstants[0], kConstants[1], kConstants[2], kConstants[3]};
     std::array<bool, 4> predicate = {};
     uint32_t loopRegister = 0;
@@ -206,6 +214,17 @@ constexpr Change kShifts[] = {{"", Both, 1, 0},
 constexpr struct
 {
     const char* name;
+    SampleLevel level;
+    SampleParameter fourth = SampleParameter::U; // what the last coordinate is, beside one
+    bool isProjected = false;
+} kSamples[] = {{"texld", SampleLevel::Implicit},
+                {"texldp", SampleLevel::Implicit, SampleParameter::U, true},
+                {"texldb", SampleLevel::Biased, SampleParameter::Bias},
+                {"texldl", SampleLevel::Given, SampleParameter::Level}};
+
+constexpr struct
+{
+    const char* name;
     bool less, equal, greater;
 } kComparisons[] = {{"gt", false, false, true}, {"eq", false, true, false}, {"ge", false, true, true},
                     {"lt", true, false, false}, {"ne", true, false, true},  {"le", true, true, false}};
@@ -232,6 +251,15 @@ public:
 
 private:
     uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() % count); }
+
+    static std::string MaskText(uint32_t mask)
+    {
+        std::string channels;
+        for (uint32_t c = 0; c < 4; ++c)
+            if (mask >> c & 1)
+                channels += "xyzw"[c];
+        return channels;
+    }
 
     template <class Row, size_t rows>
     const Row& Choose(const Row (&table)[rows])
@@ -294,7 +322,38 @@ private:
             return Break();
         if (models_ == Vertex && Below(10) == 0)
             return Address();
+        if (models_ == Pixel && Below(6) == 0)
+            return Sample();
         return Arithmetic(Below(2) ? 15 : 1 + Below(15));
+    }
+
+    Step Sample()
+    {
+        const auto& kind = kSamples[Below(std::size(kSamples))];
+        const uint32_t target = Below(kTemporaries), texture = Below(2) ? Below(kTextures) : 0,
+                       mask = Below(2) ? 15 : 1 + Below(15);
+        std::array<uint32_t, 4> swizzle = {0, 1, 2, 3};
+        if (Below(2))
+            for (uint32_t& channel : swizzle)
+                channel = Below(4);
+        text += kind.name + std::string(" r") + std::to_string(target) + "." + MaskText(mask) + ", v3.";
+        for (const uint32_t channel : swizzle)
+            text += "xyzw"[channel];
+        text += ", s" + std::to_string(texture) + "\n";
+        return [=, &kind](State& state) {
+            const auto coordinate = [&](uint32_t c) { return kPlaces[state.row][swizzle[c]]; };
+            const float divisor = kind.isProjected ? coordinate(3) : 1, u = coordinate(0) / divisor;
+            const bool isKeyed = texture != 0 && kind.level == SampleLevel::Implicit;
+            SampleRequest request{isKeyed ? SampleOperation::Instrumented : SampleOperation::Sample,
+                                  kind.level, kFirstResource + texture, texture};
+            if (kind.fourth != SampleParameter::U)
+                request.Set(kind.fourth, coordinate(3));
+            request.Set(SampleParameter::U, u).Set(SampleParameter::V, coordinate(1) / divisor);
+            for (uint32_t c = 0; c < 4; ++c)
+                if (mask >> c & 1)
+                    state.temporaries[target][c] = std::bit_cast<float>(request.Component(c)) * kTexelScale;
+            state.isDiscarded |= isKeyed && (u == kKeyedPlace) == (texture != 2);
+        };
     }
 
     Step Address()
@@ -336,10 +395,7 @@ private:
         const uint32_t target = Below(kTemporaries);
         text += isInverted ? "(!p0) " : isPredicated ? "(p0) " : "";
         text += operation.name + std::string(shift.name) + (isCut ? "_sat r" : " r") +
-                std::to_string(target) + ".";
-        for (uint32_t c = 0; c < 4; ++c)
-            if (mask >> c & 1)
-                text += "xyzw"[c];
+                std::to_string(target) + "." + MaskText(mask);
         std::vector<Read> sources;
         for (uint32_t i = 0; i < operation.sources; ++i) {
             text += ",";
@@ -504,7 +560,8 @@ std::string ProgramOf(const std::string& version, const std::string& body, const
         text +=
             "\ndcl_position v0\ndcl_normal v1\ndcl_texcoord v2\ndcl_position o0\ndcl_texcoord o1\nmov o0, v0";
     if (version == "ps_3_0")
-        text += "\ndcl_color v1\ndcl_color1 v2";
+        text += "\ndcl_color v1\ndcl_color1 v2\ndcl_texcoord v3\n"
+                "dcl_2d s0\ndcl_2d s1\ndcl_2d s2\ndcl_2d s3";
     if (version != "ps_1_4")
         text += "\ndefi i0, 0, 0, 1, 0\ndefi i1, 1, 0, 1, 0\ndefi i2, 2, 0, 1, 0\ndefi i3, 3, 0, 1, 0\n"
                 "defi i4, 2, 1, 2, 0\ndefb b0, 0\ndefb b1, 1\n"
@@ -568,19 +625,25 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
     uint32_t certain = 0;
     for (uint32_t seed = first; seed < first + programs && !HasFailure(); ++seed) {
         Generator generator(isFirst ? First : version == "vs_3_0" ? Vertex : Pixel, seed);
-        State state;
-        generator.Block(0)(state);
-        if (!state.isCertain)
+        const Step program = generator.Block(0);
+        State states[2];
+        for (uint32_t row = 0; row < 2; ++row) {
+            states[row].row = row;
+            program(states[row]);
+        }
+        if (!states[0].isCertain || !states[1].isCertain)
             continue;
         ++certain;
         const std::string text =
             ProgramOf(version, generator.text, generator.subroutines, !isFirst && seed % 5 < 2);
         SCOPED_TRACE(testing::Message() << "program " << seed << "\n" << text);
-        Vec4 expected;
-        const auto& [r0, r1, r2, r3] = state.temporaries;
-        for (uint32_t c = 0; c < 4; ++c) {
-            const float sum = r0[c] + r1[c] + (r2[c] - r3[c]);
-            expected[c] = isFirst ? std::clamp(sum / 8 + 0.5f, 0.0f, 1.0f) : sum;
+        Vec4 expected[2];
+        for (uint32_t row = 0; row < 2; ++row) {
+            const auto& [r0, r1, r2, r3] = states[row].temporaries;
+            for (uint32_t c = 0; c < 4; ++c) {
+                const float sum = r0[c] + r1[c] + (r2[c] - r3[c]);
+                expected[row][c] = isFirst ? std::clamp(sum / 8 + 0.5f, 0.0f, 1.0f) : sum;
+            }
         }
 
         Direct3D9Client client(kFamilies[seed % std::size(kFamilies)]);
@@ -599,6 +662,13 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
             for (uint32_t c = 0; c < 4; ++c)
                 client.pixels.inputs[(isFirst ? 2 : 3) + i][c] = {.constant = kInputs[i][c]};
         }
+        for (uint32_t c = 0; c < 4; ++c)
+            client.pixels.inputs[5][c] = PixelThreads::PlaneOfRows(kPlaces[0][c], kPlaces[1][c]);
+        for (uint32_t i = 0; i < kTextures; ++i) {
+            client.pixelState.colorKeys[i] = i;
+            client.pixels.units.textures[kFirstResource + i] = {
+                .scale = kTexelScale, .keyed = std::bit_cast<uint32_t>(kKeyedPlace)};
+        }
         const Fog fog = {seed % 3 == 0 ? 2 + seed / 3 % 3 : 0, seed / 9 % 2 * 3};
         client.pixelState.fogMode = fog.mode;
         client.pixelState.fogSource = fog.source;
@@ -606,13 +676,20 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
             client.registers = {Fog::kColor, Fog::kParameters};
         ASSERT_TRUE(client.Compile(text));
         if (!client.isPixel) {
-            ExpectNear(client.RunVertices().registers[0].at(client.FirstRow() + 1), expected);
+            ExpectNear(client.RunVertices().registers[0].at(client.FirstRow() + 1), expected[0]);
             continue;
         }
         for (unsigned kernel = 0; kernel < 3; ++kernel)
-            if (client.HasKernel(kernel))
-                for (const PixelWrite& write : client.RunPixels(kernel))
-                    ExpectNear(ColorOf(write), fog.Hide(expected, write.pixel));
+            if (client.HasKernel(kernel)) {
+                const std::vector<PixelWrite> writes = client.RunPixels(kernel);
+                EXPECT_EQ(writes.size(), PixelThreads::kWidths[kernel] / 2 *
+                                             (!states[0].isDiscarded + !states[1].isDiscarded));
+                for (const PixelWrite& write : writes) {
+                    const uint32_t row = write.pixel / 2 % 2;
+                    EXPECT_FALSE(states[row].isDiscarded) << "pixel " << write.pixel;
+                    ExpectNear(ColorOf(write), fog.Hide(expected[row], write.pixel));
+                }
+            }
     }
     EXPECT_GT(certain, programs / 4);
 }
