@@ -187,7 +187,16 @@ void RandomBytecode::DeclareResources(BytecodeProgram& program)
 void RandomBytecode::DeclareTemporaries(BytecodeProgram& program)
 {
     program.Add(Opcode::DclTemps, {}, {.words = {kRandomTemps}});
-    program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, kRandomArray, 4}});
+    program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, kRandomArray + 1, 4}});
+}
+
+// An index is in a register, or in the last element of the array, which nothing else reads.
+RandomBytecode::IndexPlace RandomBytecode::PlaceOfIndex(uint32_t channel)
+{
+    if (Below(2) == 0)
+        return {Masked(Temp, kScratch, 1 << channel), Selected(Temp, kScratch, channel)};
+    return {Element(IndexableTemp, 0, kRandomArray, Mask(1 << channel)),
+            Element(IndexableTemp, 0, kRandomArray, Select(channel))};
 }
 
 LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
@@ -294,9 +303,9 @@ RandomBytecode::Source RandomBytecode::Integer(bool mayChoose, bool mayNegate)
     const bool isNegated = mayNegate && Below(4) == 0;
     if (kind == 1 && mayChoose && Below(2) == 0) { // a row that the lane chooses
         const uint32_t reg = kFirstInteger + Below(kNumbers), channel = Below(4);
-        program_->Add(Opcode::And, {Masked(Temp, kScratch, 8), Selected(Temp, reg, channel), Immediate(3)});
-        return {Element(ConstantBuffer, 0, {Selected(Temp, kScratch, 3), 4}, Swizzle(swizzle)),
-                [=](const LaneState& lane) {
+        const IndexPlace row = PlaceOfIndex(3);
+        program_->Add(Opcode::And, {row.written, Selected(Temp, reg, channel), Immediate(3)});
+        return {Element(ConstantBuffer, 0, {row.read, 4}, Swizzle(swizzle)), [=](const LaneState& lane) {
                     const Dwords from = ConstantOf(4 + (lane.temps[reg][channel] & 3));
                     Dwords values;
                     for (uint32_t c = 0; c < 4; ++c)
@@ -619,10 +628,11 @@ LaneStep RandomBytecode::Array()
 {
     const uint32_t mask = 1 + Below(15), index = kFirstInteger + Below(kNumbers), channel = Below(4),
                    reg = kFirstInteger + Below(kNumbers);
-    program_->Add(Opcode::And, {Masked(Temp, kScratch, 1), Selected(Temp, index, channel), Immediate(1)});
+    const IndexPlace place = PlaceOfIndex(0);
+    program_->Add(Opcode::And, {place.written, Selected(Temp, index, channel), Immediate(1)});
     const uint32_t offset = Below(3);
     const auto element = [&](uint32_t selection) {
-        return Element(IndexableTemp, 0, {Selected(Temp, kScratch, 0), offset}, selection);
+        return Element(IndexableTemp, 0, {place.read, offset}, selection);
     };
     const auto placeIn = [=](const LaneState& lane) { return (lane.temps[index][channel] & 1) + offset; };
     if (Below(2) == 0) {

@@ -126,6 +126,12 @@ private:
         std::function<Dwords(const LaneState&)> read;
     };
 
+    struct IndexPlace
+    {
+        TokenList written, read;
+    };
+
+    IndexPlace PlaceOfIndex(uint32_t channel);
     Source Float(bool isExact = false);
     TokenList OutputAt(uint32_t number, uint32_t mask) const;
     // One operand of an instruction may choose a row of constants, and arithmetic may negate them.
