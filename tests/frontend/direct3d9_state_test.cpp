@@ -1,7 +1,9 @@
 // What the client's state adds to the programs of Direct3D 9.
 #include "frontend/direct3d9_client.h"
+#include "shared/environment.h"
 
 #include <cmath>
+#include <random>
 
 namespace OXA::TestTools {
 namespace {
@@ -133,6 +135,65 @@ TEST_P(Direct3D9State, StagesDivideTheirCoordinates)
     client.pixelState.textureTransforms[1] = 0x40;
     ASSERT_TRUE(client.Compile("ps_1_1; texcoord t1; mov_d8 r0, t1"));
     EXPECT_EQ(ColorOf(client.RunPixels(0)[0]), (Vec4{0.375f, 0.25f, 0.125f, 1}));
+}
+
+// Random stages beside each other: each divides by its own coordinate, samples or not, and has its own key.
+TEST_P(Direct3D9State, StagesHaveTransformsAndKeysOfTheirOwn)
+{
+    constexpr uint32_t kStages = 4, kTransforms[] = {0, 0x20, 0x40, 0x60}, kDivisors[] = {0, 3, 2, 3};
+    constexpr float kKeyedPlace = 0.25f;
+    constexpr Vec4 kPlaces[] = {{0.25f, 0.125f, 0.5f, 2}, {0.5f, 0.125f, 0.5f, 2}}; // upper and lower pixels
+    PlaceTextures();
+    for (uint32_t i = 0; i < kStages; ++i) {
+        client.pixels.units.textures[kFirstResource + i].keyed = std::bit_cast<uint32_t>(kKeyedPlace);
+        for (uint32_t c = 0; c < 4; ++c)
+            client.pixels.inputs[5 + i][c] = PixelThreads::PlaneOfRows(kPlaces[0][c], kPlaces[1][c]);
+    }
+    std::mt19937 random(1);
+    for (uint32_t program = NumberFrom("PROGRAMS", 60); program > 0 && !HasFailure(); --program) {
+        std::string text = "ps_1_3";
+        Vec4 expected[2] = {};
+        bool isDiscarded[2] = {};
+        for (uint32_t i = 0; i < kStages; ++i) {
+            const uint32_t transform = random() % 4, key = random() % 3 ? 0 : random() % 4;
+            const bool samples = random() % 4 != 0;
+            client.pixelState.textureTransforms[i] = kTransforms[transform];
+            client.pixelState.colorKeys[i] = key;
+            text += (samples ? "; tex t" : "; texcoord t") + std::to_string(i);
+            for (uint32_t row = 0; row < 2; ++row) {
+                Vec4 place = kPlaces[row];
+                for (float& coordinate : place)
+                    coordinate /= transform ? kPlaces[row][kDivisors[transform]] : 1;
+                if (samples) {
+                    const SampleRequest request =
+                        Ask(key ? SampleOperation::Instrumented : SampleOperation::Sample, i,
+                            {{P::U, place[0]}, {P::V, place[1]}});
+                    isDiscarded[row] |= key && (place[0] == kKeyedPlace) == (key != 2);
+                    for (uint32_t c = 0; c < 4; ++c)
+                        place[c] = std::bit_cast<float>(request.Component(c)) / 256;
+                } else if (!transform) {
+                    place[3] = 1;
+                }
+                for (uint32_t c = 0; c < 4; ++c)
+                    expected[row][c] += place[c] / 8;
+            }
+        }
+        text += "; add r0, t0, t1; add r1, t2, t3; add_d8 r0, r0, r1";
+        SCOPED_TRACE(text);
+        ASSERT_TRUE(client.Compile(text));
+        for (unsigned kernel = 0; kernel < 3; ++kernel) {
+            if (!client.HasKernel(kernel))
+                continue;
+            const std::vector<PixelWrite> writes = client.RunPixels(kernel);
+            EXPECT_EQ(writes.size(), PixelThreads::kWidths[kernel] / 2 * (!isDiscarded[0] + !isDiscarded[1]));
+            for (const PixelWrite& write : writes) {
+                const uint32_t row = write.pixel / 2 % 2;
+                EXPECT_FALSE(isDiscarded[row]) << "pixel " << write.pixel;
+                for (uint32_t c = 0; c < 4; ++c)
+                    EXPECT_NEAR(ColorOf(write)[c], std::min(expected[row][c], 1.0f), 1e-5f);
+            }
+        }
+    }
 }
 
 TEST_P(Direct3D9State, SamplersCompareAndGather)

@@ -231,8 +231,10 @@ bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
         break;
     }
     constexpr IROpcode kVaryingOpcodes[] = {
-        DeclareRegisterBlock, FlagLoadWordOrNot,    ChannelIndex,   Vec4LoadPackedImmediate,
-        ScalarInsertElement,  ScalarConstantVector, HullPackAddHigh};
+        DeclareRegisterBlock, FlagLoadWordOrNot, ChannelIndex, Vec4LoadPackedImmediate, ScalarInsertElement,
+        ScalarConstantVector, HullPackAddHigh,
+        // All pixels ask for the same sample, and each has weights of its own there.
+        BarycentricsAtSampleNonPerspective, BarycentricsAtSamplePerspective};
     return std::ranges::count(kVaryingOpcodes, ir.opcode) != 0 || ir.IsScratchArrayRead() || ir.IsFill();
 }
 
