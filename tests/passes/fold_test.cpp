@@ -1,4 +1,5 @@
 // Instructions that read constants become simpler, and what programs do stays.
+#include "passes/random_arithmetic.h"
 #include "passes/transform/fold.h"
 #include "shared/environment.h"
 #include "shared/program_of_path.h"
@@ -65,6 +66,13 @@ TEST(Folding, TellsPartsFromTheWhole)
         TestTools::TextAfter<CFoldPass>(std::string("ChannelIndex r1 \n ScalarShiftLeft r2 = r1, 14 \n ") +
                                             operation + "\n KeepAlive = r3",
                                         false);
+}
+
+TEST(Folding, KeepsWhatRandomIntegersAre)
+{
+    const TestTools::ProgramRange programs(2000);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+        TestTools::TextAfter<CFoldPass>(TestTools::RandomIntegers(seed).Program(4 + seed % 8), false);
 }
 
 TEST(Folding, ComparesWhatIsLeftOfPackedConstants)

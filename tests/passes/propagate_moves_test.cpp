@@ -1,4 +1,5 @@
 // Moves disappear, and what programs do stays.
+#include "passes/random_arithmetic.h"
 #include "passes/transform/propagate_moves.h"
 #include "shared/environment.h"
 #include "shared/program_of_path.h"
@@ -41,6 +42,14 @@ void Check(bool isVec4, std::initializer_list<Case> cases)
         EXPECT_THAT(Propagate(std::string("ChannelIndex r1 \n ChannelIndex r9 \n") + c.program, isVec4),
                     testing::HasSubstr(c.expected));
     }
+}
+
+TEST(MovePropagation, KeepsWhatRandomIntegersAre)
+{
+    const TestTools::ProgramRange programs(1000);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+        TestTools::TextAfter<CPropagateMovesPass>(TestTools::RandomIntegers(seed).Program(4 + seed % 8),
+                                                  false);
 }
 
 TEST(MovePropagation, LetsScalarsReadTheOriginal)

@@ -169,11 +169,17 @@ public:
         for (uint32_t i = 0; i < length; ++i)
             text += Operate() + "\n";
         for (uint32_t i = 0; i < 2; ++i)
-            text += "KeepAlive = r" + std::to_string(values_[values_.size() - 1 - i]) + "\n";
+            text += "KeepAlive = " + Whole(values_[values_.size() - 1 - i]) + "\n";
         return text;
     }
 
 private:
+    struct Stored
+    {
+        uint32_t reg;
+        const char* packing;
+    };
+
     uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
 
     std::string Constant()
@@ -186,8 +192,18 @@ private:
     std::string Value()
     {
         const uint32_t recent = std::min<uint32_t>(3, static_cast<uint32_t>(values_.size()));
-        const uint32_t value = Below(4) ? values_[values_.size() - 1 - Below(recent)] : values_[Below(3)];
-        return "r" + std::to_string(value) + (Below(10) ? "" : "[" + std::to_string(Below(8)) + "]");
+        const Stored& value = Below(4) ? values_[values_.size() - 1 - Below(recent)] : values_[Below(3)];
+        return "r" + std::to_string(value.reg) + (Below(10) ? "" : "[" + std::to_string(Below(8)) + "]") +
+               value.packing;
+    }
+    static std::string Whole(const Stored& value) { return "r" + std::to_string(value.reg) + value.packing; }
+
+    // The next result. Some keep only their lowest bits.
+    std::string Result(bool mayPack)
+    {
+        static constexpr const char* kPackings[] = {"/word", "/byte"};
+        values_.push_back({++names_, !mayPack || Below(12) ? "" : kPackings[Below(2)]});
+        return Whole(values_.back());
     }
 
     std::string Operate()
@@ -205,7 +221,7 @@ private:
             const std::string flag = "r" + std::to_string(++names_), result = "r" + std::to_string(++names_);
             const std::string compare = std::string("ScalarCompare") + (Below(2) ? "S32 " : "U32 ");
             const std::string rest = flag + " = " + a + ", " + b + " {" + kConditions[Below(4)] + "}";
-            values_.push_back(names_);
+            values_.push_back({names_, ""});
             if (Below(2)) // all ones or nothing
                 return compare + result + "; " + rest;
             return compare + "; " + rest + " \n ScalarSelect " + result + ":s32 = " + Value() + ", " +
@@ -218,14 +234,14 @@ private:
             sources = Constant() + ", " + Constant() + ", " + a;
         else if (name == "BitInsert")
             sources = Constant() + ", " + Constant() + ", " + a + ", " + b;
-        if (name != "BitInsert" && !name.starts_with("M") && Below(12) == 0)
-            sources += ", old " + Value().substr(0, 2) + "; r9 {predicated}";
-        values_.push_back(++names_);
-        return "Scalar" + name + " r" + std::to_string(names_) + " = " + sources;
+        const bool isPredicated = name != "BitInsert" && !name.starts_with("M") && Below(12) == 0;
+        if (isPredicated)
+            sources += ", old r" + std::to_string(1 + Below(3)) + "; r9 {predicated}";
+        return "Scalar" + name + " " + Result(!isPredicated) + " = " + sources;
     }
 
     std::mt19937 random_;
-    std::vector<uint32_t> values_ = {1, 2, 3};
+    std::vector<Stored> values_ = {{1, ""}, {2, ""}, {3, ""}};
     uint32_t names_ = 9;
 };
 

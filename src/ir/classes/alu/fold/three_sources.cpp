@@ -130,6 +130,9 @@ ErrorCode SimplifyBitExtract(AluFolding& folding)
         return ErrorCode::Success;
     const bool isSigned = folding.operation == Vec4BitExtractS32;
     const uint32_t bits = *width % 32, first = *offset % 32;
+    // A shift reads a short value with its sign, a field without.
+    if (bits + first >= 32 && isSigned && folding.ir.Source(2).IsPacked())
+        return ErrorCode::Success;
     if (bits + first >= 32)
         return folding.BecomeOperationOnConstant(isSigned ? Vec4ShiftRightSigned : Vec4ShiftRight, 2, first);
     return first == 0 && !isSigned ? folding.BecomeOperationOnConstant(Vec4And, 2, (1u << bits) - 1)
