@@ -67,6 +67,28 @@ TEST(UnreachableCode, StaysDeclaredForMerges)
     EXPECT_THAT(text, Not(HasSubstr("ScalarAddS32")));
 }
 
+// An interface's table has a place for each body, whether or not a channel can call it.
+TEST(UnreachableCode, KeepsBodiesOfCalls)
+{
+    const std::string text = TestTools::TextAfter<CRemoveUnreachablePass>(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarCompareS32 ; r9 = 3, 4 {greater}
+          If = L1, L1; r9
+        b1 -> b2
+          InterfaceCall = r1, 0, 0 {calls 7}
+          InterfaceBody
+          ScalarAddS32 r2 = r1, 1
+          KeepAlive = r2
+        b2
+          L1:
+          EndIf = L2
+          KeepAlive = r1)",
+                                                                          false);
+    EXPECT_THAT(text, HasSubstr("InterfaceBody"));
+    EXPECT_THAT(text, Not(HasSubstr("ScalarAddS32")));
+}
+
 TEST(UnreachableCode, KeepsWhatRandomProgramsDo)
 {
     const TestTools::ProgramRange programs(200);

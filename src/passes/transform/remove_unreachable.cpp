@@ -129,10 +129,11 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
                 belongsToReachable = open.Back();
             if (ClosesBracket(current.opcode) && !open.Empty())
                 open.PopBack();
-            // The merges at a function's start have a source for each call.
+            // The merges at a function's start have a source for each call, and the tables of an interface
+            // that is called have a place for each body.
             const bool mustStay = current.kind == IRKind::Label || current.kind == IRKind::Declaration ||
                                   current.IsCall() || current.Has(IRTrait::SubroutineFrame) ||
-                                  current.IsIndirectJump();
+                                  current.IsIndirectJump() || current.IsLabelDefinition();
             if (isReachable || belongsToReachable || mustStay)
                 continue;
             if (current.opcode == LoopStart)
