@@ -65,7 +65,12 @@ private:
         return isSample_ && Chance() ? "pair0" + Swizzle()
                                      : "v" + std::to_string(Below(std::size(kModes))) + Swizzle();
     }
-    std::string Leave() override { return isSample_ && Chance() ? Condition("Discard") : ""; }
+    std::string Leave() override
+    {
+        return Chance(isSample_ ? 2 : 4) ? Condition("Discard")
+               : Chance()                ? TestBit() + "ReturnConditional.NonZero r9.z"
+                                         : "";
+    }
     std::string WriteOutput() override
     {
         if (isSample_)
@@ -173,7 +178,8 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
             whole.registers[{ILRegister::Temporary, 9}] = {pixel};
             for (uint32_t i = 0; i < std::size(kModes); ++i)
                 whole.registers[{ILRegister::Input, i}] = ValueOf(client, i, pixel, {});
-            whole.Run();
+            if (whole.Run().find("discard") != std::string::npos)
+                continue;
             ExpectColor(writes, {kPixelOutput, pixel, 0},
                         whole.registers[{ILRegister::Output, kPixelOutput}]);
             ++expected;
