@@ -42,7 +42,7 @@ std::vector<Access> BurstOf(uint32_t value)
         Access access = {below(8) % 3, below(3) == 0, below(2) == 0, 4, 0, 0};
         if (access.array == 2 || below(6) == 0)
             access.bytes = access.array == 2 ? 1 : 1 + below(2);
-        access.count = access.bytes != 4 ? 1 : access.writes ? 1 + below(4) : 3 + below(2);
+        access.count = access.bytes != 4 ? 1 : access.writes ? 1 + below(4) : 2 + below(3);
         const uint32_t room = kBytes[access.array] / access.Step() - access.count;
         access.isIndexed &= room >= kMostPicked;
         access.place = below(room - (access.isIndexed ? kMostPicked : 0) + 1);

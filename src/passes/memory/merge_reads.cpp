@@ -1,5 +1,6 @@
 #include "passes/memory/merge_reads.h"
 
+#include "ir/classes/alu/register_join.h"
 #include "ir/values/replacement.h"
 #include "passes/analysis/number_accesses.h"
 
@@ -243,15 +244,16 @@ void CMergeReadsPass::HandOver(CIRInstruction& read, std::span<const uint32_t> v
     }
     uint32_t whole = values[0];
     if (count > 1 && chains.HasUses(result.reg)) {
+        const uint32_t registers = result.span / count;
         Array<SIRSource> sources;
         if (!Check(sources.Resize(count)))
             return;
         for (uint32_t i = 0; i < count; ++i) {
             sources[i].reg = values[i];
-            sources[i].span = static_cast<uint8_t>(result.span / count);
+            sources[i].span = static_cast<uint8_t>(registers);
         }
         RefPtr<CIRInstruction> join =
-            CreateFor(read, IROpcode::RegisterJoin, {.registers = result.span / count, .parts = count},
+            CreateFor(read, JoinOfDwords(registers, count), {.registers = registers, .parts = count},
                       {sources.Data(), count});
         if (!join)
             return;

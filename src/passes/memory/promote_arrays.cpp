@@ -1,5 +1,6 @@
 #include "passes/memory/promote_arrays.h"
 
+#include "ir/classes/alu/register_join.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/memory_message.h"
 #include "ir/flat_list.h"
@@ -195,7 +196,7 @@ void CPromoteArraysPass::Read(const CIRMemoryMessage& access, const Distance& di
     }
     if (count == 1)
         return;
-    CIRStep join = ir.Op(RegisterJoin, {.registers = registers, .parts = count});
+    CIRStep join = ir.Op(JoinOfDwords(registers, count), {.registers = registers, .parts = count});
     join.Dst(result);
     for (uint32_t i = 0; i < count; ++i)
         join.Src(first + i * registers);

@@ -34,4 +34,11 @@ public:
     SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
 };
 
+// For values of 32 bits. Two of sixteen channels look like the halves of a value with 64 bits, whose channels
+// lie elsewhere.
+constexpr IROpcode JoinOfDwords(uint32_t registers, uint32_t parts)
+{
+    return registers == 2 && parts == 2 ? IROpcode::RegisterJoinPacked : IROpcode::RegisterJoin;
+}
+
 } // namespace OXA
