@@ -149,6 +149,40 @@ TEST(OpenCLLimits, SmallGroupsHaveWholeThreads)
         }
 }
 
+// In loops that lanes leave one after the other, wide threads mostly wait. That costs little where the loops
+// are short and read the memory of the group.
+TEST(OpenCLLimits, WideThreadsHaveNoCostlyLoops)
+{
+    struct Row
+    {
+        const char *memory, *left;
+        uint32_t width;
+    };
+    constexpr Row kRows[] = {{"u0", "v0.x", 16}, {"g0", "v0.x", 32}, {"u0", "1000", 32}};
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const Row& row : kRows) {
+            KernelClient client(family);
+            client.kernel->DeclareThreadGroupSize(64, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareRawSharedMemory(0, 256, 4);
+            client.kernel->DeclareTemporaryRegisters(3);
+            client.Write("AddressOf r0.xy = " + std::string(row.memory) + "\nMove r1.x = " + row.left + R"(
+                          Loop
+                              LoadElement r2.x = r0.xy, )" +
+                         row.memory + R"(, 4
+                              AddInt r0.x = r0.x, r2.x
+                              AddInt r1.x = r1.x, -1
+                              BreakConditional.Zero r1.x
+                          EndLoop
+                          StoreRaw u0.x = v0.x, r0.x)");
+            EXPECT_EQ(client.Compile(), ErrorCode::Success);
+            EXPECT_EQ(client.width, row.width)
+                << static_cast<int>(family) << ", " << row.memory << ", " << row.left;
+        }
+}
+
 // Only FamD combines floats, in buffers and in the memory of the group.
 TEST(OpenCLLimits, CombinesFloatsAtomically)
 {

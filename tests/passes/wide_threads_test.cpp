@@ -13,12 +13,12 @@ using enum CompileOption;
 constexpr uint32_t kBudget = 100;
 
 bool IsRejected(const std::string& text, CompileOption option, uint32_t pressure = 10,
-                uint32_t branchesAroundLoop = 0)
+                int32_t levelInLoop = kUniform)
 {
     const TestTools::ProgramOfPath program(text, false, RenderCoreFamily::FamC);
     EXPECT_TRUE(Ok(program.status));
     for (CBasicBlock& block : program.Graph().Blocks())
-        block.depths.branch = block.depths.loop != 0 ? branchesAroundLoop : 0;
+        block.controlLevel = block.depths.loop != 0 ? levelInLoop : kUniform;
     EXPECT_FALSE(IsBetterNarrow(*program, pressure, kBudget)); // nobody asks
     program->options[option] = 1;
     return IsBetterNarrow(*program, pressure, kBudget);
@@ -65,11 +65,11 @@ TEST(WideThreads, DoLittleAtATime)
     EXPECT_TRUE(IsRejected(InLoop(3, Repeat(work, 12)) + Repeat(work, 100), RejectDenseBlocks));
 }
 
-TEST(WideThreads, EnterLoopsTogether)
+TEST(WideThreads, LeaveLoopsTogether)
 {
     const std::string loop = InLoop(1, "ScalarXor r2 = r1, 3 \n");
     EXPECT_FALSE(IsRejected(loop, RejectCostlyLoops));
-    EXPECT_TRUE(IsRejected(loop, RejectCostlyLoops, 10, 1)); // some lanes may pass it by
+    EXPECT_TRUE(IsRejected(loop, RejectCostlyLoops, 10, kVarying));
 }
 
 } // namespace

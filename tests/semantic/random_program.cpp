@@ -556,6 +556,30 @@ std::vector<StatementText> ProgramGenerator::SamplingProgram()
     return Program();
 }
 
+std::vector<StatementText> ProgramGenerator::JumpingProgram()
+{
+    const std::string left = "r16" + Components(1);
+    std::vector<StatementText> program = {{"MoveInt " + left + " = " + std::to_string(2 + Below(8))}};
+    const uint32_t count = 2 + Below(5);
+    const std::string end = " #" + std::to_string(count);
+    for (uint32_t part = 0; part < count; ++part) {
+        program.push_back({"JumpTarget #" + std::to_string(part)});
+        std::ranges::move(Block(Below(3)), std::back_inserter(program));
+        for (uint32_t i = Below(3); i > 0; --i) {
+            const uint32_t target = Below(count + 1);
+            std::string before;
+            if (target <= part)
+                before = "AddInt " + left + " = " + left + ", -1\nJumpConditional.Zero " + left + end + "\n";
+            const std::string jump = i == 1 && Chance(4) ? std::string("Jump")
+                                                         : "JumpConditional" + std::string(kTests[Below(2)]) +
+                                                               " " + Temporary(kIntegers) + Components(1);
+            program.push_back({before + jump + " #" + std::to_string(target)});
+        }
+    }
+    program.push_back({"JumpTarget" + end});
+    return program;
+}
+
 std::vector<StatementText> ProgramGenerator::PixelProgram()
 {
     discards_ = Chance();

@@ -51,6 +51,8 @@ public:
     std::vector<StatementText> PixelProgram();
     // Some of whose values come from textures.
     std::vector<StatementText> SamplingProgram();
+    // Whose parts go on with any other one.
+    std::vector<StatementText> JumpingProgram();
     // With any operands that it may have.
     std::string Instruction(const Operation& operation);
 

@@ -71,6 +71,7 @@ struct Contents
     bool hasHalves = false;
     Longs longs = Longs::None;
     bool hasAnyDevice = false;
+    bool jumps = false;
 };
 
 // Whether it has no fault.
@@ -78,9 +79,10 @@ bool ExpectSoundKernels(uint32_t seed, const Contents& contents)
 {
     ProgramGenerator generator(seed, contents.hasHalves, contents.longs);
     const bool isPixel = contents.stage == SHADER_TYPE::Pixel;
-    std::vector<StatementText> statements = contents.samples ? generator.SamplingProgram()
-                                            : isPixel        ? generator.PixelProgram()
-                                                             : generator.Program();
+    std::vector<StatementText> statements = contents.jumps     ? generator.JumpingProgram()
+                                            : contents.samples ? generator.SamplingProgram()
+                                            : isPixel          ? generator.PixelProgram()
+                                                               : generator.Program();
     const Origin origin{seed, contents.stage};
     const ShaderProgram program = WithoutRounding(statements, origin);
     uint32_t device = 0;
@@ -88,6 +90,8 @@ bool ExpectSoundKernels(uint32_t seed, const Contents& contents)
         const bool isScalar = isPixel || target.channels != 0,
                    isLate = target.family >= RenderCoreFamily::FamC;
         if (contents.longs != Longs::None && !(isScalar && (isLate || contents.longs == Longs::Sums)))
+            continue;
+        if (contents.jumps && !(isScalar && isLate))
             continue;
         target.hasFewRegisters = contents.hasFewRegisters;
         target.arraySize = seed % 2 ? TestTools::kTooLargeForRegisters : TestTools::kArraySize;
@@ -141,6 +145,12 @@ TEST(RandomPrograms, ComputeWhatTheySayWithLongIntegers)
         for (const bool hasFewRegisters : {false, true})
             for (const Longs longs : {Longs::Sums, Longs::All})
                 ExpectSoundPrograms(30, {hasFewRegisters, stage, false, false, longs});
+}
+
+TEST(RandomPrograms, ComputeWhatTheySayWithJumps)
+{
+    for (const bool hasFewRegisters : {false, true})
+        ExpectSoundPrograms(60, {.hasFewRegisters = hasFewRegisters, .jumps = true});
 }
 
 // Products and their revisions differ in what their instructions can do.

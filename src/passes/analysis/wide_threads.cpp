@@ -1,6 +1,6 @@
 #include "passes/analysis/wide_threads.h"
 
-#include "il_tokens.h"
+#include "ir/classes/message/memory_message.h"
 #include "passes/base/program_walks.h"
 #include "support/arrays.h"
 
@@ -29,7 +29,7 @@ struct LoopRegion
     uint32_t deepest = 0;
     uint32_t instructions = 0;
     bool readsShared = false; // early on
-    bool changesBranch = false;
+    bool partsLanes = false;
 
     // Short ones that share memory are quick.
     uint32_t Cost(uint32_t fewInstructions) const
@@ -41,35 +41,37 @@ struct LoopRegion
 bool AccessesSharedMemory(const CIRInstruction& ir)
 {
     return ir.kind == IRKind::MemoryMessage &&
-           ir.GetResourceKind() == static_cast<uint32_t>(ILRegister::SharedMemory);
+           static_cast<const CIRMemoryMessage&>(ir).access.memory == ILRegister::SharedMemory;
 }
 
-// Loops that open beside other branches, which some lanes may not take, against those that all lanes enter.
+// Loops that lanes leave one after the other, so that most of a wide thread waits, against those that they go
+// through together.
 bool HasCostlyLoops(const CIRProgram& program)
 {
     constexpr uint32_t kFewInstructions = 24;
-    uint32_t inBranches = 0, plain = 0;
+    uint32_t parting = 0, together = 0;
     ForEachFunction(program, [&](const CIRFunction& function) {
         LoopRegion region;
-        uint32_t depthBefore = 0, branchBefore = 0;
+        uint32_t depthBefore = 0;
+        int32_t levelBefore = kUniform;
         for (const CBasicBlock* block : function.flowGraph->ForwardOrder()) {
-            const uint32_t depth = LoopDepthOf(program, *block), branch = block->depths.branch;
+            const uint32_t depth = LoopDepthOf(program, *block);
             if (depth > depthBefore) {
                 if (depthBefore == 0)
                     region = {};
-                region.changesBranch |= branch != branchBefore;
+                region.partsLanes |= block->controlLevel != levelBefore;
                 region.deepest = std::max(region.deepest, depth);
             }
             if (depth == 0 && depthBefore != 0)
-                (region.changesBranch ? inBranches : plain) += region.Cost(kFewInstructions);
+                (region.partsLanes ? parting : together) += region.Cost(kFewInstructions);
             region.instructions += CountOrdinary(*block);
             depthBefore = depth;
-            branchBefore = branch;
+            levelBefore = block->controlLevel;
             if (depth != 0 && region.instructions < kFewInstructions)
                 region.readsShared |= std::ranges::any_of(block->Instructions(), AccessesSharedMemory);
         }
     });
-    return inBranches > plain;
+    return parting > together;
 }
 
 bool HasManySamples(const CIRProgram& program)

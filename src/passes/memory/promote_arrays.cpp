@@ -26,7 +26,7 @@ const CIRMemoryMessage* AsArrayAccess(const CIRInstruction& ir)
     if (ir.kind != IRKind::MemoryMessage)
         return nullptr;
     const auto& message = static_cast<const CIRMemoryMessage&>(ir);
-    return message.access.isPrivate ? &message : nullptr;
+    return message.access.memory == ILRegister::PrivateMemory ? &message : nullptr;
 }
 
 } // namespace

@@ -168,7 +168,7 @@ void CIRMemoryMessage::RecordFeatures(CIRFeatures& features) const
 {
     if ((IsAlignableLoad() || IsAlignableStore()) && !access.isAligned)
         features.Set(IRFeature::UnalignedAccess);
-    if (access.isPrivate)
+    if (access.memory == ILRegister::PrivateMemory)
         features.Set(IRFeature::PrivateMemoryAccess);
 }
 

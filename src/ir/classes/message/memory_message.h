@@ -20,7 +20,9 @@ struct MemoryAccess
     bool hasHeader = false;              // where an opcode leaves the choice
     bool isAligned = false;              // the address is a multiple of four for certain
     bool isSingleLane = false;           // one lane acts for all: a pass summed up what they asked for
-    bool isPrivate = false;              // to arrays that each lane has for itself
+    // PrivateMemory: arrays that each lane has for itself, and that no other access reaches. SharedMemory:
+    // that of the thread group.
+    ILRegister memory = ILRegister::Pointer;
     bool isPredicated = false;
     bool isPredicateInverse = false;
     PredicateControl predicate = PredicateControl::Normal;

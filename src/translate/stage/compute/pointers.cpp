@@ -99,7 +99,7 @@ void SendHalf(ScalarOperation& op, const PointerAccess& access, const PointedPla
                                  : op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
     };
     MemoryAccess form = access.form;
-    form.isPrivate = place.isPrivate;
+    form.memory = place.memory;
     CIRStep step = op.One(OpcodeFor(access, place.isWide), half, {.memory = &form});
     const auto* const message = static_cast<const CIRMemoryMessage*>(step.Get());
     if (!message)
@@ -220,10 +220,10 @@ PointedPlace FindPlace(ScalarOperation& op, ILRegister memory, const IRValue& ad
     if (memory == SharedMemory || (memory == PrivateMemory && !HasWindow(op, memory))) {
         const std::optional<uint32_t> binding = StageOf(op).FindBinding(memory, 0);
         if (!HasWindow(op, memory))
-            return {binding, address, header, false, memory == PrivateMemory};
+            return {binding, address, header, false, memory};
         const uint32_t distance = op.Scratch(3);
         TestWindow(op, memory, address, distance);
-        return {binding, distance, header};
+        return {binding, distance, header, false, memory};
     }
     const bool isBuffer = memory == Resource || memory == ConstantBuffer || memory == UAV;
     const bool mayLeadAnywhere = memory >= PrivateMemory && memory <= UAVOrPrivateMemory;

@@ -30,7 +30,7 @@ struct PointedPlace
     IRValue address;
     uint32_t header; // its register
     bool isWide = false;
-    bool isPrivate = false; // in memory that no other pointer leads to
+    ILRegister memory = ILRegister::Pointer; // as messages have it
 };
 PointedPlace FindPlace(ScalarOperation& op, ILRegister memory, const IRValue& address, SurfaceAction action);
 

@@ -22,7 +22,8 @@ SharedRows::SharedRows(ScalarOperation& op, uint32_t begin)
 void SharedRows::Write(uint32_t row, uint32_t reg)
 {
     constexpr uint32_t kRegisterBytes = 32;
-    const MemoryAccess access = {.components = SShaderWriteMask::X, .isAligned = true};
+    const MemoryAccess access = {
+        .components = SShaderWriteMask::X, .isAligned = true, .memory = ILRegister::SharedMemory};
     const uint32_t address = row == 0 ? address_ : op_.context.translated.Take(1);
     if (row != 0)
         Step(IROpcode::ScalarAddS32).Dst(address).Src(address_).Src(IRValue::Immediate(row * kRegisterBytes));
