@@ -322,6 +322,7 @@ TEST(MemoryPrograms, TellWhatIsMapped)
         {"LoadStructured.status o0.xyw, o1.z = r0.x, 8, t1", 68, 5},
         {"LoadStructured.status o0, o1.z = r0.x, 4, t1.yxxy", 71, 5},
         {"LoadUavTyped.status o0.x, o1.z = r0, u0", 6, 6},
+        {"Move o0 = 77\nLoadRaw.status null, o1.z = r1.x, t0", 47, 64}, // nobody's
     };
     constexpr uint32_t kStride = 12, kAnswer = 77;
     for (const Read& read : kReads)

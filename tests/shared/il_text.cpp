@@ -288,7 +288,7 @@ private:
         if (Skip("half "))
             token.precision = ILPrecision::Bits16;
         if (Skip("null"))
-            token.kind = ILRegister::Null;
+            token = {ILRegister::Null, 0, SShaderWriteMask::None};
         else if (!ReadRegister(token))
             Fail("no register");
         ReadIndex(

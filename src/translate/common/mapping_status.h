@@ -25,11 +25,12 @@ uint32_t AskIfMapped(Operation& op, const MemoryOperand& memory, const IRValue& 
     return mapped;
 }
 
-// Of dwords of a buffer, from a byte on. They may lie on both sides of a page's end.
+// Of dwords of a buffer, from a byte on. They may lie on both sides of a page's end. Programs that want no
+// dword ask for the first.
 template <class Operation>
 uint32_t AskIfMapped(Operation& op, const MemoryOperand& memory, const IRValue& byte, uint8_t components)
 {
-    const uint32_t lastByte = 4 * static_cast<uint32_t>(std::bit_width(components)) - 1;
+    const uint32_t lastByte = 4 * static_cast<uint32_t>(std::bit_width(components | 1u)) - 1;
     const IRTarget end(op.NewValue(), SShaderWriteMask::X),
         mapped(AskIfMapped(op, memory, byte), SShaderWriteMask::X);
     op.WithComponents(SShaderWriteMask::X, [&] {
