@@ -170,7 +170,6 @@ TEST(OpenCL, CopiesBlocksOfTextures)
             client.Buffer(0) = Surface::Buffer(values);
             client.Buffer(0).pitch = kPitch;
             client.Buffer(1) = Surface::Zeros(4 * width);
-            client.mayCopyUndefined = true; // sixteen lanes have room for more rows
             client.Run({1, 1, 1});
             for (uint32_t i = 0; i < 32; ++i) {
                 const uint32_t from = (2 + i / 8) * kPitch / 4 + 2 + i % 8;
@@ -272,7 +271,12 @@ TEST(OpenCL, ChangesBlocksOfSmallTexels)
                               {2, 8, 4, 8, 4},
                               {2, 16, 4, 8, 8},
                               {2, 16, 8, 16, 8},
-                              {2, 8, 16, 16, 8}}) {
+                              {2, 8, 16, 16, 8},
+                              {2, 16, 16, 16, 8},
+                              {4, 8, 8, 8, 8},
+                              {4, 8, 16, 8, 8},
+                              {4, 16, 8, 8, 8},
+                              {4, 16, 16, 8, 8}}) {
             SCOPED_TRACE(testing::Message() << static_cast<int>(family) << ", " << c.values << " values of "
                                             << c.bytes << " bytes, width " << c.width);
             KernelClient client(family);
@@ -287,8 +291,9 @@ TEST(OpenCL, ChangesBlocksOfSmallTexels)
                 data += ", " + reg;
                 sums += "MultiplyAddUInt " + reg + " = " + reg + ", 3, 0\n";
             }
+            const std::string elements = "Elements" + std::to_string(8 * c.bytes) + "Bit";
             const std::string block =
-                "Block" + std::to_string(c.values) + "Elements" + std::to_string(8 * c.bytes) + "Bit ";
+                "Block" + std::to_string(c.values) + (c.bytes < 4 ? elements : "") + " ";
             const std::string size = ", " + std::to_string(c.columns) + ", " + std::to_string(c.rows);
             client.Write("Move r0.xyzw = (8, 2, 16, 12)\nRead" + block + results + " = r0.xy, u0" + size +
                          "\n" + sums + "Write" + block + "u0.xyzw = r0.zw" + size + data);

@@ -134,11 +134,9 @@ void Spread(EmitContext& code, const CIRBlockTransfer& ir, uint32_t count)
             .Src(DenseElement(first, values, i * channels * size));
 }
 
-// Rows begin where the next power of two allows.
 uint32_t RegistersOfRows(const CIRBlockTransfer& ir)
 {
-    const uint32_t pitch = std::max(std::bit_ceil(uint32_t{ir.block.rowBytes}), 4u);
-    return (pitch * ir.block.rows + kRegisterBytes - 1) / kRegisterBytes;
+    return (ir.block.Bytes() + kRegisterBytes - 1) / kRegisterBytes;
 }
 
 // Cuts a run of bytes into blocks that messages have, the longest first. The body sends one that begins at a

@@ -12,6 +12,9 @@
 
 #include "il_tokens.h"
 
+#include <algorithm>
+#include <bit>
+
 namespace OXA {
 
 class CIRBlockTransfer : public CIRMessage
@@ -33,6 +36,8 @@ public:
         uint16_t rows = 0;
         bool usesReadPort = false; // a read, on FamA and FamB
 
+        // That a message has for it: rows begin where the next power of two allows.
+        uint32_t Bytes() const { return std::max(std::bit_ceil(uint32_t{rowBytes}), 4u) * rows; }
         bool operator==(const Block&) const = default;
     };
     Block block;

@@ -239,25 +239,26 @@ private:
 // A rectangle of texels. Its rows fill the registers of one value after the other.
 struct TextureBlock
 {
-    const uint32_t values; // for each lane
+    uint32_t values = 0; // that the rows reach, for each lane
     CIRBlockTransfer::Block shape;
 
-    // Sources say how many elements a row has, and how many rows there are.
-    TextureBlock(ScalarOperation& op, uint32_t values, uint32_t widthSource, const Elements& elements,
+    // Sources say how many elements a row has, and how many rows there are. The operation has room for so
+    // many values, which may be more than any message moves.
+    TextureBlock(ScalarOperation& op, uint32_t mostValues, uint32_t widthSource, const Elements& elements,
                  bool isResource)
-        : values(values)
     {
         constexpr uint32_t kMostRowBytes = 32, kMostBytes = 256, kUnit = 4;
         const uint32_t rowBytes = elements.bytes * op.il.GetSourceImmediateValue(widthSource, 0);
         const uint32_t rows = op.il.GetSourceImmediateValue(widthSource + 1, 0);
-        const uint32_t room = elements.bytes * op.setup.simdMode * values;
+        const uint32_t valueBytes = elements.bytes * op.setup.simdMode;
         if (op.HalfCount() != 1 || op.il.GetHeader().hasPredicate || rowBytes == 0 || rowBytes % kUnit != 0 ||
             rows == 0 || rowBytes > kMostRowBytes || rows > kMostBytes / std::bit_ceil(rowBytes) ||
-            rowBytes * rows > room)
+            rowBytes * rows > valueBytes * mostValues)
             op.Refuse();
         shape = {.rowBytes = static_cast<uint16_t>(rowBytes),
                  .rows = static_cast<uint16_t>(rows),
                  .usesReadPort = isResource};
+        values = std::min(mostValues, (shape.Bytes() + valueBytes - 1) / valueBytes);
     }
 };
 
@@ -373,7 +374,7 @@ void TranslateTextureBlockWrite(ScalarOperation& op)
     const uint32_t binding = FindTexture(op, texture.kind, texture.number);
     const IRValue place = ReadMemorySource(op, 0, SShaderWriteMask::XY);
     IRValue data[4] = {0, 0, 0, 0};
-    for (uint32_t i = 0; i < block.values / kChannelCount; ++i)
+    for (uint32_t i = 0; i * kChannelCount < block.values; ++i)
         data[i] = ReadMemorySource(op, kFirstData + i, kAllComponents);
     CIRStep write =
         op.One(BlockWrite2D, 0,
