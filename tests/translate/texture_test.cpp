@@ -276,29 +276,37 @@ TEST(Textures, AreReadByTheSamplerWhereTheProgramWritesThem)
 TEST(Textures, GiveSingleSamples)
 {
     for (const Target& target : kTargets)
-        for (const Shape& shape : {k2D, k2DArray}) {
-            SCOPED_TRACE(testing::Message()
-                         << "family " << int(target.family) << ", channels " << target.channels);
-            TextureProgram program(target, shape, "LoadMultisample o0 = v0, t2.yxzw, v1");
-            ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
-            const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
-            ASSERT_EQ(program.compile.samples.size(), 2 * target.Objects());
-            for (uint32_t object = 0; object < target.Objects(); ++object) {
-                const Inputs v{object};
-                SampleRequest expected{SampleOperation::LoadSampleControl, kGiven, kFirstTexture + kTexture};
-                expected.Set(P::U, v(0, 0)).Set(P::V, v(0, 1));
-                if (shape.isArray)
-                    expected.Set(P::R, v(0, 2));
-                ASSERT_EQ(program.compile.samples[object], expected);
-                const uint32_t control[] = {expected.Component(0), expected.Component(1)};
-                expected.operation = SampleOperation::LoadSample;
-                expected.Set(P::Sample, v(1, 3));
-                expected[P::Control] = control[0];
-                expected[P::ControlHigh] = target.family == FamD ? control[1] : 0;
-                ASSERT_EQ(program.compile.samples[target.Objects() + object], expected);
-                ASSERT_EQ(objects[object][0][0], expected.Component(1));
+        for (const bool hasLevel : {false, true})
+            for (const Shape& shape : {k2D, k2DArray}) {
+                if (hasLevel && (target.family != FamD || target.IsVec4()))
+                    continue;
+                SCOPED_TRACE(testing::Message()
+                             << "family " << int(target.family) << ", channels " << target.channels);
+                TextureProgram program(target, shape,
+                                       hasLevel ? "LoadMultisampleExtended o0 = v0, t2.yxzw, v1, v2"
+                                                : "LoadMultisample o0 = v0, t2.yxzw, v1");
+                ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+                const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
+                ASSERT_EQ(program.compile.samples.size(), 2 * target.Objects());
+                for (uint32_t object = 0; object < target.Objects(); ++object) {
+                    const Inputs v{object};
+                    SampleRequest expected{SampleOperation::LoadSampleControl, kGiven,
+                                           kFirstTexture + kTexture};
+                    expected.Set(P::U, v(0, 0)).Set(P::V, v(0, 1));
+                    if (shape.isArray)
+                        expected.Set(P::R, v(0, 2));
+                    if (hasLevel)
+                        expected.Set(P::Level, v(2, 0));
+                    ASSERT_EQ(program.compile.samples[object], expected);
+                    const uint32_t control[] = {expected.Component(0), expected.Component(1)};
+                    expected.operation = SampleOperation::LoadSample;
+                    expected.Set(P::Sample, v(1, 3));
+                    expected[P::Control] = control[0];
+                    expected[P::ControlHigh] = target.family == FamD ? control[1] : 0;
+                    ASSERT_EQ(program.compile.samples[target.Objects() + object], expected);
+                    ASSERT_EQ(objects[object][0][0], expected.Component(1));
+                }
             }
-        }
 }
 
 // All faces of a cube have the same coordinates: the largest one of a direction is 1.
