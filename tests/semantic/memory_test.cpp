@@ -170,6 +170,18 @@ constexpr MemoryProgram kPrograms[] = {
         AtomicMinimumUInt u1 = r2.x, r2
         AtomicReturnExclusiveOr r1.w, u1 = r2.x, r4.x
         AddInt r1 = r1, r4.xyyx)"},
+    {"atomic operations on floats", R"(
+        IntToFloat r3 = r0
+        ShiftLeft r2 = r0, 4
+        StoreRaw u0 = r2.x, 1091567616
+        AtomicFloatFirst u0 = r2.x, r3.x
+        AtomicFloatSecond u0 = r2.x, 1084227584
+        AtomicFloatCompareStore u0 = r2.x, 1084227584, r3
+        Move r2.y = 8
+        Move r2.x = r0
+        StoreStructured u2.x = r0.x, 8, r3
+        AtomicFloatFirst u2 = r2, 1084227584
+        AtomicFloatSecond u2 = r2, 1091567616)"},
     {"atomic operations on structures", R"(
         Move r2 = r0
         Move r2.y = 8
@@ -219,11 +231,14 @@ constexpr MemoryProgram kPrograms[] = {
 
 constexpr uint32_t kVertices = NumberedObjects::kVertices;
 
-// Vertices have no memory of a group, and on FamA they write none.
-bool IsForVertices(const MemoryProgram& program, RenderCoreFamily family)
+// Vertices have no memory of a group, and on FamA they write none. FamD has atomic operations on floats.
+bool Exists(const MemoryProgram& program, RenderCoreFamily family, bool areVertices)
 {
     const std::string_view text = program.text;
-    return text.find("g0") == text.npos &&
+    const bool hasFloats = text.find("AtomicFloat") != text.npos;
+    if (!areVertices)
+        return !hasFloats || family == RenderCoreFamily::FamD;
+    return !hasFloats && text.find("g0") == text.npos &&
            (family != RenderCoreFamily::FamA || &program == std::begin(kPrograms));
 }
 
@@ -233,7 +248,7 @@ TEST(MemoryPrograms, ReachTheRightPlaces)
         for (RenderCoreFamily family :
              {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
             for (uint32_t channels : {kVertices, 8u, 16u, 32u}) {
-                if (channels == kVertices && !IsForVertices(program, family))
+                if (!Exists(program, family, channels == kVertices))
                     continue;
                 SCOPED_TRACE(testing::Message()
                              << program.name << ", family " << int(family) << ", channels " << channels);
