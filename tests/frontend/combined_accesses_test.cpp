@@ -75,6 +75,12 @@ constexpr Case kCases[] = {
      "And r1.x = v0.x, 1 \n AddInt r0.y = r0.x, 4 \n If.NonZero r1.x \n"
      "StoreRaw u1.x = r0.x, 7 \n EndIf \n StoreRaw u1.x = r0.y, 9",
      0, 2},
+    {"reads at an index that is shifted out",
+     "Move r1 = 0 \n And r3.x = v0.x, 1 \n ShiftLeft r2.x = r0.x, 16 \n ShiftLeft r2.x = r2.x, 16 \n "
+     "If.NonZero r3.x \n"
+     "LoadRaw r1.x = r2.x, u0 \n AddInt r2.y = r2.x, 4 \n LoadRaw r1.y = r2.y, u0.x \n EndIf \n StoreRaw "
+     "u1.xy = r0.x, r1",
+     1, 1},
     {"reads in a branch",
      "LoadRaw r1 = r0.x, u0 \n And r2.x = v0.x, 1 \n AddInt r0.y = r0.x, 8 \n If.NonZero r2.x \n"
      "LoadRaw r1.x = r0.y, u0 \n EndIf \n StoreRaw u1 = r0.x, r1",

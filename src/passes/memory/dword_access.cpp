@@ -121,7 +121,8 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
             definition->TiedSourceCount() != 0 || definition->Destination(0).saturate)
             break;
         if (const std::optional<Scaling> scaling = ScalingOf(*definition, address.index.reg)) {
-            if (definition->Source(0).HasModifier())
+            // A scale of 0 has another meaning for who combines the accesses.
+            if (definition->Source(0).HasModifier() || address.scale * scaling->factor == 0)
                 break;
             address.added += address.scale * scaling->added;
             address.scale *= scaling->factor;
