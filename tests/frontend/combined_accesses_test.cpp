@@ -160,15 +160,16 @@ TEST(CombinedAccesses, SeeWhatWasWrittenByAnotherWay)
 
 TEST(CombinedAccesses, FindPartsOfStructuresInTheGroup)
 {
-    TestTools::ForEachKernel(
-        [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
-            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-            client.kernel->DeclareUAVRaw(0, false);
-            client.kernel->DeclareRawSharedMemory(0, 20, 4);
-            client.kernel->DeclareStructuredSharedMemory(1, 16, kLanes);
-            client.kernel->DeclareTemporaryRegisters(4);
-            client.Write(R"(
+    for (const uint32_t stride : {16, 20})
+        TestTools::ForEachKernel(
+            [stride](KernelClient& client) {
+                client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
+                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+                client.kernel->DeclareUAVRaw(0, false);
+                client.kernel->DeclareRawSharedMemory(0, 20, 4);
+                client.kernel->DeclareStructuredSharedMemory(1, stride, kLanes);
+                client.kernel->DeclareTemporaryRegisters(4);
+                client.Write(R"(
                 AddInt r2.x = v0.x, 100
                 StoreStructured g1.x = v0.x, 12, v0.x
                 StoreStructured g1.xy = v0.x, 4, r2.x
@@ -176,21 +177,21 @@ TEST(CombinedAccesses, FindPartsOfStructuresInTheGroup)
                 LoadStructured r1.yz = v0.x, 4, g1.xyx
                 ShiftLeft r2.x = v0.x, 4
                 StoreRaw u0.xyz = r2.x, r1)");
-        },
-        [](KernelClient& client) {
-            client.groupSize = {kLanes, 1, 1};
-            client.Buffer(0) = Surface::Zeros(16 * kLanes);
-            client.Run({1, 1, 1});
-            for (uint32_t i = 0; i < kLanes; ++i) {
-                EXPECT_EQ(client.Buffer(0).Dword(4 * i), i);
-                EXPECT_EQ(client.Buffer(0).Dword(4 * i + 1), 100 + i);
-                EXPECT_EQ(client.Buffer(0).Dword(4 * i + 2), 100 + i);
-            }
-            // Halves of 32 lanes write in turns. One message ends the thread.
-            const bool hasHalves = client.width == 32;
-            EXPECT_EQ(std::ranges::count_if(client.units.messages, ReadsMemory), hasHalves ? 2 : 1);
-            EXPECT_EQ(client.units.messages.size(), hasHalves ? 9u : 4u);
-        });
+            },
+            [](KernelClient& client) {
+                client.groupSize = {kLanes, 1, 1};
+                client.Buffer(0) = Surface::Zeros(16 * kLanes);
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < kLanes; ++i) {
+                    EXPECT_EQ(client.Buffer(0).Dword(4 * i), i);
+                    EXPECT_EQ(client.Buffer(0).Dword(4 * i + 1), 100 + i);
+                    EXPECT_EQ(client.Buffer(0).Dword(4 * i + 2), 100 + i);
+                }
+                // Halves of 32 lanes write in turns. One message ends the thread.
+                const bool hasHalves = client.width == 32;
+                EXPECT_EQ(std::ranges::count_if(client.units.messages, ReadsMemory), hasHalves ? 2 : 1);
+                EXPECT_EQ(client.units.messages.size(), hasHalves ? 9u : 4u);
+            });
 }
 
 // Messages know strides and places up to a limit. The group has 64 KB.

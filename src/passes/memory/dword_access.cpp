@@ -71,23 +71,33 @@ struct Scaling
     uint32_t added = 0;
 };
 
-std::optional<Scaling> ScalingOf(const CIRInstruction& ir, uint32_t result)
+std::optional<Scaling> ScalingOf(const CPass& pass, const CIRInstruction& ir, uint32_t result)
 {
-    const auto constant = [&ir](uint32_t source) { return ir.Source(source).Immediate(); };
+    const auto scale = [&](uint32_t factor, uint32_t addedSource) -> std::optional<Scaling> {
+        const std::optional<uint32_t> added = pass.GetConstantSourceValue(ir, addedSource);
+        return added ? std::optional(Scaling{factor, *added}) : std::nullopt;
+    };
+    const std::optional<uint32_t> constant =
+        ir.SourceCount() > 1 ? pass.GetConstantSourceValue(ir, 1) : std::nullopt;
     switch (ir.opcode) {
     case ScalarShiftLeft:
-        if (ir.Source(1).isImmediate)
-            return Scaling{1u << (constant(1) & 31)};
+    case ScalarShiftLeftAlternate:
+        if (constant)
+            return Scaling{1u << (*constant & 31)};
         break;
     case ScalarMultiplyWideS32:
     case ScalarMultiplyWideU32:
-        if (ir.Source(1).isImmediate && !ir.Source(1).HasModifier() && ir.Destination(1).IsRegister(result))
-            return Scaling{constant(1)};
+        if (constant && ir.Destination(1).IsRegister(result))
+            return Scaling{*constant};
         break;
     case ScalarMultiplyAddS32:
     case ScalarMultiplyAddU32:
-        if (ir.Source(1).isImmediate && ir.Source(2).isImmediate && ir.Destination(0).IsRegister(result))
-            return Scaling{constant(1), constant(2)};
+        if (constant && ir.Destination(0).IsRegister(result))
+            return scale(*constant, 2);
+        break;
+    case ScalarMultiplyAddS32ByS16:
+        if (constant)
+            return scale(static_cast<uint32_t>(static_cast<int16_t>(*constant)), 2);
         break;
     // An offset that wraps around leads nowhere.
     case ScalarS32ToS64:
@@ -120,7 +130,7 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
             definition->channelGroup != access.channelGroup || definition->IsPredicated() ||
             definition->TiedSourceCount() != 0 || definition->Destination(0).saturate)
             break;
-        if (const std::optional<Scaling> scaling = ScalingOf(*definition, address.index.reg)) {
+        if (const std::optional<Scaling> scaling = ScalingOf(pass, *definition, address.index.reg)) {
             // A scale of 0 has another meaning for who combines the accesses.
             if (definition->Source(0).HasModifier() || address.scale * scaling->factor == 0)
                 break;
