@@ -134,12 +134,15 @@ private:
         units.surfaces[kPrivateMemory] = Surface::Zeros(privateMemoryBytes * width * count);
         ThreadGroup threads(code, static_cast<Family>(family), units.Target(), count, ~0u >> (32 - width),
                             ~0u >> (32 - (lanes - (count - 1) * width)));
+        // FamD has twice as many barriers.
+        const uint32_t barrier = family == RenderCoreFamily::FamD ? 0x85000000 : 0x05000000;
+        threads.barrier = barrier;
         for (uint32_t i = 0; i < count; ++i) {
             units.memory[kScratch + i * kScratchStep].resize(scratchBytes);
             std::vector<Register> payload = SharedRegisters();
             const std::vector<Register> own = OwnRegisters(i * width);
             payload.insert(ownRegistersFirst ? payload.begin() : payload.end(), own.begin(), own.end());
-            payload.insert(payload.begin(), {0x11, group[0], 0x5000000, 0, 0, kScratch + i * kScratchStep + i,
+            payload.insert(payload.begin(), {0x11, group[0], barrier, 0, 0, kScratch + i * kScratchStep + i,
                                              group[1], group[2]});
             for (uint32_t reg = 0; reg < payload.size(); ++reg)
                 threads[i].SetRegister(reg, payload[reg]);

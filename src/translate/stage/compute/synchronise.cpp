@@ -12,6 +12,7 @@ namespace OXA {
 namespace {
 
 // Of the thread's header: which barrier is that of its group. FamD has twice as many.
+constexpr uint32_t kBarrierElement = 2;
 uint32_t BarrierNumberField(Generation generation)
 {
     return generation >= Generation::FamD ? 0x8F000000 : 0x0F000000;
@@ -67,10 +68,11 @@ void TranslateSynchroniseWithResult(ScalarOperation& op)
 
     const IRValue flags = op.Tested(0);
     const uint32_t message = op.context.translated.Take(1), count = op.context.translated.Take(1);
+    // This barrier looks for its number in the first dword.
     op.ir.Op(IROpcode::ScalarAnd, 8)
         .NoMask()
         .Dst(message)
-        .Src(op.context.threadHeader())
+        .Src(IRValue(op.context.threadHeader()).Element(kBarrierElement))
         .Src(IRValue::Immediate(BarrierNumberField(op.setup.generation)));
     CIRStep barrier = op.ir.Op(IROpcode::ThreadGroupBarrierWithFlag, lanes);
     barrier.Dst(count).Src(message).ExtraSrc(flags).Set(&CIRSynchronise::fence, Fence{.awaitsGroup = true});
