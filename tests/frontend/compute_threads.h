@@ -16,6 +16,19 @@ namespace OXA::TestTools {
 
 constexpr unsigned kSharedMemory = 254; // in the binding table
 
+// FamD has twice as many barriers.
+inline uint32_t BarrierOf(RenderCoreFamily family)
+{
+    return family == RenderCoreFamily::FamD ? 0x85000000 : 0x05000000;
+}
+
+// The first register of a thread. The rest of it has a meaning to the hardware only.
+inline std::array<uint32_t, 8> ThreadHeader(uint32_t barrier, const std::array<uint32_t, 3>& group,
+                                            uint32_t scratch)
+{
+    return {0x70C31511, group[0], barrier | 0x30A5C3E7, 0x5A5A5A5A, 0xA5A5A5A5, scratch, group[1], group[2]};
+}
+
 // `shared` has the registers that the driver fills, which are the same for all threads. It begins with those
 // that a pipeline of Direct3D 12 prepares, which the record doesn't count.
 inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputComputeShader_FamA& core,
@@ -33,14 +46,11 @@ inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputCompute
     const uint32_t width = 8u << core.simdWidth;
     ThreadGroup threads({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
                         static_cast<Family>(family), units.Target(), core.threads, ~0u >> (32 - width));
-    // FamD has twice as many barriers.
-    const uint32_t barrier = family == RenderCoreFamily::FamD ? 0x85000000 : 0x05000000;
-    threads.barrier = barrier;
+    threads.barrier = BarrierOf(family);
     size_t place = family == RenderCoreFamily::FamA ? 0 : core.sharedRegisters * kRegisterBytes;
     for (uint32_t i = 0; i < core.threads; ++i) {
         units.memory[kScratch + i * 0x100000].resize(core.scratchBytes);
-        threads[i].SetRegister(0, std::vector<uint32_t>{0x11, group[0], barrier, 0, 0,
-                                                        kScratch + i * 0x100000, group[1], group[2]});
+        threads[i].SetRegister(0, ThreadHeader(*threads.barrier, group, kScratch + i * 0x100000));
         // Some bring everything in one piece, which the driver has filled.
         if (family == RenderCoreFamily::FamA)
             std::ranges::copy(shared, payload.begin() + place);

@@ -10,11 +10,11 @@
 //     client.Run({4, 1, 1});
 #pragma once
 
+#include "frontend/compute_threads.h"
 #include "frontend/vertex_client.h"
 #include "opencl.h"
 #include "opencl_kernel.h"
 #include "profiling_info.h"
-#include "shared/kernel/thread_group.h"
 
 namespace OXA::TestTools {
 
@@ -22,7 +22,7 @@ class KernelClient
 {
 public:
     using Size = std::array<uint32_t, 3>;
-    static constexpr unsigned kFirstUAV = 64, kSharedMemory = 254, kPrivateMemory = 200;
+    static constexpr unsigned kFirstUAV = 64, kPrivateMemory = 200;
 
     explicit KernelClient(RenderCoreFamily family, uint16_t revision = 9) : family(family)
     {
@@ -134,16 +134,14 @@ private:
         units.surfaces[kPrivateMemory] = Surface::Zeros(privateMemoryBytes * width * count);
         ThreadGroup threads(code, static_cast<Family>(family), units.Target(), count, ~0u >> (32 - width),
                             ~0u >> (32 - (lanes - (count - 1) * width)));
-        // FamD has twice as many barriers.
-        const uint32_t barrier = family == RenderCoreFamily::FamD ? 0x85000000 : 0x05000000;
-        threads.barrier = barrier;
+        threads.barrier = BarrierOf(family);
         for (uint32_t i = 0; i < count; ++i) {
             units.memory[kScratch + i * kScratchStep].resize(scratchBytes);
             std::vector<Register> payload = SharedRegisters();
             const std::vector<Register> own = OwnRegisters(i * width);
             payload.insert(ownRegistersFirst ? payload.begin() : payload.end(), own.begin(), own.end());
-            payload.insert(payload.begin(), {0x11, group[0], barrier, 0, 0, kScratch + i * kScratchStep + i,
-                                             group[1], group[2]});
+            payload.insert(payload.begin(),
+                           ThreadHeader(*threads.barrier, group, kScratch + i * kScratchStep + i));
             for (uint32_t reg = 0; reg < payload.size(); ++reg)
                 threads[i].SetRegister(reg, payload[reg]);
         }
