@@ -19,8 +19,10 @@ struct SCompilerOutputComputeShaderOpenCL_FamC
 {
     void* kernel;
     uint32_t kernelBytes;
-    uint8_t waitsForThreads;    // those of a group, which must therefore run together
-    uint8_t leavesBindingTable; // accesses memory that the table doesn't have, or not for certain
+    uint8_t waitsForThreads; // those of a group, which must therefore run together
+    // Pointers lead, or may lead, to more than constant buffers, UAVs and the kernel's own variables: through
+    // the address space, say, or to an entry behind the last UAV's.
+    uint8_t reachesOtherMemory;
     uint32_t simdWidth;         // 8, 16 or 32
     uint32_t constantRegisters; // of 32 bytes; two constants each
     uint32_t driverRegisters;
@@ -48,7 +50,7 @@ struct SCompilerOutputComputeShaderOpenCL_FamA
     void* kernel;
     uint32_t kernelBytes;
     uint8_t waitsForThreads;
-    uint8_t leavesBindingTable;
+    uint8_t reachesOtherMemory;
     uint32_t simdWidth;
     uint32_t constantRegisters;
     uint32_t driverRegisters;

@@ -69,7 +69,7 @@ struct SPipelineResult
     uint32_t pressure = 0;         // most registers alive at a time, as measured last
 
     bool wantsOtherMessages = false; // a compute access has none at this width
-    bool leavesBindingTable = false; // see CLowerAccessesPass
+    bool reachesOtherMemory = false; // see CLowerAccessesPass
 };
 
 ErrorCode RunPassPipeline(CIRProgram& program, const SPipelineRequest& request, SPipelineResult& result);

@@ -290,7 +290,7 @@ void LowerAccesses(CPipelineRun& run)
     CLowerAccessesPass pass(run.program, run.request.simdWidth > run.simdMode);
     Merge(run.status, pass.Run());
     run.result.wantsOtherMessages |= pass.needsNarrowDispatch;
-    run.result.leavesBindingTable |= pass.leavesBindingTable;
+    run.result.reachesOtherMemory |= pass.reachesOtherMemory;
 }
 
 void CombineLoads(CPipelineRun& run)

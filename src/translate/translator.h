@@ -48,8 +48,8 @@ struct STranslationSetup
 
     // A register of the thread serves two objects, four channels for each.
     bool HasHalfRegisters() const { return isVec4 && simdMode == 4; }
-    // One chip finds buffers that are in no table by addresses of 64 bits. Elsewhere a header has the place, to
-    // which messages add 32 bits.
+    // One chip finds buffers that are in no table by addresses of 64 bits. Elsewhere a header has the place,
+    // to which messages add 32 bits.
     bool HasWideAddresses() const
     {
         return platform.renderCore == RenderCoreFamily::FamC && platform.product == ProductFamily::NEB;
@@ -102,6 +102,10 @@ public:
     const CShaderInterfaceDecl* GetInterfaces() const override;
     bool UsesIndexedResourceAccess() const override;
     bool HasIndexedHighSamplers() const override;
+
+    // Whether the driver can tell what memory has this place in the binding table: a constant buffer, a UAV,
+    // or variables that the program declares.
+    virtual bool KnowsMemoryAt(uint32_t) const { return false; }
 
 protected:
     // The declaration of a kind of register; null for kinds that are no resources.

@@ -327,6 +327,25 @@ TEST(OpenCLPointers, LeadToBlocks)
     });
 }
 
+TEST(OpenCLPointers, RefuseBlocksOfNothing)
+{
+    for (const char* const access : {"WriteBufferRun u0.x = r0.xy, r1.xyzw", "ReadBufferRun r2.x = r0.xy, u0",
+                                     "WriteBufferRunWide u0.x = r0.xy, r1.xyzw, r1.xyzw"})
+        for (const uint8_t mask : {1, 0})
+            ForEachClient([access, mask](PointerClient& client) {
+                SCOPED_TRACE(access);
+                client.kernel->DeclareUAVRaw(0, false);
+                client.Write("AddressOf r0.xyzw = u0\nMove r1.xyzw = v0.xxxx");
+                const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+                TestTools::ParseIL(access, *program);
+                CShaderInstruction changed;
+                ASSERT_EQ(changed.CopyInstruction(*program->GetInstruction(0)), ErrorCode::Success);
+                changed.GetDestinationRegister(0).writeMask = mask;
+                ASSERT_EQ(client.kernel->AddInstruction(changed, 0, 0), ErrorCode::Success);
+                EXPECT_EQ(Ok(client.Compile()), mask != 0 && client.kernelWidth != 32);
+            });
+}
+
 // The same with words, two of which share a dword of memory.
 TEST(OpenCLPointers, LeadToBlocksOfWords)
 {
@@ -395,6 +414,70 @@ TEST(OpenCLPointers, HaveRegistersOfTheirOwn)
                 EXPECT_EQ(client.Buffer(2).Dword(4 * i + c), expected[c]) << i << " " << c;
         }
     });
+}
+
+// A pointer has one predicate, that of the first component: its parts never go apart.
+TEST(OpenCLPointers, AskOnePredicate)
+{
+    for (const bool isInverse : {false, true})
+        ForEachClient([isInverse](PointerClient& client) {
+            for (uint32_t i = 0; i < 3; ++i)
+                client.kernel->DeclareUAVRaw(i, false);
+            client.kernel->DeclarePointer(0);
+            client.kernel->DeclarePointer(1);
+            const std::string predicate = isInverse ? "(!p0.yxxx) " : "(p0.yxxx) ";
+            client.Write(R"(
+                AddressOf pointer0 = u0
+                AddressOf pointer1 = u1
+                PointerAddOffset pointer1 = pointer1, 64
+                And r1.xy = v0.xxxx, (2, 1, 0, 0)
+                CompareInt.NotEqual p0.xy = r1.xyxy, 0
+                )" + predicate +
+                         R"(Move pointer0 = pointer1
+                LoadElement r3.x = pointer0, u0.xxxx, 4
+                ShiftLeft r2.x = v0.x, 2
+                StoreRaw u2.x = r2.x, r3.x)");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.Bind(0, Numbers(64, 100));
+            client.Bind(1, Numbers(64, 5000));
+            client.Buffer(2) = Surface::Zeros(4 * 64);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < 64; ++i)
+                EXPECT_EQ(client.Buffer(2).Dword(i), (i & 1) != isInverse ? 5016 : 100) << i;
+        });
+}
+
+// The runtime learns whether a kernel reaches memory that it can't foresee.
+TEST(OpenCLPointers, TellWhereTheyLead)
+{
+    struct Case
+    {
+        const char* text;
+        bool isKnownInTable, isKnownInSpace;
+    };
+    constexpr Case kCases[] = {
+        {"StoreRaw u0.x = 0, 1", true, true},
+        {"AddressOf r0.xyzw = u0\nStoreElement u0.x = r0.xy, v0.x, 4", true, false},
+        {"AddressOf r0.xyzw = g0\nStoreElement g0.x = r0.xy, v0.x, 4", true, true},
+        {"AddressOf r0.xyzw = u0\nLoadElement r1.x = r0.xy, u0, 4\nStoreRaw u0.x = 0, r1.x", true, false},
+        {"Move r0.xy = (0, 71, 0, 0)\nLoadElement r1.x = r0.xy, u0, 4\nStoreRaw u0.x = 0, r1.x", true, false},
+        {"Move r0.xy = (0, 72, 0, 0)\nLoadElement r1.x = r0.xy, u0, 4\nStoreRaw u0.x = 0, r1.x", false,
+         false},
+        {"LoadRaw r0.xy = 0, u0\nLoadElement r1.x = r0.xy, u0, 4\nStoreRaw u0.x = 0, r1.x", false, false},
+    };
+    for (const Case& test : kCases)
+        ForEachClient([&](PointerClient& client) {
+            SCOPED_TRACE(test.text);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.kernel->DeclareRawSharedMemory(0, 16, 4);
+            client.Write(test.text);
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            const bool isKnown = client.HasAddressSpace() ? test.isKnownInSpace : test.isKnownInTable;
+            EXPECT_EQ(client.recordA ? client.recordA->reachesOtherMemory
+                                     : client.recordC->reachesOtherMemory,
+                      !isKnown);
+        });
 }
 
 // Threads count in the memory of their group, and add up for everybody.

@@ -54,7 +54,7 @@ template <class Output>
 ErrorCode Describe(const CComputeShader& shader, CComputeCompileDriver& driver, Output& output)
 {
     output.waitsForThreads = driver.Synchronizes(driver.width);
-    output.leavesBindingTable = driver.figures.pipeline.leavesBindingTable;
+    output.reachesOtherMemory = driver.figures.pipeline.reachesOtherMemory;
     output.simdWidth = driver.width;
     output.constantRegisters = driver.constantPairs;
     output.driverRegisters = driver.driverValues;

@@ -90,7 +90,7 @@ bool CLowerAccessesPass::Visit(CIRInstruction& instruction)
     CIRBuilder ir(code, access.width);
     std::optional<uint32_t> others;
     const SIRSource binding = FindBinding(access, ir, others);
-    leavesBindingTable |= !binding.isImmediate || binding.Immediate() == kNoTable;
+    reachesOtherMemory |= !binding.isImmediate || !program.translator->KnowsMemoryAt(binding.Immediate());
     RefPtr<CIRInstruction> plain;
     if (IsComposite(access.Form().address) && !FitsCompositeMessage(access)) {
         plain = WithPlainAddress(access, ir);

@@ -23,7 +23,7 @@ public:
     }
 
     bool addsLoops = false;          // the flow graphs are to be built anew
-    bool leavesBindingTable = false; // for memory that it doesn't have, or not for certain
+    bool reachesOtherMemory = false; // see CILTranslator::KnowsMemoryAt
     // Lanes must take turns, which only those of one instruction can.
     bool needsNarrowDispatch = false;
 

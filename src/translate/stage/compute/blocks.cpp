@@ -73,7 +73,8 @@ uint32_t CountRead(ScalarOperation& op)
 uint32_t CountWritten(ScalarOperation& op)
 {
     const uint32_t mask = op.il.GetDestinationRegister(0).writeMask;
-    return op.SourceCount() == 3 ? CountValues(op, kAllComponents, mask) : CountValues(op, mask, 0);
+    const bool isWide = op.SourceCount() == 3 && mask != 0; // nothing can't be written
+    return isWide ? CountValues(op, kAllComponents, mask) : CountValues(op, mask, 0);
 }
 
 uint32_t ResultOf(ScalarOperation& op, uint32_t value, uint32_t half = 0)

@@ -32,6 +32,8 @@ ErrorCode CComputeShaderTranslator::ReplacePointers(const CShaderInstruction& il
         token.kind = ILRegister::Temporary;
         token.number += first;
         token.writeMask = SShaderWriteMask::XY;
+        SShaderSourceRegisterToken& predicate = replaced.GetPredicateRegister();
+        predicate.swizzle = ReplicateSwizzle(predicate.Selector(0));
     }
     for (uint32_t i = 0; i < ILInstructionFields::NumSources(il); ++i) {
         SShaderSourceRegisterToken& token = replaced.GetSourceRegister(i);

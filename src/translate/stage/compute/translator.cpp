@@ -70,6 +70,14 @@ const SStageBindingLayout& CComputeShaderTranslator::Layout() const
 
 uint32_t CComputeShaderTranslator::EmptyBinding() const { return Layout().defaultIndex; }
 
+bool CComputeShaderTranslator::KnowsMemoryAt(uint32_t binding) const
+{
+    const SStageBindingLayout& layout = Layout();
+    return binding <= layout.lastUAV ||
+           (binding == layout.threadGroupMemory && properties_.sharedMemory->GetCount() != 0) ||
+           (binding == layout.registerKind21Memory && properties_.privateMemory->GetCount() != 0);
+}
+
 std::optional<uint32_t> CComputeShaderTranslator::FindBinding(ILRegister memory, uint32_t number) const
 {
     const SStageBindingLayout& layout = Layout();

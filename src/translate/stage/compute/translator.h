@@ -50,6 +50,7 @@ public:
     ErrorCode DeclarePayloadRegisters() override;
     ErrorCode PrepareInputRegisters() override;
     CNamedLabels* GetProgramLabels() override { return &programLabels_; }
+    bool KnowsMemoryAt(uint32_t binding) const override;
 
     // Whether threads of the group have to wait for each other.
     bool HasSeveralThreads() const;
