@@ -58,7 +58,7 @@ struct SCompilerOutputComputeShaderOpenCL_FamA
     uint32_t privateMemoryBytes;
     uint32_t sharedMemoryBytes;
     uint32_t scratchBytes;
-    uint8_t samplesIntoTarget; // 0: these kernels have no render target
+    uint8_t promotedArrays; // those of a work item, from its private memory to registers
 };
 static_assert(sizeof(SCompilerOutputComputeShaderOpenCL_FamA) == 512);
 static_assert(offsetof(SCompilerOutputComputeShaderOpenCL_FamA, kernel) == 464);

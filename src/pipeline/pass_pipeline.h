@@ -70,6 +70,7 @@ struct SPipelineResult
 
     bool wantsOtherMessages = false; // a compute access has none at this width
     bool reachesOtherMemory = false; // see CLowerAccessesPass
+    bool promotedArrays = false;     // from memory to registers
 };
 
 ErrorCode RunPassPipeline(CIRProgram& program, const SPipelineRequest& request, SPipelineResult& result);

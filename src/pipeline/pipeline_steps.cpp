@@ -326,6 +326,7 @@ void PromoteArrays(CPipelineRun& run)
     CPromoteArraysPass pass(run.program, room);
     Merge(run.status, pass.Run());
     run.result.overBudget |= pass.wantsNarrowDispatch && !run.request.maySpill;
+    run.result.promotedArrays |= pass.Changes() != 0;
 }
 
 void FindPreferredDimension(CPipelineRun& run) { FindPreferredDimension(run.program); }

@@ -170,6 +170,7 @@ TEST(PrivateArrays, HoldWhatEachLaneWrites)
             }
             ++kernels;
             inRegisters += !AccessesMemoryOfLanes(client);
+            EXPECT_FALSE(client.recordA && client.recordA->promotedArrays && AccessesMemoryOfLanes(client));
         }
     }
     EXPECT_GT(3 * inRegisters, kernels);
@@ -210,6 +211,7 @@ TEST(PrivateArrays, AreSharedWithFunctions)
             client.Buffer(0) = Surface::Zeros(16 * kLanes);
             client.Run({1, 1, 1});
             EXPECT_FALSE(AccessesMemoryOfLanes(client));
+            EXPECT_TRUE(!client.recordA || client.recordA->promotedArrays);
             for (uint32_t lane = 0; lane < kLanes; ++lane) {
                 uint32_t values[] = {lane + 1, lane + 2, lane + 3, lane + 4};
                 for (uint32_t call = 0; call < 1 + lane % 2; ++call, values[1] += 2)

@@ -78,6 +78,7 @@ ErrorCode Fill(CComputeShader& shader, CComputeCompileDriver& driver,
 ErrorCode Fill(CComputeShader& shader, CComputeCompileDriver& driver,
                SCompilerOutputComputeShaderOpenCL_FamA& output)
 {
+    output.promotedArrays = driver.figures.pipeline.promotedArrays;
     ErrorCode status = Describe(shader, driver, output);
     Merge(status, FillCommonOutput(shader, driver.findings, output.common));
     if (driver.isMeasured)
