@@ -30,7 +30,7 @@ struct Pixels
     static constexpr uint32_t kPlace = 0, kFloats = 1, kNumbers = 2; // inputs
     static constexpr Plane kPlanes[] = {{4, 2, -3}, {-8, 4, 1}, {0, 8, 2}, {4, 0, 0}};
     static constexpr uint32_t kValues[] = {3, 0x8001, 12, ~2u};
-    static constexpr LaneMask kCovered = 0xDFF7BE7D;
+    static constexpr LaneMask kCovered = 0xDF07BED0;
     // In bytecode, and where the threads have such positions.
     static constexpr std::array<uint32_t, 2> kInterpolations[] = {{2, 0}, {3, 1}, {4, 3},
                                                                   {5, 4}, {6, 2}, {7, 5}};

@@ -5,9 +5,9 @@
 #include "frontend/random_objects.h"
 #include "frontend/tessellation_clients.h"
 #include "il/program.h"
-#include "shared/environment.h"
 #include "shared/failures.h"
 #include "shared/il_interpreter.h"
+#include "shared/random_programs.h"
 
 #include <algorithm>
 
@@ -239,29 +239,16 @@ std::string FaultOfSmallest(Program program, RenderCoreFamily family, OPTIMIZER_
         return "";
     for (std::vector<StatementText>& part : program.parts)
         Shrink(part, fails);
-    return "family " + std::to_string(static_cast<int>(family)) + ", level " +
-           std::to_string(static_cast<int>(level)) + ", " + std::to_string(program.points) + " points\n" +
-           TextOf(program) + fault.substr(0, 2000);
+    return std::to_string(program.points) + " points\n" + TextOf(program) + fault.substr(0, 2000);
 }
 
 TEST(OpenGLHullRandom, PatchesHaveWhatTheirPointsSay)
 {
-    constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full,
-                                           OPTIMIZER_LEVEL::None};
-    const ProgramRange range(100);
-    for (uint32_t seed = range.first, failures = 0; seed < range.end && failures < 3; ++seed) {
+    ExpectNoFaultsOnFamilies(100, [](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level) {
         const Program program = Generator(seed).Make();
-        for (const RenderCoreFamily family : kFamilies) {
-            if (program.hasMemory && family == RenderCoreFamily::FamA) // whose patches write none
-                continue;
-            const std::string fault = FaultOfSmallest(program, family, kLevels[seed % 3]);
-            if (!fault.empty()) {
-                ADD_FAILURE() << "program " << seed << ", " << fault;
-                ++failures;
-                break;
-            }
-        }
-    }
+        const bool isLost = program.hasMemory && family == RenderCoreFamily::FamA; // whose patches write none
+        return isLost ? "" : FaultOfSmallest(program, family, level);
+    });
 }
 
 } // namespace

@@ -151,7 +151,7 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
     }
     ASSERT_TRUE(client.Compile(nullptr, level));
     client.units.textures[PixelClient::kFirstTarget] = {.samples = kSamples};
-    client.covered = 0xDDBBFFED;
+    client.covered = 0xD0BBFFE0;
 
     const auto pixelList = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4),
                sampleList = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);

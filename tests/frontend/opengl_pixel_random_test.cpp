@@ -7,9 +7,9 @@
 #include "frontend/pixel_client.h"
 #include "frontend/random_objects.h"
 #include "il/program.h"
-#include "shared/environment.h"
 #include "shared/failures.h"
 #include "shared/il_interpreter.h"
+#include "shared/random_programs.h"
 
 #include <algorithm>
 #include <cmath>
@@ -113,6 +113,11 @@ const Setting kSettings[] = {
     {"widths", 3, 2,
      [](Situation& s, uint32_t value) { s.widths = value ? SIMD_LEVEL::NoSimd8 : SIMD_LEVEL::Simd8Only; }},
     {"covered pixels", 2, ~0u, [](Situation& s, uint32_t value) { s.covered = value; }},
+    {"squares without covered pixels", 2, 255,
+     [](Situation& s, uint32_t value) {
+         for (uint32_t square = 0; square < 8; ++square)
+             s.covered &= value >> square & 1 ? ~(15u << 4 * square) : ~0u;
+     }},
 };
 
 struct Program
@@ -611,25 +616,15 @@ std::string FaultOfSmallest(Program program, RenderCoreFamily family, OPTIMIZER_
             program.settings.insert(program.settings.begin() + static_cast<std::ptrdiff_t>(i++), setting);
     }
     TestTools::Shrink(program.statements, fails);
-    return "family " + std::to_string(static_cast<int>(family)) + ", level " +
-           std::to_string(static_cast<int>(level)) + "\n" + Describe(program) + fault;
+    return Describe(program) + fault;
 }
 
 TEST(OpenGLPixelRandom, PixelsAreWhatProgramAndStateSay)
 {
-    constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full,
-                                           OPTIMIZER_LEVEL::None};
-    const TestTools::ProgramRange range(100);
-    for (uint32_t seed = range.first, failures = 0; seed < range.end && failures < 3; ++seed)
-        for (const RenderCoreFamily family : TestTools::kFamilies) {
-            const Program program = Generator(seed).Make(family == RenderCoreFamily::FamD);
-            const std::string fault = FaultOfSmallest(program, family, kLevels[seed % 3]);
-            if (!fault.empty()) {
-                ADD_FAILURE() << "program " << seed << ", " << fault;
-                ++failures;
-                break;
-            }
-        }
+    TestTools::ExpectNoFaultsOnFamilies(
+        100, [](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level) {
+            return FaultOfSmallest(Generator(seed).Make(family == RenderCoreFamily::FamD), family, level);
+        });
 }
 
 } // namespace

@@ -53,7 +53,8 @@ public:
     // --- Of the next run. What is missing is 0.
     std::map<uint32_t, std::array<Plane, 4>> inputs;
     std::map<uint32_t, std::vector<Vec4>> buffers;
-    uint32_t covered = ~0u; // a bit for each pixel
+    // A bit for each pixel. The others run as well where a square of four has some, and are off elsewhere.
+    uint32_t covered = ~0u;
     // Four bits for each square of four pixels: the sample that they run for. FamA and FamB count it from the
     // one that the thread begins with.
     uint32_t samples = 0x67452301;
@@ -130,7 +131,7 @@ public:
         }
         units.memory[kScratch].resize(core.scratchBytes);
         NativeThread thread(KernelOf(core, kernel), static_cast<Family>(family), units.Target(),
-                            static_cast<uint32_t>((uint64_t{1} << kWidths[kernel]) - 1));
+                            RunningPixels());
         thread.halfSpacing = halfSpacing;
         FillRegisters(thread);
         unsigned next = FillHardwareValues(thread, core, kernel);
@@ -145,6 +146,15 @@ public:
 
 private:
     static constexpr unsigned kFirstSample = 2;
+
+    uint32_t RunningPixels() const
+    {
+        const auto all = static_cast<uint32_t>((uint64_t{1} << width) - 1);
+        uint32_t running = 0;
+        for (uint32_t square = 15; square != 0; square <<= 4)
+            running |= covered & square ? square : 0;
+        return running & all ? running & all : all;
+    }
 
     unsigned FillHardwareValues(NativeThread& thread, const SCompilerOutputPixelShader_FamA& core,
                                 unsigned kernel) const

@@ -12,8 +12,8 @@
 #include "frontend/random_bytecode.h"
 #include "profiling_info.h"
 #include "shader/hull_shader.h"
-#include "shared/environment.h"
 #include "shared/il_text.h"
+#include "shared/random_programs.h"
 
 #include <sstream>
 
@@ -240,19 +240,14 @@ std::string Shrink(uint32_t seed, const Target& target, std::string fault)
 template <class Stage>
 void ExpectSoundKernels(uint32_t programs)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", programs);
-    for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed) {
+    ExpectNoFaults(programs, [](uint32_t seed) -> std::string {
         auto program = Stage::Make(seed, {});
-        for (const Target& target : kTargets) {
-            if (!program.IsCertain())
-                break;
-            if (const std::string fault = FaultOf<Stage>(program, target); !fault.empty()) {
-                ADD_FAILURE() << "program " << seed << "\n" << Shrink<Stage>(seed, target, fault);
-                ++failures;
-                break;
-            }
-        }
-    }
+        for (const Target& target : kTargets)
+            if (const std::string fault = program.IsCertain() ? FaultOf<Stage>(program, target) : "";
+                !fault.empty())
+                return Shrink<Stage>(seed, target, fault);
+        return "";
+    });
 }
 
 } // namespace OXA::TestTools::RandomShaders

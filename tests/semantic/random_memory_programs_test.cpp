@@ -4,8 +4,8 @@
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "semantic/memory_program.h"
-#include "shared/environment.h"
 #include "shared/failures.h"
+#include "shared/random_programs.h"
 #include "shared/statement_text.h"
 
 #include <random>
@@ -243,11 +243,8 @@ std::string FaultOf(const std::vector<StatementText>& statements, const Target& 
 
 TEST(RandomMemoryPrograms, DoWhatTheySay)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", 60);
-    uint32_t failures = 0;
-    for (uint32_t seed = first; seed < last && failures < 3; ++seed)
-        for (const RenderCoreFamily family :
-             {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+    ExpectNoFaults(60, [](uint32_t seed) -> std::string {
+        for (const RenderCoreFamily family : kFamilies)
             for (const uint32_t channels : {NumberedObjects::kVertices, 8u, 16u, 32u}) {
                 const Target target{family, channels, static_cast<OPTIMIZER_LEVEL>(seed % 3),
                                     seed % 2 ? COMPILER_CLIENT_TYPE::OpenGL
@@ -258,12 +255,11 @@ TEST(RandomMemoryPrograms, DoWhatTheySay)
                 if (FaultOf(statements, target).empty())
                     continue;
                 Shrink(statements, [&] { return !FaultOf(statements, target).empty(); });
-                ADD_FAILURE() << "program " << seed << ", family " << int(family) << ", channels " << channels
-                              << "\n"
-                              << FaultOf(statements, target).substr(0, 3000);
-                ++failures;
-                break;
+                return "family " + std::to_string(static_cast<int>(family)) + ", channels " +
+                       std::to_string(channels) + "\n" + FaultOf(statements, target).substr(0, 3000);
             }
+        return "";
+    });
 }
 
 } // namespace

@@ -5,7 +5,7 @@
 #include "semantic/forced_allocator.h"
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
-#include "shared/environment.h"
+#include "shared/random_programs.h"
 
 #include <gtest/gtest.h>
 
@@ -14,7 +14,6 @@ namespace {
 
 using TestTools::ILInterpreter;
 using TestTools::Longs;
-using TestTools::NumberFrom;
 using TestTools::ProgramGenerator;
 using TestTools::ShaderProgram;
 using TestTools::StatementText;
@@ -74,8 +73,7 @@ struct Contents
     bool jumps = false;
 };
 
-// Whether it has no fault.
-bool ExpectSoundKernels(uint32_t seed, const Contents& contents)
+std::string FaultOfKernels(uint32_t seed, const Contents& contents)
 {
     ProgramGenerator generator(seed, contents.hasHalves, contents.longs);
     const bool isPixel = contents.stage == SHADER_TYPE::Pixel;
@@ -97,19 +95,15 @@ bool ExpectSoundKernels(uint32_t seed, const Contents& contents)
         target.arraySize = seed % 2 ? TestTools::kTooLargeForRegisters : TestTools::kArraySize;
         if (contents.hasAnyDevice)
             target.variant = seed * 32 + ++device;
-        if (!program.Fault(target).empty()) {
-            ADD_FAILURE() << "program " << seed << "\n" << FaultOfSmallest(statements, origin, target);
-            return false;
-        }
+        if (!program.Fault(target).empty())
+            return FaultOfSmallest(statements, origin, target);
     }
-    return true;
+    return "";
 }
 
 void ExpectSoundPrograms(uint32_t programs, const Contents& contents)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", programs);
-    for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed)
-        failures += !ExpectSoundKernels(seed, contents);
+    TestTools::ExpectNoFaults(programs, [&](uint32_t seed) { return FaultOfKernels(seed, contents); });
 }
 
 TEST(RandomPrograms, ComputeWhatTheySay) { ExpectSoundPrograms(200, {}); }
@@ -156,8 +150,7 @@ TEST(RandomPrograms, ComputeWhatTheySayWithJumps)
 // Products and their revisions differ in what their instructions can do.
 TEST(RandomPrograms, ComputeWhatTheySayOnEveryProduct)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", 64);
-    for (uint32_t seed = first, failures = 0; seed < last && failures < 3; ++seed) {
+    TestTools::ExpectNoFaults(64, [](uint32_t seed) {
         const uint32_t kind = seed / 2;
         const Contents contents = {.hasFewRegisters = kind / 2 % 2 != 0,
                                    .stage = kind % 2 ? SHADER_TYPE::Pixel : SHADER_TYPE::Vertex,
@@ -165,8 +158,8 @@ TEST(RandomPrograms, ComputeWhatTheySayOnEveryProduct)
                                    .hasHalves = kind / 4 % 4 > 1,
                                    .longs = static_cast<Longs>(kind / 16 % 3),
                                    .hasAnyDevice = true};
-        failures += !ExpectSoundKernels(seed, contents);
-    }
+        return FaultOfKernels(seed, contents);
+    });
 }
 
 // Whoever gives them their registers.

@@ -503,7 +503,7 @@ void ShaderProgram::Write(PixelClient& client, uint32_t arraySize) const
 
 void ShaderProgram::ExpectPixels(PixelClient& client, uint32_t kernel, uint32_t steps) const
 {
-    client.covered = 0xDDB6FFED;
+    client.covered = 0xDDB60FD0;
     for (const auto& [reg, value] : sources_[0]) {
         const Vec4 upper = AsFloats(value), lower = AsFloats(sources_[2].at(reg));
         if (reg.kind == ILRegister::ConstantBuffer)
