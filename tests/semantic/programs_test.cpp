@@ -304,6 +304,19 @@ const Row kPrograms[] = {
         And r4 = r4, 1
         Move x0[r4.z] = r0
         Dot2 r2 = r1, c0)"},
+    {"what an array held before a branch, on one of the ways", R"(
+        And r4 = r4, (1, 2, 3, 1)
+        Move x0[0] = r0
+        Move x0[1] = r1
+        Move r2 = x0[r4.x]
+        If.NonZero r4.y
+            ReturnConditional.NonZero r4.x
+        Else
+            Move x0[0] = r3
+            Move x0[1] = r3
+            Move r1 = x0[r4.w]
+        EndIf
+        AddFloat r0 = r0, r2)"},
     {"constant buffers", R"(
         AddFloat r0 = cb0[1].wzyx, -cb1[2]
         And r4 = r4, 3

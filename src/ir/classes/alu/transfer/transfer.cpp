@@ -177,7 +177,7 @@ SIRTie CIRTransfer::GetTiedSource(uint32_t destination, uint32_t offset) const
         break;
     case RegisterArrayReplace:
         if (destination == 0)
-            return {SIRTie::kOverlaps, 0, offset};
+            return {SIRTie::kOldValue, 0, offset};
         break;
     case BoundPairedOffsetReadVec4:
         if (destination == 1 && SendsOffsetsAsTheyAre() && Source(1).isImmediate &&
