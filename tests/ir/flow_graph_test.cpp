@@ -156,6 +156,44 @@ TEST(FlowGraph, CutsStructuredCodeIntoBlocks)
     }
 }
 
+TEST(FlowGraph, FollowsChannelsWhereTheAllocatorsKnowWhoWaits)
+{
+    const std::string code = R"(
+        LoopStart
+      L1:
+        If = L2, L3; r9
+        ScalarMove r1 = 1
+        LoopBreak = L2, L5
+      L2:
+      L3:
+        EndIf = L4
+        If = L6, L7; r8
+        LoopContinue = L6, L4
+        Else = L7
+      L6:
+        ScalarMove r1 = 2
+      L7:
+        EndIf = L4
+        LoopBreak = L4, L5
+        ScalarMove r1 = 3
+      L4:
+        LoopEnd = L1
+      L5:
+        EndOfThread)";
+    const auto edgesOf = [](const IRProgramText& program) {
+        std::string edges;
+        for (const CBasicBlock& block : program.Graph().Blocks())
+            for (const CBasicBlock* successor : block.successors)
+                edges += std::to_string(block.number) + "-" + std::to_string(successor->number) + " ";
+        return edges;
+    };
+    EXPECT_EQ(edgesOf(IRProgramText(code)),
+              "0-1 1-2 1-3 2-3 2-10 3-4 3-6 4-5 4-9 5-6 5-7 6-7 7-8 7-10 8-9 9-1 ");
+    EXPECT_EQ(edgesOf(IRProgramText("linked" + code)),
+              "0-1 1-2 1-3 2-10 3-4 3-6 4-5 4-9 5-7 6-7 7-8 7-10 8-9 9-1 ")
+        << "code that only a jump leads to keeps its edge";
+}
+
 TEST(FlowGraph, RefusesCodeThatDoesNotNest)
 {
     for (const char* code : {"Else = L1", "EndIf = L1", "LoopEnd = L1\nL1:", "If = L1; r9\nEndOfThread"}) {

@@ -96,6 +96,28 @@ TEST(RegionTree, FindsTheShapesOfPrograms)
     }
 }
 
+TEST(RegionTree, IsTheSameWhereEdgesFollowChannels)
+{
+    const std::string code = R"(
+        LoopStart
+      L1:
+        If = L2, L2; r9
+        ScalarMove r1 = 1
+        LoopBreak = L2, L4
+      L2:
+        EndIf = L3
+        ScalarMove r1 = 2
+      L3:
+        LoopEndConditional = L1; r8
+      L4:
+        EndOfThread)";
+    for (const char* edges : {"", "linked"}) {
+        const IRProgramText program(edges + code);
+        ASSERT_TRUE(Ok(program.status) && Ok(program.Graph().regions.Build(program.Graph())));
+        EXPECT_EQ(Shape(program.Graph().regions.Root()), "sequence(b0 until(b4 b3 if(b1 b2)) b5)") << edges;
+    }
+}
+
 // Branches and loops within one another, as the front ends write them.
 class RandomProgram
 {

@@ -381,7 +381,7 @@ ErrorCode AddCode(CFlowGraph& graph, const std::vector<Text>& lines)
     ErrorCode status = ErrorCode::Success;
     for (const Text line : lines)
         Merge(status, code.AppendInstruction(ParseLine(home, line)));
-    return Ok(status) ? graph.Build(code, false) : status;
+    return Ok(status) ? graph.Build(code, graph.program.options[CompileOption::LinkBlocks] != 0) : status;
 }
 
 ErrorCode AddBlocks(CFlowGraph& graph, const std::vector<Text>& lines)
@@ -484,6 +484,10 @@ IRProgramText::IRProgramText(Text text, RenderCoreFamily family, const SHardware
     if (Text kOpenCL = "opencl"; text.starts_with(kOpenCL)) {
         program->isOpenCL = true;
         text.remove_prefix(kOpenCL.size());
+    }
+    if (Text kLinked = "linked"; text.starts_with(kLinked)) {
+        program->options[CompileOption::LinkBlocks] = 1;
+        text.remove_prefix(kLinked.size());
     }
     // The main program comes first in the text, but is built last: it takes parts of the others.
     const std::vector<Function> functions = SplitFunctions(text);

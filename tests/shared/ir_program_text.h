@@ -34,7 +34,8 @@ namespace OXA::TestTools {
 //
 // Further functions follow lines like "function 4", "subroutine 4" (put in where it is called) or
 // "embedded 1" (put in at the label "L7/1:"). The label of a call is its function's number, too. An
-// interface call names its callees: "{calls 4 5}". A text that begins with "opencl" comes from that client.
+// interface call names its callees: "{calls 4 5}". A text that begins with "opencl" comes from that client,
+// and edges follow channels where it begins with "linked".
 //
 // A class of its own that lays out more operands than the line names keeps the others as they are;
 // an opcode without a class gets just the operands of the line.

@@ -44,9 +44,9 @@ public:
     void RenumberBlocks(); // by their place in the code
 
     // --- Building.
-    // Cuts the instructions of a translated function into blocks. With skipArmFallThrough the first
-    // arm of a branch is no predecessor of the second.
-    ErrorCode Build(CIRBlock& instructions, bool skipArmFallThrough);
+    // Cuts the instructions of a translated function into blocks. With followsChannels no edge leads from the
+    // first arm of a branch to the second, nor from a jump out of a loop or its round to the code behind it.
+    ErrorCode Build(CIRBlock& instructions, bool followsChannels);
     // Cuts them again after passes moved and merged code, and resolves the jumps that they left.
     ErrorCode SplitBlocks();
     // Tells every jump to a label which join comes next.

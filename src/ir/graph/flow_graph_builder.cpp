@@ -66,9 +66,9 @@ ErrorCode CJumpResolver::Connect() const
     return ErrorCode::Success;
 }
 
-ErrorCode CFlowGraph::Build(CIRBlock& instructions, bool skipArmFallThrough)
+ErrorCode CFlowGraph::Build(CIRBlock& instructions, bool followsChannels)
 {
-    return CFlowGraphBuilder(*this, instructions, skipArmFallThrough).Run();
+    return CFlowGraphBuilder(*this, instructions, followsChannels).Run();
 }
 
 ErrorCode CFlowGraphBuilder::Run()
@@ -85,6 +85,8 @@ ErrorCode CFlowGraphBuilder::Run()
         status = jumps_.Connect();
     if (Ok(status))
         status = ConnectSubroutines();
+    if (Ok(status) && followsChannels_)
+        CutBehindJumps();
     if (Ok(status))
         status = RemoveUnreachableBlocks();
     if (!Ok(status))
@@ -208,7 +210,7 @@ ErrorCode CFlowGraphBuilder::PlaceFlow(RefPtr<CIRInstruction> instruction)
         CBasicBlock* opening = branches_.Pop();
         status = branches_.Push(block);
         Merge(status, OpenBlock(opening));
-        return Ok(status) && !skipArmFallThrough_ ? CFlowGraph::Connect(*block, *current_) : status;
+        return Ok(status) && !followsChannels_ ? CFlowGraph::Connect(*block, *current_) : status;
     }
     case FlowRole::ClosesBranch:
         if (branches_.Empty())
@@ -300,6 +302,24 @@ ErrorCode CFlowGraphBuilder::ConnectSubroutines()
             return status;
     }
     return SuccessIf(exits == 1, ErrorCode::Failure);
+}
+
+// Those that all channels take lead nowhere else: what others bring to the code behind needs no merge. Where
+// nobody else gets there it keeps its edge, for it may hold the end of the loop.
+void CFlowGraphBuilder::CutBehindJumps()
+{
+    graph_.RenumberBlocks();
+    for (CBasicBlock& block : graph_.Blocks()) {
+        const FlowRole role = RoleOf(LastOf(block));
+        const bool leaves = role == FlowRole::LeavesLoop || role == FlowRole::StartsRound;
+        if (!leaves || FallsThrough(*LastOf(block)) || !block.next || block.successors.Size() < 2)
+            continue;
+        const auto comesFromBefore = [&block](const CBasicBlock* before) {
+            return before->number < block.number;
+        };
+        if (std::ranges::any_of(block.next->predecessors, comesFromBefore))
+            (void)CFlowGraph::Disconnect(block, *block.next);
+    }
 }
 
 ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()

@@ -27,8 +27,8 @@ private:
 class CFlowGraphBuilder
 {
 public:
-    CFlowGraphBuilder(CFlowGraph& graph, CIRBlock& code, bool skipArmFallThrough)
-        : graph_(graph), code_(code), skipArmFallThrough_(skipArmFallThrough)
+    CFlowGraphBuilder(CFlowGraph& graph, CIRBlock& code, bool followsChannels)
+        : graph_(graph), code_(code), followsChannels_(followsChannels)
     {
     }
     ErrorCode Run();
@@ -56,12 +56,13 @@ private:
     ErrorCode EmbedAt(CIRLabel& label, const CFlowGraph& function);
     CIRLabel* FindLabelOf(uint32_t attribute) const;
     ErrorCode ConnectSubroutines();
+    void CutBehindJumps();
     ErrorCode RemoveUnreachableBlocks();
     void CountLoopDepths();
 
     CFlowGraph& graph_;
     CIRBlock& code_;
-    const bool skipArmFallThrough_;
+    const bool followsChannels_;
 
     CBasicBlock* current_ = nullptr;
     SBlockDepths depths_;

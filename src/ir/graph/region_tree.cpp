@@ -198,22 +198,26 @@ void CRegionBuilder::AddBlocks()
 void CRegionBuilder::AddEdges(CBasicBlock& block)
 {
     Node& node = *nodeOf_[block.number];
+    const auto add = [&](CBasicBlock& successor) {
+        Node& target = *nodeOf_[successor.number];
+        Merge(status_, node.successors.PushBack(&target));
+        Merge(status_, target.predecessors.PushBack(&node));
+        if (CFlowGraph::Dominates(successor, block))
+            target.latch = &node;
+    };
     const CIRInstruction* last = block.Instructions().Last();
     const FlowRole role = RoleOf(last);
     const bool leavesLoop = role == FlowRole::LeavesLoop;
-    for (uint32_t i = 0; i < block.successors.Size(); ++i) {
-        CBasicBlock& successor = *block.successors[i];
-        Node& target = *nodeOf_[successor.number];
-        const bool isJump = (leavesLoop || role == FlowRole::StartsRound) && i + 1 == block.successors.Size();
-        if (!isJump) {
-            Merge(status_, node.successors.PushBack(&target));
-            Merge(status_, target.predecessors.PushBack(&node));
-            if (CFlowGraph::Dominates(successor, block))
-                target.latch = &node;
-        } else if (leavesLoop && !last->singlePass) {
-            node.SetExit(&target);
-        }
-    }
+    const bool jumps = leavesLoop || role == FlowRole::StartsRound;
+    for (uint32_t i = 0; i + jumps < block.successors.Size(); ++i)
+        add(*block.successors[i]);
+    if (!jumps || block.successors.Empty())
+        return;
+    // The code behind a jump belongs to the same shape, whether or not somebody gets there.
+    if (block.successors.Size() == 1 && block.next && block.next != block.successors[0])
+        add(*block.next);
+    if (leavesLoop && !last->singlePass)
+        node.SetExit(nodeOf_[block.successors.Back()->number]);
 }
 
 void CRegionBuilder::ClearList()
