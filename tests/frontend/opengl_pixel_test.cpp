@@ -108,6 +108,21 @@ TEST(OpenGLPixel, KnowsWhereItIs)
     }
 }
 
+// The kernel for sixteen pixels may go on from what the one for eight became.
+TEST(OpenGLPixel, CountsThePixelsOfItsThread)
+{
+    const auto write = [](PixelClient& client) {
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.program->DeclareTemporaryRegister(0);
+        client.Write("LaneCount r0 =\nUIntToFloat o0 = r0");
+    };
+    ForEachKernel(write, [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+        const auto count = static_cast<float>(client.width);
+        for (const PixelWrite& pixel : pixels)
+            EXPECT_EQ(ColorOf(pixel), (Vec4{count, count, count, count}));
+    });
+}
+
 // Discarded pixels and those beside the primitive run on, for their neighbours' sake.
 TEST(OpenGLPixel, ChangesMemoryOnlyWhereItCounts)
 {

@@ -8,7 +8,13 @@
 namespace OXA {
 namespace {
 
-uint32_t AllLanes(const ScalarOperation& op) { return ~0u >> (32 - op.translator.DispatchedChannels()); }
+uint32_t CountLanes(ScalarOperation& op)
+{
+    op.stage.counters.countsChannels = true;
+    return op.translator.DispatchedChannels();
+}
+
+uint32_t AllLanes(ScalarOperation& op) { return ~0u >> (32 - CountLanes(op)); }
 
 // The flags of all lanes as one number, in component x of the value.
 void ReadFlags(ScalarOperation& op, uint32_t into, const IRValue& flags)
@@ -38,7 +44,7 @@ void StoreShared(ScalarOperation& op, const IRValue& value)
 
 void TranslateLaneCount(ScalarOperation& op)
 {
-    StoreShared(op, IRValue::Immediate(op.translator.DispatchedChannels()));
+    StoreShared(op, IRValue::Immediate(CountLanes(op)));
 }
 
 void TranslateLaneIndex(ScalarOperation& op)
