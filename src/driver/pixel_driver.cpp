@@ -146,7 +146,7 @@ bool CPixelCompileDriver::TriesWidth32() const
     return kernels[1].isBuilt && FitsWidth(2) && InstructionCount() <= kMostInstructions &&
            limits.threadsPerUnit * limits.executionUnits * 128 <= limits.pixelThreadBudget &&
            alive + alive / 2 <= limits.generalRegisters && WaitsLong(kernels[1].figures) &&
-           !use.queriesSamplePositions && !use.checksMapping;
+           !use.queriesSamplePositions && !use.checksMapping && !use.readsLanes;
 }
 
 // Whether more than so many percent of the registers are in use at some place.

@@ -30,6 +30,7 @@ constexpr OperationUse<SPixelUse> kOperations[] = {
     {ReadRenderTarget, ReadRenderTargetSample, &SPixelUse::readsRenderTargets},
     {SamplePosition, SamplePosition, &SPixelUse::queriesSamplePositions},
     {CheckFullyMapped, CheckFullyMapped, &SPixelUse::checksMapping},
+    {LaneRead, LaneReadRelative8, &SPixelUse::readsLanes},
 };
 
 // Others belong to other stages, or are registers of their own kind.

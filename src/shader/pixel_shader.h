@@ -20,6 +20,7 @@ struct SPixelUse
     bool accessesMemory = false;
     bool queriesSamplePositions = false;
     bool checksMapping = false;
+    bool readsLanes = false; // any that it names, which must lie side by side
 };
 
 // What the client declared, and what the program does. Clones have them in common.

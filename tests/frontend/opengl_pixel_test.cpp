@@ -108,19 +108,26 @@ TEST(OpenGLPixel, KnowsWhereItIs)
     }
 }
 
-// The kernel for sixteen pixels may go on from what the one for eight became.
-TEST(OpenGLPixel, CountsThePixelsOfItsThread)
+// The kernel for sixteen pixels may go on from what the one for eight became, and the widest has no place for
+// questions to single pixels.
+TEST(OpenGLPixel, KnowsTheOthersOfItsThread)
 {
-    const auto write = [](PixelClient& client) {
-        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-        client.program->DeclareTemporaryRegister(0);
-        client.Write("LaneCount r0 =\nUIntToFloat o0 = r0");
-    };
-    ForEachKernel(write, [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
-        const auto count = static_cast<float>(client.width);
-        for (const PixelWrite& pixel : pixels)
-            EXPECT_EQ(ColorOf(pixel), (Vec4{count, count, count, count}));
-    });
+    for (const uint32_t other : {0, 5}) {
+        const auto write = [&](PixelClient& client) {
+            client.DeclareInput(0, Usage::TextureCoordinate, Mode::Linear);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareTemporaryRegister(0);
+            client.Write("LaneCount r0 =\nUIntToFloat o0 = r0" +
+                         (other ? "\nLaneRead o0.x = v0, " + std::to_string(other) : ""));
+            client.inputs[0][0] = {.x = 1, .y = 64, .constant = 3};
+        };
+        ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            const auto count = static_cast<float>(client.width);
+            const float first = other ? client.InputAt(0, other)[0] : count;
+            for (const PixelWrite& pixel : pixels)
+                EXPECT_EQ(ColorOf(pixel), (Vec4{first, count, count, count}));
+        });
+    }
 }
 
 // Discarded pixels and those beside the primitive run on, for their neighbours' sake.
