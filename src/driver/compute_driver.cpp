@@ -100,9 +100,11 @@ RefPtr<CTranslationContext> CComputeCompileDriver::CreateContext()
 
 RefPtr<CILTranslator> CComputeCompileDriver::CreateTranslator(CTranslationContext& context)
 {
+    SCompileOptions options; // the program that is to have them comes later
+    FillOptions(false, options);
     return CComputeShaderTranslator::Create(DescribeTranslation(context, false, std::min(lanes_, 16u)),
                                             {computeShader_, state_, laneNumbers, runtimeValues,
-                                             options_[CompileOption::LegacyMemoryLowering] != 0});
+                                             options[CompileOption::LegacyMemoryLowering] != 0});
 }
 
 } // namespace OXA

@@ -1,7 +1,9 @@
 // A runtime of OpenCL whose kernels reach memory through addresses.
 #pragma once
 
+#include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
+#include "ir/program/compile_options.h"
 
 namespace OXA::TestTools {
 
@@ -9,12 +11,17 @@ namespace OXA::TestTools {
 class PointerClient : public KernelClient
 {
 public:
-    PointerClient(RenderCoreFamily family, uint32_t addressBytes) : KernelClient(family)
+    // Without bytes, an address has a place in the binding table, as earlier generations have it.
+    PointerClient(RenderCoreFamily family, uint32_t addressBytes)
+        : KernelClient(family), hasAddressSpace_(addressBytes != 0)
     {
-        input.addressBytes = addressBytes;
+        constexpr auto kOption = static_cast<uint32_t>(CompileOption::LegacyMemoryLowering);
+        CComputeShader& shader = *static_cast<COpenCLKernel*>(kernel)->shader;
+        EXPECT_TRUE(Ok(shader.SetCompileOption(kOption, !hasAddressSpace_)));
+        input.addressBytes = hasAddressSpace_ ? addressBytes : 4;
     }
     uint32_t kernelWidth = 0; // that is required
-    bool HasAddressSpace() const { return family >= RenderCoreFamily::FamC; }
+    bool HasAddressSpace() const { return hasAddressSpace_; }
 
     void Bind(uint32_t uav, const std::vector<uint32_t>& dwords)
     {
@@ -42,6 +49,7 @@ public:
     }
 
 private:
+    const bool hasAddressSpace_;
     uint64_t AddressOf(uint32_t uav) const
     {
         const uint64_t high = input.addressBytes == 8 ? uint64_t{uav + 1} << 32 : 0;
@@ -56,9 +64,9 @@ void ForEachClient(uint32_t items, const Body& body)
 {
     for (const RenderCoreFamily family :
          {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
-        for (const uint32_t addressBytes : {4, 8})
+        for (const uint32_t addressBytes : {0, 4, 8})
             for (const uint32_t width : {8, 16, 32}) {
-                if (addressBytes == 8 && family < RenderCoreFamily::FamC)
+                if (addressBytes != 0 && family < RenderCoreFamily::FamC)
                     continue;
                 SCOPED_TRACE(testing::Message()
                              << "generation " << static_cast<int>(family) << ", addresses of " << addressBytes

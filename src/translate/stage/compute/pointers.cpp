@@ -64,23 +64,22 @@ std::optional<uint32_t> FindOnlyBuffer(const ScalarOperation& op, ILRegister mem
     return BindingOfOnly(op, ILRegister::UAV, *program.uavs);
 }
 
-// Messages to the address space with 32 bits take one number.
-PointerAccess AddElement(ScalarOperation& op, const PointerAccess& access)
+// Only messages to the memory of the thread group and those with 64 bits for an address know elements.
+uint32_t AddElement(ScalarOperation& op, const IRValue& address, const PointedElement& element)
 {
     const uint32_t sum = op.Scratch(2);
-    const PointedElement& element = *access.element;
-    PointerAccess plain = access;
-    plain.address = sum;
-    plain.element.reset();
+    op.WithComponents(kBoth, [&] {
+        op.Op(Vec4Move).Dst({sum, SShaderWriteMask::Y, IRDataType::U32}).Src(address);
+    });
     op.WithComponents(kOnlyX, [&] {
         op.Op(ScalarMultiplyAddU32)
             .Dst(sum)
             .Src(element.index)
             .Src(IRValue::Immediate(element.stride))
             .Src(IRValue::Immediate(element.offset));
-        op.Op(Vec4AddS32).Dst(sum).Src(access.address).Src(sum);
+        op.Op(Vec4AddS32).Dst(sum).Src(address).Src(sum);
     });
-    return plain;
+    return sum;
 }
 
 IROpcode OpcodeFor(const PointerAccess& access, bool isWide)
@@ -129,9 +128,13 @@ void SendHalf(ScalarOperation& op, const PointerAccess& access, const PointedPla
 
 void Send(ScalarOperation& op, const PointerAccess& access, const PointedPlace& place, uint32_t into)
 {
-    if (access.element && !place.isWide && place.binding == kAddressSpace) {
-        const PointerAccess plain = AddElement(op, access);
-        return Send(op, plain, {place.binding, plain.address, place.header}, into);
+    if (access.element && !place.isWide &&
+        place.binding != StageOf(op).FindBinding(ILRegister::SharedMemory, 0)) {
+        PointerAccess plain = access;
+        plain.element.reset();
+        PointedPlace sum = place;
+        sum.address = AddElement(op, place.address, *access.element);
+        return Send(op, plain, sum, into);
     }
     uint32_t joined = 0;
     if (place.isWide)
