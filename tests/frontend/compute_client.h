@@ -68,6 +68,11 @@ public:
                     RunGroup({x, y, z}, groups);
     }
 
+    void RunGroup(const Size& group, const Size& groups)
+    {
+        RunThreadGroup(family, *output->core, SharedRegisters(groups), group, units, 0, mayCopyUndefined);
+    }
+
 private:
     ComputeClient(PLATFORM_STR platform, const Size& groupSize, uint16_t revision)
         : OpenGLClient((platform.revision = revision, platform), PlainLayout([](SStageBindingLayout& stage) {
@@ -77,11 +82,6 @@ private:
                        }))
     {
         program->DeclareThreadGroupSize(groupSize[0], groupSize[1], groupSize[2]);
-    }
-
-    void RunGroup(const Size& group, const Size& groups)
-    {
-        RunThreadGroup(family, *output->core, SharedRegisters(groups), group, units, 0, mayCopyUndefined);
     }
 
     // The driver's constants, and those of the program.

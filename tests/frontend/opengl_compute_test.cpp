@@ -1,6 +1,9 @@
 // Compute shaders as OpenGL's driver meets them: from its calls to groups of threads that run.
 #include "frontend/compute_client.h"
+#include "shared/environment.h"
 #include "shared/platform.h"
+
+#include <random>
 
 namespace OXA {
 namespace {
@@ -98,6 +101,70 @@ TEST(OpenGLCompute, KnowsWhereEachLaneStands)
                     EXPECT_EQ(wrong, 0u);
                 },
                 size[0] > 4 ? &state : nullptr);
+}
+
+// Threads bring only the numbers that the program asks for, and put those of small groups side by side.
+TEST(OpenGLCompute, KnowsWhatItAsksFor)
+{
+    const TestTools::ProgramRange programs(64);
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+        std::minstd_rand random(seed + 1);
+        const auto below = [&](uint32_t end) { return static_cast<uint32_t>(random() >> 4) % end; };
+        Size size = {1, 1, 1};
+        for (uint32_t& length : size)
+            if (below(3) != 0)
+                length = 1 + below(std::min(1024 / Product(size), 40u));
+        const bool hasIndex = below(2) != 0;
+        const uint32_t asked = below(8), among = below(8); // all, or those of the group
+        const Size group = {3, 5, 7};
+
+        // Lanes with the same numbers write the same.
+        std::string text = "Move r0.xyzw = 0\nMove r1.x = 0\n";
+        uint32_t places = 1;
+        for (uint32_t i = 0; i < 3; ++i) {
+            if (!(asked >> i & 1))
+                continue;
+            const std::string c = std::string(".") + "xyz"[i], number = "r0" + c;
+            text += among >> i & 1
+                        ? "AddInt " + number + " = v1" + c + ", -" + std::to_string(group[i] * size[i]) + "\n"
+                        : "Move " + number + " = v0" + c + "\n";
+            text += "MultiplyAddUInt r1.x = r1.x, " + std::to_string(size[i]) + ", " + number + "\n";
+            places *= size[i];
+        }
+        if (hasIndex) {
+            text += "Move r0.w = v2.x\nMove r1.x = v2.x\n";
+            places = Product(size);
+        }
+        text += "ShiftLeft r1.x = r1.x, 4\nStoreRaw u0.xyzw = r1.x, r0";
+
+        ForEachClient(
+            size,
+            [&](ComputeClient& client) {
+                client.DeclareInput(0, Usage::ThreadIDInGroup, static_cast<Mask>(asked & ~among));
+                client.DeclareInput(1, Usage::ThreadID, static_cast<Mask>(asked & among));
+                if (hasIndex)
+                    client.DeclareInput(2, Usage::FlattenedThreadIDInGroup);
+                client.program->DeclareUAVRaw(0, false);
+                client.program->DeclareTemporaryRegisters(2);
+                client.Write(text);
+                client.Buffer(0) = Surface::Buffer(std::vector<uint32_t>(4 * places, ~0u));
+            },
+            [&](ComputeClient& client) {
+                client.RunGroup(group, group);
+                for (uint32_t index = 0; index < Product(size); ++index) {
+                    const Size lane = {index % size[0], index / size[0] % size[1], index / size[0] / size[1]};
+                    std::array<uint32_t, 4> expected = {0, 0, 0, hasIndex ? index : 0};
+                    uint32_t place = 0;
+                    for (uint32_t i = 0; i < 3; ++i)
+                        if (asked >> i & 1)
+                            place = place * size[i] + (expected[i] = lane[i]);
+                    for (uint32_t i = 0; i < 4; ++i)
+                        ASSERT_EQ(client.Buffer(0).Dword(4 * (hasIndex ? index : place) + i), expected[i])
+                            << "program " << seed << ", lane " << index << " " << i << "\n"
+                            << text;
+                }
+            });
+    }
 }
 
 // Every thread reads what the others wrote: a sum over all lanes up to its own.
