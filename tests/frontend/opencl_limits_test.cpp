@@ -210,12 +210,9 @@ TEST(OpenCLLimits, CombinesFloatsAtomically)
         EXPECT_EQ(Ok(status), client.family == RenderCoreFamily::FamD);
         if (!Ok(status))
             return;
-        const uint32_t high = client.input.addressBytes == 8 ? 5 : 0;
-        client.driverValues.push_back({0x10000000, high});
-        std::vector<uint8_t>& memory = client.units.memory[0x10000000 | uint64_t{high} << 32];
-        memory = Surface::Buffer({std::bit_cast<uint32_t>(10.0f)}).bytes;
+        client.Bind(0, {std::bit_cast<uint32_t>(10.0f)});
         client.Run({1, 1, 1});
-        EXPECT_EQ((Surface{.bytes = memory, .extent = {}}).Dword(0), std::bit_cast<uint32_t>(5.0f));
+        EXPECT_EQ(client.Contents(0)[0], std::bit_cast<uint32_t>(5.0f));
     });
 }
 
