@@ -150,7 +150,7 @@ ErrorCode CGeometryCompileDriver::BuildFirstProgram()
     const uint32_t rows = rowsOfVertex;
     dispatch.leavesOutPosition = true;
     SKernelForm form = DescribeKernel();
-    form.variant = 1;
+    form.variant = form.callVariant = 1; // its calls have distances of their own
     form.code = &firstCode;
     const ErrorCode status = BuildKernel(form);
     dispatch.leavesOutPosition = false;

@@ -66,7 +66,8 @@ struct Triangles
                 });
             };
         };
-        RandomBytecodeSetup setup = {.sample = SampleOf,
+        RandomBytecodeSetup setup = {.hasMethods = HasMethods(seed),
+                                     .sample = SampleOf,
                                      .writeEnd = [&](BytecodeProgram& code) { emit(code, 0, false); }};
         if (!isPlain)
             setup.ownStatement = writeVertex;
@@ -91,6 +92,7 @@ struct Triangles
                      {Masked(Temp, i), Swizzled(Temp, i), MakeOperand(InputGsInstanceId, kOneComponent)});
         const LaneStep run = generator.Write(code, CountStatements(seed));
         program.statements = generator.Statements();
+        program.callsMethods = generator.CallsMethods();
         for (uint32_t i = 0; i < kObjects; ++i) {
             LaneState& lane = program.result.lanes[i];
             StartLane(lane, InputOf(program, i));
@@ -120,18 +122,24 @@ struct Triangles
                                                     &profiling, target.level, &output))
             return "doesn't compile";
         const auto& record = *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output);
-        GeometryThread thread(target.family, record, 3);
-        thread.constants = RowsOf(client.GatheredConstants(*output));
-        thread.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
-        SharedUnits buffers;
-        client.PutConstantBuffers(*output, buffers);
-        thread.surfaces = buffers.surfaces;
-        PutThreadRecords(thread.surfaces);
-        const std::vector<Emitted> objects = thread.Run();
+        BindMethods(program, client, SHADER_TYPE::Geometry, *output);
         std::ostringstream fault;
-        for (uint32_t i = 0; i < objects.size(); ++i) {
-            EXPECT_EQ(thread.Input(0, kVertex, i), InputOf(program, i));
-            CompareVertices(program, record, objects[i], program.result.lanes[i].vertices, i, fault);
+        for (const bool runsFirst : {false, true}) {
+            GeometryThread thread(target.family, record, 3);
+            if (runsFirst && (thread.IsLater() || record.prefixBytes == 0))
+                continue;
+            thread.runsFirstProgram = runsFirst;
+            thread.constants = RowsOf(client.GatheredConstants(*output));
+            thread.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
+            SharedUnits buffers;
+            client.PutConstantBuffers(*output, buffers);
+            thread.surfaces = buffers.surfaces;
+            PutThreadRecords(thread.surfaces);
+            const std::vector<Emitted> objects = thread.Run();
+            for (uint32_t i = 0; i < objects.size(); ++i) {
+                EXPECT_EQ(thread.Input(0, kVertex, i), InputOf(program, i));
+                CompareVertices(program, record, objects[i], program.result.lanes[i].vertices, i, fault);
+            }
         }
         client.functions.deleteGeometryOutput(&output);
         return fault.str();

@@ -55,6 +55,7 @@ struct Patches
         const Index own = MakeOperand(OutputControlPointId, Select(0));
         std::array<std::vector<PatchRow>, kPatches> points;
         Phase phase = {.seed = 16 * seed,
+                       .isLast = phases == 0,
                        .instances = program.points,
                        .outputs = kPointOutputs,
                        .instance = MakeOperand(OutputControlPointId, Select(0))};
@@ -67,6 +68,7 @@ struct Patches
             const bool isJoin = i >= forks;
             code.Add(isJoin ? Opcode::HsJoinPhase : Opcode::HsForkPhase);
             phase = {.seed = 16 * seed + i + 1,
+                     .isLast = i + 1 == phases,
                      .firstWriter = kMostPoints + i * kMostInstances,
                      .firstOutput = program.constants,
                      .instances = below(2) ? 1 : 1 + below(kMostInstances),
@@ -120,6 +122,7 @@ struct Patches
         if (!client.functions.compileHullShader(client.compiler, program.bytecode.Tokens(), nullptr, nullptr,
                                                 target.level, &output))
             return "doesn't compile";
+        BindMethods(program, client, SHADER_TYPE::Hull, *output);
         SharedUnits units;
         client.PutConstantBuffers(*output, units);
         units.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
@@ -151,6 +154,7 @@ private:
     struct Phase
     {
         uint32_t seed;
+        bool isLast = false; // functions stand behind it
         uint32_t firstWriter = 0;
         uint32_t firstOutput = 0;
         uint32_t instances, outputs;
@@ -168,7 +172,8 @@ private:
         const TokenList chosen =
             MakeOperand(Output, Mask(15), {Index(Selected(Temp, 6, 0), phase.firstOutput)});
         RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
-                                     .hasFunctions = false,
+                                     .hasFunctions = phase.isLast,
+                                     .hasMethods = phase.isLast && phase.seed / 16 % 2 == 0,
                                      .firstStatement = program.statements,
                                      .firstOutput = phase.firstOutput,
                                      .outputs = phase.outputs,
@@ -205,6 +210,7 @@ private:
         }
         const LaneStep run = generator.Write(code, 1 + (phase.seed / 5) % 9);
         program.statements = generator.Statements();
+        program.callsMethods = generator.CallsMethods();
         for (uint32_t patch = 0; patch < kPatches; ++patch) {
             LanesState state;
             for (uint32_t i = 0; i < phase.instances; ++i) {
