@@ -112,17 +112,19 @@ TEST(OpenGLPixel, KnowsWhereItIs)
 // questions to single pixels.
 TEST(OpenGLPixel, KnowsTheOthersOfItsThread)
 {
-    for (const uint32_t other : {0, 5}) {
+    for (const uint32_t other : {0, 5, 12}) {
         const auto write = [&](PixelClient& client) {
             client.DeclareInput(0, Usage::TextureCoordinate, Mode::Linear);
             client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
             client.program->DeclareTemporaryRegister(0);
-            client.Write("LaneCount r0 =\nUIntToFloat o0 = r0" +
-                         (other ? "\nLaneRead o0.x = v0, " + std::to_string(other) : ""));
+            client.Write(other ? "Move o0 = 2.0\nLaneRead o0.x = v0, " + std::to_string(other)
+                               : "LaneCount r0 =\nUIntToFloat o0 = r0");
             client.inputs[0][0] = {.x = 1, .y = 64, .constant = 3};
         };
         ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
-            const auto count = static_cast<float>(client.width);
+            const auto count = other ? 2 : static_cast<float>(client.width);
+            if (other >= client.width)
+                return;
             const float first = other ? client.InputAt(0, other)[0] : count;
             for (const PixelWrite& pixel : pixels)
                 EXPECT_EQ(ColorOf(pixel), (Vec4{first, count, count, count}));

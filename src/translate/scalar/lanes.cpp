@@ -91,6 +91,7 @@ void TranslateLaneRead(ScalarOperation& op)
 {
     if (op.HalfCount() != 1)
         return op.Refuse();
+    op.stage.counters.countsChannels = true; // a narrower thread may lack the lane
     op.Fetch(2);
     const uint32_t place = op.Scratch(0); // in bytes
     op.Op(IROpcode::Vec4ShiftLeft).Dst(place).Src(op.Source(1)).Src(IRValue::Immediate(2u));
