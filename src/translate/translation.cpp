@@ -131,15 +131,16 @@ ErrorCode CIRProgram::TranslateSubroutines()
     return status;
 }
 
-// Functions keep their places; those that nobody uses leave theirs empty.
+// Those that are called. A program that has taken in all its functions is as simple as one that never had
+// any.
 ErrorCode CIRProgram::TranslateList(const CShaderILFunctionList* list, Array<RefPtr<CIRFunction>>& translated)
 {
     const uint32_t count = list ? list->Size() : 0;
-    ErrorCode status = translated.Resize(count);
+    ErrorCode status = ErrorCode::Success;
     for (uint32_t i = 0; i < count && Ok(status); ++i) {
         CShaderILFunction* source = list->GetFunction(i);
         if (source && (source->Kind() == ILFunctionKind::Entry || source->Calls().reachable))
-            translated[i] = TranslateFunction(status, *source);
+            Merge(status, translated.PushBack(TranslateFunction(status, *source)));
     }
     return status;
 }

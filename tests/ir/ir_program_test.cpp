@@ -80,8 +80,7 @@ TEST(IRProgram, TranslatesWhatIsCalledBeforeItsCallers)
     const auto program = compile.Translate();
     ASSERT_TRUE(program);
     EXPECT_THAT(compile.translator->order, ElementsAre(12, 11, 10, 20, 1, 2));
-    ASSERT_EQ(program->functions.Size(), 3u);
-    EXPECT_FALSE(program->functions[2]) << "nobody calls it";
+    ASSERT_EQ(program->functions.Size(), 2u) << "nobody calls the third one";
     EXPECT_TRUE(program->subroutines.Get(10));
     EXPECT_FALSE(program->subroutines.Get(13)) << "a recursive body can't be put into itself";
     EXPECT_EQ(program->embedded.Size(), 1u);

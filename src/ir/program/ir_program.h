@@ -196,8 +196,8 @@ public:
     // The first of so many fresh ones, for a pass.
     uint32_t NewRegister(uint32_t count = 1);
 
-    // Never the main program; null when no function has that identifier. Entries of the array may be
-    // null, too: functions that nothing uses are not translated.
+    // Never the main program; null when no function has that identifier. Functions that nothing uses are not
+    // translated.
     CIRFunction* FindFunctionById(uint32_t identifier) const;
 
     // --- What passes tell each other.
