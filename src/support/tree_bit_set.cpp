@@ -149,9 +149,9 @@ void CTreeBitSet::CopyFrom(const CTreeBitSet& other)
 {
     if (this == &other)
         return;
-    ClearAll();
     Resize(other.size_);
-    UnionWith(other);
+    if (size_ == other.size_) // where the nodes are that it has already
+        Combine(root_, depth_, other.root_, other.depth_, [](Slot, Slot b) { return b; });
 }
 
 void CTreeBitSet::Swap(CTreeBitSet& other) noexcept
@@ -275,7 +275,10 @@ void CTreeBitSet::Combine(Slot& slot, uint32_t level, Slot other, uint32_t other
     } else {
         for (uint32_t i = 0; i < kChildren; ++i) {
             const Slot otherChild = !higher ? NodeOf(other).slots[i] : i == 0 ? other : kNone;
-            Combine(children[i], level - 1, otherChild, std::min(otherLevel, level - 1), operation);
+            if (!higher && IsUniform(children[i]) && IsUniform(otherChild))
+                children[i] = operation(children[i], otherChild);
+            else
+                Combine(children[i], level - 1, otherChild, std::min(otherLevel, level - 1), operation);
         }
     }
     CollapseUniform(slot);

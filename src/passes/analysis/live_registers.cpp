@@ -112,52 +112,45 @@ private:
             registers_.Add(program_.extraRegisters, ir.Destination(i));
     }
 
-    // Says so of its block, too.
-    bool IsUnneeded(const CIRInstruction& ir)
-    {
-        const bool isUnneeded = !IsNeeded(ir);
-        if (isUnneeded)
-            Merge(status_, hasUnneeded_.Set(ir.block->position));
-        return isUnneeded;
-    }
-
     void Visit(CBasicBlock& block)
     {
         FindLiveOut(block);
-        if (blocks_.HasHandedOutAll() && PassOn(block))
-            return;
-        live_.Sort();
-        block.registers.liveOut.CopyFrom(live_);
-        for (CIRInstruction& ir : block.Instructions().Reversed())
-            if (!ir.IsPhi())
+        // What a block needs already keeps its sources alive, so that later rounds ask only what is new
+        // behind it. Calls hand on all that is alive there.
+        const bool isAgain = blocks_.HasHandedOutAll() && !block.holdsCall;
+        if (isAgain)
+            live_.SubtractWith(block.registers.liveOut);
+        Note(block.registers.liveOut);
+        bool hasUnneeded = false;
+        for (CIRInstruction& ir : block.Instructions().Reversed()) {
+            if (ir.IsPhi())
+                continue;
+            if (isAgain && !ir.removed) {
+                RemoveResults(ir);
+                continue;
+            }
+            ir.removed = !WritesLive(ir) && (isAgain || !IsNeededAnyway(ir));
+            if (!ir.removed)
                 Visit(ir);
-        const bool readsMore = VisitPhis(block);
-        if (block.registers.liveIn == live_ && !readsMore)
-            return;
-        live_.Sort();
-        block.registers.liveIn.CopyFrom(live_);
-        TellOthers(block);
+            hasUnneeded |= ir.removed;
+        }
+        const bool hasPhis = block.Phis() != block.Phis().end();
+        const bool readsMore = hasPhis && VisitPhis(block);
+        const bool isNew = Note(block.registers.liveIn);
+        if (hasPhis ? readsMore : isNew)
+            TellOthers(block);
+        if (hasUnneeded || std::ranges::any_of(block.Phis(), [](const CIRPhi& phi) { return phi.removed; }))
+            Merge(status_, hasUnneeded_.Set(block.position));
     }
 
-    // What is newly alive behind a block that doesn't write it is so in front of it, too. Most values that
-    // come from the start of a loop pass its blocks like that.
-    bool PassOn(CBasicBlock& block)
+    // Adds what is alive now to what is known. Whether that had to grow.
+    bool Note(WordSet& known)
     {
-        SBlockRegisters& known = block.registers;
-        live_.SubtractWith(known.liveOut);
-        if (block.holdsCall || std::ranges::any_of(block.Instructions(), [this](const CIRInstruction& ir) {
-                return WritesLive(ir);
-            })) {
-            live_.UnionWith(known.liveOut);
-            return false;
-        }
-        known.liveOut.UnionWith(live_);
-        bool isNew = known.liveIn.UnionWith(live_);
-        if (block.Phis() != block.Phis().end())
-            isNew = known.behindPhis.UnionWith(live_);
-        if (isNew)
-            TellOthers(block);
-        return true;
+        if (blocks_.HasHandedOutAll())
+            return known.UnionWith(live_);
+        live_.Sort();
+        known.CopyFrom(live_);
+        return known.begin() != known.end();
     }
 
     void TellOthers(CBasicBlock& block)
@@ -196,21 +189,16 @@ private:
     // Returns whether predecessors have more to bring along.
     bool VisitPhis(CBasicBlock& block)
     {
-        const auto heads = block.Phis();
-        if (heads == heads.end())
-            return false;
         bool readsMore = false;
-        for (CIRPhi& phi : heads) {
-            const bool wasRemoved = phi.removed;
-            phi.removed = IsUnneeded(phi);
-            readsMore |= wasRemoved && !phi.removed;
-        }
-        for (const CIRPhi& phi : heads)
+        for (CIRPhi& phi : block.Phis())
+            if (phi.removed && (WritesLive(phi) || IsNeededAnyway(phi))) {
+                phi.removed = false;
+                readsMore = true;
+            }
+        for (const CIRPhi& phi : block.Phis())
             registers_.Remove(live_, phi.Destination(0));
-        readsMore |= !(live_ == block.registers.behindPhis);
-        live_.Sort();
-        block.registers.behindPhis.CopyFrom(live_);
-        for (const CIRPhi& phi : heads) {
+        readsMore |= Note(block.registers.behindPhis);
+        for (const CIRPhi& phi : block.Phis()) {
             if (phi.removed)
                 continue;
             AddSources(phi);
@@ -221,15 +209,17 @@ private:
 
     void Visit(CIRInstruction& ir)
     {
-        ir.removed = IsUnneeded(ir);
-        if (ir.removed)
-            return;
         NoteExtraRegisters(ir);
-        for (const SIRDestination& destination : ir.AllDestinations())
-            registers_.Remove(live_, destination);
+        RemoveResults(ir);
         if (CIRFunction* callee = FindCallee(program_, ir))
             VisitCall(static_cast<const CIRSubroutine&>(ir), *callee);
         AddSources(ir);
+    }
+
+    void RemoveResults(const CIRInstruction& ir)
+    {
+        for (const SIRDestination& destination : ir.AllDestinations())
+            registers_.Remove(live_, destination);
     }
 
     bool WritesLive(const CIRInstruction& ir) const
@@ -238,9 +228,10 @@ private:
             return registers_.Meets(live_, destination);
         });
     }
-    bool IsNeeded(const CIRInstruction& ir) const
+    // Whatever reads its results.
+    bool IsNeededAnyway(const CIRInstruction& ir) const
     {
-        return phase_ == Phase::FunctionInputs || WritesLive(ir) || HasEffects(ir);
+        return phase_ == Phase::FunctionInputs || HasEffects(ir);
     }
 
     void AddSources(const CIRInstruction& ir)

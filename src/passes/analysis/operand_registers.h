@@ -19,8 +19,9 @@ struct SOperandRegisters
         if (!operand.IsRegister())
             return;
         visit(operand.reg); // mostly the only one
-        for (uint32_t i = 1; i < operand.span && countsSingly; ++i)
-            visit(operand.reg + i);
+        if (countsSingly)
+            for (uint32_t i = 1; i < operand.span; ++i)
+                visit(operand.reg + i);
     }
     template <class Set>
     void Add(Set& set, const SIROperand& operand) const
