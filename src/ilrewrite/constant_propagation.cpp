@@ -158,10 +158,14 @@ private:
             Decide(il);
 
         // All sources are read before any result is written.
-        SKnownResults results;
-        if (!il.GetHeader().hasPredicate)
-            results = ComputeKnownResults(il, facts_);
-        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
+        const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
+        if (il.GetHeader().hasPredicate || !MayHaveKnownResults(il.GetHeader().opcode)) {
+            for (uint32_t d = 0; d < destinations; ++d)
+                Forget(il.GetDestinationRegister(d));
+            return;
+        }
+        const SKnownResults results = ComputeKnownResults(il, facts_);
+        for (uint32_t d = 0; d < destinations; ++d) {
             const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
             Forget(token);
             if (d < std::size(results.facts) && token.kind == ILRegister::Temporary && !token.hasIndirect &&
@@ -170,7 +174,7 @@ private:
                 Learn(token, results.facts[d]);
         }
         const bool isWanted = replacing_ == Replacing::Instructions || replacing_ == Replacing::Reads;
-        if (isWanted && !il.GetHeader().hasPredicate && GetOpcodeNumDestinations(il.GetHeader()) == 1)
+        if (isWanted && destinations == 1)
             ReplaceByMove(il, results.facts[0]);
     }
 

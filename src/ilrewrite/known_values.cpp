@@ -165,6 +165,11 @@ SKnownValue ReadKnownSource(const CShaderInstruction& il, uint32_t source, uint3
     }
 }
 
+bool MayHaveKnownResults(ILOpcode opcode)
+{
+    return opcode == Op::PackComponents || FindRow<kFoldings>(opcode);
+}
+
 SKnownResults ComputeKnownResults(const CShaderInstruction& il, const CKnownValues& known)
 {
     SKnownResults results;

@@ -72,5 +72,7 @@ struct SKnownResults
     SKnownValue facts[2][kChannelCount];
 };
 SKnownResults ComputeKnownResults(const CShaderInstruction& il, const CKnownValues& known);
+// False where nothing is ever known of the results, whatever the sources are.
+bool MayHaveKnownResults(ILOpcode opcode);
 
 } // namespace OXA
