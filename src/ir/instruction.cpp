@@ -52,13 +52,12 @@ ErrorCode CIRInstruction::AllocateOperands(const SIROperandCounts& counts)
     return ErrorCode::Success;
 }
 
+// Whoever calls this fills them.
 void CIRInstruction::PlaceOperands(void* block, const SIROperandCounts& counts)
 {
     const uint32_t destinations = counts.destinations + counts.extraDestinations;
     destinations_ = static_cast<SIRDestination*>(block);
     sources_ = reinterpret_cast<SIRSource*>(destinations_ + destinations);
-    std::uninitialized_default_construct_n(destinations_, destinations);
-    std::uninitialized_default_construct_n(sources_, BytesOf(counts) / sizeof(SIRSource) - destinations);
     counts_ = counts;
 }
 
@@ -68,6 +67,8 @@ ErrorCode CIRInstruction::InitOperands(const SIROperandCounts& counts)
     if (!Ok(status))
         return status;
     tiedSources_ = tiedExtraSources_ = 0;
+    std::uninitialized_default_construct_n(destinations_, AllDestinationCount());
+    std::uninitialized_default_construct_n(sources_, AllSourceCount());
     for (SIRDestination& destination : AllDestinations())
         destination.span = 1;
     for (uint32_t i = 0; i < counts.destinations; ++i)
@@ -103,7 +104,9 @@ ErrorCode CIRInstruction::AppendExtraDestination()
     PlaceOperands(block, counts);
     std::ranges::copy(oldDestinations, destinations_);
     std::ranges::copy(oldSources, sources_);
-    Destination(AllDestinationCount() - 1).span = 1;
+    SIRDestination& added = Destination(AllDestinationCount() - 1);
+    added = SIRDestination();
+    added.span = 1;
     FreeOperands(oldBlock);
     return ErrorCode::Success;
 }

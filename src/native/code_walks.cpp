@@ -156,6 +156,9 @@ void MarkPendingWritesBeforeEndOfThread(std::span<SNativeInstruction> code, CNat
     };
     for (SNativeInstruction& instruction : code) {
         decoder.Decode(instruction);
+        // Three sources are general registers, and so is their result.
+        if (decoder.IsThreeSource() && decoder.GetPredicateControl() == PredicateControl::None)
+            continue;
         if (const SlotMask flags = FlagsRead(decoder))
             set(flags, nullptr);
         else if (ReadsAddress(decoder))

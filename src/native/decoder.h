@@ -99,6 +99,14 @@ public:
     bool GetSrcAbsolute(uint32_t source) const;
     bool GetSrcNegate(uint32_t source) const;
     bool IsSrcReplicated(uint32_t source) const; // three-source form: one component for all
+    // Three-source form: all operands are 32-bit floats, as they are most of the time.
+    bool HasOnlyFloats() const
+    {
+        const NativeLayout::ThreeSource& fields = layout_.threeSource;
+        return IsThreeSource() &&
+               (Get(fields.destinationType) | Get(fields.sourceType) | Get(fields.isHalf[1]) |
+                Get(fields.isHalf[2])) == static_cast<uint32_t>(ThreeSourceType::F32);
+    }
     // Codes as they stand, because one of them is no number of elements.
     VerticalStride GetSrcVertStride(uint32_t source) const
     {

@@ -99,16 +99,6 @@ void CNativeEncoder::SetDestinationSubreg3Src(uint32_t byteOffset)
     Put(NativeFields::kThreeSourceSubregister, (byteOffset >> 2) | oddHalf);
 }
 
-// All sources share one type, but for a mark that makes sources 1 and 2 16-bit floats.
-void CNativeEncoder::SetSourceType3Src(uint32_t source, NativeType type)
-{
-    const NativeField isHalf = layout_.threeSource.isHalf[source < 3 ? source : 3];
-    if (isHalf.width)
-        Put(isHalf, type == NativeType::F16);
-    else
-        Put(layout_.threeSource.sourceType, TypeCode3Src(type));
-}
-
 void CNativeEncoder::BuildMovNoMask(uint32_t destination, uint32_t source, uint32_t sourceElement,
                                     uint32_t channels, NativeType type, bool negate, bool absolute,
                                     const SourceRegion* region)

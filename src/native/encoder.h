@@ -293,11 +293,23 @@ public:
     {
         const NarrowType narrow = NarrowDataType(format, type);
         const uint32_t byteOffset = GetDataTypeSize(narrow.type, narrow.ratio * element);
-        NativeFields::kGroupDword.Write(instruction_, source, reg << 3 | ((byteOffset >> 2) & 7));
-        layout_.threeSource.subregisterWord.Write(instruction_, source, byteOffset >> 1);
+        // The odd 16-bit element, where there are any, has the next bit.
+        ThreeSourceField place = NativeFields::kGroupDword;
+        const uint32_t dword = (reg << 3 | ((byteOffset >> 2) & 7)) & place.Mask();
+        const uint32_t oddHalf = (byteOffset >> 1 & 1) << place.width;
+        place.width += layout_.threeSource.subregisterWord.width;
+        place.Write(instruction_, source, dword | oddHalf);
         SetSourceType3Src(source, narrow.type);
     }
-    void SetSourceType3Src(uint32_t source, NativeType type);
+    // All sources share one type, but for a mark that makes sources 1 and 2 16-bit floats.
+    void SetSourceType3Src(uint32_t source, NativeType type)
+    {
+        const NativeField isHalf = layout_.threeSource.isHalf[source < 3 ? source : 3];
+        if (isHalf.width)
+            Put(isHalf, type == NativeType::F16);
+        else
+            Put(layout_.threeSource.sourceType, TypeCode3Src(type));
+    }
     void SetSwizzle3Src(uint32_t source, uint8_t swizzle)
     {
         NativeFields::kGroupSwizzle.Write(instruction_, source, swizzle);

@@ -183,7 +183,10 @@ NativeStep& NativeStep::Dst(const NativeOperand& operand)
 
 // --- Sources
 
-NativeStep& NativeStep::Src(uint32_t index) { return Src(code_.Source(index)); }
+NativeStep& NativeStep::Src(uint32_t index)
+{
+    return PutWholeSource(index) ? *this : Src(code_.Source(index));
+}
 NativeStep& NativeStep::Src(uint32_t index, NativeType type) { return Src(code_.Source(index).As(type)); }
 
 NativeStep& NativeStep::Src(const NativeOperand& operand)
@@ -247,6 +250,21 @@ void NativeStep::PutSource(uint32_t source, const NativeOperand& operand)
         encoder_.SetSrcRegion(source, {row * place.stride, row, place.stride});
 }
 
+// Registers of 32-bit elements, or one of those, are most of what multiplications with an addition read. They
+// need nothing of what else an operand can be.
+bool NativeStep::PutWholeSource(uint32_t index)
+{
+    const SIRSource& source = code_.ir.Source(index);
+    if (!IsThreeSource(encoder_.Opcode()) || source.isImmediate || source.quadReplicated ||
+        source.IsPacked() || source.halfStride || GetDataTypeSize(type_, 1) != 4 || hasImmediate_ ||
+        code_.record_ || code_.partStart_ != 0 || code_.ir.IsSourceMarked(index))
+        return false;
+    const uint32_t element = code_.emitter.MapElementOffset(source.reg) + source.element;
+    const Place place{code_.emitter.MapRegisterIndex(source.reg) + element / 8, element % 8, type_, 1};
+    PutThreeSource(sources_++, place, source, source.elementSelected);
+    return true;
+}
+
 void NativeStep::PutThreeSource(uint32_t source, const NativeOperand& operand)
 {
     // This form repeats one element, but no row of four.
@@ -259,14 +277,19 @@ void NativeStep::PutThreeSource(uint32_t source, const NativeOperand& operand)
         if (channels_ > 4)
             code_.Fail();
     }
-    const Place place = Locate(operand, false);
+    PutThreeSource(source, Locate(operand, false), operand, operand.isScalar);
+}
+
+template <class Operand>
+void NativeStep::PutThreeSource(uint32_t source, const Place& place, const Operand& operand, bool isScalar)
+{
     encoder_.SetSource3Src(source, place.reg, place.element, place.type);
     // A new instruction has none of these.
     if (operand.negate)
         encoder_.SetSourceNegate3Src(source, true);
     if (operand.absolute)
         encoder_.SetSourceAbs3Src(source, true);
-    if (operand.isScalar)
+    if (isScalar)
         encoder_.SetSourceReplicate3Src(source, true);
     else if (operand.swizzle != NativeOperand::kAllInOrder)
         encoder_.SetSwizzle3Src(source, operand.swizzle);

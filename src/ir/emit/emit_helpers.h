@@ -148,6 +148,10 @@ private:
     void PutImmediate(uint32_t source, const NativeOperand& operand);
     void PutSource(uint32_t source, const NativeOperand& operand);
     void PutThreeSource(uint32_t source, const NativeOperand& operand);
+    bool PutWholeSource(uint32_t index);
+    // With the modifiers of whatever names it.
+    template <class Operand>
+    void PutThreeSource(uint32_t source, const Place& place, const Operand& operand, bool isScalar);
     void SetFlag(uint32_t flag, bool isWritten);
     void RecordElements(const NativeOperand& operand, const Place& place, bool isWritten);
 

@@ -145,9 +145,12 @@ bool IsBarrier(const CNativeDecoder& instruction, const NativeOpcodeInfo& info)
 // Whole general registers, always.
 void ReadThreeSourceOperands(const CNativeDecoder& instruction, InstructionFacts& facts)
 {
+    const bool areAlike = instruction.HasOnlyFloats();
+    const uint32_t count = instruction.GetDstRegCount();
     for (uint32_t source = 0; source < 3; ++source)
-        facts.reads.Add(GeneralRun(instruction.GetSrcRegNumber(source), instruction.GetSrcRegCount(source)));
-    facts.writes.Add(GeneralRun(instruction.GetDstRegNumber(), instruction.GetDstRegCount()));
+        facts.reads.Add(GeneralRun(instruction.GetSrcRegNumber(source),
+                                   areAlike ? count : instruction.GetSrcRegCount(source)));
+    facts.writes.Add(GeneralRun(instruction.GetDstRegNumber(), count));
 }
 
 void ReadOperands(const CNativeDecoder& instruction, const NativeOpcodeInfo& info, InstructionFacts& facts)
