@@ -178,6 +178,17 @@ TEST(OpenGLPixel, DiscardedPixelsWriteNothing)
         {"DiscardCompareFloat.NotEqual v0.x, 0.0", [](float x) { return x != 0; }},
         {"DiscardCompareInt.Greater v0.x, 0", [](float x) { return x > 0; }},
         {"Discard.Zero v0.x", [](float x) { return x == 0; }},
+        {"DiscardCompareInt.GreaterEqual v0.x, 1.0", [](float x) { return x >= 1; }},
+        {"DiscardCompareInt.Less v0.x, 1.0", [](float x) { return x < 1; }},
+        {"DiscardCompareUInt.LessEqual v0.x, 1.0", [](float x) { return x >= 0 && x <= 1; }},
+        {"CompareFloat.Less p0.xy = v0.x, (1.0, 0.5, 0, 0)\nDiscard.NonZero p0.y",
+         [](float x) { return x < 0.5f; }},
+        {"CompareFloat.Less p0.xy = v0.x, (1.0, 0.5, 0, 0)\nDiscard.Zero p0.x",
+         [](float x) { return x >= 1; }},
+        {"CompareFloat.Less p0.xy = v0.x, (1.0, 0.5, 0, 0)\n(p0.y) DiscardCompareFloat.Greater v0.x, 0.0",
+         [](float x) { return x < 0.5f && x > 0; }},
+        {"CompareFloat.Less p0.xy = v0.x, (1.0, 0.5, 0, 0)\n(!p0.y) Discard.NonZero p0.x",
+         [](float x) { return x >= 0.5f && x < 1; }},
     };
     for (const Case& test : cases) {
         const auto write = [&](PixelClient& client) {
