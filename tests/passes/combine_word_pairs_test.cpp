@@ -62,6 +62,10 @@ TEST(WordPairs, BecomeOneValue)
          "ScalarMultiplyWideU32 r10, r11 = r7, 4 \n ScalarMultiplyWideS32 r12, r13 = r8, 4 \n "
          "ScalarAddS32 r14 = r10, r13 \n ScalarPack64 r20..21 = r11, r14",
          "ScalarShiftLeft64(8) r20..21:s64 = r5..6, 0x2\n"},
+        {"not with a word that is cut off",
+         "ScalarMultiplyWideU32 r10, r11.sat = r7, 4 \n ScalarMultiplyWideS32 r12, r13 = r8, 4 \n "
+         "ScalarAddS32 r14 = r10, r13 \n ScalarPack64 r20..21 = r11, r14",
+         "ScalarPack64(8) r20..21"},
         {"with two bits",
          "ScalarMultiplyWideU32 r10, r11 = r7, 10 \n ScalarMultiplyWideS32 r12, r13 = r8, 10 \n "
          "ScalarAddS32 r14 = r10, r13 \n ScalarPack64 r20..21 = r11, r14",

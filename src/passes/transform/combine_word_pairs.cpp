@@ -3,6 +3,7 @@
 #include "ir/values/operand_queries.h"
 #include "ir/values/value_identity.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace OXA {
@@ -36,7 +37,9 @@ const CIRInstruction* CCombineWordPairsPass::Operand(const CIRInstruction& reade
     const SIRSource& read = reader.Source(source);
     const CIRInstruction* definition = ReadsPlainRegister(read) ? chains.Definition(read.reg) : nullptr;
     return definition && definition->opcode == opcode && RunOnSameChannels(*definition, reader) &&
-                   !definition->IsPredicated() && !definition->Destination(0).saturate
+                   !definition->IsPredicated() &&
+                   std::ranges::none_of(definition->Destinations(),
+                                        [](const SIRDestination& result) { return result.saturate; })
                ? definition
                : nullptr;
 }
