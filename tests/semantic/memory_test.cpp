@@ -30,6 +30,18 @@ constexpr MemoryProgram kPrograms[] = {
         AddInt r1 = r1, r3
         StoreRaw u0 = r2.x, r1.wxyz
         StoreRaw u1.xy = r2.z, r3.zw)"},
+    {"what a round of a loop reads back before it leaves", R"(
+        ShiftLeft r2 = r0, 4
+        And r3 = r0, (1, 2, 3, 4)
+        Move r4.x = 2
+        Loop
+            BreakConditional.Zero r4.x
+            AddInt r4.x = r4.x, -1
+            ContinueConditional.NonZero r3.x
+            StoreRaw u0 = r2.x, r0.wzyx
+            LoadRaw r1 = r2.x, u0
+            Break
+        EndLoop)"},
     {"constant places", R"(
         Move r2 = r0
         LoadRaw r1 = 16, t0

@@ -128,11 +128,13 @@ bool CHoistFromLoopsPass::MayHoist(const CIRInstruction& ir, const Loop& loop, u
     for (const SIRSource& source : ir.AllSources())
         if (source.IsRegister() && !FindInFront(ir, source.reg, loop, last))
             return false;
-    // Nothing may write in the loop what is read.
+    // Nothing may write in the loop what is read: neither for the next round nor, on a way out, in this one.
     const CAccessVersions* versions = blocks_[0]->graph->function.accessVersions.Get();
     const uint32_t item = versions ? versions->ItemOf(ir) : CAccessVersions::kUntracked;
-    return item == CAccessVersions::kUntracked ||
-           versions->AtEndOf(*blocks_[loop.before], item) == versions->AtEndOf(*blocks_[last], item);
+    if (item == CAccessVersions::kUntracked)
+        return true;
+    const uint32_t before = versions->AtEndOf(*blocks_[loop.before], item);
+    return ir.GetAccessVersion() == before && versions->AtEndOf(*blocks_[last], item) == before;
 }
 
 // What nothing else reads needs its registers in the loop no longer. What an inner loop handed out is
