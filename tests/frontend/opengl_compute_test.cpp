@@ -213,6 +213,36 @@ TEST(OpenGLCompute, AddsUpInTheMemoryOfTheGroup)
     }
 }
 
+// Threads read what the group's last ones wrote to memory. A complete fence reaches the sampler's way to it,
+// too.
+TEST(OpenGLCompute, WaitsForWhatTheGroupWrote)
+{
+    for (const char* scope : {"group.uavs", "group.allUavs.fence", "group.shared.uavs.allUavs.ordered.fence"})
+        for (const uint32_t lanes : {8u, 64u, 1024u}) {
+            SCOPED_TRACE(testing::Message() << scope << ", " << lanes << " lanes");
+            ForEachClient(
+                {lanes, 1, 1},
+                [&](ComputeClient& client) {
+                    client.DeclareInput(0, Usage::FlattenedThreadIDInGroup);
+                    client.program->DeclareUAVRaw(0, false);
+                    client.program->DeclareUAVRaw(1, false);
+                    client.program->DeclareTemporaryRegisters(2);
+                    client.Write("ShiftLeft r0.x = v0.x, 2\nStoreRaw u0.x = r0.x, v0.x\nSynchronise." +
+                                 std::string(scope) + "\nExclusiveOr r0.y = r0.x, " +
+                                 std::to_string(4 * (lanes - 1)) +
+                                 "\nLoadRaw r1.x = r0.y, u0.x\nStoreRaw u1.x = r0.x, r1.x");
+                    client.Buffer(0) = client.Buffer(1) = Surface::Zeros(4 * lanes);
+                },
+                [&](ComputeClient& client) {
+                    client.Run({1, 1, 1});
+                    std::vector<uint32_t> expected;
+                    for (uint32_t i = lanes; i-- > 0;)
+                        expected.push_back(i);
+                    EXPECT_EQ(client.Buffer(1).Dwords(), expected);
+                });
+        }
+}
+
 // What the driver needs to know to dispatch a group.
 TEST(OpenGLCompute, DescribesTheDispatch)
 {
