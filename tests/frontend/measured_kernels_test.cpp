@@ -229,8 +229,11 @@ void RunPlaces(Launch& run)
     std::vector<Vec4> places;
     for (uint32_t i = 0; i < 8; ++i)
         places.push_back({0.125f * static_cast<float>(i), 1 - 0.125f * static_cast<float>(i)});
+    SharedUnits units;
+    units.surfaces = run.surfaces;
     std::vector<Rows> vertices = RunDomain(*reinterpret_cast<const SCompilerOutputDomainShader_FamA*>(output),
-                                           run.client.family, Rows(16), places, &run.surfaces);
+                                           run.client.family, Rows(16), places, units);
+    run.surfaces = units.surfaces;
     for (Rows& rows : vertices)
         rows.resize(3); // messages may write one more
     run.AddRows(vertices);

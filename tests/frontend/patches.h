@@ -126,15 +126,12 @@ inline uint32_t CountPatchPairs(const SCompilerOutputDomainShader_FamA& record, 
 
 // Vertices at the given points of the domain, as many as a thread works on.
 inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& record, RenderCoreFamily family,
-                                   const Rows& patch, const std::vector<Vec4>& places,
-                                   std::map<unsigned, Surface>* surfaces = nullptr)
+                                   const Rows& patch, const std::vector<Vec4>& places, SharedUnits& units,
+                                   const std::vector<Vec4>& driverConstants = {})
 {
     constexpr uint32_t kFirstHandle = 0x100, kPatchHandle = 0x900, kScratch = 0x5400;
     const bool isScalar = family >= RenderCoreFamily::FamC &&
                           static_cast<const SCompilerOutputDomainShader_FamC&>(record).dispatchMode != 0;
-    SharedUnits units;
-    if (surfaces)
-        units.surfaces = *surfaces;
     units.memory[kScratch].resize(record.scratchBytes);
     units.stageData[kPatchHandle] = patch;
     NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
@@ -156,6 +153,8 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
         thread.SetFloats(next++, {both[0].data(), 8});
     }
     EXPECT_EQ(next, record.payloadStart);
+    for (size_t k = 0; k + 1 < driverConstants.size(); k += 2)
+        thread.SetFloats(next++, {driverConstants[k].data(), 8});
     // In pairs of rows.
     for (uint32_t i = 0; i < CountPatchPairs(record, family); ++i) {
         std::array<uint32_t, 8> pair = {};
@@ -166,12 +165,16 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
     }
     thread.Run();
     EXPECT_THAT(thread.notes, testing::IsEmpty());
-    if (surfaces)
-        *surfaces = units.surfaces;
     std::vector<Rows> vertices;
     for (uint32_t i = 0; i < (isScalar ? 8 : 2); ++i)
         vertices.push_back(units.stageData[kFirstHandle + i]);
     return vertices;
+}
+inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& record, RenderCoreFamily family,
+                                   const Rows& patch, const std::vector<Vec4>& places)
+{
+    SharedUnits units;
+    return RunDomain(record, family, patch, places, units);
 }
 
 } // namespace OXA::TestTools
