@@ -253,7 +253,6 @@ TEST(LiveRanges, SurroundLoopsWithoutAFirstValue)
           KeepAlive = r1)");
     CTranslationContext context({}, 1);
     program->context = &context;
-    program.Graph().hasLoops = true;
     CLiveRanges ranges(4, nullptr);
     ASSERT_TRUE(Ok(program.status) && Ok(ranges.Initialize()) && Ok(FindLifetimes(*program, {4, true})) &&
                 Ok(CRangeBuilder(*program, ranges, false).Run()));

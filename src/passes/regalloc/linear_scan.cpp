@@ -147,7 +147,9 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         rules.repacks = isTight; // otherwise some run of registers finds no place, and all begins anew
         rules.rotatesBehindSamples = true;
     }
-    if (movingRounds_ != 0) { // otherwise the values meet others than those that they made room for
+    rules.keepsPlaces = HasSpilled();
+    // Otherwise the values meet others than those that they made room for.
+    if (movingRounds_ != 0 || rules.keepsPlaces) {
         rules.balancesBanks = rules.rotates = false;
         rules.repacks = true;
     }
@@ -293,8 +295,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
                                                                        const CConstantDefinitions* constants,
                                                                        const CRangePlacement& placement)
 {
-    // Around a loop, a value that some instruction still finds in its register would stay there all the time.
-    const bool leavesLate = !program.functions[0]->flowGraph->hasLoops;
+    // Where code runs again, instructions in front of that place read what those behind it wrote.
+    const bool leavesLate = !RunsAgain(program);
     const SSpillRequest request{.spilled = placement.spilled,
                                 .leaving = leavesLate ? &placement.leaving : nullptr,
                                 .ranges = &ranges};
@@ -306,7 +308,23 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
         return Outcome::GaveUp;
     for (uint32_t reg = ranges.registerCount; reg < context_.allocated; ++reg)
         Check(settled_.Set(reg));
+    if (HasSpilled())
+        KeepPlaces(ranges, placement);
     return Outcome::MadeRoom;
+}
+
+// All that stay fit together already: only what was loaded and stored has to find places now.
+void CLinearScanRegisterPass::KeepPlaces(const CLiveRanges& ranges, const CRangePlacement& placement)
+{
+    newPlaces_.Clear();
+    if (!Check(newPlaces_.Resize(ranges.registerCount)))
+        return;
+    for (uint32_t i = 0; i < ranges.GroupCount(); ++i) {
+        const SRegisterGroup& group = ranges.Group(i);
+        for (uint32_t reg = group.first; reg < group.End() && group.space == RegisterSpace::Ordinary; ++reg)
+            if (placement.places[reg] < budget_.registers)
+                newPlaces_[reg] = placement.places[reg] + 1;
+    }
 }
 
 // As many as begin to be alive and have not ended. A result that may lie where its old value is needs no

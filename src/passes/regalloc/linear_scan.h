@@ -51,6 +51,7 @@ private:
     Outcome Spill(CLiveRanges& ranges, const SPlacingRules& rules);
     Outcome InsertSpills(const CLiveRanges& ranges, const CSpillCosts& costs,
                          const CConstantDefinitions* constants, const CRangePlacement& placement);
+    void KeepPlaces(const CLiveRanges& ranges, const CRangePlacement& placement);
     uint32_t AddTo(CSparseSet& urgent, const Array<uint32_t>& groups);
     bool Apply(const CLiveRanges& ranges, const CRangePlacement& placement);
     uint32_t MeasurePressure(const CLiveRanges& ranges);

@@ -24,6 +24,19 @@ uint32_t StepsOf(const CIRInstruction& ir)
 
 } // namespace
 
+bool RunsAgain(const CIRProgram& program)
+{
+    const CFlowGraph& graph = *program.functions[0]->flowGraph;
+    CDynamicBitSet passed; // blocks, by number
+    if (program.functions.Size() > 1 || !Ok(passed.Resize(graph.BlockNumberLimit())))
+        return true;
+    return std::ranges::any_of(graph.Blocks(), [&passed](const CBasicBlock& block) {
+        return !Ok(passed.Set(block.number)) ||
+               std::ranges::any_of(block.successors,
+                                   [&passed](const CBasicBlock* next) { return passed.Test(next->number); });
+    });
+}
+
 // In which of its native instructions an instruction reads and writes each register.
 class CAccessSteps final : public CChannelAccessCollector
 {
@@ -69,7 +82,7 @@ ErrorCode CRangeBuilder::Run()
         MoveTo(nullptr);
     // What arrives from outside is there before the first instruction. Whatever else nobody wrote may be
     // anything until it is read, but for what runs again: loops and functions.
-    const bool runsAgain = program_.functions[0]->flowGraph->hasLoops || program_.functions.Size() > 1;
+    const bool runsAgain = RunsAgain(program_);
     live_.ForEachBeside({}, [&](uint32_t reg) {
         const bool isThere = reg < program_.context->registers.base || runsAgain;
         ranges_.Begin(reg, {.first = isThere ? position_ - 1 : ranges_.FirstOf(reg), .isWritten = true});

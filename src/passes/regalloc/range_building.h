@@ -10,6 +10,9 @@ namespace OXA {
 class CBasicBlock;
 class CIRFunction;
 
+// Whether some code may find what it wrote the last time: in loops, behind jumps back and in functions.
+bool RunsAgain(const CIRProgram& program);
+
 class CRangeBuilder
 {
 public:

@@ -34,12 +34,12 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
     }
     hasPlaces = Ok(SortGroups(urgent));
     for (uint32_t i = 0; i < order_.Size() && Ok(status_) && homeless.Size() <= mostHomeless; ++i) {
-        const SRegisterGroup& group = ranges_.Group(order_[i]);
-        start_ = StartOf(group);
-        if (i >= urgent.Size() && !rules_.repacks)
+        const SRegisterGroup& group = ranges_.Group(order_[i].group);
+        start_ = order_[i].position;
+        if (i >= urgent.Size() && !rules_.repacks && !rules_.keepsPlaces)
             reached_ = start_;
         if (!Place(group))
-            Merge(status_, homeless.PushBack(order_[i]));
+            Merge(status_, homeless.PushBack(order_[i].group));
     }
     hasPlaces &= homeless.Empty();
     return status_;
@@ -97,23 +97,28 @@ int32_t CRangePlacement::StartOf(const SRegisterGroup& group) const
 
 ErrorCode CRangePlacement::SortGroups(const CSparseSet& urgent)
 {
-    Array<int32_t> starts;
-    Merge(status_, starts.Resize(ranges_.GroupCount()));
+    const auto add = [this](uint32_t group) {
+        Merge(status_, order_.PushBack({StartOf(ranges_.Group(group)), group}));
+    };
     for (uint32_t i = urgent.Size(); i-- > 0;)
-        Merge(status_, order_.PushBack(urgent.begin()[i]));
+        add(urgent.begin()[i]);
     for (uint32_t i = 0; i < ranges_.GroupCount() && Ok(status_); ++i) {
         const SRegisterGroup& group = ranges_.Group(i);
         if (group.count == 0 || places[group.first] != unplaced_ || spilled.Test(group.first) ||
             urgent.Contains(i))
             continue;
-        starts[i] = StartOf(group);
-        Merge(status_, order_.PushBack(i));
+        add(i);
     }
     if (!Ok(status_))
         return status_;
-    std::sort(order_.begin() + urgent.Size(), order_.end(), [&starts](uint32_t a, uint32_t b) {
-        return starts[a] != starts[b] ? starts[a] < starts[b] : a < b;
-    });
+    SStart* const others = order_.begin() + urgent.Size();
+    SStart* added = others;
+    if (rules_.keepsPlaces)
+        added = std::partition(others, order_.end(), [this](const SStart& start) {
+            return rules_.OldPlaceOf(ranges_.Group(start.group)).has_value();
+        });
+    std::sort(others, added);
+    std::sort(added, order_.end());
     return status_;
 }
 
@@ -129,9 +134,12 @@ void CRangePlacement::SPlace::MeasureFrom(uint32_t index)
 
 void CRangePlacement::SPlace::Add(const SOccupant& occupant, ErrorCode& status)
 {
+    const uint32_t index = CountUpTo(occupant.first);
     Merge(status, all_.PushBack(occupant));
-    if (Ok(status))
-        MeasureFrom(all_.Size() - 1);
+    if (!Ok(status))
+        return;
+    std::rotate(all_.begin() + index, all_.end() - 1, all_.end());
+    MeasureFrom(index);
 }
 
 void CRangePlacement::SPlace::Remove(uint32_t reg)
@@ -251,8 +259,9 @@ uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const 
         const CLiveRanges::Segment* value = ranges_.FirstSegment(group.first + i);
         if (!value || value->original == CLiveRanges::kNone)
             return limit;
-        const uint32_t place = places[ranges_.classes.Find(value->original)];
-        return place != unplaced_ ? place - i : limit;
+        const uint32_t original = ranges_.classes.Find(value->original);
+        const uint32_t place = places[original];
+        return place != unplaced_ && !spilled.Test(original) ? place - i : limit;
     };
     uint32_t best = limit, mostCopies = 0;
     for (uint32_t i = 0; i < group.count; ++i) {
@@ -470,7 +479,10 @@ void CRangePlacement::Spill(const SRegisterGroup& group, SFile& file)
         Merge(status_, spilled.Set(reg));
         leaving[reg] = static_cast<uint32_t>(1 - start_);
     }
+    const uint32_t place = places[group.first];
     Leave(file, group);
+    if (place != unplaced_)
+        OXA::Place(group, places, place);
 }
 
 } // namespace OXA

@@ -30,7 +30,7 @@ public:
     // make room for those that find no place, and are spilled.
     ErrorCode Run(const CSpillCosts* costs, const CConstantDefinitions* constants, const CSparseSet& urgent);
 
-    Array<uint32_t> places;             // by register; that of a spilled one means nothing
+    Array<uint32_t> places;             // by register; that of a spilled one up to where it leaves
     uint32_t mostHomeless = UINT32_MAX; // gives up where more groups find no place
     uint32_t registersUsed = 0;
     bool hasPlaces = false;   // for all that is not spilled
@@ -42,7 +42,7 @@ public:
 private:
     static constexpr float kNever = std::numeric_limits<float>::infinity();
 
-    // The registers that have this place, as far as they are still needed. Those that came last are asked
+    // The registers that have this place, as far as they are still needed. Those that begin last are asked
     // first, for they are in the way most often.
     struct SOccupant
     {
@@ -80,13 +80,13 @@ private:
         template <class Visit>
         const SOccupant* Find(int32_t first, int32_t last, Visit isWanted) const
         {
-            for (uint32_t i = all_.Size(); i > 0;) {
+            for (uint32_t i = CountUpTo(last); i > 0;) {
                 const SOccupant& occupant = all_[i - 1];
                 if (occupant.last < first) {
                     i = occupant.longer;
                     continue;
                 }
-                if (occupant.first <= last && isWanted(occupant))
+                if (isWanted(occupant))
                     return &occupant;
                 --i;
             }
@@ -94,9 +94,17 @@ private:
         }
 
     private:
+        // Those that begin there at the latest.
+        uint32_t CountUpTo(int32_t position) const
+        {
+            if (all_.Empty() || all_.Back().first <= position)
+                return all_.Size();
+            const SOccupant* later = std::ranges::upper_bound(all_, position, {}, &SOccupant::first);
+            return static_cast<uint32_t>(later - all_.begin());
+        }
         void MeasureFrom(uint32_t index);
 
-        Array<SOccupant> all_;
+        Array<SOccupant> all_; // in the order of the code
     };
     struct SFile
     {
@@ -110,6 +118,15 @@ private:
         int32_t takenUntil = 0;
 
         void MayBeFree(uint32_t place) { taken[place / kPlaceBits] &= ~(PlaceBits{1} << place % kPlaceBits); }
+    };
+
+    // Where the first value of a group begins.
+    struct SStart
+    {
+        int32_t position;
+        uint32_t group;
+
+        auto operator<=>(const SStart&) const = default;
     };
 
     // Groups that are in the way of another one, and their places.
@@ -174,7 +191,7 @@ private:
     ErrorCode status_ = ErrorCode::Success;
     SFile ordinary_;
     SFile extra_;
-    Array<uint32_t> order_;
+    Array<SStart> order_;
     Array<float> leastCosts_; // by place, of the group that makes room
     uint32_t triedMoves_ = 0;
     int32_t start_ = std::numeric_limits<int32_t>::min();   // of the group at hand

@@ -39,8 +39,10 @@ struct SPlacingRules
     // Inputs that left their places have registers from this one on; 0 for none. See MoveInputs.
     uint32_t movedInputs = 0;
     uint32_t inputs;
-    // By register, counted from 1: where values go that make room. See CValueMoves.
+    // By register, counted from 1: where values go that make room, see CValueMoves, or where they lay before
+    // others left.
     const Array<uint32_t>* newPlaces = nullptr;
+    bool keepsPlaces = false; // whoever has one there goes first, the others find theirs in between
 
     // Where to look for a place first. Inputs had best stay, which saves their copies.
     std::optional<uint32_t> OldPlaceOf(const SRegisterGroup& group) const

@@ -101,12 +101,17 @@ const CIRInstruction* CSpillCode::ConstantOf(const SRegisterGroup& group) const
     return constants_ ? constants_->DefinitionOf(group) : nullptr;
 }
 
+// Whether the value leaves only behind the instruction.
+bool CSpillCode::IsInRegister(uint32_t reg, const CIRInstruction& ir) const
+{
+    return request_.leaving && ir.position > (*request_.leaving)[reg];
+}
+
 // Whether the instruction still finds the value in its register.
 bool CSpillCode::Stays(uint32_t reg, const CIRInstruction& ir) const
 {
     const bool isStore = ir.IsSpill() || (ir.IsSplitStore() && ir.Destination(0).Covers(values_.places[reg]));
-    return (isStore && values_.stored.Test(reg)) ||
-           (request_.leaving && ir.position > (*request_.leaving)[reg]);
+    return (isStore && values_.stored.Test(reg)) || IsInRegister(reg, ir);
 }
 
 // Scratch memory for groups that come in the order of the code. Long programs spill more values than messages
@@ -229,39 +234,41 @@ void CSpillCode::VisitBlock(CBasicBlock& block)
         StoreInputs(block);
 }
 
-// Whether a value written here belongs to a longer run that is read at once.
-bool CSpillCode::WaitsInPart(const SIRDestination& destination) const
+// Whether a value written here belongs to a longer run that is read at once, or was there before: messages
+// only keep it in their payloads.
+bool CSpillCode::WaitsForOthers(const CIRInstruction& ir, uint32_t index) const
 {
+    const SIRDestination& destination = ir.Destination(index);
+    if (!destination.IsRegister() || pending_.Empty())
+        return false;
     const SRegisterGroup& group = GroupOf(destination.reg);
     bool waitsInside = false, waitsOutside = false;
     for (uint32_t reg = group.first; reg < group.End(); ++reg)
         (destination.Covers(reg) ? waitsInside : waitsOutside) |= pending_.Contains(reg);
-    return waitsInside && waitsOutside;
+    const bool isKept = index < ir.DestinationCount() && ir.IsScratchDestination(index);
+    return waitsInside && (waitsOutside || isKept);
 }
 
 void CSpillCode::VisitDestinations(CIRInstruction& ir)
 {
-    for (const SIRDestination& destination : ir.AllDestinations())
-        if (destination.IsRegister() && !pending_.Empty() && WaitsInPart(destination))
+    for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
+        if (WaitsForOthers(ir, i))
             LoadPending();
-    for (const SIRDestination& destination : ir.AllDestinations()) {
-        for (uint32_t i = 0; i < destination.span; ++i) {
-            live_.Remove(destination.reg + i);
-            pending_.Remove(destination.reg + i);
-            firstUse_[destination.reg + i] = kNone;
-        }
-    }
-    if (ir.kind == IRKind::Declaration || ir.IsCopyWithinClass(nullptr))
-        return;
+    const bool isStored = ir.kind != IRKind::Declaration && !ir.IsCopyWithinClass(nullptr);
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
-        const SIRDestination& destination = ir.Destination(i);
-        if (!destination.IsRegister() || !IsSpilled(destination.reg))
-            continue;
-        if (i >= ir.DestinationCount())
-            for (uint32_t part = 0; part < destination.span; ++part)
-                StoreFlag(ir, destination.reg + part);
-        else if (!ir.IsScratchDestination(i) && !values_.stored.Test(destination.reg))
-            Store(ir, i);
+        const SIRDestination destination = ir.Destination(i);
+        for (uint32_t part = 0; part < destination.span; ++part) {
+            live_.Remove(destination.reg + part);
+            pending_.Remove(destination.reg + part);
+        }
+        if (isStored && destination.IsRegister() && IsSpilled(destination.reg)) {
+            if (i >= ir.DestinationCount())
+                for (uint32_t part = 0; part < destination.span; ++part)
+                    StoreFlag(ir, destination.reg + part);
+            else if (!ir.IsScratchDestination(i) && !values_.stored.Test(destination.reg))
+                Store(ir, i);
+        }
+        std::fill_n(firstUse_.begin() + destination.reg, destination.span, kNone);
     }
 }
 
@@ -319,6 +326,14 @@ void CSpillCode::Store(CIRInstruction& ir, uint32_t destination)
                          insert(first + pairs, count - pairs, 8);
                      });
     }
+    if (IsInRegister(reg, ir))
+        return;
+    // Otherwise all that is ever written to this register would have to find the same place.
+    const uint32_t written = program_.NewRegister(span);
+    for (CIRInstruction* store = ir.next; store != next; store = store->next)
+        store->Source(1).reg += written - reg;
+    Rename({.first = reg, .count = span, .loaded = written}); // whoever reads it before anything leaves
+    ir.Destination(destination).reg = written;
 }
 
 void CSpillCode::InsertStore(CBasicBlock& block, CIRInstruction* place, const CIRInstruction& writer,

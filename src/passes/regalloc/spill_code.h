@@ -93,8 +93,9 @@ private:
 
     bool IsSpilled(uint32_t reg) const { return request_.spilled.Test(reg); }
     const CIRInstruction* ConstantOf(const SRegisterGroup& group) const;
+    bool IsInRegister(uint32_t reg, const CIRInstruction& ir) const;
     bool Stays(uint32_t reg, const CIRInstruction& ir) const;
-    bool WaitsInPart(const SIRDestination& destination) const;
+    bool WaitsForOthers(const CIRInstruction& ir, uint32_t index) const;
     const SRegisterGroup& GroupOf(uint32_t reg) const { return groups_.Group(groups_.GroupOf(reg)); }
     void Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> instruction,
                 uint32_t sourceIndex);
