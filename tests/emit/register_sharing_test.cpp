@@ -10,6 +10,7 @@
 #include "passes/regalloc/spill_code.h"
 #include "passes/transform/precision_rules.h"
 #include "shared/emit_harness.h"
+#include "shared/environment.h"
 #include "shared/kernel/message_sheet.h"
 #include "shared/plain_instruction.h"
 #include "shared/program_of_path.h"
@@ -46,11 +47,11 @@ std::vector<uint32_t> WidthsOf(IROpcode opcode)
                                                             : std::vector<uint32_t>{8, 16};
 }
 
-// What they compute or send has numbers of registers in it.
+// What they compute or send has numbers of registers in it, or how long the code before it takes.
 bool TellsPlaces(IROpcode opcode)
 {
     return opcode == IROpcode::AddressTableBuild || opcode == IROpcode::AddressTableRead ||
-           opcode == IROpcode::ThreadGroupBarrier;
+           opcode == IROpcode::ThreadGroupBarrier || opcode == IROpcode::TimeRead;
 }
 
 using Bytes = std::vector<uint8_t>;
@@ -152,7 +153,7 @@ private:
 };
 
 MovedInstruction::MovedInstruction(RenderCoreFamily family, IROpcode opcode, uint32_t width, uint32_t seed)
-    : harness_(family, seed), random_(seed),
+    : harness_(AnyDevice(family, seed), seed), random_(seed),
       isVec4_(width == 4 || IsVec4(opcode) || TraitsOf(opcode).kind == IRKind::IndexedArray),
       registerBytes_(width == 4 ? 16 : 32), hasSmallValues_(seed % 2 == 0)
 {
@@ -164,6 +165,11 @@ MovedInstruction::MovedInstruction(RenderCoreFamily family, IROpcode opcode, uin
     ir_ = Create(opcode, width);
     if (!ir_)
         return;
+    // The upper half of sixteen channels. A split works on both.
+    if (width == 8 && !isVec4_ && opcode != IROpcode::RegisterSplitHalves && Below(2)) {
+        ir_->channelGroup = 1;
+        harness_.emitter.stage.dispatchWidth = 16;
+    }
     ChooseOperands();
     NameRegisters();
     for (const Operand& operand : operands_)
@@ -558,7 +564,7 @@ void MovedInstruction::SwitchChannelsOff()
 // All opcodes with a class, in all widths and with all sorts of operands.
 void ForEachInstruction(RenderCoreFamily family, void (MovedInstruction::*check)())
 {
-    constexpr uint32_t kRounds = 8;
+    const ProgramRange rounds(8);
     for (uint32_t number = 0; number < kIROpcodeCount; ++number) {
         const auto opcode = static_cast<IROpcode>(number);
         const IRKind kind = TraitsOf(opcode).kind;
@@ -568,7 +574,7 @@ void ForEachInstruction(RenderCoreFamily family, void (MovedInstruction::*check)
         bool exists = false;
         std::string fault;
         for (const uint32_t width : WidthsOf(opcode))
-            for (uint32_t round = 0; round < kRounds && fault.empty(); ++round) {
+            for (uint32_t round = rounds.first; round < rounds.end && fault.empty(); ++round) {
                 MovedInstruction instruction(family, opcode, width, number * 100 + round);
                 if (!instruction)
                     continue;

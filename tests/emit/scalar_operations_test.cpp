@@ -87,7 +87,7 @@ TEST_P(ScalarOperations, ComputeWhatTheyMean)
 // Groups of a wider dispatch, disabled channels, predicates, and everything that operands may be.
 TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
 {
-    constexpr uint32_t kRounds = 24;
+    const ProgramRange rounds(24);
     const IRProgramText branch("b0");
     branch.Block(0).depths.branch = 1;
     branch.Block(0).halvesWideLogic = true;
@@ -95,8 +95,10 @@ TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
         for (const uint32_t width : {4u, 8u, 16u, 32u}) {
             if (IsVec4(TraitsOf(opcode).kind) ? width > 8 : width < 8)
                 continue;
-            harness.emitter.SetRegisterLayout(width == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
-            for (uint32_t round = 0; round < kRounds; ++round) {
+            for (uint32_t round = rounds.first; round < rounds.end; ++round) {
+                const uint32_t seed = round * 10000 + width * 1000 + static_cast<uint32_t>(opcode);
+                OperationHarness harness(AnyDevice(GetParam().family, seed), seed);
+                harness.emitter.SetRegisterLayout(width == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
                 const RefPtr<CIRInstruction> ir = harness.CreateFor(opcode, width, harness.Chance());
                 if (!ir || MeaningOf(opcode)->judged != Judged::Alone)
                     break;

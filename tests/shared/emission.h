@@ -29,8 +29,10 @@ inline SExecutionLimits LimitsOf(RenderCoreFamily family)
 struct Emission : IRHome
 {
     explicit Emission(RenderCoreFamily family) : Emission(family, LimitsOf(family)) {}
-    Emission(RenderCoreFamily family, const SExecutionLimits& limits)
-        : IRHome(family), limits(limits), emitter(platform, hardware, limits)
+    explicit Emission(const Device& device) : Emission(device, LimitsOf(device.platform.renderCore)) {}
+    template <class Chip>
+    Emission(const Chip& chip, const SExecutionLimits& limits)
+        : IRHome(chip), limits(limits), emitter(platform, hardware, limits)
     {
         EXPECT_EQ(emitter.Initialize(), ErrorCode::Success);
         emitter.SetCode(&code);

@@ -78,6 +78,11 @@ EmitHarness::EmitHarness(RenderCoreFamily family, uint32_t seed) : Emission(fami
     FillRandom();
 }
 
+EmitHarness::EmitHarness(const Device& device, uint32_t seed) : Emission(device), random_(seed)
+{
+    FillRandom();
+}
+
 void EmitHarness::FillRandom()
 {
     for (auto& reg : registers.general)
@@ -183,6 +188,7 @@ Registers EmitHarness::RunCode(uint32_t channels)
     const std::span<const uint8_t> bytes = FinishEmitted();
 
     NativeThread thread(bytes, static_cast<Family>(platform.renderCore), target, channels);
+    thread.halfSpacing = HalfSpacingOf(platform);
     for (unsigned i = 0; i < registers.general.size(); ++i)
         thread.SetRegister(i, registers.general[i]);
     for (unsigned i = 0; i < 2; ++i)

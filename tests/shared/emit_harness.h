@@ -60,6 +60,7 @@ class EmitHarness : public Emission
 {
 public:
     explicit EmitHarness(RenderCoreFamily family, uint32_t seed = 1);
+    explicit EmitHarness(const Device& device, uint32_t seed = 1);
 
     // What the next run starts with: random bits, unless the test says otherwise.
     Registers registers;

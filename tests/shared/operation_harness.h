@@ -20,6 +20,7 @@ class OperationHarness : public EmitHarness
 {
 public:
     using EmitHarness::EmitHarness;
+    OperationHarness(const Device& device, uint32_t seed) : EmitHarness(device, seed), choices_(seed) {}
 
     // An instruction with operands for its meaning. Empty where the tree or the generation has no such one.
     RefPtr<CIRInstruction> CreateFor(IROpcode opcode, uint32_t width, bool predicated = false);
