@@ -3,6 +3,7 @@
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "frontend/geometry_client.h"
+#include "frontend/vertex_header.h"
 #include "shared/environment.h"
 
 #include <random>
@@ -29,29 +30,8 @@ private:
     std::mt19937 numbers_;
 };
 
-// Beside the position, which is output 0.
-struct Output
-{
-    uint32_t reg;
-    uint32_t channels;
-    Usage usage;
-
-    bool IsInteger() const
-    {
-        return usage == Usage::RenderTargetArrayIndex || usage == Usage::ViewportArrayIndex;
-    }
-    bool IsDistance() const { return usage == Usage::ClipDistance || usage == Usage::CullDistance; }
-    bool Has(uint32_t channel) const { return (channels >> channel & 1) != 0; }
-    std::string Name() const
-    {
-        std::string name = "o" + std::to_string(reg) + ".";
-        for (uint32_t c = 0; c < 4; ++c)
-            if (Has(c))
-                name += "xyzw"[c];
-        return name;
-    }
-};
-using Values = std::array<Vec4, 8>; // by output register
+using Output = TestTools::VertexOutput; // beside the position, which is output 0
+using Values = std::array<Vec4, 8>;     // by output register
 
 struct Vertex
 {
@@ -253,47 +233,15 @@ private:
     std::string text_;
 };
 
-constexpr Vec4 kPlanes[] = {{1, 0, 0, 2}, {0, 3, 0, 0}, {0, 1, 1, 0},
-                            {0, 0, 0, 5}, {1, 1, 1, 1}, {2, 0, 0, 0}};
-
-// Four rows, of which vertices without distances have two.
-std::array<Vec4, 4> HeaderOf(const std::vector<Output>& outputs, const Values& values, uint32_t planes)
-{
-    std::array<Vec4, 4> header = {Vec4{}, values[0]};
-    Vec4 clipped = values[0];
-    uint32_t distances = 0;
-    for (const Output& output : outputs)
-        for (uint32_t c = 0; c < 4; ++c) {
-            const float value = values[output.reg][c];
-            if (!output.Has(c))
-                continue;
-            if (output.usage == Usage::PointSize)
-                header[0][3] = value;
-            else if (output.usage == Usage::ViewportArrayIndex)
-                header[0][2] = value;
-            else if (output.usage == Usage::RenderTargetArrayIndex)
-                header[0][1] = std::bit_cast<float>(std::clamp(std::bit_cast<int32_t>(value), 0, 2047));
-            else if (output.usage == Usage::ClipVertex)
-                clipped[c] = value;
-            else if (output.IsDistance() && planes == 0)
-                header[2 + distances / 4][distances % 4] = value, ++distances;
-        }
-    for (uint32_t plane = 0, place = 0; plane < 8; ++plane)
-        if (planes >> plane & 1) {
-            for (uint32_t c = 0; c < 4; ++c)
-                header[2 + plane / 4][plane % 4] += clipped[c] * kPlanes[place][c];
-            ++place;
-        }
-    return header;
-}
-
 // Some components are integers.
 auto BitsOf(const Vec4& row) { return std::bit_cast<std::array<uint32_t, 4>>(row); }
 
 void ExpectVertex(const TestTools::EmittedVertex& vertex, const Vertex& expected,
                   const std::vector<Output>& outputs, uint32_t planes)
 {
-    const std::array<Vec4, 4> header = HeaderOf(outputs, expected.outputs, planes);
+    const Vec4& position = expected.outputs[0];
+    const std::array<Vec4, 4> header =
+        TestTools::HeaderOf(outputs, expected.outputs, position, position, planes);
     for (size_t row = 0; row < vertex.header.size(); ++row)
         EXPECT_EQ(BitsOf(vertex.header[row]), BitsOf(header[row])) << "row " << row;
     ASSERT_EQ(vertex.outputs.size(), outputs.size() + 1);
@@ -391,7 +339,8 @@ void RunProgram(uint32_t seed)
         client.Declare(primitive, topology, most);
         client.Write(text);
         ASSERT_TRUE(client.Compile(&state, kLevels[seed % 2]));
-        client.driverConstants.assign(kPlanes, kPlanes + std::popcount(state.clipPlanes));
+        client.driverConstants.assign(TestTools::kPlanes,
+                                      TestTools::kPlanes + std::popcount(state.clipPlanes));
         const std::vector<Emitted> objects = client.Run();
         for (uint32_t i = 0; i < objects.size() && !testing::Test::HasFailure(); ++i) {
             SCOPED_TRACE(testing::Message() << "object " << i);
