@@ -1,6 +1,7 @@
 // Every operation, with any operands that it may have, computes the same in a kernel as in the program.
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
+#include "shared/environment.h"
 
 #include <gtest/gtest.h>
 
@@ -20,11 +21,13 @@ bool UsesBitFields(ILOpcode opcode)
 void ExpectSoundOperations(SHADER_TYPE stage,
                            const std::vector<Operation>& operations = TestTools::kOperations)
 {
-    constexpr uint32_t kRounds = 3;
-    uint32_t seed = 0;
+    const TestTools::ProgramRange rounds(3);
+    uint32_t number = 0;
     for (const Operation& operation : operations) {
-        for (uint32_t round = 0; round < kRounds; ++round) {
-            TestTools::ProgramGenerator generator(++seed);
+        ++number;
+        for (uint32_t round = rounds.first; round < rounds.end; ++round) {
+            const uint32_t seed = number + 1000 * round;
+            TestTools::ProgramGenerator generator(seed);
             const ShaderProgram program(
                 generator.Instruction(operation),
                 [&](const ILInterpreter::Register& reg, uint32_t vertex) {

@@ -275,10 +275,17 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
     };
     const Numbers numbers = NumbersOf(data, operation);
     const uint32_t kind = Below(8);
+    if (kind == 0 && isPrecise_ && Chance())
+        return Chance() ? "0.1" : "(0.3, 1.7, 0.9, 2.3)";
     if (kind == 0) {
+        if (numbers != kDoubles && operation.steps == 0 && Chance())
+            return Constant(numbers);
         const char* constant = kConstants[static_cast<uint32_t>(numbers)][Chance() ? 0 : 1];
         return constant ? constant : std::to_string(Below(20));
     }
+    if (indexes_ && numbers != kDoubles && Chance(3))
+        return (data == ILData::Int && Chance(4) ? "-" : "") + Element(numbers, true) +
+               (Chance() && !Is64Bit(data) ? Components(4) : "");
     const std::string other = std::to_string(Below(2) + FirstRegisterOf(numbers));
     std::string source = kind < 4 ? Temporary(numbers) : (kind < 6 ? "v" : "c") + other;
     if (kind == 7 && Chance(4))
@@ -295,6 +302,33 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
     return hasHalves_ && data == ILData::Float && Chance(3) ? "half " + source : source;
 }
 
+// Some that rules look for, and the limits of smaller numbers.
+std::string ProgramGenerator::Constant(Numbers numbers)
+{
+    constexpr const char* kFloatConstants[] = {"0.0",  "1.0", "-1.0", "2.0", "0.25",
+                                               "-0.5", "4.0", "8.0",  "-3.0"};
+    constexpr const char* kIntegerConstants[] = {
+        "0",      "1",          "-1",          "2",          "3",       "4",     "5",     "7",
+        "8",      "15",         "16",          "24",         "31",      "32",    "33",    "127",
+        "128",    "-128",       "255",         "256",        "-32768",  "32767", "65535", "65536",
+        "-65536", "2147483647", "-2147483648", "1431655765", "16777215"};
+    const auto one = [&] {
+        return std::string(numbers == kFloats ? kFloatConstants[Below(std::size(kFloatConstants))]
+                                              : kIntegerConstants[Below(std::size(kIntegerConstants))]);
+    };
+    if (Chance())
+        return one();
+    return "(" + one() + ", " + one() + ", " + one() + ", " + one() + ")";
+}
+
+std::string ProgramGenerator::Element(Numbers numbers, bool isRead)
+{
+    constexpr const char* kFloatKinds[] = {"x0", "o1", "v0", "cb0"};
+    constexpr const char* kIntegerKinds[] = {"x1", "o4", "v4", "cb4"};
+    const char* kind = (numbers == kFloats ? kFloatKinds : kIntegerKinds)[Below(isRead ? 4 : 2)];
+    return std::string(kind) + "[" + kIndex + Components(1) + "+" + std::to_string(Below(2)) + "]";
+}
+
 std::string ProgramGenerator::Instruction(const Operation& operation)
 {
     const ILOpcodeInfo& info = InfoOf(operation.opcode);
@@ -303,6 +337,11 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
         text =
             std::string(Chance() ? "(!p0" : "(p0") + (Chance() ? Components(Chance(4) ? 4 : 1) : "") + ") ";
     text += NameOf(operation.opcode);
+    isPrecise_ = (operation.opcode == Op::AddFloat || operation.opcode == Op::MultiplyFloat ||
+                  operation.opcode == Op::MultiplyAddFloat) &&
+                 Chance();
+    if (isPrecise_)
+        text += ".precise";
     if (info.Has(ILOpcodeInfo::CarriesComparison))
         text += kComparisons[Below(6)];
     if (info.Has(ILOpcodeInfo::NeedsTest))
@@ -312,11 +351,15 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     const bool givesPairs = wide && Is64Bit(wide->gives);
     const bool comparesLongs = operation.opcode == Op::CompareInt64 || operation.opcode == Op::CompareUInt64;
     const uint32_t first = Below(3), base = FirstRegisterOf(operation.gives);
+    const uint32_t element = Below(3); // the destination that is one
     for (uint32_t i = 0; i < info.destinations; ++i) {
         text += i == 0 ? " " : ", ";
         text += operation.gives != kIntegers && Chance(8) ? "sat " : "";
         text += hasHalves_ && operation.gives == kFloats && Chance() ? "half " : "";
-        text += mayWritePredicate && Chance() ? "p0" : "r" + std::to_string(base + (first + i) % 3);
+        if (indexes_ && i == element && operation.gives != kDoubles)
+            text += Element(operation.gives, false);
+        else
+            text += mayWritePredicate && Chance() ? "p0" : "r" + std::to_string(base + (first + i) % 3);
         if (comparesLongs) // generations differ in what they write for both of two values
             text += Chance() ? ".xz" : Chance() ? ".x" : ".y";
         else if (Chance())
@@ -326,6 +369,7 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     for (uint32_t i = 0; i < info.sources; ++i)
         text += (i == 0 ? "" : ", ") +
                 Source(wide && i < wide->narrowSources ? ILData::UInt : info.data[i], operation);
+    isPrecise_ = false;
     return text;
 }
 
@@ -333,19 +377,28 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
 std::string ProgramGenerator::Condition(const std::string& jump)
 {
     const bool isIf = jump == "If" || jump == "Discard";
-    const auto value = [&](bool isFloat) {
-        return Chance(4) ? (isFloat ? "0.5" : "3") : Temporary(isFloat ? kFloats : kIntegers) + Components(1);
+    const auto value = [&](bool isFloat, bool hasSign) -> std::string {
+        if (Chance(4))
+            return isFloat ? "0.5" : "3";
+        const Numbers numbers = isFloat ? kFloats : kIntegers;
+        const std::string number = std::to_string(Below(2) + FirstRegisterOf(numbers));
+        const std::string others[] = {"v" + number, "c" + number, "cb" + number + "[1]"};
+        const uint32_t kind = Below(8);
+        const std::string reg = (kind < 3 ? others[kind] : Temporary(numbers)) + Components(1);
+        if (!hasSign || !Chance(4) || (!isFloat && reg[0] == 'c'))
+            return reg;
+        return Chance() ? "-" + reg : "-|" + reg + "|";
     };
     if ((isIf || jump == "Break") && Chance(3)) {
-        const bool isFloat = !isIf || Chance();
+        const bool isFloat = !isIf || Chance(), isSigned = isFloat || Chance();
         return jump +
                (isFloat    ? "CompareFloat"
-                : Chance() ? "CompareInt"
+                : isSigned ? "CompareInt"
                            : "CompareUInt") +
-               kComparisons[Below(6)] + " " + value(isFloat) + ", " + value(isFloat);
+               kComparisons[Below(6)] + " " + value(isFloat, isSigned) + ", " + value(isFloat, isSigned);
     }
     return jump + (isIf ? "" : "Conditional") + kTests[Below(2)] + " " +
-           (Chance() ? "p0" : Temporary(kIntegers)) + Components(1);
+           (Chance() ? "p0" + Components(1) : value(false, false));
 }
 
 StatementText ProgramGenerator::Operate()
@@ -359,6 +412,13 @@ StatementText ProgramGenerator::Operate()
     do
         operation = &operations[Below(static_cast<uint32_t>(operations.size()))];
     while (operation->steps != 0);
+    if (hasArrays_ && Chance(3)) {
+        indexes_ = true;
+        const std::string text =
+            "And " + kIndex + " = " + Temporary(kIntegers) + ", 1\n" + Instruction(*operation);
+        indexes_ = false;
+        return {text};
+    }
     return {Instruction(*operation)};
 }
 
@@ -453,7 +513,7 @@ StatementText ProgramGenerator::Switch(uint32_t depth, bool inLoop)
     std::vector<std::string> labels = {"Case 0", "Case 1", "Case 2", "Default"};
     std::shuffle(labels.begin(), labels.end(), random_);
     labels.resize(1 + Below(4));
-    const std::string selector = "r11" + Components(1);
+    const std::string selector = (!Chance(4) ? "r11" : Chance() ? "v4" : "cb4[2]") + Components(1);
     StatementText statement{"And r11 = " + Temporary(kIntegers) + ", 3\nSwitch " + selector};
     for (const std::string& label : labels)
         statement.body.push_back({label,

@@ -63,6 +63,9 @@ private:
     std::string Temporary(Numbers numbers);
     std::string WideComponents();
     std::string Source(ILData data, const Operation& operation);
+    std::string Constant(Numbers numbers);
+    // That an index chooses.
+    std::string Element(Numbers numbers, bool isRead);
 
     std::string Condition(const std::string& jump);
     std::vector<StatementText> Block(uint32_t depth, bool inLoop = false);
@@ -83,6 +86,8 @@ private:
     uint32_t depth_ = 0;
     uint32_t firstCounter_ = 12; // of the loops in this function, one for each depth
     bool hasArrays_ = false;
+    bool indexes_ = false;   // some operands of the operation
+    bool isPrecise_ = false; // whose results may be rounded
     bool discards_ = false;
     bool samples_ = false;
     uint32_t functions_ = 0;

@@ -717,8 +717,12 @@ void ILInterpreter::StepOperation(const CShaderInstruction& il)
             NoteRounding();
     }
 
-    const auto noteRounding = [this] {
-        if (std::fetestexcept(FE_INEXACT | FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW))
+    // Precise operations round as they stand.
+    const bool mayRound =
+        header.precise && (header.opcode == Op::AddFloat || header.opcode == Op::MultiplyFloat ||
+                           header.opcode == Op::MultiplyAddFloat);
+    const auto noteRounding = [this, mayRound] {
+        if (std::fetestexcept((mayRound ? 0 : FE_INEXACT) | FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW))
             NoteRounding();
     };
     const bool isDerivative =
