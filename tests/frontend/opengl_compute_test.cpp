@@ -213,8 +213,7 @@ TEST(OpenGLCompute, AddsUpInTheMemoryOfTheGroup)
     }
 }
 
-// Threads read what the group's last ones wrote to memory. A complete fence reaches the sampler's way to it,
-// too.
+// Threads read what others of their group wrote. A complete fence goes to the sampler, too.
 TEST(OpenGLCompute, WaitsForWhatTheGroupWrote)
 {
     for (const char* scope : {"group.uavs", "group.allUavs.fence", "group.shared.uavs.allUavs.ordered.fence"})
