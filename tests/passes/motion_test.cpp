@@ -117,6 +117,41 @@ TEST(HoistFromLoops, StopsWhereNoRegisterIsLeft)
     EXPECT_THAT(before, Not(HasSubstr("r1, 0x4")));
 }
 
+// Switches are such loops.
+TEST(HoistFromLoops, LeavesWhatRunsOnceAnyway)
+{
+    const ProgramOfPath program(R"(
+        b0 -> b1
+          ChannelIndex r1
+          LoopStart
+        b1 loop 1 -> b2
+          ScalarAddS32 r2 = r1, 2
+          LoopStart
+        b2 loop 2 -> b3
+          ScalarAddS32 r3 = r1, 3
+          KeepAlive = r2
+          KeepAlive = r3
+          LoopEnd = L2
+        b3 loop 1 -> b4, b1
+          ScalarCompareU32 ; r20 = r1, 0 {less}
+          LoopEndConditional = L1; r20
+        b4
+          KeepAlive = r1)",
+                                false);
+    ASSERT_TRUE(Ok(program.status));
+    const auto beforeTheLoops = [&](bool outerRunsOnce) {
+        for (const uint32_t block : {0, 3})
+            program.Block(block).Instructions().Last()->singlePass = outerRunsOnce;
+        for (const uint32_t block : {1, 2})
+            program.Block(block).Instructions().Last()->singlePass = true;
+        EXPECT_TRUE(Ok(RunPass<CHoistFromLoopsPass>(*program, kManyRegisters)));
+        const std::string text = TestTools::ToText(program.Graph());
+        return text.substr(0, text.find("b1 loop"));
+    };
+    EXPECT_THAT(beforeTheLoops(true), Not(HasSubstr("r1, 0x")));
+    EXPECT_THAT(beforeTheLoops(false), testing::AllOf(HasSubstr("r1, 0x2"), HasSubstr("r1, 0x3")));
+}
+
 // The loop changes neither r1 nor what is a copy of it.
 TEST(HoistFromLoops, LooksThroughCopies)
 {

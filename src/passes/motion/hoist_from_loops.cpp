@@ -12,13 +12,18 @@ namespace {
 
 using enum IROpcode;
 
+// Those that run once, as switches do, gain nothing: what one case computes would only take registers in all.
 bool OpensLoop(const CBasicBlock& block)
 {
     const CIRInstruction* last = block.Instructions().Last();
-    return last && last->opcode == LoopStart;
+    return last && last->opcode == LoopStart && !last->singlePass;
 }
 
-bool ClosesLoop(const CBasicBlock& block) { return OXA::ClosesLoop(block.Instructions().Last()); }
+bool ClosesLoop(const CBasicBlock& block)
+{
+    const CIRInstruction* last = block.Instructions().Last();
+    return OXA::ClosesLoop(last) && !last->singlePass;
+}
 
 // The value of another register as it is, in all that the copy writes.
 bool IsWholeCopy(const CIRInstruction& ir)
