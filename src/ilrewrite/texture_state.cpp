@@ -125,6 +125,7 @@ private:
             sample_ = DeclareNewTemporary(target_);
         emit_.Copy(il);
         if (CShaderInstruction* sample = emit_.Last()) {
+            sample->GetHeader().hasPredicate = false; // which is about the components that the moves write
             sample->SetDestinationRegister(0, {ILRegister::Temporary, sample_, needed});
             sample->GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader())).swizzle =
                 SShaderSwizzle::XYZW;
@@ -141,17 +142,36 @@ private:
                 .PredicateOf(il);
     }
 
+    // The steps of a gather use the predicate register themselves. What passes is taken over behind them.
+    void WriteChosenGather(const CShaderInstruction& il, const uint8_t* selects)
+    {
+        CShaderInstruction whole;
+        emit_.Check(whole.CopyInstruction(il));
+        whole.GetHeader().hasPredicate = false;
+        if (!gathered_)
+            gathered_ = DeclareNewTemporary(target_);
+        whole.SetDestinationRegister(
+            0, {ILRegister::Temporary, gathered_, il.GetDestinationRegister(0).WriteMask()});
+        WriteGather(whole, selects);
+        emit_.Op(ILOpcode::Move).DstOf(il).Src({ILRegister::Temporary, gathered_}).PredicateOf(il);
+    }
+
     // A gather's result has one channel of four texels, so the selects say which one. Depths that are
     // compared have only the first.
     void WriteGather(const CShaderInstruction& il, const uint8_t* selects)
     {
+        if (il.GetHeader().hasPredicate && IsIntegerGather(il))
+            return WriteChosenGather(il, selects);
         const uint32_t samplerSource = GetOpcodeSamplerSourceIndex(il.GetHeader());
         const SShaderSourceRegisterToken& sampler = il.GetSourceRegister(samplerSource);
         const bool compares = OpcodeComparesTexels(il.GetHeader());
         const uint32_t gathered = compares ? 0 : sampler.Selector(0);
         const uint32_t channel = selects ? selects[gathered] : gathered;
         if (channel >= kChannelCount) {
-            emit_.Op(ILOpcode::Move).DstOf(il).Src(ILImmediate(channel == STextureState::kOne ? kOne : 0));
+            emit_.Op(ILOpcode::Move)
+                .DstOf(il)
+                .Src(ILImmediate(channel == STextureState::kOne ? kOne : 0))
+                .PredicateOf(il);
             return;
         }
         if (!IsIntegerGather(il)) {
@@ -183,7 +203,9 @@ private:
     bool gathersIntegers_ = false;
     uint32_t sizes_[STextureState::kTextures] = {}; // temporaries, by texture; 0 for none
     SGatherTemporaries temporaries_ = {};
-    uint32_t sample_ = 0; // declared when the first one needs it
+    // Declared when the first one needs them.
+    uint32_t sample_ = 0;
+    uint32_t gathered_ = 0;
 };
 
 } // namespace

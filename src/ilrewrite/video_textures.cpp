@@ -149,6 +149,7 @@ private:
         if (!sample)
             return;
         sample->SetDestinationRegister(0, {ILRegister::Temporary, into});
+        sample->GetHeader().hasPredicate = false; // the last move has it
         SShaderSourceRegisterToken& resource =
             sample->GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader()));
         resource.swizzle = SShaderSwizzle::XYZW;

@@ -1,10 +1,13 @@
 #include "ilrewrite/texture_state.h"
 
+#include "il/opcode_table.h"
 #include "shared/il_interpreter.h"
 #include "shared/il_shader.h"
+#include "shared/random_programs.h"
 
 #include <array>
 #include <cmath>
+#include <random>
 
 namespace OXA {
 namespace {
@@ -14,6 +17,8 @@ using TestTools::ILShader;
 using TestTools::Lines;
 using Vector = ILInterpreter::Vector;
 using Wrap = STextureState::Wrap;
+
+uint32_t Bits(float value) { return std::bit_cast<uint32_t>(value); }
 
 // A shader with textures 0 and 1, and what becomes of it.
 struct Synthesis
@@ -64,12 +69,94 @@ TEST(TextureState, SelectsWhatChannelsBecome)
              Case{{2, 1, 0, 3}, "Sample r1 = r0, t0, s0", "Sample r1 = r0, t0, s0"}, // of another texture
              Case{{2, 1, 0, 3}, "Gather r1 = r0, t1, s0.x", "Gather r1 = r0, t1, s0.zxxx"},
              Case{{5, 1, 0, 3}, "Gather r1.xy = r0, t1, s0.x", "Move r1.xy = 1.0"},
+             Case{{5, 1, 0, 3}, "(!p0.y) Gather r1.xy = r0, t1, s0.x", "(!p0.y) Move r1.xy = 1.0"},
          }) {
         Synthesis synthesis(c.program);
         synthesis.state.selects[1].isPresent = true;
         std::ranges::copy(c.selects, synthesis.state.selects[1].channels);
         EXPECT_EQ(synthesis.Run(), Lines(c.result));
     }
+}
+
+// Reads of both textures, of which some components are written.
+std::string RandomReads(uint32_t seed)
+{
+    std::mt19937 random(seed);
+    const auto below = [&random](uint32_t count) { return static_cast<uint32_t>(random() >> 4) % count; };
+    const auto components = [&] {
+        std::string text = ".";
+        for (uint32_t c = 0; c < 4; ++c)
+            text += "xyzw"[below(4)];
+        return text;
+    };
+    const auto reg = [&] { return "r" + std::to_string(below(3)); };
+    constexpr const char* kPredicates[] = {"", "", "(p0", "(!p0"};
+    constexpr const char* kMasks[] = {"", ".x", ".yw", ".xyz", ".zw", ".y"};
+    std::string text = "Move r0 = v0\nMove r1 = v1\nMove r2 = v2\nCompareFloat.Less p0 = v0, v1\n";
+    for (uint32_t i = 0; i < 6; ++i) {
+        const std::string predicate = kPredicates[below(4)], texture = ", t" + std::to_string(below(2));
+        const std::string begin = predicate.empty() ? "" : predicate + components() + ") ";
+        const std::string end =
+            (below(4) ? " " : " sat ") + reg() + kMasks[below(6)] + " = " + reg() + components() + texture;
+        const std::string reads[] = {
+            "Sample" + end + components() + ", s0", "SampleLevel" + end + components() + ", s0, r1",
+            "LoadTexel" + end + components(), "Gather" + end + ", s0." + "xyzw"[below(4)],
+            "GatherCompare" + end + ", s0, r1"};
+        text += begin + reads[below(5)] + "\n";
+    }
+    return text + "Move o0 = r0\nMove o1 = r1\nMove o2 = r2\nEndProgram\n";
+}
+
+// What a component of the answer shows: a gather has one channel of four texels, and depths that are compared
+// are the first one unless they are constant.
+uint32_t ChannelOf(const CShaderInstruction& il, uint32_t component, const uint8_t (&selects)[4])
+{
+    const SShaderOpcodeToken& header = il.GetHeader();
+    if (OpcodeComparesTexels(header))
+        return selects[0] > 3 ? selects[0] : 0;
+    return selects[IsGather(header.opcode)
+                       ? il.GetSourceRegister(GetOpcodeSamplerSourceIndex(header)).Selector(0)
+                       : component];
+}
+
+TEST(TextureState, SelectsTheSameInAnyProgram)
+{
+    TestTools::ExpectNoFaults(300, [](uint32_t seed) -> std::string {
+        Synthesis synthesis(RandomReads(seed));
+        for (uint32_t reg = 0; reg < 3; ++reg)
+            synthesis.source.Program().temporaries->Declare(reg);
+        std::mt19937 random(seed);
+        for (uint32_t texture : {0, 1}) {
+            synthesis.state.selects[texture].isPresent = random() % 4 != 0;
+            for (uint8_t& select : synthesis.state.selects[texture].channels)
+                select = random() % 6;
+        }
+        const std::string text = synthesis.Run();
+        const auto run = [&](CShaderInstructionList& program, bool selects) {
+            ILInterpreter interpreter(program);
+            interpreter.keepsSignOfZero = false;
+            interpreter.texture = [&](const CShaderInstruction& il, const std::vector<Vector>& sources) {
+                constexpr uint8_t kIdentity[] = {0, 1, 2, 3};
+                const bool usesSampler = OpcodeUsesSampler(il.GetHeader());
+                const uint32_t resource = usesSampler ? GetOpcodeResourceSourceIndex(il.GetHeader()) : 1;
+                const uint32_t texture = il.GetSourceRegister(resource).number;
+                const STextureState::Selects& state = synthesis.state.selects[texture];
+                const uint8_t(&channels)[4] = selects && state.isPresent ? state.channels : kIdentity;
+                const uint32_t place = sources[0][0] % 61 + sources[0][1] % 31 + 7 * texture;
+                Vector value;
+                for (uint32_t c = 0; c < 4; ++c) {
+                    const uint32_t channel = ChannelOf(il, c, channels);
+                    const uint32_t texel = place + (IsGather(il.GetHeader().opcode) ? 3 * c : 0);
+                    value[c] = Bits(channel > 3 ? channel == 5 : (texel % 16 + 32 * channel) / 64.0f);
+                }
+                return value;
+            };
+            return interpreter.Run();
+        };
+        const std::string wanted = run(*synthesis.source.Program().mainProgram, true);
+        const std::string is = run(*synthesis.target->program->mainProgram, false);
+        return is == wanted ? "" : RandomReads(seed) + "--\n" + text + is + "instead of\n" + wanted;
+    });
 }
 
 // Texels say where they lie and which channel was asked for.
@@ -84,8 +171,6 @@ Vector Texel(const CShaderInstruction& il, const std::vector<Vector>& sources)
     EXPECT_EQ(at[3], 0u);
     return {place, 10000 + place, 20000 + place, 30000 + place};
 }
-
-uint32_t Bits(float value) { return std::bit_cast<uint32_t>(value); }
 
 // The coordinate that an axis reads; none beyond a border.
 std::optional<int32_t> Wrapped(Wrap wrap, int32_t at, int32_t size)
@@ -160,6 +245,31 @@ TEST(TextureState, GathersKeepTheProgramsPredicate)
     EXPECT_EQ((interpreter.registers[{ILRegister::Output, 1}]), (Vector{7, 7, 0, 0}));
     // The offset's second part is -1.
     EXPECT_EQ((interpreter.registers[{ILRegister::Output, 2}]), (Vector{103, 104, 4, 3}));
+}
+
+TEST(TextureState, GathersWriteWhatTheirPredicateLetsPass)
+{
+    for (const SHADER_RESOURCE_TYPE type :
+         {SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_TYPE::TextureCube}) {
+        Synthesis synthesis(R"(
+            CompareFloat.Less p0 = v0, 1.0
+            Move o1 = 7
+            (p0.zxyw) Gather o1.xyz = v0, t1, s0.x
+            (p0) Move o2 = 8
+            EndProgram
+        )",
+                            type, SHADER_RESOURCE_RETURN_TYPE::SignedInteger);
+        ASSERT_NE(synthesis.Run(), "");
+        ILInterpreter interpreter(*synthesis.target->program->mainProgram);
+        interpreter.registers[{ILRegister::Input, 0}] = {Bits(0.5f), Bits(1.5f), Bits(0.5f), Bits(0.5f)};
+        interpreter.registers[{ILRegister::Output, 2}] = {};
+        interpreter.texture = [](const CShaderInstruction& il, const std::vector<Vector>&) {
+            return il.GetHeader().opcode == ILOpcode::ResourceInfoUInt ? Vector{4, 4, 4} : Vector{5, 5, 5, 5};
+        };
+        interpreter.Run();
+        EXPECT_EQ((interpreter.registers[{ILRegister::Output, 1}]), (Vector{5, 5, 7, 7}));
+        EXPECT_EQ((interpreter.registers[{ILRegister::Output, 2}]), (Vector{8, 0, 8, 8}));
+    }
 }
 
 // A point on a face of the cube with edges of length 2.

@@ -68,34 +68,44 @@ const Case kCases[] = {
 
 ILInterpreter::Vector Bits(const Color& color) { return std::bit_cast<ILInterpreter::Vector>(color); }
 
+// Of some components, where a predicate says so.
+void ExpectColor(const Case& test, bool isPredicated)
+{
+    TestTools::ILShader source("", {});
+    SShaderILState& state = source.Program();
+    state.DeclareResource(1, {SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float});
+    state.DeclareSampler(3, static_cast<SHADER_SAMPLER_TYPE>(test.samplerType));
+    TestTools::ParseIL("CompareFloat.Less p0 = r0, (1.0, 0, 0, 0)\n" +
+                           std::string(isPredicated ? "(p0) " : "") +
+                           "SampleLevel r1.xyz = r0, t1.zyxw, s3, r0.x\nMove r2 = r1",
+                       *state.mainProgram);
+    SVideoTextures video;
+    video.textures[1] = test.texture;
+    video.samplers[3] = test.sampler;
+    ASSERT_EQ(FindPlaneRegisters(source, video), ErrorCode::Success);
+    const RefPtr<CShader> target = source.shader->CreateVariant(false);
+    ASSERT_EQ(ApplyVideoTextures(source, *target, video), ErrorCode::Success);
+
+    ILInterpreter interpreter(*target->program->mainProgram);
+    interpreter.texture = [&](const CShaderInstruction& il, const auto&) {
+        return Bits(test.texels.at(il.GetSourceRegister(1).number));
+    };
+    interpreter.Run();
+    const auto found = std::bit_cast<Color>(interpreter.registers[{ILRegister::Temporary, 2}]);
+    for (uint32_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(found[i], isPredicated && i != 0 ? 0 : test.result[2 - i], 1e-6f) << "component " << i;
+    EXPECT_EQ(found[3], 0);
+    for (const auto& [plane, texel] : test.texels)
+        EXPECT_TRUE(target->program->resources->IsDeclared(plane));
+}
+
 TEST(VideoTextures, HaveTheirColors)
 {
-    for (const Case& test : kCases) {
-        SCOPED_TRACE(test.name);
-        TestTools::ILShader source("", {});
-        SShaderILState& state = source.Program();
-        state.DeclareResource(1, {SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float});
-        state.DeclareSampler(3, static_cast<SHADER_SAMPLER_TYPE>(test.samplerType));
-        TestTools::ParseIL("SampleLevel r1.xyz = r0, t1.zyxw, s3, r0.x\nMove r2 = r1", *state.mainProgram);
-        SVideoTextures video;
-        video.textures[1] = test.texture;
-        video.samplers[3] = test.sampler;
-        ASSERT_EQ(FindPlaneRegisters(source, video), ErrorCode::Success);
-        const RefPtr<CShader> target = source.shader->CreateVariant(false);
-        ASSERT_EQ(ApplyVideoTextures(source, *target, video), ErrorCode::Success);
-
-        ILInterpreter interpreter(*target->program->mainProgram);
-        interpreter.texture = [&](const CShaderInstruction& il, const auto&) {
-            return Bits(test.texels.at(il.GetSourceRegister(1).number));
-        };
-        interpreter.Run();
-        const auto found = std::bit_cast<Color>(interpreter.registers[{ILRegister::Temporary, 2}]);
-        for (uint32_t i = 0; i < 3; ++i)
-            EXPECT_NEAR(found[i], test.result[2 - i], 1e-6f) << "component " << i;
-        EXPECT_EQ(found[3], 0);
-        for (const auto& [plane, texel] : test.texels)
-            EXPECT_TRUE(target->program->resources->IsDeclared(plane));
-    }
+    for (const Case& test : kCases)
+        for (const bool isPredicated : {false, true}) {
+            SCOPED_TRACE(testing::Message() << test.name << (isPredicated ? ", predicated" : ""));
+            ExpectColor(test, isPredicated);
+        }
 }
 
 TEST(VideoTextures, LeaveOtherSamplesAlone)
