@@ -35,11 +35,34 @@ struct Access
     Memory memory;
     bool writes;
     bool isIndexed; // from a place that the state picks
-    bool isScaled;  // the address counts dwords first
+    uint32_t way;   // how its address is computed
     bool isPointed; // by way of a pointer, if the client has such
     uint32_t place;
-    uint32_t count;
+    uint32_t mask; // of the dwords from there on
 };
+
+// From r3.x, which counts dwords, or bytes where the way says so, to the byte in r3.x. All lead to the same.
+struct Way
+{
+    bool countsBytes;
+    const char* text;
+};
+constexpr Way kWays[] = {
+    {true, ""},
+    {true, "AddInt r3.x = r3.x, 64\nAddInt r3.x = r3.x, -64\n"},
+    {true, "AddInt r3.x = r3.x, -2147483648\nAddInt r3.x = r3.x, -2147483648\n"},
+    {true, "NegateInt r3.x = r3.x\nAddInt r3.x = -r3.x, 8\nAddInt r3.x = r3.x, -8\n"},
+    {false, "ShiftLeft r3.x = r3.x, 2\n"},
+    {false,
+     "ShiftLeft r3.x = r3.x, 1\nAddInt r3.x = r3.x, -4\nShiftLeft r3.x = r3.x, 1\nAddInt r3.x = r3.x, 8\n"},
+    {false, "MultiplyAddInt r3.x = r3.x, 4, -4\nAddInt r3.x = r3.x, 4\n"},
+    {false, "MultiplyAddUInt r3.x = r3.x, 4, 12\nAddInt r3.x = r3.x, -12\n"},
+    {false, "MultiplyInt r9.x, r3.x = r3.x, -4\nNegateInt r3.x = r3.x\n"},
+    {false, "AddInt r3.x = r3.x, r3.x\nAddInt r3.x = r3.x, r3.x\n"},
+};
+// Whatever r3.x holds, nothing is left of it.
+constexpr const char* kNothings[] = {"And r3.x = r3.x, 0\n", "MultiplyAddInt r3.x = r3.x, 0, 0\n",
+                                     "ShiftLeft r3.x = r3.x, 16\nShiftLeft r3.x = r3.x, 16\n"};
 
 // What one number stands for.
 std::vector<Access> BurstOf(uint32_t value)
@@ -57,10 +80,10 @@ std::vector<Access> BurstOf(uint32_t value)
             writes = !writes;
         if (below(5) == 0)
             isIndexed = !isIndexed;
-        const uint32_t dwords = below(3) == 0 ? 1 + below(4) : 1;
+        const uint32_t mask = below(3) == 0 ? below(2) ? 1 + below(15) : (2u << below(4)) - 1 : 1;
         place = (place + below(4)) % (kGroupedPlaces - 6);
-        burst.push_back({memory, writes && memory != Common, isIndexed && memory != Common, below(2) == 0,
-                         below(3) == 0, place, dwords});
+        burst.push_back({memory, writes && memory != Common, isIndexed && memory != Common,
+                         below(std::size(kWays)), below(3) == 0, place, mask});
     }
     return burst;
 }
@@ -77,7 +100,9 @@ struct Lane
         const uint32_t picked = PickedPlace(state);
         for (const Access& access : BurstOf(value)) {
             uint32_t* const place = &memories[access.memory][access.place + (access.isIndexed ? picked : 0)];
-            for (uint32_t i = 0; i < access.count; ++i) {
+            for (uint32_t i = 0; i < 4; ++i) {
+                if (!(access.mask >> i & 1))
+                    continue;
                 if (access.writes)
                     place[i] = state + i;
                 else
@@ -132,7 +157,10 @@ public:
 private:
     std::string WriteAccess(const Access& access) const
     {
-        const std::string channels = std::string("xyzw").substr(0, access.count);
+        std::string channels;
+        for (uint32_t i = 0; i < 4; ++i)
+            if (access.mask >> i & 1)
+                channels += "xyzw"[i];
         const bool isPointed =
             isOpenCL_ && (access.memory == Common || (access.memory >= Shared && access.isPointed) ||
                           (access.memory == Pointed && hasAddressSpace_));
@@ -148,12 +176,15 @@ private:
             address = "v0.x, " + (access.isIndexed ? "r3.x" : byte);
         } else {
             operation = "Raw";
-            text += access.isScaled
-                        ? std::string("AddInt r3.x = r1.") + (access.isIndexed ? "z, " : "x, ") + place +
-                              "\nShiftLeft r3.x = r3.x, 2\n"
-                        : std::string("AddInt r3.x = r1.") + (access.isIndexed ? "w, " : "y, ") + byte + "\n";
+            const Way& way = kWays[access.way];
+            text += std::string("AddInt r3.x = r1.") +
+                    (way.countsBytes    ? access.isIndexed ? "w, " : "y, "
+                     : access.isIndexed ? "z, "
+                                        : "x, ") +
+                    (way.countsBytes ? byte : place) + "\n" + way.text;
             if (access.memory == Common)
-                text = "Move r3.x = " + std::to_string(4 * (kLanes * kPlaces + access.place)) + "\n";
+                text = "Move r3.x = r1.x\n" + std::string(kNothings[access.way % std::size(kNothings)]) +
+                       "AddInt r3.x = r3.x, " + std::to_string(4 * (kLanes * kPlaces + access.place)) + "\n";
             if (isPointed) {
                 const std::string pointer = access.memory == Shared ? "r7" : "r8";
                 operation = "Element";
@@ -257,7 +288,9 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
             client.kernel->DeclareUAVStructured(1, 4 * kPlaces, false);
             client.kernel->DeclareRawSharedMemory(0, 4 * kPlaces * kLanes, 4);
             client.kernel->DeclareStructuredSharedMemory(1, 4 * kGroupedPlaces, kLanes);
-            const bool hasAddressSpace = family >= RenderCoreFamily::FamC;
+            const bool hasAddressSpace = family >= RenderCoreFamily::FamC,
+                       hasWideAddresses = hasAddressSpace && seed / 4 % 2 != 0;
+            client.input.addressBytes = hasWideAddresses ? 8 : 4;
             client.Write("AddressOf r7.xy = g0\nAddressOf r8.xy = u2\n" +
                          KernelText(seed, statements, {true, hasAddressSpace}));
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
@@ -267,14 +300,15 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
             for (uint32_t i = 0; i < kBuffers; ++i)
                 client.Buffer(i) = Surface::Buffer(Contents(i));
             constexpr uint32_t kAddress = 0x10000000;
+            const uint64_t address = (hasWideAddresses ? uint64_t{kAddress} << 32 : 0) + kAddress;
             client.Buffer(1).stride = 4 * kPlaces;
             if (hasAddressSpace) {
                 client.driverValues.emplace_back().fill(kAddress);
-                client.units.memory[kAddress] = client.Buffer(2).bytes;
+                client.units.memory[address] = client.Buffer(2).bytes;
             }
             client.Run({1, 1, 1});
             if (hasAddressSpace)
-                client.Buffer(2).bytes = client.units.memory[kAddress];
+                client.Buffer(2).bytes = client.units.memory[address];
             ExpectResults(seed, statements, client.Buffer(3),
                           {client.Buffer(0), client.Buffer(1), client.Buffer(2)});
         }
