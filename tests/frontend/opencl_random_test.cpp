@@ -62,8 +62,11 @@ public:
 };
 
 void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily family, uint32_t width,
-                   ProfilingMode measured = ProfilingMode::None)
+                   ProfilingMode measured = ProfilingMode::None, bool usesJumps = false)
 {
+    Writer writer;
+    if (usesJumps)
+        writer.UseJumps();
     std::vector<uint32_t> buffers[2] = {std::vector<uint32_t>(kItems), std::vector<uint32_t>(kItems)};
     for (uint32_t i = 0; i < kItems; ++i) {
         buffers[0][i] = i * 0x9E3779B9;
@@ -84,7 +87,7 @@ void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily fa
         ShiftLeft r6.x = v0.x, 2
         AddInt r5.x = r5.x, r6.x
         MultiplyAddUInt r0.x = v0.x, 40503, 12345
-        )" + Writer().Write(statements) +
+        )" + writer.Write(statements) +
                  "StoreRaw u3.x = r6.x, r0.x");
     ASSERT_EQ(client.Compile(), ErrorCode::Success);
     client.groupSize = {kGroup, 1, 1};
@@ -128,7 +131,8 @@ TEST(OpenCLRandomKernels, DoWhatTheyMean)
             SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);
             constexpr ProfilingMode kModes[] = {ProfilingMode::None, ProfilingMode::Counters,
                                                 ProfilingMode::Accumulated};
-            ExpectMeaning(statements, FamilyOf(seed), width, kModes[seed % std::size(kModes)]);
+            const bool usesJumps = FamilyOf(seed) >= RenderCoreFamily::FamC && seed / 4 % 2 != 0;
+            ExpectMeaning(statements, FamilyOf(seed), width, kModes[seed % std::size(kModes)], usesJumps);
         }
     }
 }

@@ -208,8 +208,11 @@ private:
 // What the kernel finds in u0, u1 and u2. The memory of the group is the lane's before it reads it.
 uint32_t Filling(uint32_t memory, uint32_t dword) { return (memory + 1) * 0x9E3779B9 * (dword + 1); }
 
-std::string KernelText(uint32_t seed, const std::vector<Statement>& statements, Writer writer)
+std::string KernelText(uint32_t seed, const std::vector<Statement>& statements, Writer writer,
+                       bool usesJumps = false)
 {
+    if (usesJumps)
+        writer.UseJumps();
     std::string text = R"(
         ShiftLeft r1.x = v0.x, 4
         ShiftLeft r1.y = v0.x, 6
@@ -291,8 +294,9 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
             const bool hasAddressSpace = family >= RenderCoreFamily::FamC,
                        hasWideAddresses = hasAddressSpace && seed / 4 % 2 != 0;
             client.input.addressBytes = hasWideAddresses ? 8 : 4;
-            client.Write("AddressOf r7.xy = g0\nAddressOf r8.xy = u2\n" +
-                         KernelText(seed, statements, {true, hasAddressSpace}));
+            client.Write(
+                "AddressOf r7.xy = g0\nAddressOf r8.xy = u2\n" +
+                KernelText(seed, statements, {true, hasAddressSpace}, hasAddressSpace && seed / 8 % 2 != 0));
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
             client.groupSize = {kLanes, 1, 1};
             client.mayCopyUndefined = true;

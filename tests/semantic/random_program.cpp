@@ -456,9 +456,13 @@ StatementText ProgramGenerator::Access()
     const bool isRegister = *kind.name == 'o' || *kind.name == 'v';
     std::string before, element = kind.name + std::to_string(isRegister ? first + place : first);
     if (Chance()) {
+        // The sum is what counts: the index may lie below the first element.
+        const uint32_t added = Chance(3) ? Below(20) : 0;
         before = "And " + kIndex + " = " + Temporary(kIntegers) + ", 1\n";
+        if (added != 0)
+            before += "AddInt " + kIndex + " = " + kIndex + ", -" + std::to_string(added) + "\n";
         element = kind.name + std::to_string(first) + "[" + kIndex + Components(1) + "+" +
-                  std::to_string(Below(2)) + "]";
+                  std::to_string(Below(2) + added) + "]";
     } else if (!isRegister) {
         element += "[" + std::to_string(place) + "]";
     }

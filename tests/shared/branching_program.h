@@ -137,11 +137,17 @@ public:
     {
     }
     virtual ~BranchingText() = default;
+    // In place of blocks and loops.
+    void UseJumps() { usesJumps_ = true; }
 
     std::string Write(const std::vector<Statement>& block)
     {
         std::string text;
         for (const Statement& s : block) {
+            if (usesJumps_ && s.kind != Statement::kMix) {
+                text += WriteWithJumps(s);
+                continue;
+            }
             switch (s.kind) {
             case Statement::kMix:
                 text += Mix(s.value);
@@ -171,6 +177,41 @@ public:
     virtual std::string Mix(uint32_t value) const = 0;
 
 private:
+    struct Loop
+    {
+        std::string head, end; // labels
+    };
+
+    std::string TakeLabel() { return " #" + std::to_string(labels_++); }
+    std::string WriteWithJumps(const Statement& s)
+    {
+        if (s.kind == Statement::kIf) {
+            const std::string otherwise = TakeLabel(), end = TakeLabel();
+            Statement skip = s;
+            skip.inverse = !s.inverse;
+            return (s.value != 0 ? JumpIf(skip, otherwise) : "") + Write(s.body) + "Jump" + end +
+                   "\nJumpTarget" + otherwise + "\n" + Write(s.otherwise) + "JumpTarget" + end + "\n";
+        }
+        if (s.kind != Statement::kLoop) {
+            const std::string& target = s.kind == Statement::kBreak ? loops_.back().end : loops_.back().head;
+            return s.value != 0 ? JumpIf(s, target) : "Jump" + target + "\n";
+        }
+        const std::string counter = "r" + std::to_string(firstCounter_ + loops_.size()) + ".x";
+        const Loop loop = {TakeLabel(), TakeLabel()};
+        loops_.push_back(loop);
+        const std::string body = Write(s.body);
+        loops_.pop_back();
+        return "Move " + counter + " = " + std::to_string(s.value) + "\nJumpTarget" + loop.head +
+               "\nJumpConditional.Zero " + counter + loop.end + "\nAddInt " + counter + " = " + counter +
+               ", -1\n" + body + "Jump" + loop.head + "\nJumpTarget" + loop.end + "\n";
+    }
+    std::string JumpIf(const Statement& s, const std::string& target) const
+    {
+        std::string text = Test("JumpConditional", s);
+        text.insert(text.size() - 1, target);
+        return text;
+    }
+
     std::string Test(const std::string& branch, const Statement& s) const
     {
         if (s.value == 0)
@@ -182,6 +223,9 @@ private:
     std::string free_;
     uint32_t firstCounter_;
     uint32_t depth_ = 0;
+    bool usesJumps_ = false;
+    uint32_t labels_ = 0;
+    std::vector<Loop> loops_;
 };
 
 } // namespace OXA::TestTools

@@ -67,6 +67,8 @@ ErrorCode BlockSplitter::Note(CIRInstruction& flow, bool isLast)
     case FlowRole::Goto:
     case FlowRole::EndsBlock:
         return ErrorCode::Failure; // they stand at a block's end only
+    case FlowRole::JoinsGotos: // only execution goes on elsewhere, where no channel is there
+        return ErrorCode::Success;
     default:
         return jumps_.AddJump(flow);
     }

@@ -22,7 +22,7 @@ CIRInstruction* FindCode(const CBasicBlock& block, bool countsJoins)
 CIRInstruction* FindJump(const CBasicBlock& block)
 {
     CIRInstruction* last = block.Instructions().Last();
-    return last && IsGoto(last->opcode) ? last : nullptr;
+    return RoleOf(last) == FlowRole::Goto ? last : nullptr;
 }
 
 } // namespace
