@@ -51,6 +51,14 @@ ErrorCode ComputeTrees(CFlowGraph& graph)
     return status;
 }
 
+// Only regions show the loops that jumps make.
+bool HasGotos(const CPipelineRun& run)
+{
+    return std::ranges::any_of(run.program.functions, [](const RefPtr<CIRFunction>& function) {
+        return function && function->flowGraph->hasGotos;
+    });
+}
+
 SRegisterBudget BudgetOf(const CPipelineRun& run)
 {
     return {run.registers, run.request.limits.allocationParameter, run.request.simdWidth, run.maySpill};
@@ -88,8 +96,9 @@ void FindDominators(CPipelineRun& run)
 
 void FindRegions(CPipelineRun& run)
 {
-    bool isStructured = run.program.functions.Size() <= 1 && !run.hasSharedFunctions;
-    if (isStructured) {
+    const bool isOneFunction = run.program.functions.Size() <= 1 && !run.hasSharedFunctions;
+    bool isStructured = isOneFunction;
+    if (isOneFunction || HasGotos(run)) {
         ForEachGraph(run, [&isStructured](CFlowGraph& graph) {
             const ErrorCode status = graph.regions.Build(graph);
             isStructured &= graph.regions.IsStructured();
@@ -102,7 +111,8 @@ void FindRegions(CPipelineRun& run)
 
 void RebuildFlowGraphs(CPipelineRun& run)
 {
-    const bool rebuildsRegions = run.options[CompileOption::AnalyzeRegions] && run.program.hasRegionTree;
+    const bool rebuildsRegions =
+        run.options[CompileOption::AnalyzeRegions] && (run.program.hasRegionTree || HasGotos(run));
     ForEachGraph(run, [](CFlowGraph& graph) {
         const ErrorCode status = graph.SplitBlocks();
         graph.ClearDominators();

@@ -279,7 +279,10 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
     client.kernel->DeclareTemporaryRegisters(16);
     client.kernel->DeclareUAVRaw(0, false);
-    const std::string text = Writer(hasWide).Write(statements);
+    Writer writer(hasWide);
+    if (hasWide && target.width == 16)
+        writer.UseJumps();
+    const std::string text = writer.Write(statements);
     client.Write(R"(
         MultiplyAddUInt r0.x = v0.x, 40503, 12345
         ShiftLeft r2.x = v0.x, 5

@@ -11,6 +11,9 @@ using TestTools::Statement;
 using TestTools::StatementGenerator;
 using TestTools::Surface;
 
+using Block = std::vector<Statement>;
+
+constexpr uint32_t kFunctions = 2, kCalls = 7; // numbers that stand for a call are multiples of it
 constexpr uint32_t kItems = 64, kGroup = 27, kGroups = 2, kFactor = 1664525;
 
 // What a lane does with its number: it mixes values in, some of which it finds in a buffer that the number
@@ -20,9 +23,16 @@ struct Lane
     uint32_t state;
     uint32_t count;
     const std::vector<uint32_t>* buffers; // two of them
+    const Block* functions = nullptr;     // which call no others
 
     void Mix(uint32_t value)
     {
+        if (functions && value % kCalls == 0) {
+            const Block* const called = std::exchange(functions, nullptr);
+            TestTools::Follow(called[value / kCalls % kFunctions], *this);
+            functions = called;
+            return;
+        }
         state = state * kFactor + value;
         if (value % 3 == 0)
             state ^= buffers[state >> 2 & 1][state >> 5 & (kItems - 1)];
@@ -39,10 +49,15 @@ struct Lane
 class Writer : public TestTools::BranchingText
 {
 public:
-    Writer() : BranchingText("r1.x", 8) {}
+    explicit Writer(uint32_t firstCounter = 8, bool calls = false)
+        : BranchingText("r1.x", firstCounter), calls_(calls)
+    {
+    }
 
     std::string Mix(uint32_t value) const override
     {
+        if (calls_ && value % kCalls == 0)
+            return "Call #" + std::to_string(value / kCalls % kFunctions) + "\n";
         std::string text = "MultiplyAddUInt r0.x = r0.x, 1664525, " + std::to_string(value) + "\n";
         if (value % 3 == 0)
             text += R"(
@@ -59,14 +74,35 @@ public:
             text += "MemoryAtomicAdd r1.x = u2, r5.xy, r0.x\nAddInt r0.x = r0.x, r1.x\n";
         return text;
     }
+
+private:
+    const bool calls_;
 };
 
-void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily family, uint32_t width,
-                   ProfilingMode measured = ProfilingMode::None, bool usesJumps = false)
+struct Kernel
 {
-    Writer writer;
-    if (usesJumps)
-        writer.UseJumps();
+    Block statements;
+    Block functions[kFunctions] = {}; // if something calls them
+    bool mainJumps = false, functionsJump = false;
+
+    bool Calls() const { return !functions[0].empty(); }
+    std::string Text() const
+    {
+        Writer main(8, Calls()), called(12);
+        if (mainJumps)
+            main.UseJumps();
+        if (functionsJump)
+            called.UseJumps();
+        std::string text = main.Write(statements) + "StoreRaw u3.x = r6.x, r0.x\n";
+        for (uint32_t i = 0; i < kFunctions && Calls(); ++i)
+            text += "Return\nLabel #" + std::to_string(i) + "\n" + called.Write(functions[i]);
+        return Calls() ? text + "Return" : text;
+    }
+};
+
+void ExpectMeaning(const Kernel& kernel, RenderCoreFamily family, uint32_t width,
+                   ProfilingMode measured = ProfilingMode::None)
+{
     std::vector<uint32_t> buffers[2] = {std::vector<uint32_t>(kItems), std::vector<uint32_t>(kItems)};
     for (uint32_t i = 0; i < kItems; ++i) {
         buffers[0][i] = i * 0x9E3779B9;
@@ -87,8 +123,7 @@ void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily fa
         ShiftLeft r6.x = v0.x, 2
         AddInt r5.x = r5.x, r6.x
         MultiplyAddUInt r0.x = v0.x, 40503, 12345
-        )" + writer.Write(statements) +
-                 "StoreRaw u3.x = r6.x, r0.x");
+        )" + kernel.Text());
     ASSERT_EQ(client.Compile(), ErrorCode::Success);
     client.groupSize = {kGroup, 1, 1};
     client.Buffer(3) = Surface::Zeros(4 * kItems);
@@ -110,8 +145,8 @@ void ExpectMeaning(const std::vector<Statement>& statements, RenderCoreFamily fa
     if (hasAddressSpace)
         client.Buffer(2).bytes = client.units.memory[counts];
     for (uint32_t i = 0; i < kGroups * kGroup; ++i) {
-        Lane lane{i * 40503 + 12345, 0, buffers};
-        TestTools::Follow(statements, lane);
+        Lane lane{i * 40503 + 12345, 0, buffers, kernel.Calls() ? kernel.functions : nullptr};
+        TestTools::Follow(kernel.statements, lane);
         EXPECT_EQ(client.Buffer(3).Dword(i), lane.state) << i;
         EXPECT_EQ(client.Buffer(2).Dword(i), lane.count) << i;
     }
@@ -126,13 +161,19 @@ TEST(OpenCLRandomKernels, DoWhatTheyMean)
 {
     const TestTools::ProgramRange programs(30);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
-        const std::vector<Statement> statements = StatementGenerator(seed).Block(2);
+        Kernel kernel{StatementGenerator(seed).Block(2)};
+        const bool mayJump = FamilyOf(seed) >= RenderCoreFamily::FamC;
+        kernel.mainJumps = mayJump && seed / 4 % 2 != 0;
+        if (seed % 5 < 2) {
+            for (uint32_t i = 0; i < kFunctions; ++i)
+                kernel.functions[i] = StatementGenerator(seed * kFunctions + i).Block(1);
+            kernel.functionsJump = mayJump && !kernel.mainJumps;
+        }
         for (const uint32_t width : {8, 16, 32}) {
             SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);
             constexpr ProfilingMode kModes[] = {ProfilingMode::None, ProfilingMode::Counters,
                                                 ProfilingMode::Accumulated};
-            const bool usesJumps = FamilyOf(seed) >= RenderCoreFamily::FamC && seed / 4 % 2 != 0;
-            ExpectMeaning(statements, FamilyOf(seed), width, kModes[seed % std::size(kModes)], usesJumps);
+            ExpectMeaning(kernel, FamilyOf(seed), width, kModes[seed % std::size(kModes)]);
         }
     }
 }
@@ -151,7 +192,7 @@ TEST(OpenCLRandomKernels, TakeTurnsInOneArm)
                    .otherwise = {{.kind = Statement::kMix, .value = kCounts}}}}}};
     for (uint32_t family = 0; family < 4; ++family)
         for (const uint32_t width : {8, 16, 32})
-            ExpectMeaning(statements, FamilyOf(family), width);
+            ExpectMeaning({statements}, FamilyOf(family), width);
 }
 
 } // namespace

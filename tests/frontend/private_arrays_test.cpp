@@ -115,8 +115,11 @@ public:
     }
 };
 
-std::string KernelText(uint32_t seed, const std::vector<Statement>& statements)
+std::string KernelText(uint32_t seed, const std::vector<Statement>& statements, bool usesJumps)
 {
+    Writer writer;
+    if (usesJumps)
+        writer.UseJumps();
     std::string text = "AddressOf r7.xy = m0\nAddressOf r8.xy = m1\nAddressOf r9.xy = m2\n"
                        "Move r2 = (0, 1, 2, 3)\nMove r3 = 0\n"
                        "StoreElement m0 = r7.xy, r3, 4\nStoreElement m1 = r8.xy, r3, 4\n"
@@ -124,7 +127,7 @@ std::string KernelText(uint32_t seed, const std::vector<Statement>& statements)
                        "StoreByte m2.xyz = r9.xy, r3, 0\n"
                        "MultiplyAddUInt r0.x = v0.x, 40503, " +
                        std::to_string(seed) + "\n";
-    return text + Writer().Write(statements) + "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r0.x\n";
+    return text + writer.Write(statements) + "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r0.x\n";
 }
 
 bool AccessesMemoryOfLanes(const KernelClient& client)
@@ -156,7 +159,8 @@ TEST(PrivateArrays, HoldWhatEachLaneWrites)
             client.kernel->DeclareUAVRaw(0, false);
             for (uint32_t array = 0; array < std::size(kBytes); ++array)
                 client.kernel->DeclareRawPrivateMemory(array, kBytes[array], kBytes[array] % 4 ? 1 : 4);
-            client.Write(KernelText(seed, statements));
+            client.Write(
+                KernelText(seed, statements, family >= RenderCoreFamily::FamC && seed / 12 % 2 != 0));
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
             client.groupSize = {kLanes, 1, 1};
             client.mayCopyUndefined = true;

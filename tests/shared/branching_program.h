@@ -192,6 +192,8 @@ private:
             return (s.value != 0 ? JumpIf(skip, otherwise) : "") + Write(s.body) + "Jump" + end +
                    "\nJumpTarget" + otherwise + "\n" + Write(s.otherwise) + "JumpTarget" + end + "\n";
         }
+        if (s.kind != Statement::kLoop && loops_.empty())
+            return "Break\n"; // no program
         if (s.kind != Statement::kLoop) {
             const std::string& target = s.kind == Statement::kBreak ? loops_.back().end : loops_.back().head;
             return s.value != 0 ? JumpIf(s, target) : "Jump" + target + "\n";

@@ -1,6 +1,7 @@
 #include "passes/analysis/uniform_values.h"
 
 #include "ir/classes/control/declaration.h"
+#include "ir/graph/flow_roles.h"
 
 #include <algorithm>
 
@@ -50,6 +51,7 @@ void CUniformValuesPass::VisitFunction(CIRFunction& function)
 void CUniformValuesPass::VisitBlock(CBasicBlock& block)
 {
     const auto old = static_cast<Level>(block.controlLevel);
+    LoopOf(block).isApart |= JumpsBackApart(block);
     block.controlLevel = static_cast<int32_t>(Settle(old, std::max(old, FindControlLevel(block))));
     for (CIRInstruction& ir : block.Instructions())
         Visit(ir);
@@ -147,6 +149,25 @@ CUniformValuesPass::Level CUniformValuesPass::MeetIn(const CBasicBlock& block, L
 
 // --- Blocks.
 
+// Where a loop ends, its channels wait for each other. A jump takes them back at once: they go on with the
+// next round while others still wait for the rest of theirs.
+bool CUniformValuesPass::JumpsBackApart(const CBasicBlock& header) const
+{
+    return std::ranges::any_of(header.predecessors, [&](const CBasicBlock* before) {
+        return before->dominators.order >= header.dominators.order &&
+               RoleOf(before->Instructions().Last()) == FlowRole::Goto &&
+               (before->controlLevel != kUniform || branchLevels_[before->dominators.order] != kEverywhere);
+    });
+}
+
+bool CUniformValuesPass::IsInLoopApart(const CBasicBlock& block) const
+{
+    const CBasicBlock* header = LoopOf(block).header;
+    while (header && !LoopOf(*header).isApart)
+        header = LoopOf(*header).around;
+    return header != nullptr;
+}
+
 // Behind a loop all channels are back that came to it, unless some went past it or left it for another place.
 const CBasicBlock* CUniformValuesPass::FindLoopThatEnds(const CBasicBlock& block) const
 {
@@ -168,6 +189,8 @@ const CBasicBlock* CUniformValuesPass::FindLoopThatEnds(const CBasicBlock& block
 CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock& block) const
 {
     const auto levelOf = [](const CBasicBlock& other) { return static_cast<Level>(other.controlLevel); };
+    if (IsInLoopApart(block))
+        return kNowhere;
     // Some channels call a subroutine from within a loop.
     const CIRInstruction* last = block.Instructions().Last();
     if (last && last->opcode == IROpcode::SubroutineEntry)

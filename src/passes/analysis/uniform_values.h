@@ -31,6 +31,7 @@ private:
         const CBasicBlock* header = nullptr; // null outside of loops
         const CBasicBlock* around = nullptr; // the header of the next one
         const CBasicBlock* start = nullptr;  // FindStart at the depth of the block
+        bool isApart = false;                // of a header: JumpsBackApart
     };
     ErrorCode FindLoops();
     Loop& LoopOf(const CBasicBlock& block) const { return loops_[block.dominators.order]; }
@@ -46,6 +47,8 @@ private:
     Level Meet(Level a, Level b) const;
     Level MeetIn(const CBasicBlock& block, Level a, Level b) const;
 
+    bool JumpsBackApart(const CBasicBlock& header) const;
+    bool IsInLoopApart(const CBasicBlock& block) const;
     Level FindControlLevel(const CBasicBlock& block) const;
     Level MeetBranches(const CBasicBlock& block, Level level) const;
     const CBasicBlock* FindLoopThatEnds(const CBasicBlock& block) const;
