@@ -78,7 +78,7 @@ void TranslateMove(Operation& op)
         Apply(op, op.row.opcode, isTyped ? op.row.type : IRDataType::F32);
         return;
     }
-    op.Fetch(1);
+    op.FetchFor(IROpcode::RegisterMove, 1);
     op.Op(IROpcode::RegisterMove).Dst({op.ResultTemporary(), kAllComponents, op.row.type}).Src(op.Source(0));
     op.Store();
 }

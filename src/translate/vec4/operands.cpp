@@ -135,6 +135,8 @@ void Vec4Operation::FetchSource(uint32_t source, uint8_t mask)
 
 void Vec4Operation::PrepareDestination(uint32_t destination)
 {
+    if (resultIsInPlace_ && destination == 0)
+        return;
     const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
     const RegisterIndex index = RegisterIndex::OfDestination(il, destination);
     const uint32_t into = ResultTemporary(destination);
@@ -167,6 +169,8 @@ void Vec4Operation::PrepareDestination(uint32_t destination)
 
 void Vec4Operation::Store(uint32_t destination, uint8_t mask)
 {
+    if (resultIsInPlace_ && destination == 0)
+        return;
     const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
     const RegisterIndex index = RegisterIndex::OfDestination(il, destination);
     const uint32_t from = ResultTemporary(destination);

@@ -103,6 +103,8 @@ uint32_t Vec4Operation::SourceTemporary(uint32_t source, uint32_t part) const
 
 uint32_t Vec4Operation::ResultTemporary(uint32_t destination, uint32_t part) const
 {
+    if (resultIsInPlace_ && destination == 0)
+        return context.temporaries(il.GetDestinationRegister(0).number) + part;
     return PartOf(context.resultTemporaries, destination, part, RegistersPerValue());
 }
 
@@ -117,7 +119,9 @@ uint32_t Vec4Operation::Flag(uint32_t index) const { return context.flags(index)
 
 IRValue Vec4Operation::Source(uint32_t source) const
 {
-    return {SourceTemporary(source), il.GetSourceRegister(source)};
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    return {sourcesInPlace_ >> source & 1 ? context.temporaries(token.number) : SourceTemporary(source),
+            token};
 }
 
 IRValue Vec4Operation::ComponentForAll(uint32_t source, uint32_t number, bool)
@@ -137,14 +141,32 @@ IRValue Vec4Operation::SourceFor(IROpcode opcode, uint32_t source)
         traits.Has(IRTrait::LikeResult))
         return value;
     const IRDataType type = IsFloat(traits.sourceType) ? IRDataType::F32 : IRDataType::S32;
-    Op(IROpcode::Vec4Move).Dst({value.reg, kAllComponents, type}).Src(value.Swizzled(kIdentitySwizzle));
-    return {value.reg, value.swizzle};
+    const uint32_t into = SourceTemporary(source);
+    Op(IROpcode::Vec4Move).Dst({into, kAllComponents, type}).Src(value.Swizzled(kIdentitySwizzle));
+    return {into, value.swizzle};
+}
+
+void Vec4Operation::FetchFor(IROpcode, uint32_t sources, uint8_t components)
+{
+    const SShaderDestinationRegisterToken& result = il.GetDestinationRegister(0);
+    resultIsInPlace_ = GetOpcodeNumDestinations(il.GetHeader()) == 1 &&
+                       result.kind == ILRegister::Temporary && RegisterIndex::OfDestination(il, 0).isPlain;
+    for (uint32_t i = 0; i < sources; ++i) {
+        const SShaderSourceRegisterToken& source = il.GetSourceRegister(i);
+        if (source.kind != ILRegister::Temporary || !RegisterIndex::OfSource(il, i).isPlain)
+            continue;
+        sourcesInPlace_ |= 1u << i;
+        // Some instructions write a part of their result before they have read everything.
+        resultIsInPlace_ &= source.number != result.number;
+    }
+    Fetch(sources, components);
 }
 
 void Vec4Operation::Fetch(uint32_t sources, uint8_t components)
 {
     for (uint32_t i = 0; i < sources; ++i)
-        FetchSource(i, il.GetDestinationRegister(0).writeMask | components);
+        if (!(sourcesInPlace_ >> i & 1))
+            FetchSource(i, il.GetDestinationRegister(0).writeMask | components);
     if (KeepsChannels(il))
         PrepareDestination(0);
     if (il.GetHeader().hasPredicate)

@@ -79,7 +79,9 @@ struct Vec4Operation
     // keeps its value, and loads the predicate into flag 0. Names the components that the operation reads
     // beside those that it writes.
     void Fetch(uint32_t sources, uint8_t components = 0);
-    void FetchFor(IROpcode, uint32_t sources, uint8_t components = 0) { Fetch(sources, components); }
+    // The same for steps that write nothing of the program's but one result, with the last instruction that
+    // reads a source. Temporaries then stay where they are, and such a result goes there at once.
+    void FetchFor(IROpcode, uint32_t sources, uint8_t components = 0);
     // One source into its temporary. The mask matters for immediates only.
     void FetchSource(uint32_t source, uint8_t mask = kAllComponents);
     // A source that has been fetched, read as the program reads it.
@@ -174,6 +176,10 @@ struct Vec4Operation
     // --- Some operations take a value as one run of registers. Nothing to do where it is one register.
     void JoinParts(uint32_t reg);
     void SplitParts(uint32_t reg);
+
+private:
+    uint32_t sourcesInPlace_ = 0; // that are read where the program has them, by bit
+    bool resultIsInPlace_ = false;
 };
 
 } // namespace OXA
