@@ -146,7 +146,10 @@ void NativeStep::SetFlag(uint32_t flag, bool isWritten)
 
 // --- Destination
 
-NativeStep& NativeStep::Dst(uint32_t index) { return Dst(code_.Destination(index)); }
+NativeStep& NativeStep::Dst(uint32_t index)
+{
+    return PutWholeResult(index) ? *this : Dst(code_.Destination(index));
+}
 NativeStep& NativeStep::Dst(uint32_t index, NativeType type)
 {
     return Dst(code_.Destination(index).As(type));
@@ -250,18 +253,41 @@ void NativeStep::PutSource(uint32_t source, const NativeOperand& operand)
         encoder_.SetSrcRegion(source, {row * place.stride, row, place.stride});
 }
 
-// Registers of 32-bit elements, or one of those, are most of what multiplications with an addition read. They
-// need nothing of what else an operand can be.
+// Registers of 32-bit elements are most of what multiplications with an addition work on. They need nothing
+// of what else an operand can be.
+bool NativeStep::IsWhole(const SIROperand& operand) const
+{
+    return IsThreeSource(encoder_.Opcode()) && !operand.IsPacked() && !operand.halfStride &&
+           GetDataTypeSize(type_, 1) == 4 && !code_.record_ && code_.partStart_ == 0;
+}
+
+NativeStep::Place NativeStep::PlaceOfWhole(const SIROperand& operand) const
+{
+    const uint32_t element = code_.emitter.MapElementOffset(operand.reg) + operand.element;
+    return {code_.emitter.MapRegisterIndex(operand.reg) + element / 8, element % 8, type_, 1};
+}
+
 bool NativeStep::PutWholeSource(uint32_t index)
 {
     const SIRSource& source = code_.ir.Source(index);
-    if (!IsThreeSource(encoder_.Opcode()) || source.isImmediate || source.quadReplicated ||
-        source.IsPacked() || source.halfStride || GetDataTypeSize(type_, 1) != 4 || hasImmediate_ ||
-        code_.record_ || code_.partStart_ != 0 || code_.ir.IsSourceMarked(index))
+    if (!IsWhole(source) || source.isImmediate || source.quadReplicated || hasImmediate_ ||
+        code_.ir.IsSourceMarked(index))
         return false;
-    const uint32_t element = code_.emitter.MapElementOffset(source.reg) + source.element;
-    const Place place{code_.emitter.MapRegisterIndex(source.reg) + element / 8, element % 8, type_, 1};
-    PutThreeSource(sources_++, place, source, source.elementSelected);
+    PutThreeSource(sources_++, PlaceOfWhole(source), source, source.elementSelected);
+    return true;
+}
+
+bool NativeStep::PutWholeResult(uint32_t index)
+{
+    const SIRDestination& result = code_.ir.Destination(index);
+    if (!IsWhole(result) || result.selectsSubElement || (index == 0 && code_.ir.HasImplicitDestination()))
+        return false;
+    const Place place = PlaceOfWhole(result);
+    encoder_.SetDestination3Src(place.reg, place.element, place.type);
+    encoder_.SetWriteMask3Src(result.writeMask);
+    encoder_.SetSaturate(result.saturate);
+    if (form_ == Form::Operation && !isPredicated_ && code_.ir.IsPredicated())
+        Predicated();
     return true;
 }
 

@@ -148,7 +148,10 @@ private:
     void PutImmediate(uint32_t source, const NativeOperand& operand);
     void PutSource(uint32_t source, const NativeOperand& operand);
     void PutThreeSource(uint32_t source, const NativeOperand& operand);
+    bool IsWhole(const SIROperand& operand) const;
+    Place PlaceOfWhole(const SIROperand& operand) const;
     bool PutWholeSource(uint32_t index);
+    bool PutWholeResult(uint32_t index);
     // With the modifiers of whatever names it.
     template <class Operand>
     void PutThreeSource(uint32_t source, const Place& place, const Operand& operand, bool isScalar);

@@ -35,10 +35,17 @@ bool IsPlainComputation(const CIRInstruction& ir)
            !ir.noMask && !ir.IsWideData();
 }
 
-bool Precedes(const CMergeWebs::SValue& a, const CMergeWebs::SValue& b)
+uint64_t OrderOf(const CBasicBlock& block, uint32_t place)
 {
-    const uint32_t first = a.block->dominators.first, second = b.block->dominators.first;
-    return first != second ? first < second : a.place < b.place;
+    return uint64_t{block.dominators.first} << 32 | place;
+}
+
+bool Precedes(const CMergeWebs::SValue& a, const CMergeWebs::SValue& b) { return a.order < b.order; }
+
+// Of a value that precedes the other one.
+bool Dominates(const CMergeWebs::SValue& above, const CMergeWebs::SValue& value)
+{
+    return value.order >> 32 < above.endOfDominated;
 }
 
 // Where copies for a merge go, when that is one place.
@@ -115,12 +122,14 @@ bool CMergeWebs::Insert(SWeb& web, const SValue& value)
 {
     if (web.count == kMostValues || !HasNumber(*value.block) || !Ok(status_))
         return false;
-    uint32_t* link = &web.first;
-    while (*link != 0 && Precedes(values_[*link], value))
-        link = &values_[*link].next;
-    if (*link != 0 && !Precedes(value, values_[*link]))
-        return false;
     SValue added = value;
+    added.order = OrderOf(*value.block, value.place);
+    added.endOfDominated = value.block->dominators.last;
+    uint32_t* link = &web.first;
+    while (*link != 0 && Precedes(values_[*link], added))
+        link = &values_[*link].next;
+    if (*link != 0 && !Precedes(added, values_[*link]))
+        return false;
     added.next = std::exchange(*link, values_.Size());
     ++web.count;
     Merge(status_, values_.PushBack(added)); // moves the links
@@ -248,7 +257,7 @@ bool CMergeWebs::MayShare(uint32_t a, uint32_t b, uint32_t without) const
         if (at == without)
             continue;
         const SValue& value = values_[at];
-        while (count != 0 && !Dominates(*above[count - 1].value->block, *value.block))
+        while (count != 0 && !Dominates(*above[count - 1].value, value))
             --count;
         if (count != 0 && above[count - 1].isOfFirst != isOfFirst && Meets(*above[count - 1].value, value))
             return false;

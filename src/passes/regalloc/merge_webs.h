@@ -20,6 +20,9 @@ public:
         uint32_t place = 0;                 // there, as CIRInstruction::position counts; 0: a merge
         uint32_t reg = 0;                   // 0: only the next merge needs it
         uint32_t next = 0;                  // of the web, in the order of the dominator tree; 0: none
+        // Insert fills these in.
+        uint64_t order = 0;          // there
+        uint32_t endOfDominated = 0; // the next block that its own doesn't dominate
     };
 
     explicit CMergeWebs(const CIRProgram& program)
