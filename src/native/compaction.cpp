@@ -4,6 +4,7 @@
 #include "native/code_buffer.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <span>
 
@@ -32,12 +33,42 @@ struct Copy
     NativeField compacted;
 };
 
+// Tells where a value stands in its list, mostly at once.
+class PlacesOfValues
+{
+public:
+    constexpr explicit PlacesOfValues(std::span<const uint64_t> values) : values_(values)
+    {
+        for (uint32_t i = 0; i < values.size(); ++i) {
+            uint32_t slot = SlotOf(values[i]);
+            while (places_[slot] != 0)
+                slot = (slot + 1) % kSlots;
+            places_[slot] = static_cast<uint8_t>(i + 1);
+        }
+    }
+    constexpr std::optional<uint32_t> Find(uint64_t value) const
+    {
+        for (uint32_t slot = SlotOf(value); places_[slot] != 0; slot = (slot + 1) % kSlots)
+            if (values_[places_[slot] - 1] == value)
+                return places_[slot] - 1;
+        return std::nullopt;
+    }
+
+private:
+    static constexpr uint32_t kSlots = 128; // four times as many as the longest list has values
+    static constexpr uint32_t SlotOf(uint64_t value) { return value * 0x9E3779B97F4A7C15 >> 57; }
+
+    std::span<const uint64_t> values_;
+    std::array<uint8_t, kSlots> places_{}; // counted from 1
+};
+
 // The short form has the place of a key in the list of values.
 struct Lookup
 {
     std::span<const uint64_t> values;
     std::span<const KeyPart> key;
     NativeField index[2]; // from the low bits up
+    PlacesOfValues places{values};
 };
 
 constexpr uint64_t kControls[] = {
@@ -167,13 +198,18 @@ constexpr std::optional<uint32_t> Find(const Lookup& lookup, const SNativeInstru
                                        const Immediates& immediates)
 {
     uint64_t key = 0, mask = 0;
+    bool isWhole = true;
 #pragma GCC unroll 16
     for (const KeyPart& part : lookup.key) {
-        if (!immediates.Leave(part.needs))
+        if (!immediates.Leave(part.needs)) {
+            isWhole = false;
             continue;
+        }
         key |= uint64_t{part.field.Read(instruction)} << part.shift;
         mask |= uint64_t{part.field.Mask()} << part.shift;
     }
+    if (isWhole)
+        return lookup.places.Find(key);
     for (uint32_t i = 0; i < lookup.values.size(); ++i)
         if ((lookup.values[i] & mask) == key)
             return i;
