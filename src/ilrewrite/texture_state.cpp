@@ -13,10 +13,12 @@ namespace {
 
 constexpr uint32_t kOne = 0x3F800000; // 1.0
 
+// Levels are no colours.
 bool ReadsTexture(const SShaderOpcodeToken& header)
 {
-    return OpcodeUsesSampler(header) || header.opcode == ILOpcode::LoadTexel ||
-           header.opcode == ILOpcode::LoadMultisample || header.opcode == ILOpcode::LoadMultisampleExtended;
+    return (OpcodeUsesSampler(header) && header.opcode != ILOpcode::LevelOfDetail) ||
+           header.opcode == ILOpcode::LoadTexel || header.opcode == ILOpcode::LoadMultisample ||
+           header.opcode == ILOpcode::LoadMultisampleExtended;
 }
 
 class TextureSynthesis

@@ -67,6 +67,7 @@ TEST(TextureState, SelectsWhatChannelsBecome)
                   R"(Sample r10 = r0, t1, s0
                      Move r1.x = r10.wxyz)"},
              Case{{2, 1, 0, 3}, "Sample r1 = r0, t0, s0", "Sample r1 = r0, t0, s0"}, // of another texture
+             Case{{2, 1, 0, 3}, "LevelOfDetail r1 = r0, t1, s0", "LevelOfDetail r1 = r0, t1, s0"},
              Case{{2, 1, 0, 3}, "Gather r1 = r0, t1, s0.x", "Gather r1 = r0, t1, s0.zxxx"},
              Case{{5, 1, 0, 3}, "Gather r1.xy = r0, t1, s0.x", "Move r1.xy = 1.0"},
              Case{{5, 1, 0, 3}, "(!p0.y) Gather r1.xy = r0, t1, s0.x", "(!p0.y) Move r1.xy = 1.0"},
