@@ -1,8 +1,14 @@
 // Domain shaders as OpenGL's driver meets them: threads that work on two points of a patch, or on eight.
 #include "frontend/gathered_constants.h"
 #include "frontend/tessellation_clients.h"
+#include "frontend/vertex_header.h"
 #include "output_domain.h"
 #include "shared/allocation_failure.h"
+#include "shared/failures.h"
+#include "shared/random_programs.h"
+
+#include <functional>
+#include <random>
 
 namespace OXA::TestTools {
 namespace {
@@ -115,7 +121,8 @@ public:
         EXPECT_THAT(thread.notes, testing::IsEmpty());
 
         std::vector<std::vector<Vec4>> vertices(points);
-        const uint32_t rows = output->core->outputCount + (output->core->clipDistances ? 4 : 2);
+        const bool hasDistances = output->core->clipDistances || output->core->cullDistances;
+        const uint32_t rows = output->core->outputCount + (hasDistances ? 4 : 2);
         for (uint32_t point = 0; point < points; ++point)
             for (uint32_t row = 0; row < rows; ++row)
                 vertices[point].push_back(std::bit_cast<Vec4>(units.stageData[kFirstHandle + point].at(row)));
@@ -198,6 +205,142 @@ TEST(OpenGLDomain, PointsBecomeVertices)
             }
         }
     }
+}
+
+// A domain program of one value for each output, in any order, and what its client wants of it.
+class RandomPatch
+{
+public:
+    RandomPatch(uint32_t seed, RenderCoreFamily family) : client_(family), random_(seed)
+    {
+        state_.clipPlanes = static_cast<uint8_t>(Below(2) * Below(256));
+        state_.option = Below(2) != 0;
+        client_.program->DeclareInputControlPointCount(points_);
+        for (uint32_t reg = 0; reg < inputs_; ++reg)
+            client_.program->DeclareInput(reg, reg ? Usage::None : Usage::Position, Mask::XYZW);
+        for (uint32_t reg = 0; reg < constants_; ++reg)
+            client_.program->DeclarePatchConstantInput(reg, Usage::None, Mask::XYZW);
+        client_.program->DeclareTemporaryRegister(0);
+        ChooseOutputs();
+        for (const VertexOutput& output : outputs_)
+            Write(output);
+        client_.Write(text_ + "EndProgram");
+    }
+    const std::string& Text() const { return text_; }
+
+    void ExpectVertices()
+    {
+        ASSERT_TRUE(client_.Compile(&state_));
+        client_.planes.assign(kPlanes, kPlanes + std::popcount(state_.clipPlanes));
+        for (const bool runsSecond : {false, client_.HasSecondKernel()}) {
+            client_.runsSecondKernel = runsSecond;
+            const auto vertices = client_.Run(points_, inputs_, constants_);
+            for (uint32_t point = 0; point < client_.points; ++point) {
+                SCOPED_TRACE(testing::Message() << "point " << point);
+                ExpectVertex(vertices[point], point);
+            }
+        }
+    }
+
+private:
+    using Value = std::function<Vec4(uint32_t point)>;
+
+    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
+
+    void ChooseOutputs()
+    {
+        std::vector<VertexOutput> all = {{0, 15, Usage::Position},
+                                         {0, 15, Usage::TextureCoordinate},
+                                         {0, 1 + Below(15), Usage::Color},
+                                         {0, 15, Usage::BackColor},
+                                         {0, 1 + Below(15), Usage::ClipDistance},
+                                         {0, 1 + Below(15), Usage::CullDistance},
+                                         {0, 1u << Below(4), Usage::PointSize},
+                                         {0, 1u << Below(4), Usage::RenderTargetArrayIndex},
+                                         {0, 1u << Below(4), Usage::ViewportArrayIndex},
+                                         {0, 15, Usage::ClipVertex}};
+        std::ranges::shuffle(all, random_);
+        uint32_t reg = 0;
+        for (VertexOutput& output : all)
+            if (output.usage == Usage::Position || Below(3) == 0) {
+                output.reg = reg;
+                reg += 1 + Below(6) / 5;
+                outputs_.push_back(output);
+                client_.program->DeclareOutput(output.reg, output.usage, output.reg, Mask(output.channels));
+            }
+    }
+
+    void Write(const VertexOutput& output)
+    {
+        const uint32_t kind = Below(3), point = Below(points_), input = Below(inputs_),
+                       constant = Below(constants_);
+        const std::string sources[] = {"domain0.xyzx",
+                                       "v" + std::to_string(input) + "@[" + std::to_string(point) + "]",
+                                       "patch" + std::to_string(constant)};
+        const bool isInteger = output.IsInteger();
+        text_ += "MultiplyFloat r0 = " + sources[kind] + ", 0.0078125\n" +
+                 (isInteger ? "FloatToInt" : "Move") + " o" + std::to_string(output.reg) + " = r0\n";
+        values_.push_back([=, this](uint32_t at) {
+            const Vec4 place = client_.Place(at);
+            const uint32_t patch = client_.PatchOf(at);
+            const Vec4 read[] = {{place[0], place[1], place[2], place[0]},
+                                 client_.Input(point, input, patch),
+                                 client_.Constant(constant, patch)};
+            Vec4 value = read[kind];
+            for (float& component : value) {
+                component /= 128;
+                if (isInteger)
+                    component = std::bit_cast<float>(static_cast<int32_t>(component));
+                else if (state_.option && (output.usage == Usage::Color || output.usage == Usage::BackColor))
+                    component = std::clamp(component, 0.0f, 1.0f);
+            }
+            return value;
+        });
+    }
+
+    void ExpectVertex(const std::vector<Vec4>& rows, uint32_t point)
+    {
+        std::map<uint32_t, Vec4> values;
+        Vec4 position = {};
+        bool hasDistances = state_.clipPlanes != 0;
+        for (size_t i = 0; i < outputs_.size(); ++i) {
+            const Vec4& value = values[outputs_[i].reg] = values_[i](point);
+            position = outputs_[i].usage == Usage::Position ? value : position;
+            hasDistances |= outputs_[i].IsDistance();
+        }
+        const size_t headerRows = hasDistances ? 4 : 2;
+        const auto header = HeaderOf(outputs_, values, position, position, state_.clipPlanes);
+        const auto expectRow = [&](size_t row, const Vec4& wanted, uint32_t channels) {
+            for (uint32_t c = 0; c < 4; ++c)
+                if (channels >> c & 1) {
+                    EXPECT_EQ(std::bit_cast<uint32_t>(rows.at(row)[c]), std::bit_cast<uint32_t>(wanted[c]))
+                        << "row " << row << ", channel " << c;
+                }
+        };
+        for (size_t row = 0; row < headerRows; ++row)
+            expectRow(row, header[row], 15);
+        for (size_t i = 0; i < outputs_.size(); ++i) {
+            const bool isReplaced = state_.clipPlanes != 0 && outputs_[i].usage == Usage::ClipDistance;
+            expectRow(headerRows + i, values[outputs_[i].reg], isReplaced ? 0 : outputs_[i].channels);
+        }
+    }
+
+    DomainThreads client_;
+    std::mt19937 random_;
+    const uint32_t points_ = 1 + Below(5), inputs_ = 1 + Below(4), constants_ = 1 + Below(3);
+    InputState state_ = {};
+    std::vector<VertexOutput> outputs_;
+    std::vector<Value> values_;
+    std::string text_;
+};
+
+TEST(OpenGLDomain, RandomVerticesLeaveAsTheClientWants)
+{
+    ExpectNoFaultsOnFamilies(100, [](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL) {
+        RandomPatch patch(seed, family);
+        const std::string fault = FailuresOf([&patch] { patch.ExpectVertices(); });
+        return fault.empty() ? fault : patch.Text() + fault;
+    });
 }
 
 // Where a payload has no room for all points, and constants that the program chooses: both lie in the memory
