@@ -58,15 +58,17 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
 
     ThreadGroup group({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
                       static_cast<Family>(family), units.Target(), record.threads);
+    group.barrier = 0x5000000;
     for (uint32_t i = 0; i < record.threads; ++i) {
         NativeThread& thread = group[i];
         FillRegisters(thread);
         const uint32_t scratch = kScratch + (i << 16);
         units.memory[scratch].resize(record.scratchBytes);
-        const uint32_t number = i << (family == RenderCoreFamily::FamA ? 16 : 17);
+        // That of the barrier lies below that of the thread.
+        const uint32_t numbers = (i << 4 | 5) << (family == RenderCoreFamily::FamA ? 12 : 13) | 0x9A5;
         thread.SetRegister(0, std::array<uint32_t, 8>{kFirstHandle,
-                                                      mode == 0 ? points.primitive : kFirstHandle + 1, number,
-                                                      0, 0, scratch, 0, 0});
+                                                      mode == 0 ? points.primitive : kFirstHandle + 1,
+                                                      numbers, 0, 0, scratch, 0, 0});
         uint32_t next = 1;
         const auto fill = [&](auto valueOf) {
             std::array<uint32_t, 8> values;
