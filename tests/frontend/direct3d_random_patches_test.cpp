@@ -20,6 +20,7 @@ struct PatchProgram : Program
     uint32_t points = 3;
     uint32_t constants = 0; // rows behind the factors, then those of the control points
     bool hasMemory = false;
+    std::vector<std::shared_ptr<LaneStep>> functions = {};
     std::array<std::vector<PatchRow>, kPatches> patches = {};
     std::array<std::map<uint32_t, LaneState>, kPatches> writers = {}; // of memory, by their number
 };
@@ -46,6 +47,8 @@ struct Patches
         code.Add(Opcode::DclOutputControlPointCount, {}, {program.points << 11});
         code.Add(Opcode::DclTessDomain, {}, {2 << 11});
         RandomBytecode::DeclareResources(code);
+        if (HasMethods(seed))
+            DeclareMethods(code, RandomBytecode::kMethods.size());
         if (program.hasMemory)
             code.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {RandomBytecode::kView})});
 
@@ -61,7 +64,9 @@ struct Patches
                        .instance = MakeOperand(OutputControlPointId, Select(0))};
         phase.input = [&](uint8_t swizzle) { return Element(Input, own, 0, Swizzle(swizzle)); };
         phase.valueOf = [](uint32_t patch, uint32_t point) { return InputOf(patch, point); };
-        Write(program, leftOut, phase, points);
+        std::vector<std::function<void()>> runs; // once the functions are written, too
+        runs.push_back(
+            [&, phase, run = Write(program, leftOut, phase)] { Run(program, phase, run, points); });
 
         std::vector<uint32_t> floats; // rows that a phase may read
         for (uint32_t i = 0; i < phases; ++i) {
@@ -100,9 +105,13 @@ struct Patches
             for (uint32_t k = 0; k < phase.instances * phase.outputs; ++k)
                 if (phase.instances > 1 || k != 1)
                     floats.push_back(program.constants + k);
-            Write(program, leftOut, phase, program.patches);
+            runs.push_back([&, phase, run = Write(program, leftOut, phase)] {
+                Run(program, phase, run, program.patches);
+            });
             program.constants += phase.instances * phase.outputs;
         }
+        for (const std::function<void()>& run : runs)
+            run();
         for (uint32_t patch = 0; patch < kPatches; ++patch) {
             program.patches[patch].resize((program.constants + 1) & ~1u);
             program.patches[patch].insert(program.patches[patch].end(), points[patch].begin(),
@@ -161,19 +170,21 @@ private:
         TokenList instance = {}; // its number, if there are several
         std::function<TokenList(uint8_t swizzle)> input = {};
         std::function<Vec4(uint32_t patch, uint32_t instance)> valueOf = {};
+
+        bool ChoosesOutput() const { return firstWriter != 0 && instances > 1; }
     };
 
     // Instances of a phase have a register each; control points have theirs anyway.
-    static void Write(Program& program, const std::set<uint32_t>& leftOut, const Phase& phase,
-                      std::array<std::vector<PatchRow>, kPatches>& rows)
+    static LaneStep Write(Program& program, const std::set<uint32_t>& leftOut, const Phase& phase)
     {
         BytecodeProgram& code = program.bytecode;
-        const bool arePoints = phase.firstWriter == 0, choosesOutput = !arePoints && phase.instances > 1;
+        const bool choosesOutput = phase.ChoosesOutput();
         const TokenList chosen =
             MakeOperand(Output, Mask(15), {Index(Selected(Temp, 6, 0), phase.firstOutput)});
         RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
-                                     .hasFunctions = phase.isLast,
-                                     .hasMethods = phase.isLast && phase.seed / 16 % 2 == 0,
+                                     .hasMethods = HasMethods(phase.seed / 16),
+                                     .sharedFunctions = &program.functions,
+                                     .isLastPart = phase.isLast,
                                      .firstStatement = program.statements,
                                      .firstOutput = phase.firstOutput,
                                      .outputs = phase.outputs,
@@ -210,7 +221,14 @@ private:
         }
         const LaneStep run = generator.Write(code, 1 + (phase.seed / 5) % 9);
         program.statements = generator.Statements();
-        program.callsMethods = generator.CallsMethods();
+        program.callsMethods |= generator.CallsMethods();
+        return run;
+    }
+
+    static void Run(Program& program, const Phase& phase, const LaneStep& run,
+                    std::array<std::vector<PatchRow>, kPatches>& rows)
+    {
+        const bool choosesOutput = phase.ChoosesOutput();
         for (uint32_t patch = 0; patch < kPatches; ++patch) {
             LanesState state;
             for (uint32_t i = 0; i < phase.instances; ++i) {

@@ -208,9 +208,13 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
     for (uint32_t i = 0; i < kHalves; ++i)
         program.Add(Opcode::Mov,
                     {Modified(Masked(Temp, kFirstHalf + i), 0, kHalfPrecision), Swizzled(Temp, i)});
-    for (uint32_t i = 0; i < kFunctions; ++i)
+    if (setup_.sharedFunctions)
+        functions_ = *setup_.sharedFunctions;
+    while (functions_.size() < kFunctions)
         functions_.push_back(std::make_shared<LaneStep>());
-    if (setup_.hasMethods)
+    if (setup_.sharedFunctions)
+        *setup_.sharedFunctions = functions_;
+    else if (setup_.hasMethods)
         DeclareMethods(program, kMethods.size());
     const LaneStep body = Block(0, statements);
     // Most of what the program computed leaves; the rest is what its statements wrote.
@@ -226,7 +230,7 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
     program.Add(Opcode::Ret);
     isInFunction_ = true;
     loops_ = kDepth;
-    for (uint32_t i = 0; i < kFunctions && setup_.hasFunctions; ++i) {
+    for (uint32_t i = 0; i < kFunctions && setup_.hasFunctions && setup_.isLastPart; ++i) {
         program.Add(Opcode::Label, {MakeOperand(setup_.hasMethods ? FunctionBody : Label, 0, {i})});
         *functions_[i] = Block(kDepth - 1, 1 + Below(4));
         program.Add(Opcode::Ret);
@@ -603,11 +607,11 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
     if (access.opcode == Opcode::SampleD)
         operands.insert(operands.end(), {value, value});
     program_->Add(access.opcode, operands);
-    return Bounded(reg, mask, [=, this](const LaneState& lane) {
+    return Bounded(reg, mask, [=, sample = setup_.sample](const LaneState& lane) {
         TextureAccess at = access;
         at.u = std::abs(F(lane.temps[from][channel]));
         at.v = std::abs(F(lane.temps[from][1]));
-        return setup_.sample(at);
+        return sample(at);
     });
 }
 
@@ -618,9 +622,9 @@ LaneStep RandomBytecode::LoadTexel()
     program_->Add(Opcode::And, {Masked(Temp, kScratch), Swizzled(Temp, from), ImmediateBits(limits)});
     program_->Add(Opcode::Ld,
                   {Masked(Temp, kScratch, mask), Swizzled(Temp, kScratch), Swizzled(Resource, kTexture)});
-    return Bounded(reg, mask, [=, this](const LaneState& lane) {
+    return Bounded(reg, mask, [=, sample = setup_.sample](const LaneState& lane) {
         const auto number = [&](uint32_t c) { return static_cast<float>(lane.temps[from][c] & limits[c]); };
-        return setup_.sample({Opcode::Ld, number(0), number(1), number(3), 0});
+        return sample({Opcode::Ld, number(0), number(1), number(3), 0});
     });
 }
 

@@ -77,7 +77,10 @@ struct RandomBytecodeSetup
     bool hasQuads = false;  // lanes have neighbours, and may be discarded
     bool hasMemory = false; // a view with some dwords for each lane
     bool hasFunctions = true;
-    bool hasMethods = false;     // functions are called through an interface; see kMethods
+    bool hasMethods = false; // functions are called through an interface; see kMethods
+    // Of a program with several parts, which all call them. They stand behind the last part.
+    std::vector<std::shared_ptr<LaneStep>>* sharedFunctions = nullptr;
+    bool isLastPart = true;
     uint32_t firstStatement = 0; // of a program with several parts
     uint32_t firstOutput = 0, outputs = kRandomOutputs;
     bool hasOutputs = true; // others keep them in temporaries, from kOutputTemps on

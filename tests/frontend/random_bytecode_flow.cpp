@@ -51,7 +51,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     else if (kind == 15)
         step = setup_.hasMemory ? Memory() : Array();
     else if (kind == 16)
-        step = Output();
+        step = isInFunction_ && setup_.sharedFunctions ? Array() : Output(); // each part has its own
     else if (kind == 17)
         step = Leave(depth);
     else if (kind < 21)
