@@ -89,6 +89,8 @@ void CLiveRanges::Begin(uint32_t reg, const Segment& start)
     Segment& segment = segments_[value.alive.first];
     value.first = std::min(value.first, start.first);
     value.ignoresChannels |= start.ignoresChannels;
+    if (start.isWritten)
+        value.lastWrite = std::max(value.lastWrite, start.first);
     const Segment known = segment;
     segment = start;
     segment.last = std::max(known.last, start.first);
@@ -123,6 +125,21 @@ bool CLiveRanges::Clash(const Segment& segment, uint32_t reg, const Segment& oth
     return later.isWritten && !takesOver;
 }
 
+// Long programs ask for the same two values again and again, which mostly still meet where they did.
+bool CLiveRanges::MeetAgain(uint32_t a, uint32_t b) const
+{
+    Value &value = values_[a], &other = values_[b];
+    for (const int32_t position : {value.clash, other.clash}) {
+        if (position < std::max(value.first, other.first) || position > std::min(value.last, other.last))
+            continue;
+        const uint32_t i = FindFrom(value.alive, position), k = FindFrom(other.alive, position);
+        if (i != kNone && k != kNone && segments_[i].first <= position && segments_[k].first <= position &&
+            Clash(segments_[i], a, segments_[k], b))
+            return true;
+    }
+    return false;
+}
+
 bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b) const
 {
     Value &value = values_[a], &other = values_[b];
@@ -130,8 +147,10 @@ bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b) const
     for (uint32_t i = FindFrom(value.alive, start), k = FindFrom(other.alive, start);
          i != kNone && k != kNone;) {
         const Segment &x = segments_[i], &y = segments_[k];
-        if (x.last >= y.first && y.last >= x.first && Clash(x, a, y, b))
+        if (x.last >= y.first && y.last >= x.first && Clash(x, a, y, b)) {
+            value.clash = other.clash = std::max(x.first, y.first);
             return true;
+        }
         if (x.last < y.last)
             i = FindNext(value.alive, i, y.first);
         else
@@ -150,7 +169,9 @@ bool CLiveRanges::Overwrites(uint32_t writer, uint32_t waiting) const
                                                 footprints_->Agree(writer, waiting));
     if (sparesChannels && !values_[writer].ignoresChannels)
         return false;
-    for (uint32_t k = FindFrom(values_[writer].alive, segments_[i].first); i != kNone && k != kNone;) {
+    const int32_t lastWrite = values_[writer].lastWrite;
+    for (uint32_t k = FindFrom(values_[writer].alive, segments_[i].first);
+         i != kNone && k != kNone && segments_[i].first <= lastWrite;) {
         const Segment &place = segments_[i], &written = segments_[k];
         if (place.last < written.first) {
             i = FindNext(values_[waiting].waiting, i, written.first);
@@ -173,7 +194,7 @@ bool CLiveRanges::Interferes(uint32_t a, uint32_t b) const
         return false;
     // Where a value is written all over the program, who waits finds one of its writes at once.
     constexpr uint32_t kMany = 64; // segments
-    if (value.count + other.count > kMany && (Overwrites(x, y) || Overwrites(y, x)))
+    if (value.count + other.count > kMany && (MeetAgain(x, y) || Overwrites(x, y) || Overwrites(y, x)))
         return true;
     return MeetAlive(x, y) || Overwrites(x, y) || Overwrites(y, x);
 }
@@ -220,7 +241,8 @@ CLiveRanges::Segments CLiveRanges::MergeSegments(Segments a, Segments b, uint32_
         BeginWith(source, segments_[last].next);
         segment.previous = merged.last;
         (merged.last == kNone ? merged.first : segments_[merged.last].next) = taken;
-        merged.last = merged.known = last;
+        merged.last = last;
+        merged.known = taken; // the next search goes on near the place where the two met last
     }
     segments_[merged.last].next = kNone;
     return merged;
@@ -247,6 +269,7 @@ void CLiveRanges::JoinGroups(uint32_t from, uint32_t into, uint32_t offset)
         value.first = std::min(old.first, value.first);
         value.last = std::max(old.last, value.last);
         value.ignoresChannels |= old.ignoresChannels;
+        value.lastWrite = std::max(old.lastWrite, value.lastWrite);
         value.count += old.count;
     }
 }

@@ -96,9 +96,12 @@ private:
         int32_t last = std::numeric_limits<int32_t>::min();
         uint32_t count = 0;           // of the segments that it began with
         bool ignoresChannels = false; // some segment does
+        int32_t lastWrite = std::numeric_limits<int32_t>::min();
+        int32_t clash = std::numeric_limits<int32_t>::min(); // where it met the last other value
     };
 
     bool Clash(const Segment& segment, uint32_t reg, const Segment& other, uint32_t otherReg) const;
+    bool MeetAgain(uint32_t a, uint32_t b) const;
     bool MeetAlive(uint32_t a, uint32_t b) const;
     bool Overwrites(uint32_t writer, uint32_t waiting) const;
     bool Continues(const Segment& segment, uint32_t reg) const;
