@@ -133,7 +133,8 @@ private:
     std::vector<uint32_t> values_;     // that the next instruction may read
     std::vector<uint32_t> wideValues_; // of them the first numbers
     uint32_t names_ = 0;
-    uint32_t flag_ = 0; // of predicates
+    uint32_t sharedValues_ = 0; // in a branch, those that the channels of the others have, too
+    uint32_t flag_ = 0;         // of predicates
     uint32_t loopDepth_ = 0;
     std::vector<Block> blocks_ = {{}};
 };
@@ -220,7 +221,7 @@ void Generator::Operation()
     if (options_.hasWideValues && Below(2) == 0)
         return WideOperation();
     if (options_.hasBroadcasts && Below(4) == 0) {
-        const std::string source = Any();
+        const std::string source = sharedValues_ != 0 ? Name(values_[Below(sharedValues_)]) : Any();
         const bool isQuad = options_.isVec4 && Below(2);
         return Line((isQuad ? "BroadcastQuad " : "BroadcastElement ") + Define() + " = " + source + "[" +
                     std::to_string(isQuad ? 4 * Below(2) : Below(8)) + "]");
@@ -259,6 +260,8 @@ void Generator::Branch(uint32_t length, uint32_t depth)
     Line("If = 0, 0; " + Test(Any(), 1 + Below(100)));
     const uint32_t start = Last();
     const std::vector<uint32_t> before = values_, wideBefore = wideValues_;
+    const uint32_t sharedBefore = sharedValues_;
+    sharedValues_ = sharedBefore != 0 ? sharedBefore : static_cast<uint32_t>(values_.size());
     uint32_t wideResults[2] = {LatestWide(), LatestWide()};
     uint32_t ends[2] = {start, start};
     uint32_t results[2][2] = {{Latest(0), Latest(1)}, {Latest(0), Latest(1)}};
@@ -275,6 +278,7 @@ void Generator::Branch(uint32_t length, uint32_t depth)
         values_ = before;
         wideValues_ = wideBefore;
     }
+    sharedValues_ = sharedBefore;
     Open({ends[0], ends[1]});
     Merge(results[0][0], results[1][0]);
     Merge(results[0][1], results[1][1]);
