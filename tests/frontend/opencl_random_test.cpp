@@ -195,5 +195,21 @@ TEST(OpenCLRandomKernels, TakeTurnsInOneArm)
             ExpectMeaning({statements}, FamilyOf(family), width);
 }
 
+// Threads of 32 lanes send two messages, of which one may have no lane left. Each takes the buffer from a
+// lane of its own half.
+TEST(OpenCLRandomKernels, HalvesFindTheirBuffers)
+{
+    const Kernel kernel = {.statements = {{.kind = Statement::kMix, .value = 4198400},
+                                          {.kind = Statement::kMix, .value = kCalls}},
+                           .functions = {{{.kind = Statement::kMix, .value = 1}},
+                                         {{.kind = Statement::kLoop,
+                                           .value = 4,
+                                           .body = {{.kind = Statement::kMix, .value = 1911703075},
+                                                    {.kind = Statement::kBreak, .value = 16400}}}}}};
+    for (uint32_t family = 0; family < 4; ++family)
+        for (const uint32_t width : {8, 16, 32})
+            ExpectMeaning(kernel, FamilyOf(family), width);
+}
+
 } // namespace
 } // namespace OXA

@@ -58,11 +58,17 @@ void Mix(uint64_t& hash, uint64_t value)
     hash ^= hash >> 32;
 }
 
+// Whether it matters which channels run it: one looks at the mask of its own, though it writes for all.
+bool CountsChannels(const CIRInstruction& instruction)
+{
+    return !instruction.noMask || instruction.opcode == IROpcode::FirstEnabledChannel;
+}
+
 bool HasSameShape(const CIRInstruction& a, const CIRInstruction& b)
 {
     return a.opcode == b.opcode && a.kind == b.kind && a.width == b.width && a.precise == b.precise &&
            a.noMask == b.noMask && a.secondHalf == b.secondHalf &&
-           (a.noMask || a.channelGroup == b.channelGroup) && a.SourceCount() == b.SourceCount() &&
+           (!CountsChannels(a) || a.channelGroup == b.channelGroup) && a.SourceCount() == b.SourceCount() &&
            a.ExtraSourceCount() == b.ExtraSourceCount() && a.TiedSourceCount() == b.TiedSourceCount() &&
            a.DestinationCount() == b.DestinationCount() &&
            a.ExtraDestinationCount() == b.ExtraDestinationCount();

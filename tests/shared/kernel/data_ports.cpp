@@ -157,7 +157,9 @@ private:
         }
         const unsigned address = Is(F::Counter) ? 0 : isVec4_ ? 1 : perValue_ * (HasWideAddresses() ? 2 : 1);
         if (Is(F::Untyped) && !HasNoTable() && !IsStrided()) {
-            const bool hasStride = units_.SurfaceAt(binding_).stride != 0;
+            // Without a lane it reaches nothing, whatever it names.
+            const bool hasStride =
+                message_.lanes != 0 ? units_.SurfaceAt(binding_).stride != 0 : found == 2 * address;
             isStructured_ = isVec4_ ? hasStride : found == 2 * address;
             if (isStructured_ && !hasStride)
                 Refuse("two addresses for a buffer without a stride");

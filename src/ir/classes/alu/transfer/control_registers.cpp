@@ -69,7 +69,9 @@ void EmitFirstEnabledChannel(EmitContext& code, const CIRTransfer& ir)
     const auto step = [&code](NativeOpcode opcode) { return code.SetUp(opcode, NativeType::U32, 1); };
 
     step(NativeOpcode::Move).Dst(kept).Src(flags);
-    step(NativeOpcode::Move).Dst(flags).Src(Immediate(0));
+    // Where none is enabled, the last one speaks for all: others read what it has.
+    const uint32_t last = 8 * ir.channelGroup + ir.width - 1;
+    step(NativeOpcode::Move).Dst(flags).Src(Immediate(1u << last));
     SetFlagsOfEnabledChannels(code, ir.channelGroup / 2, true);
     if (ir.channelGroup != 0)
         step(NativeOpcode::ShiftRight).Dst(shifted).Src(flags).Src(Immediate(8 * ir.channelGroup));
