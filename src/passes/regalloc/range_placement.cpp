@@ -23,6 +23,8 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
         Merge(status_, file->known.Resize(registers));
         Merge(status_, file->taken.Resize(registers / kPlaceBits + 1));
     }
+    for (uint32_t i = 0; costs && i < ranges_.GroupCount(); ++i)
+        Merge(status_, leavings_.PushBack(LeavingOf(ranges_.Group(i))));
     if (!Ok(status_))
         return status_;
     if (!PlaceFixedGroups()) {
@@ -79,10 +81,10 @@ bool CRangePlacement::PlaceFixedGroups()
 bool CRangePlacement::SpillInputs(const SPlace& place, uint32_t reg)
 {
     while (const SOccupant* input = FindConflict(place, reg)) {
-        const SRegisterGroup& group = ranges_.Group(ranges_.GroupOf(input->reg));
+        const uint32_t group = ranges_.GroupOf(input->reg);
         if (!costs_ || CostOf(group) == kNever)
             return false;
-        Spill(group, ordinary_);
+        Spill(ranges_.Group(group), ordinary_);
     }
     return true;
 }
@@ -384,25 +386,31 @@ bool CRangePlacement::Move(const SRegisterGroup& group, SFile& file, uint32_t li
 
 // --- Spills
 
-// What it costs to spill a group, for the time that others gain.
-float CRangePlacement::CostOf(const SRegisterGroup& group) const
+CRangePlacement::SLeaving CRangePlacement::LeavingOf(const SRegisterGroup& group) const
 {
     constexpr float kLastResort = 1e9f; // it is better off in registers
     const auto needsMemory = [&] {
         return group.space == RegisterSpace::Ordinary && !(constants_ && constants_->DefinitionOf(group));
     };
     if (IsFixed(group) || (!rules_.maySpill && needsMemory()))
-        return kNever;
-    int32_t last = start_;
+        return {.surcharge = kNever};
+    int32_t last = std::numeric_limits<int32_t>::min();
     bool gains = false;
     for (uint32_t reg = group.first; reg < group.End(); ++reg) {
         last = std::max(last, ranges_.LastOf(reg));
         gains |= !costs_->unspillable.Test(reg);
         if (settled_.Test(reg) || costs_->data[reg] >= ScratchData::Mixed)
-            return kNever;
+            return {.surcharge = kNever};
     }
-    const float gain = static_cast<float>(last - start_ + 1);
-    return (gains ? 0 : kLastResort) + group.cost / gain;
+    return {.surcharge = gains ? 0 : kLastResort, .last = last};
+}
+
+// What it costs to spill a group, for the time that others gain.
+float CRangePlacement::CostOf(uint32_t group) const
+{
+    const SLeaving& leaving = leavings_[group];
+    const float gain = static_cast<float>(std::max(leaving.last, start_) - start_ + 1);
+    return leaving.surcharge + ranges_.Group(group).cost / gain;
 }
 
 bool CRangePlacement::IsFixed(const SRegisterGroup& group) const
@@ -415,7 +423,7 @@ bool CRangePlacement::IsFixed(const SRegisterGroup& group) const
 // Spills the cheapest of those that lie in the way, or the group itself.
 uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uint32_t limit)
 {
-    float cheapest = CostOf(group);
+    float cheapest = CostOf(ranges_.GroupOf(group.first));
     uint32_t winner = limit;
     const auto isBetter = [&](float cost, uint32_t start) {
         return cost < cheapest || (cost == cheapest && winner != limit && start < winner);
@@ -432,7 +440,7 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
         uint32_t last = CRegisterGroupSet::kNoGroup;
         visitOccupants(start, [&](uint32_t other) {
             if (other != last)
-                cost += CostOf(ranges_.Group(other));
+                cost += CostOf(other);
             last = other;
         });
         if (isBetter(cost, start)) {
@@ -449,8 +457,7 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
         return limit;
     for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group)) {
         const SValue& known = file.known[start];
-        leastCosts_[start] =
-            known.IsInTheWayOf(beginning) ? CostOf(ranges_.Group(ranges_.GroupOf(known.reg))) : 0;
+        leastCosts_[start] = known.IsInTheWayOf(beginning) ? CostOf(ranges_.GroupOf(known.reg)) : 0;
         if (likely == limit || leastCosts_[start] < leastCosts_[likely])
             likely = start;
     }

@@ -129,6 +129,13 @@ private:
         auto operator<=>(const SStart&) const = default;
     };
 
+    // What of a group's cost is the same wherever it leaves.
+    struct SLeaving
+    {
+        float surcharge = 0;
+        int32_t last = 0; // where it is needed
+    };
+
     // Groups that are in the way of another one, and their places.
     struct SMoves
     {
@@ -176,7 +183,8 @@ private:
     uint32_t Repack(const SRegisterGroup& group, SFile& file, uint32_t limit);
     bool CollectMoves(const SRegisterGroup& group, const SFile& file, uint32_t start, SMoves& others) const;
     bool Move(const SRegisterGroup& group, SFile& file, uint32_t limit, uint32_t start, const SMoves& others);
-    float CostOf(const SRegisterGroup& group) const;
+    SLeaving LeavingOf(const SRegisterGroup& group) const;
+    float CostOf(uint32_t group) const;
     bool IsFixed(const SRegisterGroup& group) const;
     uint32_t MakeRoom(const SRegisterGroup& group, SFile& file, uint32_t limit);
     void Spill(const SRegisterGroup& group, SFile& file);
@@ -192,7 +200,8 @@ private:
     SFile ordinary_;
     SFile extra_;
     Array<SStart> order_;
-    Array<float> leastCosts_; // by place, of the group that makes room
+    Array<SLeaving> leavings_; // by group
+    Array<float> leastCosts_;  // by place, of the group that makes room
     uint32_t triedMoves_ = 0;
     int32_t start_ = std::numeric_limits<int32_t>::min();   // of the group at hand
     int32_t reached_ = std::numeric_limits<int32_t>::min(); // all that are to come start behind it
