@@ -129,15 +129,12 @@ bool CLiveRanges::Clash(const Segment& segment, uint32_t reg, const Segment& oth
 bool CLiveRanges::MeetAgain(uint32_t a, uint32_t b) const
 {
     Value &value = values_[a], &other = values_[b];
-    for (const int32_t position : {value.clash, other.clash}) {
-        if (position < std::max(value.first, other.first) || position > std::min(value.last, other.last))
-            continue;
-        const uint32_t i = FindFrom(value.alive, position), k = FindFrom(other.alive, position);
-        if (i != kNone && k != kNone && segments_[i].first <= position && segments_[k].first <= position &&
-            Clash(segments_[i], a, segments_[k], b))
-            return true;
-    }
-    return false;
+    if (value.rival != b && other.rival != a)
+        return false;
+    const int32_t position = value.rival == b ? value.clash : other.clash;
+    const uint32_t i = FindFrom(value.alive, position), k = FindFrom(other.alive, position);
+    return i != kNone && k != kNone && segments_[i].first <= position && segments_[k].first <= position &&
+           Clash(segments_[i], a, segments_[k], b);
 }
 
 bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b) const
@@ -148,6 +145,8 @@ bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b) const
          i != kNone && k != kNone;) {
         const Segment &x = segments_[i], &y = segments_[k];
         if (x.last >= y.first && y.last >= x.first && Clash(x, a, y, b)) {
+            value.rival = b;
+            other.rival = a;
             value.clash = other.clash = std::max(x.first, y.first);
             return true;
         }
@@ -194,7 +193,7 @@ bool CLiveRanges::Interferes(uint32_t a, uint32_t b) const
         return false;
     // Where a value is written all over the program, who waits finds one of its writes at once.
     constexpr uint32_t kMany = 64; // segments
-    if (value.count + other.count > kMany && (MeetAgain(x, y) || Overwrites(x, y) || Overwrites(y, x)))
+    if (value.count + other.count > kMany && (Overwrites(x, y) || Overwrites(y, x) || MeetAgain(x, y)))
         return true;
     return MeetAlive(x, y) || Overwrites(x, y) || Overwrites(y, x);
 }

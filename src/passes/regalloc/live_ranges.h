@@ -97,7 +97,9 @@ private:
         uint32_t count = 0;           // of the segments that it began with
         bool ignoresChannels = false; // some segment does
         int32_t lastWrite = std::numeric_limits<int32_t>::min();
-        int32_t clash = std::numeric_limits<int32_t>::min(); // where it met the last other value
+        // The last value that it met, and where.
+        uint32_t rival = kNone;
+        int32_t clash = 0;
     };
 
     bool Clash(const Segment& segment, uint32_t reg, const Segment& other, uint32_t otherReg) const;
