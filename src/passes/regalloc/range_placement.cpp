@@ -124,7 +124,7 @@ ErrorCode CRangePlacement::SortGroups(const CSparseSet& urgent)
     return status_;
 }
 
-void CRangePlacement::SPlace::MeasureFrom(uint32_t index)
+void CRangePlacement::SOccupants::MeasureFrom(uint32_t index)
 {
     for (; index < all_.Size(); ++index) {
         uint32_t longer = index;
@@ -134,7 +134,7 @@ void CRangePlacement::SPlace::MeasureFrom(uint32_t index)
     }
 }
 
-void CRangePlacement::SPlace::Add(const SOccupant& occupant, ErrorCode& status)
+void CRangePlacement::SOccupants::Add(const SOccupant& occupant, ErrorCode& status)
 {
     const uint32_t index = CountUpTo(occupant.first);
     Merge(status, all_.PushBack(occupant));
@@ -144,19 +144,20 @@ void CRangePlacement::SPlace::Add(const SOccupant& occupant, ErrorCode& status)
     MeasureFrom(index);
 }
 
-void CRangePlacement::SPlace::Remove(uint32_t reg)
+bool CRangePlacement::SOccupants::Remove(uint32_t reg)
 {
     uint32_t index = all_.Size();
     while (index-- > 0 && all_[index].reg != reg) {
     }
     if (index == UINT32_MAX)
-        return;
+        return false;
     std::move(all_.begin() + index + 1, all_.end(), all_.begin() + index);
     all_.PopBack();
     MeasureFrom(index);
+    return true;
 }
 
-void CRangePlacement::SPlace::Pass(int32_t position)
+void CRangePlacement::SOccupants::Pass(int32_t position)
 {
     uint32_t kept = 0;
     for (const SOccupant& occupant : all_)

@@ -69,11 +69,12 @@ private:
             return first < value.position && value.position <= last && reg != value.original;
         }
     };
-    class SPlace
+    class SOccupants
     {
     public:
+        uint32_t CountBehind(int32_t position) const { return all_.Size() - CountUpTo(position); }
         void Add(const SOccupant& occupant, ErrorCode& status);
-        void Remove(uint32_t reg);
+        bool Remove(uint32_t reg); // false when it is not among them
         // Forgets those that end in front of a position.
         void Pass(int32_t position);
         // Visits those that are needed somewhere from one position to another, until one ends the search.
@@ -105,6 +106,37 @@ private:
         void MeasureFrom(uint32_t index);
 
         Array<SOccupant> all_; // in the order of the code
+    };
+    // Groups come in the order of the code, or twice so: where most keep their places, others find theirs in
+    // between, and would have to move those that follow.
+    class SPlace
+    {
+    public:
+        void Add(const SOccupant& occupant, ErrorCode& status)
+        {
+            const bool fitsFirst = first_.CountBehind(occupant.first) <= others_.CountBehind(occupant.first);
+            (fitsFirst ? first_ : others_).Add(occupant, status);
+        }
+        void Remove(uint32_t reg)
+        {
+            if (!first_.Remove(reg))
+                others_.Remove(reg);
+        }
+        void Pass(int32_t position)
+        {
+            first_.Pass(position);
+            others_.Pass(position);
+        }
+        template <class Visit>
+        const SOccupant* Find(int32_t first, int32_t last, Visit isWanted) const
+        {
+            const SOccupant* const found = others_.Find(first, last, isWanted);
+            return found ? found : first_.Find(first, last, isWanted);
+        }
+
+    private:
+        SOccupants first_;
+        SOccupants others_;
     };
     struct SFile
     {
