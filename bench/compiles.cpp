@@ -140,14 +140,17 @@ void Compile(benchmark::State& state, Bench::ShaderSpec spec, OPTIMIZER_LEVEL le
     spec.length = static_cast<uint32_t>(state.range(0));
     const double peak = PeakKilobytes(spec, level);
     const auto shader = Bench::MakeShader(spec);
+    // The process for the peak shared all pages with this one. The first compile gets them back, which takes
+    // as long as compiling.
+    if (!shader->Compile(level)) {
+        state.SkipWithError("the compile failed");
+        return;
+    }
     for (Clock::duration& spent : g_spent)
         spent = {};
     const Clock::duration start = Clock::now();
     for (auto _ : state)
-        if (!shader->Compile(level)) {
-            state.SkipWithError("the compile failed");
-            return;
-        }
+        shader->Compile(level);
     const Clock::duration total = Clock::now() - start;
     for (uint32_t phase = 0; phase < kPhaseCount; ++phase)
         state.counters[kPhaseNames[phase]] =
