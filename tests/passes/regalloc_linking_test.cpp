@@ -47,23 +47,35 @@ TEST(BlockLinking, FindsWhereOthersWait)
     }
 }
 
-// Though all channels of the thread leave the loop at once, its end runs for none of them.
+// Though all channels of the thread leave at once, what lies between runs for none of them.
 TEST(BlockLinking, KnowsWhatRunsForNobody)
 {
-    const IRProgramText program(R"(
-        b0 -> b1
-        b1 -> b2, b4
-          LoopBreak = 3, 4
-        b2 -> b3
-        b3 -> b1
-          Label = 3
-        b4
-          Label = 4
-    )");
-    for (CBasicBlock& block : program.Graph().Blocks())
-        block.controlLevel = kUniform;
-    EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
-    EXPECT_EQ(Waiting(program.Graph()), "b3: b4\n");
+    for (const char* text : {R"(
+             b0 -> b1
+             b1 -> b2, b4
+               LoopBreak = 3, 4
+             b2 -> b3
+             b3 -> b1
+               Label = 3
+             b4
+               Label = 4)",
+                             R"(
+             b0 -> b1
+             b1 -> b2, b4
+               GotoConditional = 3, 4
+             b2 -> b1, b3
+               GotoConditional = 3, 1
+             b3 -> b4
+               Label = 3
+             b4
+               Label = 4)"}) {
+        SCOPED_TRACE(text);
+        const IRProgramText program(text);
+        for (CBasicBlock& block : program.Graph().Blocks())
+            block.controlLevel = kUniform;
+        EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
+        EXPECT_EQ(Waiting(program.Graph()), "b3: b4\n");
+    }
 }
 
 TEST(BlockLinking, FollowsCalls)

@@ -10,10 +10,10 @@ namespace OXA {
 namespace {
 
 // Has the place where execution goes on, and that where those wait who jump.
-bool LeavesRound(const CIRInstruction* last)
+bool HasBothPlaces(const CIRInstruction* last)
 {
     const FlowRole role = RoleOf(last);
-    return role == FlowRole::StartsRound || role == FlowRole::LeavesLoop;
+    return role == FlowRole::StartsRound || role == FlowRole::LeavesLoop || role == FlowRole::Goto;
 }
 
 // Where a subroutine is called, or returns.
@@ -127,8 +127,8 @@ const SWaitingPlace* CLinkBlocksPass::NewPlace(const CBasicBlock& block, const S
                : others;
 }
 
-// When all channels of a thread leave a loop or its round, the code between the two places of their jump runs
-// for none of them. Its instructions without a mask write all the same.
+// When all channels of a thread leave a loop or its round, or jump ahead, the code between the two places of
+// their jump runs for none of them. Its instructions without a mask write all the same.
 void CLinkBlocksPass::FindEmptyRuns()
 {
     HashMap<uint32_t, uint32_t> places; // by label
@@ -142,7 +142,7 @@ void CLinkBlocksPass::FindEmptyRuns()
                 Check(places.Insert(ir.Source(0).Immediate(), i));
     for (const CBasicBlock* block : code_) {
         const CIRInstruction* const jump = block->Instructions().Last();
-        if (!LeavesRound(jump))
+        if (!HasBothPlaces(jump))
             continue;
         const uint32_t* const next = places.Find(jump->Source(0).Immediate());
         const uint32_t* const waiting = places.Find(jump->Source(1).Immediate());
