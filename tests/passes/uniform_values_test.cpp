@@ -1,4 +1,5 @@
 // What the analysis calls the same in all channels is so when the program runs.
+#include "ir/classes/control/control_flow.h"
 #include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/uniform_values.h"
@@ -245,6 +246,26 @@ TEST(UniformValues, EndWhereChannelsPart)
     EXPECT_THAT(narrow, ElementsAre(2, 4, 7, 8, 10)) << "those of one arm will do for its channels";
     EXPECT_EQ(program.Block(3).controlLevel, kUniform);
     EXPECT_NE(program.Block(1).controlLevel, kUniform);
+}
+
+// Channels that don't jump back wait behind the loop while the others go round, wherever these came in.
+TEST(UniformValues, EndInLoopsOfJumpsWithTwoEntries)
+{
+    IRProgramText program(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarCompareU32 ; r2 = r1, 4 {less}
+          GotoConditional = 1, 2; r2
+        b1 -> b2
+        b2 -> b3, b1
+          ScalarCompareU32 ; r3 = r1, 2 {less}
+          GotoConditional = 3, 1; r3
+        b3
+    )");
+    static_cast<CIRControlFlow&>(*program.Block(2).Instructions().Last()).jumpsBack = true;
+    program.Graph().hasGotos = true;
+    ASSERT_TRUE(Ok(program.EnableChains()) && Ok(RunPass<CUniformValuesPass>(*program, false)));
+    EXPECT_NE(program.Block(2).controlLevel, kUniform);
 }
 
 // As the numbers of two instances, which a thread puts side by side.

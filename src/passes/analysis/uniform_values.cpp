@@ -1,5 +1,6 @@
 #include "passes/analysis/uniform_values.h"
 
+#include "ir/classes/control/control_flow.h"
 #include "ir/classes/control/declaration.h"
 #include "ir/graph/flow_roles.h"
 
@@ -87,6 +88,35 @@ ErrorCode CUniformValuesPass::FindLoops()
         const bool isStart = !dominator || GetBlockLoopDepth(*dominator) < depth;
         loop.start = isStart ? block : &FindStart(*dominator, depth);
     }
+    return graph_->hasGotos ? FindLoopsWithSeveralEntries() : status;
+}
+
+// No block of such a loop dominates the others. What lies up to the jump back runs while those wait who
+// didn't jump.
+ErrorCode CUniformValuesPass::FindLoopsWithSeveralEntries()
+{
+    Array<uint32_t> begins, ends; // by the place of the block in reverse postorder
+    ErrorCode status = begins.Resize(graph_->BlockCount());
+    Merge(status, ends.Resize(graph_->BlockCount()));
+    if (!Ok(status))
+        return status;
+    for (const CBasicBlock& block : graph_->Blocks()) {
+        const CIRInstruction* const jump = block.Instructions().Last();
+        if (RoleOf(jump) != FlowRole::Goto || !JumpsBack(*jump))
+            continue;
+        for (const CBasicBlock* target : block.successors) {
+            if (target == block.next || CFlowGraph::Dominates(*target, block))
+                continue;
+            ++begins[target->dominators.order];
+            ++ends[block.dominators.order];
+        }
+    }
+    uint32_t loops = 0;
+    for (const CBasicBlock& block : graph_->Blocks()) {
+        loops += begins[block.dominators.order];
+        LoopOf(block).isApart = loops != 0;
+        loops -= ends[block.dominators.order];
+    }
     return status;
 }
 
@@ -162,7 +192,7 @@ bool CUniformValuesPass::JumpsBackApart(const CBasicBlock& header) const
 
 bool CUniformValuesPass::IsInLoopApart(const CBasicBlock& block) const
 {
-    const CBasicBlock* header = LoopOf(block).header;
+    const CBasicBlock* header = LoopOf(block).isApart ? &block : LoopOf(block).header;
     while (header && !LoopOf(*header).isApart)
         header = LoopOf(*header).around;
     return header != nullptr;

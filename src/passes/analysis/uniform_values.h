@@ -31,9 +31,10 @@ private:
         const CBasicBlock* header = nullptr; // null outside of loops
         const CBasicBlock* around = nullptr; // the header of the next one
         const CBasicBlock* start = nullptr;  // FindStart at the depth of the block
-        bool isApart = false;                // of a header: JumpsBackApart
+        bool isApart = false;                // of a header: JumpsBackApart; or the loop has several entries
     };
     ErrorCode FindLoops();
+    ErrorCode FindLoopsWithSeveralEntries();
     Loop& LoopOf(const CBasicBlock& block) const { return loops_[block.dominators.order]; }
     // Where control came to so deep a loop on its way to a block in it: the last on the way up the dominators
     // before one that is less deep.
