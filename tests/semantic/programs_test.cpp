@@ -549,6 +549,18 @@ TEST(Programs, JumpToTheirOwnLabels)
             JumpConditional.Zero r6.w #2
             Jump #1
             JumpTarget #2)"},
+        {"past a loop that nobody reaches", R"(
+            LeadingZeroCount r4 = (1, 2, 30, 8)
+            MaximumInt r5 = (4, 32, 256, 65535), c5
+            Jump #3
+            JumpTarget #2
+            SubtractBorrowUInt r5, r6 = r5, r5
+            JumpConditional.NonZero r4.y #3
+            AddInt r7 = r7, 1
+            JumpConditional.Zero r7 #4
+            JumpConditional.Zero r6 #2
+            JumpTarget #3
+            JumpTarget #4)"},
     };
     for (const Row& row : programs) {
         SCOPED_TRACE(row.name);

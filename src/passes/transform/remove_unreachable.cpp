@@ -141,6 +141,9 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
             RemoveButDeclare(block, current);
         }
     }
+    // Otherwise execution would go on where a join was, and run copies for no channel up to the next one.
+    if (graph.hasGotos && Ok(Status()))
+        Check(graph.ResolveJoinTargets());
 }
 
 } // namespace OXA
