@@ -151,6 +151,10 @@ TEST(MergeReads, TakeNeighboursAtAnIndexAtOnce)
          "BoundPairedOffsetReadVec4 r3 = r2.xxxx, 4, - \n BoundPairedOffsetReadVec4 r4 = r2.xxxx, 8, - \n"
          "KeepAlive = r3 \n KeepAlive = r4",
          2},
+        {"not what lies in front of an index with what is there",
+         "Vec4AddS32 r6 = r2, 0xffffffff \n BoundPairedOffsetReadVec4 r3 = r6.xxxx, 0, - \n"
+         "BoundPairedOffsetReadVec4 r4 = r2.xxxx, 0, - \n KeepAlive = r3 \n KeepAlive = r4",
+         2},
     };
     for (const Case& c : cases)
         EXPECT_EQ(Count(Merged<CMergeVectorReadsPass>(kIndex + c.program, true, VectorReads::AtIndices, 4u),

@@ -75,6 +75,13 @@ bool CMergeVectorReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRan
     return true;
 }
 
+// An index may be 0, so that nothing lies in front of it. What begins there must not read behind it, too.
+bool CMergeVectorReadsPass::Accepts(const Group& group, const CBasicBlock& block,
+                                    const SReadRange& range) const
+{
+    return (group.range.first < 0) == (range.first < 0) && CMergeReadsPass::Accepts(group, block, range);
+}
+
 // That its users read. None when one of them needs the registers as they lie.
 std::optional<uint32_t> CMergeVectorReadsPass::CountVectors(const CIRInstruction& read) const
 {

@@ -18,6 +18,7 @@ public:
 
 private:
     bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) override;
+    bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const override;
     void Merge(const Group& group) override;
 
     std::optional<uint32_t> CountVectors(const CIRInstruction& read) const;
