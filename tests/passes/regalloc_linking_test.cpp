@@ -38,6 +38,8 @@ TEST(BlockLinking, FindsWhereOthersWait)
                   "b1: b2\nb2: b3\n"},
              Case{"behind a loop, and behind the values that one takes out of it",
                   "b0 -> b1\nb1 -> b2, b3\nb2 -> b4\nb3 -> b1, b4\nb4\n", "b1: b4\nb2: b3 b4\nb3: b4\n"},
+             Case{"jumps back to where others lead further back",
+                  "b0 -> b1\nb1 -> b2\nb2 -> b1, b3\nb3 -> b2, b4\nb4\n", "b1: b3 b4\nb2: b3 b4\nb3: b4\n"},
              Case{"a straight way", "b0 -> b1\nb1 -> b2\nb2\n", ""},
          }) {
         SCOPED_TRACE(c.what);

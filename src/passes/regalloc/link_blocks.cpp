@@ -61,16 +61,35 @@ void CLinkBlocksPass::FindFirstBehind()
         uint32_t end; // where it jumps back
         uint32_t start;
     };
+    // The first block that channels may reach which jump back: jumps on their way may lead further.
+    Array<uint32_t> starts;
+    Array<SRound> rounds; // those in front that begin earlier than all that end later
+    if (!Check(starts.Resize(code_.Size())))
+        return;
+    for (uint32_t i = 0; i < code_.Size() && Ok(Status()); ++i) {
+        uint32_t& start = starts[i];
+        start = i + 1;
+        for (const CBasicBlock* successor : code_[i]->successors)
+            if (!LeavesOrder(*code_[i]))
+                start = std::min(start, positions_[successor->number]);
+        if (start > i)
+            continue;
+        const SRound* const met =
+            std::ranges::partition_point(rounds, [start](const SRound& round) { return round.end < start; });
+        if (met != rounds.end())
+            start = std::min(start, met->start);
+        while (!rounds.Empty() && rounds.Back().start >= start)
+            rounds.PopBack();
+        Check(rounds.PushBack({i, start}));
+    }
+
     // From the last block to the first one: those behind it that begin earlier than all that end earlier.
-    Array<SRound> rounds;
+    rounds.Clear();
     for (uint32_t i = code_.Size(); i-- > 0 && Ok(Status());) {
-        for (const CBasicBlock* successor : code_[i]->successors) {
-            const uint32_t target = positions_[successor->number];
-            if (target > i || LeavesOrder(*code_[i]))
-                continue;
-            while (!rounds.Empty() && rounds.Back().start >= target)
+        if (starts[i] <= i) {
+            while (!rounds.Empty() && rounds.Back().start >= starts[i])
                 rounds.PopBack();
-            Check(rounds.PushBack({i, target}));
+            Check(rounds.PushBack({i, starts[i]}));
         }
         for (const CBasicBlock* successor : code_[i]->successors) {
             const uint32_t target = positions_[successor->number];
