@@ -39,6 +39,7 @@ using enum COMPILER_CLIENT_TYPE;
 enum class Occurrence : uint8_t
 {
     Any, // runs for every program
+    Jump,
     ConditionalCall,
     Return,
     Call,
@@ -61,6 +62,8 @@ uint32_t FindIn(ILOpcode opcode)
 {
     using enum Occurrence;
     switch (opcode) {
+    case ILOpcode::JumpTarget:
+        return BitsOf(Jump);
     case ILOpcode::CallConditional: // becomes a call in a block
         return BitsOf(ConditionalCall, Call, Branch);
     case ILOpcode::Label:
@@ -164,6 +167,12 @@ ErrorCode LowerNarrowOperations(Preparation& p)
 }
 
 ErrorCode LowerExtensions(Preparation& p) { return LowerShaderExtensions(p.program, p.shader.stage); }
+
+ErrorCode ConvertConstructs(Preparation& p)
+{
+    const ErrorCode status = ConvertConstructsToJumps(p.program);
+    return Ok(status) ? FindOccurrences(p) : status;
+}
 
 ErrorCode RemoveOutputs(Preparation& p)
 {
@@ -349,6 +358,7 @@ constexpr Step kSteps[] = {
     {"extensions",               LowerExtensions, Control::LowerExtensions},
     {"unread outputs",           RemoveOutputs, Control::RemoveUnconsumedOutputs},
     {"occurrences",              FindOccurrences},
+    {"jumps",                    ConvertConstructs, {}, BitOf(Occurrence::Jump)},
 
     // Calls
     {"conditional calls",        Run<LowerConditionalCalls>, {}, BitOf(Occurrence::ConditionalCall)},

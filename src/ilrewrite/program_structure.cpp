@@ -57,9 +57,10 @@ private:
         const ReturnOpcodes returns = ReturnsOf(open_.Back()->Kind());
         hasReturn_ |= opcode == returns.plain || opcode == returns.conditional ||
                       opcode == ILOpcode::Kind5FunctionReturn;
-        // What follows the return is no part of the function.
+        jumps_ |= opcode == ILOpcode::Jump || opcode == ILOpcode::JumpConditional;
+        // What follows the return is no part of the function, unless a jump leads there.
         if ((opcode == ILOpcode::Return || opcode == ILOpcode::InterfaceBodyReturn) && constructs_.Empty())
-            isCollecting_ = false;
+            isCollecting_ = jumps_;
         return status;
     }
 
@@ -124,6 +125,7 @@ private:
         open_.Clear();
         isCollecting_ = false; // up to the next label
         hasReturn_ = false;
+        jumps_ = false;
         return status;
     }
 
@@ -132,6 +134,7 @@ private:
     Array<RefPtr<CShaderILFunction>> open_; // several for the copies of an interface's body
     bool isCollecting_ = true;
     bool hasReturn_ = false;
+    bool jumps_ = false; // between labels
     ILOpenConstructs constructs_;
 };
 

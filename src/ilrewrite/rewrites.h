@@ -21,6 +21,9 @@ ErrorCode LowerNarrowIntegers(SShaderILState& program);
 // Writes out operations on 64-bit floats that the hardware does not have. Some has square roots.
 ErrorCode ExpandDoubles(SShaderILState& program, bool hasRoots);
 
+// Leaves no branches, loops and returns from within to functions that jump between labels: only jumps.
+ErrorCode ConvertConstructsToJumps(SShaderILState& program);
+
 // Puts calls under a condition into blocks of their own.
 ErrorCode LowerConditionalCalls(SShaderILState& program);
 

@@ -92,7 +92,7 @@ struct Kernel
         if (mainJumps)
             main.UseJumps();
         if (functionsJump)
-            called.UseJumps();
+            called.UseJumps(1000);
         std::string text = main.Write(statements) + "StoreRaw u3.x = r6.x, r0.x\n";
         for (uint32_t i = 0; i < kFunctions && Calls(); ++i)
             text += "Return\nLabel #" + std::to_string(i) + "\n" + called.Write(functions[i]);
@@ -167,7 +167,7 @@ TEST(OpenCLRandomKernels, DoWhatTheyMean)
         if (seed % 5 < 2) {
             for (uint32_t i = 0; i < kFunctions; ++i)
                 kernel.functions[i] = StatementGenerator(seed * kFunctions + i).Block(1);
-            kernel.functionsJump = mayJump && !kernel.mainJumps;
+            kernel.functionsJump = mayJump && (seed / 8 % 2 != 0 || !kernel.mainJumps);
         }
         for (const uint32_t width : {8, 16, 32}) {
             SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);

@@ -1,4 +1,5 @@
 // Whatever a rewrite does to a program, the program does what it did.
+#include "ilrewrite/functions.h"
 #include "ilrewrite/ordered_accesses.h"
 #include "ilrewrite/program_structure.h"
 #include "ilrewrite/rewrites.h"
@@ -49,8 +50,21 @@ ErrorCode UnrollPartly(CShader& shader)
     return UnrollLoops(*shader.program, {.function = 4096, .partialFactor = 2}, changed);
 }
 
+// As if each function had a jump.
+ErrorCode Jump(CShader& shader)
+{
+    uint32_t labels = 0;
+    const ErrorCode status = ForEachFunction(*shader.program, [&](CShaderILFunction& function) {
+        CILEmitter emit(*function.GetInstructions(), shader.version);
+        emit.Op(ILOpcode::JumpTarget).Get()->SetLabel(labels++);
+        return emit.Status();
+    });
+    return Ok(status) ? ConvertConstructsToJumps(*shader.program) : status;
+}
+
 const Rewrite kRewrites[] = {
     {"split only", [](CShader&) { return ErrorCode::Success; }, false},
+    {"jumps in place of constructs", Jump},
     {"structured returns", [](CShader& shader) { return StructureReturns(*shader.program); }},
     {"repeat loops", [](CShader& shader) { return ConvertRepeatLoops(*shader.program); }},
     {"switches", [](CShader& shader) { return LowerSwitches(*shader.program); }},

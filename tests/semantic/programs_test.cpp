@@ -549,6 +549,28 @@ TEST(Programs, JumpToTheirOwnLabels)
             JumpConditional.Zero r6.w #2
             Jump #1
             JumpTarget #2)"},
+        {"from one part of a branch into the other", R"(
+            CompareInt.Equal r4 = r4, 4
+            If.NonZero r4.z
+                AddInt r5 = r5, 1
+                Jump #1
+            Else
+                AddInt r5 = r5, 2
+                JumpConditional.Zero r4.z #2
+                JumpTarget #1
+                AddInt r5 = r5, 4
+            EndIf
+            JumpTarget #2
+            AddInt r6 = r6, r5)"},
+        {"behind a return", R"(
+            Call #0
+            Label #0
+            JumpConditional.NonZero r4.x #1
+            AddInt r5 = r5, 1
+            Return
+            JumpTarget #1
+            AddInt r5 = r5, 2
+            Return)"},
         {"past a loop that nobody reaches", R"(
             LeadingZeroCount r4 = (1, 2, 30, 8)
             MaximumInt r5 = (4, 32, 256, 65535), c5

@@ -398,7 +398,7 @@ std::string ProgramGenerator::Condition(const std::string& jump)
                kComparisons[Below(6)] + " " + value(isFloat, isSigned) + ", " + value(isFloat, isSigned);
     }
     return jump + (isIf ? "" : "Conditional") + kTests[Below(2)] + " " +
-           (Chance() ? "p0" + Components(1) : value(false, false));
+           (jump != "Jump" && Chance() ? "p0" + Components(1) : value(false, false));
 }
 
 StatementText ProgramGenerator::Operate()
@@ -491,7 +491,9 @@ StatementText ProgramGenerator::Loop(uint32_t depth)
     const std::string countDown = "AddInt " + counter + " = " + counter + ", -1";
     const std::string set = "MoveInt " + counter + " = " + rounds + "\n";
     const uint32_t form = Below(5);
-    const std::vector<StatementText> body = Block(depth - 1, true);
+    std::vector<StatementText> body = Block(depth - 1, true);
+    if (!turns_.empty()) // where a jump may come in with any counter
+        body.insert(body.begin(), {TakeTurn()});
     switch (form) {
     case 0:
         return {set + "Loop\nBreakConditional.Zero " + counter + "\n" + countDown, body, {}, {}, "EndLoop"};
@@ -604,6 +606,10 @@ std::vector<StatementText> ProgramGenerator::Block(uint32_t depth, bool inLoop)
             block.push_back(Return());
         else if (kind > 5 && samples_)
             block.push_back(Sample());
+        else if (kind == 7 && nextLabel_ < lastLabel_)
+            block.push_back(JumpTarget());
+        else if (kind > 7 && Chance() && !turns_.empty())
+            block.push_back(GoTo(false));
     }
     --depth_;
     return block;
@@ -628,28 +634,35 @@ std::vector<StatementText> ProgramGenerator::SamplingProgram()
     return Program();
 }
 
+// Whoever comes back to a label has a turn less, and at last leaves.
 std::vector<StatementText> ProgramGenerator::JumpingProgram()
 {
-    const std::string left = "r16" + Components(1);
-    std::vector<StatementText> program = {{"MoveInt " + left + " = " + std::to_string(2 + Below(8))}};
-    const uint32_t count = 2 + Below(5);
-    const std::string end = " #" + std::to_string(count);
-    for (uint32_t part = 0; part < count; ++part) {
-        program.push_back({"JumpTarget #" + std::to_string(part)});
-        std::ranges::move(Block(Below(3)), std::back_inserter(program));
-        for (uint32_t i = Below(3); i > 0; --i) {
-            const uint32_t target = Below(count + 1);
-            std::string before;
-            if (target <= part)
-                before = "AddInt " + left + " = " + left + ", -1\nJumpConditional.Zero " + left + end + "\n";
-            const std::string jump = i == 1 && Chance(4) ? std::string("Jump")
-                                                         : "JumpConditional" + std::string(kTests[Below(2)]) +
-                                                               " " + Temporary(kIntegers) + Components(1);
-            program.push_back({before + jump + " #" + std::to_string(target)});
-        }
+    lastLabel_ = 2 + Below(5);
+    turns_ = "r16" + Components(1);
+    std::vector<StatementText> program = {{"MoveInt " + turns_ + " = " + std::to_string(2 + Below(12))}};
+    while (nextLabel_ < lastLabel_) {
+        program.push_back(JumpTarget());
+        std::ranges::move(Block(Below(4)), std::back_inserter(program));
+        for (uint32_t i = Below(3); i > 0; --i)
+            program.push_back(GoTo(i == 1 && Chance(4)));
     }
-    program.push_back({"JumpTarget" + end});
+    program.push_back(JumpTarget());
     return program;
+}
+
+StatementText ProgramGenerator::JumpTarget() { return {"JumpTarget #" + std::to_string(nextLabel_++)}; }
+
+std::string ProgramGenerator::TakeTurn() const
+{
+    return "AddInt " + turns_ + " = " + turns_ + ", -1\nJumpConditional.Zero " + turns_ + " #" +
+           std::to_string(lastLabel_);
+}
+
+StatementText ProgramGenerator::GoTo(bool always)
+{
+    const uint32_t target = Below(lastLabel_ + 1);
+    return {(target < nextLabel_ ? TakeTurn() + "\n" : "") + (always ? "Jump" : Condition("Jump")) + " #" +
+            std::to_string(target)};
 }
 
 std::vector<StatementText> ProgramGenerator::PixelProgram()

@@ -51,7 +51,7 @@ public:
     std::vector<StatementText> PixelProgram();
     // Some of whose values come from textures.
     std::vector<StatementText> SamplingProgram();
-    // Whose parts go on with any other one.
+    // That jump anywhere, into blocks and loops as well.
     std::vector<StatementText> JumpingProgram();
     // With any operands that it may have.
     std::string Instruction(const Operation& operation);
@@ -77,6 +77,9 @@ private:
     StatementText Switch(uint32_t depth, bool inLoop);
     StatementText Loop(uint32_t depth);
     StatementText Jump();
+    StatementText JumpTarget();
+    StatementText GoTo(bool always);
+    std::string TakeTurn() const;
     StatementText Call();
     StatementText Return();
 
@@ -90,6 +93,8 @@ private:
     bool isPrecise_ = false; // whose results may be rounded
     bool discards_ = false;
     bool samples_ = false;
+    std::string turns_; // what counts the jumps back that may still be taken
+    uint32_t nextLabel_ = 0, lastLabel_ = 0;
     uint32_t functions_ = 0;
     uint32_t firstFunction_ = 0; // that may be called
 };

@@ -137,38 +137,30 @@ public:
     {
     }
     virtual ~BranchingText() = default;
-    // In place of blocks and loops.
-    void UseJumps() { usesJumps_ = true; }
+    // In place of many blocks and loops, and into and out of the others.
+    void UseJumps(uint32_t firstLabel = 0)
+    {
+        usesJumps_ = true;
+        labels_ = firstLabel;
+    }
 
     std::string Write(const std::vector<Statement>& block)
     {
         std::string text;
         for (const Statement& s : block) {
-            if (usesJumps_ && s.kind != Statement::kMix) {
-                text += WriteWithJumps(s);
-                continue;
-            }
+            const bool jumps = usesJumps_ && s.form % 3 != 0;
             switch (s.kind) {
             case Statement::kMix:
                 text += Mix(s.value);
                 break;
             case Statement::kIf:
-                text += Test("If", s) + Write(s.body);
-                text += s.otherwise.empty() ? "" : "Else\n" + Write(s.otherwise);
-                text += "EndIf\n";
+                text += jumps ? WriteJumpingIf(s) : WriteIf(s);
                 break;
-            case Statement::kLoop: {
-                const std::string counter = "r" + std::to_string(firstCounter_ + depth_++) + ".x";
-                text += "Move " + counter + " = " + std::to_string(s.value) +
-                        "\nLoop\nBreakConditional.Zero " + counter + "\nAddInt " + counter + " = " + counter +
-                        ", -1\n" + Write(s.body) + "EndLoop\n";
-                --depth_;
+            case Statement::kLoop:
+                text += WriteLoop(s, jumps);
                 break;
-            }
-            default: {
-                const std::string jump = s.kind == Statement::kBreak ? "Break" : "Continue";
-                text += s.value != 0 ? Test(jump + "Conditional", s) : jump + "\n";
-            }
+            default:
+                text += WriteLeaving(s, jumps);
             }
         }
         return text;
@@ -179,33 +171,51 @@ public:
 private:
     struct Loop
     {
-        std::string head, end; // labels
+        std::string next, end; // labels of programs with jumps
+        bool isConstruct;
     };
 
     std::string TakeLabel() { return " #" + std::to_string(labels_++); }
-    std::string WriteWithJumps(const Statement& s)
+
+    std::string WriteIf(const Statement& s)
     {
-        if (s.kind == Statement::kIf) {
-            const std::string otherwise = TakeLabel(), end = TakeLabel();
-            Statement skip = s;
-            skip.inverse = !s.inverse;
-            return (s.value != 0 ? JumpIf(skip, otherwise) : "") + Write(s.body) + "Jump" + end +
-                   "\nJumpTarget" + otherwise + "\n" + Write(s.otherwise) + "JumpTarget" + end + "\n";
-        }
-        if (s.kind != Statement::kLoop && loops_.empty())
-            return "Break\n"; // no program
-        if (s.kind != Statement::kLoop) {
-            const std::string& target = s.kind == Statement::kBreak ? loops_.back().end : loops_.back().head;
-            return s.value != 0 ? JumpIf(s, target) : "Jump" + target + "\n";
-        }
+        const std::string body = Test("If", s) + Write(s.body);
+        return body + (s.otherwise.empty() ? "" : "Else\n" + Write(s.otherwise)) + "EndIf\n";
+    }
+    std::string WriteJumpingIf(const Statement& s)
+    {
+        const std::string otherwise = TakeLabel(), end = TakeLabel();
+        Statement skip = s;
+        skip.inverse = !s.inverse;
+        return (s.value != 0 ? JumpIf(skip, otherwise) : "") + Write(s.body) + "Jump" + end + "\nJumpTarget" +
+               otherwise + "\n" + Write(s.otherwise) + "JumpTarget" + end + "\n";
+    }
+
+    std::string WriteLoop(const Statement& s, bool jumps)
+    {
         const std::string counter = "r" + std::to_string(firstCounter_ + loops_.size()) + ".x";
-        const Loop loop = {TakeLabel(), TakeLabel()};
+        const std::string begin = "Move " + counter + " = " + std::to_string(s.value) + "\n";
+        const std::string count = "AddInt " + counter + " = " + counter + ", -1\n";
+        const Loop loop = {usesJumps_ ? TakeLabel() : "", usesJumps_ ? TakeLabel() : "", !jumps};
         loops_.push_back(loop);
-        const std::string body = Write(s.body);
+        const std::string body = count + Write(s.body);
         loops_.pop_back();
-        return "Move " + counter + " = " + std::to_string(s.value) + "\nJumpTarget" + loop.head +
-               "\nJumpConditional.Zero " + counter + loop.end + "\nAddInt " + counter + " = " + counter +
-               ", -1\n" + body + "Jump" + loop.head + "\nJumpTarget" + loop.end + "\n";
+        const std::string next = "JumpTarget" + loop.next + "\n", end = "JumpTarget" + loop.end + "\n";
+        if (jumps)
+            return begin + next + "JumpConditional.Zero " + counter + loop.end + "\n" + body + "Jump" +
+                   loop.next + "\n" + end;
+        return begin + "Loop\nBreakConditional.Zero " + counter + "\n" + body + (usesJumps_ ? next : "") +
+               "EndLoop\n" + (usesJumps_ ? end : "");
+    }
+
+    // A loop or its round.
+    std::string WriteLeaving(const Statement& s, bool jumps)
+    {
+        const std::string jump = s.kind == Statement::kBreak ? "Break" : "Continue";
+        if (loops_.empty() || (loops_.back().isConstruct && !jumps))
+            return s.value != 0 ? Test(jump + "Conditional", s) : jump + "\n";
+        const std::string& target = s.kind == Statement::kBreak ? loops_.back().end : loops_.back().next;
+        return s.value != 0 ? JumpIf(s, target) : "Jump" + target + "\n";
     }
     std::string JumpIf(const Statement& s, const std::string& target) const
     {
@@ -224,7 +234,6 @@ private:
 
     std::string free_;
     uint32_t firstCounter_;
-    uint32_t depth_ = 0;
     bool usesJumps_ = false;
     uint32_t labels_ = 0;
     std::vector<Loop> loops_;

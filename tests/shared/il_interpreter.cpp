@@ -131,15 +131,16 @@ void ILInterpreter::FindPlaces()
         }
         const Op opcode = code_[i]->GetHeader().opcode;
         const int32_t nesting = NestingOf(opcode).All();
-        const bool belongsToOpener =
-            nesting < 0 || opcode == Op::Else || opcode == Op::Case || opcode == Op::Default;
-        if (belongsToOpener && open.empty())
+        const bool startsArm = opcode == Op::Case || opcode == Op::Default;
+        const bool belongsToOpener = nesting < 0 || opcode == Op::Else || startsArm;
+        if (belongsToOpener &&
+            (open.empty() || (startsArm && code_[open.back()]->GetHeader().opcode != Op::Switch)))
             return Fail(code_[i], "has nothing to close");
         if (nesting > 0)
             open.push_back(i);
         if (opcode == Op::Else)
             places_[open.back()].next = i;
-        if (opcode == Op::Case || opcode == Op::Default)
+        if (startsArm)
             places_[open.back()].cases.push_back(i);
         if (opcode == Op::Break || opcode == Op::BreakConditional || opcode == Op::BreakCompareFloat)
             places_[i].next = innermost([](Op o) { return o == Op::Switch || NestingOf(o).Loops(); });
@@ -147,6 +148,11 @@ void ILInterpreter::FindPlaces()
             places_[i].next = innermost([](Op o) { return NestingOf(o).Loops() != 0; });
         if (places_[i].next == UINT32_MAX)
             return Fail(code_[i], "is outside of any loop");
+        const Op target = opcode == Op::Jump || opcode == Op::JumpConditional   ? Op::JumpTarget
+                          : opcode == Op::Call || opcode == Op::CallConditional ? Op::Label
+                                                                                : Op::None;
+        if (target != Op::None && !labels_.contains({target, code_[i]->GetLabel()}))
+            return Fail(code_[i], "leads nowhere");
         if (nesting < 0) {
             Place& opener = places_[open.back()];
             opener.end = i;
