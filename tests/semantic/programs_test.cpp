@@ -199,6 +199,21 @@ const Row kPrograms[] = {
         Label #2
         Move r0 = r1
         Return)"},
+    {"a call from a switch that nobody reaches", R"(
+        And r4 = r4, 3
+        If.Zero 3
+            Switch r4.x
+            Case 0
+                Call #0
+                Break
+            Case 1
+                Break
+            EndSwitch
+        EndIf
+        Call #0
+        Label #0
+        AddInt r6 = r6, r4
+        Return)"},
     {"functions write arrays", R"(
         Call #0
         Label #0

@@ -70,6 +70,11 @@ ErrorCode CRemoveUnreachablePass::FindReachable(const CFlowGraph& graph)
     while (!waiting.Empty() && Ok(status)) {
         const CBasicBlock& block = *waiting.Back();
         waiting.PopBack();
+        const CIRInstruction* const last = block.Instructions().Last();
+        if (last && last->opcode == SubroutineReturn)
+            continue; // only to those who can call it
+        if (last && last->opcode == SubroutineCall && block.next)
+            visit(*block.next);
         const CBasicBlock* dead = FindDeadSuccessor(block);
         for (const CBasicBlock* successor : block.successors)
             if (successor != dead)
