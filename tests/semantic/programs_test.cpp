@@ -355,6 +355,12 @@ const Row kPrograms[] = {
             AddFloat r2 = r2, cb0[r5.y+2].yyzx
             MaximumFloat r2.zw = cb0[r5.y+5], r0
         EndCountedLoop)"},
+    {"neighbouring constants for one of two vertices", R"(
+        And r4 = r4, 1
+        IfCompareFloat.Less r0.x, r1.x
+            AddInt r5 = cb4[r4.x], cb4[r4.x+3]
+            ExclusiveOr r6 = cb4[r4.x+1], cb4[r4.x+2]
+        EndIf)"},
     {"indexed inputs", R"(
         And r4 = r4, 3
         Move r0 = v0[r4.x]

@@ -18,8 +18,8 @@ NativeStep SendLoad(EmitContext& code, const CIRTransfer& ir, const MessagePaylo
                      channels == 16 ? NativeType::U16 : NativeType::U32, channels);
 }
 
-// Four consecutive elements for each of two vertices: eight channels read one each. The response has
-// their components apart.
+// Four consecutive elements for each of two vertices: eight channels read one each, those of a vertex that is
+// away nothing, for it has no offset. The response has their components apart.
 void LoadFour(EmitContext& code, const CIRTransfer& ir)
 {
     const NativeOperand result = code.Destination(0).Plain();
@@ -32,7 +32,7 @@ void LoadFour(EmitContext& code, const CIRTransfer& ir)
             .Src(Immediate(i))
             .Encoder()
             .SetDstHorzStride(4);
-    SendLoad(code, ir, {result.reg, 1}, SamplerLanes::Lanes8, 4).NoMask().Dst(response);
+    SendLoad(code, ir, {result.reg, 1}, SamplerLanes::Lanes8, 4).Dst(response);
     for (uint32_t component = 0; component < 4; ++component)
         for (uint32_t element = 0; element < 4; ++element)
             code.SetUp(NativeOpcode::Move, NativeType::U32, 2)
