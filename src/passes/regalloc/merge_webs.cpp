@@ -157,7 +157,7 @@ bool CMergeWebs::IsReadPlainly(uint32_t reg, const CFlowGraph& graph) const
         if (user.block->graph != &graph || isArgument)
             return false;
         // Merges read whole values, often hundreds of them.
-        if (!user.IsPhi() && !std::ranges::all_of(user.Sources(), isPlain))
+        if (!user.IsPhi() && (user.noMask || !std::ranges::all_of(user.Sources(), isPlain)))
             return false;
     }
     return true;

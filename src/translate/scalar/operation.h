@@ -230,6 +230,15 @@ struct ScalarOperation
 
     void LoadPredicate(uint32_t = 0) {} // stores read the program's own
 
+    // What other lanes read must be there, whatever branch this one has taken.
+    template <class Body>
+    void ForAllLanes(Body body)
+    {
+        const bool before = std::exchange(ir.noMask, true);
+        body();
+        ir.noMask = before;
+    }
+
     // For sources, whose components are not those of the result.
     template <class Body>
     void WithComponents(uint8_t components, Body body)

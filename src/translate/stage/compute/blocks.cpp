@@ -77,6 +77,19 @@ uint32_t CountWritten(ScalarOperation& op)
     return isWide ? CountValues(op, kAllComponents, mask) : CountValues(op, mask, 0);
 }
 
+// The message takes values of lanes that are off, too. Those may be constants.
+IRValue ReadWhole(ScalarOperation& op, uint32_t source, uint8_t components = kAllComponents)
+{
+    IRValue value = 0;
+    const auto read = [&] { value = ReadMemorySource(op, source, components); };
+    if (op.il.GetSourceRegister(source).hasIndirect) // which they may have no index for
+        read();
+    else
+        op.ForAllLanes(read);
+    return value;
+}
+IRValue ReadAddress(ScalarOperation& op) { return ReadWhole(op, 0, SShaderWriteMask::XY); }
+
 uint32_t ResultOf(ScalarOperation& op, uint32_t value, uint32_t half = 0)
 {
     return op.RegisterOf(op.ResultTemporary(value / kChannelCount), value % kChannelCount, half);
@@ -115,9 +128,9 @@ class BlockData
 public:
     BlockData(ScalarOperation& op, uint32_t count) : op_(op)
     {
-        values_[0] = ReadMemorySource(op, 1, kAllComponents);
+        values_[0] = ReadWhole(op, 1);
         if (count > kChannelCount)
-            values_[1] = ReadMemorySource(op, 2, kAllComponents);
+            values_[1] = ReadWhole(op, 2);
     }
     uint32_t Register(uint32_t value, uint32_t half) const
     {
@@ -138,7 +151,7 @@ struct BufferBlock
     uint32_t address; // its register
 
     BufferBlock(ScalarOperation& op, ILRegister memory, SurfaceAction action, const Elements& elements)
-        : place(FindPlace(op, memory, ReadMemorySource(op, 0, SShaderWriteMask::XY), action))
+        : place(FindPlace(op, memory, ReadAddress(op), action))
     {
         // Two halves have registers that don't lie side by side, and no message is as short as eight bytes.
         if (op.HalfCount() != 1 || elements.bytes == 1)
@@ -148,8 +161,10 @@ struct BufferBlock
             op.Refuse();
         address = op.RegisterOf(place.address.reg, SwizzleComponent(place.address.swizzle, 0), 0);
         if (place.isWide)
-            op.WithComponents(SShaderWriteMask::XY,
-                              [&] { address = op.context.WideRegisterOf(op.Join(place.address).reg, 0, 0); });
+            op.WithComponents(SShaderWriteMask::XY, [&] {
+                op.ForAllLanes(
+                    [&] { address = op.context.WideRegisterOf(op.Join(place.address).reg, 0, 0); });
+            });
     }
     void AddPlace(ScalarOperation& op, CIRStep& step) const
     {
@@ -183,10 +198,10 @@ class TextureRows
 public:
     TextureRows(ScalarOperation& op, ILRegister memory, uint32_t number, uint32_t rows,
                 const Elements& elements)
-        : lanes(elements.AreWhole() ? 8 : op.setup.simdMode), op_(op),
-          place_(ReadMemorySource(op, 0, SShaderWriteMask::XY)), rows_(static_cast<uint16_t>(rows)),
-          rowBytes_(static_cast<uint16_t>(lanes * elements.bytes)), type_(elements.type),
-          isResource_(memory == ILRegister::Resource), binding_(FindTexture(op, memory, number))
+        : lanes(elements.AreWhole() ? 8 : op.setup.simdMode), op_(op), place_(ReadAddress(op)),
+          rows_(static_cast<uint16_t>(rows)), rowBytes_(static_cast<uint16_t>(lanes * elements.bytes)),
+          type_(elements.type), isResource_(memory == ILRegister::Resource),
+          binding_(FindTexture(op, memory, number))
     {
         if (elements.bytes == 1)
             op.Refuse();
@@ -202,6 +217,7 @@ public:
             for (uint32_t part = 0; part < parts; ++part) {
                 x_ = op_.context.translated.Take(op_.context.registersPerValue);
                 op_.One(ScalarAddS32, 0)
+                    .NoMask()
                     .Dst(x_)
                     .Src(Coordinate(0))
                     .Src(IRValue::Immediate((half * parts + part) * rowBytes_));
@@ -213,7 +229,10 @@ public:
         const uint32_t registers = lanes / 8;
         CIRStep step = op_.ir.Op(
             opcode, lanes, {.registers = registers, .blockRegisters = rows_ * registers, .data = type_});
-        step.ChannelGroup(static_cast<uint8_t>(op_.ChannelGroup(half) + part)).Src(x_).Src(Coordinate(1));
+        step.NoMask()
+            .ChannelGroup(static_cast<uint8_t>(op_.ChannelGroup(half) + part))
+            .Src(x_)
+            .Src(Coordinate(1));
         return step.Set(&CIRBlockTransfer::block,
                         {.rowBytes = rowBytes_, .rows = rows_, .usesReadPort = isResource_});
     }
@@ -273,7 +292,7 @@ void TranslateBufferBlockRead(ScalarOperation& op)
     const uint32_t values = op.context.translated.Take(count * registers);
     CIRStep read = op.One(block.place.isWide ? BlockReadAddress64 : BlockReadLinear, 0,
                           {.blockRegisters = count * registers, .data = elements.type});
-    read.Dst(values).Src(block.address);
+    read.NoMask().Dst(values).Src(block.address);
     block.AddPlace(op, read);
     SplitValues(op, elements, values, count, 0);
     StoreValues(op, count);
@@ -289,11 +308,11 @@ void TranslateBufferBlockWrite(ScalarOperation& op)
     uint32_t address = block.address;
     if (!block.place.isWide) {
         address = op.context.translated.Take(op.context.registersPerValue);
-        op.One(ScalarShiftRight, 0).Dst(address).Src(block.address).Src(IRValue::Immediate(kUnit));
+        op.One(ScalarShiftRight, 0).NoMask().Dst(address).Src(block.address).Src(IRValue::Immediate(kUnit));
     }
     CIRStep write = op.One(block.place.isWide ? BlockWriteAddress64 : BlockWriteLinear, 0,
                            {.blockRegisters = count * op.context.registersPerValue, .data = elements.type});
-    write.Src(address);
+    write.NoMask().Src(address);
     for (uint32_t i = 0; i < count; ++i)
         write.Src(data.Register(i, 0));
     block.AddPlace(op, write);
@@ -334,9 +353,9 @@ void TranslateTextureRowWrite(ScalarOperation& op)
     rows.ForEachMessage([&](uint32_t half, uint32_t part) {
         uint32_t values[2 * kChannelCount] = {};
         for (uint32_t i = 0; i < count; ++i) {
-            const uint32_t whole = data.Register(i, half);
-            values[i] =
-                op.setup.simdMode == rows.lanes ? whole : op.SplitEighths(whole, op.ChannelGroup(half))[part];
+            values[i] = data.Register(i, half);
+            if (op.setup.simdMode != rows.lanes)
+                op.ForAllLanes([&] { values[i] = op.SplitEighths(values[i], op.ChannelGroup(half))[part]; });
         }
         CIRStep write = rows.Send(BlockWrite2D, half, part);
         for (uint32_t i = 0; i < count; ++i)
@@ -352,11 +371,12 @@ void TranslateTextureBlockRead(ScalarOperation& op)
     const TextureBlock block(op, kChannelCount * GetOpcodeNumDestinations(op.il.GetHeader()), 2, elements,
                              texture.kind == ILRegister::Resource);
     const uint32_t binding = FindTexture(op, texture.kind, texture.number);
-    const IRValue place = ReadMemorySource(op, 0, SShaderWriteMask::XY);
+    const IRValue place = ReadAddress(op);
     const uint32_t registers = block.values * op.context.registersPerValue;
     const uint32_t answer = op.context.translated.Take(registers);
     CIRStep read = op.One(BlockRead2D, 0, {.blockRegisters = registers, .data = elements.type});
-    read.Set(&CIRBlockTransfer::block, block.shape)
+    read.NoMask()
+        .Set(&CIRBlockTransfer::block, block.shape)
         .Dst(answer)
         .Src(op.RegisterOf(place.reg, SwizzleComponent(place.swizzle, 0), 0))
         .Src(op.RegisterOf(place.reg, SwizzleComponent(place.swizzle, 1), 0))
@@ -373,14 +393,15 @@ void TranslateTextureBlockWrite(ScalarOperation& op)
     const Elements elements(op, op.il.GetSourceRegister(kFirstData).precision);
     const TextureBlock block(op, kChannelCount * (op.SourceCount() - kFirstData), 1, elements, false);
     const uint32_t binding = FindTexture(op, texture.kind, texture.number);
-    const IRValue place = ReadMemorySource(op, 0, SShaderWriteMask::XY);
+    const IRValue place = ReadAddress(op);
     IRValue data[4] = {0, 0, 0, 0};
     for (uint32_t i = 0; i * kChannelCount < block.values; ++i)
-        data[i] = ReadMemorySource(op, kFirstData + i, kAllComponents);
+        data[i] = ReadWhole(op, kFirstData + i);
     CIRStep write =
         op.One(BlockWrite2D, 0,
                {.blockRegisters = block.values * op.context.registersPerValue, .data = elements.type});
-    write.Set(&CIRBlockTransfer::block, block.shape)
+    write.NoMask()
+        .Set(&CIRBlockTransfer::block, block.shape)
         .Src(op.RegisterOf(place.reg, SwizzleComponent(place.swizzle, 0), 0))
         .Src(op.RegisterOf(place.reg, SwizzleComponent(place.swizzle, 1), 0));
     for (uint32_t i = 0; i < block.values; ++i) {

@@ -159,17 +159,17 @@ void TranslateJoinHalves(ScalarOperation& op)
     const IRValue values[] = {op.SourceFor(Ir::RegisterJoinPacked, 0),
                               op.SourceFor(Ir::RegisterJoinPacked, 1)};
     const bool isTwice = op.row.operation == Il::JoinNeighbourHalvesTwice;
-    const bool noMask = std::exchange(op.ir.noMask, true); // lanes get what others have
     const auto halves = [&](const IRValue& value, uint32_t component) {
         return op.SplitEighths(op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), 0), 0);
     };
-    std::array<uint32_t, 2> before = halves(values[0], 0);
-    for (uint32_t i = 0; i < 1u + isTwice; ++i) {
-        const std::array<uint32_t, 2> next = halves(values[1], i);
-        op.JoinEighths(op.RegisterOf(op.ResultTemporary(), i, 0), {before[1], next[0]}, 0);
-        before = next;
-    }
-    op.ir.noMask = noMask;
+    op.ForAllLanes([&] {
+        std::array<uint32_t, 2> before = halves(values[0], 0);
+        for (uint32_t i = 0; i < 1u + isTwice; ++i) {
+            const std::array<uint32_t, 2> next = halves(values[1], i);
+            op.JoinEighths(op.RegisterOf(op.ResultTemporary(), i, 0), {before[1], next[0]}, 0);
+            before = next;
+        }
+    });
     op.Store();
 }
 

@@ -51,9 +51,8 @@ public:
     // The lanes of component x, eight in a register.
     std::array<uint32_t, 2> Eighths(uint32_t source) const
     {
-        const bool noMask = std::exchange(op_.ir.noMask, true);
-        const std::array<uint32_t, 2> eighths = op_.SplitEighths(Part(source, 0).reg, 0);
-        op_.ir.noMask = noMask;
+        std::array<uint32_t, 2> eighths;
+        op_.ForAllLanes([&] { eighths = op_.SplitEighths(Part(source, 0).reg, 0); });
         return eighths;
     }
     uint32_t Begin() const { return begin_; }

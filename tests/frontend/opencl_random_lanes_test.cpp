@@ -1,0 +1,269 @@
+// Random kernels whose lanes look at each other and read rows of memory together, while some of them have
+// gone another way.
+#include "frontend/kernel_client.h"
+#include "frontend/random_kernels.h"
+
+#include <bit>
+#include <sstream>
+
+namespace OXA {
+namespace {
+
+using TestTools::KernelClient;
+using TestTools::Statement;
+using TestTools::Surface;
+
+constexpr uint32_t kItems = 50, kFactor = 1664525, kRows = 8, kPitch = 512;
+
+uint32_t Texel(uint32_t x, uint32_t y) { return (y * kPitch / 4 + x) * 0x9E3779B9; }
+
+// What a number stands for, by its remainder.
+enum Step : uint32_t
+{
+    Mix,
+    Ballot,
+    ActiveMask,
+    ReadFirst,     // of those who are there
+    ReadOther,     // if it is there
+    ReadNeighbour, // likewise
+    ReadRow,       // of a texture
+    ReadRun,       // of a buffer
+    StepCount,
+};
+
+// The hardware has no way to the others of wider threads.
+Step StepOf(uint32_t value, uint32_t width)
+{
+    const auto step = static_cast<Step>(value % StepCount);
+    return width <= 16 || step < ReadFirst || step == ReadRow ? step : Mix;
+}
+
+// The lanes of a thread go through a program together, each set with what its mask says.
+struct Thread
+{
+    uint32_t width, first;
+    std::vector<uint32_t> states;
+
+    struct Loop
+    {
+        uint32_t left = 0, waiting = 0;
+    };
+
+    template <class Body>
+    uint32_t Vote(uint32_t mask, Body holds) const
+    {
+        uint32_t votes = 0;
+        for (uint32_t i = 0; i < width; ++i)
+            votes |= uint32_t{(mask >> i & 1) != 0 && holds(states[i])} << i;
+        return votes;
+    }
+
+    // Returns who comes to the end.
+    uint32_t Follow(const std::vector<Statement>& block, uint32_t mask, Loop* loop = nullptr)
+    {
+        for (const Statement& s : block) {
+            if (mask == 0)
+                break;
+            const uint32_t chosen = Vote(
+                mask, [&](uint32_t state) { return s.value == 0 || ((state & s.value) != 0) != s.inverse; });
+            switch (s.kind) {
+            case Statement::kMix:
+                Change(s.value, mask);
+                break;
+            case Statement::kIf:
+                mask = Follow(s.body, chosen, loop) | Follow(s.otherwise, mask & ~chosen, loop);
+                break;
+            case Statement::kLoop: {
+                uint32_t active = mask;
+                Loop inner;
+                for (uint32_t round = 0; round < s.value && active != 0; ++round)
+                    active = Follow(s.body, active, &inner) | std::exchange(inner.waiting, 0);
+                break;
+            }
+            default:
+                (s.kind == Statement::kBreak ? loop->left : loop->waiting) |= chosen;
+                mask &= ~chosen;
+            }
+        }
+        return mask;
+    }
+
+    void Change(uint32_t value, uint32_t mask)
+    {
+        const std::vector<uint32_t> before = states;
+        const uint32_t votes =
+            Vote(mask, [value](uint32_t state) { return (state >> value / StepCount % 32 & 1) != 0; });
+        const uint32_t distance = value / StepCount % width, row = value / StepCount % (kRows - 1);
+        for (uint32_t i = 0; i < width; ++i) {
+            if (!(mask >> i & 1))
+                continue;
+            const uint32_t other = (i + distance) % width;
+            const bool isThere = mask >> other & 1;
+            uint32_t found = value;
+            switch (StepOf(value, width)) {
+            case Ballot:
+                found = votes;
+                break;
+            case ActiveMask:
+                found = mask;
+                break;
+            case ReadFirst:
+                found = before[std::countr_zero(mask)];
+                break;
+            case ReadOther:
+                found = before[isThere ? other : i];
+                break;
+            case ReadNeighbour:
+                found = isThere ? before[other] : 0;
+                break;
+            case ReadRow:
+                found = Texel(first + i, row) + Texel(first + i, row + 1);
+                break;
+            case ReadRun:
+                found = Texel(first + i, 0) + Texel(first + width + i, 0);
+                break;
+            default:
+                break;
+            }
+            states[i] = before[i] * kFactor + found;
+        }
+    }
+};
+
+// The state is in r0.x, the lane in r0.y and the number of lanes in r0.z. The places of rows are in r4 to r7,
+// and that of the run is in r3.
+class Writer : public TestTools::BranchingText
+{
+public:
+    explicit Writer(uint32_t width) : BranchingText("r1.x", 12), width_(width) {}
+
+    std::string Mix(uint32_t value) const override
+    {
+        const uint32_t row = value / StepCount % (kRows - 1);
+        const std::string distance = std::to_string(value / StepCount % width_),
+                          bit = std::to_string(value / StepCount % 32),
+                          place = "r" + std::to_string(4 + row / 2) + (row % 2 ? ".zw" : ".xy");
+        const std::string next = "MultiplyAddUInt r0.x = r0.x, 1664525, ";
+        // Whether the other lane is there in r2.w, and its number in r2.z.
+        const std::string findOther = "ActiveLaneMask r2.y =\nAddInt r2.z = r0.y, " + distance +
+                                      "\nAddInt r2.w = r0.z, -1\nAnd r2.z = r2.z, r2.w\n"
+                                      "ShiftRightLogical r2.w = r2.y, r2.z\nAnd r2.w = r2.w, 1\n";
+        switch (StepOf(value, width_)) {
+        case Ballot:
+            return "ShiftRightLogical r2.x = r0.x, " + bit +
+                   "\nAnd r2.x = r2.x, 1\nLaneBallot r2.x = r2.x\n" + next + "r2.x\n";
+        case ActiveMask:
+            return "ActiveLaneMask r2.x =\n" + next + "r2.x\n";
+        case ReadFirst:
+            return "ActiveLaneMask r2.x =\nFirstBitLow r2.x = r2.x\nLaneRead r2.x = r0.x, r2.x\n" + next +
+                   "r2.x\n";
+        case ReadOther:
+            return findOther +
+                   "ConditionalMove.NonZero r2.z = r2.w, r2.z, r0.y\nLaneRead r2.x = r0.x, r2.z\n" + next +
+                   "r2.x\n";
+        case ReadNeighbour:
+            return findOther + "LaneReadRelative r2.x = r0.x, r0.x, " + distance +
+                   "\nConditionalMove.NonZero r2.x = r2.w, r2.x, 0\n" + next + "r2.x\n";
+        case ReadRow:
+            return "ReadSurfaceRow r2.xy = " + place + ", u1\nAddInt r2.x = r2.x, r2.y\n" + next + "r2.x\n";
+        case ReadRun:
+            return "ReadBufferRun r2.xy = r3.xy, u2\nAddInt r2.x = r2.x, r2.y\n" + next + "r2.x\n";
+        default:
+            return next + std::to_string(value) + "\n";
+        }
+    }
+
+private:
+    const uint32_t width_;
+};
+
+std::string FaultOf(const std::vector<Statement>& statements, const TestTools::KernelTarget& target)
+{
+    const uint32_t width = target.width;
+    KernelClient client(target.family);
+    client.level = target.level;
+    client.kernel->SetRequiredSimdWidth(width);
+    client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+    client.kernel->DeclareTemporaryRegisters(20);
+    client.kernel->DeclareUAVRaw(0, false);
+    client.kernel->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D,
+                                   SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+    client.kernel->DeclareUAVRaw(2, false);
+    const std::string text = Writer(width).Write(statements);
+    client.Write(R"(
+        MultiplyAddUInt r0.x = v0.x, 40503, 12345
+        LaneIndex r0.y =
+        LaneCount r0.z =
+        ShiftLeft r2.x = v0.x, 2
+        AddressOf r3.xy = u2
+        AddInt r3.x = r3.x, r2.x
+        Move r4.xz = r2.x
+        Move r5.xz = r2.x
+        Move r6.xz = r2.x
+        Move r7.xz = r2.x
+        Move r4.yw = (0, 0, 0, 1)
+        Move r5.yw = (0, 2, 0, 3)
+        Move r6.yw = (0, 4, 0, 5)
+        Move r7.yw = (0, 6, 0, 7)
+        )" + text +
+                 R"(
+        ShiftLeft r2.x = v0.x, 2
+        StoreRaw u0.x = r2.x, r0.x)");
+    if (client.Compile() != ErrorCode::Success)
+        return "no kernel for\n" + text;
+    client.groupSize = {kItems, 1, 1};
+    std::vector<uint32_t> texels(kRows * kPitch / 4);
+    for (uint32_t i = 0; i < texels.size(); ++i)
+        texels[i] = Texel(i, 0);
+    client.Buffer(0) = Surface::Zeros(4 * kItems);
+    client.Buffer(1) = client.Buffer(2) = Surface::Buffer(texels);
+    client.Buffer(1).pitch = kPitch;
+    if (target.family >= RenderCoreFamily::FamC) {
+        constexpr uint32_t kAddress = 0x10000000;
+        client.driverValues.emplace_back().fill(kAddress);
+        client.units.memory[kAddress] = client.Buffer(2).bytes;
+    }
+    client.mayCopyUndefined = true;
+    client.Run({1, 1, 1});
+    for (uint32_t first = 0; first < kItems; first += width) {
+        Thread thread{width, first, {}};
+        for (uint32_t i = 0; i < width; ++i)
+            thread.states.push_back((first + i) * 40503 + 12345);
+        thread.Follow(statements, ~0u >> (32 - std::min(width, kItems - first)));
+        for (uint32_t i = 0; i < width && first + i < kItems; ++i)
+            if (const uint32_t found = client.Buffer(0).Dword(first + i); found != thread.states[i]) {
+                std::ostringstream fault;
+                fault << "item " << first + i << " has " << found << " instead of " << thread.states[i]
+                      << " after\n"
+                      << text;
+                return fault.str();
+            }
+    }
+    return "";
+}
+
+// It has the address of all, though it goes another way and counts there.
+TEST(OpenCLRandomLanes, ReadRowsWithoutTheFirstOne)
+{
+    const std::vector<Statement> read = {{.kind = Statement::kMix, .value = StepCount + ReadRow}},
+                                 count = {{.kind = Statement::kLoop, .value = 1}};
+    for (const std::vector<Statement>& others : {{}, count})
+        for (uint32_t family = 0; family < 4; ++family)
+            for (const uint32_t width : {8, 16, 32}) {
+                const TestTools::KernelTarget target = {TestTools::kFamilies[family], width,
+                                                        OPTIMIZER_LEVEL::Default};
+                EXPECT_EQ(FaultOf({{.kind = Statement::kIf,
+                                    .value = 524352,
+                                    .inverse = true,
+                                    .body = others,
+                                    .otherwise = read}},
+                                  target),
+                          "");
+            }
+}
+
+TEST(OpenCLRandomLanes, LookAtEachOther) { TestTools::ExpectRandomKernelsToWork(16, FaultOf); }
+
+} // namespace
+} // namespace OXA
