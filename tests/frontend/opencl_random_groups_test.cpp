@@ -14,6 +14,7 @@ using TestTools::KernelClient;
 using TestTools::Statement;
 using TestTools::Surface;
 
+constexpr uint32_t kCommon = 0x2545F491; // a number that all have
 constexpr uint32_t kItems = 50, kBins = 8, kFactor = 1664525, kElements = 4;
 
 // What a number stands for, by its remainder.
@@ -29,10 +30,14 @@ enum Step : uint32_t
     StepCount,
 };
 
+// Whether all go the same way, where they may wait for each other.
+bool IsCommon(const Statement& s) { return s.form % 2 != 0; }
+
 struct Group
 {
     std::array<uint32_t, kItems> states;
     std::array<std::array<uint32_t, kElements>, kItems> arrays = {};
+    uint32_t common = kCommon;
 
     template <class Body>
     void ForEach(Body body)
@@ -40,20 +45,35 @@ struct Group
         for (uint32_t i = 0; i < kItems; ++i)
             states[i] = body(i, states[i]);
     }
-    // Where the same branch was taken by all, all follow the same statements.
-    void Run(const std::vector<Statement>& statements)
+    // Where the same branch was taken by all, all follow the same statements. Returns the jump that left
+    // them.
+    Statement::Kind Run(const std::vector<Statement>& statements)
     {
         for (const Statement& s : statements) {
-            if (s.kind == Statement::kMix)
+            Statement::Kind left = Statement::kMix;
+            const bool isCommon = IsCommon(s);
+            if (s.kind != Statement::kMix && isCommon)
+                common = common * kFactor + s.form;
+            const bool holds = s.value == 0 || (common & s.value) != 0;
+            if (s.kind == Statement::kMix) {
                 Run(s.value);
-            else if (s.kind == Statement::kLoop)
+            } else if (s.kind == Statement::kLoop) {
                 for (uint32_t round = 0; round < s.value; ++round)
-                    Run(s.body);
-            else if (s.kind == Statement::kIf)
+                    if (Run(s.body) == Statement::kBreak)
+                        break;
+            } else if (s.kind == Statement::kIf && isCommon) {
+                left = Run(holds ? s.body : s.otherwise);
+            } else if (s.kind == Statement::kIf) {
                 ForEach([&](uint32_t, uint32_t state) {
                     return state & s.value ? state * kFactor + s.form : state ^ s.value;
                 });
+            } else if (isCommon && holds) {
+                left = s.kind;
+            }
+            if (left != Statement::kMix)
+                return left;
         }
+        return Statement::kMix;
     }
     void Run(uint32_t value)
     {
@@ -146,17 +166,27 @@ std::string TextOf(const std::vector<Statement>& statements, uint32_t depth = 0)
 {
     std::string text;
     for (const Statement& s : statements) {
+        const std::string bits = std::to_string(s.value), form = std::to_string(s.form);
+        if (s.kind != Statement::kMix && IsCommon(s)) {
+            text += "MultiplyAddUInt r12.x = r12.x, 1664525, " + form + "\n";
+            text += s.value == 0 ? "Move r2.x = 1\n" : "And r2.x = r12.x, " + bits + "\n";
+        }
         if (s.kind == Statement::kMix) {
             text += TextOf(s.value);
         } else if (s.kind == Statement::kLoop) {
             const std::string counter = "r" + std::to_string(8 + depth) + ".x";
-            text += "Move " + counter + " = " + std::to_string(s.value) + "\nLoop\nBreakConditional.Zero " +
-                    counter + "\nAddInt " + counter + " = " + counter + ", -1\n" + TextOf(s.body, depth + 1) +
+            text += "Move " + counter + " = " + bits + "\nLoop\nBreakConditional.Zero " + counter +
+                    "\nAddInt " + counter + " = " + counter + ", -1\n" + TextOf(s.body, depth + 1) +
                     "EndLoop\n";
+        } else if (s.kind == Statement::kIf && IsCommon(s)) {
+            text += "If.NonZero r2.x\n" + TextOf(s.body, depth) + "Else\n" + TextOf(s.otherwise, depth) +
+                    "EndIf\n";
         } else if (s.kind == Statement::kIf) {
-            const std::string bits = std::to_string(s.value);
             text += "And r2.x = r0.x, " + bits + "\nIf.NonZero r2.x\nMultiplyAddUInt r0.x = r0.x, 1664525, " +
-                    std::to_string(s.form) + "\nElse\nExclusiveOr r0.x = r0.x, " + bits + "\nEndIf\n";
+                    form + "\nElse\nExclusiveOr r0.x = r0.x, " + bits + "\nEndIf\n";
+        } else if (IsCommon(s)) {
+            text += s.kind == Statement::kBreak ? "BreakConditional.NonZero r2.x\n"
+                                                : "ContinueConditional.NonZero r2.x\n";
         }
     }
     return text;
@@ -174,6 +204,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.kernel->DeclareIndexedTemporaryArray(20, kElements);
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareUAVRaw(1, false);
+    client.kernel->DeclareUAVRaw(2, false);
     client.kernel->DeclareRawSharedMemory(0, 4 * kItems, 4);
     client.kernel->DeclareRawSharedMemory(1, 4 * kBins, 4);
     client.kernel->DeclareRawSharedMemory(2, kItems, 4);
@@ -186,6 +217,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
         Move x20[1].x = 0
         Move x20[2].x = 0
         Move x20[3].x = 0
+        LoadRaw r12.x = 0, u2
         )" + text +
                  R"(
         ShiftLeft r2.x = v1.x, 2
@@ -195,6 +227,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.groupSize = {kItems, 1, 1};
     client.Buffer(0) = Surface::Zeros(8 * kItems);
     client.Buffer(1) = Surface::Zeros(4 * kItems);
+    client.Buffer(2) = Surface::Buffer({kCommon});
     client.mayCopyUndefined = true;
     client.Run({2, 1, 1});
     for (uint32_t number = 0; number < 2; ++number) {
