@@ -31,9 +31,10 @@ ErrorCode CDependencyGraph::FindNodes(const SBlockCode& code)
     nodes_.Clear();
     if (!Ok(facts_.Resize(count)) || !Ok(nodes_.Resize(count)))
         return ErrorCode::OutOfMemory;
+    isWritten_.fill(false);
     for (uint32_t i = 0; i < count; ++i) {
-        code.decoder.Decode(code.instructions[i]);
-        ReadFacts(code.decoder, code.model, facts_[i]);
+        factsReader_.Read(code.instructions[i], code.decoder, code.model, facts_[i]);
+        ForEachUnit(facts_[i].writes, [&](uint32_t unit) { isWritten_[unit] = true; });
     }
     uint32_t nodes = 0;
     for (uint32_t i = 0; i < count; i += nodes_[nodes++].count)
@@ -43,8 +44,7 @@ ErrorCode CDependencyGraph::FindNodes(const SBlockCode& code)
 
 void CDependencyGraph::Forget()
 {
-    writers_.fill(kNoNode);
-    firstReaders_.fill(kNoReader);
+    uses_.fill({});
     readers_.Clear();
 }
 
@@ -83,33 +83,53 @@ void CDependencyGraph::AddUses(uint32_t index, const LatencyModel& model)
 {
     const std::span<const InstructionFacts> members = FactsOf(nodes_[index]);
     for (const InstructionFacts& facts : members)
-        ForEachUnit(facts.reads, [&](uint32_t unit) {
-            if (writers_[unit] != kNoNode)
-                AddEdge(index, writers_[unit], facts.LatencyOfRead(model, unit));
-            AddReader(index, unit);
-        });
+        for (const UnitRun run : facts.reads)
+            AddReads(index, run, facts.LatencyOfRead(model, run.first));
     for (const InstructionFacts& facts : members)
-        ForEachUnit(facts.writes, [&](uint32_t unit) {
-            const uint32_t latency = facts.LatencyOfWrite(model, unit);
-            for (uint32_t i = firstReaders_[unit]; i != kNoReader; i = readers_[i].next)
-                if (readers_[i].node != index)
-                    AddEdge(index, readers_[i].node, latency);
-            if (writers_[unit] != kNoNode)
-                AddEdge(index, writers_[unit], latency);
-        });
+        for (const UnitRun run : facts.writes)
+            AddWrites(index, run, facts.LatencyOfWrite(model, run.first));
     for (const InstructionFacts& facts : members)
-        ForEachUnit(facts.writes, [&](uint32_t unit) {
-            writers_[unit] = index;
-            firstReaders_[unit] = kNoReader;
-        });
+        ForEachUnit(facts.writes, [&](uint32_t unit) { uses_[unit] = {index, kNoReader}; });
 }
 
-void CDependencyGraph::AddReader(uint32_t index, uint32_t unit)
+// Nobody waits for what the block only reads. Units that were used together so far, as the registers of one
+// value are, stay together.
+void CDependencyGraph::AddReads(uint32_t index, UnitRun run, uint32_t latency)
 {
-    const ErrorCode status = readers_.PushBack({index, firstReaders_[unit]});
-    if (Ok(status))
-        firstReaders_[unit] = readers_.Size() - 1;
-    Merge(status_, status);
+    Uses before, now; // of the last unit
+    for (uint32_t unit = run.first, end = unit + run.count; unit < end; ++unit) {
+        if (!isWritten_[unit])
+            continue;
+        Uses& uses = uses_[unit];
+        if (now.firstReader == kNoReader || uses != before) {
+            before = now = uses;
+            if (before.writer != kNoNode)
+                AddEdge(index, before.writer, latency);
+            const ErrorCode status = readers_.PushBack({index, before.firstReader});
+            if (Ok(status))
+                now.firstReader = readers_.Size() - 1;
+            Merge(status_, status);
+        }
+        uses = now;
+    }
+}
+
+// Later writers wait for the readers between, which wait for this one.
+void CDependencyGraph::AddWrites(uint32_t index, UnitRun run, uint32_t latency)
+{
+    for (uint32_t unit = run.first, end = unit + run.count; unit < end; ++unit) {
+        const Uses& uses = uses_[unit];
+        if (unit != run.first && uses == uses_[unit - 1])
+            continue;
+        bool isRead = false;
+        for (uint32_t i = uses.firstReader; i != kNoReader; i = readers_[i].next)
+            if (readers_[i].node != index) {
+                AddEdge(index, readers_[i].node, latency);
+                isRead = true;
+            }
+        if (!isRead && uses.writer != kNoNode)
+            AddEdge(index, uses.writer, latency);
+    }
 }
 
 } // namespace OXA

@@ -66,6 +66,13 @@ private:
         uint32_t node;
         uint32_t next;
     };
+    // Who uses a unit further down, up to its next write.
+    struct Uses
+    {
+        uint32_t writer = kNoNode;
+        uint32_t firstReader = kNoReader;
+        bool operator==(const Uses&) const = default;
+    };
 
     ErrorCode FindNodes(const SBlockCode& code);
     void Forget();
@@ -73,19 +80,20 @@ private:
     void AddBarrierEdges(uint32_t barrier, uint32_t nextBarrier);
     void MeasureTimeToEnd(SNode& node);
     void AddUses(uint32_t index, const LatencyModel& model);
-    void AddReader(uint32_t index, uint32_t unit);
+    void AddReads(uint32_t index, UnitRun run, uint32_t latency);
+    void AddWrites(uint32_t index, UnitRun run, uint32_t latency);
 
     std::span<const InstructionFacts> FactsOf(const SNode& node) const
     {
         return {&facts_[node.first], node.count};
     }
 
+    CFactsReader factsReader_;
     Array<InstructionFacts> facts_;
     Array<SNode> nodes_;
     Array<SEdge> edges_;
-    // Who uses each unit further down, up to its next write.
-    std::array<uint32_t, Unit::kCount> writers_;
-    std::array<uint32_t, Unit::kCount> firstReaders_;
+    std::array<Uses, Unit::kCount> uses_;
+    std::array<bool, Unit::kCount> isWritten_; // anywhere in the block
     Array<Reader> readers_;
     ErrorCode status_ = ErrorCode::Success;
 };

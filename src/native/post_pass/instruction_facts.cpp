@@ -254,23 +254,6 @@ void ReadSend(const CNativeDecoder& instruction, const LatencyModel& model, Inst
         facts.writes.Add({Unit::kMemory, 1});
 }
 
-} // namespace
-
-uint32_t InstructionFacts::LatencyOfWrite(const LatencyModel& model, uint32_t unit) const
-{
-    if (unit == Unit::kMemory)
-        return 0;
-    if (isSend)
-        return sendLatency;
-    if (mathLatency != 0)
-        return mathLatency;
-    if (unit < Unit::kArchitecture)
-        return model.general;
-    if (unit == Unit::kAccumulator)
-        return model.accumulator;
-    return unit >= Unit::kFlags ? model.flag : model.architecture;
-}
-
 void ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model, InstructionFacts& facts)
 {
     const NativeOpcodeInfo& info = GetOpcodeInfo(instruction.Family(), instruction.Opcode());
@@ -299,6 +282,49 @@ void ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model, Ins
         facts.writes.Add({Unit::kExactPlaces, 1});
     }
     facts.isBarrier |= facts.isIrregular || IsBarrier(instruction, info);
+    facts.isLoose =
+        instruction.IsThreeSource() && instruction.GetDependencyControl() == DependencyControl::Normal;
+}
+
+} // namespace
+
+uint32_t InstructionFacts::LatencyOfWrite(const LatencyModel& model, uint32_t unit) const
+{
+    if (unit == Unit::kMemory)
+        return 0;
+    if (isSend)
+        return sendLatency;
+    if (mathLatency != 0)
+        return mathLatency;
+    if (unit < Unit::kArchitecture)
+        return model.general;
+    if (unit == Unit::kAccumulator)
+        return model.accumulator;
+    return unit >= Unit::kFlags ? model.flag : model.architecture;
+}
+
+void CFactsReader::Read(const SNativeInstruction& instruction, CNativeDecoder& decoder,
+                        const LatencyModel& model, InstructionFacts& facts)
+{
+    constexpr uint32_t kBehindForm = NativeFields::kThreeSourceSubregister.shift;
+    const uint64_t form =
+        uint64_t{instruction.word[1] & ((1u << kBehindForm) - 1)} << 32 | instruction.word[0];
+    if (form == form_) {
+        facts = factsOfForm_;
+        for (uint32_t source = 0; source < 3; ++source)
+            facts.reads[source] =
+                GeneralRun(NativeFields::kGroupRegister.Read(instruction, source), registersPerOperand_);
+        facts.writes[0] =
+            GeneralRun(NativeFields::kThreeSourceRegister.Read(instruction), registersPerOperand_);
+        return;
+    }
+    decoder.Decode(instruction);
+    ReadFacts(decoder, model, facts);
+    if (decoder.HasOnlyFloats()) {
+        form_ = form;
+        registersPerOperand_ = decoder.GetDstRegCount();
+        factsOfForm_ = facts;
+    }
 }
 
 } // namespace OXA

@@ -41,6 +41,7 @@ public:
     // Empty behind the last one. What an instruction reads beside its sources takes the place of missing
     // ones.
     UnitRun operator[](uint32_t index) const { return runs_[index]; }
+    UnitRun& operator[](uint32_t index) { return runs_[index]; }
 
     bool Contain(uint32_t unit) const
     {
@@ -72,6 +73,7 @@ struct InstructionFacts
     bool isSend = false;
     bool isIrregular = false; // touches registers that only the run time knows
     bool isBarrier = false;   // nothing may cross it
+    bool isLoose = false;     // only sends may have to stay right behind it
 
     bool Reads(uint32_t unit) const { return reads.Contain(unit); }
     bool Writes(uint32_t unit) const { return writes.Contain(unit); }
@@ -85,7 +87,19 @@ struct InstructionFacts
     }
 };
 
-// Of the instruction that the decoder looks at.
-void ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model, InstructionFacts& facts);
+// Of one instruction after the other, all of one generation.
+class CFactsReader
+{
+public:
+    void Read(const SNativeInstruction& instruction, CNativeDecoder& decoder, const LatencyModel& model,
+              InstructionFacts& facts);
+
+private:
+    // Most arithmetic has three sources of floats, in few forms that differ in their registers alone. This is
+    // the last one.
+    uint64_t form_ = UINT64_MAX;
+    uint32_t registersPerOperand_ = 0;
+    InstructionFacts factsOfForm_;
+};
 
 } // namespace OXA

@@ -155,6 +155,8 @@ bool MayBeginRun(const SBlockCode& code, std::span<const InstructionFacts> facts
 {
     if (facts[first].isSend || (first + 1 < facts.size() && facts[first + 1].isSend))
         return true;
+    if (facts[first].isLoose)
+        return false;
     code.decoder.Decode(code.instructions[first]);
     return code.decoder.GetDependencyControl() != DependencyControl::Normal ||
            BeginsMathSequence(code.decoder) || TouchesFlag(code.decoder);
