@@ -131,22 +131,58 @@ private:
         case 8:
             return {OneOf({"Synchronise.allUavs", "Synchronise.fence"})};
         case 9:
-            return {"Loop",
-                    Block(depth - 1, 1 + Below(3)),
-                    {},
-                    {},
-                    "BreakConditional.NonZero r3" + Component() + "\nBreak\nEndLoop"};
+            return Loop(depth);
         default:
             return {"If.NonZero r3" + Component(), Block(depth - 1, 1 + Below(3)), "Else",
                     Block(depth - 1, Below(3)), "EndIf"};
         }
     }
 
+    // Some objects go round it more often than others.
+    StatementText Loop(uint32_t depth)
+    {
+        const auto exit = [this]() -> std::string {
+            return Chance() ? ""
+                            : OneOf({"Break", "Continue"}) + "Conditional.NonZero r3" + Component() + "\n";
+        };
+        const std::string counter = std::string("r12.") + "xyz"[depth],
+                          rounds = Chance() ? "And " + counter + " = r0.x, 3" : "Move " + counter + " = 2",
+                          countDown = "AddInt " + counter + " = " + counter + ", -1\n";
+        return {rounds + "\nLoop\nBreakConditional.Zero " + counter + "\n" + countDown + exit(),
+                Block(depth - 1, 1 + Below(4)),
+                {},
+                {},
+                exit() + "EndLoop"};
+    }
+
+    // What a counter chooses, in a loop or behind it.
+    std::string Round(const std::string& factor, uint32_t first)
+    {
+        return "MultiplyAddInt r11 = r12." + std::string(1, "yz"[Below(2)]) + ", " + factor + ", " +
+               (first != 0 ? std::to_string(first) : "r2") + "\n";
+    }
+
+    // Of memory that nobody writes.
+    StatementText Common()
+    {
+        const uint32_t place = 4 + 4 * Below(40);
+        const bool isFixed = Chance();
+        return {(isFixed ? "" : Round(OneOf({"4", "8", "20"}), place)) + Predicate() + "LoadRaw " + Result() +
+                " = " + (isFixed ? std::to_string(place) : "r11" + Component()) + ", " + OneOf({"t0", "t1"}) +
+                Swizzle()};
+    }
+
     StatementText Raw()
     {
-        const uint32_t first = Below(4); // dword of the object's four
+        if (Chance(4))
+            return Common();
+        uint32_t first = Below(4); // dword of the object's four
         std::string place = "r2" + Component(), before;
-        if (first != 0) {
+        if (Chance(4)) {
+            before = Round("4", 0);
+            place = "r11" + Component();
+            first = 3; // and not more than one
+        } else if (first != 0) {
             before = "AddInt r11 = r2, " + std::to_string(4 * first) + "\n";
             place = "r11" + Component();
         }

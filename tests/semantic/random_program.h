@@ -87,7 +87,8 @@ private:
     const bool hasHalves_; // 16 bits are enough for some floats
     const Longs longs_;
     uint32_t depth_ = 0;
-    uint32_t firstCounter_ = 12; // of the loops in this function, one for each depth
+    static constexpr uint32_t kFirstCounter = 12;
+    uint32_t firstCounter_ = kFirstCounter; // of the loops in this function, one for each depth
     bool hasArrays_ = false;
     bool indexes_ = false;   // some operands of the operation
     bool isPrecise_ = false; // whose results may be rounded
