@@ -146,6 +146,8 @@ void TakeWidenedForm(CPipelineRun& run)
     Merge(run.status, RestoreWidenedForm(run.program));
 }
 
+void FindUses(CPipelineRun& run) { Merge(run.status, BuildChains(run.program)); }
+
 void RecountFeatures(CPipelineRun& run)
 {
     run.program.features.Clear();

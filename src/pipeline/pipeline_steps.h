@@ -18,6 +18,7 @@ void RecountFeatures(CPipelineRun& run);
 void MoveForBothWidths(CPipelineRun& run);
 void SaveMovedForm(CPipelineRun& run);
 void TakeWidenedForm(CPipelineRun& run);
+void FindUses(CPipelineRun& run);
 
 // --- Options.
 template <CompileOption... unusable>

@@ -177,6 +177,8 @@ constexpr SPipelineStep kLate[] = {
 constexpr SPipelineStep kWidened[] = {
     Step("widened form",             Always,                                               TakeWidenedForm),
     Step("features",                 Always,                                               RecountFeatures),
+    // Most programs that have moved before only get their registers now.
+    Step("uses of values",           !MovedBefore || MaySplitWide || MaySchedule || Has<PrivateMemoryAccess>, FindUses),
     Step("access versions",          !MovedBefore && (On<HoistFromLoops> || On<SinkInstructions>), AccessVersions),
     Step("width of instructions",    MaySplitWide,                                         Run<CSplitWidePass>),
     Then("dead code",                LastChanged,                                          DeadCode),

@@ -180,6 +180,27 @@ public:
         if (bit / 64 < words_.Size())
             words_[bit / 64] &= ~(uint64_t{1} << (bit % 64));
     }
+    // Returns whether it was a member.
+    bool TakeBit(uint32_t bit)
+    {
+        if (bit / 64 >= words_.Size())
+            return false;
+        uint64_t& word = words_[bit / 64];
+        const uint64_t before = word;
+        word &= ~(uint64_t{1} << (bit % 64));
+        return word != before;
+    }
+    void Subtract(const SetWord& word)
+    {
+        if (word.index < words_.Size())
+            words_[word.index] &= ~word.bits;
+    }
+    bool Meets(const SetWord& word) const { return (words_.Get(word.index) & word.bits) != 0; }
+    bool IsEmpty() const
+    {
+        return std::none_of(used_.begin(), used_.end(),
+                            [this](uint32_t index) { return words_[index] != 0; });
+    }
     void ClearAll()
     {
         for (const uint32_t index : used_) {
@@ -196,10 +217,7 @@ public:
     }
     void SubtractWith(const WordSet& set)
     {
-        set.ForEachWord([this](const SetWord& word) {
-            if (word.index < words_.Size())
-                words_[word.index] &= ~word.bits;
-        });
+        set.ForEachWord([this](const SetWord& word) { Subtract(word); });
     }
     void SubtractWith(const CTreeBitSet& set)
     {

@@ -72,16 +72,11 @@ private:
     }
 };
 
-void ExpectExact(const std::string& text)
+void ExpectExactSets(const CIRProgram& program)
 {
-    const IRProgramText program(text);
-    ASSERT_TRUE(Ok(program.status));
-    const std::string before = Behaviour(*program);
-    ASSERT_TRUE(Ok(FindLifetimes(*program, kRegisters)));
-    EXPECT_EQ(Behaviour(*program), before);
-
-    SlowLiveOut expected(program.Graph());
-    for (const CBasicBlock& block : program.Graph().Blocks()) {
+    const CFlowGraph& graph = *program.functions[0]->flowGraph;
+    SlowLiveOut expected(graph);
+    for (const CBasicBlock& block : graph.Blocks()) {
         EXPECT_EQ(ToSet(block.registers.liveOut), expected.liveOut[&block]) << "block " << block.number;
         Registers live = expected.liveOut[&block];
         for (const CIRInstruction& ir : block.Instructions().Reversed()) {
@@ -96,6 +91,19 @@ void ExpectExact(const std::string& text)
     }
 }
 
+void ExpectExact(const std::string& text)
+{
+    const IRProgramText program(text);
+    ASSERT_TRUE(Ok(program.status));
+    const std::string before = Behaviour(*program);
+    ASSERT_TRUE(Ok(FindLifetimes(*program, kRegisters)));
+    EXPECT_EQ(Behaviour(*program), before);
+    ExpectExactSets(*program);
+    // The next search knows that nothing is left to take out.
+    EXPECT_TRUE(program->valid.allNeeded);
+    ASSERT_TRUE(Ok(FindLifetimes(*program, kRegisters)));
+    ExpectExactSets(*program);
+}
 TEST(Lifetimes, AreWhatASlowSearchFinds)
 {
     const TestTools::ProgramRange programs(200);

@@ -2,6 +2,8 @@
 #include "ir/classes/message/sampler_request.h"
 #include "passes/transform/widened_form.h"
 
+#include "passes/ssa/unique_names.h"
+
 #include "ir/classes/factories.h"
 #include "shared/ir_home.h"
 #include "shared/program_of_path.h"
@@ -101,6 +103,10 @@ TEST(WidenedForm, TakesTheProgramsPlace)
     const std::string text = TestTools::ToText(program.Graph());
     EXPECT_THAT(text, HasSubstr("ScalarAddS32(16) r20..21:s32 = r10..11, r10..11"));
     EXPECT_THAT(text, Not(HasSubstr("(8)")));
+    const CIRInstruction* const sum = program->chains.Definition(20);
+    ASSERT_TRUE(sum);
+    EXPECT_EQ(sum->width, 16);
+    ASSERT_EQ(BuildChains(*program), ErrorCode::Success);
     TestTools::ExpectTrueChains(*program);
 }
 

@@ -109,6 +109,8 @@ struct SValidAnalyses
     bool regions = false;    // the region trees
     bool liveness = false;   // SBlockRegisters and SFunctionRegisters
     bool accessVersions = false;
+    // Lifetimes were found, and nothing has lost its purpose since: every instruction serves the program.
+    bool allNeeded = false;
 
     void KeepOnly(const SValidAnalyses& kept)
     {
@@ -116,6 +118,7 @@ struct SValidAnalyses
         regions &= kept.regions;
         liveness &= kept.liveness;
         accessVersions &= kept.accessVersions;
+        allNeeded &= kept.allNeeded;
     }
 };
 
@@ -219,6 +222,7 @@ public:
     uint32_t savedRegisterCount = 0;
     // To where it stays, and its merges are apart. Otherwise the SIMD16 compile does both.
     bool savedCodeHasMoved = false;
+    bool savedCodeIsNeeded = false; // all of it, as SValidAnalyses tells
     bool HasWidenedForm() const { return savedRegisterCount != 0; }
     void Reuse(CILTranslator& translator, CTranslationContext& context);
 

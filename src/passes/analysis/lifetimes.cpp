@@ -100,6 +100,8 @@ ErrorCode FindLifetimes(CIRProgram& program, const SOperandRegisters& registers)
     if (Ok(status))
         status = FindLiveRegisters(program, registers);
     program.valid.liveness = Ok(status);
+    // Allocators go on to change the code.
+    program.valid.allNeeded = Ok(status) && !registers.countsSingly;
     return status;
 }
 

@@ -4,7 +4,6 @@
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/base/program_walks.h"
-#include "support/bit_set.h"
 
 #include <algorithm>
 
@@ -31,7 +30,7 @@ public:
         if (!Ok(status))
             return status;
         ForEachBlock(program_, [this](CBasicBlock& block) {
-            if (hasUnneeded_.Test(block.position))
+            if (results_[block.position].unneeded != 0)
                 block.PurgeRemovedInstructions();
         });
         ForEachFunction(program_, [](CIRFunction& function) {
@@ -42,6 +41,19 @@ public:
     }
 
 private:
+    // Registers that instructions of a block write, but for its phis.
+    struct SWritten
+    {
+        SetWord all;
+        SetWord unneeded; // by instructions that nothing needed when the block was visited first
+    };
+    struct SBlockResults
+    {
+        uint32_t first = 0; // of its SWritten
+        uint32_t past = 0;
+        uint32_t unneeded = 0; // instructions, until now
+        bool knowsWritten = false;
+    };
     enum class Phase
     {
         FunctionInputs, // nothing is alive behind a function, and all that it does is needed
@@ -51,10 +63,13 @@ private:
     ErrorCode Solve(Phase phase)
     {
         phase_ = phase;
+        isAllNeeded_ = phase == Phase::FunctionInputs || program_.valid.allNeeded;
         Reset();
         const auto functions =
             phase == Phase::FunctionInputs ? CBlockWorklist::kCalleesFirst : CBlockWorklist::kCallersFirst;
         ErrorCode status = blocks_.Fill(program_, functions | CBlockWorklist::kFromEnd);
+        written_.Clear();
+        loopEnd_ = 0;
         if (Ok(status))
             status = FindEdges();
         while (Ok(status)) {
@@ -75,6 +90,7 @@ private:
         ForEachFunction(program_,
                         [&](const CIRFunction& function) { blocks += function.flowGraph->BlockCount(); });
         ErrorCode status = edges_.Reset(blocks);
+        Merge(status, results_.Resize(blocks));
         if (Ok(status))
             ForEachFunction(program_, [&](const CIRFunction& function) {
                 Merge(status, edges_.Add(*function.flowGraph));
@@ -101,7 +117,7 @@ private:
             set->Reset(registers_.count);
         // Until somebody turns out to read them. Predecessors ask.
         for (CIRPhi& phi : block.Phis())
-            phi.removed = true;
+            phi.removed = !isAllNeeded_;
     }
 
     void NoteExtraRegisters(const CIRInstruction& ir)
@@ -115,32 +131,80 @@ private:
     void Visit(CBasicBlock& block)
     {
         FindLiveOut(block);
+        SBlockResults& results = results_[block.position];
         // What a block needs already keeps its sources alive, so that later rounds ask only what is new
         // behind it. Calls hand on all that is alive there.
         const bool isAgain = blocks_.HasHandedOutAll() && !block.holdsCall;
-        if (isAgain)
+        if (isAgain) {
             live_.SubtractWith(block.registers.liveOut);
-        Note(block.registers.liveOut);
-        bool hasUnneeded = false;
-        for (CIRInstruction& ir : block.Instructions().Reversed()) {
-            if (ir.IsPhi())
-                continue;
-            if (isAgain && !ir.removed) {
-                RemoveResults(ir);
-                continue;
-            }
-            ir.removed = !WritesLive(ir) && (isAgain || !IsNeededAnyway(ir));
-            if (!ir.removed)
-                Visit(ir);
-            hasUnneeded |= ir.removed;
+            if (live_.IsEmpty())
+                return;
         }
+        Note(block.registers.liveOut);
+        if (!isAgain)
+            VisitInstructions(block, results);
+        else if (!results.knowsWritten || (results.unneeded != 0 && MeetsUnneeded(results)))
+            VisitInstructionsAgain(block, results);
+        else
+            for (uint32_t i = results.first; i < results.past; ++i)
+                live_.Subtract(written_[i].all);
         const bool hasPhis = block.Phis() != block.Phis().end();
-        const bool readsMore = hasPhis && VisitPhis(block);
+        const bool readsMore = hasPhis && VisitPhis(block, results, isAgain);
         const bool isNew = Note(block.registers.liveIn);
         if (hasPhis ? readsMore : isNew)
             TellOthers(block);
-        if (hasUnneeded || std::ranges::any_of(block.Phis(), [](const CIRPhi& phi) { return phi.removed; }))
-            Merge(status_, hasUnneeded_.Set(block.position));
+    }
+
+    void VisitInstructions(CBasicBlock& block, SBlockResults& results)
+    {
+        results = {written_.Size(), written_.Size()};
+        for (const CBasicBlock* successor : block.successors)
+            loopEnd_ = std::max(loopEnd_, successor->position);
+        results.knowsWritten = block.position <= loopEnd_;
+        for (CIRInstruction& ir : block.Instructions().Reversed()) {
+            if (ir.IsPhi())
+                continue;
+            const bool isNeeded = RemoveResults(ir) || IsNeededAnyway(ir);
+            ir.removed = !isNeeded;
+            results.unneeded += !isNeeded;
+            if (results.knowsWritten)
+                for (const SIRDestination& destination : ir.AllDestinations())
+                    registers_.ForEach(destination,
+                                       [&](uint32_t reg) { NoteWritten(results, reg, isNeeded); });
+            if (isNeeded)
+                Need(ir);
+        }
+        results.past = written_.Size();
+    }
+
+    void NoteWritten(const SBlockResults& results, uint32_t reg, bool isNeeded)
+    {
+        // Neighbours mostly write registers of one word.
+        if (written_.Size() == results.first || written_.Back().all.index != reg / 64)
+            Merge(status_, written_.PushBack({{reg / 64, 0}, {reg / 64, 0}}));
+        if (!Ok(status_))
+            return;
+        const uint64_t bit = uint64_t{1} << (reg % 64);
+        written_.Back().all.bits |= bit;
+        written_.Back().unneeded.bits |= isNeeded ? 0 : bit;
+    }
+
+    bool MeetsUnneeded(const SBlockResults& results) const
+    {
+        for (uint32_t i = results.first; i < results.past; ++i)
+            if (live_.Meets(written_[i].unneeded))
+                return true;
+        return false;
+    }
+
+    void VisitInstructionsAgain(CBasicBlock& block, SBlockResults& results)
+    {
+        for (CIRInstruction& ir : block.Instructions().Reversed())
+            if (!ir.IsPhi() && RemoveResults(ir) && ir.removed) {
+                ir.removed = false;
+                --results.unneeded;
+                Need(ir);
+            }
     }
 
     // Adds what is alive now to what is known. Whether that had to grow.
@@ -187,52 +251,52 @@ private:
     }
 
     // Returns whether predecessors have more to bring along.
-    bool VisitPhis(CBasicBlock& block)
+    bool VisitPhis(CBasicBlock& block, SBlockResults& results, bool isAgain)
     {
         bool readsMore = false;
-        for (CIRPhi& phi : block.Phis())
-            if (phi.removed && (WritesLive(phi) || IsNeededAnyway(phi))) {
+        needed_.Clear();
+        for (CIRPhi& phi : block.Phis()) {
+            const bool isKnown = isAgain && !phi.removed;
+            if (!isKnown &&
+                (registers_.Meets(live_, phi.Destination(0)) || (!isAgain && IsNeededAnyway(phi)))) {
+                Merge(status_, needed_.PushBack(&phi));
+                results.unneeded -= isAgain;
+                readsMore |= phi.removed;
                 phi.removed = false;
-                readsMore = true;
             }
+            results.unneeded += !isAgain && phi.removed;
+        }
         for (const CIRPhi& phi : block.Phis())
             registers_.Remove(live_, phi.Destination(0));
         readsMore |= Note(block.registers.behindPhis);
-        for (const CIRPhi& phi : block.Phis()) {
-            if (phi.removed)
-                continue;
-            AddSources(phi);
-            NoteExtraRegisters(phi);
+        for (const CIRPhi* phi : needed_) {
+            AddSources(*phi);
+            NoteExtraRegisters(*phi);
         }
         return readsMore;
     }
 
-    void Visit(CIRInstruction& ir)
+    // Of an instruction whose results are no longer alive.
+    void Need(CIRInstruction& ir)
     {
-        NoteExtraRegisters(ir);
-        RemoveResults(ir);
+        if (ir.ExtraSourceCount() + ir.ExtraDestinationCount() != 0)
+            NoteExtraRegisters(ir);
         if (CIRFunction* callee = FindCallee(program_, ir))
             VisitCall(static_cast<const CIRSubroutine&>(ir), *callee);
         AddSources(ir);
     }
 
-    void RemoveResults(const CIRInstruction& ir)
+    // Whether somebody reads one of them.
+    bool RemoveResults(const CIRInstruction& ir)
     {
+        bool isAlive = false;
         for (const SIRDestination& destination : ir.AllDestinations())
-            registers_.Remove(live_, destination);
+            registers_.ForEach(destination, [&](uint32_t reg) { isAlive |= live_.TakeBit(reg); });
+        return isAlive;
     }
 
-    bool WritesLive(const CIRInstruction& ir) const
-    {
-        return std::ranges::any_of(ir.AllDestinations(), [this](const SIRDestination& destination) {
-            return registers_.Meets(live_, destination);
-        });
-    }
     // Whatever reads its results.
-    bool IsNeededAnyway(const CIRInstruction& ir) const
-    {
-        return phase_ == Phase::FunctionInputs || HasEffects(ir);
-    }
+    bool IsNeededAnyway(const CIRInstruction& ir) const { return isAllNeeded_ || HasEffects(ir); }
 
     void AddSources(const CIRInstruction& ir)
     {
@@ -257,9 +321,15 @@ private:
     WorkingSet live_;
     CBlockWorklist blocks_;
     CMergeEdges edges_{&CBasicBlock::position};
-    CDynamicBitSet hasUnneeded_; // blocks, by position
+    // Most blocks that come again lie in loops: some way leads from one to a block that comes behind it. Only
+    // for these it pays to know what they write.
+    Array<SWritten> written_;
+    uint32_t loopEnd_ = 0;         // the last position of such a block
+    Array<SBlockResults> results_; // of each block, by position
+    Array<CIRPhi*> needed_;        // that were not until now
     ErrorCode status_ = ErrorCode::Success;
     Phase phase_ = Phase::Lifetimes;
+    bool isAllNeeded_ = false;
 };
 
 } // namespace

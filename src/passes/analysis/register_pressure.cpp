@@ -60,33 +60,14 @@ void CPressureMeasure::Visit(const CIRInstruction& ir)
     highest_ = std::max(highest_, atStart);
 }
 
-// Nothing for flags, nor where nobody gives a value.
-uint32_t CPressureMeasure::SpanOf(uint32_t reg)
+uint32_t CPressureMeasure::FindSpan(uint32_t reg)
 {
-    if (const uint32_t known = spans_.Get(reg))
-        return known - 1;
     const CIRInstruction* definition = program_.chains.Definition(reg);
     const uint32_t span = definition && !program_.extraRegisters.TestBit(reg)
                               ? definition->Destination(definition->FindRegisterOperand(reg)).span
                               : 0;
     Merge(status, spans_.SetAt(reg, span + 1));
     return span;
-}
-
-void CPressureMeasure::Begin(uint32_t reg, uint32_t span)
-{
-    if (alive_.Get(reg) != measure_) {
-        Merge(status, alive_.SetAt(reg, measure_));
-        atStart += span;
-    }
-}
-
-void CPressureMeasure::End(uint32_t reg, uint32_t span)
-{
-    if (alive_.Get(reg) == measure_) {
-        alive_[reg] = 0;
-        atStart -= span;
-    }
 }
 
 ErrorCode MeasureRegisterPressure(CIRProgram& program, SRegisterPressure& pressure)

@@ -37,9 +37,29 @@ public:
 private:
     void Visit(const CIRInstruction& ir);
     uint32_t SharedSpan(const CIRInstruction& ir);
-    uint32_t SpanOf(uint32_t reg);
-    void Begin(uint32_t reg, uint32_t span);
-    void End(uint32_t reg, uint32_t span);
+    // Nothing for flags, nor where nobody gives a value.
+    uint32_t SpanOf(uint32_t reg)
+    {
+        const uint32_t known = spans_.Get(reg);
+        return known != 0 ? known - 1 : FindSpan(reg);
+    }
+    uint32_t FindSpan(uint32_t reg);
+    void Begin(uint32_t reg, uint32_t span)
+    {
+        if (reg >= alive_.Size())
+            Merge(status, alive_.SetAt(reg, 0));
+        if (reg < alive_.Size() && alive_[reg] != measure_) {
+            alive_[reg] = measure_;
+            atStart += span;
+        }
+    }
+    void End(uint32_t reg, uint32_t span)
+    {
+        if (alive_.Get(reg) == measure_) {
+            alive_[reg] = 0;
+            atStart -= span;
+        }
+    }
 
     const CIRProgram& program_;
     // By register: the measure in which it is alive, and the registers that it takes, counted from 1.

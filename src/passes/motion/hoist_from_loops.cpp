@@ -4,6 +4,7 @@
 #include "ir/values/access_versions.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/value_identity.h"
+#include "passes/analysis/remove_dead_code.h"
 
 #include <algorithm>
 
@@ -37,6 +38,14 @@ bool IsWholeCopy(const CIRInstruction& ir)
 }
 
 } // namespace
+
+// Copies in a loop may have served only what went.
+void CHoistFromLoopsPass::VisitProgram()
+{
+    CPass::VisitProgram();
+    if (Changes() != 0 && Ok(Status()))
+        Check(RunPass<CRemoveDeadCodePass>(program));
+}
 
 ErrorCode CHoistFromLoopsPass::IndexBlocks(const CFlowGraph& graph)
 {

@@ -26,8 +26,9 @@ private:
 
     SValidAnalyses Keeps() const override
     {
-        return {.dominators = true, .regions = true, .accessVersions = true};
+        return {.dominators = true, .regions = true, .accessVersions = true, .allNeeded = true};
     }
+    void VisitProgram() override;
     void VisitFunction(CIRFunction& function) override;
     ErrorCode IndexBlocks(const CFlowGraph& graph);
     void HoistFrom(const Loop& loop, uint32_t last);

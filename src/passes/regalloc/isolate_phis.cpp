@@ -148,11 +148,15 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, CMergeWebs& webs)
         return;
     // From a loop's end, the next merges take the value elsewhere.
     const bool keepsPlace = IsBareLoopEnd(block) || webs.KeepsResult(phi);
+    apart_.Clear();
+    for (uint32_t i = 0; i < phi.AllSourceCount() && !isAtEntry; ++i)
+        if (phi.Source(i).IsRegister() && !webs.Join(phi, i))
+            Check(apart_.PushBack(i));
+    if (apart_.Empty() && keepsPlace)
+        return;
     chains.Unregister(phi);
-    for (uint32_t i = 0; i < phi.AllSourceCount() && !isAtEntry; ++i) {
+    for (const uint32_t i : apart_) {
         SIRSource& source = phi.Source(i);
-        if (!source.IsRegister() || webs.Join(phi, i))
-            continue;
         const uint32_t value = std::exchange(source.reg, program.NewRegister());
         CopyAtEnd(phi, {block.predecessors[i], source.reg, value});
     }

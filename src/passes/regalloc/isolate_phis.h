@@ -30,6 +30,11 @@ private:
         uint32_t from;
     };
 
+    SValidAnalyses Keeps() const override
+    {
+        // Functions kept results for callers that may not want them.
+        return {.dominators = true, .regions = true, .allNeeded = program.functions.Size() == 1};
+    }
     void VisitProgram() override;
     void VisitFunction(CIRFunction& function) override;
     bool HoldsSharedData(const CIRInstruction& phi) const;
@@ -46,7 +51,8 @@ private:
     void InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                     uint32_t from);
 
-    Array<SCopy> copies_; // that are still to come
+    Array<SCopy> copies_;   // that are still to come
+    Array<uint32_t> apart_; // sources of a phi that need one
 };
 
 } // namespace OXA

@@ -68,32 +68,48 @@ ErrorCode CMergeWebs::AddMerges(const CFlowGraph& graph)
         for (CIRInstruction& ir : block.Instructions())
             ir.position = position += kStep;
     }
-    for (CBasicBlock& block : graph.Blocks())
-        for (CIRPhi& phi : block.Phis()) {
+    for (CBasicBlock& block : graph.Blocks()) {
+        for (CIRPhi& phi : block.Phis())
             phi.value = 0;
-            if (&block != graph.entry && phi.opcode == IROpcode::Phi && !phi.noMask && !phi.HasPhiMark())
-                Add(phi);
-        }
+        if (&block != graph.entry && block.Phis() != block.Phis().end() && HasNumber(block) &&
+            !IsBareLoopEnd(block))
+            AddMerges(block);
+    }
     return status_;
 }
 
-void CMergeWebs::Add(CIRPhi& phi)
+// Copies for all merges of a block stand in the same places.
+void CMergeWebs::AddMerges(CBasicBlock& block)
+{
+    SWeb copies;
+    for (const CBasicBlock* predecessor : block.predecessors)
+        if (!AddCopies(copies, *predecessor))
+            return;
+    for (CIRPhi& phi : block.Phis())
+        if (phi.opcode == IROpcode::Phi && !phi.noMask && !phi.HasPhiMark() && Ok(status_))
+            Add(phi, copies);
+}
+
+void CMergeWebs::Add(CIRPhi& phi, const SWeb& copies)
 {
     const CBasicBlock& block = *phi.block;
     const uint32_t result = phi.Destination(0).reg;
-    if (!HasNumber(block) || IsBareLoopEnd(block) || !Ok(status_))
-        return;
-    SWeb web;
-    for (const CBasicBlock* predecessor : block.predecessors)
-        if (!AddCopies(web, *predecessor))
-            return;
     SValue merged{.block = &block, .reg = result};
     bool keepsResult = IsReadPlainly(result, *block.graph);
-    for (uint32_t i = web.first; i != 0 && keepsResult; i = values_[i].next)
+    for (uint32_t i = copies.first; i != 0 && keepsResult; i = values_[i].next)
         keepsResult = !Dominates(block, *values_[i].block) || !Meets(merged, values_[i]);
     if (!keepsResult)
         merged.reg = 0;
-    if (!Insert(web, merged))
+    SWeb web{.count = copies.count};
+    uint32_t last = 0;
+    for (uint32_t i = copies.first; i != 0 && Ok(status_); i = values_[i].next) {
+        SValue copy = values_[i];
+        copy.next = 0;
+        (last != 0 ? values_[last].next : web.first) = values_.Size();
+        last = values_.Size();
+        Merge(status_, values_.PushBack(copy));
+    }
+    if (!Ok(status_) || !Insert(web, merged))
         return;
     phi.value = webs_.Size();
     if (keepsResult)
@@ -204,7 +220,7 @@ bool CMergeWebs::Join(const CIRPhi& phi, uint32_t source)
         copy = values_[copy].next;
     if (!MayShare(webs_[web].first, webs_[other].first, copy))
         return false;
-    Unite(web, other, copy);
+    Unite(web, other);
     return true;
 }
 
@@ -241,7 +257,7 @@ bool CMergeWebs::Meets(const SValue& first, const SValue& second) const
 
 // Goes down the dominator tree. Where a value meets one that was written further above, it also meets those
 // in between, so that only neighbours from different webs are compared.
-bool CMergeWebs::MayShare(uint32_t a, uint32_t b, uint32_t without) const
+bool CMergeWebs::MayShare(uint32_t a, uint32_t b, uint32_t without)
 {
     struct SAbove
     {
@@ -250,6 +266,7 @@ bool CMergeWebs::MayShare(uint32_t a, uint32_t b, uint32_t without) const
     };
     std::array<SAbove, kMostValues> above;
     uint32_t count = 0;
+    joinedCount_ = 0;
     while (a != 0 || b != 0) {
         const bool isOfFirst = b == 0 || (a != 0 && Precedes(values_[a], values_[b]));
         uint32_t& next = isOfFirst ? a : b;
@@ -262,24 +279,21 @@ bool CMergeWebs::MayShare(uint32_t a, uint32_t b, uint32_t without) const
         if (count != 0 && above[count - 1].isOfFirst != isOfFirst && Meets(*above[count - 1].value, value))
             return false;
         above[count++] = {&value, isOfFirst};
+        joined_[joinedCount_++] = at;
     }
     return true;
 }
 
-void CMergeWebs::Unite(uint32_t web, uint32_t other, uint32_t without)
+// As MayShare ordered their values.
+void CMergeWebs::Unite(uint32_t web, uint32_t other)
 {
-    uint32_t a = webs_[web].first, b = webs_[other].first;
     uint32_t* link = &webs_[web].first;
-    while (a != 0 || b != 0) {
-        uint32_t& next = b == 0 || (a != 0 && Precedes(values_[a], values_[b])) ? a : b;
-        const uint32_t at = std::exchange(next, values_[next].next);
-        if (at == without)
-            continue;
-        *link = at;
-        link = &values_[at].next;
+    for (uint32_t i = 0; i < joinedCount_; ++i) {
+        *link = joined_[i];
+        link = &values_[joined_[i]].next;
     }
     *link = 0;
-    webs_[web].count += webs_[other].count - (without != 0);
+    webs_[web].count = joinedCount_;
     webs_[other].joined = web;
 }
 

@@ -3,6 +3,8 @@
 
 #include "ir/program/ir_program.h"
 
+#include <array>
+
 namespace OXA {
 
 // A web holds values that share a register: none of them is alive where another one is written. At first that
@@ -40,7 +42,8 @@ public:
 private:
     // So few that comparing them stays cheap.
     static constexpr uint32_t kMostValues = 16;
-    static constexpr uint32_t kMostUses = 32; // of a value that arrives; those with more live on anyway
+    // Of a value that arrives, the merge among them. Those with more live on anyway.
+    static constexpr uint32_t kMostUses = 33;
 
     struct SWeb
     {
@@ -49,22 +52,25 @@ private:
         uint32_t joined = 0; // the web that took its values
     };
 
-    void Add(CIRPhi& phi);
+    void AddMerges(CBasicBlock& block);
     bool AddCopies(SWeb& web, const CBasicBlock& predecessor);
+    void Add(CIRPhi& phi, const SWeb& copies);
     bool Insert(SWeb& web, const SValue& value);
     uint32_t FindWeb(uint32_t web) const;
     uint32_t WebOfValue(uint32_t reg, const CIRPhi& phi);
     bool IsReadPlainly(uint32_t reg, const CFlowGraph& graph) const;
 
     bool Meets(const SValue& first, const SValue& second) const;
-    bool MayShare(uint32_t a, uint32_t b, uint32_t without) const;
-    void Unite(uint32_t web, uint32_t other, uint32_t without);
+    bool MayShare(uint32_t a, uint32_t b, uint32_t without);
+    void Unite(uint32_t web, uint32_t other);
 
     const CIRProgram& program_;
     const bool mayBeReordered_; // the instructions of a block, but for the copies
     Array<uint32_t> webOf_;     // by register; 0: none
     Array<SWeb> webs_;
     Array<SValue> values_;
+    std::array<uint32_t, kMostValues> joined_; // of two webs that may become one, in their order
+    uint32_t joinedCount_ = 0;
     ErrorCode status_ = ErrorCode::Success;
 };
 

@@ -21,9 +21,11 @@ public:
             ForEachBlock(program_, [&](CBasicBlock& block) { Merge(status, JoinPhis(block)); });
         if (!Ok(status))
             return status;
-        NumberClasses();
+        status = NumberClasses();
+        if (!Ok(status))
+            return status;
         ForEachRegisterOperand(program_,
-                               [this](SIROperand& operand) { operand.reg = classes_.NumberOf(operand.reg); });
+                               [this](SIROperand& operand) { operand.reg = numbers_[operand.reg]; });
         context_.RemapDeclaredRegisters(classes_);
         return ErrorCode::Success;
     }
@@ -51,39 +53,48 @@ private:
     ErrorCode JoinPhis(CBasicBlock& block)
     {
         for (CIRPhi& phi : block.Phis()) {
-            const SIRDestination& result = phi.Destination(0);
+            uint32_t joined = classes_.Find(phi.Destination(0).reg);
             for (const SIRSource& source : phi.AllSources()) {
                 if (source.isImmediate)
                     return ErrorCode::Failure;
-                if (!source.IsRegister() || classes_.Same(source.reg, result.reg))
+                uint32_t value = source.IsRegister() ? classes_.Find(source.reg) : joined;
+                if (value == joined)
                     continue;
-                // One value can't lie in two places of the payload.
-                if (HasPlace(source.reg) && HasPlace(result.reg))
-                    return ErrorCode::Failure;
-                const bool keepsSource = HasPlace(source.reg);
-                const uint32_t from = classes_.Find(keepsSource ? result.reg : source.reg);
-                const uint32_t into = classes_.Find(keepsSource ? source.reg : result.reg);
-                spans_[into] = std::max(spans_[into], spans_[from]);
-                classes_.Merge(from, into);
+                if (HasPlace(value)) {
+                    // One value can't lie in two places of the payload.
+                    if (HasPlace(joined))
+                        return ErrorCode::Failure;
+                    std::swap(value, joined);
+                }
+                spans_[joined] = std::max(spans_[joined], spans_[value]);
+                classes_.Merge(value, joined);
             }
             block.RemoveInstruction(phi);
         }
         return ErrorCode::Success;
     }
 
-    void NumberClasses()
+    ErrorCode NumberClasses()
     {
         context_.registers.used = 0;
-        for (uint32_t reg = 0; reg < spans_.Size(); ++reg)
-            if (spans_[reg] != 0 && !HasPlace(reg))
-                classes_.SetNumber(reg, context_.registers.Take(spans_[classes_.Find(reg)]));
+        const ErrorCode status = numbers_.Resize(spans_.Size());
+        for (uint32_t reg = 0; reg < numbers_.Size(); ++reg) {
+            if (spans_[reg] == 0)
+                continue;
+            const uint32_t shared = classes_.Find(reg);
+            if (!HasPlace(shared))
+                classes_.SetNumber(shared, context_.registers.Take(spans_[shared]));
+            numbers_[reg] = classes_.NumberOf(shared);
+        }
         context_.allocated = context_.registers.Bound();
+        return status;
     }
 
     CIRProgram& program_;
     CTranslationContext& context_;
     Array<uint8_t> spans_; // of each register: the widest operand that names it
     CRegisterClasses classes_;
+    Array<uint32_t> numbers_; // of each register: that of its class, for the many who ask
 };
 
 } // namespace

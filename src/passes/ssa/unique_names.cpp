@@ -13,7 +13,7 @@ namespace OXA {
 void CUniqueNamesPass::VisitProgram()
 {
     chains.enabled = false;
-    program.valid.liveness = false;
+    program.valid.liveness = program.valid.allNeeded = false;
     program.context->registers = {0, program.context->registers.used + 1}; // 0 is no name
     NamePayloadRegisters();
     if (program.functions.Size() > 1) {
@@ -27,7 +27,7 @@ void CUniqueNamesPass::VisitProgram()
     ForEachFunction(program, [this](CIRFunction& function) { VisitFunction(function); });
     DefineUndefinedPayload();
     if (Ok(Status()))
-        Check(BuildChains());
+        Check(BuildChains(program));
 }
 
 void CUniqueNamesPass::NamePayloadRegisters()
@@ -55,19 +55,6 @@ void CUniqueNamesPass::DefineUndefinedPayload()
         declaration->Destination(0) = declared;
         program.declarations.Remove(ir);
     }
-}
-
-ErrorCode CUniqueNamesPass::BuildChains()
-{
-    ErrorCode status = chains.Reset(program.context->registers.Bound());
-    chains.enabled = true;
-    for (CIRInstruction& ir : program.declarations)
-        Merge(status, chains.Register(ir));
-    ForEachBlock(program, [&](CBasicBlock& block) {
-        for (CIRInstruction& ir : block.Instructions())
-            Merge(status, chains.Register(ir));
-    });
-    return status;
 }
 
 // --- The walk down the dominator tree.
@@ -272,6 +259,20 @@ void CUniqueNamesPass::FillPhi(CIRPhi& phi, uint32_t source) const
         return;
     phi.Source(source).reg = name.reg;
     phi.Source(source).packing = name.packing;
+}
+
+ErrorCode BuildChains(CIRProgram& program)
+{
+    CDefUseChains& chains = program.chains;
+    ErrorCode status = chains.Reset(program.context->registers.Bound());
+    chains.enabled = true;
+    for (CIRInstruction& ir : program.declarations)
+        Merge(status, chains.Register(ir));
+    ForEachBlock(program, [&](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions())
+            Merge(status, chains.Register(ir));
+    });
+    return status;
 }
 
 } // namespace OXA

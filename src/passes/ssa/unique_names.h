@@ -43,7 +43,6 @@ private:
 
     void NamePayloadRegisters();
     void DefineUndefinedPayload();
-    ErrorCode BuildChains();
 
     SName Rename(SIRDestination& destination) const;
     void SetName(uint32_t reg, const SName& name);
@@ -75,5 +74,8 @@ private:
     Array<SReplacedName> replaced_;
     CMergeEdges edges_{&CBasicBlock::number}; // of the function at hand
 };
+
+// Tells the definition-use chains of all instructions.
+ErrorCode BuildChains(CIRProgram& program);
 
 } // namespace OXA

@@ -100,6 +100,8 @@ void CSaveWidenedFormPass::VisitProgram()
     bool isWhole = Ok(Status()) && SaveDeclarations();
     for (CBasicBlock& block : graph.Blocks())
         isWhole = isWhole && SaveBlock(block);
+    // Messages in halves may answer more than anybody reads.
+    program.savedCodeIsNeeded = program.valid.allNeeded && !hasHalves_;
     if (isWhole && SaveCopies() && Ok(graph.SaveEdges()))
         program.savedRegisterCount = program.context->registers.Bound();
     else
@@ -334,6 +336,7 @@ bool CSaveWidenedFormPass::SaveHalves(const CIRInstruction& ir)
     const RefPtr<CIRInstruction> halves[] = {ir.Clone(), ir.Clone()};
     if (!halves[0] || !halves[1] || ir.ExtraDestinationCount() != 0)
         return false;
+    hasHalves_ = true;
     halves[1]->channelGroup = static_cast<uint8_t>(ir.channelGroup + 1);
     for (uint32_t i = 0; i < ir.SourceCount(); ++i) {
         Halves parts;
@@ -393,17 +396,25 @@ ErrorCode RestoreWidenedForm(CIRProgram& program)
     program.declarations.Clear();
 
     ErrorCode status = program.chains.Reset(program.savedRegisterCount);
-    program.chains.enabled = true;
+    const auto define = [&](CIRInstruction& ir) {
+        for (const SIRDestination& result : ir.AllDestinations())
+            if (result.IsRegister())
+                Merge(status, program.chains.SetDefinition(result.reg, &ir));
+    };
     program.valid.KeepOnly({.dominators = true, .regions = true});
+    program.valid.allNeeded = program.savedCodeIsNeeded;
     program.blocksAreLinked = program.scratchHeaderPlaced = program.hasNumberedRegisters = false;
     move(program.savedDeclarations, [&](RefPtr<CIRInstruction> ir) {
-        Merge(status, program.chains.Register(*ir));
+        define(*ir);
         program.declarations.Append(std::move(ir));
     });
     ForEachBlock(program, [&](CBasicBlock& block) {
-        move(block.savedInstructions,
-             [&](RefPtr<CIRInstruction> ir) { Merge(status, block.AppendInstruction(std::move(ir))); });
+        move(block.savedInstructions, [&](RefPtr<CIRInstruction> ir) {
+            define(*ir);
+            Merge(status, block.AppendInstruction(std::move(ir)));
+        });
     });
+    program.chains.enabled = true;
     program.savedRegisterCount = 0;
     return status;
 }

@@ -51,13 +51,15 @@ private:
     bool Append(RefPtr<CIRInstruction> ir);
 
     CBasicBlock* block_ = nullptr;
+    bool hasHalves_ = false;             // some message goes out as two
     CDynamicBitSet shared_;              // one register for the thread
     CDynamicBitSet uniform_;             // and all its elements are the same
     HashMap<uint32_t, Halves> answers_;  // of messages that went out as two
     HashMap<uint32_t, uint32_t> copies_; // of uniform values, for all channels
 };
 
-// Puts the saved instructions in the place of those for eight channels.
+// Puts the saved instructions in the place of those for eight channels. The chains then tell who defines a
+// register; whoever asks for its uses calls BuildChains before.
 ErrorCode RestoreWidenedForm(CIRProgram& program);
 
 } // namespace OXA
