@@ -56,8 +56,8 @@ public:
     bool HasRegisterPairs() const { return registerLayout_ == RegisterLayout::Pairs; }
     uint32_t GetIndicesPerRegister() const { return HasRegisterPairs() ? 2 : 1; }
     uint32_t GetExecutionWidth() const { return 8 / GetIndicesPerRegister(); }
-    uint32_t MapRegisterIndex(uint32_t reg) const { return reg / GetIndicesPerRegister(); }
-    uint32_t MapElementOffset(uint32_t reg) const { return reg % GetIndicesPerRegister() * 4; }
+    uint32_t MapRegisterIndex(uint32_t reg) const { return HasRegisterPairs() ? reg / 2 : reg; }
+    uint32_t MapElementOffset(uint32_t reg) const { return HasRegisterPairs() ? reg % 2 * 4 : 0; }
 
     // --- Code
     CNativeEncoder& Encoder(AccessMode mode) { return *encoders_[static_cast<size_t>(mode)]; }

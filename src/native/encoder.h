@@ -287,6 +287,13 @@ public:
     }
     void SetDestinationSubreg3Src(uint32_t byteOffset);
     void SetWriteMask3Src(uint32_t components) { Put(NativeFields::kThreeSourceMask, components); }
+    // Of 32-bit floats, which a new instruction takes and returns. The place counts the dwords of all
+    // registers.
+    void SetFloatDestination3Src(uint32_t dword) { Put(NativeFields::kThreeSourceDword, dword); }
+    void SetFloatSource3Src(uint32_t source, uint32_t dword)
+    {
+        NativeFields::kGroupDword.Write(instruction_, source, dword);
+    }
 
     void SetSource3Src(uint32_t source, uint32_t reg, uint32_t element, NativeType type,
                        PackedFormat format = {})

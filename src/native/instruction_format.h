@@ -111,6 +111,7 @@ inline constexpr NativeField kSplitExtendedDescriptor{2, 16, 16};
 inline constexpr NativeField kThreeSourceMask{1, 17, 4};
 inline constexpr NativeField kThreeSourceSubregister{1, 21, 3};
 inline constexpr NativeField kThreeSourceRegister{1, 24, 8};
+inline constexpr NativeField kThreeSourceDword{1, 21, 11}; // the two above as one
 
 } // namespace NativeFields
 

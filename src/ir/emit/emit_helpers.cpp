@@ -34,7 +34,8 @@ bool IsCompare(NativeOpcode opcode)
 NativeStep::NativeStep(EmitContext& code, Form form, AccessMode mode, NativeOpcode opcode, NativeType type,
                        uint32_t channels)
     : code_(code), encoder_(code.emitter.Encoder(EncoderOf(opcode, mode))), form_(form), mode_(mode),
-      type_(type), channels_(static_cast<uint8_t>(channels ? channels : code.Width()))
+      type_(type), channels_(static_cast<uint8_t>(channels ? channels : code.Width())),
+      takesFloats_(IsThreeSource(opcode) && type == NativeType::F32 && !code.record_ && code.partStart_ == 0)
 {
     assert(!code.isBuilding_ && "the previous instruction's statement has not ended");
     code.isBuilding_ = true;
@@ -148,7 +149,7 @@ void NativeStep::SetFlag(uint32_t flag, bool isWritten)
 
 NativeStep& NativeStep::Dst(uint32_t index)
 {
-    return PutWholeResult(index) ? *this : Dst(code_.Destination(index));
+    return PutFloatResult(index) ? *this : Dst(code_.Destination(index));
 }
 NativeStep& NativeStep::Dst(uint32_t index, NativeType type)
 {
@@ -188,7 +189,7 @@ NativeStep& NativeStep::Dst(const NativeOperand& operand)
 
 NativeStep& NativeStep::Src(uint32_t index)
 {
-    return PutWholeSource(index) ? *this : Src(code_.Source(index));
+    return PutFloatSource(index) ? *this : Src(code_.Source(index));
 }
 NativeStep& NativeStep::Src(uint32_t index, NativeType type) { return Src(code_.Source(index).As(type)); }
 
@@ -253,37 +254,36 @@ void NativeStep::PutSource(uint32_t source, const NativeOperand& operand)
         encoder_.SetSrcRegion(source, {row * place.stride, row, place.stride});
 }
 
-// Registers of 32-bit elements are most of what multiplications with an addition work on. They need nothing
-// of what else an operand can be.
-bool NativeStep::IsWhole(const SIROperand& operand) const
+uint32_t NativeStep::DwordOf(const SIROperand& operand) const
 {
-    return IsThreeSource(encoder_.Opcode()) && !operand.IsPacked() && !operand.halfStride &&
-           GetDataTypeSize(type_, 1) == 4 && !code_.record_ && code_.partStart_ == 0;
+    return 8 * code_.emitter.MapRegisterIndex(operand.reg) + code_.emitter.MapElementOffset(operand.reg) +
+           operand.element;
 }
 
-NativeStep::Place NativeStep::PlaceOfWhole(const SIROperand& operand) const
+// Whole registers of floats are most of what multiplications with an addition work on. They need nothing of
+// what else an operand can be.
+bool NativeStep::PutFloatSource(uint32_t index)
 {
-    const uint32_t element = code_.emitter.MapElementOffset(operand.reg) + operand.element;
-    return {code_.emitter.MapRegisterIndex(operand.reg) + element / 8, element % 8, type_, 1};
-}
-
-bool NativeStep::PutWholeSource(uint32_t index)
-{
+    if (!takesFloats_)
+        return false;
     const SIRSource& source = code_.ir.Source(index);
-    if (!IsWhole(source) || source.isImmediate || source.quadReplicated || hasImmediate_ ||
+    if (source.IsPacked() || source.halfStride || source.isImmediate || source.quadReplicated ||
         code_.ir.IsSourceMarked(index))
         return false;
-    PutThreeSource(sources_++, PlaceOfWhole(source), source, source.elementSelected);
+    encoder_.SetFloatSource3Src(sources_, DwordOf(source));
+    PutThreeSourceModifiers(sources_++, source, source.elementSelected);
     return true;
 }
 
-bool NativeStep::PutWholeResult(uint32_t index)
+bool NativeStep::PutFloatResult(uint32_t index)
 {
-    const SIRDestination& result = code_.ir.Destination(index);
-    if (!IsWhole(result) || result.selectsSubElement || (index == 0 && code_.ir.HasImplicitDestination()))
+    if (!takesFloats_)
         return false;
-    const Place place = PlaceOfWhole(result);
-    encoder_.SetDestination3Src(place.reg, place.element, place.type);
+    const SIRDestination& result = code_.ir.Destination(index);
+    if (result.IsPacked() || result.halfStride || result.selectsSubElement ||
+        (index == 0 && code_.ir.HasImplicitDestination()))
+        return false;
+    encoder_.SetFloatDestination3Src(DwordOf(result));
     encoder_.SetWriteMask3Src(result.writeMask);
     encoder_.SetSaturate(result.saturate);
     if (form_ == Form::Operation && !isPredicated_ && code_.ir.IsPredicated())
@@ -303,14 +303,15 @@ void NativeStep::PutThreeSource(uint32_t source, const NativeOperand& operand)
         if (channels_ > 4)
             code_.Fail();
     }
-    PutThreeSource(source, Locate(operand, false), operand, operand.isScalar);
+    const Place place = Locate(operand, false);
+    encoder_.SetSource3Src(source, place.reg, place.element, place.type);
+    PutThreeSourceModifiers(source, operand, operand.isScalar);
 }
 
+// A new instruction has none of these.
 template <class Operand>
-void NativeStep::PutThreeSource(uint32_t source, const Place& place, const Operand& operand, bool isScalar)
+void NativeStep::PutThreeSourceModifiers(uint32_t source, const Operand& operand, bool isScalar)
 {
-    encoder_.SetSource3Src(source, place.reg, place.element, place.type);
-    // A new instruction has none of these.
     if (operand.negate)
         encoder_.SetSourceNegate3Src(source, true);
     if (operand.absolute)

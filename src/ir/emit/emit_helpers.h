@@ -148,13 +148,11 @@ private:
     void PutImmediate(uint32_t source, const NativeOperand& operand);
     void PutSource(uint32_t source, const NativeOperand& operand);
     void PutThreeSource(uint32_t source, const NativeOperand& operand);
-    bool IsWhole(const SIROperand& operand) const;
-    Place PlaceOfWhole(const SIROperand& operand) const;
-    bool PutWholeSource(uint32_t index);
-    bool PutWholeResult(uint32_t index);
-    // With the modifiers of whatever names it.
+    uint32_t DwordOf(const SIROperand& operand) const;
+    bool PutFloatSource(uint32_t index);
+    bool PutFloatResult(uint32_t index);
     template <class Operand>
-    void PutThreeSource(uint32_t source, const Place& place, const Operand& operand, bool isScalar);
+    void PutThreeSourceModifiers(uint32_t source, const Operand& operand, bool isScalar);
     void SetFlag(uint32_t flag, bool isWritten);
     void RecordElements(const NativeOperand& operand, const Place& place, bool isWritten);
 
@@ -164,6 +162,7 @@ private:
     const AccessMode mode_;
     const NativeType type_;
     const uint8_t channels_;
+    const bool takesFloats_; // three of them, for all channels of the IR instruction
     uint8_t sources_ = 0;
     bool hasImmediate_ = false;
     bool isPredicated_ = false;

@@ -108,10 +108,9 @@ bool SplitsThreeSources(const CIRInstruction& ir)
     const auto isLikeResult = [&](const SIRSource& source) { return source.packing == result.packing; };
     if (ir.home.generation == Generation::FamA || ir.home.hardware.Has(Workaround::ThreeSourcesInHalves))
         return true;
-    if (std::ranges::all_of(ir.Sources().first(ir.GetRegularSourceCount()), isLikeResult))
-        return false;
-    return result.halfStride ||
-           (ir.home.hardware.Has(Workaround::MixedPackingInHalves) && !result.IsPacked());
+    const bool splitsMixed =
+        result.halfStride || (ir.home.hardware.Has(Workaround::MixedPackingInHalves) && !result.IsPacked());
+    return splitsMixed && !std::ranges::all_of(ir.Sources().first(ir.GetRegularSourceCount()), isLikeResult);
 }
 
 } // namespace
