@@ -8,12 +8,22 @@ CIRStep CIRBuilder::Op(IROpcode opcode, uint32_t channels, const SIRArguments& a
 {
     if (!Ok(status_))
         return {*this, nullptr};
-    RefPtr<CIRInstruction> created = CreateInstruction(block.home, opcode, channels, arguments);
-    CIRInstruction* instruction = created.Get();
-    Check(block.AppendInstruction(std::move(created)));
+    CIRInstruction* instruction = Append(CreateInstruction(block.home, opcode, channels, arguments));
     if (instruction)
         instruction->noMask |= noMask;
     return {*this, instruction};
+}
+
+CIRInstruction* CIRBuilder::Repeat(const CIRInstruction& instruction)
+{
+    return Ok(status_) ? Append(instruction.Clone()) : nullptr;
+}
+
+CIRInstruction* CIRBuilder::Append(RefPtr<CIRInstruction> instruction)
+{
+    CIRInstruction* appended = instruction.Get();
+    Check(block.AppendInstruction(std::move(instruction)));
+    return appended;
 }
 
 void CIRBuilder::Label(uint32_t label) { Op(IROpcode::Label).Src(IRValue::Immediate(label)); }

@@ -192,6 +192,8 @@ public:
 
     CIRStep Op(IROpcode opcode, const SIRArguments& arguments = {}) { return Op(opcode, width, arguments); }
     CIRStep Op(IROpcode opcode, uint32_t channels, const SIRArguments& arguments = {});
+    // The same once more, whose operands the caller changes. Null after a failure.
+    CIRInstruction* Repeat(const CIRInstruction& instruction);
 
     // A place for jumps and calls.
     void Label(uint32_t label);
@@ -208,6 +210,8 @@ public:
     void Refuse() { Check(ErrorCode::Failure); }
 
 private:
+    CIRInstruction* Append(RefPtr<CIRInstruction> instruction);
+
     ErrorCode status_ = ErrorCode::Success;
 };
 

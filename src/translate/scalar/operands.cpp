@@ -5,6 +5,8 @@
 #include "translate/stage_services.h"
 #include "translate/translator.h"
 
+#include <algorithm>
+
 namespace OXA {
 namespace {
 
@@ -100,17 +102,29 @@ bool ComputesOne(const CIRInstruction& ir, uint32_t reg, uint32_t registers)
            !ir.RequiresDistinctDestination();
 }
 
+// An instruction and the register where its result is to go.
+struct Maker
+{
+    CIRInstruction* ir;
+    uint32_t target;
+
+    bool Reads(uint32_t reg, uint32_t registers) const
+    {
+        return std::ranges::any_of(ir->AllSources(), [&](const SIRSource& source) {
+            return source.IsRegister() && source.reg < reg + registers && reg < source.reg + source.span;
+        });
+    }
+};
+
 // Most values come from the last instructions, one for each component. These may write the register where the
 // value is to go, which saves the copies. False when one of them still reads what is there.
 bool ComputeInPlace(ScalarOperation& op, uint32_t from, uint32_t to, uint8_t components)
 {
-    const auto overlap = [](const SIRSource& source, uint32_t reg, uint32_t registers) {
-        return source.IsRegister() && source.reg < reg + registers && reg < source.reg + source.span;
-    };
     const uint32_t registers = op.context.registersPerValue;
-    CIRInstruction* makers[8];
-    uint32_t targets[8];
+    const uint32_t registersOfAll = 4 * op.HalfCount() * registers;
+    Maker makers[8];
     uint32_t count = 0;
+    bool readsEither = false; // any part of the two values
     CIRInstruction* ir = op.ir.block.instructions.Last();
     for (uint32_t half = op.HalfCount(); half-- > 0;)
         for (uint32_t component = 4; component-- > 0;) {
@@ -119,18 +133,19 @@ bool ComputeInPlace(ScalarOperation& op, uint32_t from, uint32_t to, uint8_t com
             if (count == std::size(makers) || !ir || op.ir.noMask ||
                 !ComputesOne(*ir, op.RegisterOf(from, component, half), registers))
                 return false;
-            const uint32_t target = op.RegisterOf(to, component, half);
-            for (uint32_t later = 0; later < count; ++later)
-                for (const SIRSource& source : makers[later]->AllSources())
-                    if (overlap(source, target, registers) ||
-                        overlap(source, ir->Destination(0).reg, registers))
-                        return false;
-            makers[count] = ir;
-            targets[count++] = target;
+            makers[count] = {ir, op.RegisterOf(to, component, half)};
+            readsEither = readsEither || makers[count].Reads(to, registersOfAll) ||
+                          makers[count].Reads(from, registersOfAll);
+            ++count;
             ir = ir->previous;
         }
+    for (uint32_t i = 1; i < count && readsEither; ++i)
+        for (uint32_t later = 0; later < i; ++later)
+            if (makers[later].Reads(makers[i].target, registers) ||
+                makers[later].Reads(makers[i].ir->Destination(0).reg, registers))
+                return false;
     for (uint32_t i = 0; i < count; ++i)
-        makers[i]->Destination(0).reg = targets[i];
+        makers[i].ir->Destination(0).reg = makers[i].target;
     return true;
 }
 

@@ -66,23 +66,41 @@ ScalarStep& ScalarStep::Predicate(const IRValue& flag, bool inverse)
     return ExtraSrc(flag);
 }
 
+// The instructions of a step differ in their registers alone.
 void ScalarStep::Make(uint32_t component, uint32_t value, uint32_t half)
 {
-    CScalarTranslationContext& context = op_.context;
+    if (!first_)
+        return MakeFirst(component, value, half);
+    CIRInstruction* ir = op_.ir.Repeat(*first_);
+    if (!ir)
+        return;
+    ir->channelGroup = op_.ChannelGroup(half);
+    for (uint32_t i = 0; i < destinationCount_; ++i)
+        ir->Destination(i).reg = RegisterWritten(i, component, value, half);
+    for (uint32_t i = 0; i < sourceCount_; ++i) {
+        const IRValue read = ValueRead(i, value, half);
+        ir->Source(i).reg = read.reg;
+        ir->Source(i).element = read.element;
+    }
+    if (flagRead_)
+        ir->ExtraSource(0).reg = FlagRead(component, half);
+    if (flagWritten_)
+        ir->ExtraDestination(0).reg = op_.FlagRegister(*flagWritten_, component, half);
+}
+
+void ScalarStep::MakeFirst(uint32_t component, uint32_t value, uint32_t half)
+{
     CIRStep step = op_.ir.Op(ScalarTwinOf(opcode_), arguments_);
-    CIRInstruction* ir = step.Get();
+    CIRInstruction* ir = first_ = step.Get();
     if (!ir)
         return;
     step.ChannelGroup(op_.ChannelGroup(half)).Precise(precise_);
-    const bool isWide = ir->Has(IRTrait::WideData);
     ir->noMask |= noMask_;
     if (comparison_)
         ir->SetComparison(static_cast<Comparison>(*comparison_));
     for (uint32_t i = 0; i < destinationCount_; ++i) {
         IRTarget target = destinations_[i];
-        target.reg = isWide && Is64Bit(ir->GetDestinationDataType(i))
-                         ? context.WideRegisterOf(target.reg, value, half)
-                         : context.RegisterOf(target.reg, component, half);
+        target.reg = RegisterWritten(i, component, value, half);
         target.writeMask = kAllComponents;
         step.Dst(target);
         if (target.mayBeHalf && ir->kind == IRKind::ScalarAlu && i < ir->DestinationCount() &&
@@ -90,18 +108,7 @@ void ScalarStep::Make(uint32_t component, uint32_t value, uint32_t half)
             ir->Destination(i).packing = Packing::Word;
     }
     for (uint32_t i = 0; i < sourceCount_; ++i) {
-        IRValue read = sources_[i];
-        if (read.quadReplicated) { // each component is one of the four
-            read = read.Element(read.element + SwizzleComponent(read.swizzle, value));
-            read.swizzle = kIdentitySwizzle;
-            read.quadReplicated = false;
-        }
-        if (!read.isImmediate && !read.elementSelected) {
-            read.reg = isWide && Is64Bit(ir->GetSourceDataType(i))
-                           ? context.WideRegisterOf(read.reg, value, half)
-                           : context.RegisterOf(read.reg, SwizzleComponent(read.swizzle, value), half);
-            read.swizzle = kIdentitySwizzle;
-        }
+        const IRValue read = ValueRead(i, value, half);
         step.Src(read);
         const bool isFloat = ir->kind == IRKind::ScalarAlu || ir->kind == IRKind::ScalarCompare
                                  ? IsFloat(ir->GetSourceDataType(i))
@@ -112,11 +119,42 @@ void ScalarStep::Make(uint32_t component, uint32_t value, uint32_t half)
     if (flagRead_) {
         if (predicateInverse_)
             ir->SetPredicateInverse(true, ir->SourceCount());
-        step.ExtraSrc(readsPredicate_ ? op_.PredicateFlag(component, half)
-                                      : op_.FlagRegister(*flagRead_, component, half));
+        step.ExtraSrc(FlagRead(component, half));
     }
     if (flagWritten_)
         step.ExtraDst(op_.FlagRegister(*flagWritten_, component, half));
+}
+
+uint32_t ScalarStep::RegisterWritten(uint32_t destination, uint32_t component, uint32_t value,
+                                     uint32_t half) const
+{
+    const uint32_t reg = destinations_[destination].reg;
+    return first_->Has(IRTrait::WideData) && Is64Bit(first_->GetDestinationDataType(destination))
+               ? op_.context.WideRegisterOf(reg, value, half)
+               : op_.context.RegisterOf(reg, component, half);
+}
+
+IRValue ScalarStep::ValueRead(uint32_t source, uint32_t value, uint32_t half) const
+{
+    IRValue read = sources_[source];
+    if (read.quadReplicated) { // each component is one of the four
+        read = read.Element(read.element + SwizzleComponent(read.swizzle, value));
+        read.swizzle = kIdentitySwizzle;
+        read.quadReplicated = false;
+    }
+    if (!read.isImmediate && !read.elementSelected) {
+        read.reg = first_->Has(IRTrait::WideData) && Is64Bit(first_->GetSourceDataType(source))
+                       ? op_.context.WideRegisterOf(read.reg, value, half)
+                       : op_.context.RegisterOf(read.reg, SwizzleComponent(read.swizzle, value), half);
+        read.swizzle = kIdentitySwizzle;
+    }
+    return read;
+}
+
+uint32_t ScalarStep::FlagRead(uint32_t component, uint32_t half) const
+{
+    return readsPredicate_ ? op_.PredicateFlag(component, half)
+                           : op_.FlagRegister(*flagRead_, component, half);
 }
 
 // Calls the body with each component to compute, and with the value that it comes from. On 64-bit values an

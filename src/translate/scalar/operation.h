@@ -68,6 +68,10 @@ private:
     template <class Body>
     void ForEachComponent(Body body) const;
     void Make(uint32_t component, uint32_t value, uint32_t half);
+    void MakeFirst(uint32_t component, uint32_t value, uint32_t half);
+    uint32_t RegisterWritten(uint32_t destination, uint32_t component, uint32_t value, uint32_t half) const;
+    IRValue ValueRead(uint32_t source, uint32_t value, uint32_t half) const;
+    uint32_t FlagRead(uint32_t component, uint32_t half) const;
 
     static constexpr uint32_t kMost = 9;
     ScalarOperation& op_;
@@ -85,6 +89,7 @@ private:
     bool noMask_ = false;
     bool isHandedOn_ = false;
     std::optional<ILComparison> comparison_;
+    CIRInstruction* first_ = nullptr; // that the step made
 };
 
 using ScalarHandler = void(ScalarOperation& op);
