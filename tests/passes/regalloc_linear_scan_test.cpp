@@ -182,7 +182,7 @@ TEST(LinearScan, MovesValuesOfRandomPrograms)
         CRegisterFootprints footprints;
         CLiveRanges ranges(context.allocated, &footprints);
         ASSERT_TRUE(Ok(ranges.Initialize()) && Ok(BuildRegisterGroups(program, {}, ranges, &footprints)) &&
-                    Ok(CRangeBuilder(program, ranges, true).Run()));
+                    Ok(CRangeBuilder(program, ranges, true).Run()) && Ok(ranges.SortGroups()));
         const CDynamicBitSet settled;
         const SPlacingRules rules(program, kBudget, allocation.options);
         CRangePlacement placement(context, ranges, rules, settled);

@@ -160,7 +160,7 @@ TEST(LiveRanges, SurroundCalls)
 
 struct Placement
 {
-    Placement(const CLiveRanges& ranges, const std::function<void(SPlacingRules&)>& change)
+    Placement(CLiveRanges& ranges, const std::function<void(SPlacingRules&)>& change)
     {
         const TestTools::IRProgramText program("KeepAlive = r0");
         CTranslationContext context({}, 1);
@@ -170,7 +170,7 @@ struct Placement
         change(rules);
         const CDynamicBitSet settled;
         CRangePlacement placement(context, ranges, rules, settled);
-        EXPECT_TRUE(Ok(placement.Run(nullptr, nullptr, {})));
+        EXPECT_TRUE(Ok(ranges.SortGroups()) && Ok(placement.Run(nullptr, nullptr, {})));
         for (uint32_t i = 0; i < ranges.GroupCount() && placement.hasPlaces; ++i)
             places.push_back(placement.places[ranges.Group(i).first]);
     }

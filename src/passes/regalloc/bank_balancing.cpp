@@ -55,19 +55,27 @@ void ForEachPair(const CFlowGraph& graph, const UnionFind& classes, uint32_t reg
     }
 }
 
+using BankCosts = std::array<uint32_t, kBanks>;
+
 // How badly two banks go together. A register without a bank counts as the last one.
-uint32_t Conflict(uint32_t a, uint32_t b)
+constexpr uint32_t Conflict(uint32_t a, uint32_t b)
 {
     return ((a ^ b) % 2 == 0) + ((a < 2) == (b < 2)) + (a == b ? 3 : 0);
 }
+// By the bank of one register, or kBanks for none: what each bank costs the other one.
+constexpr auto kConflicts = [] {
+    std::array<BankCosts, kBanks + 1> costs{};
+    for (uint32_t bank = 0; bank <= kBanks; ++bank)
+        for (uint32_t other = 0; other < kBanks; ++other)
+            costs[bank][other] = Conflict(other, bank < kBanks ? bank : kNoBank);
+    return costs;
+}();
 
 // The bank beside it; registers of a group alternate between the two.
 uint8_t BankAt(uint8_t bank, uint32_t distance)
 {
     return bank == kNoBank ? bank : static_cast<uint8_t>(bank ^ (distance & 1));
 }
-
-using BankCosts = std::array<uint32_t, kBanks>;
 
 // Counts how often each bank was chosen, so that ties go to the one in less use.
 class BankChooser
@@ -174,9 +182,11 @@ ErrorCode BalanceGroupBanks(const CIRProgram& program, CRegisterGroupSet& groups
             if (other == CRegisterGroupSet::kNoGroup)
                 continue;
             const uint8_t bank = BankAt(groups.Group(other).bank, partner - groups.Group(other).first);
-            for (uint32_t i = 0; i < group.count; ++i)
+            for (uint32_t i = 0; i < group.count; ++i) {
+                const BankCosts& conflicts = kConflicts[std::min<uint32_t>(BankAt(bank, i), kBanks)];
                 for (uint8_t candidate = 0; candidate < kBanks; ++candidate)
-                    costs[candidate] += Conflict(BankAt(candidate, i), BankAt(bank, i));
+                    costs[candidate] += conflicts[BankAt(candidate, i)];
+            }
         }
         group.bank = chooser.Choose(costs);
         for (uint32_t i = 0; i < group.count; ++i)

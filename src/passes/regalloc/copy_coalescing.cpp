@@ -4,6 +4,7 @@
 #include "passes/regalloc/renumbering.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -21,31 +22,50 @@ enum CopyForm : uint8_t
 ErrorCode CCopyCoalescer::Run(const CIRProgram& program, bool& changed)
 {
     joined = 0;
-    ForEachBlock(program, [&](CBasicBlock& block) {
-        if (isFirstWalk_ && !options_[CompileOption::CoalesceMessagesFreely])
-            taken_.Clear();
-        for (CIRInstruction& ir : block.Instructions()) {
-            if (!Ok(status_))
-                return;
-            if (ir.NeedsTiedSources() && !ir.IsCopyWithinClass(&groups_.classes))
-                joined += Coalesce(ir);
-            if (!IsIdle(ir))
-                continue;
-            if (removed)
-                Merge(status_, removed->PushBack({RefPtr<CIRInstruction>(&ir), &block, ir.next}));
-            block.RemoveInstruction(ir);
-        }
+    ForEachBlock(program, [this](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions())
+            if (ir.NeedsTiedSources())
+                Visit(ir);
     });
+    return EndWalk(changed);
+}
+
+ErrorCode CCopyCoalescer::Run(const Array<CIRInstruction*>& ties, bool& changed)
+{
+    joined = 0;
+    for (uint32_t i = ties.Size(); i-- > 0;)
+        Visit(*ties[i]);
+    return EndWalk(changed);
+}
+
+ErrorCode CCopyCoalescer::EndWalk(bool& changed)
+{
     isFirstWalk_ = false;
     changed = joined != 0;
     return status_;
 }
 
-bool CCopyCoalescer::IsIdle(const CIRInstruction& ir) const
+void CCopyCoalescer::Visit(CIRInstruction& ir)
 {
-    return ir.opcode == IROpcode::FlagCopyPerChannel
-               ? groups_.classes.Same(ir.ExtraDestination(0).reg, ir.ExtraSource(0).reg)
-               : ir.IsMove() && ir.IsCopyWithinClass(&groups_.classes);
+    if (!Ok(status_))
+        return;
+    CBasicBlock& block = *ir.block;
+    if (&block != std::exchange(block_, &block) && isFirstWalk_ &&
+        !options_[CompileOption::CoalesceMessagesFreely])
+        taken_.Clear();
+    bool isCopy = ir.IsCopyWithinClass(&groups_.classes);
+    if (const uint32_t registers = isCopy ? 0 : Coalesce(ir)) {
+        joined += registers;
+        isCopy = ir.IsCopyWithinClass(&groups_.classes);
+    }
+    const bool isIdle = ir.opcode == IROpcode::FlagCopyPerChannel
+                            ? groups_.classes.Same(ir.ExtraDestination(0).reg, ir.ExtraSource(0).reg)
+                            : isCopy && ir.IsMove();
+    if (!isIdle)
+        return;
+    if (removed)
+        Merge(status_, removed->PushBack({RefPtr<CIRInstruction>(&ir), &block, ir.next}));
+    block.RemoveInstruction(ir);
 }
 
 bool CCopyCoalescer::IsWanted(const CIRInstruction& ir) const

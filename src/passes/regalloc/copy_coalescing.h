@@ -30,11 +30,14 @@ public:
     // One walk over the program. Copies that became idle are removed. True in changed when registers
     // became one.
     ErrorCode Run(const CIRProgram& program, bool& changed);
-    uint32_t joined = 0;                // by the last walk
+    // The same for whoever knows the instructions with tied sources, the last one first.
+    ErrorCode Run(const Array<CIRInstruction*>& ties, bool& changed);
+    uint32_t joined = 0;                 // by the last walk
     Array<SIdleCopy>* removed = nullptr; // gets the copies, if anybody may want them back
 
 private:
-    bool IsIdle(const CIRInstruction& ir) const;
+    ErrorCode EndWalk(bool& changed);
+    void Visit(CIRInstruction& ir); // with tied sources
     bool IsWanted(const CIRInstruction& ir) const;
     // Returns how many registers became others.
     uint32_t Coalesce(const CIRInstruction& ir);
@@ -55,6 +58,7 @@ private:
     const SCompileOptions& options_;
     // Registers that a message has got its payload in. Another one that wants them keeps its copy.
     CSparseSet taken_;
+    const CBasicBlock* block_ = nullptr; // that the walk has reached
     bool isFirstWalk_ = true;
     ErrorCode status_ = ErrorCode::Success;
 };

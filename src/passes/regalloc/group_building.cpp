@@ -30,8 +30,9 @@ void CRegisterFootprints::Record(const CIRInstruction& ir)
     }
     // Some may be values of channels that write registers in another branch.
     for (const SIRSource& source : ir.Sources())
-        for (uint32_t part = 0; part < source.span && (ir.noMask || ReadsOtherChannels(source)); ++part)
-            footprints_[source.reg + part] |= kUntold;
+        if (ir.noMask || ReadsOtherChannels(source))
+            for (uint32_t part = 0; part < source.span; ++part)
+                footprints_[source.reg + part] |= kUntold;
 }
 
 bool ReadsAfterWriting(const CIRInstruction& ir)

@@ -118,8 +118,10 @@ ErrorCode CLinearScanRegisterPass::FindRanges(CRegisterFootprints* footprints, C
     if (Ok(status) && round_ == 0 && IsOn(CompileOption::CoalesceCopies)) {
         CCopyCoalescer coalescer(context_, ranges, footprints, options_);
         coalescer.removed = &idleCopies_;
-        status = coalescer.Run(program, changed);
+        status = coalescer.Run(ranges.ties, changed);
     }
+    if (Ok(status))
+        status = ranges.SortGroups();
     return status;
 }
 
@@ -332,10 +334,8 @@ void CLinearScanRegisterPass::KeepPlaces(const CLiveRanges& ranges, const CRange
 uint32_t CLinearScanRegisterPass::MeasurePressure(const CLiveRanges& ranges)
 {
     Array<int32_t> changes; // at each position, counted from the end of the code
-    const auto change = [&](int32_t position, int32_t registers) {
-        const uint32_t index = static_cast<uint32_t>(-position);
-        Check(changes.SetAt(index, changes.Get(index) + registers));
-    };
+    if (!Check(changes.Resize(static_cast<uint32_t>(2 - ranges.start)))) // inputs are there before it starts
+        return 0;
     for (uint32_t i = 0; i < ranges.GroupCount(); ++i) {
         const SRegisterGroup& group = ranges.Group(i);
         for (uint32_t reg = group.first; reg < group.End() && group.space == RegisterSpace::Ordinary; ++reg)
@@ -346,8 +346,8 @@ uint32_t CLinearScanRegisterPass::MeasurePressure(const CLiveRanges& ranges)
                     isShared ? std::max(segment.first, ranges.LastOf(segment.original) + 1) : segment.first;
                 if (first > segment.last)
                     return;
-                change(first, 1);
-                change(segment.last + 1, -1);
+                ++changes[static_cast<uint32_t>(-first)];
+                --changes[static_cast<uint32_t>(-segment.last - 1)];
             });
     }
     int32_t alive = 0, most = 0;

@@ -51,18 +51,11 @@ uint32_t CLiveRanges::FindBehindFirst(Segments& segments, int32_t position) cons
     }
 }
 
-bool CLiveRanges::Need(uint32_t reg, int32_t position, int32_t lastRead)
+// Where no segment is open, or one that ends there.
+bool CLiveRanges::NeedAgain(Value& value, int32_t position, int32_t lastRead)
 {
-    Value& value = values_[classes.Find(reg)];
     const uint32_t known = value.alive.first;
     const bool isOpen = known != kNone && segments_[known].isOpen;
-    if (isOpen && position < segments_[known].last) {
-        Segment& segment = segments_[known];
-        value.first = std::min(value.first, position);
-        segment.first = std::min(segment.first, position);
-        segment.lastRead = std::max(segment.lastRead, std::min(lastRead, position));
-        return false;
-    }
     const uint32_t next = isOpen ? segments_[known].next : known;
     // An instruction may read late what it writes itself.
     const int32_t last = next == kNone ? position : std::min(position, segments_[next].first - 1);
@@ -83,7 +76,7 @@ bool CLiveRanges::Need(uint32_t reg, int32_t position, int32_t lastRead)
 
 void CLiveRanges::Begin(uint32_t reg, const Segment& start)
 {
-    Value& value = values_[classes.Find(reg)];
+    Value& value = values_[reg];
     if (value.alive.first == kNone)
         return;
     Segment& segment = segments_[value.alive.first];
@@ -100,7 +93,7 @@ void CLiveRanges::Begin(uint32_t reg, const Segment& start)
 
 void CLiveRanges::Wait(uint32_t reg, int32_t first, int32_t last)
 {
-    Value& value = values_[classes.Find(reg)];
+    Value& value = values_[reg];
     value.first = std::min(value.first, first);
     value.last = std::max(value.last, last);
     Segments& waiting = value.waiting;
@@ -191,11 +184,14 @@ bool CLiveRanges::Interferes(uint32_t a, uint32_t b) const
     const Value &value = values_[x], &other = values_[y];
     if (value.last < other.first || other.last < value.first)
         return false;
+    const auto overwrites = [this](uint32_t writer, uint32_t waiting) {
+        return values_[waiting].waiting.first != kNone && Overwrites(writer, waiting);
+    };
     // Where a value is written all over the program, who waits finds one of its writes at once.
     constexpr uint32_t kMany = 64; // segments
-    if (value.count + other.count > kMany && (Overwrites(x, y) || Overwrites(y, x) || MeetAgain(x, y)))
-        return true;
-    return MeetAlive(x, y) || Overwrites(x, y) || Overwrites(y, x);
+    if (value.count + other.count > kMany)
+        return overwrites(x, y) || overwrites(y, x) || MeetAgain(x, y) || MeetAlive(x, y);
+    return MeetAlive(x, y) || overwrites(x, y) || overwrites(y, x);
 }
 
 // Whether a segment of the register only keeps what was there before.
@@ -205,12 +201,50 @@ bool CLiveRanges::Continues(const Segment& segment, uint32_t reg) const
            (segment.isCopy && segment.original != kNone && classes.Same(segment.original, reg));
 }
 
+int32_t CLiveRanges::StartOf(const SRegisterGroup& group) const
+{
+    int32_t start = std::numeric_limits<int32_t>::max();
+    for (uint32_t reg = group.first; reg < group.End(); ++reg)
+        start = std::min(start, FirstOf(reg));
+    return start;
+}
+
+ErrorCode CLiveRanges::SortGroups()
+{
+    constexpr int32_t kNowhere = std::numeric_limits<int32_t>::max();
+    Array<SStart> starts;
+    ErrorCode status = starts.Reserve(GroupCount());
+    int32_t first = kNowhere, end = std::numeric_limits<int32_t>::min();
+    for (uint32_t i = 0; i < GroupCount() && Ok(status); ++i) {
+        if (Group(i).count == 0)
+            continue;
+        const int32_t position = StartOf(Group(i));
+        first = std::min(first, position);
+        end = std::max(end, position != kNowhere ? position + 1 : end);
+        status = starts.PushBack({position, i});
+    }
+    const uint32_t positions = first < end ? static_cast<uint32_t>(end - first) : 0;
+    const auto indexOf = [&](const SStart& group) {
+        return group.position == kNowhere ? positions : static_cast<uint32_t>(group.position - first);
+    };
+    Array<uint32_t> next; // by position: where the next group that starts there goes
+    Merge(status, next.Resize(positions + 2));
+    Merge(status, order.Resize(starts.Size()));
+    if (!Ok(status))
+        return status;
+    for (const SStart& group : starts)
+        ++next[indexOf(group) + 1];
+    for (uint32_t i = 0; i < positions; ++i)
+        next[i + 1] += next[i];
+    for (const SStart& group : starts)
+        order[next[indexOf(group)]++] = group;
+    return status;
+}
+
 // In the order of the code, without overlaps. What lies in front of the other one's next segment stays as it
 // is.
 CLiveRanges::Segments CLiveRanges::MergeSegments(Segments a, Segments b, uint32_t reg)
 {
-    if (a.first == kNone || b.first == kNone)
-        return a.first == kNone ? b : a;
     Segments merged;
     while (a.first != kNone || b.first != kNone) {
         const bool takesFirst =
@@ -263,8 +297,14 @@ void CLiveRanges::JoinGroups(uint32_t from, uint32_t into, uint32_t offset)
     for (uint32_t i = 0; i < gone.count; ++i) {
         const Value& old = values_[gone.first + i];
         Value& value = values_[target + i];
-        value.alive = MergeSegments(old.alive, value.alive, target + i);
-        value.waiting = MergeSegments(old.waiting, value.waiting, target + i);
+        for (Segments Value::*const list : {&Value::alive, &Value::waiting}) {
+            const Segments& added = old.*list;
+            Segments& known = value.*list;
+            if (known.first == kNone)
+                known = added;
+            else if (added.first != kNone)
+                known = MergeSegments(added, known, target + i);
+        }
         value.first = std::min(old.first, value.first);
         value.last = std::max(old.last, value.last);
         value.ignoresChannels |= old.ignoresChannels;

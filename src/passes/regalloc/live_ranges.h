@@ -3,6 +3,7 @@
 
 #include "passes/regalloc/group_building.h"
 
+#include <algorithm>
 #include <limits>
 
 namespace OXA {
@@ -39,10 +40,23 @@ public:
     }
     ErrorCode Initialize() override;
 
-    // --- Whoever finds the segments goes through the code from its end to its start.
+    // --- Whoever finds the segments goes through the code from its end to its start, and names the registers
+    // that stand for their classes.
     // The register is alive here, from a place that is still to be found. In front of a result that takes its
     // place it may be read for the last time. Returns whether it was not alive behind this.
-    bool Need(uint32_t reg, int32_t position, int32_t lastRead);
+    bool Need(uint32_t reg, int32_t position, int32_t lastRead)
+    {
+        Value& value = values_[reg];
+        if (value.alive.first == kNone)
+            return NeedAgain(value, position, lastRead);
+        Segment& segment = segments_[value.alive.first];
+        if (!segment.isOpen || position >= segment.last)
+            return NeedAgain(value, position, lastRead);
+        value.first = std::min(value.first, position);
+        segment.first = std::min(segment.first, position);
+        segment.lastRead = std::max(segment.lastRead, std::min(lastRead, position));
+        return false;
+    }
     bool Need(uint32_t reg, int32_t position) { return Need(reg, position, position); }
     void Begin(uint32_t reg, const Segment& start);
     // Channels that are elsewhere still need the register while these positions run.
@@ -72,7 +86,23 @@ public:
             visit(segments_[i]);
     }
 
-    Array<int32_t> samples; // where they are taken, the last one first
+    // The last one first:
+    Array<int32_t> samples;      // where they are taken
+    Array<CIRInstruction*> ties; // instructions with sources that may lie where a result does
+    int32_t start = 0;           // of the code, which ends at 0
+
+    // Where the first value of a group begins.
+    struct SStart
+    {
+        int32_t position;
+        uint32_t group;
+    };
+    int32_t StartOf(const SRegisterGroup& group) const;
+    // Fills the order, once no more groups join.
+    ErrorCode SortGroups();
+    // In the order of the code, and of the groups where several start together. Those whose values nobody
+    // needs come last.
+    Array<SStart> order;
 
     // Two registers do when one is written while the other one is needed, unless it takes that one over.
     bool Interferes(uint32_t a, uint32_t b) const override;
@@ -102,6 +132,7 @@ private:
         int32_t clash = 0;
     };
 
+    bool NeedAgain(Value& value, int32_t position, int32_t lastRead);
     bool Clash(const Segment& segment, uint32_t reg, const Segment& other, uint32_t otherReg) const;
     bool MeetAgain(uint32_t a, uint32_t b) const;
     bool MeetAlive(uint32_t a, uint32_t b) const;

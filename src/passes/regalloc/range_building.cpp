@@ -22,6 +22,14 @@ uint32_t StepsOf(const CIRInstruction& ir)
     return steps;
 }
 
+// Most instructions are: they have one result, and read nothing once its last register is written.
+bool IsSimple(const CIRInstruction& ir)
+{
+    return ir.kind == IRKind::ScalarAlu && ir.DestinationCount() == 1 && ir.TiedSourceCount() == 0 &&
+           ir.ExtraSourceCount() + ir.ExtraDestinationCount() == 0 &&
+           (ir.HasRegisterAccessRecord() ? WritesInStep(ir) : !ReadsAfterWriting(ir));
+}
+
 } // namespace
 
 bool RunsAgain(const CIRProgram& program)
@@ -87,6 +95,7 @@ ErrorCode CRangeBuilder::Run()
         const bool isThere = reg < program_.context->registers.base || runsAgain;
         ranges_.Begin(reg, {.first = isThere ? position_ - 1 : ranges_.FirstOf(reg), .isWritten = true});
     });
+    ranges_.start = position_;
     Merge(status_, live_.Status());
     Merge(status_, arriving_.Status());
     Merge(status_, ranges_.Status());
@@ -133,22 +142,51 @@ void CRangeBuilder::EnterBlock(const CBasicBlock& block)
     std::swap(live_, arriving_);
 }
 
-void CRangeBuilder::Visit(const CIRInstruction& ir)
+void CRangeBuilder::Visit(CIRInstruction& ir)
 {
-    // Sources are in nobody's way where only flags are written.
+    if (IsSimple(ir)) {
+        VisitSimple(ir);
+        return;
+    }
+    // Sources are in nobody's way then.
     const bool writesFlagsOnly = ir.DestinationCount() == 0 && ir.ExtraSourceCount() == 0;
-    const bool isInStep = writesFlagsOnly || WritesInStep(ir);
-    if (!isInStep && program_.emitter && ir.HasRegisterAccessRecord() && VisitSteps(ir))
+    if (!writesFlagsOnly && program_.emitter && ir.HasRegisterAccessRecord() && VisitSteps(ir))
         return;
     const int32_t start = position_ - 2 * static_cast<int32_t>(StepsOf(ir));
     const bool hasTies = ir.NeedsTiedSources();
+    if (hasTies)
+        Merge(status_, ranges_.ties.PushBack(&ir));
     if (!ir.IsCopyWithinClass(&ranges_.classes))
         VisitDestinations(ir, start, hasTies);
     if (const CIRFunction* callee = FindCallee(program_, ir))
         VisitCall(ir, *callee, start);
-    VisitSources(ir, start, hasTies, isInStep);
+    VisitSources(ir, start, hasTies, writesFlagsOnly);
     if (ir.IsClusterSource())
         Merge(status_, ranges_.samples.PushBack(start));
+    position_ = start;
+}
+
+void CRangeBuilder::VisitSimple(const CIRInstruction& ir)
+{
+    const SIRDestination& result = ir.Destination(0);
+    const int32_t start = position_ - 2 * static_cast<int32_t>(StepsOf(ir)), lastWrite = position_ - 1;
+    for (uint32_t part = 0; part < result.span; ++part) {
+        const uint32_t reg = ClassOf(result.reg + part);
+        if (!live_.TestBit(reg))
+            ranges_.Need(reg, lastWrite);
+        ranges_.Begin(
+            reg, {.first = start + 2 * static_cast<int32_t>(part) + 1, .end = lastWrite, .isWritten = true});
+        live_.ClearBit(reg);
+    }
+    for (const SIRSource& source : ir.Sources()) {
+        // The second eight channels read an element when the first have got their results.
+        const bool isReadAgain = ir.width == 16 && source.elementSelected;
+        const bool isInStep = !isReadAgain && source.span == result.span;
+        int32_t read = isReadAgain ? lastWrite : source.span == 1 ? lastWrite - 1 : start;
+        for (uint32_t part = 0; part < source.span; ++part, read += 2 * isInStep)
+            if (const uint32_t reg = ClassOf(source.reg + part); ranges_.Need(reg, read))
+                live_.SetBit(reg);
+    }
     position_ = start;
 }
 
@@ -246,13 +284,13 @@ void CRangeBuilder::VisitCall(const CIRInstruction& ir, const CIRFunction& calle
     }
 }
 
-void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies, bool isInStep)
+void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies, bool writesFlagsOnly)
 {
     const int32_t lastWrite = position_ - 1;
     const uint32_t regular = ir.GetRegularSourceCount(), tied = ir.TiedSourceCount();
-    const bool readsAllLate = !isInStep && ReadsAfterWriting(ir);
-    const bool readsAllAgain =
-        !isInStep && ((readsAllLate && ir.RequiresDistinctDestination()) || ir.HasRegisterAccessRecord());
+    const bool readsAllLate = !writesFlagsOnly && ReadsAfterWriting(ir);
+    const bool readsAllAgain = !writesFlagsOnly && ((readsAllLate && ir.RequiresDistinctDestination()) ||
+                                                    ir.HasRegisterAccessRecord());
     // Whether a source is still read when the first result is written, even if that one takes the place of
     // its old value.
     const auto isReadAgain = [&](uint32_t index) {

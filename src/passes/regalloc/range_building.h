@@ -29,15 +29,16 @@ public:
 private:
     static constexpr uint32_t kNone = CLiveRanges::kNone;
 
-    uint32_t ClassOf(uint32_t reg) const { return ranges_.classes.Find(reg); }
+    uint32_t ClassOf(uint32_t reg) const { return joined_.Empty() ? reg : ranges_.classes.Find(reg); }
     void VisitBlock(CBasicBlock& block);
     void MoveTo(const SWaitingPlace* places);
     void EnterBlock(const CBasicBlock& block);
-    void Visit(const CIRInstruction& ir);
+    void Visit(CIRInstruction& ir);
+    void VisitSimple(const CIRInstruction& ir);
     bool VisitSteps(const CIRInstruction& ir);
     void VisitDestinations(const CIRInstruction& ir, int32_t start, bool hasTies);
     void VisitCall(const CIRInstruction& ir, const CIRFunction& callee, int32_t start);
-    void VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies, bool isInStep);
+    void VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies, bool writesFlagsOnly);
     uint32_t TieOf(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination, uint32_t part) const;
 
     const CIRProgram& program_;

@@ -66,7 +66,7 @@ bool CRangePlacement::PlaceFixedGroups()
         if (pinned == CRegisterGroupSet::kNoGroup)
             continue;
         const SRegisterGroup& group = ranges_.Group(pinned);
-        start_ = StartOf(group);
+        start_ = ranges_.StartOf(group);
         for (uint32_t reg = group.first; reg < group.End(); ++reg) {
             if (places[reg] >= rules_.registers || !SpillInputs(ordinary_.all[places[reg]], reg))
                 return false;
@@ -89,38 +89,26 @@ bool CRangePlacement::SpillInputs(const SPlace& place, uint32_t reg)
     return true;
 }
 
-int32_t CRangePlacement::StartOf(const SRegisterGroup& group) const
-{
-    int32_t start = std::numeric_limits<int32_t>::max();
-    for (uint32_t reg = group.first; reg < group.End(); ++reg)
-        start = std::min(start, ranges_.FirstOf(reg));
-    return start;
-}
-
 ErrorCode CRangePlacement::SortGroups(const CSparseSet& urgent)
 {
-    const auto add = [this](uint32_t group) {
-        Merge(status_, order_.PushBack({StartOf(ranges_.Group(group)), group}));
-    };
-    for (uint32_t i = urgent.Size(); i-- > 0;)
-        add(urgent.begin()[i]);
-    for (uint32_t i = 0; i < ranges_.GroupCount() && Ok(status_); ++i) {
-        const SRegisterGroup& group = ranges_.Group(i);
-        if (group.count == 0 || places[group.first] != unplaced_ || spilled.Test(group.first) ||
-            urgent.Contains(i))
-            continue;
-        add(i);
+    for (uint32_t i = urgent.Size(); i-- > 0;) {
+        const uint32_t group = urgent.begin()[i];
+        Merge(status_, order_.PushBack({ranges_.StartOf(ranges_.Group(group)), group}));
     }
-    if (!Ok(status_))
-        return status_;
-    SStart* const others = order_.begin() + urgent.Size();
-    SStart* added = others;
+    const auto addOthers = [&](auto isWanted) {
+        for (const CLiveRanges::SStart& start : ranges_.order) {
+            const SRegisterGroup& group = ranges_.Group(start.group);
+            if (places[group.first] == unplaced_ && !spilled.Test(group.first) &&
+                !urgent.Contains(start.group) && isWanted(group))
+                Merge(status_, order_.PushBack(start));
+        }
+    };
+    const auto isKept = [this](const SRegisterGroup& group) {
+        return rules_.keepsPlaces && rules_.OldPlaceOf(group);
+    };
     if (rules_.keepsPlaces)
-        added = std::partition(others, order_.end(), [this](const SStart& start) {
-            return rules_.OldPlaceOf(ranges_.Group(start.group)).has_value();
-        });
-    std::sort(others, added);
-    std::sort(added, order_.end());
+        addOthers(isKept);
+    addOthers([&isKept](const SRegisterGroup& group) { return !isKept(group); });
     return status_;
 }
 
@@ -225,8 +213,7 @@ void CRangePlacement::FindTaken(SFile& file, int32_t position)
         const SValue& known = file.known[place];
         if (known.first >= position || known.last < file.takenUntil)
             continue;
-        file.taken[place / kPlaceBits] |= PlaceBits{1} << place % kPlaceBits;
-        file.takenAfter = std::max(file.takenAfter, known.first);
+        file.Take(place);
     }
 }
 
@@ -244,8 +231,11 @@ uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, SFile& file, ui
     }
     return PlaceAtFirst(group, {limit, bankDivisor, unplaced_, places}, wanted, [&](uint32_t start) {
         SValue& known = file.known[start];
-        if (known.IsInTheWayOf(beginning)) // which spares a closer look at most places
+        if (known.IsInTheWayOf(beginning)) { // which spares a closer look at most places
+            if (known.last >= file.takenUntil)
+                file.Take(start);
             return true;
+        }
         const SOccupant* const other = FindConflict(file.all[start], group.first);
         if (!other)
             return !IsFree(group, file, start, 1);

@@ -75,6 +75,7 @@ private:
         uint32_t CountBehind(int32_t position) const { return all_.Size() - CountUpTo(position); }
         void Add(const SOccupant& occupant, ErrorCode& status);
         bool Remove(uint32_t reg); // false when it is not among them
+        void Clear() { all_.Clear(); }
         // Forgets those that end in front of a position.
         void Pass(int32_t position);
         // Visits those that are needed somewhere from one position to another, until one ends the search.
@@ -114,6 +115,7 @@ private:
     public:
         void Add(const SOccupant& occupant, ErrorCode& status)
         {
+            last_ = std::max(last_, occupant.last);
             const bool fitsFirst = first_.CountBehind(occupant.first) <= others_.CountBehind(occupant.first);
             (fitsFirst ? first_ : others_).Add(occupant, status);
         }
@@ -124,12 +126,19 @@ private:
         }
         void Pass(int32_t position)
         {
+            if (last_ < position) { // as most do
+                first_.Clear();
+                others_.Clear();
+                return;
+            }
             first_.Pass(position);
             others_.Pass(position);
         }
         template <class Visit>
         const SOccupant* Find(int32_t first, int32_t last, Visit isWanted) const
         {
+            if (last_ < first)
+                return nullptr;
             const SOccupant* const found = others_.Find(first, last, isWanted);
             return found ? found : first_.Find(first, last, isWanted);
         }
@@ -137,6 +146,7 @@ private:
     private:
         SOccupants first_;
         SOccupants others_;
+        int32_t last_ = std::numeric_limits<int32_t>::min(); // nobody is needed behind it
     };
     struct SFile
     {
@@ -149,16 +159,12 @@ private:
         int32_t takenAfter = 0;
         int32_t takenUntil = 0;
 
+        void Take(uint32_t place)
+        {
+            taken[place / kPlaceBits] |= PlaceBits{1} << place % kPlaceBits;
+            takenAfter = std::max(takenAfter, known[place].first);
+        }
         void MayBeFree(uint32_t place) { taken[place / kPlaceBits] &= ~(PlaceBits{1} << place % kPlaceBits); }
-    };
-
-    // Where the first value of a group begins.
-    struct SStart
-    {
-        int32_t position;
-        uint32_t group;
-
-        auto operator<=>(const SStart&) const = default;
     };
 
     // What of a group's cost is the same wherever it leaves.
@@ -188,7 +194,6 @@ private:
     bool PlaceFixedGroups();
     bool SpillInputs(const SPlace& place, uint32_t reg);
     ErrorCode SortGroups(const CSparseSet& urgent);
-    int32_t StartOf(const SRegisterGroup& group) const;
     SBeginning BeginningOf(const SRegisterGroup& group) const; // of its first register
     static void FindTaken(SFile& file, int32_t position);
     bool Place(const SRegisterGroup& group);
@@ -231,7 +236,7 @@ private:
     ErrorCode status_ = ErrorCode::Success;
     SFile ordinary_;
     SFile extra_;
-    Array<SStart> order_;
+    Array<CLiveRanges::SStart> order_;
     Array<SLeaving> leavings_; // by group
     Array<float> leastCosts_;  // by place, of the group that makes room
     uint32_t triedMoves_ = 0;

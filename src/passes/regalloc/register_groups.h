@@ -65,11 +65,12 @@ public:
     // registers that meet are one class afterwards, and the group is gone.
     virtual void JoinGroups(uint32_t from, uint32_t into, uint32_t offset);
 
-    // Makes a group of these registers. Groups that they touch become part of it.
+    // Makes a group of these registers. Groups that they touch become part of it. Not for those that became
+    // one.
     ErrorCode AddRange(uint32_t first, uint32_t count, RegisterSpace space)
     {
         // Most operands name what others named before.
-        const uint32_t known = GroupOf(first);
+        const uint32_t known = first < groupOf_.Size() ? groupOf_[first] : kNoGroup;
         return known != kNoGroup && first + count <= groups_[known].End() ? ErrorCode::Success
                                                                           : AddNewRange(first, count, space);
     }

@@ -148,9 +148,10 @@ uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, 
     const uint32_t end = file.limit - group.count + 1;
     const uint32_t start = Stride(group) == 1 ? search.start : search.start & ~1u;
     const uint32_t wrapped = std::min(search.start, end);
-    uint32_t found = searchUpTo(start, end);
-    if (found == file.limit)
-        found = searchUpTo(0, wrapped);
+    uint32_t found = file.limit;
+    for (const auto& [from, to] : {std::pair(start, end), {0u, wrapped}})
+        if (found == file.limit)
+            found = searchUpTo(from, to);
     if (found == file.limit && bank != kNoBank) {
         // Of another bank, the one that the search meets last.
         bank = kNoBank;
