@@ -30,7 +30,10 @@ constexpr auto AddedRegisters = Is<&R::addedRegisters>;
 
 constexpr auto MovedBefore = Is<&R::HasMovedBefore>;
 constexpr auto SavesForSimd16 = When([](const R& run) { return run.request.savesForSimd16; });
-constexpr auto MayPropagateMoves = On<PropagateMoves> && (Has<Move> || Has<TypedMove>);
+constexpr auto MayPropagateMoves = On<PropagateMoves> && (Has<RegisterCopy> || Has<TypedMove>);
+// A pair of halves is as good as an element for all channels.
+constexpr auto MayForwardCopies = On<ForwardComponents> && (Has<Broadcast> || On<ForwardElementPairs>);
+constexpr auto MayTrimResults = On<TrimUnusedResults> && !Vec4 && Has<SpareResult>;
 constexpr auto HasWideData = When([](const R& run) {
     return std::ranges::any_of(run.program.functions, [](const RefPtr<CIRFunction>& function) {
         return function && function->flowGraph->hasWideData;

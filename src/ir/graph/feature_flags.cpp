@@ -29,6 +29,13 @@ constexpr bool IsMemoryAtomic(IROpcode opcode)
         kRanges, [opcode](const IROpcode(&range)[2]) { return opcode >= range[0] && opcode <= range[1]; });
 }
 
+constexpr bool IsDataMove(IROpcode opcode)
+{
+    using enum IROpcode;
+    return IsAny(opcode, {Vec4Move, Vec4MoveF64, Vec4ConditionalMoveF64, ScalarMove, ScalarMoveF64,
+                          ScalarConditionalMoveF64, ScalarMoveS64, ScalarConditionalMoveS64});
+}
+
 // The features that an opcode brings along whatever its operands are.
 constexpr uint64_t FeaturesOf(IROpcode opcode, IRKind kind)
 {
@@ -43,9 +50,7 @@ constexpr uint64_t FeaturesOf(IROpcode opcode, IRKind kind)
 
     add(IRFeature::Vec4Alu, kind == IRKind::Vec4Alu);
     add(IRFeature::AddWithCarry, opcode == ScalarAddCarryFromFlag);
-    add(IRFeature::Move,
-        IsAny(opcode, {Vec4Move, Vec4MoveF64, Vec4ConditionalMoveF64, ScalarMove, ScalarMoveF64,
-                       ScalarConditionalMoveF64, ScalarMoveS64, ScalarConditionalMoveS64}));
+    add(IRFeature::Move, IsDataMove(opcode));
     add(IRFeature::Alu, kind == IRKind::Vec4Alu || kind == IRKind::ScalarAlu);
     add(IRFeature::TypedMove, opcode == TypedMove);
     add(IRFeature::SurfaceAccess,
@@ -71,6 +76,10 @@ constexpr uint64_t FeaturesOf(IROpcode opcode, IRKind kind)
     add(IRFeature::SynchronisedMemory, kind == IRKind::Synchronise);
     add(IRFeature::RequestHeader, IsAny(opcode, {ComputeRequestHeaderAdjust, ComputeRequestHeaderFromZero}));
     add(IRFeature::SubroutineCall, opcode == SubroutineCall);
+    add(IRFeature::SpareResult,
+        isMemory || kind == IRKind::Sample || kind == IRKind::SurfaceRead ||
+            IsAny(opcode, {ScalarMultiplyWideS32, ScalarMultiplyWideU32, ScalarMultiplyAddS32,
+                           ScalarMultiplyAddU32, ScalarAddCarryToFlag, ScalarSubtractBorrowToFlag}));
     return features;
 }
 
@@ -137,6 +146,8 @@ constexpr Rule kRules[] = {
          return IsAny(opcode, {IROpcode::ScalarAdd, IROpcode::ScalarMultiply});
      },
      MayStayInAccumulator},
+    {IRFeature::RegisterCopy, [](IROpcode opcode, IRKind) { return IsDataMove(opcode); },
+     [](const CIRInstruction& ir) { return ir.Source(0).IsRegister(); }},
     {IRFeature::Width8, IsAnything, [](const CIRInstruction& ir) { return ir.width == 8; }},
     {IRFeature::PlainWidth16, [](IROpcode, IRKind kind) { return kind == IRKind::ScalarAlu; },
      IsPlainWidth16},

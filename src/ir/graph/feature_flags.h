@@ -48,6 +48,8 @@ enum class IRFeature : uint8_t
     RequestHeader,
     FirstIndexPreferred, // and the order of groups, too: no instruction here asks for it
     SubroutineCall,
+    RegisterCopy, // a data move whose source is a register
+    SpareResult,  // a computation or a read with several results, some of which may be of no use
 };
 
 class CIRFeatures

@@ -1,6 +1,7 @@
 #include "passes/analysis/infer_types.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -54,31 +55,38 @@ void MergeKnown(MergedDataType& merged, IRDataType type)
 void CInferTypesPass::VisitProgram()
 {
     constexpr uint32_t kMostSweeps = 8;
-    for (uint32_t sweep = 0; sweep < kMostSweeps; ++sweep) {
-        foundTypes_ = false;
-        CPass::VisitProgram();
-        if (!foundTypes_)
-            return;
-    }
+    CPass::VisitProgram();
+    for (uint32_t sweep = 1; sweep < kMostSweeps && std::exchange(foundTypes_, false); ++sweep)
+        for (CIRInstruction* ir : open_)
+            FindTypesOfResults(*ir);
 }
 
 void CInferTypesPass::VisitBlock(CBasicBlock& block)
 {
-    for (CIRInstruction& ir : block.Instructions()) {
-        const TypeOrigin origin = OriginOf(ir.opcode);
-        if (origin == TypeOrigin::Known)
+    for (CIRInstruction& ir : block.Instructions())
+        if (!FindTypesOfResults(ir))
+            Check(open_.PushBack(&ir));
+}
+
+bool CInferTypesPass::FindTypesOfResults(CIRInstruction& ir)
+{
+    const TypeOrigin origin = OriginOf(ir.opcode);
+    if (origin == TypeOrigin::Known)
+        return true;
+    bool areKnown = true;
+    const uint32_t results =
+        origin == TypeOrigin::Users ? ir.DestinationCount() : std::min(ir.DestinationCount(), 1u);
+    for (uint32_t i = 0; i < results; ++i) {
+        SIRDestination& result = ir.Destination(i);
+        if (result.type != IRDataType::None || !result.IsRegister())
             continue;
-        const uint32_t results =
-            origin == TypeOrigin::Users ? ir.DestinationCount() : std::min(ir.DestinationCount(), 1u);
-        for (uint32_t i = 0; i < results; ++i) {
-            SIRDestination& result = ir.Destination(i);
-            if (result.type != IRDataType::None || !result.IsRegister())
-                continue;
-            result.type =
-                origin == TypeOrigin::Operands ? FindTypeOfOperands(ir) : FindTypeOfUsers(result.reg).type;
-            foundTypes_ |= result.type != IRDataType::None;
-        }
+        result.type =
+            origin == TypeOrigin::Operands ? FindTypeOfOperands(ir) : FindTypeOfUsers(result.reg).type;
+        const bool isKnown = result.type != IRDataType::None;
+        foundTypes_ |= isKnown;
+        areKnown &= isKnown;
     }
+    return areKnown;
 }
 
 // None where they don't agree.

@@ -17,9 +17,12 @@ private:
     void VisitProgram() override;
     void VisitBlock(CBasicBlock& block) override;
 
+    // False when some result still has none.
+    bool FindTypesOfResults(CIRInstruction& ir);
     MergedDataType FindTypeOfUsers(uint32_t reg) const;
     IRDataType FindTypeOfOperands(const CIRInstruction& ir) const;
 
+    Array<CIRInstruction*> open_; // whose results have no type yet
     bool foundTypes_ = false;
 };
 

@@ -42,11 +42,12 @@ void CUniformValuesPass::VisitFunction(CIRFunction& function)
             ir.uniformity = kUniform;
     }
     rounds_ = 0;
+    // Without loops everything comes behind what it depends on.
     do {
         isStable_ = true;
         CPass::VisitFunction(function);
         ++rounds_;
-    } while (!isStable_ && Ok(Status()));
+    } while (!isStable_ && hasLoops_ && Ok(Status()));
 }
 
 void CUniformValuesPass::VisitBlock(CBasicBlock& block)
@@ -74,6 +75,7 @@ ErrorCode CUniformValuesPass::FindLoops()
     const ErrorCode status = loops_.Resize(graph_->BlockCount());
     if (!Ok(status))
         return status;
+    hasLoops_ = false;
     for (const CBasicBlock* block : graph_->ForwardOrder()) {
         const CBasicBlock* dominator = block->ImmediateDominator();
         const uint32_t depth = GetBlockLoopDepth(*block);
@@ -83,6 +85,7 @@ ErrorCode CUniformValuesPass::FindLoops()
         const CBasicBlock* around = dominator ? LoopOf(*dominator).header : nullptr;
         while (around && GetBlockLoopDepth(*around) + isHeader > depth)
             around = LoopOf(*around).around;
+        hasLoops_ |= isHeader;
         Loop& loop = LoopOf(*block);
         loop = isHeader ? Loop{block, around} : Loop{around, around ? LoopOf(*around).around : nullptr};
         const bool isStart = !dominator || GetBlockLoopDepth(*dominator) < depth;

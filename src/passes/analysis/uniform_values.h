@@ -71,6 +71,7 @@ private:
     CDominanceFrontiers decidingBranches_;
     Array<Level> branchLevels_; // by the place of the block in reverse postorder
     Array<Loop> loops_;         // by the same
+    bool hasLoops_ = false;
     uint32_t rounds_ = 0;
     bool isStable_ = false;
 };

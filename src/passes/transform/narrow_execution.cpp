@@ -208,6 +208,8 @@ bool CNarrowExecutionPass::ReadsFirstElement(const CIRInstruction& reader, uint3
 // Not for readers alone that want the value for each of their channels.
 bool CNarrowExecutionPass::PaysOff(const CIRInstruction& ir) const
 {
+    if (ir.width == kOneRun)
+        return true;
     bool isSpread = false;
     for (const SIRDestination& result : ir.Destinations()) {
         if (!result.IsRegister())
@@ -219,7 +221,7 @@ bool CNarrowExecutionPass::PaysOff(const CIRInstruction& ir) const
                 isSpread = reader.Source(i).IsRegister(result.reg) && !ReadsFirstElement(reader, i);
         }
     }
-    return !isSpread || ir.width == kOneRun;
+    return !isSpread;
 }
 
 // --- The change
