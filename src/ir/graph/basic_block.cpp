@@ -182,9 +182,9 @@ void CBasicBlock::PurgeRemovedInstructions()
             RemoveInstruction(instruction);
 }
 
-void CBasicBlock::MoveInstructionHere(CIRInstruction& instruction)
+void CBasicBlock::MoveInstructionHere(CIRInstruction& instruction, CIRInstruction* place)
 {
-    Link(nullptr, instruction.block->Unlink(instruction));
+    Link(place, instruction.block->Unlink(instruction));
 }
 
 void CBasicBlock::MoveInstructionsFrom(CIRInstruction* first)

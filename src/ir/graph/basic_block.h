@@ -181,8 +181,8 @@ public:
     // Those that a pass marked as removed while it still walked over them.
     void PurgeRemovedInstructions();
 
-    // To the end of this block, out of the one where it stands. It keeps its uses.
-    void MoveInstructionHere(CIRInstruction& instruction);
+    // To this block, out of the one where it stands. It keeps its uses.
+    void MoveInstructionHere(CIRInstruction& instruction, CIRInstruction* place = nullptr);
     // The same with all that follow.
     void MoveInstructionsFrom(CIRInstruction* first);
 

@@ -3,6 +3,7 @@
 #include "ir/instruction.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace OXA {
 
@@ -12,7 +13,8 @@ ErrorCode CDefUseChains::Reset(uint32_t registers)
     heads_.Clear();
     uses_.Clear();
     free_ = 0;
-    mayHaveUnread = true;
+    maybeUnread.Clear();
+    maybeAllUnread = true;
     ErrorCode status = definitions_.Resize(registers);
     Merge(status, heads_.Resize(registers));
     Merge(status, uses_.Reserve(2 * registers));
@@ -55,7 +57,7 @@ uint32_t CDefUseChains::CountUses(uint32_t reg) const
 uint32_t CDefUseChains::FirstUseOf(const CIRInstruction& instruction) const
 {
     const uint32_t use = instruction.firstUse;
-    return use < uses_.Size() && uses_[use].user == &instruction ? use : 0;
+    return use != 0 && use < uses_.Size() && uses_[use].user == &instruction ? use : 0;
 }
 
 uint32_t CDefUseChains::Find(uint32_t reg, const CIRInstruction& instruction) const
@@ -85,17 +87,18 @@ ErrorCode CDefUseChains::Link(uint32_t reg, CIRInstruction& instruction)
     if (uses_.Empty() && !Ok(uses_.PushBack({})))
         return ErrorCode::OutOfMemory;
 
-    uint32_t use = free_;
-    if (use != 0)
-        free_ = uses_[use].next;
-    else if (Ok(uses_.PushBack({})))
-        use = uses_.Size() - 1;
-    else
-        return ErrorCode::OutOfMemory;
-
     const uint32_t next = heads_[reg];
     const uint32_t nextOfUser = FirstUseOf(instruction);
-    uses_[use] = {.user = &instruction, .reg = reg, .next = next, .nextOfUser = nextOfUser};
+    const Use added = {.user = &instruction, .reg = reg, .next = next, .nextOfUser = nextOfUser};
+    uint32_t use = free_;
+    if (use != 0) {
+        free_ = uses_[use].next;
+        uses_[use] = added;
+    } else {
+        use = uses_.Size();
+        if (!Ok(uses_.PushBack(added)))
+            return ErrorCode::OutOfMemory;
+    }
     uses_[next].previous = use; // entry 0 may hold anything here
     uses_[nextOfUser].previousOfUser = use;
     heads_[reg] = use;
@@ -108,11 +111,23 @@ void CDefUseChains::Unlink(uint32_t index)
     const Use use = uses_[index];
     (use.previous ? uses_[use.previous].next : heads_[use.reg]) = use.next;
     (use.previousOfUser ? uses_[use.previousOfUser].nextOfUser : use.user->firstUse) = use.nextOfUser;
-    mayHaveUnread |= heads_[use.reg] == 0;
+    if (heads_[use.reg] == 0)
+        NoteUnread(use.reg);
     uses_[use.next].previous = use.previous;
     uses_[use.nextOfUser].previousOfUser = use.previousOfUser;
     uses_[index] = {.next = free_};
     free_ = index;
+}
+
+// Of the first use of its register.
+void CDefUseChains::MoveUse(uint32_t index, uint32_t newRegister)
+{
+    Use& use = uses_[index];
+    heads_[use.reg] = use.next;
+    uses_[use.next].previous = 0;
+    use.reg = newRegister;
+    use.next = std::exchange(heads_[newRegister], index);
+    uses_[use.next].previous = index;
 }
 
 void CDefUseChains::RemoveUse(uint32_t reg, CIRInstruction& instruction)
@@ -135,19 +150,21 @@ bool CDefUseChains::EndUseOfSource(CIRInstruction& instruction, uint32_t index)
 
 ErrorCode CDefUseChains::ReplaceRegister(uint32_t oldRegister, uint32_t newRegister)
 {
-    if (oldRegister == newRegister)
+    if (oldRegister == newRegister || !HasUses(oldRegister))
         return ErrorCode::Success;
-    while (const uint32_t use = heads_.Get(oldRegister)) {
+    if (newRegister >= heads_.Size() && !Ok(heads_.SetAt(newRegister, 0)))
+        return ErrorCode::OutOfMemory;
+    while (const uint32_t use = heads_[oldRegister]) {
         CIRInstruction& user = *uses_[use].user;
-        Unlink(use);
-        for (SIRSource& source : user.AllSources()) {
-            if (!source.IsRegister(oldRegister))
-                continue;
-            source.reg = newRegister;
-            if (!Ok(AddUse(newRegister, user)))
-                return ErrorCode::OutOfMemory;
-        }
+        if (Find(newRegister, user) != 0)
+            Unlink(use);
+        else
+            MoveUse(use, newRegister);
+        for (SIRSource& source : user.AllSources())
+            if (source.IsRegister(oldRegister))
+                source.reg = newRegister;
     }
+    NoteUnread(oldRegister);
     return ErrorCode::Success;
 }
 

@@ -50,8 +50,10 @@ public:
     };
 
     bool enabled = false;
-    // Some register lost its last use, or got a definition before any use, since somebody set this to false.
-    bool mayHaveUnread = true;
+    // Registers that lost their last use, or got a definition before any use, since somebody looked for those
+    // that nothing reads. As long as nobody did, that may be any.
+    Array<uint32_t> maybeUnread;
+    bool maybeAllUnread = true;
 
     // Forgets everything and makes room for that many registers.
     ErrorCode Reset(uint32_t registers);
@@ -61,7 +63,8 @@ public:
     uint32_t DefinitionCount() const { return definitions_.Size(); }
     ErrorCode SetDefinition(uint32_t reg, CIRInstruction* instruction)
     {
-        mayHaveUnread |= instruction && !HasUses(reg);
+        if (instruction && !HasUses(reg))
+            NoteUnread(reg);
         return definitions_.SetAt(reg, instruction);
     }
     // False when the destination is no register or the chains are off.
@@ -95,6 +98,12 @@ private:
     uint32_t FirstUseOf(const CIRInstruction& instruction) const;
     ErrorCode Link(uint32_t reg, CIRInstruction& instruction);
     void Unlink(uint32_t use);
+    void MoveUse(uint32_t use, uint32_t newRegister);
+    void NoteUnread(uint32_t reg)
+    {
+        if (!maybeAllUnread && !Ok(maybeUnread.PushBack(reg)))
+            maybeAllUnread = true;
+    }
 
     Array<CIRInstruction*> definitions_;
     Array<uint32_t> heads_;

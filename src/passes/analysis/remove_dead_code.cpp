@@ -4,6 +4,7 @@
 #include "ir/classes/control/declaration.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -15,6 +16,15 @@ bool IsWantedByClient(const CIRProgram& program, const CIRPayloadDeclaration& de
            state->inputs->IsDeclared(declaration.index) &&
            state->inputs->GetUsage(declaration.index, static_cast<SHADER_CHANNEL>(declaration.argument)) ==
                SHADER_USAGE::Whole17;
+}
+
+bool IsDead(const CIRInstruction& ir, const CDefUseChains& chains)
+{
+    return std::ranges::none_of(ir.AllDestinations(),
+                                [&chains](const SIRDestination& result) {
+                                    return result.IsRegister() && chains.HasUses(result.reg);
+                                }) &&
+           !HasEffects(ir);
 }
 
 } // namespace
@@ -29,12 +39,23 @@ bool HasEffects(const CIRInstruction& ir)
 void RemoveDeadCode(CBasicBlock& block)
 {
     const CDefUseChains& chains = block.graph->program.chains;
-    const auto isRead = [&chains](const SIRDestination& destination) {
-        return destination.IsRegister() && chains.HasUses(destination.reg);
-    };
     for (CIRInstruction& ir : block.Instructions().Reversed())
-        if (std::ranges::none_of(ir.AllDestinations(), isRead) && !HasEffects(ir))
+        if (IsDead(ir, chains))
             block.RemoveInstruction(ir);
+}
+
+void CRemoveDeadCodePass::VisitProgram()
+{
+    if (std::exchange(chains.maybeAllUnread, false))
+        CPass::VisitProgram();
+    else if (chains.maybeUnread.Empty())
+        return;
+    while (!chains.maybeUnread.Empty()) {
+        CIRInstruction* const definition = chains.Definition(chains.maybeUnread.PopBack());
+        if (definition && definition->block && IsDead(*definition, chains))
+            definition->block->RemoveInstruction(*definition);
+    }
+    RemoveUnusedDeclarations(program);
 }
 
 void RemoveUnusedDeclarations(CIRProgram& program)

@@ -15,8 +15,8 @@ void RemoveDeadCode(CBasicBlock& block);
 // Payload registers that nothing reads need no place. Of some the client wants to know in any case.
 void RemoveUnusedDeclarations(CIRProgram& program);
 
-// Both, for the whole program, unless every value is still read as it was. Counts no changes: what other
-// passes found out stays as true as before.
+// Both, for the whole program. Once it went through all code it only looks at values that lost readers or are
+// new. Counts no changes: what other passes found out stays as true as before.
 class CRemoveDeadCodePass : public CPass
 {
 public:
@@ -25,13 +25,7 @@ public:
 private:
     BlockOrder Order() const override { return BlockOrder::Backward; }
     void VisitBlock(CBasicBlock& block) override { RemoveDeadCode(block); }
-    void VisitProgram() override
-    {
-        if (!std::exchange(chains.mayHaveUnread, false))
-            return;
-        CPass::VisitProgram();
-        RemoveUnusedDeclarations(program);
-    }
+    void VisitProgram() override;
 };
 
 // The base of passes that leave dead code behind when they change something.

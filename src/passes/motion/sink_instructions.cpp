@@ -77,9 +77,8 @@ void CSinkInstructionsPass::VisitBlock(CBasicBlock& block)
                               versions->AtEndOf(*target, item) == ir->GetAccessVersion());
         if (!target || !mayRead)
             continue;
-        if (Check(target->InsertInstructionBefore(target->FindFirstNonLeadingInstruction(true),
-                                                  block.TakeInstruction(*ir))))
-            CountChange();
+        target->MoveInstructionHere(*ir, target->FindFirstNonLeadingInstruction(true));
+        CountChange();
     }
 }
 
