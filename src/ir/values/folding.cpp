@@ -28,10 +28,9 @@ std::optional<SIRConstant> Evaluate(const SIRSource& source, IRDataType type, co
 ErrorCode CConstantRegisterTable::Copy(uint32_t reg, const SIRDestination& destination)
 {
     ErrorCode status = ErrorCode::Success;
-    for (uint32_t slot = 0; slot <= 4 && Ok(status); ++slot)
-        if (const SIRConstant* known = constants_.Find(Key(reg, slot)))
-            status = constants_.Insert(Key(destination.reg, slot),
-                                       ConvertConstantForDestination(destination, *known));
+    for (uint32_t component = 0; component <= kWhole && Ok(status) && KnowsAnyOf(reg); ++component)
+        if (const SIRConstant* known = Find(reg, component))
+            status = Insert(destination.reg, component, ConvertConstantForDestination(destination, *known));
     return status;
 }
 

@@ -3,7 +3,7 @@
 
 #include "ir/constants.h"
 #include "ir/instruction.h"
-#include "support/hash_map.h"
+#include "support/arrays.h"
 
 namespace OXA {
 
@@ -12,26 +12,38 @@ class CConstantRegisterTable
 {
 public:
     // For the whole register, or for one component of a vec4; the newest entry counts.
-    ErrorCode Insert(uint32_t reg, const SIRConstant& constant)
-    {
-        return constants_.Insert(Key(reg, 4), constant);
-    }
+    ErrorCode Insert(uint32_t reg, const SIRConstant& constant) { return Insert(reg, kWhole, constant); }
     ErrorCode Insert(uint32_t reg, uint32_t component, const SIRConstant& constant)
     {
-        return constants_.Insert(Key(reg, component), constant);
+        ErrorCode status = entries_.PushBack({constant, component, newest_.Get(reg)});
+        Merge(status, newest_.SetAt(reg, entries_.Size()));
+        return status;
     }
     // The destination receives what the register holds.
     ErrorCode Copy(uint32_t reg, const SIRDestination& destination);
-    const SIRConstant* Find(uint32_t reg) const { return constants_.Find(Key(reg, 4)); }
+    // Null when it isn't known. Good until the next one arrives.
+    const SIRConstant* Find(uint32_t reg) const { return Find(reg, kWhole); }
     const SIRConstant* Find(uint32_t reg, uint32_t component) const
     {
-        return constants_.Find(Key(reg, component));
+        uint32_t entry = newest_.Get(reg);
+        while (entry != 0 && entries_[entry - 1].component != component)
+            entry = entries_[entry - 1].older;
+        return entry != 0 ? &entries_[entry - 1].constant : nullptr;
     }
+    // Of any component.
+    bool KnowsAnyOf(uint32_t reg) const { return newest_.Get(reg) != 0; }
 
 private:
-    static uint64_t Key(uint32_t reg, uint32_t slot) { return uint64_t{reg} << 3 | slot; }
+    static constexpr uint32_t kWhole = 4;
 
-    HashMap<uint64_t, SIRConstant> constants_;
+    struct Entry
+    {
+        SIRConstant constant;
+        uint32_t component = kWhole;
+        uint32_t older = 0; // of the same register; counted from 1
+    };
+    Array<uint32_t> newest_; // by register, counted from 1
+    Array<Entry> entries_;
 };
 
 struct SIRFolding

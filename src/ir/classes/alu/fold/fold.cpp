@@ -241,12 +241,25 @@ bool HasOtherEffects(const CIRInstruction& ir)
     return readsAccumulator || ir.HasImplicitDestination() || ir.GetComparison() != Comparison::None;
 }
 
+// Without constants only an operation on the same register twice gets simpler.
+bool MayGetSimpler(const CIRInstruction& ir, const CConstantRegisterTable& constants)
+{
+    const std::span<const SIRSource> sources = ir.AllSources();
+    return std::ranges::any_of(sources,
+                               [&constants](const SIRSource& source) {
+                                   return !source.IsRegister() || constants.KnowsAnyOf(source.reg);
+                               }) ||
+           (sources.size() > 1 && sources[0].reg == sources[1].reg);
+}
+
 } // namespace
 
 ErrorCode FoldAlu(CIRInstruction& ir, SIRFolding& propagation)
 {
     if (ir.IsImmediateLoad())
         return RecordConstants(ir, propagation.constants);
+    if (!MayGetSimpler(ir, propagation.constants))
+        return ErrorCode::Success;
     ValueFold* fold = FindValueFold(Vec4TwinOf(ir.opcode));
     if (!fold || HasOtherEffects(ir))
         return ErrorCode::Success;
