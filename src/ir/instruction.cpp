@@ -17,6 +17,12 @@ size_t BytesOf(const SIROperandCounts& counts)
     return destinations * sizeof(SIRDestination) + sources * sizeof(SIRSource);
 }
 
+constexpr SIRDestination kOneRegister = [] {
+    SIRDestination destination;
+    destination.span = 1;
+    return destination;
+}();
+
 } // namespace
 
 CIRInstruction::CIRInstruction(const SIRHome& home, IRKind kind, IROpcode opcode, uint32_t width)
@@ -67,10 +73,8 @@ ErrorCode CIRInstruction::InitOperands(const SIROperandCounts& counts)
     if (!Ok(status))
         return status;
     tiedSources_ = tiedExtraSources_ = 0;
-    std::uninitialized_default_construct_n(destinations_, AllDestinationCount());
-    std::uninitialized_default_construct_n(sources_, AllSourceCount());
-    for (SIRDestination& destination : AllDestinations())
-        destination.span = 1;
+    std::uninitialized_fill_n(destinations_, AllDestinationCount(), kOneRegister);
+    std::uninitialized_fill_n(sources_, AllSourceCount(), SIRSource());
     for (uint32_t i = 0; i < counts.destinations; ++i)
         Destination(i).type = GetDestinationDataType(i);
     for (uint32_t i = 0; i < counts.extraSources; ++i)

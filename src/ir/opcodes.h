@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 
 namespace OXA {
 
@@ -24,5 +25,23 @@ enum class IROpcode : uint16_t
 };
 
 constexpr uint32_t kIROpcodeCount = kNextIROpcode + 1;
+
+// For sets that every instruction is looked up in.
+class OpcodeSet
+{
+public:
+    constexpr OpcodeSet(std::initializer_list<IROpcode> opcodes)
+    {
+        for (const IROpcode opcode : opcodes)
+            words_[static_cast<uint32_t>(opcode) / 64] |= uint64_t{1} << static_cast<uint32_t>(opcode) % 64;
+    }
+    constexpr bool Has(IROpcode opcode) const
+    {
+        return words_[static_cast<uint32_t>(opcode) / 64] >> static_cast<uint32_t>(opcode) % 64 & 1;
+    }
+
+private:
+    uint64_t words_[(kIROpcodeCount + 63) / 64] = {};
+};
 
 } // namespace OXA

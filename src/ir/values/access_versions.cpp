@@ -14,11 +14,11 @@ constexpr uint32_t kMostBindings = 128;
 bool IsStageDataAccess(IROpcode opcode)
 {
     using enum IROpcode;
-    constexpr IROpcode kOpcodes[] = {
+    static constexpr OpcodeSet kOpcodes = {
         Vec4StageWrite,    Vec4StageWritePatched,  Vec4StageRead,   Vec4StageIndirectWithResponse,
         Vec4StageIndirect, ScalarStageWrite,       ScalarStageRead, Vec4SurfaceCounterMessageIncrement,
         SurfaceCounterAdd, SurfaceCounterSubtract, VertexHandover,  Vec4SurfaceCounterMessageDecrement};
-    return std::ranges::find(kOpcodes, opcode) != std::end(kOpcodes);
+    return kOpcodes.Has(opcode);
 }
 
 bool IsBehind(const CBasicBlock& from, const CBasicBlock& block)

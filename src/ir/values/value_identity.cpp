@@ -10,27 +10,21 @@
 namespace OXA {
 namespace {
 
-template <size_t Count>
-bool IsAny(IROpcode opcode, const IROpcode (&opcodes)[Count])
-{
-    return std::ranges::find(opcodes, opcode) != std::end(opcodes);
-}
-
 // Their factors may change places, the third source may not. Not so the one that reads 16 bits of its
 // second factor.
-constexpr IROpcode kMultiplyAdds[] = {
+constexpr OpcodeSet kMultiplyAdds = {
     IROpcode::Vec4MultiplyAdd,      IROpcode::Vec4MultiplyAddS32,   IROpcode::Vec4MultiplyAddU32,
     IROpcode::Vec4MultiplyAddF64,   IROpcode::ScalarMultiplyAdd,    IROpcode::ScalarMultiplyAddS32,
     IROpcode::ScalarMultiplyAddU32, IROpcode::ScalarMultiplyAddF64,
 };
 
 // Exchanging their sources changes the condition.
-constexpr IROpcode kSelects[] = {IROpcode::Vec4Select, IROpcode::Vec4SelectF64, IROpcode::ScalarSelect,
-                                 IROpcode::ScalarSelectF64};
+constexpr OpcodeSet kSelects = {IROpcode::Vec4Select, IROpcode::Vec4SelectF64, IROpcode::ScalarSelect,
+                                IROpcode::ScalarSelectF64};
 
 // They copy bits, whatever type the result is said to have.
-constexpr IROpcode kCopies[] = {IROpcode::ScalarSelect, IROpcode::Vec4Select, IROpcode::ScalarMove,
-                                IROpcode::Vec4Move, IROpcode::TypedMove};
+constexpr OpcodeSet kCopies = {IROpcode::ScalarSelect, IROpcode::Vec4Select, IROpcode::ScalarMove,
+                               IROpcode::Vec4Move, IROpcode::TypedMove};
 
 // The order that an instruction and its mirror image share.
 bool IsSwapped(const CIRInstruction& instruction)
@@ -90,7 +84,7 @@ bool HasSameSources(const CIRInstruction& a, const CIRInstruction& b)
 // A copy keeps the bits, unless the type says how to change them on the way.
 bool NeedsExactTypes(const CIRInstruction& instruction, const SIdentityRules& rules)
 {
-    return IsAny(instruction.opcode, kCopies) &&
+    return kCopies.Has(instruction.opcode) &&
            (rules.exactTypes || HasSourceModifiers(instruction) || instruction.HasTypedOperand() ||
             std::ranges::any_of(instruction.AllDestinations(),
                                 [](const SIRDestination& d) { return d.saturate; }));
@@ -115,8 +109,8 @@ bool IsOrderFree(const CIRInstruction& instruction)
 {
     if (instruction.kind != IRKind::ScalarAlu && instruction.kind != IRKind::Vec4Alu)
         return false;
-    return IsAny(instruction.opcode, kMultiplyAdds) ||
-           (instruction.IsCommutative() && !IsAny(instruction.opcode, kSelects));
+    return kMultiplyAdds.Has(instruction.opcode) ||
+           (instruction.IsCommutative() && !kSelects.Has(instruction.opcode));
 }
 
 uint32_t ComputeValueHash(const CIRInstruction& instruction)

@@ -286,12 +286,12 @@ bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
     default:
         break;
     }
-    constexpr IROpcode kVaryingOpcodes[] = {
+    static constexpr OpcodeSet kVaryingOpcodes = {
         DeclareRegisterBlock, FlagLoadWordOrNot, ChannelIndex, Vec4LoadPackedImmediate, ScalarInsertElement,
         ScalarConstantVector, HullPackAddHigh,
         // All pixels ask for the same sample, and each has weights of its own there.
         BarycentricsAtSampleNonPerspective, BarycentricsAtSamplePerspective};
-    return std::ranges::count(kVaryingOpcodes, ir.opcode) != 0 || ir.IsScratchArrayRead() || ir.IsFill();
+    return kVaryingOpcodes.Has(ir.opcode) || ir.IsScratchArrayRead() || ir.IsFill();
 }
 
 // All channels read the same elements, whatever the register holds.

@@ -77,13 +77,17 @@ bool CRewritePass::ApplyRules(CIRInstruction& ir)
     if (first == 0)
         return false;
     std::array operands = {IROpcode::None, IROpcode::None, IROpcode::None};
-    for (uint32_t i = 0; i < std::min<uint32_t>(operands.size(), ir.SourceCount()); ++i)
-        if (const CIRInstruction* operand = DefinitionOf(ir.Source(i)))
-            operands[i] = operand->opcode;
+    bool areKnown = false; // many rules don't ask for them, and their instructions are far away
+    const auto readsResultOf = [&](IROpcode opcode) {
+        for (uint32_t i = 0; !areKnown && i < std::min<uint32_t>(operands.size(), ir.SourceCount()); ++i)
+            if (const CIRInstruction* operand = DefinitionOf(ir.Source(i)))
+                operands[i] = operand->opcode;
+        areKnown = true;
+        return std::ranges::find(operands, opcode) != operands.end();
+    };
     for (uint32_t i = first; i != 0; i = rules_[i - 1].next) {
         const RewriteRule& rule = *rules_[i - 1].rule;
-        const bool hasOperand =
-            rule.operand == IROpcode::None || std::ranges::find(operands, rule.operand) != operands.end();
+        const bool hasOperand = rule.operand == IROpcode::None || readsResultOf(rule.operand);
         if (hasOperand && (rule.exactness == Exactness::SameBits || MayRound(ir)) && rule.apply(*this, ir))
             return true;
     }
