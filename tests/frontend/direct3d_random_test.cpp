@@ -379,6 +379,8 @@ struct Groups
 
     static std::string FaultOf(Program& program, const Target& target)
     {
+        if (target.hasPipeline)
+            return FaultOfAddresses(program, target);
         if (!target.IsPlain())
             return "";
         Direct3DClient client(target.family, 0, target.revision);
@@ -402,6 +404,61 @@ struct Groups
         std::ranges::transform(bytes, shared.begin(), std::to_integer<uint8_t>);
         RunThreadGroup(target.family, record, shared, {0, 0, 0}, units, 0, true);
 
+        client.functions.deleteComputeOutput(&output);
+        return FaultOfResults(program, memory, results);
+    }
+
+private:
+    // Direct3D 12 may have buffers in no table: the payload begins with their addresses.
+    static std::string FaultOfAddresses(Program& program, const Target& target)
+    {
+        using Type = SD3D12RootParameter::Type;
+        constexpr uint32_t kMemory = 0x20040, kWritten = 0x131010, kConstants = 0x40800, kSamplers = 0x3000,
+                           kSamplerStep = 64, kStep = 16;
+        if (program.callsMethods) // which has no place for the client's choice
+            return "";
+        Direct3D12Client client(target.family);
+        client.BindAddress(Type::UnorderedAccessView, RandomBytecode::kView);
+        client.BindAddress(Type::UnorderedAccessView, kResults);
+        client.BindAddress(Type::ConstantBuffer, 0);
+        client.Bind(D3D12RangeType::ShaderResources, SPipelineBinding::Kind::ShaderResources,
+                    RandomBytecode::kTexture, 1, kFirstResource + RandomBytecode::kTexture);
+        client.BindSamplers(RandomBytecode::kSampler + 1);
+        SCompilerOutputCommon* output = nullptr;
+        if (!client.functions.compileComputeShader(client.compiler, program.bytecode.Tokens(),
+                                                   client.Pipeline(), nullptr, nullptr, target.level,
+                                                   &output))
+            return "doesn't compile";
+
+        SharedUnits units;
+        units.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
+        units.samplerStates = kSamplers + RandomBytecode::kSampler * (kSamplerStep - kStep);
+        units.memory[kMemory].resize(program.lanes * 4 * RandomBytecode::kSlots);
+        units.memory[kWritten].resize(program.lanes * 16 * kRowsOfLane);
+        std::vector<uint32_t> constants;
+        for (uint32_t row = 0; row < RandomBytecode::kRows; ++row)
+            std::ranges::copy(RandomBytecode::ConstantOf(row), std::back_inserter(constants));
+        constants.resize(constants.size() + 4); // messages read two rows at once
+        units.memory[kConstants] = Surface::Buffer(constants).bytes;
+        // A register with the addresses, one with the place of the samplers, and the driver's own.
+        constexpr uint32_t kRegisters = 3, kRegisterDwords = 8;
+        const uint32_t wide = target.family == RenderCoreFamily::FamC ? 2 : 1;
+        std::vector<uint32_t> prepared(kRegisters * kRegisterDwords);
+        prepared[0] = kMemory;
+        prepared[wide] = kWritten;
+        prepared[2 * wide] = kConstants;
+        prepared[kRegisterDwords] = kSamplers;
+        RunThreadGroup(target.family, *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
+                       Surface::Buffer(prepared).bytes, {0, 0, 0}, units, kRegisters, true);
+        client.functions.deleteComputeOutput(&output);
+        Surface memory, results;
+        memory.bytes = units.memory[kMemory];
+        results.bytes = units.memory[kWritten];
+        return FaultOfResults(program, memory, results);
+    }
+
+    static std::string FaultOfResults(const Program& program, const Surface& memory, const Surface& results)
+    {
         std::ostringstream fault;
         for (uint32_t i = 0; i < program.lanes && fault.view().size() < 1000; ++i) {
             const LanesState& part = program.parts[i / 32];
@@ -414,11 +471,9 @@ struct Groups
             }
             CompareMemory(memory, lane, i, true, fault);
         }
-        client.functions.deleteComputeOutput(&output);
         return fault.str();
     }
 
-private:
     static constexpr std::array<uint32_t, 4> kFirst = {3, ~4u, 700, 31};
     static Vec4 InputOf(uint32_t lane)
     {
