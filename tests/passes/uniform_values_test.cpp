@@ -90,6 +90,23 @@ TEST(UniformValues, AreTheSameInAllChannelsOfRandomPrograms)
     EXPECT_GT(marked, 1000u);
 }
 
+// All channels read one word, but each a bit of its own.
+TEST(UniformValues, DifferByTheBitsOfAWord)
+{
+    const IRProgramText program(R"(
+        ChannelIndex r1
+        FlagLoadWord ; r2 = r1[5]
+        FlagAndWords ; r3 = r1[5], r1[7]
+        ScalarSelect r4 = 1, 2; r2
+        ScalarSelect r5 = 1, 2; r3
+        ScalarAddS32 r6 = r1[5], 1)");
+    ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    EXPECT_EQ(program->chains.Definition(4)->uniformity, kVarying);
+    EXPECT_EQ(program->chains.Definition(5)->uniformity, kVarying);
+    EXPECT_EQ(program->chains.Definition(6)->uniformity, kUniform);
+}
+
 // Some channels come to b3 at once, the others by way of b1, and then they all go round.
 TEST(UniformValues, DifferWhereLoopsAreEnteredInTwoPlaces)
 {

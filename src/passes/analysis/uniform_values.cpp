@@ -287,8 +287,10 @@ bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
         break;
     }
     static constexpr OpcodeSet kVaryingOpcodes = {
-        DeclareRegisterBlock, FlagLoadWordOrNot, ChannelIndex, Vec4LoadPackedImmediate, ScalarInsertElement,
-        ScalarConstantVector, HullPackAddHigh,
+        DeclareRegisterBlock, ChannelIndex, Vec4LoadPackedImmediate, ScalarInsertElement,
+        ScalarConstantVector, HullPackAddHigh, ScalarReadFixedRegister,
+        // A word has a bit for each channel.
+        FlagLoadWord, FlagLoadWordOrNot, FlagAndWords,
         // All pixels ask for the same sample, and each has weights of its own there.
         BarycentricsAtSampleNonPerspective, BarycentricsAtSamplePerspective};
     return kVaryingOpcodes.Has(ir.opcode) || ir.IsScratchArrayRead() || ir.IsFill();
