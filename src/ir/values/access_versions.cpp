@@ -26,11 +26,17 @@ bool IsBehind(const CBasicBlock& from, const CBasicBlock& block)
     return from.dominators.order >= block.dominators.order;
 }
 
+// Most of all programs, which touch no memory.
+bool IsComputation(const CIRInstruction& ir)
+{
+    return ir.kind == IRKind::ScalarAlu || ir.kind == IRKind::Vec4Alu || ir.IsPhi();
+}
+
 } // namespace
 
 CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir)
 {
-    if (ir.kind == IRKind::ScalarAlu || ir.kind == IRKind::Vec4Alu || ir.IsPhi()) // most of all programs
+    if (IsComputation(ir))
         return None;
     if (IsStageDataAccess(ir.opcode))
         return StageData;
@@ -109,6 +115,8 @@ void CAccessVersions::EnterBlock(const CBasicBlock& block)
 void CAccessVersions::NumberAccesses(CBasicBlock& block)
 {
     for (CIRInstruction& ir : block.Instructions()) {
+        if (IsComputation(ir))
+            continue;
         const bool writes = ir.MustKeep();
         const Memory memory = MemoryOf(ir);
         const bool isCall = ir.IsCall() || ir.opcode == IROpcode::SubroutineCall;

@@ -67,6 +67,10 @@ void CPass::VisitBlock(CBasicBlock& block)
     next_ = startsAtEnd ? block.Instructions().Last() : block.Instructions().First();
     block_ = &block;
     while (next_ && Ok(status_)) {
+        if (!(visitedKinds_ & BitOf(next_->kind))) {
+            next_ = next_->*link_;
+            continue;
+        }
         const RefPtr<CIRInstruction> ir(next_); // which may be removed
         next_ = (*ir).*link_;
         changes_ += Visit(*ir);

@@ -149,6 +149,14 @@ protected:
     virtual void VisitBlock(CBasicBlock& block);
     virtual bool Visit(CIRInstruction&) { return false; }
 
+    // For passes that have nothing to do with most instructions: the walk goes on over all other kinds.
+    void VisitOnly(std::initializer_list<IRKind> kinds)
+    {
+        visitedKinds_ = 0;
+        for (const IRKind kind : kinds)
+            visitedKinds_ |= BitOf(kind);
+    }
+
     // Keeps the first failure. True while there was none.
     bool Check(ErrorCode status)
     {
@@ -158,6 +166,9 @@ protected:
     void CountChange(uint32_t changes = 1) { changes_ += changes; }
 
 private:
+    static constexpr uint64_t BitOf(IRKind kind) { return uint64_t{1} << static_cast<uint32_t>(kind); }
+    static_assert(kIRKindCount <= 64);
+
     bool Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> added);
     bool Insert(CBasicBlock& block, CIRInstruction* place, CIRBlock& code);
 
@@ -165,6 +176,7 @@ private:
     CBasicBlock* block_ = nullptr;
     CIRInstruction* next_ = nullptr;
     CIRInstruction* CIRInstruction::*link_ = nullptr;
+    uint64_t visitedKinds_ = ~uint64_t{0};
 
     uint32_t changes_ = 0;
     ErrorCode status_ = ErrorCode::Success;

@@ -12,6 +12,7 @@ public:
     CFoldComparesPass(CIRProgram& program, bool sparesRegisters)
         : CPass(program), sparesRegisters_(sparesRegisters)
     {
+        VisitOnly({IRKind::ScalarCompare, IRKind::Vec4Compare});
     }
 
 private:

@@ -119,9 +119,10 @@ ErrorCode CRewritePass::PinDefinitions(const CFlowGraph& graph)
     pinned_.ClearAll();
     for (const CBasicBlock& block : graph.Blocks())
         for (const CIRInstruction& ir : block.Instructions())
-            for (uint32_t i = 0; ir.MustKeep() && i < ir.AllSourceCount(); ++i)
-                if (ir.IsIndexMarked(i))
-                    pin(ir.Source(i));
+            if (ir.kind == IRKind::Vec4StageMessage || ir.kind == IRKind::ScalarStageMessage)
+                for (uint32_t i = 0; ir.MustKeep() && i < ir.AllSourceCount(); ++i)
+                    if (ir.IsIndexMarked(i))
+                        pin(ir.Source(i));
     while (!waiting.Empty() && Ok(status)) {
         const CIRInstruction& ir = *waiting.Back();
         waiting.PopBack();

@@ -10,7 +10,10 @@ namespace OXA {
 class CForwardComponentsPass : public CPass
 {
 public:
-    using CPass::CPass;
+    explicit CForwardComponentsPass(CIRProgram& program) : CPass(program)
+    {
+        VisitOnly({IRKind::Transfer, IRKind::PackWide});
+    }
 
 private:
     bool Visit(CIRInstruction& ir) override;

@@ -5,6 +5,8 @@
 #include "ir/graph/flow_roles.h"
 #include "ir/type_codes.h"
 
+#include <algorithm>
+
 namespace OXA {
 namespace {
 
@@ -118,7 +120,9 @@ void CRemoveUnreachablePass::RemoveButDeclare(CBasicBlock& block, CIRInstruction
 void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
 {
     CFlowGraph& graph = *function.flowGraph;
-    if (graph.BlockCount() < 2 || !Check(FindReachable(graph)))
+    if (graph.BlockCount() < 2 || !Check(FindReachable(graph)) ||
+        std::ranges::all_of(graph.Blocks(),
+                            [this](const CBasicBlock& b) { return reachable_.Test(b.number); }))
         return;
     // Brackets that reachable code has opened stay, wherever they are closed.
     Array<bool> open;

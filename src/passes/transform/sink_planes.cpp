@@ -20,6 +20,7 @@ bool EndsWithModeSetup(const CBasicBlock& block)
 void CSinkPlanesPass::VisitFunction(CIRFunction& function)
 {
     chosen_.ClearAll();
+    chosenCount_ = 0;
     targets_.Clear();
     const CBasicBlock* from = function.flowGraph->entry;
     if (!from)
@@ -39,6 +40,7 @@ bool CSinkPlanesPass::Choose(const CBasicBlock& from)
         if (!target)
             continue;
         Check(chosen_.Set(ir.Destination(0).reg));
+        ++chosenCount_;
         if (!known.Test(target->number) && Check(known.Set(target->number)))
             Check(targets_.PushBack(target));
     }
@@ -62,12 +64,14 @@ CBasicBlock* CSinkPlanesPass::FindTarget(const CBasicBlock& from, uint32_t reg) 
 
 void CSinkPlanesPass::SinkInto(CBasicBlock& block)
 {
-    for (CIRInstruction* ir = block.Instructions().First(); ir && Ok(Status()); ir = ir->next)
+    for (CIRInstruction* ir = block.Instructions().First(); ir && chosenCount_ != 0 && Ok(Status());
+         ir = ir->next)
         for (uint32_t i = 0; i < ir->AllSourceCount(); ++i) {
             const SIRSource& source = ir->Source(i);
             if (!source.IsRegister() || !chosen_.Test(source.reg))
                 continue;
             Check(chosen_.ClearBit(source.reg));
+            --chosenCount_;
             CIRInstruction& plane = *chains.Definition(source.reg);
             if (plane.next == ir)
                 continue;

@@ -27,6 +27,7 @@ private:
 
     const Neighbours neighbours_;
     CDynamicBitSet chosen_; // registers of planes that go elsewhere
+    uint32_t chosenCount_ = 0;
     Array<CBasicBlock*> targets_;
 };
 
