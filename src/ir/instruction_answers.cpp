@@ -29,12 +29,13 @@ bool CIRInstruction::HasMultipleResults() const
 
 bool CIRInstruction::IsMovable() const
 {
-    if (Has(IRTrait::Immovable))
-        return false;
-    if (Has(IRTrait::Movable))
-        return true;
-    return !IsMove() && !HasMultipleResults() && !EndsBlock() && !EndsBlockAlone() && !MustKeep() &&
-           !IsScratchArrayRead() && !IsAlignableAccess();
+    constexpr uint64_t kStays = BitOf(IRTrait::Immovable) | BitOf(IRTrait::EndsBlock) |
+                                BitOf(IRTrait::EndsBlockAlone) | BitOf(IRTrait::ScratchArrayRead) |
+                                BitOf(IRTrait::AlignableAccess);
+    const uint64_t traits = TraitsOf(opcode).traits;
+    if ((traits & BitOf(IRTrait::Movable)) != 0)
+        return (traits & BitOf(IRTrait::Immovable)) == 0;
+    return (traits & kStays) == 0 && !IsMove() && !HasMultipleResults() && !MustKeep();
 }
 
 bool CIRInstruction::IsMovableWhole(bool) const

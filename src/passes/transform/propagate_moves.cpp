@@ -15,6 +15,14 @@ bool IsScalarMove(const CIRInstruction& ir)
     return ir.opcode == ScalarMove || ir.opcode == ScalarMoveF64 || ir.opcode == ScalarMoveS64;
 }
 
+// What the pass looks for: without any it has nothing to do.
+bool IsCopy(const CIRInstruction& ir)
+{
+    const bool isMove =
+        IsScalarMove(ir) || ir.opcode == TypedMove || ir.opcode == Vec4Move || ir.opcode == Vec4MoveF64;
+    return isMove && ir.Source(0).IsRegister();
+}
+
 // Where the result has another size, the move converts.
 bool KeepsSize(const CIRInstruction& move)
 {
@@ -53,6 +61,19 @@ constexpr uint32_t kMostTwins = 16;
 
 } // namespace
 
+void CPropagateMovesPass::VisitProgram()
+{
+    CTidyPass::VisitProgram();
+    const auto isLeft = [this](uint32_t reg) {
+        const CIRInstruction* definition = chains.Definition(reg);
+        return definition && IsCopy(*definition);
+    };
+    if (!Ok(Status()) || std::ranges::any_of(copies_, isLeft))
+        return;
+    program.features.Set(IRFeature::RegisterCopy, false);
+    program.features.Set(IRFeature::TypedMove, false);
+}
+
 // Counts its changes where it makes them.
 bool CPropagateMovesPass::Visit(CIRInstruction& ir)
 {
@@ -63,6 +84,8 @@ bool CPropagateMovesPass::Visit(CIRInstruction& ir)
         ReadThroughScalarMoves(ir);
         MergeIntoDefinition(ir);
     }
+    if (!ir.removed && IsCopy(ir))
+        Check(copies_.PushBack(ir.Destination(0).reg));
     return false;
 }
 

@@ -1,5 +1,5 @@
 // Removes copies: whoever reads a move reads what it copied, and a move takes over the work of the
-// instruction whose result it copies.
+// instruction whose result it copies. Where none is left, the program's features say so.
 #pragma once
 
 #include "passes/analysis/remove_dead_code.h"
@@ -12,6 +12,7 @@ public:
     using CTidyPass::CTidyPass;
 
 private:
+    void VisitProgram() override;
     bool Visit(CIRInstruction& ir) override;
 
     // What both paths do.
@@ -40,6 +41,8 @@ private:
     bool IsNeverNegative(const CIRInstruction& move) const;
     bool IsPositiveMaximum(const CIRInstruction& maximum, uint32_t components) const;
     bool IsSumOfSquares(const CIRInstruction& sum) const;
+
+    Array<uint32_t> copies_; // registers that the walk left to copies
 };
 
 } // namespace OXA

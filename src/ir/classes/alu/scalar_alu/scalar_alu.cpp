@@ -116,7 +116,11 @@ ErrorCode CIRScalarAlu::Initialize(const SIRArguments& arguments)
         return ErrorCode::Failure;
     if (opcode == ScalarConstantVector)
         return InitOperands({.sources = static_cast<uint16_t>(arguments.sources), .destinations = 1});
-    return LayOutAlu(kLayouts, arguments);
+    // Of most the table of opcodes tells all, so that nobody has to look for a row here.
+    const bool hasLayout = TraitsOf(opcode).sources == 0;
+    return LayOutAlu(hasLayout ? std::span<const SIROperandLayout>(kLayouts)
+                               : std::span<const SIROperandLayout>(),
+                     arguments);
 }
 
 bool CIRScalarAlu::IsScratchDestination(uint32_t destination) const
