@@ -53,7 +53,8 @@ void CUniformValuesPass::VisitFunction(CIRFunction& function)
 void CUniformValuesPass::VisitBlock(CBasicBlock& block)
 {
     const auto old = static_cast<Level>(block.controlLevel);
-    LoopOf(block).isApart |= JumpsBackApart(block);
+    if (graph_->hasGotos)
+        FindIfApart(block);
     block.controlLevel = static_cast<int32_t>(Settle(old, std::max(old, FindControlLevel(block))));
     for (CIRInstruction& ir : block.Instructions())
         Visit(ir);
@@ -193,12 +194,15 @@ bool CUniformValuesPass::JumpsBackApart(const CBasicBlock& header) const
     });
 }
 
-bool CUniformValuesPass::IsInLoopApart(const CBasicBlock& block) const
+// What runs apart in a loop does so in those within, too. Their headers may come first in code that jumps.
+void CUniformValuesPass::FindIfApart(const CBasicBlock& block)
 {
-    const CBasicBlock* header = LoopOf(block).isApart ? &block : LoopOf(block).header;
-    while (header && !LoopOf(*header).isApart)
-        header = LoopOf(*header).around;
-    return header != nullptr;
+    Loop& loop = LoopOf(block);
+    const CBasicBlock* const outer = loop.header == &block ? loop.around : loop.header;
+    if (loop.isApart || !(JumpsBackApart(block) || (outer && LoopOf(*outer).isApart)))
+        return;
+    loop.isApart = true;
+    isStable_ = false;
 }
 
 // Behind a loop all channels are back that came to it, unless some went past it or left it for another place.
@@ -222,7 +226,7 @@ const CBasicBlock* CUniformValuesPass::FindLoopThatEnds(const CBasicBlock& block
 CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock& block) const
 {
     const auto levelOf = [](const CBasicBlock& other) { return static_cast<Level>(other.controlLevel); };
-    if (IsInLoopApart(block))
+    if (LoopOf(block).isApart)
         return kNowhere;
     // Some channels call a subroutine from within a loop.
     const CIRInstruction* last = block.Instructions().Last();

@@ -31,7 +31,7 @@ private:
         const CBasicBlock* header = nullptr; // null outside of loops
         const CBasicBlock* around = nullptr; // the header of the next one
         const CBasicBlock* start = nullptr;  // FindStart at the depth of the block
-        bool isApart = false;                // of a header: JumpsBackApart; or the loop has several entries
+        bool isApart = false; // some loop around the block JumpsBackApart or has several entries
     };
     ErrorCode FindLoops();
     ErrorCode FindLoopsWithSeveralEntries();
@@ -49,7 +49,7 @@ private:
     Level MeetIn(const CBasicBlock& block, Level a, Level b) const;
 
     bool JumpsBackApart(const CBasicBlock& header) const;
-    bool IsInLoopApart(const CBasicBlock& block) const;
+    void FindIfApart(const CBasicBlock& block);
     Level FindControlLevel(const CBasicBlock& block) const;
     Level MeetBranches(const CBasicBlock& block, Level level) const;
     const CBasicBlock* FindLoopThatEnds(const CBasicBlock& block) const;
