@@ -99,16 +99,16 @@ void CInterferenceBuilder::VisitBlock(const CIRFunction& function, const CBasicB
     for (const uint32_t reg : block.registers.liveOut)
         Merge(status_, LiveSetOf(reg).Insert(ClassOf(reg)));
     if (footprints_)
-        waiting_.MoveTo(
-            block.elsewhere, [this](uint32_t reg) { return ClassOf(reg); },
-            [this](uint32_t known, uint32_t reg) {
-                const bool isExtra = program_.extraRegisters.TestBit(reg);
-                Merge(status_, (isExtra ? elsewhereExtra_ : elsewhere_).Insert(known));
-            },
-            [this](uint32_t known) {
-                elsewhere_.Remove(known);
-                elsewhereExtra_.Remove(known);
-            });
+        Merge(status_, waiting_.MoveTo(
+                           block.elsewhere, [this](uint32_t reg) { return ClassOf(reg); },
+                           [this](uint32_t reg) {
+                               const bool isExtra = program_.extraRegisters.TestBit(reg);
+                               Merge(status_, (isExtra ? elsewhereExtra_ : elsewhere_).Insert(reg));
+                           },
+                           [this](uint32_t reg) {
+                               elsewhere_.Remove(reg);
+                               elsewhereExtra_.Remove(reg);
+                           }));
 
     for (const CIRInstruction& ir : block.Instructions().Reversed()) {
         if (!Ok(status_))

@@ -119,10 +119,10 @@ void CRangeBuilder::MoveTo(const SWaitingPlace* places)
 {
     if (!channelsWait_)
         return;
-    waiting_.MoveTo(
-        places, [this](uint32_t reg) { return ClassOf(reg); },
-        [this](uint32_t reg, uint32_t) { waitsUntil_[reg] = position_ - 1; },
-        [this](uint32_t reg) { ranges_.Wait(reg, position_, waitsUntil_[reg]); });
+    Merge(status_, waiting_.MoveTo(
+                       places, [this](uint32_t reg) { return ClassOf(reg); },
+                       [this](uint32_t reg) { waitsUntil_[reg] = position_ - 1; },
+                       [this](uint32_t reg) { ranges_.Wait(reg, position_, waitsUntil_[reg]); }));
 }
 
 // From behind: what is alive here may go on in the next block of the code, or in others only.

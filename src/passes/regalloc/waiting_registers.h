@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ir/graph/basic_block.h"
+#include "support/sparse_set.h"
 
 namespace OXA {
 
@@ -13,31 +14,55 @@ public:
     // Callers know registers by numbers below this one. Several may have the same.
     ErrorCode Initialize(uint32_t numbers) { return needs_.Resize(numbers); }
 
-    // Tells the numbers that are needed from this block on, with a register, and those that no longer are.
-    // One may end and begin again.
+    // Tells the numbers that are needed from this block on, and those that no longer are. One may end and
+    // begin again.
     template <class NumberOf, class Begin, class End>
-    void MoveTo(const SWaitingPlace* places, NumberOf numberOf, Begin begin, End end)
+    ErrorCode MoveTo(const SWaitingPlace* places, NumberOf numberOf, Begin begin, End end)
     {
+        // Blocks where nobody waits often stand between others with thousands of places.
+        if (!places) {
+            if (!isPaused_)
+                std::ranges::for_each(needed_, end);
+            isPaused_ = true;
+            return ErrorCode::Success;
+        }
+        ErrorCode status = ErrorCode::Success;
         const SWaitingPlace* added = places;
         while (places_ != added) {
             if (added && (!places_ || added->count >= places_->count)) {
-                for (const uint32_t reg : added->block->registers.liveIn)
-                    if (needs_[numberOf(reg)]++ == 0)
-                        begin(numberOf(reg), reg);
+                for (const uint32_t reg : added->block->registers.liveIn) {
+                    const uint32_t number = numberOf(reg);
+                    if (needs_[number]++ != 0)
+                        continue;
+                    Merge(status, needed_.Insert(number));
+                    if (!isPaused_)
+                        begin(number);
+                }
                 added = added->others;
             } else {
-                for (const uint32_t reg : places_->block->registers.liveIn)
-                    if (--needs_[numberOf(reg)] == 0)
-                        end(numberOf(reg));
+                for (const uint32_t reg : places_->block->registers.liveIn) {
+                    const uint32_t number = numberOf(reg);
+                    if (--needs_[number] != 0)
+                        continue;
+                    needed_.Remove(number);
+                    if (!isPaused_)
+                        end(number);
+                }
                 places_ = places_->others;
             }
         }
         places_ = places;
+        if (isPaused_)
+            std::ranges::for_each(needed_, begin);
+        isPaused_ = false;
+        return status;
     }
 
 private:
-    const SWaitingPlace* places_ = nullptr;
-    Array<uint32_t> needs_; // places that need a register, by its number
+    const SWaitingPlace* places_ = nullptr; // of the last block that had some
+    bool isPaused_ = true;                  // the block at hand has none
+    Array<uint32_t> needs_;                 // places that need a register, by its number
+    CSparseSet needed_;                     // numbers
 };
 
 } // namespace OXA
