@@ -67,13 +67,16 @@ TEST(BasicBlock, KeepsChainsTrueThroughRandomEdits)
     for (uint32_t step = 0; step < 3000; ++step) {
         CBasicBlock& block = program.Block(random() % 3);
         CIRInstruction* place = anyInstruction(block);
-        const char* opcode = random() % 4 == 0 ? "Phi " : "ScalarAdd ";
+        const bool isPhi = random() % 4 == 0; // which may have any number of sources
         switch (random() % 7) {
         case 0:
-        case 1:
-            ASSERT_TRUE(Ok(block.InsertInstructionBefore(
-                place, ParseInstruction(program->home, opcode + reg() + " = " + reg() + ", " + reg()))));
+        case 1: {
+            std::string text = (isPhi ? "Phi " : "ScalarAdd ") + reg() + " = " + reg() + ", " + reg();
+            for (uint32_t more = isPhi ? 6 : 0; more > 0; --more)
+                text += ", " + reg();
+            ASSERT_TRUE(Ok(block.InsertInstructionBefore(place, ParseInstruction(program->home, text))));
             break;
+        }
         case 2:
             if (place)
                 block.RemoveInstruction(*place);

@@ -75,12 +75,28 @@ uint32_t CDefUseChains::Find(uint32_t reg, const CIRInstruction& instruction) co
     return 0;
 }
 
-ErrorCode CDefUseChains::AddUse(uint32_t reg, CIRInstruction& instruction)
+uint32_t CDefUseChains::FindRead(const Use& use, uint32_t from)
 {
-    return Find(reg, instruction) != 0 ? ErrorCode::Success : Link(reg, instruction);
+    const std::span<const SIRSource> sources = use.user->AllSources();
+    const size_t end = std::min<size_t>(sources.size(), use.lastSource + 1);
+    for (size_t i = std::max<size_t>(use.firstSource, from); i < end; ++i)
+        if (sources[i].IsRegister(use.reg))
+            return static_cast<uint32_t>(i);
+    return kAnySource;
 }
 
-ErrorCode CDefUseChains::Link(uint32_t reg, CIRInstruction& instruction)
+ErrorCode CDefUseChains::AddUse(uint32_t reg, CIRInstruction& instruction, uint32_t source)
+{
+    const uint32_t found = Find(reg, instruction);
+    if (found == 0)
+        return Link(reg, instruction, source);
+    Use& use = uses_[found];
+    use.firstSource = source == kAnySource ? 0 : std::min<uint32_t>(use.firstSource, source);
+    use.lastSource = std::max<uint32_t>(use.lastSource, source);
+    return ErrorCode::Success;
+}
+
+ErrorCode CDefUseChains::Link(uint32_t reg, CIRInstruction& instruction, uint32_t source)
 {
     if (reg >= heads_.Size() && !Ok(heads_.SetAt(reg, 0)))
         return ErrorCode::OutOfMemory;
@@ -89,7 +105,9 @@ ErrorCode CDefUseChains::Link(uint32_t reg, CIRInstruction& instruction)
 
     const uint32_t next = heads_[reg];
     const uint32_t nextOfUser = FirstUseOf(instruction);
-    const Use added = {.user = &instruction, .reg = reg, .next = next, .nextOfUser = nextOfUser};
+    Use added = {.user = &instruction, .reg = reg, .next = next, .nextOfUser = nextOfUser};
+    if (source != kAnySource && instruction.IsPhi())
+        added.firstSource = added.lastSource = static_cast<uint16_t>(source);
     uint32_t use = free_;
     if (use != 0) {
         free_ = uses_[use].next;
@@ -136,16 +154,18 @@ void CDefUseChains::RemoveUse(uint32_t reg, CIRInstruction& instruction)
         Unlink(use);
 }
 
-bool CDefUseChains::EndUseOfSource(CIRInstruction& instruction, uint32_t index)
+void CDefUseChains::EndUseOfSource(CIRInstruction& instruction, uint32_t index)
 {
     const SIRSource& source = instruction.Source(index);
-    if (!enabled || !source.IsRegister())
-        return false;
-    const auto namesIt = [&source](const SIRSource& other) { return other.IsRegister(source.reg); };
-    if (std::ranges::count_if(instruction.AllSources(), namesIt) != 1)
-        return false;
-    RemoveUse(source.reg, instruction);
-    return true;
+    const uint32_t found = enabled && source.IsRegister() ? Find(source.reg, instruction) : 0;
+    if (found == 0)
+        return;
+    const uint32_t first = FindRead(uses_[found], 0);
+    const uint32_t next = FindRead(uses_[found], first + 1);
+    if (next == kAnySource)
+        Unlink(found);
+    else if (first == index && instruction.IsPhi())
+        uses_[found].firstSource = static_cast<uint16_t>(next);
 }
 
 ErrorCode CDefUseChains::ReplaceRegister(uint32_t oldRegister, uint32_t newRegister)
@@ -154,15 +174,17 @@ ErrorCode CDefUseChains::ReplaceRegister(uint32_t oldRegister, uint32_t newRegis
         return ErrorCode::Success;
     if (newRegister >= heads_.Size() && !Ok(heads_.SetAt(newRegister, 0)))
         return ErrorCode::OutOfMemory;
-    while (const uint32_t use = heads_[oldRegister]) {
-        CIRInstruction& user = *uses_[use].user;
-        if (Find(newRegister, user) != 0)
-            Unlink(use);
-        else
-            MoveUse(use, newRegister);
-        for (SIRSource& source : user.AllSources())
-            if (source.IsRegister(oldRegister))
-                source.reg = newRegister;
+    while (const uint32_t index = heads_[oldRegister]) {
+        const Use use = uses_[index];
+        if (const uint32_t known = Find(newRegister, *use.user)) {
+            Unlink(index);
+            uses_[known].firstSource = std::min(uses_[known].firstSource, use.firstSource);
+            uses_[known].lastSource = std::max(uses_[known].lastSource, use.lastSource);
+        } else {
+            MoveUse(index, newRegister);
+        }
+        for (uint32_t i = FindRead(use, 0); i != kAnySource; i = FindRead(use, i + 1))
+            use.user->Source(i).reg = newRegister;
     }
     NoteUnread(oldRegister);
     return ErrorCode::Success;
@@ -184,11 +206,10 @@ ErrorCode CDefUseChains::Register(CIRInstruction& instruction)
         const uint32_t reg = sources[i].reg;
         if (!sources[i].IsRegister())
             continue;
-        if (!isNew || i >= kFew)
-            status = AddUse(reg, instruction);
-        else if (std::ranges::none_of(sources.first(i),
-                                      [reg](const SIRSource& s) { return s.IsRegister(reg); }))
-            status = Link(reg, instruction);
+        const bool isFirst =
+            isNew && i < kFew &&
+            std::ranges::none_of(sources.first(i), [reg](const SIRSource& s) { return s.IsRegister(reg); });
+        status = isFirst ? Link(reg, instruction, i) : AddUse(reg, instruction, i);
     }
     return status;
 }

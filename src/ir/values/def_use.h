@@ -22,7 +22,12 @@ class CDefUseChains : public RefCounted
         uint32_t previous = 0;
         uint32_t nextOfUser = 0;
         uint32_t previousOfUser = 0;
+        // The user's sources that name the register lie between these two. Of phis only, which may have
+        // thousands, and keep them in their places.
+        uint16_t firstSource = 0;
+        uint16_t lastSource = kAnySource;
     };
+    static constexpr uint16_t kAnySource = 0xFFFF;
 
 public:
     // The users of a register, newest first, each once. The loop's body may end the use it is given.
@@ -71,6 +76,19 @@ public:
     bool ClearDefinitionOf(const CIRInstruction& instruction, uint32_t destination);
 
     Users UsersOf(uint32_t reg) const { return {this, heads_.Get(reg)}; }
+    // Whether test(user, source) holds for every source that names the register. It may change that source.
+    template <class Test>
+    bool AllReads(uint32_t reg, Test test) const
+    {
+        for (uint32_t i = heads_.Get(reg); i != 0;) {
+            const Use use = uses_[i];
+            for (uint32_t source = FindRead(use, 0); source != kAnySource; source = FindRead(use, source + 1))
+                if (!test(*use.user, source))
+                    return false;
+            i = use.next;
+        }
+        return true;
+    }
     bool HasUses(uint32_t reg) const { return heads_.Get(reg) != 0; }
     bool IsUser(uint32_t reg, const CIRInstruction& instruction) const { return Find(reg, instruction) != 0; }
     // Null when there is none, or more than one.
@@ -81,11 +99,10 @@ public:
     uint32_t CountUses(uint32_t reg) const;
 
     // An instruction counts once, however many of its sources name the register.
-    ErrorCode AddUse(uint32_t reg, CIRInstruction& instruction);
+    ErrorCode AddUse(uint32_t reg, CIRInstruction& instruction, uint32_t source = kAnySource);
     void RemoveUse(uint32_t reg, CIRInstruction& instruction);
     // Before a source is overwritten: ends its use unless another source names the same register.
-    // Returns whether it did.
-    bool EndUseOfSource(CIRInstruction& instruction, uint32_t source);
+    void EndUseOfSource(CIRInstruction& instruction, uint32_t source);
     // Every user of the old register reads the new one.
     ErrorCode ReplaceRegister(uint32_t oldRegister, uint32_t newRegister);
 
@@ -96,7 +113,9 @@ public:
 private:
     uint32_t Find(uint32_t reg, const CIRInstruction& instruction) const;
     uint32_t FirstUseOf(const CIRInstruction& instruction) const;
-    ErrorCode Link(uint32_t reg, CIRInstruction& instruction);
+    // The next source that names the register.
+    static uint32_t FindRead(const Use& use, uint32_t from);
+    ErrorCode Link(uint32_t reg, CIRInstruction& instruction, uint32_t source);
     void Unlink(uint32_t use);
     void MoveUse(uint32_t use, uint32_t newRegister);
     void NoteUnread(uint32_t reg)

@@ -178,7 +178,7 @@ bool CPass::SetSource(CIRInstruction& ir, uint32_t index, const SIRSource& sourc
     chains.EndUseOfSource(ir, index);
     ir.Source(index) = read;
     CountChange();
-    return !read.IsRegister() || Check(chains.AddUse(read.reg, ir));
+    return !read.IsRegister() || Check(chains.AddUse(read.reg, ir, index));
 }
 
 bool CPass::SetSourceRegister(CIRInstruction& ir, uint32_t index, uint32_t reg)

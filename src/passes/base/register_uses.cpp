@@ -46,33 +46,24 @@ ErrorCode CPass::PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newReg
 {
     allReplaced = true;
     const bool isVec4 = program.path.isVec4;
-    for (CIRInstruction& user : chains.UsersOf(oldRegister)) {
-        bool isReplaced = false, isStillRead = false;
-        for (uint32_t i = 0; i < user.AllSourceCount(); ++i) {
-            SIRSource& source = user.Source(i);
-            if (!source.IsRegister(oldRegister))
-                continue;
-            if (!MayReadElement(user, i, element, source.swizzle)) {
-                isStillRead = true;
-                continue;
-            }
-            CountChange();
-            isReplaced = true;
-            source.reg = newRegister;
-            source.span = 1;
-            source.elementSelected = !isVec4;
-            source.quadReplicated = isVec4;
-            source.element = isVec4 && replicate ? element & ~3 : element;
-            if (isVec4 && replicate)
-                source.swizzle = ReplicateSwizzle(element);
+    const bool isDone = chains.AllReads(oldRegister, [&](CIRInstruction& user, uint32_t i) {
+        SIRSource& source = user.Source(i);
+        if (!MayReadElement(user, i, element, source.swizzle)) {
+            allReplaced = false;
+            return true;
         }
-        allReplaced &= !isStillRead;
-        if (!isStillRead)
-            chains.RemoveUse(oldRegister, user);
-        if (isReplaced && !Ok(chains.AddUse(newRegister, user)))
-            return ErrorCode::OutOfMemory;
-    }
-    return ErrorCode::Success;
+        CountChange();
+        chains.EndUseOfSource(user, i);
+        source.reg = newRegister;
+        source.span = 1;
+        source.elementSelected = !isVec4;
+        source.quadReplicated = isVec4;
+        source.element = isVec4 && replicate ? element & ~3 : element;
+        if (isVec4 && replicate)
+            source.swizzle = ReplicateSwizzle(element);
+        return Ok(chains.AddUse(newRegister, user, i));
+    });
+    return SuccessIf(isDone, ErrorCode::OutOfMemory);
 }
 
 uint32_t CPass::DeclareUndefinedRegister(const CIRInstruction& user, uint32_t source, CBasicBlock& block,

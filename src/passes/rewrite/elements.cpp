@@ -93,15 +93,9 @@ bool AreSiblings(const CIRInstruction& a, const CIRInstruction& b, uint32_t sour
 // Whether every reader can take an element in the place of a register.
 bool AllReadersTakeElements(const CRewritePass& pass, uint32_t reg, uint32_t element)
 {
-    for (const CIRInstruction& user : pass.chains.UsersOf(reg)) {
-        const uint32_t regular = user.GetRegularSourceCount();
-        for (uint32_t i = 0; i < user.AllSourceCount(); ++i)
-            if (user.Source(i).IsRegister(reg) &&
-                (i >= regular ||
-                 !pass.MayReadElement(user, i, static_cast<uint8_t>(element), kIdentitySwizzle)))
-                return false;
-    }
-    return true;
+    return pass.chains.AllReads(reg, [&pass, element](const CIRInstruction& user, uint32_t source) {
+        return pass.MayReadElement(user, source, static_cast<uint8_t>(element), kIdentitySwizzle);
+    });
 }
 
 bool GatherSiblings(CRewritePass& pass, CIRInstruction& ir)

@@ -180,29 +180,27 @@ bool CNarrowExecutionPass::IsShortConstant(const CIRInstruction& ir) const
         ir.Destination(0).halfStride)
         return false;
     const uint32_t reg = ir.Destination(0).reg;
-    for (const CIRInstruction& reader : chains.UsersOf(reg))
-        for (uint32_t i = 0; i < reader.AllSourceCount(); ++i)
-            if (reader.Source(i).IsRegister(reg) && !ReadsFirstElement(reader, i))
-                return false;
-    return true;
+    return AllReadFirstElement(reg);
 }
 
 bool CNarrowExecutionPass::AreReadersNarrow(uint32_t reg) const
 {
-    for (const CIRInstruction& reader : chains.UsersOf(reg)) {
-        const auto readsElement = [reg](const SIRSource& source) {
-            return source.IsRegister(reg) && source.elementSelected;
-        };
-        if (reader.narrowingClass < kNarrow || std::ranges::any_of(reader.Sources(), readsElement))
-            return false;
-    }
-    return true;
+    return chains.AllReads(reg, [](const CIRInstruction& reader, uint32_t source) {
+        return reader.narrowingClass >= kNarrow && !reader.Source(source).elementSelected;
+    });
 }
 
 bool CNarrowExecutionPass::ReadsFirstElement(const CIRInstruction& reader, uint32_t source) const
 {
     return reader.Source(source).elementSelected ||
            (reader.AcceptsElementSources() && MayReadElement(reader, source, 0, kIdentitySwizzle));
+}
+
+bool CNarrowExecutionPass::AllReadFirstElement(uint32_t reg) const
+{
+    return chains.AllReads(reg, [this](const CIRInstruction& reader, uint32_t source) {
+        return ReadsFirstElement(reader, source);
+    });
 }
 
 // Not for readers alone that want the value for each of their channels.
@@ -214,12 +212,10 @@ bool CNarrowExecutionPass::PaysOff(const CIRInstruction& ir) const
     for (const SIRDestination& result : ir.Destinations()) {
         if (!result.IsRegister())
             continue;
-        for (const CIRInstruction& reader : chains.UsersOf(result.reg)) {
+        for (const CIRInstruction& reader : chains.UsersOf(result.reg))
             if (reader.narrowingClass >= kNarrow)
                 return true;
-            for (uint32_t i = 0; i < reader.AllSourceCount() && !isSpread; ++i)
-                isSpread = reader.Source(i).IsRegister(result.reg) && !ReadsFirstElement(reader, i);
-        }
+        isSpread = isSpread || !AllReadFirstElement(result.reg);
     }
     return !isSpread;
 }
@@ -240,23 +236,20 @@ void CNarrowExecutionPass::Narrow(CIRInstruction& ir)
 void CNarrowExecutionPass::HandOver(CIRInstruction& ir, const SIRDestination& result)
 {
     uint32_t copy = 0;
-    for (CIRInstruction& reader : chains.UsersOf(result.reg)) {
-        const bool isNarrow = reader.narrowingClass >= kNarrow;
-        for (uint32_t i = 0; i < reader.AllSourceCount() && Ok(Status()); ++i) {
-            SIRSource& source = reader.Source(i);
-            if (!source.IsRegister(result.reg) || (isNarrow && !source.elementSelected))
-                continue;
-            if (ReadsFirstElement(reader, i)) {
-                reader.SetSourceElement(i, result.reg, 0);
-                continue;
-            }
-            if (ir.width == kOneRun)
-                continue; // the register holds the value for each of its channels
-            if (copy == 0)
-                copy = CopyToAllChannels(ir, result);
-            SetSourceRegister(reader, i, copy);
+    chains.AllReads(result.reg, [&](CIRInstruction& reader, uint32_t i) {
+        if (reader.narrowingClass >= kNarrow && !reader.Source(i).elementSelected)
+            return true;
+        if (ReadsFirstElement(reader, i)) {
+            reader.SetSourceElement(i, result.reg, 0);
+            return true;
         }
-    }
+        if (ir.width == kOneRun)
+            return true; // the register holds the value for each of its channels
+        if (copy == 0)
+            copy = CopyToAllChannels(ir, result);
+        SetSourceRegister(reader, i, copy);
+        return Ok(Status());
+    });
 }
 
 uint32_t CNarrowExecutionPass::CopyToAllChannels(CIRInstruction& ir, const SIRDestination& result)

@@ -32,6 +32,7 @@ private:
     bool IsShortConstant(const CIRInstruction& ir) const;
     bool AreReadersNarrow(uint32_t reg) const;
     bool ReadsFirstElement(const CIRInstruction& reader, uint32_t source) const;
+    bool AllReadFirstElement(uint32_t reg) const;
 
     void Narrow(CIRInstruction& ir);
     void HandOver(CIRInstruction& ir, const SIRDestination& result);
