@@ -4,6 +4,7 @@
 #include "passes/regalloc/register_places.h"
 #include "support/opcode_table.h"
 
+#include <algorithm>
 #include <array>
 
 namespace OXA {
@@ -100,11 +101,11 @@ template <class Balance>
 ErrorCode BalanceFunctions(const CIRProgram& program, const CRegisterGroupSet& groups, uint32_t registerBase,
                            Balance balance)
 {
+    CRegisterPairs pairs;
     for (uint32_t i = program.functions.Size(); i-- > 0;) {
         const CIRFunction* function = program.functions[i].Get();
         if (!function || !function->flowGraph)
             continue;
-        CRegisterPairs pairs;
         if (const ErrorCode status =
                 pairs.Build(*function->flowGraph, groups.classes, registerBase, groups.registerCount);
             !Ok(status))
@@ -129,36 +130,40 @@ ErrorCode CRegisterPairs::Build(const CFlowGraph& graph, const UnionFind& classe
         uint32_t a, b;
     };
     Array<SPair> pairs;
-    Array<uint32_t> counts;
-    ErrorCode status = counts.Resize(registerCount);
+    Array<uint32_t> registers; // of the function, which may be one of thousands
+    ErrorCode status = counts_.Resize(registerCount);
     if (!Ok(status))
         return status;
     ForEachPair(graph, classes, registerBase, registerCount, [&](uint32_t a, uint32_t b) {
-        ++counts[a];
-        ++counts[b];
+        for (const uint32_t reg : {a, b})
+            if (counts_[reg]++ == 0)
+                Merge(status, registers.PushBack(reg));
         Merge(status, pairs.PushBack({a, b}));
     });
+    std::ranges::sort(registers);
 
     // From here on a count says where the register's next partner goes.
     uint32_t total = 0;
     for (const bool wantsMany : {true, false}) {
-        for (uint32_t reg = 0; reg < registerCount; ++reg) {
-            const uint32_t count = counts[reg];
-            if (count == 0 || (count >= kMany) != wantsMany)
+        for (const uint32_t reg : registers) {
+            const uint32_t count = counts_[reg];
+            if ((count >= kMany) != wantsMany)
                 continue;
             Merge(status, entries_.PushBack({reg, total, count}));
             total += count;
         }
     }
     for (const Entry& entry : entries_)
-        counts[entry.reg] = entry.firstPartner;
+        counts_[entry.reg] = entry.firstPartner;
     Merge(status, partners_.Resize(total));
     if (!Ok(status))
         return status;
     for (const SPair& pair : pairs) {
-        partners_[counts[pair.a]++] = pair.b;
-        partners_[counts[pair.b]++] = pair.a;
+        partners_[counts_[pair.a]++] = pair.b;
+        partners_[counts_[pair.b]++] = pair.a;
     }
+    for (const uint32_t reg : registers)
+        counts_[reg] = 0;
     return status;
 }
 

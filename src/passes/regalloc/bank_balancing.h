@@ -13,7 +13,8 @@ class CRegisterGroupSet;
 class CIRProgram;
 class UnionFind;
 
-// The registers of a function that instructions read in pairs, with their partners.
+// The registers of a function that instructions read in pairs, with their partners. Serves one after the
+// other.
 class CRegisterPairs
 {
 public:
@@ -37,6 +38,7 @@ public:
 private:
     Array<Entry> entries_;
     Array<uint32_t> partners_;
+    Array<uint32_t> counts_; // by register; zero between functions
 };
 
 // Chooses the bank that each group would like to have. Those below the base have the bank where they lie.
