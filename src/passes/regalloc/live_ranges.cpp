@@ -151,7 +151,7 @@ bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b) const
     return false;
 }
 
-bool CLiveRanges::Overwrites(uint32_t writer, uint32_t waiting) const
+bool CLiveRanges::Overwrites(uint32_t writer, uint32_t waiting, uint32_t steps) const
 {
     uint32_t i = FindFrom(values_[waiting].waiting, values_[writer].first);
     if (i == kNone)
@@ -163,7 +163,7 @@ bool CLiveRanges::Overwrites(uint32_t writer, uint32_t waiting) const
         return false;
     const int32_t lastWrite = values_[writer].lastWrite;
     for (uint32_t k = FindFrom(values_[writer].alive, segments_[i].first);
-         i != kNone && k != kNone && segments_[i].first <= lastWrite;) {
+         i != kNone && k != kNone && segments_[i].first <= lastWrite && steps != 0; --steps) {
         const Segment &place = segments_[i], &written = segments_[k];
         if (place.last < written.first) {
             i = FindNext(values_[waiting].waiting, i, written.first);
@@ -184,13 +184,15 @@ bool CLiveRanges::Interferes(uint32_t a, uint32_t b) const
     const Value &value = values_[x], &other = values_[y];
     if (value.last < other.first || other.last < value.first)
         return false;
-    const auto overwrites = [this](uint32_t writer, uint32_t waiting) {
-        return values_[waiting].waiting.first != kNone && Overwrites(writer, waiting);
+    const auto overwrites = [this](uint32_t writer, uint32_t waiting, uint32_t steps = kNone) {
+        return values_[waiting].waiting.first != kNone && Overwrites(writer, waiting, steps);
     };
-    // Where a value is written all over the program, who waits finds one of its writes at once.
+    // Where a value is written all over the program, who waits mostly finds one of its writes at once.
     constexpr uint32_t kMany = 64; // segments
-    if (value.count + other.count > kMany)
-        return overwrites(x, y) || overwrites(y, x) || MeetAgain(x, y) || MeetAlive(x, y);
+    constexpr uint32_t kFew = 8;
+    if (value.count + other.count > kMany &&
+        (overwrites(x, y, kFew) || overwrites(y, x, kFew) || MeetAgain(x, y)))
+        return true;
     return MeetAlive(x, y) || overwrites(x, y) || overwrites(y, x);
 }
 

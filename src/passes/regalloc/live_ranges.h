@@ -136,7 +136,8 @@ private:
     bool Clash(const Segment& segment, uint32_t reg, const Segment& other, uint32_t otherReg) const;
     bool MeetAgain(uint32_t a, uint32_t b) const;
     bool MeetAlive(uint32_t a, uint32_t b) const;
-    bool Overwrites(uint32_t writer, uint32_t waiting) const;
+    // Looks at no more segments than it is told to.
+    bool Overwrites(uint32_t writer, uint32_t waiting, uint32_t steps) const;
     bool Continues(const Segment& segment, uint32_t reg) const;
     void Prepend(Segments& segments, const Segment& segment);
     // The first segment that doesn't end in front of a position.
