@@ -17,6 +17,7 @@ using TestTools::StatementGenerator;
 using TestTools::Surface;
 
 constexpr uint32_t kLanes = 32, kPlaces = 16, kFactor = 1664525, kStep = 77;
+constexpr uint32_t kTurns = 4;          // lanes that took the same way read the same
 constexpr uint32_t kGroupedPlaces = 15; // small enough for messages that find parts of elements
 
 enum Memory : uint32_t
@@ -34,7 +35,7 @@ struct Access
 {
     Memory memory;
     bool writes;
-    bool isIndexed; // from a place that the state picks
+    bool isIndexed; // from a place that the state picks, or from the next one in turn
     uint32_t way;   // how its address is computed
     bool isPointed; // by way of a pointer, if the client has such
     uint32_t place;
@@ -82,8 +83,8 @@ std::vector<Access> BurstOf(uint32_t value)
             isIndexed = !isIndexed;
         const uint32_t mask = below(3) == 0 ? below(2) ? 1 + below(15) : (2u << below(4)) - 1 : 1;
         place = (place + below(4)) % (kGroupedPlaces - 6);
-        burst.push_back({memory, writes && memory != Common, isIndexed && memory != Common,
-                         below(std::size(kWays)), below(3) == 0, place, mask});
+        burst.push_back({memory, writes && memory != Common, isIndexed, below(std::size(kWays)),
+                         below(3) == 0, place, mask});
     }
     return burst;
 }
@@ -94,12 +95,14 @@ struct Lane
 {
     uint32_t state;
     std::array<std::array<uint32_t, kPlaces>, MemoryCount>& memories;
+    uint32_t turn = 0; // of the memory that all lanes read
 
     void Mix(uint32_t value)
     {
         const uint32_t picked = PickedPlace(state);
         for (const Access& access : BurstOf(value)) {
-            uint32_t* const place = &memories[access.memory][access.place + (access.isIndexed ? picked : 0)];
+            const uint32_t index = !access.isIndexed ? 0 : access.memory == Common ? ++turn % kTurns : picked;
+            uint32_t* const place = &memories[access.memory][access.place + index];
             for (uint32_t i = 0; i < 4; ++i) {
                 if (!(access.mask >> i & 1))
                     continue;
@@ -184,6 +187,9 @@ private:
                     (way.countsBytes ? byte : place) + "\n" + way.text;
             if (access.memory == Common)
                 text = "Move r3.x = r1.x\n" + std::string(kNothings[access.way % std::size(kNothings)]) +
+                       (access.isIndexed ? "AddInt r9.w = r9.w, 1\nAnd r3.x = r9.w, " +
+                                               std::to_string(kTurns - 1) + "\nShiftLeft r3.x = r3.x, 2\n"
+                                         : "") +
                        "AddInt r3.x = r3.x, " + std::to_string(4 * (kLanes * kPlaces + access.place)) + "\n";
             if (isPointed) {
                 const std::string pointer = access.memory == Shared ? "r7" : "r8";
@@ -220,6 +226,7 @@ std::string KernelText(uint32_t seed, const std::vector<Statement>& statements, 
         Move r2.y = 1
         Move r2.z = 2
         Move r2.w = 3
+        Move r9.w = 0
         )";
     text += writer.FillGroup();
     text += "MultiplyAddUInt r0.x = v0.x, 40503, " + std::to_string(seed) + "\n";
