@@ -1,5 +1,6 @@
 // Random kernels whose lanes look at each other and read rows of memory together, while some of them have
 // gone another way.
+#include "device/compiler.h"
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
 
@@ -28,6 +29,7 @@ enum Step : uint32_t
     ReadNeighbour, // likewise
     ReadRow,       // of a texture
     ReadRun,       // of a buffer
+    Call,          // of a function that does some of these
     StepCount,
 };
 
@@ -37,6 +39,8 @@ Step StepOf(uint32_t value, uint32_t width)
     const auto step = static_cast<Step>(value % StepCount);
     return width <= 16 || step < ReadFirst || step == ReadRow ? step : Mix;
 }
+
+std::vector<uint32_t> StepsOfFunction() { return {ActiveMask, ReadFirst, ReadOther + StepCount, ReadRow}; }
 
 // The lanes of a thread go through a program together, each set with what its mask says.
 struct Thread
@@ -90,6 +94,11 @@ struct Thread
 
     void Change(uint32_t value, uint32_t mask)
     {
+        if (value % StepCount == Call) {
+            for (const uint32_t step : StepsOfFunction())
+                Change(step, mask);
+            return;
+        }
         const std::vector<uint32_t> before = states;
         const uint32_t votes =
             Vote(mask, [value](uint32_t state) { return (state >> value / StepCount % 32 & 1) != 0; });
@@ -137,8 +146,17 @@ class Writer : public TestTools::BranchingText
 public:
     explicit Writer(uint32_t width) : BranchingText("r1.x", 12), width_(width) {}
 
+    std::string Function() const
+    {
+        std::string text = "Label #0\n";
+        for (const uint32_t step : StepsOfFunction())
+            text += Mix(step);
+        return text + "Return";
+    }
     std::string Mix(uint32_t value) const override
     {
+        if (value % StepCount == Call)
+            return "Call #0\n";
         const uint32_t row = value / StepCount % (kRows - 1);
         const std::string distance = std::to_string(value / StepCount % width_),
                           bit = std::to_string(value / StepCount % 32),
@@ -177,10 +195,18 @@ private:
     const uint32_t width_;
 };
 
-std::string FaultOf(const std::vector<Statement>& statements, const TestTools::KernelTarget& target)
+// Values that wait for the end in r14 to r17. In few registers others move to memory for them.
+constexpr uint32_t kKept = 16, kFewRegisters = 20; // for eight lanes
+
+uint32_t SumOfKept(uint32_t item) { return kKept * item + kKept * (kKept - 1) / 2; }
+
+std::string FaultIn(const std::vector<Statement>& statements, const TestTools::KernelTarget& target,
+                    bool hasFewRegisters)
 {
     const uint32_t width = target.width;
     KernelClient client(target.family);
+    if (hasFewRegisters)
+        client.compiler->hardware.generalRegisters = kFewRegisters * std::min(width, 16u) / 8;
     client.level = target.level;
     client.kernel->SetRequiredSimdWidth(width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
@@ -190,7 +216,9 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.kernel->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D,
                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
     client.kernel->DeclareUAVRaw(2, false);
-    const std::string text = Writer(width).Write(statements);
+    Writer writer(width);
+    const std::string text = writer.Write(statements);
+    const bool calls = text.find("Call") != text.npos;
     client.Write(R"(
         MultiplyAddUInt r0.x = v0.x, 40503, 12345
         LaneIndex r0.y =
@@ -206,10 +234,22 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
         Move r5.yw = (0, 2, 0, 3)
         Move r6.yw = (0, 4, 0, 5)
         Move r7.yw = (0, 6, 0, 7)
+        Move r14 = v0.x
+        AddInt r14 = r14, (0, 1, 2, 3)
+        AddInt r15 = r14, 4
+        AddInt r16 = r14, 8
+        AddInt r17 = r14, 12
         )" + text +
                  R"(
+        AddInt r14 = r14, r15
+        AddInt r14 = r14, r16
+        AddInt r14 = r14, r17
+        AddInt r14.xy = r14, r14.zwzw
+        AddInt r0.x = r0.x, r14.x
+        AddInt r0.x = r0.x, r14.y
         ShiftLeft r2.x = v0.x, 2
-        StoreRaw u0.x = r2.x, r0.x)");
+        StoreRaw u0.x = r2.x, r0.x
+        )" + (calls ? "Return\n" + writer.Function() : ""));
     if (client.Compile() != ErrorCode::Success)
         return "no kernel for\n" + text;
     client.groupSize = {kItems, 1, 1};
@@ -232,15 +272,22 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
             thread.states.push_back((first + i) * 40503 + 12345);
         thread.Follow(statements, ~0u >> (32 - std::min(width, kItems - first)));
         for (uint32_t i = 0; i < width && first + i < kItems; ++i)
-            if (const uint32_t found = client.Buffer(0).Dword(first + i); found != thread.states[i]) {
+            if (const uint32_t found = client.Buffer(0).Dword(first + i);
+                found != thread.states[i] + SumOfKept(first + i)) {
                 std::ostringstream fault;
-                fault << "item " << first + i << " has " << found << " instead of " << thread.states[i]
-                      << " after\n"
+                fault << "item " << first + i << " has " << found << " instead of "
+                      << thread.states[i] + SumOfKept(first + i) << " after\n"
                       << text;
                 return fault.str();
             }
     }
     return "";
+}
+
+std::string FaultOf(const std::vector<Statement>& statements, const TestTools::KernelTarget& target)
+{
+    const std::string fault = FaultIn(statements, target, false);
+    return fault.empty() ? FaultIn(statements, target, true) : fault;
 }
 
 // It has the address of all, though it goes another way and counts there.

@@ -241,15 +241,17 @@ TEST(RandomKernels, ComputeWhatTheySay)
 {
     const TestTools::ProgramRange programs(100);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
-        std::vector<StatementText> statements = ProgramGenerator(seed, seed % 5 == 0).Program();
+        const auto family =
+            static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
+        const bool jumps = family >= RenderCoreFamily::FamC && seed / 4 % 4 == 1;
+        ProgramGenerator generator(seed, seed % 5 == 0);
+        std::vector<StatementText> statements = jumps ? generator.JumpingProgram(true) : generator.Program();
         while (std::optional<uint32_t> line = Kernel(statements, seed).inexactLine)
             if (!RemoveLine(statements, *line))
                 break;
         const Kernel kernel(statements, seed);
         if (!kernel.IsPossible() || kernel.inexactLine)
             continue;
-        const auto family =
-            static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
         const auto level = static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3);
         for (const uint32_t width : {8, 16, 32}) {
             std::string fault = kernel.Fault(family, width, level);

@@ -638,20 +638,33 @@ std::vector<StatementText> ProgramGenerator::SamplingProgram()
     return Program();
 }
 
-// Whoever comes back to a label has a turn less, and at last leaves.
-std::vector<StatementText> ProgramGenerator::JumpingProgram()
+std::vector<StatementText> ProgramGenerator::JumpingProgram(bool mayCall)
 {
-    lastLabel_ = 2 + Below(5);
-    turns_ = "r16" + Components(1);
-    std::vector<StatementText> program = {{"MoveInt " + turns_ + " = " + std::to_string(2 + Below(12))}};
-    while (nextLabel_ < lastLabel_) {
-        program.push_back(JumpTarget());
-        std::ranges::move(Block(Below(4)), std::back_inserter(program));
-        for (uint32_t i = Below(3); i > 0; --i)
-            program.push_back(GoTo(i == 1 && Chance(4)));
+    functions_ = mayCall && Chance(3) ? 1 + Below(2) : 0;
+    std::vector<StatementText> program = JumpingFunction();
+    while (firstFunction_ < functions_) {
+        const std::string label = "Label #" + std::to_string(firstFunction_++);
+        program.push_back({label, JumpingFunction(), {}, {}, "Return"});
     }
-    program.push_back(JumpTarget());
     return program;
+}
+
+// Whoever comes back to a label has a turn less, and at last leaves.
+std::vector<StatementText> ProgramGenerator::JumpingFunction()
+{
+    firstLabel_ = nextLabel_;
+    lastLabel_ = firstLabel_ + 2 + Below(5);
+    turns_ = "r" + std::to_string(24 + firstFunction_) + Components(1);
+    std::vector<StatementText> function = {{"MoveInt " + turns_ + " = " + std::to_string(2 + Below(12))}};
+    while (nextLabel_ < lastLabel_) {
+        function.push_back(JumpTarget());
+        std::ranges::move(Block(Below(4)), std::back_inserter(function));
+        for (uint32_t i = Below(3); i > 0; --i)
+            function.push_back(GoTo(i == 1 && Chance(4)));
+    }
+    function.push_back(JumpTarget());
+    firstCounter_ += 4;
+    return function;
 }
 
 StatementText ProgramGenerator::JumpTarget() { return {"JumpTarget #" + std::to_string(nextLabel_++)}; }
@@ -664,7 +677,7 @@ std::string ProgramGenerator::TakeTurn() const
 
 StatementText ProgramGenerator::GoTo(bool always)
 {
-    const uint32_t target = Below(lastLabel_ + 1);
+    const uint32_t target = firstLabel_ + Below(lastLabel_ - firstLabel_ + 1);
     return {(target < nextLabel_ ? TakeTurn() + "\n" : "") + (always ? "Jump" : Condition("Jump")) + " #" +
             std::to_string(target)};
 }

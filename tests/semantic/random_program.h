@@ -52,7 +52,7 @@ public:
     // Some of whose values come from textures.
     std::vector<StatementText> SamplingProgram();
     // That jump anywhere, into blocks and loops as well.
-    std::vector<StatementText> JumpingProgram();
+    std::vector<StatementText> JumpingProgram(bool mayCall);
     // With any operands that it may have.
     std::string Instruction(const Operation& operation);
 
@@ -77,6 +77,7 @@ private:
     StatementText Switch(uint32_t depth, bool inLoop);
     StatementText Loop(uint32_t depth);
     StatementText Jump();
+    std::vector<StatementText> JumpingFunction();
     StatementText JumpTarget();
     StatementText GoTo(bool always);
     std::string TakeTurn() const;
@@ -95,7 +96,7 @@ private:
     bool discards_ = false;
     bool samples_ = false;
     std::string turns_; // what counts the jumps back that may still be taken
-    uint32_t nextLabel_ = 0, lastLabel_ = 0;
+    uint32_t firstLabel_ = 0, nextLabel_ = 0, lastLabel_ = 0; // of the function
     uint32_t functions_ = 0;
     uint32_t firstFunction_ = 0; // that may be called
 };

@@ -77,7 +77,7 @@ std::string FaultOfKernels(uint32_t seed, const Contents& contents)
 {
     ProgramGenerator generator(seed, contents.hasHalves, contents.longs);
     const bool isPixel = contents.stage == SHADER_TYPE::Pixel;
-    std::vector<StatementText> statements = contents.jumps     ? generator.JumpingProgram()
+    std::vector<StatementText> statements = contents.jumps     ? generator.JumpingProgram(false)
                                             : contents.samples ? generator.SamplingProgram()
                                             : isPixel          ? generator.PixelProgram()
                                                                : generator.Program();
