@@ -28,28 +28,55 @@ public:
         std::array<uint32_t, 8> values;
         std::array<uint8_t, 16> memory;
     };
+    using Step = std::function<void(Lane&)>;
     std::string text;
-    void Run(Lane& lane) const
-    {
-        for (const auto& step : steps_)
-            step(lane);
-    }
 
-    void Add(const std::string& memory)
+    // So many of them, of which some stand in branches and loops.
+    Step Add(const std::string& memory, uint32_t count, uint32_t depth = 2)
     {
-        const uint32_t branch = Below(3) == 0 ? 1 + Below(15) : 0;
-        const uint32_t kind = Below(3);
-        text += branch != 0 ? "And r7.x = v0.x, " + std::to_string(branch) + "\nIf.NonZero r7.x\n" : "";
-        const Step step = kind == 0 ? Load(memory) : kind == 1 ? Store(memory) : Change(memory);
-        text += branch != 0 ? "EndIf\n" : "";
-        steps_.push_back([=](Lane& lane) {
-            if (branch == 0 || (lane.number & branch) != 0)
+        std::vector<Step> steps;
+        for (uint32_t i = 0; i < count; ++i)
+            steps.push_back(Next(memory, depth));
+        return [steps](Lane& lane) {
+            for (const Step& step : steps)
                 step(lane);
-        });
+        };
     }
 
 private:
-    using Step = std::function<void(Lane&)>;
+    Step Next(const std::string& memory, uint32_t depth)
+    {
+        switch (depth != 0 ? Below(8) : 4 + Below(3)) {
+        case 0:
+        case 1:
+        case 2: {
+            const uint32_t bits = 1 + Below(15);
+            text += "And r7.x = v0.x, " + std::to_string(bits) + "\nIf.NonZero r7.x\n";
+            const Step body = Add(memory, 1 + Below(2), depth - 1);
+            text += "Else\n";
+            const Step otherwise = Add(memory, Below(2), depth - 1);
+            text += "EndIf\n";
+            return [=](Lane& lane) { (lane.number & bits) != 0 ? body(lane) : otherwise(lane); };
+        }
+        case 3: {
+            const std::string counter = "r" + std::to_string(7 + depth) + ".x";
+            text += "And " + counter + " = v0.x, 3\nLoop\nBreakConditional.Zero " + counter + "\nAddInt " +
+                    counter + " = " + counter + ", -1\n";
+            const Step body = Add(memory, 1 + Below(2), depth - 1);
+            text += "EndLoop\n";
+            return [=](Lane& lane) {
+                for (uint32_t i = 0; i < (lane.number & 3); ++i)
+                    body(lane);
+            };
+        }
+        case 4:
+            return Load(memory);
+        case 5:
+            return Store(memory);
+        default:
+            return Change(memory);
+        }
+    }
 
     // Up to four elements of a size, in any order.
     struct Elements
@@ -196,7 +223,6 @@ private:
 
     std::minstd_rand random_;
     const bool hasArrays_;
-    std::vector<Step> steps_;
 };
 
 TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
@@ -214,7 +240,7 @@ TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
             client.kernel->DeclareUAVRaw(1, false);
             client.kernel->DeclareRawSharedMemory(0, 16 * 64, 4);
             client.kernel->DeclareRawPrivateMemory(0, 16, 4);
-            client.kernel->DeclareTemporaryRegisters(8);
+            client.kernel->DeclareTemporaryRegisters(10);
             RandomAccesses accesses(seed + 1, client.family == RenderCoreFamily::FamD && !isAny);
             accesses.text = "ShiftLeft r1.x = v0.x, 4\nAddressOf r0.xyzw = " + (isAny ? "u0" : memory) + "\n";
             if (isAny) // lanes differ in the memory that they mean
@@ -228,8 +254,7 @@ TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
                              "MultiplyAddUInt r3.xyzw = r2.wzyx, 69069, r2.xyzw\n"
                              "StoreElement " +
                              memory + ".xyzw = r0.xy, r3.xyzw, 4\n";
-            for (uint32_t i = 0; i < 5; ++i)
-                accesses.Add(memory);
+            const RandomAccesses::Step run = accesses.Add(memory, 5);
             accesses.text += "LoadElement r4.xyzw = r0.xy, " + memory + R"(, 4
                 MultiplyAddUInt r1.x = v0.x, 48, 0
                 StoreRaw u1.xyzw = r1.x, r2.xyzw
@@ -259,7 +284,7 @@ TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
                 for (uint32_t c = 0; c < 4; ++c)
                     lane.values[4 + c] = lane.values[3 - c] * 69069 + lane.values[c];
                 std::memcpy(lane.memory.data(), &lane.values[4], 16);
-                accesses.Run(lane);
+                run(lane);
                 std::array<uint32_t, 12> expected;
                 std::memcpy(expected.data(), lane.values.data(), 32);
                 std::memcpy(&expected[8], lane.memory.data(), 16);

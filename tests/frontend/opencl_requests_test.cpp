@@ -80,6 +80,39 @@ TEST(OpenCLRequests, KeepTheRestOfHeaders)
             }
 }
 
+// Groups of eight items have the other half of a header, too, whatever ways lead to its use.
+TEST(OpenCLRequests, KeepHeadersInSmallGroups)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const char* const construct :
+             {"If.Zero r0.x\n%EndIf\n", "Move r4.x = 3\nLoop\nBreakConditional.Zero r4.x\n"
+                                        "AddInt r4.x = r4.x, -1\n%EndLoop\n"}) {
+            SCOPED_TRACE(construct);
+            KernelClient client(family);
+            client.kernel->DeclareThreadGroupSize(8, 1, 1);
+            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(8);
+            std::string text = construct;
+            text.replace(text.find('%'), 1, "HeaderSetDword8Bit2 r6.xyzw = r6.xyzw\n");
+            client.Write("LoadRaw r0 = 32, u0\nHeaderSetDword8Bit7 r6.xyzw = r0.xyzw\nMove r5 = r6\n" + text +
+                         R"(
+                ResponseRegister1Dword0 r7.x = r6.xyzw
+                ResponseRegister1Dword0 r1.x = r5.xyzw
+                ShiftLeft r1.x = r1.x, 8
+                AddInt r7.x = r7.x, r1.x
+                ShiftLeft r1.x = v0.x, 2
+                StoreRaw u0.x = r1.x, r7.x)");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {8, 1, 1};
+            client.Buffer(0) = Surface::Zeros(64);
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < 8; ++i)
+                EXPECT_EQ(client.Buffer(0).Dword(i), 0x8084u) << i;
+        }
+}
+
 TEST(OpenCLRequests, JoinHalvesOfNeighbours)
 {
     for (const RenderCoreFamily family : kFamilies)
@@ -105,11 +138,26 @@ TEST(OpenCLRequests, ReadFieldsOfAnswers)
         {"ResponseByte25", AnswerDword(6) >> 8 & 0xFF}, {"ResponseByte26", AnswerDword(6) >> 16 & 0xFF},
         {"ResponseRegister1Dword0", AnswerDword(8)},    {"ResponseRegister6Dword1", AnswerDword(49)},
     };
-    for (const RenderCoreFamily family : kFamilies)
+    for (const RenderCoreFamily family : kFamilies) {
         for (const Field& field : fields)
             EXPECT_EQ(LanesOf(family, field.operation + std::string(" r7.x = r0.xyzw")),
                       std::vector<uint32_t>(16, field.value))
                 << field.operation;
+        // Also those that came to lanes which go another way.
+        for (const char* const text :
+             {"ResponseWord4 r7.x = r0.xyzw", "ResponseRegister6Dword1 r7.x = r0.xyzw",
+              "ResponseSelectDwords r7.x = r0.x, r0.yz, 1, 1",
+              "ResponseSelectWords r7.x = r0.x, r0.yz, 1, 1"})
+            for (const uint32_t readers : {1, 8}) {
+                std::vector<uint32_t> expected = LanesOf(family, text);
+                for (uint32_t i = 0; i < 16; ++i)
+                    expected[i] = (i & readers) != 0 ? expected[i] : 0;
+                EXPECT_EQ(LanesOf(family, "And r1.x = v0.x, " + std::to_string(readers) +
+                                              "\nIf.NonZero r1.x\n" + text + "\nEndIf"),
+                          expected)
+                    << text << " for lanes with " << readers;
+            }
+    }
 }
 
 TEST(OpenCLRequests, AllCompile)
@@ -189,7 +237,8 @@ TEST(OpenCLRequests, FiltersAnswerToSharedMemory)
         }
 }
 
-// Sixteen lanes share a request, which takes its place from the first of them.
+// Sixteen lanes share a request, which takes its place from the first of them, though that may go another
+// way.
 TEST(OpenCLRequests, FiltersAnswerToLanes)
 {
     struct Filter
@@ -200,46 +249,53 @@ TEST(OpenCLRequests, FiltersAnswerToLanes)
     };
     for (const RenderCoreFamily family : kFamilies)
         for (const uint32_t width : {0, 8, 16, 32})
-            for (const Filter& filter :
-                 {Filter{"FilterType1", 1, {}}, Filter{"FilterType1Block", 4, {}},
-                  Filter{"FilterType3Variant2", 1, 0}, Filter{"FilterType3Variant2Block", 4, 0},
-                  Filter{"FilterType3Variant1", 1, 1}, Filter{"FilterType3Variant1Block", 4, 1}}) {
-                SCOPED_TRACE(testing::Message() << filter.name << ", width " << width);
-                KernelClient client(family);
-                client.kernel->SetRequiredSimdWidth(width);
-                client.kernel->DeclareThreadGroupSize(32, 1, 1);
-                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-                client.kernel->DeclareUAVRaw(0, false);
-                client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
-                                               SHADER_RESOURCE_RETURN_TYPE::Float);
-                client.kernel->DeclareSampler(0, {});
-                client.kernel->DeclareTemporaryRegisters(3);
-                client.Write("Move r0.x = v0.x\nMove r0.y = 7\nMove r1.xyzw = 0\n" +
-                             std::string(filter.name) + (filter.components == 1 ? " r1.x" : " r1.xyzw") +
-                             " = r0.xy, t0, s0\nShiftLeft r2.x = v0.x, 4\nStoreRaw u0.xyzw = r2.x, r1.xyzw");
-                ASSERT_EQ(client.Compile(), ErrorCode::Success);
-                ASSERT_EQ(client.width, width == 0 ? 16 : width);
-                client.groupSize = {32, 1, 1};
-                client.Buffer(0) = Surface::Zeros(16 * 32);
-                client.Run({1, 1, 1});
+            for (const uint32_t first : {0, 1})
+                for (const Filter& filter :
+                     {Filter{"FilterType1", 1, {}}, Filter{"FilterType1Block", 4, {}},
+                      Filter{"FilterType3Variant2", 1, 0}, Filter{"FilterType3Variant2Block", 4, 0},
+                      Filter{"FilterType3Variant1", 1, 1}, Filter{"FilterType3Variant1Block", 4, 1}}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << filter.name << ", width " << width << ", from lane " << first);
+                    KernelClient client(family);
+                    client.kernel->SetRequiredSimdWidth(width);
+                    client.kernel->DeclareThreadGroupSize(32, 1, 1);
+                    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+                    client.kernel->DeclareUAVRaw(0, false);
+                    client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                                   SHADER_RESOURCE_RETURN_TYPE::Float);
+                    client.kernel->DeclareSampler(0, {});
+                    client.kernel->DeclareTemporaryRegisters(3);
+                    const std::string begin =
+                        "And r2.x = v0.x, 3\nIfCompareInt.GreaterEqual r2.x, " + std::to_string(first) + "\n";
+                    client.Write("ExclusiveOr r0.x = v0.x, 64\nMove r0.y = 7\nMove r1.xyzw = 0\n" + begin +
+                                 std::string(filter.name) + (filter.components == 1 ? " r1.x" : " r1.xyzw") +
+                                 " = r0.xy, t0, s0\nEndIf\nShiftLeft r2.x = v0.x, 4\nStoreRaw u0.xyzw = "
+                                 "r2.x, r1.xyzw");
+                    ASSERT_EQ(client.Compile(), ErrorCode::Success);
+                    ASSERT_EQ(client.width, width == 0 ? 16 : width);
+                    client.groupSize = {32, 1, 1};
+                    client.Buffer(0) = Surface::Zeros(16 * 32);
+                    client.Run({1, 1, 1});
 
-                const uint32_t lanes = std::min(client.width, 16u);
-                std::vector<TestTools::Response> answers;
-                for (const TestTools::Message& message : client.units.messages)
-                    if (message.target == 2) {
-                        EXPECT_EQ(message.Dword(1, 2), answers.size() * lanes);
-                        EXPECT_EQ(message.Dword(1, 3), 7u);
-                        answers.push_back(MadeUpAnswer(message));
+                    const uint32_t lanes = std::min(client.width, 16u);
+                    std::vector<TestTools::Response> answers;
+                    for (const TestTools::Message& message : client.units.messages)
+                        if (message.target == 2) {
+                            EXPECT_EQ(message.Dword(1, 2), answers.size() * lanes ^ 64);
+                            EXPECT_EQ(message.Dword(1, 3), 7u);
+                            answers.push_back(MadeUpAnswer(message));
+                        }
+                    ASSERT_EQ(answers.size(), 32 / lanes);
+                    for (uint32_t i = 0; i < 32 * filter.components; ++i) {
+                        const uint32_t lane = i % 32, texel = lane % lanes;
+                        const uint8_t* const row = answers[lane / lanes][i / 32].bytes.data();
+                        const uint32_t expected = filter.half
+                                                      ? row[texel / 2 * 4 + 2 * *filter.half + texel % 2]
+                                                      : row[2 * texel] | row[2 * texel + 1] << 8;
+                        EXPECT_EQ(client.Buffer(0).Dword(4 * lane + i / 32), lane % 4 < first ? 0 : expected)
+                            << i;
                     }
-                ASSERT_EQ(answers.size(), 32 / lanes);
-                for (uint32_t i = 0; i < 32 * filter.components; ++i) {
-                    const uint32_t lane = i % 32, texel = lane % lanes;
-                    const uint8_t* const row = answers[lane / lanes][i / 32].bytes.data();
-                    const uint32_t expected = filter.half ? row[texel / 2 * 4 + 2 * *filter.half + texel % 2]
-                                                          : row[2 * texel] | row[2 * texel + 1] << 8;
-                    EXPECT_EQ(client.Buffer(0).Dword(4 * lane + i / 32), expected) << i;
                 }
-            }
 }
 
 } // namespace

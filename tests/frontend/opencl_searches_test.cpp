@@ -30,9 +30,13 @@ struct Searcher : KernelClient
         for (uint32_t texture = 0; texture < 4; ++texture)
             kernel->DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D,
                                     SHADER_RESOURCE_RETURN_TYPE::Float);
+        // In some threads the first lane goes another way. What it has counts all the same.
+        std::string asked = search;
+        if (lanes == 16)
+            asked = asked.insert(search.rfind('\n') + 1, "And r8.y = v0.x, 1\nIf.NonZero r8.y\n") + "\nEndIf";
         // r3 holds places: a pair of numbers in every lane.
         Write("MultiplyAddUInt r3.xyzw = v0.x, (3, 5, 7, 11), (100, 200, 300, 400)\nMove r8.x = 64\n" +
-              search + "\nSynchronise.group.shared\nShiftLeft r2.x = v0.x, 4");
+              asked + "\nSynchronise.group.shared\nShiftLeft r2.x = v0.x, 4");
         for (uint32_t copied = 0; copied < 4 * kRowDwords * kRows; copied += 16 * lanes)
             Write("LoadRaw r0.xyzw = r2.x, g0\nStoreRaw u0.xyzw = r2.x, r0.xyzw\nAddInt r2.x = r2.x, " +
                   std::to_string(16 * lanes));

@@ -110,8 +110,10 @@ bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& phi) const
 {
     return std::ranges::any_of(phi.AllSources(), [this](const SIRSource& source) {
         const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
-        return definition && (definition->kind == IRKind::FieldWrite || definition->HasPhiMark() ||
-                              definition->opcode == IROpcode::ScalarMaskWordAnd ||
+        const bool isRequestHeader =
+            definition && definition->kind == IRKind::ComputeSetup && definition->NeedsTiedSources();
+        return definition && (definition->kind == IRKind::FieldWrite || isRequestHeader ||
+                              definition->HasPhiMark() || definition->opcode == IROpcode::ScalarMaskWordAnd ||
                               (definition->opcode == IROpcode::DeclareRegisterBlock && definition->noMask));
     });
 }

@@ -77,17 +77,6 @@ uint32_t CountWritten(ScalarOperation& op)
     return isWide ? CountValues(op, kAllComponents, mask) : CountValues(op, mask, 0);
 }
 
-// The message takes values of lanes that are off, too. Those may be constants.
-IRValue ReadWhole(ScalarOperation& op, uint32_t source, uint8_t components = kAllComponents)
-{
-    IRValue value = 0;
-    const auto read = [&] { value = ReadMemorySource(op, source, components); };
-    if (op.il.GetSourceRegister(source).hasIndirect) // which they may have no index for
-        read();
-    else
-        op.ForAllLanes(read);
-    return value;
-}
 IRValue ReadAddress(ScalarOperation& op) { return ReadWhole(op, 0, SShaderWriteMask::XY); }
 
 uint32_t ResultOf(ScalarOperation& op, uint32_t value, uint32_t half = 0)
@@ -284,6 +273,16 @@ struct TextureBlock
 
 } // namespace
 
+IRValue ReadWhole(ScalarOperation& op, uint32_t source, uint8_t components)
+{
+    IRValue value = 0;
+    const auto read = [&] { value = ReadMemorySource(op, source, components); };
+    if (op.il.GetSourceRegister(source).hasIndirect) // which they may have no index for
+        read();
+    else
+        op.ForAllLanes(read);
+    return value;
+}
 void TranslateBufferBlockRead(ScalarOperation& op)
 {
     const uint32_t count = CountRead(op), registers = op.context.registersPerValue;

@@ -118,14 +118,17 @@ void TranslateRequestStep(ScalarOperation& op)
 
     IRValue sources[9] = {0, 0, 0, 0, 0, 0, 0, 0, 0};
     uint32_t count = 0;
-    for (const char* at = step->sources; *at; at += at[2] ? 3 : 2)
-        sources[count++] = ReadOperand(op, static_cast<uint32_t>(at[0] - '0'), at[1]);
+    op.ForAllLanes([&] { // which hold a part each
+        for (const char* at = step->sources; *at; at += at[2] ? 3 : 2)
+            sources[count++] = ReadOperand(op, static_cast<uint32_t>(at[0] - '0'), at[1]);
+    });
 
     const uint32_t result = op.ResultTemporary();
     const bool givesPair = step->results[0] == 'p';
     const uint32_t pair = givesPair ? op.JoinedFor(result) : 0;
     uint8_t written = 0;
     CIRStep ir = op.One(step->opcode, 0);
+    const bool makesHeader = ir.Get() && ir.Get()->noMask;
     for (const char* at = step->results; *at && !givesPair; ++at) {
         ir.Dst(op.RegisterOf(result, ComponentOf(*at), 0));
         written |= 1 << ComponentOf(*at);
@@ -145,7 +148,10 @@ void TranslateRequestStep(ScalarOperation& op)
             if (step->others[1])
                 others = others.Channel(ComponentOf(step->others[1]));
         }
-        op.Op(IROpcode::Vec4Move).Dst({result, kAllComponents, IRDataType::U32}).Src(others);
+        ScalarStep move = op.Op(IROpcode::Vec4Move);
+        move.Dst({result, kAllComponents, IRDataType::U32}).Src(others);
+        if (makesHeader)
+            move.NoMask();
     });
     op.Store();
 }

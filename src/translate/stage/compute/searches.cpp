@@ -35,10 +35,10 @@ public:
     {
         if (op.il.GetHeader().hasPredicate)
             op.Refuse();
-        op.LoadDestination();
+        op.ForAllLanes([&op] { op.LoadDestination(); });
         begin_ = op.RegisterOf(op.ResultTemporary(), 0, 0);
         for (uint32_t i = 0; i < values; ++i)
-            values_[i] = ReadMemorySource(op, i, kAllComponents);
+            values_[i] = ReadWhole(op, i);
     }
     void NameSurfaces(uint32_t first, uint32_t second) { surfaces_ = {first, second}; }
 
@@ -407,12 +407,14 @@ void TranslateSearchAtPlaces(ScalarOperation& op)
     const uint32_t answer = search.Take(kAnswer), isCounted = op.NewValue(), isWanted = op.NewValue();
     for (uint32_t request = 0; request < requests; ++request) {
         const bool looksAround = request < kWithNeighbours;
-        op.Test(Vec4CompareU32, ILComparison::Greater, search.Value(1).Channel(0),
-                IRValue::Immediate(request));
-        op.WithComponents(SShaderWriteMask::X, [&] {
-            op.Op(FlagToInteger).Dst(isCounted).ExtraSrc(op.Flag());
-            if (looksAround)
-                op.Op(Vec4Or).Dst(isWanted).Src(isCounted).Src(asksNeighbours);
+        op.ForAllLanes([&] { // the request asks the first one
+            op.Test(Vec4CompareU32, ILComparison::Greater, search.Value(1).Channel(0),
+                    IRValue::Immediate(request));
+            op.WithComponents(SShaderWriteMask::X, [&] {
+                op.Op(FlagToInteger).Dst(isCounted).ExtraSrc(op.Flag());
+                if (looksAround)
+                    op.Op(Vec4Or).Dst(isWanted).Src(isCounted).Src(asksNeighbours);
+            });
         });
         search.Where(looksAround ? isWanted : isCounted, ILComparison::NotEqual, 0, [&] {
             constexpr uint32_t kLeavesOut[] = {6, 5, 3}; // one of three bits
