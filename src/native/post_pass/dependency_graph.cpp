@@ -15,10 +15,11 @@ ErrorCode CDependencyGraph::Build(const SBlockCode& code)
             AddBarrierEdges(i, nextBarrier);
             Forget();
             nextBarrier = i;
-        } else if (nextBarrier != kNoNode) {
-            AddEdge(i, nextBarrier, 0);
         }
         AddUses(i, code.model);
+        // Whoever others wait for lets the barrier wait through them.
+        if (!nodes_[i].isBarrier && nextBarrier != kNoNode && edges_.Size() == nodes_[i].firstEdge)
+            AddEdge(i, nextBarrier, 0);
         nodes_[i].edgeEnd = edges_.Size();
         MeasureTimeToEnd(nodes_[i]);
     }

@@ -303,28 +303,73 @@ uint32_t InstructionFacts::LatencyOfWrite(const LatencyModel& model, uint32_t un
     return unit >= Unit::kFlags ? model.flag : model.architecture;
 }
 
+CFactsReader::Form CFactsReader::FormOf(const SNativeInstruction& instruction, const NativeLayout& layout)
+{
+    Form form{.bits = instruction};
+    if (IsThreeSource(static_cast<NativeOpcode>(NativeFields::kOpcode.Read(instruction)))) {
+        for (uint32_t source = 0; source < 3; ++source)
+            form.sources[source] =
+                static_cast<int16_t>(NativeFields::kGroupRegister.Read(instruction, source));
+        form.destination = static_cast<int16_t>(NativeFields::kThreeSourceRegister.Read(instruction));
+        NativeFields::kThreeSourceDword.Write(form.bits, 0);
+        form.bits.word[2] = form.bits.word[3] = 0; // only matter where not all are floats
+        return form;
+    }
+    const auto take = [&](NativeField file, NativeField isIndirect, NativeField reg, int16_t& number) {
+        if (file.Read(instruction) != static_cast<uint32_t>(RegisterFile::General) ||
+            isIndirect.Read(instruction) != 0)
+            return;
+        number = static_cast<int16_t>(reg.Read(instruction));
+        reg.Write(form.bits, 0);
+    };
+    take(layout.destination.file, NativeFields::kDestinationIndirect, NativeFields::kDestinationRegister,
+         form.destination);
+    bool hasImmediate = false;
+    for (uint32_t source = 0; source < 2; ++source) {
+        const NativeField file = layout.sources[source].file;
+        hasImmediate |= file.Read(instruction) == static_cast<uint32_t>(RegisterFile::Immediate);
+        take(file, NativeFields::OfSource(NativeFields::kSourceIndirect, source),
+             NativeFields::OfSource(NativeFields::kSourceRegister, source), form.sources[source]);
+    }
+    if (hasImmediate)
+        NativeFields::kImmediate.Write(form.bits, 0);
+    return form;
+}
+
+// Whether the facts name all registers of the form, and would do so wherever they lay.
+bool CFactsReader::IsComplete(const Form& form, const InstructionFacts& facts)
+{
+    const auto isNamed = [](int16_t reg, UnitRun run) {
+        return reg == Form::kNone ||
+               (run.count != 0 && run.first == reg && reg + run.count < int{Unit::kArchitecture});
+    };
+    return isNamed(form.destination, facts.writes[0]) && isNamed(form.sources[0], facts.reads[0]) &&
+           isNamed(form.sources[1], facts.reads[1]) && isNamed(form.sources[2], facts.reads[2]);
+}
+
 void CFactsReader::Read(const SNativeInstruction& instruction, CNativeDecoder& decoder,
                         const LatencyModel& model, InstructionFacts& facts)
 {
-    constexpr uint32_t kBehindForm = NativeFields::kThreeSourceSubregister.shift;
-    const uint64_t form =
-        uint64_t{instruction.word[1] & ((1u << kBehindForm) - 1)} << 32 | instruction.word[0];
-    if (form == form_) {
-        facts = factsOfForm_;
+    if (!layout_)
+        layout_ = FindNativeGeneration(decoder.Family())->layout;
+    const Form form = FormOf(instruction, *layout_);
+    const uint32_t hash = (form.bits.word[0] ^ form.bits.word[1] ^ form.bits.word[2]) * 0x9E3779B9;
+    Known& known = known_[hash >> 27];
+    if (known.isSet && known.bits == form.bits) {
+        facts = known.facts;
         for (uint32_t source = 0; source < 3; ++source)
-            facts.reads[source] =
-                GeneralRun(NativeFields::kGroupRegister.Read(instruction, source), registersPerOperand_);
-        facts.writes[0] =
-            GeneralRun(NativeFields::kThreeSourceRegister.Read(instruction), registersPerOperand_);
+            if (form.sources[source] != Form::kNone)
+                facts.reads[source] = GeneralRun(form.sources[source], facts.reads[source].count);
+        if (form.destination != Form::kNone)
+            facts.writes[0] = GeneralRun(form.destination, facts.writes[0].count);
         return;
     }
     decoder.Decode(instruction);
     ReadFacts(decoder, model, facts);
-    if (decoder.HasOnlyFloats()) {
-        form_ = form;
-        registersPerOperand_ = decoder.GetDstRegCount();
-        factsOfForm_ = facts;
-    }
+    // What a send does stands in its immediate.
+    const bool isPlain = decoder.IsThreeSource() ? decoder.HasOnlyFloats() : !decoder.IsAnySend();
+    if (isPlain && IsComplete(form, facts))
+        known = {true, form.bits, facts};
 }
 
 } // namespace OXA

@@ -95,11 +95,27 @@ public:
               InstructionFacts& facts);
 
 private:
-    // Most arithmetic has three sources of floats, in few forms that differ in their registers alone. This is
-    // the last one.
-    uint64_t form_ = UINT64_MAX;
-    uint32_t registersPerOperand_ = 0;
-    InstructionFacts factsOfForm_;
+    // An instruction without what says nothing but which general registers it uses, and these.
+    struct Form
+    {
+        static constexpr int16_t kNone = -1;
+
+        SNativeInstruction bits;
+        std::array<int16_t, 3> sources = {kNone, kNone, kNone};
+        int16_t destination = kNone;
+    };
+    static Form FormOf(const SNativeInstruction& instruction, const NativeLayout& layout);
+    static bool IsComplete(const Form& form, const InstructionFacts& facts);
+
+    // Most instructions of a kernel are of few forms.
+    struct Known
+    {
+        bool isSet = false;
+        SNativeInstruction bits;
+        InstructionFacts facts;
+    };
+    std::array<Known, 32> known_;
+    const NativeLayout* layout_ = nullptr;
 };
 
 } // namespace OXA

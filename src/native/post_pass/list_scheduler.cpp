@@ -99,7 +99,7 @@ uint32_t CListScheduler::CountNeighbours(uint32_t node) const
 ErrorCode CListScheduler::Place(uint32_t index)
 {
     SNode& node = nodes_[index];
-    const uint32_t end = stretches_.Empty() ? 0 : EndOf(stretches_.Back().last);
+    const uint32_t end = stretches_.Empty() ? 0 : stretches_.Back().end;
     if (node.earliest < end)
         if (const uint32_t stretch = FindGap(node); stretch != 0)
             return FillGap(stretch, index);
@@ -107,8 +107,9 @@ ErrorCode CListScheduler::Place(uint32_t index)
     if (!stretches_.Empty())
         nodes_[stretches_.Back().last].next = index;
     if (stretches_.Empty() || node.issue > end)
-        return stretches_.PushBack({index, index, 1});
+        return stretches_.PushBack(StretchOf(node, index));
     stretches_.Back().last = index;
+    stretches_.Back().end = EndOf(node);
     ++stretches_.Back().count;
     return ErrorCode::Success;
 }
@@ -119,11 +120,11 @@ uint32_t CListScheduler::FindGap(const SNode& node) const
     constexpr uint32_t kMostNodesBack = 256;
     uint32_t found = 0, nodesBack = 0;
     for (uint32_t stretch = stretches_.Size() - 1; stretch > 0; --stretch) {
-        const uint32_t gapEnd = nodes_[stretches_[stretch].first].issue;
-        nodesBack += stretches_[stretch].count;
-        if (gapEnd <= node.earliest || nodesBack > kMostNodesBack)
+        const Stretch& behind = stretches_[stretch];
+        nodesBack += behind.count;
+        if (behind.start <= node.earliest || nodesBack > kMostNodesBack)
             break;
-        if (EndOf(stretches_[stretch - 1].last) + node.cycles <= gapEnd)
+        if (stretches_[stretch - 1].end + node.cycles <= behind.start)
             found = stretch;
     }
     return found;
@@ -136,26 +137,28 @@ ErrorCode CListScheduler::FillGap(uint32_t stretch, uint32_t index)
     Stretch& behind = stretches_[stretch];
     SNode& node = nodes_[index];
     SNode& earlier = nodes_[before.last];
-    const uint32_t gapStart = EndOf(before.last), gapEnd = nodes_[behind.first].issue;
-    node.issue = earlier.issue >= node.earliest ? gapStart : node.earliest;
+    node.issue = earlier.issue >= node.earliest ? before.end : node.earliest;
     node.next = behind.first;
     earlier.next = index;
 
-    const bool touchesEarlier = node.issue <= gapStart;
-    const bool touchesLater = EndOf(index) >= gapEnd;
+    const bool touchesEarlier = node.issue <= before.end;
+    const bool touchesLater = EndOf(node) >= behind.start;
     if (touchesEarlier && touchesLater) {
         before.last = behind.last;
+        before.end = behind.end;
         before.count += 1 + behind.count;
         std::copy(&behind + 1, stretches_.end(), &behind);
         stretches_.PopBack();
     } else if (touchesEarlier) {
         before.last = index;
+        before.end = EndOf(node);
         ++before.count;
     } else if (touchesLater) {
         behind.first = index;
+        behind.start = node.issue;
         ++behind.count;
     } else {
-        const ErrorCode status = stretches_.PushBack({index, index, 1});
+        const ErrorCode status = stretches_.PushBack(StretchOf(node, index));
         if (Ok(status))
             std::rotate(stretches_.begin() + stretch, stretches_.end() - 1, stretches_.end());
         return status;

@@ -44,6 +44,8 @@ private:
         uint32_t first;
         uint32_t last;
         uint32_t count;
+        uint32_t start; // when the first one starts
+        uint32_t end;   // when the last one ends
     };
 
     void SortByTime(uint32_t longest);
@@ -53,7 +55,11 @@ private:
     ErrorCode Place(uint32_t index);
     uint32_t FindGap(const SNode& node) const;
     ErrorCode FillGap(uint32_t stretch, uint32_t index);
-    uint32_t EndOf(uint32_t node) const { return nodes_[node].issue + nodes_[node].cycles; }
+    static uint32_t EndOf(const SNode& node) { return node.issue + node.cycles; }
+    static Stretch StretchOf(const SNode& node, uint32_t index)
+    {
+        return {index, index, 1, node.issue, EndOf(node)};
+    }
     void Release(const SNode& node);
 
     const CDependencyGraph& graph_;
