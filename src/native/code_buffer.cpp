@@ -7,18 +7,19 @@ namespace OXA {
 
 ErrorCode CNativeCode::Append(const SNativeInstruction& instruction, const JumpLabels& labels)
 {
-    ErrorCode status = ErrorCode::Success;
-    SNativeInstruction copy = instruction;
     if (labels.HasAny()) {
-        const bool oneEarlier = NativeFields::kMarker.Read(copy);
-        NativeFields::kMarker.Write(copy, 0);
-        status = jumps_.PushBack(
+        const bool oneEarlier = NativeFields::kMarker.Read(instruction);
+        const ErrorCode status = jumps_.PushBack(
             {Count(), labels_.InKernel(labels.jump), labels_.InKernel(labels.update), oneEarlier});
+        if (!Ok(status))
+            return status;
     }
-    void* place = Ok(status) ? bytes_.Allocate(sizeof copy) : nullptr;
+    void* place = bytes_.Allocate(sizeof instruction);
     if (!place)
         return ErrorCode::OutOfMemory;
-    std::memcpy(place, &copy, sizeof copy);
+    std::memcpy(place, &instruction, sizeof instruction);
+    if (labels.HasAny())
+        NativeFields::kMarker.Write(*static_cast<SNativeInstruction*>(place), 0);
     return ErrorCode::Success;
 }
 

@@ -96,7 +96,7 @@ bool NameLowerFlags(SNativeInstruction& instruction, const CNativeDecoder& decod
     // The value of a 64-bit immediate fills the word where the flag register would stand.
     const bool hasImmediate64 =
         decoder.Opcode() == NativeOpcode::MoveImmediate64 && decoder.Family() <= RenderCoreFamily::FamB;
-    if (decoder.GetQuarterControl() < 2 || hasImmediate64)
+    if (hasImmediate64)
         return true;
     const uint32_t flag = decoder.GetFlagRegister();
     if (decoder.Opcode() == NativeOpcode::Compare && (flag & 1) == 0)
@@ -113,12 +113,16 @@ ErrorCode CNativeCodeEmitter::AppendNativeInstruction(SNativeInstruction& instru
 {
     if (!code_)
         return ErrorCode::Failure;
-    decoder_->Decode(instruction);
-    const NativeOpcode opcode = decoder_->Opcode();
-    if (!decoder_->IsThreeSource() && !IsStructuredFlow(opcode) && TouchesControlRegister(*decoder_))
-        NativeFields::kThreadControl.Write(instruction, static_cast<uint32_t>(ThreadControl::Switch));
-    if (!NameLowerFlags(instruction, *decoder_, *native_->layout))
-        return ErrorCode::Failure;
+    const auto opcode = static_cast<NativeOpcode>(NativeFields::kOpcode.Read(instruction));
+    const bool mayTouchControl = !IsThreeSource(opcode) && !IsStructuredFlow(opcode);
+    const bool isOfUpperChannels = NativeFields::kQuarterControl.Read(instruction) >= 2;
+    if (mayTouchControl || isOfUpperChannels) {
+        decoder_->Decode(instruction);
+        if (mayTouchControl && TouchesControlRegister(*decoder_))
+            NativeFields::kThreadControl.Write(instruction, static_cast<uint32_t>(ThreadControl::Switch));
+        if (isOfUpperChannels && !NameLowerFlags(instruction, *decoder_, *native_->layout))
+            return ErrorCode::Failure;
+    }
     const ErrorCode status = code_->Append(instruction, labels);
     if (Ok(status) && IsSend(opcode) && IsDataPort(decoder_->GetSendTarget(), GetGeneration()))
         sendsToDataPort_ = true;

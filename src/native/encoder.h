@@ -10,21 +10,23 @@
 
 namespace OXA {
 
+// As std::has_single_bit, which calls a routine that counts bits.
+constexpr bool IsPowerOfTwo(uint32_t number) { return number != 0 && (number & (number - 1)) == 0; }
+
 constexpr ExecutionSize ExecSizeToLog2(uint32_t channels)
 {
-    return std::has_single_bit(channels) && channels <= 32
-               ? static_cast<ExecutionSize>(std::countr_zero(channels))
-               : ExecutionSize::Channels1;
+    return IsPowerOfTwo(channels) && channels <= 32 ? static_cast<ExecutionSize>(std::countr_zero(channels))
+                                                    : ExecutionSize::Channels1;
 }
 
 // The codes of a region's element counts: vertical stride, width, horizontal stride.
 constexpr uint32_t EncodeElementCount(uint32_t count)
 {
-    return std::has_single_bit(count) && count <= 256 ? std::bit_width(count) : 0;
+    return IsPowerOfTwo(count) && count <= 256 ? std::bit_width(count) : 0;
 }
 constexpr uint32_t EncodeRegionWidth(uint32_t width)
 {
-    return std::has_single_bit(width) && width <= 16 ? std::countr_zero(width) : 0;
+    return IsPowerOfTwo(width) && width <= 16 ? std::countr_zero(width) : 0;
 }
 constexpr uint32_t EncodeHorizontalStride(uint32_t stride)
 {

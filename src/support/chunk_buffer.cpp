@@ -8,16 +8,6 @@
 
 namespace OXA {
 
-struct CChunkBuffer::Chunk
-{
-    Chunk* next;
-    uint32_t capacity;
-    uint32_t used;
-
-    unsigned char* Data() { return reinterpret_cast<unsigned char*>(this + 1); }
-    bool HasRoom(uint32_t bytes) const { return capacity - used >= bytes; }
-};
-
 CChunkBuffer::~CChunkBuffer()
 {
     while (Chunk* chunk = first_) {
@@ -32,26 +22,23 @@ CChunkBuffer::Chunk* CChunkBuffer::NewChunk(uint32_t capacity)
     return chunk ? new (chunk) Chunk{nullptr, capacity, 0} : nullptr;
 }
 
-void* CChunkBuffer::Allocate(uint32_t bytes)
+bool CChunkBuffer::MakeRoom(uint32_t bytes)
 {
     constexpr uint32_t kChunkBytes = 4096;
     if (bytes > UINT32_MAX - size_)
-        return nullptr;
-    if (!current_ || !current_->HasRoom(bytes)) {
-        Chunk*& next = current_ ? current_->next : first_;
-        if (!next || !next->HasRoom(bytes)) {
-            Chunk* chunk = NewChunk(std::max(bytes, kChunkBytes));
-            if (!chunk)
-                return nullptr;
-            chunk->next = next;
-            next = chunk;
-        }
-        current_ = next;
+        return false;
+    Chunk*& next = current_ ? current_->next : first_;
+    if (!next || !next->HasRoom(bytes)) {
+        Chunk* chunk = NewChunk(std::max(bytes, kChunkBytes));
+        if (!chunk)
+            return false;
+        chunk->next = next;
+        next = chunk;
     }
-    void* start = current_->Data() + current_->used;
-    current_->used += bytes;
-    size_ += bytes;
-    return std::memset(start, 0, bytes);
+    if (next->capacity > UINT32_MAX - size_)
+        return false;
+    current_ = next;
+    return true;
 }
 
 void* CChunkBuffer::Flatten()

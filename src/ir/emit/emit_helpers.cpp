@@ -527,7 +527,6 @@ bool IsTiedElsewhere(const CIRInstruction& ir, uint32_t destination)
 
 void MoveTiedSources(EmitContext& code)
 {
-    const uint32_t registersPerMove = std::max(code.ir.width / code.emitter.GetExecutionWidth(), 1u);
     for (uint32_t i = 0; i < code.ir.TiedSourceCount(); ++i) {
         if (!IsTiedElsewhere(code.ir, i))
             continue;
@@ -540,6 +539,7 @@ void MoveTiedSources(EmitContext& code)
             });
             continue;
         }
+        const uint32_t registersPerMove = std::max(code.ir.width / code.emitter.GetExecutionWidth(), 1u);
         for (uint32_t reg = 0; reg < code.ir.Destination(i).span; reg += registersPerMove)
             code.Op(NativeOpcode::Move, NativeType::U32)
                 .Dst(code.Destination(i, reg).Plain())
