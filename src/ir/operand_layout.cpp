@@ -2,15 +2,18 @@
 
 #include "ir/instruction.h"
 
-#include <algorithm>
-
 namespace OXA {
 
 const SIROperandLayout* FindLayout(std::span<const SIROperandLayout> rows, IROpcode opcode)
 {
-    const auto last = [](const SIROperandLayout& row) { return row.opcodes.last; };
-    const auto row = std::ranges::lower_bound(rows, opcode, {}, last);
-    return row != rows.end() && row->opcodes.first <= opcode ? &*row : nullptr;
+    // The last row that begins at the opcode or before it. No branch of the search depends on the rows.
+    const SIROperandLayout* row = rows.data();
+    for (size_t count = rows.size(); count > 1;) {
+        const size_t half = count / 2;
+        row += row[half].opcodes.first <= opcode ? half : 0;
+        count -= half;
+    }
+    return !rows.empty() && row->opcodes.first <= opcode && opcode <= row->opcodes.last ? row : nullptr;
 }
 
 ErrorCode CIRInstruction::LayOutOperands(std::span<const SIROperandLayout> rows, uint32_t registersPerValue,

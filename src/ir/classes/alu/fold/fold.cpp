@@ -54,8 +54,10 @@ AluFolding::AluFolding(CIRInstruction& ir, SIRFolding& propagation, uint32_t des
       destination_(destination)
 {
     for (uint32_t i = 0; i < SourceCount(); ++i)
-        known_[i] = isVec4 ? FindSourceConstant(ir, i, WriteMask(), propagation.constants)
-                           : FindScalarConstant(ir, i, propagation.constants);
+        if (isVec4)
+            known_[i] = FindSourceConstant(ir, i, WriteMask(), propagation.constants);
+        else if (!ir.Source(i).IsRegister() || propagation.constants.Find(ir.Source(i).reg)) // few
+            known_[i] = FindScalarConstant(ir, i, propagation.constants);
 }
 
 IRDataType AluFolding::ResultType() const
