@@ -129,6 +129,26 @@ TEST(LiveRanges, TakeOverOldValuesWhereTheyEnd)
     }
 }
 
+// As the messages with which a thread may end, that lie at the same place.
+TEST(LiveRanges, AreThoseOfAllRegistersThatBecameOne)
+{
+    const TestTools::IRProgramText program(R"(
+        ChannelIndex r1
+        ChannelIndex r4
+        KeepAlive = r1
+        KeepAlive = r4
+        ChannelIndex r2
+        KeepAlive = r2)");
+    CTranslationContext context({}, 1);
+    program->context = &context;
+    CLiveRanges ranges(5, nullptr);
+    ASSERT_TRUE(Ok(program.status) && Ok(ranges.Initialize()) &&
+                Ok(BuildRegisterGroups(*program, {}, ranges)));
+    ranges.JoinGroups(ranges.GroupOf(1), ranges.GroupOf(2), 0);
+    ASSERT_TRUE(Ok(CRangeBuilder(*program, ranges, false).Run()));
+    EXPECT_TRUE(ranges.Interferes(2, 4)) << "as 1 does";
+}
+
 // What callers keep shares no register with what the function writes. Its inputs end where it reads them.
 TEST(LiveRanges, SurroundCalls)
 {

@@ -75,7 +75,7 @@ public:
 ErrorCode CRangeBuilder::Run()
 {
     for (uint32_t reg = 0; reg < ranges_.registerCount; ++reg)
-        if (ClassOf(reg) != reg)
+        if (ranges_.classes.Find(reg) != reg)
             Merge(status_, joined_.PushBack(reg));
     if (channelsWait_) {
         Merge(status_, waiting_.Initialize(ranges_.registerCount));
