@@ -155,11 +155,12 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         rules.balancesBanks = rules.rotates = false;
         rules.repacks = true;
     }
-    if (rules.balancesBanks &&
+    const bool mayFit = alive <= budget_.registers;
+    if (mayFit && rules.balancesBanks &&
         !Check(BalanceGroupBanks(program, ranges, context_.registers.base, rules.bankDivisor)))
         return Outcome::GaveUp;
     CSparseSet urgent;
-    if (alive <= budget_.registers && FindPlaces(ranges, rules, urgent))
+    if (mayFit && FindPlaces(ranges, rules, urgent))
         return Outcome::Placed;
     if (!Ok(Status()) || HasFunctions() || (onlyPlaces && !SpillsBest(alive)))
         return Outcome::GaveUp;
@@ -179,7 +180,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
             return Outcome::MadeRoom;
     }
     rules.balancesBanks = rules.rotates = false;
-    if (alive <= budget_.registers && !HasSpilled()) {
+    if (mayFit && !HasSpilled()) {
         const Outcome outcome = MoveValues(ranges, footprints, rules);
         if (outcome != Outcome::GaveUp || !Ok(Status()))
             return outcome;

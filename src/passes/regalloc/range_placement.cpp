@@ -128,7 +128,8 @@ void CRangePlacement::SOccupants::Add(const SOccupant& occupant, ErrorCode& stat
     Merge(status, all_.PushBack(occupant));
     if (!Ok(status))
         return;
-    std::rotate(all_.begin() + index, all_.end() - 1, all_.end());
+    if (index + 1 != all_.Size())
+        std::rotate(all_.begin() + index, all_.end() - 1, all_.end());
     MeasureFrom(index);
 }
 

@@ -35,9 +35,8 @@ ErrorCode CRegisterGroupSet::AddNewRange(uint32_t first, uint32_t count, Registe
         end = std::max(end, groups_[group].End());
     }
     if (surviving == kNoGroup) {
-        surviving = groups_.Size();
-        if (!Ok(groups_.PushBack({.first = first, .count = count, .space = space})))
-            return ErrorCode::OutOfMemory;
+        SetGroup(first, end, groups_.Size());
+        return groups_.PushBack({.first = first, .count = count, .space = space});
     }
 
     SRegisterGroup& grown = groups_[surviving];
