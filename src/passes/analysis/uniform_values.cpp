@@ -68,6 +68,19 @@ CUniformValuesPass::Level CUniformValuesPass::Settle(Level before, Level now)
     return rounds_ < kPatience ? now : kNowhere;
 }
 
+// Whoever reads a value comes behind it, but for the merges of loops. So one that varies plainly mostly needs
+// no other round.
+void CUniformValuesPass::SettleAsVarying(const CIRInstruction& ir)
+{
+    isStable_ &= !ir.IsControlFlow() && !ir.IsSubroutineInstruction();
+    if (!isStable_)
+        return;
+    for (const SIRDestination& result : ir.AllDestinations())
+        if (result.IsRegister())
+            for (const CIRInstruction& user : chains.UsersOf(result.reg))
+                isStable_ &= !user.IsPhi() || user.block->dominators.order > ir.block->dominators.order;
+}
+
 // --- Loops.
 
 // Each block is in the loop of its dominator, unless one begins with it or its depth says that some ended.
@@ -384,7 +397,10 @@ bool CUniformValuesPass::Visit(CIRInstruction& ir)
             level = MeetIn(block, level, ways);
         level = MeetIn(block, level, static_cast<Level>(block.controlLevel));
     }
-    level = Settle(old, level);
+    if (level == kNowhere)
+        SettleAsVarying(ir);
+    else
+        level = Settle(old, level);
     if (ir.IsControlFlow() || ir.IsSubroutineInstruction())
         RaiseTo(branchLevels_[block.dominators.order], level);
     ir.uniformity = static_cast<int32_t>(level);

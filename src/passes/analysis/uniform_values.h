@@ -43,6 +43,7 @@ private:
     bool IsInSameLoop(const CBasicBlock& block, const CBasicBlock& as) const;
 
     Level Settle(Level before, Level now);
+    void SettleAsVarying(const CIRInstruction& ir);
     CBasicBlock& BlockOf(Level level) const { return *graph_->ForwardOrder()[level]; }
     bool Holds(Level level, const CBasicBlock& block) const;
     Level Meet(Level a, Level b) const;

@@ -51,12 +51,12 @@ bool CClusterSamplesPass::MoveWithSources(CIRInstruction& member, CIRInstruction
         for (const SIRDestination& destination : ir.AllDestinations())
             if (destination.IsRegister())
                 Check(ahead_.Set(destination.reg));
-        if (&ir == place)
+        if (&ir == place) {
             place = place->next;
-        else if (!Check(ir.block->InsertInstructionBefore(place, ir.block->TakeInstruction(ir))))
-            return false;
-        else
-            CountChange();
+            continue;
+        }
+        ir.block->MoveInstructionHere(ir, place);
+        CountChange();
     }
     return true;
 }

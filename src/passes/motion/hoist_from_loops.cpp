@@ -182,8 +182,7 @@ void CHoistFromLoopsPass::HoistFrom(CBasicBlock& block, const Loop& loop, uint32
             if (const SIRSource& source = ir->Source(i); source.IsRegister())
                 if (const uint32_t reg = *FindInFront(*ir, source.reg, loop, last); reg != source.reg)
                     SetSourceRegister(*ir, i, reg);
-        if (!Check(before.InsertInstructionBefore(before.Instructions().Last(), block.TakeInstruction(*ir))))
-            return;
+        before.MoveInstructionHere(*ir, before.Instructions().Last());
         CountChange();
         for (const SIRDestination& destination : ir->Destinations())
             if (destination.IsRegister())

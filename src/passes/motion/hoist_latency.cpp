@@ -160,8 +160,7 @@ void CHoistLatencyPass::VisitBlock(CBasicBlock& block)
                     CIRInstruction& moved = *ir;
                     ir = ir->next;
                     CIRInstruction* before = place ? place->next : block.Instructions().First();
-                    if (!Check(block.InsertInstructionBefore(before, block.TakeInstruction(moved))))
-                        return;
+                    block.MoveInstructionHere(moved, before);
                     place = &moved;
                     CountChange();
                 }

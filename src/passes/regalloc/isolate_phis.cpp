@@ -57,6 +57,7 @@ void CIsolatePhisPass::VisitFunction(CIRFunction& function)
     for (CBasicBlock& block : function.flowGraph->Blocks())
         for (CIRPhi& phi : block.Phis())
             Check(phis.PushBack(&phi));
+    behindPhis_ = nullptr;
     for (CIRPhi* phi : phis)
         if (Ok(Status()))
             Isolate(*phi, webs);
@@ -167,7 +168,18 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, CMergeWebs& webs)
         phi.Destination(0).reg = program.NewRegister();
     Check(chains.Register(phi));
     if (!keepsPlace)
-        InsertCopy(phi, block, block.FindFirstNonLeadingInstruction(true), result, phi.Destination(0).reg);
+        InsertCopy(phi, block, FindPlaceBehindPhis(block), result, phi.Destination(0).reg);
+}
+
+// Copies for the merges before stand there already.
+CIRInstruction* CIsolatePhisPass::FindPlaceBehindPhis(const CBasicBlock& block)
+{
+    if (!behindPhis_ || behindPhis_->block != &block)
+        return behindPhis_ = block.FindFirstNonLeadingInstruction(true);
+    for (CIRInstruction* before = behindPhis_->previous; before && !before->IsPhi() && !LeadsBlock(*before);
+         before = before->previous)
+        behindPhis_ = before;
+    return behindPhis_;
 }
 
 void CIsolatePhisPass::IsolateArguments(CIRSubroutine& call, const CIRFunction& callee)
@@ -265,15 +277,27 @@ uint32_t CopyWidth(const CIRProgram& program, const CIRInstruction& phi)
 void CIsolatePhisPass::InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place,
                                   uint32_t to, uint32_t from)
 {
+    CountChange();
+    // Those for one merge differ in their registers only.
+    if (copiedPhi_ == &phi) {
+        RefPtr<CIRInstruction> copy = lastCopy_->Clone();
+        if (copy) {
+            copy->Destination(0).reg = to;
+            copy->Source(0).reg = from;
+        }
+        Check(block.InsertInstructionBefore(place, std::move(copy)));
+        return;
+    }
     SIRDestination destination = phi.Destination(0);
     destination.reg = to;
-    CIRInstruction* copy = phi.opcode == IROpcode::PhiFlag
-                               ? block.InsertFlagCopyBefore(place, CopyWidth(program, phi), to, from)
-                               : block.InsertMoveBefore(place, CopyWidth(program, phi), destination, from);
+    const bool isFlag = phi.opcode == IROpcode::PhiFlag;
+    CIRInstruction* copy = isFlag ? block.InsertFlagCopyBefore(place, CopyWidth(program, phi), to, from)
+                                  : block.InsertMoveBefore(place, CopyWidth(program, phi), destination, from);
     if (!Check(SuccessIf(copy != nullptr, ErrorCode::OutOfMemory)))
         return;
     ServeLike(phi, *copy);
-    CountChange();
+    copiedPhi_ = isFlag ? nullptr : &phi;
+    lastCopy_ = copy;
 }
 
 } // namespace OXA

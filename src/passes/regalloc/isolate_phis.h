@@ -50,9 +50,13 @@ private:
     // The new register holds what the old one does, or the other way round.
     void InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                     uint32_t from);
+    CIRInstruction* FindPlaceBehindPhis(const CBasicBlock& block);
 
-    Array<SCopy> copies_;   // that are still to come
-    Array<uint32_t> apart_; // sources of a phi that need one
+    const CIRInstruction* copiedPhi_ = nullptr;
+    const CIRInstruction* lastCopy_ = nullptr; // for it
+    CIRInstruction* behindPhis_ = nullptr;     // of the block where somebody asked last
+    Array<SCopy> copies_;                      // that are still to come
+    Array<uint32_t> apart_;                    // sources of a phi that need one
 };
 
 } // namespace OXA

@@ -33,7 +33,7 @@ public:
 private:
     ErrorCode MeasureRegisters()
     {
-        ErrorCode status = ErrorCode::Success;
+        ErrorCode status = spans_.Resize(context_.registers.Bound());
         const auto measure = [&](const SIROperand& operand) {
             if (operand.span > spans_.Get(operand.reg))
                 Merge(status, spans_.SetAt(operand.reg, operand.span));

@@ -75,7 +75,7 @@ void CSinkPlanesPass::SinkInto(CBasicBlock& block)
             CIRInstruction& plane = *chains.Definition(source.reg);
             if (plane.next == ir)
                 continue;
-            Check(block.InsertInstructionBefore(ir, plane.block->TakeInstruction(plane)));
+            block.MoveInstructionHere(plane, ir);
             CountChange();
         }
 }
