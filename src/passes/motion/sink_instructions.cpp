@@ -40,22 +40,19 @@ CBasicBlock* CSinkInstructionsPass::FindTarget(const CIRInstruction& ir) const
         const SIRDestination& destination = ir.Destination(i);
         if (!destination.IsRegister())
             continue;
-        for (const CIRInstruction& user : chains.UsersOf(destination.reg)) {
-            if (user.BlocksSinkingIntoUse()) // looks at its neighbours, of which some may go another way
-                return nullptr;
-            for (uint32_t s = 0; s < user.AllSourceCount(); ++s) {
-                const SIRSource& source = user.Source(s);
-                if (!source.IsRegister(destination.reg))
-                    continue;
-                // A merge reads its source where the other block ends; those at a function's start, where it
-                // is called.
-                const CBasicBlock* at = user.block;
-                if (user.IsPhi())
-                    at = s < at->predecessors.Size() ? at->predecessors[s] : nullptr;
-                if (ReadsOtherChannels(user, source, ir) || !isBehind(at))
-                    return nullptr;
-            }
-        }
+        const bool isSinking = chains.AllReads(destination.reg, [&](const CIRInstruction& user, uint32_t s) {
+            // Some look at their neighbours, of which some may go another way.
+            if (user.BlocksSinkingIntoUse() || ReadsOtherChannels(user, user.Source(s), ir))
+                return false;
+            // A merge reads its source where the other block ends; those at a function's start, where it is
+            // called.
+            const CBasicBlock* at = user.block;
+            if (user.IsPhi())
+                at = s < at->predecessors.Size() ? at->predecessors[s] : nullptr;
+            return isBehind(at);
+        });
+        if (!isSinking)
+            return nullptr;
     }
     return target;
 }
