@@ -197,7 +197,7 @@ TEST(OpenCLRequests, AllCompile)
             LanesOf(family, text);
 }
 
-// The model makes an answer up. One lane asks, and says where the answer of several goes.
+// The model makes an answer up. Some lanes ask, and the first one says where the answer of several goes.
 TEST(OpenCLRequests, FiltersAnswerToSharedMemory)
 {
     struct Filter
@@ -206,35 +206,38 @@ TEST(OpenCLRequests, FiltersAnswerToSharedMemory)
         uint32_t registers;
     };
     for (const RenderCoreFamily family : kFamilies)
-        for (const Filter& filter : {Filter{"FilterType1ToShared r1.x = r0.xy, t0, s0", 4},
-                                     Filter{"FilterType3ToShared r1.x = r0.xy, t0, s0", 8},
-                                     Filter{"FilterType2ToShared r1.x = r0.xy, t0", 1},
-                                     Filter{"FilterType7ToShared r1.x = r0.xy, r0.z, t0", 4},
-                                     Filter{"FilterType6ToShared r1.x = r0.xy, r0.z, r0.w, t0", 2}}) {
-            KernelClient client(family);
-            client.kernel->DeclareThreadGroupSize(16, 1, 1);
-            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-            client.kernel->DeclareUAVRaw(0, false);
-            client.kernel->DeclareRawSharedMemory(0, 512, 4);
-            client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
-                                           SHADER_RESOURCE_RETURN_TYPE::Float);
-            client.kernel->DeclareSampler(0, {});
-            client.kernel->DeclareTemporaryRegisters(3);
-            client.Write("If.Zero v0.x\nMove r0.xyzw = (1, 2, 3, 4)\nAddInt r1.x = v0.x, 32\n" +
-                         std::string(filter.text) + R"(
+        for (const bool isFirst : {true, false})
+            for (const Filter& filter : {Filter{"FilterType1ToShared r1.x = r0.xy, t0, s0", 4},
+                                         Filter{"FilterType3ToShared r1.x = r0.xy, t0, s0", 8},
+                                         Filter{"FilterType2ToShared r1.x = r0.xy, t0", 1},
+                                         Filter{"FilterType7ToShared r1.x = r0.xy, r0.z, t0", 4},
+                                         Filter{"FilterType6ToShared r1.x = r0.xy, r0.z, r0.w, t0", 2}}) {
+                KernelClient client(family);
+                client.kernel->DeclareThreadGroupSize(16, 1, 1);
+                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+                client.kernel->DeclareUAVRaw(0, false);
+                client.kernel->DeclareRawSharedMemory(0, 512, 4);
+                client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                               SHADER_RESOURCE_RETURN_TYPE::Float);
+                client.kernel->DeclareSampler(0, {});
+                client.kernel->DeclareTemporaryRegisters(3);
+                const std::string begin = "Move r0.xyzw = (1, 2, 3, 4)\nAddInt r1.x = v0.x, 32\n";
+                client.Write((isFirst ? "If.Zero v0.x\n" + begin : begin + "If.NonZero v0.x\n") +
+                             filter.text +
+                             R"(
                 EndIf
                 Synchronise.group.shared
                 ShiftLeft r2.x = v0.x, 4
                 LoadRaw r0.xyzw = r2.x, g0
                 StoreRaw u0.xyzw = r2.x, r0.xyzw)");
-            ASSERT_EQ(client.Compile(), ErrorCode::Success) << filter.text;
-            client.groupSize = {16, 1, 1};
-            client.Buffer(0) = Surface::Zeros(256);
-            client.Run({1, 1, 1});
-            for (uint32_t i = 0; i < 64; ++i)
-                EXPECT_EQ(client.Buffer(0).Dword(i) != 0, i >= 8 && i < 8 + 8 * filter.registers)
-                    << filter.text << i;
-        }
+                ASSERT_EQ(client.Compile(), ErrorCode::Success) << filter.text;
+                client.groupSize = {16, 1, 1};
+                client.Buffer(0) = Surface::Zeros(256);
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < 64; ++i)
+                    EXPECT_EQ(client.Buffer(0).Dword(i) != 0, i >= 8 && i < 8 + 8 * filter.registers)
+                        << filter.text << i;
+            }
 }
 
 // Sixteen lanes share a request, which takes its place from the first of them, though that may go another

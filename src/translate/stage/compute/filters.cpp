@@ -40,10 +40,10 @@ Answer Ask(ScalarOperation& op, uint32_t half)
     op.ir.Check(GetSourceOperandLocation(op.stage, op.il, texture, location));
     const uint32_t sampler = texture + 1 < sources ? op.il.GetSourceRegister(texture + 1).number : 0;
 
-    const IRValue place = ReadMemorySource(op, 0, SShaderWriteMask::XY);
+    const IRValue place = ReadWhole(op, 0, SShaderWriteMask::XY);
     IRValue values[] = {0, 0};
     for (uint32_t i = 1; i < texture; ++i)
-        values[i - 1] = ReadMemorySource(op, i);
+        values[i - 1] = ReadWhole(op, i, SShaderWriteMask::X);
     const auto part = [&](const IRValue& value, uint32_t component) {
         return op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
     };
@@ -66,7 +66,7 @@ Answer Ask(ScalarOperation& op, uint32_t half)
 // Component x of the destination says where in the memory of the thread group the answer goes.
 void TranslateFilterToShared(ScalarOperation& op)
 {
-    op.LoadDestination();
+    op.ForAllLanes([&op] { op.LoadDestination(); });
     const uint32_t begin = op.RegisterOf(op.ResultTemporary(), 0, 0);
     const Answer answer = Ask(op, 0);
     const uint32_t values = SplitAnswer(op, answer.first, answer.registers);
