@@ -389,10 +389,9 @@ bool CUniformValuesPass::Visit(CIRInstruction& ir)
     if (old == kNowhere)
         return false;
     const CBasicBlock& block = *ir.block;
-    const Level ways = ir.IsPhi() ? MeetWays(ir) : kEverywhere;
-    Level level = kNowhere;
-    if (!IsVaryingByNature(ir) && ways != kNowhere) {
-        level = MeetSources(ir);
+    Level level = IsVaryingByNature(ir) ? kNowhere : MeetSources(ir);
+    const Level ways = ir.IsPhi() && level != kNowhere ? MeetWays(ir) : kEverywhere;
+    if (level != kNowhere) {
         if (ways > level)
             level = MeetIn(block, level, ways);
         level = MeetIn(block, level, static_cast<Level>(block.controlLevel));
