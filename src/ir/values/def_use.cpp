@@ -103,22 +103,24 @@ ErrorCode CDefUseChains::Link(uint32_t reg, CIRInstruction& instruction, uint32_
     if (uses_.Empty() && !Ok(uses_.PushBack({})))
         return ErrorCode::OutOfMemory;
 
-    const uint32_t next = heads_[reg];
-    const uint32_t nextOfUser = FirstUseOf(instruction);
-    Use added = {.user = &instruction, .reg = reg, .next = next, .nextOfUser = nextOfUser};
+    uint32_t use = free_;
+    if (use != 0)
+        free_ = uses_[use].next;
+    else if (Ok(uses_.PushBack({})))
+        use = uses_.Size() - 1;
+    else
+        return ErrorCode::OutOfMemory;
+
+    // Free and new entries hold what a use begins with.
+    Use& added = uses_[use];
+    added.nextOfUser = FirstUseOf(instruction); // before this entry is one
+    added.user = &instruction;
+    added.reg = reg;
+    added.next = heads_[reg];
     if (source != kAnySource && instruction.IsPhi())
         added.firstSource = added.lastSource = static_cast<uint16_t>(source);
-    uint32_t use = free_;
-    if (use != 0) {
-        free_ = uses_[use].next;
-        uses_[use] = added;
-    } else {
-        use = uses_.Size();
-        if (!Ok(uses_.PushBack(added)))
-            return ErrorCode::OutOfMemory;
-    }
-    uses_[next].previous = use; // entry 0 may hold anything here
-    uses_[nextOfUser].previousOfUser = use;
+    uses_[added.next].previous = use; // entry 0 may hold anything here
+    uses_[added.nextOfUser].previousOfUser = use;
     heads_[reg] = use;
     instruction.firstUse = use;
     return ErrorCode::Success;
@@ -206,9 +208,9 @@ ErrorCode CDefUseChains::Register(CIRInstruction& instruction)
         const uint32_t reg = sources[i].reg;
         if (!sources[i].IsRegister())
             continue;
-        const bool isFirst =
-            isNew && i < kFew &&
-            std::ranges::none_of(sources.first(i), [reg](const SIRSource& s) { return s.IsRegister(reg); });
+        bool isFirst = isNew && i < kFew;
+        for (uint32_t before = 0; before < i && isFirst; ++before)
+            isFirst = !sources[before].IsRegister(reg);
         status = isFirst ? Link(reg, instruction, i) : AddUse(reg, instruction, i);
     }
     return status;

@@ -134,7 +134,10 @@ bool IsSameComputation(const CIRInstruction& a, const CIRInstruction& b, const S
 {
     if (!HasSameShape(a, b) || !HasSameSources(a, b))
         return false;
-    const bool exactTypes = NeedsExactTypes(a, rules) || NeedsExactTypes(b, rules);
+    const auto mayDifferInType = [&](const SIRDestination& fromA, const SIRDestination& fromB) {
+        return GetDataTypeBytes(fromA.type) == GetDataTypeBytes(fromB.type) && !NeedsExactTypes(a, rules) &&
+               !NeedsExactTypes(b, rules);
+    };
     for (uint32_t i = 0; i < a.AllDestinationCount(); ++i) {
         if (i < a.DestinationCount() && a.IsScratchDestination(i))
             continue;
@@ -145,8 +148,7 @@ bool IsSameComputation(const CIRInstruction& a, const CIRInstruction& b, const S
                                  fromA.halfPrecision == fromB.halfPrecision;
         const bool samePart =
             fromA.selectsSubElement == fromB.selectsSubElement && fromA.subElement == fromB.subElement;
-        const bool sameType = exactTypes ? fromA.type == fromB.type
-                                         : GetDataTypeBytes(fromA.type) == GetDataTypeBytes(fromB.type);
+        const bool sameType = fromA.type == fromB.type || mayDifferInType(fromA, fromB);
         if (!sameStorage || !samePart || !sameType || fromA.saturate != fromB.saturate ||
             (rules.writeMasks && fromA.writeMask != fromB.writeMask))
             return false;
