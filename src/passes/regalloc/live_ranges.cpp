@@ -20,35 +20,50 @@ void CLiveRanges::Prepend(Segments& segments, const Segment& segment)
     const uint32_t added = segments_.Size() - 1;
     segments_.Back().next = segments.first;
     (segments.first == kNone ? segments.last : segments_[segments.first].previous) = added;
-    segments.first = segments.known = added;
+    segments.first = segments.known = segments.other = added;
 }
 
 // From the place that is known, and from the end that lies beyond: two values that are carried along the
 // whole program would otherwise lead each other from one end to the other.
 uint32_t CLiveRanges::FindBehindFirst(Segments& segments, int32_t position) const
 {
+    constexpr uint32_t kNear = 16;
     if (segments_[segments.last].last < position)
         return kNone;
     uint32_t found = segments.known;
     if (segments_[found].last >= position) {
-        constexpr uint32_t kNear = 16;
-        uint32_t steps = 0;
-        for (uint32_t first = segments.first;; first = segments_[first].next, ++steps) {
+        uint32_t first = segments.first;
+        for (uint32_t steps = 0; steps != kNear || !TakeOther(segments, position); ++steps) {
             if (segments_[first].last >= position)
                 return steps < kNear ? first : segments.known = first;
             const uint32_t before = segments_[found].previous;
             if (segments_[before].last < position)
                 return segments.known = found;
             found = before;
+            first = segments_[first].next;
+        }
+    } else {
+        uint32_t last = segments.last;
+        for (uint32_t steps = 0; steps != kNear || !TakeOther(segments, position); ++steps) {
+            found = segments_[found].next;
+            if (segments_[found].last >= position)
+                return segments.known = found;
+            if (segments_[segments_[last].previous].last < position)
+                return segments.known = last;
+            last = segments_[last].previous;
         }
     }
-    for (uint32_t last = segments.last;; last = segments_[last].previous) {
-        found = segments_[found].next;
-        if (segments_[found].last >= position)
-            return segments.known = found;
-        if (segments_[segments_[last].previous].last < position)
-            return segments.known = last;
-    }
+    return FindBehindFirst(segments, position);
+}
+
+// Constructs that lie in one another begin in one part of the code and end in another, which searches visit
+// in turns. Goes on at the other place if that is nearer.
+[[gnu::noinline]] bool CLiveRanges::TakeOther(Segments& segments, int32_t position) const
+{
+    const bool isNearer = Distance(segments.other, position) < Distance(segments.known, position);
+    if (isNearer)
+        std::swap(segments.known, segments.other);
+    return isNearer;
 }
 
 // Where no segment is open, or one that ends there.
@@ -215,16 +230,18 @@ ErrorCode CLiveRanges::SortGroups()
 {
     constexpr int32_t kNowhere = std::numeric_limits<int32_t>::max();
     Array<SStart> starts;
-    ErrorCode status = starts.Reserve(GroupCount());
+    ErrorCode status = starts.Resize(GroupCount());
     int32_t first = kNowhere, end = std::numeric_limits<int32_t>::min();
-    for (uint32_t i = 0; i < GroupCount() && Ok(status); ++i) {
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < starts.Size(); ++i) {
         if (Group(i).count == 0)
             continue;
         const int32_t position = StartOf(Group(i));
         first = std::min(first, position);
         end = std::max(end, position != kNowhere ? position + 1 : end);
-        status = starts.PushBack({position, i});
+        starts[count++] = {position, i};
     }
+    Merge(status, starts.Resize(count));
     const uint32_t positions = first < end ? static_cast<uint32_t>(end - first) : 0;
     const auto indexOf = [&](const SStart& group) {
         return group.position == kNowhere ? positions : static_cast<uint32_t>(group.position - first);
@@ -245,9 +262,10 @@ ErrorCode CLiveRanges::SortGroups()
 
 // In the order of the code, without overlaps. What lies in front of the other one's next segment stays as it
 // is.
-CLiveRanges::Segments CLiveRanges::MergeSegments(Segments a, Segments b, uint32_t reg)
+CLiveRanges::Segments CLiveRanges::MergeSegments(Segments a, Segments b, const Segments& longer, uint32_t reg)
 {
     Segments merged;
+    uint32_t places[] = {longer.known, longer.other};
     while (a.first != kNone || b.first != kNone) {
         const bool takesFirst =
             b.first == kNone || (a.first != kNone && segments_[a.first].first <= segments_[b.first].first);
@@ -261,6 +279,7 @@ CLiveRanges::Segments CLiveRanges::MergeSegments(Segments a, Segments b, uint32_
             if (Continues(segment, reg)) {
                 earlier.last = std::max(earlier.last, segment.last);
                 earlier.lastRead = lastRead;
+                std::ranges::replace(places, taken, merged.last);
                 BeginWith(source, segment.next);
                 continue;
             }
@@ -280,6 +299,8 @@ CLiveRanges::Segments CLiveRanges::MergeSegments(Segments a, Segments b, uint32_
         merged.known = taken; // the next search goes on near the place where the two met last
     }
     segments_[merged.last].next = kNone;
+    const int32_t met = segments_[merged.known].last;
+    merged.other = places[Distance(places[0], met) < Distance(places[1], met)];
     return merged;
 }
 
@@ -287,8 +308,9 @@ CLiveRanges::Segments CLiveRanges::MergeSegments(Segments a, Segments b, uint32_
 void CLiveRanges::BeginWith(Segments& segments, uint32_t first) const
 {
     segments.first = first;
-    if (first != kNone && segments_[segments.known].first < segments_[first].first)
-        segments.known = first;
+    for (uint32_t* const place : {&segments.known, &segments.other})
+        if (first != kNone && segments_[*place].first < segments_[first].first)
+            *place = first;
 }
 
 void CLiveRanges::JoinGroups(uint32_t from, uint32_t into, uint32_t offset)
@@ -305,7 +327,7 @@ void CLiveRanges::JoinGroups(uint32_t from, uint32_t into, uint32_t offset)
             if (known.first == kNone)
                 known = added;
             else if (added.first != kNone)
-                known = MergeSegments(added, known, target + i);
+                known = MergeSegments(added, known, old.count > value.count ? added : known, target + i);
         }
         value.first = std::min(old.first, value.first);
         value.last = std::max(old.last, value.last);

@@ -4,6 +4,7 @@
 #include "passes/regalloc/group_building.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <limits>
 
 namespace OXA {
@@ -115,7 +116,8 @@ private:
     {
         uint32_t first = kNone;
         uint32_t last = kNone;
-        uint32_t known = kNone; // where the next search begins
+        uint32_t known = kNone; // where the next search begins, or at the other one if that is nearer
+        uint32_t other = kNone;
     };
 
     struct Value
@@ -148,12 +150,18 @@ private:
                    : FindBehindFirst(segments, position);
     }
     uint32_t FindBehindFirst(Segments& segments, int32_t position) const;
+    bool TakeOther(Segments& segments, int32_t position) const;
+    // How far it is from the end of a segment to a position.
+    int64_t Distance(uint32_t segment, int32_t position) const
+    {
+        return std::abs(int64_t{segments_[segment].last} - position);
+    }
     uint32_t FindNext(Segments& segments, uint32_t before, int32_t position) const
     {
         const uint32_t next = segments_[before].next;
         return next == kNone || segments_[next].last >= position ? next : FindBehindFirst(segments, position);
     }
-    Segments MergeSegments(Segments a, Segments b, uint32_t reg);
+    Segments MergeSegments(Segments a, Segments b, const Segments& longer, uint32_t reg);
     void BeginWith(Segments& segments, uint32_t first) const;
 
     CRegisterFootprints* const footprints_;
