@@ -63,12 +63,14 @@ constexpr uint32_t Conflict(uint32_t a, uint32_t b)
 {
     return ((a ^ b) % 2 == 0) + ((a < 2) == (b < 2)) + (a == b ? 3 : 0);
 }
-// By the bank of one register, or kBanks for none: what each bank costs the other one.
+// By the bank of a register: what each bank costs another group that it is read with. The registers beside
+// both have as much, but where this one has no bank: the last two rows take turns then.
 constexpr auto kConflicts = [] {
-    std::array<BankCosts, kBanks + 1> costs{};
-    for (uint32_t bank = 0; bank <= kBanks; ++bank)
+    std::array<BankCosts, kBanks + 2> costs{};
+    for (uint32_t bank = 0; bank < costs.size(); ++bank)
         for (uint32_t other = 0; other < kBanks; ++other)
-            costs[bank][other] = Conflict(other, bank < kBanks ? bank : kNoBank);
+            costs[bank][other] =
+                bank < kBanks ? Conflict(other, bank) : Conflict(other ^ (bank - kBanks), kNoBank);
     return costs;
 }();
 
@@ -188,9 +190,9 @@ ErrorCode BalanceGroupBanks(const CIRProgram& program, CRegisterGroupSet& groups
                 continue;
             const uint8_t bank = BankAt(groups.Group(other).bank, partner - groups.Group(other).first);
             for (uint32_t i = 0; i < group.count; ++i) {
-                const BankCosts& conflicts = kConflicts[std::min<uint32_t>(BankAt(bank, i), kBanks)];
-                for (uint8_t candidate = 0; candidate < kBanks; ++candidate)
-                    costs[candidate] += conflicts[BankAt(candidate, i)];
+                const BankCosts& conflicts = kConflicts[bank != kNoBank ? bank : kBanks + i % 2];
+                for (uint32_t candidate = 0; candidate < kBanks; ++candidate)
+                    costs[candidate] += conflicts[candidate];
             }
         }
         group.bank = chooser.Choose(costs);

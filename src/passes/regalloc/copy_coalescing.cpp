@@ -53,14 +53,11 @@ void CCopyCoalescer::Visit(CIRInstruction& ir)
     if (&block != std::exchange(block_, &block) && isFirstWalk_ &&
         !options_[CompileOption::CoalesceMessagesFreely])
         taken_.Clear();
-    bool isCopy = ir.IsCopyWithinClass(&groups_.classes);
-    if (const uint32_t registers = isCopy ? 0 : Coalesce(ir)) {
-        joined += registers;
-        isCopy = ir.IsCopyWithinClass(&groups_.classes);
-    }
+    if (ir.IsMove() || !ir.IsCopyWithinClass(&groups_.classes))
+        joined += Coalesce(ir);
     const bool isIdle = ir.opcode == IROpcode::FlagCopyPerChannel
                             ? groups_.classes.Same(ir.ExtraDestination(0).reg, ir.ExtraSource(0).reg)
-                            : isCopy && ir.IsMove();
+                            : ir.IsMove() && ir.IsCopyWithinClass(&groups_.classes);
     if (!isIdle)
         return;
     if (removed)

@@ -68,19 +68,19 @@ bool MayTakeOver(const CIRInstruction& ir, const SIRTie& tie, uint32_t destinati
 {
     if (!tie || !ir.Source(tie.source).IsRegister())
         return false;
-    const uint32_t tied = ir.Source(tie.source).reg + tie.offset;
+    const uint32_t tied = classes.Find(ir.Source(tie.source).reg + tie.offset);
     // Read again behind the first write, it must be elsewhere. So are old values of other destinations.
     const uint32_t firstReadAgain = tie.IsCopy()                       ? ir.SourceCount()
                                     : ir.RequiresDistinctDestination() ? 0
                                                                        : ir.GetRegularSourceCount();
     for (uint32_t i = firstReadAgain; i < ir.SourceCount(); ++i)
         for (uint32_t part = 0; i != tie.source && part < ir.Source(i).span; ++part)
-            if (classes.Same(ir.Source(i).reg + part, tied))
+            if (classes.Find(ir.Source(i).reg + part) == tied)
                 return false;
     // Another destination may lie there already.
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
         for (uint32_t part = 0; part < ir.Destination(i).span; ++part)
-            if ((i != destination || part != offset) && classes.Same(ir.Destination(i).reg + part, tied))
+            if ((i != destination || part != offset) && classes.Find(ir.Destination(i).reg + part) == tied)
                 return false;
     return true;
 }
@@ -130,9 +130,10 @@ private:
     void AddOrdinary(const SIROperand& operand)
     {
         AddRange(operand, RegisterSpace::Ordinary);
+        if (!rules_.alignsPairs || !operand.IsRegister())
+            return;
         // In half registers a message begins with a whole one.
-        const bool isPair = operand.span % 2 == 0 || (rules_.hasHalfRegisters && operand.span > 1);
-        if (rules_.alignsPairs && operand.IsRegister() && isPair)
+        if (operand.span % 2 == 0 || (rules_.hasHalfRegisters && operand.span > 1))
             Align(operand.reg, RegisterAlignment::Even);
     }
 

@@ -30,6 +30,18 @@ bool IsSimple(const CIRInstruction& ir)
            (ir.HasRegisterAccessRecord() ? WritesInStep(ir) : !ReadsAfterWriting(ir));
 }
 
+// A move of whole registers to others.
+bool IsPlainCopy(const CIRInstruction& ir)
+{
+    if (ir.opcode != IROpcode::RegisterMove || ir.AllSourceCount() != 1 || ir.AllDestinationCount() != 1)
+        return false;
+    const SIRSource& source = ir.Source(0);
+    const SIRDestination& result = ir.Destination(0);
+    return source.IsRegister() && source.span == result.span && !source.elementSelected &&
+           result.writeMask == kAllComponents &&
+           (source.reg + source.span <= result.reg || result.reg + result.span <= source.reg);
+}
+
 } // namespace
 
 bool RunsAgain(const CIRProgram& program)
@@ -145,7 +157,12 @@ void CRangeBuilder::EnterBlock(const CBasicBlock& block)
 void CRangeBuilder::Visit(CIRInstruction& ir)
 {
     if (IsSimple(ir)) {
-        VisitSimple(ir);
+        VisitSimple<false>(ir);
+        return;
+    }
+    if (joined_.Empty() && IsPlainCopy(ir)) {
+        Merge(status_, ranges_.ties.PushBack(&ir));
+        VisitSimple<true>(ir);
         return;
     }
     // Sources are in nobody's way then.
@@ -166,16 +183,20 @@ void CRangeBuilder::Visit(CIRInstruction& ir)
     position_ = start;
 }
 
+template <bool isCopy>
 void CRangeBuilder::VisitSimple(const CIRInstruction& ir)
 {
     const SIRDestination& result = ir.Destination(0);
-    const int32_t start = position_ - 2 * static_cast<int32_t>(StepsOf(ir)), lastWrite = position_ - 1;
+    const int32_t start = position_ - 2 * std::max<int32_t>(result.span, 1), lastWrite = position_ - 1;
     for (uint32_t part = 0; part < result.span; ++part) {
         const uint32_t reg = ClassOf(result.reg + part);
         if (!live_.TestBit(reg))
             ranges_.Need(reg, lastWrite);
-        ranges_.Begin(
-            reg, {.first = start + 2 * static_cast<int32_t>(part) + 1, .end = lastWrite, .isWritten = true});
+        ranges_.Begin(reg, {.first = start + 2 * static_cast<int32_t>(part) + 1,
+                            .original = isCopy ? ir.Source(0).reg + part : kNone,
+                            .end = lastWrite,
+                            .isWritten = true,
+                            .isCopy = isCopy});
         live_.ClearBit(reg);
     }
     for (const SIRSource& source : ir.Sources()) {
@@ -184,7 +205,8 @@ void CRangeBuilder::VisitSimple(const CIRInstruction& ir)
         const bool isInStep = !isReadAgain && source.span == result.span;
         int32_t read = isReadAgain ? lastWrite : source.span == 1 ? lastWrite - 1 : start;
         for (uint32_t part = 0; part < source.span; ++part, read += 2 * isInStep)
-            if (const uint32_t reg = ClassOf(source.reg + part); ranges_.Need(reg, read))
+            if (const uint32_t reg = ClassOf(source.reg + part);
+                ranges_.Need(reg, isCopy ? lastWrite : read, read))
                 live_.SetBit(reg);
     }
     position_ = start;

@@ -34,6 +34,7 @@ private:
     void MoveTo(const SWaitingPlace* places);
     void EnterBlock(const CBasicBlock& block);
     void Visit(CIRInstruction& ir);
+    template <bool isCopy>
     void VisitSimple(const CIRInstruction& ir);
     bool VisitSteps(const CIRInstruction& ir);
     void VisitDestinations(const CIRInstruction& ir, int32_t start, bool hasTies);

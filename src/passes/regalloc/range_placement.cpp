@@ -23,10 +23,12 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
         Merge(status_, file->known.Resize(registers));
         Merge(status_, file->taken.Resize(registers / kPlaceBits + 1));
     }
-    for (uint32_t i = 0; costs && i < ranges_.GroupCount(); ++i)
-        Merge(status_, leavings_.PushBack(LeavingOf(ranges_.Group(i))));
+    Merge(status_, leavings_.Resize(leaving.Size()));
     if (!Ok(status_))
         return status_;
+    for (uint32_t i = 0; costs && i < ranges_.GroupCount(); ++i)
+        if (const SRegisterGroup& group = ranges_.Group(i); group.count != 0)
+            std::fill_n(leavings_.begin() + group.first, group.count, LeavingOf(group));
     if (!PlaceFixedGroups()) {
         // The last message, where inputs are still needed.
         for (const uint32_t pinned : ranges_.pending)
@@ -81,10 +83,9 @@ bool CRangePlacement::PlaceFixedGroups()
 bool CRangePlacement::SpillInputs(const SPlace& place, uint32_t reg)
 {
     while (const SOccupant* input = FindConflict(place, reg)) {
-        const uint32_t group = ranges_.GroupOf(input->reg);
-        if (!costs_ || CostOf(group) == kNever)
+        if (!costs_ || CostOf(input->reg) == kNever)
             return false;
-        Spill(ranges_.Group(group), ordinary_);
+        Spill(ranges_.Group(ranges_.GroupOf(input->reg)), ordinary_);
     }
     return true;
 }
@@ -126,7 +127,7 @@ void CRangePlacement::SOccupants::Add(const SOccupant& occupant, ErrorCode& stat
 {
     const uint32_t index = CountUpTo(occupant.first);
     Merge(status, all_.PushBack(occupant));
-    if (!Ok(status))
+    if (!Ok(status) || all_.Size() == 1)
         return;
     if (index + 1 != all_.Size())
         std::rotate(all_.begin() + index, all_.end() - 1, all_.end());
@@ -204,7 +205,7 @@ CRangePlacement::SBeginning CRangePlacement::BeginningOf(const SRegisterGroup& g
 
 void CRangePlacement::FindTaken(SFile& file, int32_t position)
 {
-    constexpr int32_t kLong = 64;
+    constexpr int32_t kLong = 128;
     if (file.takenAfter < position && position <= file.takenUntil)
         return;
     std::ranges::fill(file.taken, 0);
@@ -394,15 +395,15 @@ CRangePlacement::SLeaving CRangePlacement::LeavingOf(const SRegisterGroup& group
         if (settled_.Test(reg) || costs_->data[reg] >= ScratchData::Mixed)
             return {.surcharge = kNever};
     }
-    return {.surcharge = gains ? 0 : kLastResort, .last = last};
+    return {.surcharge = gains ? 0 : kLastResort, .cost = group.cost, .last = last};
 }
 
 // What it costs to spill a group, for the time that others gain.
-float CRangePlacement::CostOf(uint32_t group) const
+float CRangePlacement::CostOf(uint32_t reg) const
 {
-    const SLeaving& leaving = leavings_[group];
+    const SLeaving& leaving = leavings_[ranges_.classes.Find(reg)];
     const float gain = static_cast<float>(std::max(leaving.last, start_) - start_ + 1);
-    return leaving.surcharge + ranges_.Group(group).cost / gain;
+    return leaving.surcharge + leaving.cost / gain;
 }
 
 bool CRangePlacement::IsFixed(const SRegisterGroup& group) const
@@ -415,7 +416,7 @@ bool CRangePlacement::IsFixed(const SRegisterGroup& group) const
 // Spills the cheapest of those that lie in the way, or the group itself.
 uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uint32_t limit)
 {
-    float cheapest = CostOf(ranges_.GroupOf(group.first));
+    float cheapest = CostOf(group.first);
     uint32_t winner = limit;
     const auto isBetter = [&](float cost, uint32_t start) {
         return cost < cheapest || (cost == cheapest && winner != limit && start < winner);
@@ -432,7 +433,7 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
         uint32_t last = CRegisterGroupSet::kNoGroup;
         visitOccupants(start, [&](uint32_t other) {
             if (other != last)
-                cost += CostOf(other);
+                cost += CostOf(ranges_.Group(other).first);
             last = other;
         });
         if (isBetter(cost, start)) {
@@ -449,7 +450,7 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
         return limit;
     for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group)) {
         const SValue& known = file.known[start];
-        leastCosts_[start] = known.IsInTheWayOf(beginning) ? CostOf(ranges_.GroupOf(known.reg)) : 0;
+        leastCosts_[start] = known.IsInTheWayOf(beginning) ? CostOf(known.reg) : 0;
         if (likely == limit || leastCosts_[start] < leastCosts_[likely])
             likely = start;
     }

@@ -167,10 +167,11 @@ private:
         void MayBeFree(uint32_t place) { taken[place / kPlaceBits] &= ~(PlaceBits{1} << place % kPlaceBits); }
     };
 
-    // What of a group's cost is the same wherever it leaves.
+    // What of its group's cost is the same wherever a register leaves.
     struct SLeaving
     {
         float surcharge = 0;
+        float cost = 0;
         int32_t last = 0; // where it is needed
     };
 
@@ -221,7 +222,7 @@ private:
     bool CollectMoves(const SRegisterGroup& group, const SFile& file, uint32_t start, SMoves& others) const;
     bool Move(const SRegisterGroup& group, SFile& file, uint32_t limit, uint32_t start, const SMoves& others);
     SLeaving LeavingOf(const SRegisterGroup& group) const;
-    float CostOf(uint32_t group) const;
+    float CostOf(uint32_t reg) const;
     bool IsFixed(const SRegisterGroup& group) const;
     uint32_t MakeRoom(const SRegisterGroup& group, SFile& file, uint32_t limit);
     void Spill(const SRegisterGroup& group, SFile& file);
@@ -237,7 +238,7 @@ private:
     SFile ordinary_;
     SFile extra_;
     Array<CLiveRanges::SStart> order_;
-    Array<SLeaving> leavings_; // by group
+    Array<SLeaving> leavings_; // by register
     Array<float> leastCosts_;  // by place, of the group that makes room
     uint32_t triedMoves_ = 0;
     int32_t start_ = std::numeric_limits<int32_t>::min();   // of the group at hand

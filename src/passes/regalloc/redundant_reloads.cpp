@@ -88,6 +88,8 @@ uint32_t CRedundantReloadsPass::FindHolder(const CIRInstruction& fill) const
     const bool mayBePart = IsReadPerChannel(fill, loaded.reg, loaded.span) && step == 1 &&
                            !loaded.halfStride && !fill.IsWideData();
     for (uint32_t first = 0; first + loaded.span <= registers_; ++first) {
+        if (places_[first].of != place) // which spares most a closer look
+            continue;
         const bool isElsewhere = first + loaded.span <= loaded.reg || loaded.reg + loaded.span <= first;
         uint32_t held = 0;
         while (held < loaded.span && places_[first + held].of == place + held * step &&
