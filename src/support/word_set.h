@@ -28,16 +28,14 @@ public:
         count_ = 0;
     }
 
-    // From any set that tells its words in their order.
+    // From a set that tells its words in their order.
     template <class Set>
     void CopyFrom(const Set& set)
     {
-        uint32_t count = 0;
-        set.ForEachWord([&count](const SetWord&) { ++count; });
-        if (count > capacity_) {
+        if (const uint32_t most = set.MostWords(); most > capacity_) {
             CObjectAllocator::Free(words_);
-            words_ = static_cast<SetWord*>(pool_->Allocate(count * sizeof(SetWord)));
-            capacity_ = words_ ? count : 0;
+            words_ = static_cast<SetWord*>(pool_->Allocate(most * sizeof(SetWord)));
+            capacity_ = words_ ? most : 0;
         }
         count_ = 0;
         if (words_)
@@ -240,6 +238,7 @@ public:
             used_[place] = index;
         }
     }
+    uint32_t MostWords() const { return used_.Size(); } // that it may tell
     template <class Visit>
     void ForEachWord(Visit visit) const
     {

@@ -3,6 +3,7 @@
 #include "passes/base/program_walks.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace OXA {
 
@@ -61,12 +62,14 @@ ErrorCode CBlockWorklist::Fill(const CFlowGraph& graph)
 // All of them wait.
 ErrorCode CBlockWorklist::Start(ErrorCode status)
 {
-    Merge(status, waiting_.Resize(blocks_.Size()));
+    waiting_.Clear();
+    Merge(status, waiting_.Resize((blocks_.Size() + 63) / 64));
     if (!Ok(status))
         return status;
-    for (uint32_t i = 0; i < blocks_.Size(); ++i)
+    for (uint32_t i = 0; i < blocks_.Size(); ++i) {
         blocks_[i]->position = i;
-    waiting_.SetAll();
+        Add(*blocks_[i]);
+    }
     next_ = 0;
     isLaterRound_ = false;
     return status;
@@ -74,15 +77,27 @@ ErrorCode CBlockWorklist::Start(ErrorCode status)
 
 CBasicBlock* CBlockWorklist::Take()
 {
-    next_ = waiting_.FindNext(next_);
-    if (next_ == blocks_.Size()) {
-        next_ = waiting_.FindNext(0);
+    if (!FindNext()) {
+        next_ = 0;
         isLaterRound_ = true;
+        if (!FindNext())
+            return nullptr;
     }
-    if (next_ == blocks_.Size())
-        return nullptr;
-    (void)waiting_.ClearBit(next_);
+    waiting_[next_ / 64] &= ~(uint64_t{1} << (next_ % 64));
     return blocks_[next_++];
+}
+
+// Whether somebody waits from there on.
+bool CBlockWorklist::FindNext()
+{
+    uint32_t word = next_ / 64;
+    if (word >= waiting_.Size())
+        return false;
+    uint64_t bits = waiting_[word] >> (next_ % 64) << (next_ % 64);
+    while (bits == 0 && ++word < waiting_.Size())
+        bits = waiting_[word];
+    next_ = word * 64 + static_cast<uint32_t>(std::countr_zero(bits));
+    return bits != 0;
 }
 
 } // namespace OXA

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "ir/program/ir_program.h"
-#include "support/bit_set.h"
 
 namespace OXA {
 
@@ -23,7 +22,10 @@ public:
     ErrorCode Fill(const CIRProgram& program, uint32_t order);
     ErrorCode Fill(const CFlowGraph& graph);
 
-    void Add(const CBasicBlock& block) { (void)waiting_.Set(block.position); } // which lies in the set
+    void Add(const CBasicBlock& block)
+    {
+        waiting_[block.position / 64] |= uint64_t{1} << (block.position % 64);
+    }
     void Add(const Array<CBasicBlock*>& blocks)
     {
         for (const CBasicBlock* block : blocks)
@@ -36,10 +38,11 @@ public:
 
 private:
     ErrorCode Start(ErrorCode status);
+    bool FindNext();
     static ErrorCode SortByCalls(const CIRProgram& program, Array<CIRFunction*>& functions);
 
     Array<CBasicBlock*> blocks_; // by their position
-    CDynamicBitSet waiting_;
+    Array<uint64_t> waiting_;    // a bit for each of them
     uint32_t next_ = 0;
     bool isLaterRound_ = false;
 };

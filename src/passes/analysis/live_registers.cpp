@@ -41,15 +41,9 @@ public:
     }
 
 private:
-    // Registers that instructions of a block write, but for its phis.
-    struct SWritten
-    {
-        SetWord all;
-        SetWord unneeded; // by instructions that nothing needed when the block was visited first
-    };
     struct SBlockResults
     {
-        uint32_t first = 0; // of its SWritten
+        uint32_t first = 0; // of the words that it has written
         uint32_t past = 0;
         uint32_t unneeded = 0; // instructions, until now
         bool knowsWritten = false;
@@ -143,11 +137,11 @@ private:
         Note(block.registers.liveOut);
         if (!isAgain)
             VisitInstructions(block, results);
-        else if (!results.knowsWritten || (results.unneeded != 0 && MeetsUnneeded(results)))
+        else if (!results.knowsWritten || (results.unneeded != 0 && MeetsWritten(results)))
             VisitInstructionsAgain(block, results);
         else
             for (uint32_t i = results.first; i < results.past; ++i)
-                live_.Subtract(written_[i].all);
+                live_.Subtract(written_[i]);
         const bool hasPhis = block.Phis() != block.Phis().end();
         const bool readsMore = hasPhis && VisitPhis(block, results, isAgain);
         const bool isNew = Note(block.registers.liveIn);
@@ -169,30 +163,26 @@ private:
             results.unneeded += !isNeeded;
             if (results.knowsWritten)
                 for (const SIRDestination& destination : ir.AllDestinations())
-                    registers_.ForEach(destination,
-                                       [&](uint32_t reg) { NoteWritten(results, reg, isNeeded); });
+                    registers_.ForEach(destination, [&](uint32_t reg) { NoteWritten(results, reg); });
             if (isNeeded)
                 Need(ir);
         }
         results.past = written_.Size();
     }
 
-    void NoteWritten(const SBlockResults& results, uint32_t reg, bool isNeeded)
+    void NoteWritten(const SBlockResults& results, uint32_t reg)
     {
         // Neighbours mostly write registers of one word.
-        if (written_.Size() == results.first || written_.Back().all.index != reg / 64)
-            Merge(status_, written_.PushBack({{reg / 64, 0}, {reg / 64, 0}}));
-        if (!Ok(status_))
-            return;
-        const uint64_t bit = uint64_t{1} << (reg % 64);
-        written_.Back().all.bits |= bit;
-        written_.Back().unneeded.bits |= isNeeded ? 0 : bit;
+        if (written_.Size() == results.first || written_.Back().index != reg / 64)
+            Merge(status_, written_.PushBack({reg / 64, 0}));
+        if (Ok(status_))
+            written_.Back().bits |= uint64_t{1} << (reg % 64);
     }
 
-    bool MeetsUnneeded(const SBlockResults& results) const
+    bool MeetsWritten(const SBlockResults& results) const
     {
         for (uint32_t i = results.first; i < results.past; ++i)
-            if (live_.Meets(written_[i].unneeded))
+            if (live_.Meets(written_[i]))
                 return true;
         return false;
     }
@@ -323,7 +313,7 @@ private:
     CMergeEdges edges_{&CBasicBlock::position};
     // Most blocks that come again lie in loops: some way leads from one to a block that comes behind it. Only
     // for these it pays to know what they write.
-    Array<SWritten> written_;
+    Array<SetWord> written_;
     uint32_t loopEnd_ = 0;         // the last position of such a block
     Array<SBlockResults> results_; // of each block, by position
     Array<CIRPhi*> needed_;        // that were not until now
