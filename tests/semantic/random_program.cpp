@@ -275,8 +275,8 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
     };
     const Numbers numbers = NumbersOf(data, operation);
     const uint32_t kind = Below(8);
-    if (numbers == kIntegers && !Is64Bit(data) && Chance(8)) // a counter
-        return "r" + std::to_string(kFirstCounter + 1 + Below(3)) + Components(4);
+    if (numbers == kIntegers && !Is64Bit(data) && Chance(8)) // the counters of the outer loops
+        return "r" + std::to_string(kFirstCounter + kDepth) + Components(4);
     if (kind == 0 && isPrecise_ && Chance())
         return Chance() ? "0.1" : "(0.3, 1.7, 0.9, 2.3)";
     if (kind == 0) {
@@ -621,7 +621,7 @@ std::vector<StatementText> ProgramGenerator::Program()
 {
     hasArrays_ = Chance(4);
     functions_ = Chance(4) ? 1 + Below(3) : 0;
-    std::vector<StatementText> program = Block(3);
+    std::vector<StatementText> program = Block(kDepth);
     if (Chance()) // with numbers that all objects share
         program.insert(program.begin(), {"Move r0 = c0\nMove r4 = c4\nMove r5 = c5"});
     while (firstFunction_ < functions_) {

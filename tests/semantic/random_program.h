@@ -88,7 +88,7 @@ private:
     const bool hasHalves_; // 16 bits are enough for some floats
     const Longs longs_;
     uint32_t depth_ = 0;
-    static constexpr uint32_t kFirstCounter = 12;
+    static constexpr uint32_t kFirstCounter = 12, kDepth = 3;
     uint32_t firstCounter_ = kFirstCounter; // of the loops in this function, one for each depth
     bool hasArrays_ = false;
     bool indexes_ = false;   // some operands of the operation

@@ -203,10 +203,14 @@ bool ILInterpreter::Passes(const CShaderInstruction& il) const
     return isZero == (header.test == ILTest::Zero);
 }
 
-bool ILInterpreter::Compares(const CShaderInstruction& il) const
+bool ILInterpreter::Compares(const CShaderInstruction& il)
 {
-    return ILCompare(il.GetHeader().comparison, GetOpcodeSourceDataType(il.GetHeader(), 0),
-                     ReadChannel(il, 0, 0), ReadChannel(il, 1, 0));
+    std::feclearexcept(FE_OVERFLOW);
+    const bool holds = ILCompare(il.GetHeader().comparison, GetOpcodeSourceDataType(il.GetHeader(), 0),
+                                 ReadChannel(il, 0, 0), ReadChannel(il, 1, 0));
+    if (std::fetestexcept(FE_OVERFLOW)) // of the least number
+        NoteRounding();
+    return holds;
 }
 
 bool ILInterpreter::CountsOn(const CShaderInstruction& loop) const

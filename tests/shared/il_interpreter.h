@@ -96,7 +96,7 @@ private:
                  const std::vector<Vector>& sources);
 
     bool Passes(const CShaderInstruction& il) const;
-    bool Compares(const CShaderInstruction& il) const;
+    bool Compares(const CShaderInstruction& il);
     bool CountsOn(const CShaderInstruction& loop) const;
     void Call(ILOpcode label, uint32_t number);
     void Jump(uint32_t to) { at_ = to; }
