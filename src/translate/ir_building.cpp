@@ -14,9 +14,9 @@ CIRStep CIRBuilder::Op(IROpcode opcode, uint32_t channels, const SIRArguments& a
     return {*this, instruction};
 }
 
-CIRInstruction* CIRBuilder::Repeat(const CIRInstruction& instruction)
+CIRStep CIRBuilder::Repeat(const CIRInstruction& instruction)
 {
-    return Ok(status_) ? Append(instruction.Clone()) : nullptr;
+    return {*this, Ok(status_) ? Append(instruction.Clone()) : nullptr};
 }
 
 CIRInstruction* CIRBuilder::Append(RefPtr<CIRInstruction> instruction)

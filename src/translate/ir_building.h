@@ -192,8 +192,8 @@ public:
 
     CIRStep Op(IROpcode opcode, const SIRArguments& arguments = {}) { return Op(opcode, width, arguments); }
     CIRStep Op(IROpcode opcode, uint32_t channels, const SIRArguments& arguments = {});
-    // The same once more, whose operands the caller changes. Null after a failure.
-    CIRInstruction* Repeat(const CIRInstruction& instruction);
+    // The same once more, for other operands of the same sorts.
+    CIRStep Repeat(const CIRInstruction& instruction);
 
     // A place for jumps and calls.
     void Label(uint32_t label);

@@ -26,8 +26,12 @@ IRValue ReadIndex(ScalarOperation& op, const RegisterIndex& index);
 template <class ValueOf>
 void LoadShared(ScalarOperation& op, uint32_t into, uint8_t components, IROpcode opcode, ValueOf valueOf)
 {
+    const CIRInstruction* last = nullptr;
     op.ForEachRegister(components, [&](uint32_t component, uint32_t half) {
-        op.One(opcode, half).Dst(op.RegisterOf(into, component, half)).Src(valueOf(component));
+        CIRStep step = last ? op.ir.Repeat(*last) : op.One(opcode, half);
+        last = step.Get();
+        step.ChannelGroup(op.ChannelGroup(half)).Dst(op.RegisterOf(into, component, half));
+        step.Src(valueOf(component));
     });
 }
 inline void SpreadVector(ScalarOperation& op, const IRValue& vector, uint32_t into, uint8_t components)

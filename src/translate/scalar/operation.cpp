@@ -71,7 +71,7 @@ void ScalarStep::Make(uint32_t component, uint32_t value, uint32_t half)
 {
     if (!first_)
         return MakeFirst(component, value, half);
-    CIRInstruction* ir = op_.ir.Repeat(*first_);
+    CIRInstruction* ir = op_.ir.Repeat(*first_).Get();
     if (!ir)
         return;
     ir->channelGroup = op_.ChannelGroup(half);
