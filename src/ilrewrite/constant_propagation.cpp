@@ -149,16 +149,15 @@ private:
 
     void Visit(CShaderInstruction& il)
     {
-        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
-            if (replacing_ != Replacing::Conditions)
-                ResolveDestinationIndex(il, d);
-        for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s)
+        const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
+        for (uint32_t d = 0; d < destinations && replacing_ != Replacing::Conditions; ++d)
+            ResolveDestinationIndex(il, d);
+        for (uint32_t s = 0, sources = ILInstructionFields::NumSources(il); s < sources; ++s)
             ReplaceSource(il, s);
         if (IsIf(il.GetHeader().opcode))
             Decide(il);
 
         // All sources are read before any result is written.
-        const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
         if (il.GetHeader().hasPredicate || !MayHaveKnownResults(il.GetHeader().opcode)) {
             for (uint32_t d = 0; d < destinations; ++d)
                 Forget(il.GetDestinationRegister(d));

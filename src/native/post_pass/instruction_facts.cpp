@@ -282,8 +282,8 @@ void ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model, Ins
         facts.writes.Add({Unit::kExactPlaces, 1});
     }
     facts.isBarrier |= facts.isIrregular || IsBarrier(instruction, info);
-    facts.isLoose =
-        instruction.IsThreeSource() && instruction.GetDependencyControl() == DependencyControl::Normal;
+    facts.isLoose = instruction.IsThreeSource() && !facts.Writes(Unit::kAccumulator) &&
+                    instruction.GetDependencyControl() == DependencyControl::Normal;
 }
 
 } // namespace

@@ -155,8 +155,6 @@ bool MayBeginRun(const SBlockCode& code, std::span<const InstructionFacts> facts
 {
     if (facts[first].isSend || (first + 1 < facts.size() && facts[first + 1].isSend))
         return true;
-    if (facts[first].isLoose)
-        return false;
     code.decoder.Decode(code.instructions[first]);
     return code.decoder.GetDependencyControl() != DependencyControl::Normal ||
            BeginsMathSequence(code.decoder) || TouchesFlag(code.decoder);
@@ -202,7 +200,8 @@ void FindNode(const SBlockCode& code, std::span<const InstructionFacts> facts, u
     node.first = first;
     node.cycles = facts[first].cycles;
     node.isBarrier = facts[first].isBarrier;
-    if (facts[first].isIrregular)
+    const bool isBeforeSend = first + 1 < facts.size() && facts[first + 1].isSend;
+    if (facts[first].isIrregular || (facts[first].isLoose && !isBeforeSend))
         return;
     if (facts[first].Writes(Unit::kAccumulator)) {
         AppendAccumulatorChain(node, facts, code.model);
