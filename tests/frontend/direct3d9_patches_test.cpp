@@ -43,6 +43,8 @@ TEST(Direct3D9Patches, DropTheReferenceInFront)
         EXPECT_EQ(Patched(compares, 0), Patched(sample(0, 2, 12, 3), 1));
         EXPECT_EQ(Patched(compares, 1), Patched(sample(3, 2, 10, 5), 1));
         EXPECT_EQ(Patched(compares, 2), Patched(sample(8, 2, 12, 3), 1));
+        for (const uint32_t atLevel : {5, 6}) // or with a bias, which stands in front, too
+            EXPECT_EQ(Patched(sample(atLevel, 2, 10, 7), 2), Patched(sample(8, 2, 14, 3), 1));
     }
 }
 

@@ -47,8 +47,8 @@ SNativeInstruction JoinBlocks(const SNativeInstruction& from, uint32_t message)
     return to;
 }
 
-// The reference stands in front of the coordinates: the message begins behind it.
-void DropReference(SNativeInstruction& instruction, SamplerMessage message)
+// What stands in front of the coordinates, as the reference does: the message begins behind it.
+void DropParameter(SNativeInstruction& instruction, SamplerMessage message)
 {
     using namespace NativeFields;
     const auto opcode = static_cast<NativeOpcode>(kOpcode.Read(instruction));
@@ -86,7 +86,9 @@ bool PatchSamplerMessages(std::span<uint8_t> kernel, const uint32_t* samplerMode
             const uint32_t mode = samplerModes[kSampler.Read(instruction)];
             const auto message = static_cast<SamplerMessage>(kMessage.Read(instruction));
             if (const std::optional<SamplerMessage> other = Replacement(message, mode)) {
-                DropReference(instruction, *other);
+                DropParameter(instruction, *other);
+                if (*other == SamplerMessage::Gather && message != SamplerMessage::SampleCompare)
+                    DropParameter(instruction, *other); // the bias or the level
                 std::memcpy(&kernel[at], &instruction, bytes);
             }
         }
