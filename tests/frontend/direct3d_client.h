@@ -60,7 +60,8 @@ public:
     std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
     std::map<uint32_t, std::vector<Vec4>> buffers;
     std::map<uint32_t, Texture> textures;
-    std::vector<uint32_t> prepared; // that a pipeline of Direct3D 12 puts behind the constants
+    std::vector<uint32_t> prepared;        // that a pipeline of Direct3D 12 puts behind the constants
+    std::optional<uint32_t> samplerStates; // as the hardware has it, see SharedUnits
     std::map<uint64_t, std::vector<uint8_t>> memory;
     bool forgivesBounds = false;          // reads of buffers, see SharedUnits
     std::map<unsigned, Surface> surfaces; // by their place in the binding table, as the last run left them
@@ -73,6 +74,7 @@ public:
         constexpr uint32_t kScratch = 0x5400;
         SharedUnits units;
         units.memory = memory;
+        units.samplerStates = samplerStates;
         units.forgivesBounds = forgivesBounds;
         units.surfaces = surfaces;
         units.memory[kScratch].resize(record.scratchBytes);
@@ -82,7 +84,7 @@ public:
         NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
                             static_cast<Family>(family), units.Target());
         FillRegisters(thread);
-        thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, 0, 0, kScratch, 0, 0});
+        thread.SetRegister(0, StageHeader(1, 2, 0, kScratch));
 
         const std::vector<float> gathered = GatheredConstants(record.common);
         payload.insert(payload.end(), gathered.begin(), gathered.end());

@@ -68,14 +68,13 @@ public:
         constexpr uint32_t kCounter = 3; // of finished threads
         const uint32_t primitive = kCounter << 24 | topology << 16 | 0x77;
         units.counters[{primitive, kCounter}] = finishedThreads;
-        thread.SetRegister(
-            0, std::array<uint32_t, 8>{HandleOf(0), HandleOf(1), primitive, 4, 5, kScratch, 7, 8});
+        thread.SetRegister(0, StageHeader(HandleOf(0), HandleOf(1), primitive, kScratch));
         next_ = 1;
         if (isScalar)
             FillScalarHeader(thread, units);
         else if (record.bringsPrimitiveId)
-            thread.SetRegister(next_++,
-                               std::array<uint32_t, 8>{PrimitiveIdOf(0), 0, 0, 0, PrimitiveIdOf(1), 0, 0, 0});
+            thread.SetRegister(next_++, std::array<uint32_t, 8>{PrimitiveIdOf(0), kNoise, kNoise, kNoise,
+                                                                PrimitiveIdOf(1), kNoise, kNoise, kNoise});
         if (record.pullsInputs && !isScalar)
             FillVec4Handles(thread, units);
         EXPECT_EQ(next_, record.payloadStart);
@@ -220,7 +219,7 @@ private:
     }
     std::vector<StageRow> VertexData(uint32_t vertex, uint32_t object) const
     {
-        std::vector<StageRow> rows(2 * record.inputReadOffset);
+        std::vector<StageRow> rows(2 * record.inputReadOffset, {kNoise, kNoise, kNoise, kNoise});
         for (const uint32_t reg : DeclaredInputs())
             rows.push_back(std::bit_cast<StageRow>(Input(reg, vertex, object)));
         return rows;

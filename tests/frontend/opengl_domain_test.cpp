@@ -76,10 +76,11 @@ public:
         FillRegisters(thread);
         constexpr uint32_t kScratch = 0x15400;
         units.memory[kScratch].resize(output->core->scratchBytes);
-        std::array<uint32_t, 8> header = {0, 0, 0, 0, 0, kScratch, 0, 0};
-        header[0] = isScalar ? kPatchHandle : kFirstHandle;
-        header[1] = runsSecondKernel ? kPatchHandle + 1 : isScalar ? kPrimitiveId : kFirstHandle + 1;
-        thread.SetRegister(0, header);
+        thread.SetRegister(0, StageHeader(isScalar ? kPatchHandle : kFirstHandle,
+                                          runsSecondKernel ? kPatchHandle + 1
+                                          : isScalar       ? kPrimitiveId
+                                                           : kFirstHandle + 1,
+                                          0, kScratch));
         uint32_t next = 1;
         if (isScalar)
             FillPoints(thread, next);
@@ -100,7 +101,8 @@ public:
         std::vector<Vec4> patches[2];
         for (uint32_t patch = 0; patch < 2; ++patch) {
             std::vector<Vec4>& rows = patches[patch];
-            rows.resize(2 * output->core->inputReadOffset);
+            rows.resize(2 * output->core->inputReadOffset,
+                        std::bit_cast<Vec4>(StageRow{kNoise, kNoise, kNoise, kNoise}));
             const auto add = [&](uint32_t count, auto valueOf) {
                 for (uint32_t i = 0; i < (count + 1) / 2 * 2; ++i)
                     rows.push_back(valueOf(i));
@@ -135,8 +137,8 @@ private:
     void FillPoints(NativeThread& thread, uint32_t& next) const
     {
         if (runsSecondKernel)
-            thread.SetRegister(next++,
-                               std::array<uint32_t, 8>{kPrimitiveId, 0, 0, 0, kPrimitiveId + 1, 0, 0, 0});
+            thread.SetRegister(next++, std::array<uint32_t, 8>{kPrimitiveId, kNoise, kNoise, kNoise,
+                                                               kPrimitiveId + 1, kNoise, kNoise, kNoise});
         for (uint32_t axis = 0; axis < 3; ++axis) {
             std::array<float, 8> values;
             for (uint32_t i = 0; i < 8; ++i)

@@ -52,7 +52,7 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
             for (uint32_t reg = 0; reg < points.inputs[point].size(); ++reg) {
                 Rows& rows = units.stageData[kFirstInput + 32 * patch + point];
                 const uint32_t headerRows = 2 * record.headerPairs;
-                rows.resize(headerRows + points.inputs[point].size());
+                rows.resize(headerRows + points.inputs[point].size(), {kNoise, kNoise, kNoise, kNoise});
                 rows[headerRows + reg] = std::bit_cast<StageRow>(input(patch, point, reg));
             }
 
@@ -66,9 +66,8 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
         units.memory[scratch].resize(record.scratchBytes);
         // That of the barrier lies below that of the thread.
         const uint32_t numbers = (i << 4 | 5) << (family == RenderCoreFamily::FamA ? 12 : 13) | 0x9A5;
-        thread.SetRegister(0, std::array<uint32_t, 8>{kFirstHandle,
-                                                      mode == 0 ? points.primitive : kFirstHandle + 1,
-                                                      numbers, 0, 0, scratch, 0, 0});
+        thread.SetRegister(
+            0, StageHeader(kFirstHandle, mode == 0 ? points.primitive : kFirstHandle + 1, numbers, scratch));
         uint32_t next = 1;
         const auto fill = [&](auto valueOf) {
             std::array<uint32_t, 8> values;
@@ -139,8 +138,7 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
     NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
                         static_cast<Family>(family), units.Target());
     FillRegisters(thread);
-    thread.SetRegister(0, std::array<uint32_t, 8>{isScalar ? kPatchHandle : kFirstHandle, kFirstHandle + 1, 0,
-                                                  0, 0, kScratch, 0, 0});
+    thread.SetRegister(0, StageHeader(isScalar ? kPatchHandle : kFirstHandle, kFirstHandle + 1, 0, kScratch));
     uint32_t next = 1;
     if (isScalar) {
         for (uint32_t axis = 0; axis < 4; ++axis) {

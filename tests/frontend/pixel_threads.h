@@ -160,17 +160,18 @@ private:
                                 unsigned kernel) const
     {
         const unsigned channels = std::min(kWidths[kernel], 16u), halves = kWidths[kernel] / channels;
-        thread.SetRegister(0, std::vector<uint32_t>{(isFrontFacing ? 0u : 0x8000u) | kFirstSample / 2 << 6, 0,
-                                                    0, 0, 0, kScratch, 0, 0});
+        thread.SetRegister(
+            0, StageHeader((kNoise & 0xFFFF0000) | (isFrontFacing ? 0u : 0x8000u) | kFirstSample / 2 << 6,
+                           kNoise, 0, kScratch));
         unsigned next = 1;
         for (unsigned half = 0; half < halves; ++half) {
-            std::vector<uint32_t> header(8);
+            std::vector<uint32_t> header(8, kNoise);
             for (unsigned quad = 0; quad < 4; ++quad) {
                 const auto [x, y] = PlaceOf(half * channels + 4 * quad);
                 header[2 + quad] = x | y << 16;
             }
-            header[0] = samples >> 16 * half & 0xFFFF;
-            header[7] = covered >> half * channels & 0xFFFF;
+            header[0] = (samples >> 16 * half & 0xFFFF) | (kNoise & 0xFFFF0000);
+            header[7] = (covered >> half * channels & 0xFFFF) | (kNoise & 0xFFFF0000);
             thread.SetRegister(next++, header);
         }
         for (unsigned half = 0; half < halves; ++half) {
@@ -195,7 +196,8 @@ private:
             if (core.bringsW)
                 fill(WOf);
             if (core.positionOffset != 0) {
-                std::vector<uint32_t> offsets(8);
+                std::vector<uint32_t> offsets(8, kNoise);
+                std::fill_n(offsets.begin(), channels / 2, 0);
                 for (unsigned i = 0; i < 2 * channels; ++i) {
                     const auto offset = PositionOfSample(SampleOf(half * channels + i / 2))[i % 2] * 16;
                     offsets[i / 4] |= static_cast<uint32_t>(offset) << i % 4 * 8;
@@ -219,7 +221,8 @@ private:
             ++attributes;
             for (unsigned pair = 0; pair < 2; ++pair) {
                 const Plane &a = inputs[reg][2 * pair], &b = inputs[reg][2 * pair + 1];
-                thread.SetFloats(next++, std::array{a.x, a.y, 0.0f, a.constant, b.x, b.y, 0.0f, b.constant});
+                thread.SetFloats(next++, std::array{a.x, a.y, std::bit_cast<float>(kNoise), a.constant, b.x,
+                                                    b.y, std::bit_cast<float>(kNoise), b.constant});
             }
         };
         for (uint32_t reg = 0; reg < SCompilerOutputCommon::kInputs; ++reg)

@@ -70,7 +70,7 @@ public:
         FillRegisters(thread);
         constexpr uint32_t kScratch = 0x5400;
         units.memory[kScratch].resize(core.scratchBytes);
-        thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, 4, 5, kScratch, 7, 8});
+        thread.SetRegister(0, StageHeader(1, 2, 0, kScratch));
         std::vector<Vec4> payload = driverConstants_;
         payload.resize(output->driverConstantBytes / sizeof(Vec4));
         const std::vector<Vec4> registers = ConstantRegistersOf(*output, constants, buffers);
