@@ -3,11 +3,14 @@
 #include "frontend/direct3d_client.h"
 #include "frontend/patches.h"
 #include "shared/platform.h"
+#include "shared/random_programs.h"
 
 #include "device/compiler.h"
 
 #include <algorithm>
 #include <cmath>
+#include <random>
+#include <sstream>
 
 namespace OXA::TestTools {
 namespace {
@@ -199,6 +202,157 @@ TEST(Direct3DTessellation, DomainsFindWhatTheHullLeaves)
                     client.functions.deleteHullOutput(&hullOutput);
                     client.functions.deleteDomainOutput(&domainOutput);
                 }
+}
+
+// Registers as compilers of applications number them: with gaps, and several values in one.
+struct RandomSignature
+{
+    std::vector<SD3D10SignatureElement> elements;
+    std::map<uint32_t, uint32_t> channels; // of each register
+
+    void Add(uint32_t reg, uint32_t mask, uint32_t systemValue = 0)
+    {
+        elements.push_back({systemValue, reg, static_cast<uint8_t>(mask), {}});
+        channels[reg] |= mask;
+    }
+    template <class Below>
+    void AddSome(uint32_t most, const Below& below)
+    {
+        constexpr uint32_t kMasks[] = {15, 15, 7, 3, 1, 12, 8};
+        for (uint32_t reg = 0; reg < most; ++reg) {
+            const uint32_t used = channels.contains(reg) ? channels[reg] : 0;
+            if (below(3) == 0)
+                continue;
+            const uint32_t mask = kMasks[below(std::size(kMasks))] & ~used;
+            if (mask != 0)
+                Add(reg, mask);
+            if (const uint32_t rest = 15 & ~(used | mask); rest != 0 && below(2) == 0)
+                Add(reg, rest);
+        }
+    }
+};
+
+// Of a patch and its points: what the hull leaves there, and the domain reads.
+Vec4 LeftIn(uint32_t reg, uint32_t point)
+{
+    const auto first = static_cast<float>(1000 * point + 10 * reg);
+    return {first + 1, first + 2, first + 3, first + 4};
+}
+
+TEST(Direct3DTessellation, DomainsFindRegistersByTheirSignature)
+{
+    constexpr uint32_t kMostOutputs = 28, kCommon = 50; // stands for a point
+    ExpectNoFaults(60, [&](uint32_t seed) {
+        std::mt19937 random(seed);
+        const auto below = [&](uint32_t count) { return static_cast<uint32_t>(random() >> 4) % count; };
+        const Domain& domain = kDomains[below(std::size(kDomains))];
+        const uint32_t points = below(3) ? 1 + below(4) : 1 + below(32);
+        const auto factors = static_cast<uint32_t>(domain.systemValues.size());
+        const uint32_t firstFactor = below(2) * below(8);
+        RandomSignature ofPoints, ofPatch;
+        ofPoints.AddSome(1 + below(10), below);
+        for (uint32_t i = 0; i < factors; ++i)
+            ofPatch.Add(firstFactor + i, 1, domain.systemValues[i]);
+        ofPatch.AddSome(below(14), below);
+
+        BytecodeProgram hull(ProgramType::Hull);
+        hull.Add(Opcode::HsDecls);
+        DeclareCounts(hull, domain, points);
+        hull.Add(Opcode::DclOutputControlPointCount, {}, {points << 11});
+        hull.Add(Opcode::HsControlPointPhase);
+        hull.Add(Opcode::DclInput, {MakeOperand(OperandType::OutputControlPointId, 0)});
+        hull.Add(Opcode::DclInput, {Element(OperandType::Input, points, 0, Mask(15))});
+        for (const auto& element : ofPoints.elements)
+            hull.Add(Opcode::DclOutput, {Masked(OperandType::Output, element.reg, element.channels)});
+        for (const auto& element : ofPoints.elements)
+            hull.Add(Opcode::Add, {Masked(OperandType::Output, element.reg, element.channels), OwnPoint(0),
+                                   Immediate(LeftIn(element.reg, 0))});
+        hull.Add(Opcode::Ret).Add(Opcode::HsForkPhase);
+        for (const auto& element : ofPatch.elements) {
+            const TokenList reg = Masked(OperandType::Output, element.reg, element.channels);
+            element.systemValue ? hull.Add(Opcode::DclOutputSiv, {reg}, {.words = {element.systemValue}})
+                                : hull.Add(Opcode::DclOutput, {reg});
+        }
+        for (const auto& element : ofPatch.elements)
+            hull.Add(Opcode::Mov, {Masked(OperandType::Output, element.reg, element.channels),
+                                   Immediate(LeftIn(element.reg, kCommon))});
+        hull.Add(Opcode::Ret);
+
+        struct Read
+        {
+            uint32_t reg, point, mask;
+        };
+        std::vector<Read> reads;
+        BytecodeProgram program(ProgramType::Domain);
+        DeclareCounts(program, domain, points);
+        for (const RandomSignature* signature : {&ofPoints, &ofPatch})
+            for (const auto& [reg, channels] : signature->channels) {
+                const uint32_t mask = below(2) ? channels : channels & (1 + below(15));
+                if (mask == 0 || below(3) == 0 || reads.size() == kMostOutputs)
+                    continue;
+                const bool isCommon = signature == &ofPatch;
+                program.Add(Opcode::DclInput,
+                            {isCommon ? Masked(OperandType::InputPatchConstant, reg, mask)
+                                      : Element(OperandType::InputControlPoint, points, reg, Mask(mask))});
+                reads.push_back({reg, isCommon ? kCommon : below(points), mask});
+            }
+        for (uint32_t i = 0; i < reads.size(); ++i)
+            program.Add(Opcode::DclOutput, {Masked(OperandType::Output, i)});
+        for (uint32_t i = 0; i < reads.size(); ++i)
+            program.Add(Opcode::Mov,
+                        {Masked(OperandType::Output, i, reads[i].mask),
+                         reads[i].point == kCommon
+                             ? Swizzled(OperandType::InputPatchConstant, reads[i].reg)
+                             : Element(OperandType::InputControlPoint, reads[i].point, reads[i].reg)});
+        program.Add(Opcode::Ret);
+
+        std::ostringstream fault;
+        const SD3D10SignatureElement input = {0, 0, 15, {}};
+        const SD3D10SignatureSet ofHull = {
+            {&input, 1}, Signatures::Of(ofPoints.elements), Signatures::Of(ofPatch.elements)};
+        const SD3D10SignatureSet ofDomain = {ofHull.outputs, {}, ofHull.patchConstants};
+        for (const RenderCoreFamily family : kFamilies) {
+            Direct3DClient client(family);
+            SCompilerOutputCommon *hullOutput = nullptr, *domainOutput = nullptr;
+            const bool isCompiled =
+                client.functions.compileHullShader(client.compiler, hull.Tokens(), &ofHull, nullptr,
+                                                   OPTIMIZER_LEVEL::Default, &hullOutput) &&
+                client.functions.compileDomainShader(client.compiler, program.Tokens(), &ofDomain, nullptr,
+                                                     OPTIMIZER_LEVEL::Default, &domainOutput);
+            if (!isCompiled) {
+                fault << "family " << static_cast<int>(family) << " doesn't compile\n";
+            } else {
+                ControlPoints controlPoints;
+                for (uint32_t point = 0; point < points; ++point) {
+                    const auto first = static_cast<float>(1000 * point);
+                    controlPoints.inputs.push_back({{first, first, first, first}});
+                }
+                SharedUnits units;
+                client.PutConstantBuffers(*hullOutput, units);
+                const Rows patch =
+                    RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(hullOutput), family,
+                            controlPoints, units)[0];
+                for (uint32_t i = 0; i < factors; ++i)
+                    if (const float is = RowAt(patch, domain.dwords[i] / 4)[domain.dwords[i] % 4];
+                        is != LeftIn(firstFactor + i, kCommon)[0])
+                        fault << "factor " << i << " is " << is << "\n";
+                const auto vertices =
+                    RunDomain(*reinterpret_cast<const SCompilerOutputDomainShader_FamA*>(domainOutput),
+                              family, patch, std::vector<Vec4>(8));
+                for (uint32_t i = 0; i < reads.size(); ++i)
+                    for (uint32_t c = 0; c < 4; ++c)
+                        if (const float is = RowAt(vertices[0], 2 + i)[c],
+                            wanted = LeftIn(reads[i].reg, reads[i].point)[c];
+                            (reads[i].mask >> c & 1) && is != wanted)
+                            fault << "family " << static_cast<int>(family) << ", register " << reads[i].reg
+                                  << " of " << reads[i].point << ", channel " << c << ": " << is
+                                  << " instead of " << wanted << "\n";
+            }
+            client.functions.deleteHullOutput(&hullOutput);
+            client.functions.deleteDomainOutput(&domainOutput);
+        }
+        return fault.str();
+    });
 }
 
 // Some chips need to be told where the edges of a patch are split much finer than its inside, or much
