@@ -1,10 +1,13 @@
 // Random programs of Direct3D 9, in both stages, compute what a small interpreter of their text does.
+#include "frontend/damaged_bytecode.h"
 #include "frontend/direct3d9_client.h"
 #include "shared/environment.h"
 
 #include <cmath>
 #include <functional>
 #include <random>
+#include <regex>
+#include <span>
 
 namespace OXA::TestTools {
 namespace {
@@ -28,11 +31,22 @@ constexpr Vec4 kConstants[] = {
 // for the colour of its key.
 constexpr Vec4 kPlaces[] = {{0.25f, 0.125f, -1, 2}, {0.5f, 0.125f, -1, 2}}; // v3
 constexpr uint32_t kTextures = 4;                                           // with the key of their number
+constexpr uint32_t kTexels[] = {64, 32};
 constexpr float kKeyedPlace = 0.5f, kTexelScale = 1.0f / 256;
+
+// What the client has its samplers do, for each texture. Kernels that are cached learn of it later.
+enum SamplerMode : uint32_t
+{
+    kPlain,
+    kCompares,
+    kGathers,
+};
 
 struct State
 {
     uint32_t row = 0;
+    const uint32_t* samplerModes = nullptr;
+    bool isCached = false;
     bool isDiscarded = false;
     Vec4 temporaries[kTemporaries] = {kConstants[0], kConstants[1], kConstants[2], kConstants[3]};
     std::array<bool, 4> predicate = {};
@@ -343,15 +357,29 @@ private:
         return [=, &kind](State& state) {
             const auto coordinate = [&](uint32_t c) { return kPlaces[state.row][swizzle[c]]; };
             const float divisor = kind.isProjected ? coordinate(3) : 1, u = coordinate(0) / divisor;
-            const bool isKeyed = texture != 0 && kind.level == SampleLevel::Implicit;
+            const bool isKeyed = !state.samplerModes && texture != 0 && kind.level == SampleLevel::Implicit;
+            uint32_t mode = state.samplerModes ? state.samplerModes[texture] : kPlain;
+            if (mode == kGathers && !state.isCached && kind.level == SampleLevel::Given)
+                mode = kPlain;
+            // Gathers begin in the middle of four texels, the upper left one first. Cached ones can't.
+            constexpr uint32_t kOrder[] = {2, 0, 1, 3};
+            const bool isMoved = mode == kGathers && !state.isCached;
             SampleRequest request{isKeyed ? SampleOperation::Instrumented : SampleOperation::Sample,
                                   kind.level, kFirstResource + texture, texture};
-            if (kind.fourth != SampleParameter::U)
+            if (mode == kGathers)
+                request = {SampleOperation::Gather, SampleLevel::Implicit, kFirstResource + texture, texture};
+            else if (kind.fourth != SampleParameter::U)
                 request.Set(kind.fourth, coordinate(3));
-            request.Set(SampleParameter::U, u).Set(SampleParameter::V, coordinate(1) / divisor);
+            if (mode == kCompares) {
+                request.operation = SampleOperation::Compare;
+                request.Set(SampleParameter::Reference, coordinate(2) / divisor);
+            }
+            request.Set(SampleParameter::U, u + (isMoved ? 0.5f / kTexels[0] : 0))
+                .Set(SampleParameter::V, coordinate(1) / divisor + (isMoved ? 0.5f / kTexels[1] : 0));
             for (uint32_t c = 0; c < 4; ++c)
                 if (mask >> c & 1)
-                    state.temporaries[target][c] = std::bit_cast<float>(request.Component(c)) * kTexelScale;
+                    state.temporaries[target][c] =
+                        std::bit_cast<float>(request.Component(isMoved ? kOrder[c] : c)) * kTexelScale;
             state.isDiscarded |= isKeyed && (u == kKeyedPlace) == (texture != 2);
         };
     }
@@ -584,6 +612,26 @@ std::string ProgramOf(const std::string& version, const std::string& body, const
            (subroutines.empty() ? "" : "ret\n" + subroutines);
 }
 
+// The same program of the model before, which names some registers otherwise.
+std::string InModel2(std::string text, bool isPixel)
+{
+    text = std::regex_replace(text, std::regex("(sincos.*)"), "$1, c0, c1"); // which nobody reads
+    const std::pair<const char*, const char*> kPixel[] = {{"ps_3_0", "ps_2_1"},
+                                                          {"dcl_color v1\ndcl_color1 v2\ndcl_texcoord v3",
+                                                           "dcl v0\ndcl v1\ndcl t0"},
+                                                          {"\\bv1(_abs)?\\.", "v0$1."},
+                                                          {"\\bv2(_abs)?\\.", "v1$1."},
+                                                          {"\\bv3(_abs)?\\.", "t0$1."}},
+                                              kVertex[] = {{"vs_3_0", "vs_2_1"},
+                                                           {"dcl_position o0\ndcl_texcoord o1\n", ""},
+                                                           {"\\bo0\\b", "oPos"},
+                                                           {"\\bo1\\b", "oT0"}};
+    for (const auto& [from, to] : isPixel ? std::span<const std::pair<const char*, const char*>>(kPixel)
+                                          : std::span<const std::pair<const char*, const char*>>(kVertex))
+        text = std::regex_replace(text, std::regex(from), to);
+    return text;
+}
+
 void ExpectNear(const Vec4& actual, const Vec4& expected)
 {
     for (uint32_t c = 0; c < 4; ++c)
@@ -626,16 +674,26 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
     for (uint32_t seed = first; seed < first + programs && !HasFailure(); ++seed) {
         Generator generator(isFirst ? First : version == "vs_3_0" ? Vertex : Pixel, seed);
         const Step program = generator.Block(0);
+        const bool hasModes = version == "ps_3_0" && seed % 2 == 1, isCached = hasModes && seed % 4 == 1;
+        const uint32_t modes[SD3D9PixelCompileInput::kSamplers] = {seed / 4 % 3, seed / 12 % 3, seed / 36 % 3,
+                                                                   seed / 108 % 3};
         State states[2];
         for (uint32_t row = 0; row < 2; ++row) {
             states[row].row = row;
+            states[row].samplerModes = hasModes ? modes : nullptr;
+            states[row].isCached = isCached;
             program(states[row]);
         }
         if (!states[0].isCertain || !states[1].isCertain)
             continue;
         ++certain;
-        const std::string text =
+        std::string text =
             ProgramOf(version, generator.text, generator.subroutines, !isFirst && seed % 5 < 2);
+        // Whose pixels have neither levels nor a loop register.
+        const bool isModel2 = !isFirst && seed % 3 == 2 && text.find("texldl") == std::string::npos &&
+                              (version == "vs_3_0" || text.find("aL") == std::string::npos);
+        if (isModel2)
+            text = InModel2(text, version == "ps_3_0");
         SCOPED_TRACE(testing::Message() << "program " << seed << "\n" << text);
         Vec4 expected[2];
         for (uint32_t row = 0; row < 2; ++row) {
@@ -660,12 +718,14 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
         for (uint32_t i = 0; i < 2; ++i) {
             client.vertices.inputs[1 + i] = {kInputs[i], kInputs[i]};
             for (uint32_t c = 0; c < 4; ++c)
-                client.pixels.inputs[(isFirst ? 2 : 3) + i][c] = {.constant = kInputs[i][c]};
+                client.pixels.inputs[(isFirst || isModel2 ? 2 : 3) + i][c] = {.constant = kInputs[i][c]};
         }
         for (uint32_t c = 0; c < 4; ++c)
             client.pixels.inputs[5][c] = PixelThreads::PlaneOfRows(kPlaces[0][c], kPlaces[1][c]);
         for (uint32_t i = 0; i < kTextures; ++i) {
-            client.pixelState.colorKeys[i] = i;
+            client.pixelState.colorKeys[i] = hasModes && !isCached ? 0 : i;
+            client.pixelState.compares[i] = hasModes && modes[i] == kCompares;
+            client.pixelState.gathers[i] = hasModes && modes[i] == kGathers;
             client.pixels.units.textures[kFirstResource + i] = {
                 .scale = kTexelScale, .keyed = std::bit_cast<uint32_t>(kKeyedPlace)};
         }
@@ -674,7 +734,13 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
         client.pixelState.fogSource = fog.source;
         if (fog.mode != 0 && version != "vs_3_0")
             client.registers = {Fog::kColor, Fog::kParameters};
+        client.pixelState.isCached = isCached;
         ASSERT_TRUE(client.Compile(text));
+        if (isCached) {
+            ASSERT_EQ(client.functions.copyCachedPixelShader(client.shader, modes, &client.output,
+                                                             &client.info, &client.offsets),
+                      1);
+        }
         if (!client.isPixel) {
             ExpectNear(client.RunVertices().registers[0].at(client.FirstRow() + 1), expected[0]);
             continue;
@@ -692,6 +758,30 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
             }
     }
     EXPECT_GT(certain, programs / 4);
+}
+
+// Whatever applications send, a shader is refused or compiled.
+TEST_P(Direct3D9Random, DamagedProgramsDoNoHarm)
+{
+    const std::string version = GetParam();
+    std::vector<std::unique_ptr<Direct3D9Client>> clients;
+    for (const RenderCoreFamily family : kFamilies)
+        clients.push_back(std::make_unique<Direct3D9Client>(family));
+    const ProgramRange range(100);
+    uint32_t compiled = 0;
+    for (uint32_t seed = range.first; seed < range.end; ++seed) {
+        Generator generator(version == "ps_1_4" ? First : version == "vs_3_0" ? Vertex : Pixel, seed);
+        generator.Block(0);
+        std::vector<uint32_t> tokens =
+            Assemble(ProgramOf(version, generator.text, generator.subroutines, seed % 2 == 0));
+        std::mt19937 random(seed);
+        for (uint32_t changes = 1 + random() % 3; changes > 0; --changes)
+            DamageBytecode(tokens, random);
+        const std::vector<uint32_t> exact = tokens;
+        Direct3D9Client& client = *clients[random() % clients.size()];
+        client.level = kLevels[random() % std::size(kLevels)];
+        compiled += client.Create(exact) && client.Compile();
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Versions, Direct3D9Random, testing::Values("vs_3_0", "ps_1_4", "ps_3_0"));

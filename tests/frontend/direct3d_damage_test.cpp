@@ -1,10 +1,7 @@
 // Tokens come from applications. Whatever they are, a compile ends with an answer, and reads nothing behind
 // their end. PROGRAMS=100000 tries more of them.
-#include "frontend/bytecode_program.h"
-#include "frontend/direct3d_client.h"
+#include "frontend/damaged_bytecode.h"
 #include "shared/environment.h"
-
-#include <random>
 
 namespace OXA::TestTools {
 namespace {
@@ -109,64 +106,6 @@ BytecodeProgram HullProgram()
     return program;
 }
 
-bool Compile(const Direct3DClient& client, ProgramType type, const uint32_t* tokens)
-{
-    const SD3D10CompilerFunctions& functions = client.functions;
-    constexpr OPTIMIZER_LEVEL kLevel = OPTIMIZER_LEVEL::Default;
-    SCompilerOutputCommon* output = nullptr;
-    SPixelOutputExtension* extension = nullptr;
-    bool isCompiled = false;
-    switch (type) {
-    case ProgramType::Vertex:
-        isCompiled = functions.compileVertexShader(client.compiler, tokens, nullptr, nullptr, kLevel, nullptr,
-                                                   &output);
-        functions.deleteVertexOutput(&output);
-        break;
-    case ProgramType::Pixel:
-        isCompiled = functions.compilePixelShader(client.compiler, tokens, nullptr, nullptr, kLevel,
-                                                  SIMD_LEVEL::All, nullptr, &output, &extension);
-        functions.deletePixelOutput(&output, &extension);
-        break;
-    case ProgramType::Hull:
-        isCompiled = functions.compileHullShader(client.compiler, tokens, nullptr, nullptr, kLevel, &output);
-        functions.deleteHullOutput(&output);
-        break;
-    default:
-        isCompiled =
-            functions.compileComputeShader(client.compiler, tokens, nullptr, nullptr, kLevel, &output);
-        functions.deleteComputeOutput(&output);
-    }
-    EXPECT_FALSE(output || extension);
-    return isCompiled;
-}
-
-// The first two tokens stay: the stage, which the client knows, and the length.
-void Damage(TokenList& tokens, std::mt19937& random)
-{
-    const size_t at = 2 + random() % (tokens.size() - 2);
-    const auto place = tokens.begin() + static_cast<ptrdiff_t>(at);
-    const uint32_t other = tokens[random() % tokens.size()];
-    switch (random() % 6) {
-    case 0:
-        tokens[at] = static_cast<uint32_t>(random());
-        break;
-    case 1:
-        tokens.erase(place);
-        break;
-    case 2:
-        tokens.insert(place, other);
-        break;
-    case 3:
-        tokens[at] = other;
-        break;
-    case 4:
-        tokens[at] += random() % 2 ? 1 : ~0u;
-        break;
-    default:
-        tokens[at] ^= 1u << random() % 32;
-    }
-}
-
 TEST(Direct3DDamage, DoesNoHarm)
 {
     const std::pair<ProgramType, BytecodeProgram> programs[] = {{ProgramType::Vertex, VertexProgram()},
@@ -179,16 +118,17 @@ TEST(Direct3DDamage, DoesNoHarm)
         clients.push_back(std::make_unique<Direct3DClient>(family));
     for (auto [type, program] : programs)
         for (const auto& client : clients)
-            EXPECT_TRUE(Compile(*client, type, program.Tokens())) << static_cast<uint32_t>(type);
+            EXPECT_FALSE(CompileAndDelete(*client, type, program.Tokens()).empty())
+                << static_cast<uint32_t>(type);
 
     std::mt19937 random(static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed()));
     for (uint32_t round = NumberFrom("PROGRAMS", 400); round > 0; --round) {
         auto [type, program] = programs[random() % std::size(programs)];
         for (uint32_t changes = 1 + random() % 3; changes > 0; --changes)
-            Damage(program.Words(), random);
+            DamageBytecode(program.Words(), random);
         program.Tokens(); // sets the length
         const TokenList exact = program.Words();
-        Compile(*clients[random() % clients.size()], type, exact.data());
+        CompileAndDelete(*clients[random() % clients.size()], type, exact.data());
     }
 }
 

@@ -51,8 +51,7 @@ struct Domains
                 });
             };
         };
-        const RandomBytecodeSetup setup = {
-            .hasMethods = HasMethods(seed), .sample = SampleOf, .ownStatement = readPatch};
+        const RandomBytecodeSetup setup = {.hasMethods = HasMethods(seed), .ownStatement = readPatch};
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
         code.Add(Opcode::DclInputControlPointCount, {}, {program.points << 11});
@@ -96,7 +95,8 @@ struct Domains
         BindMethods(program, client, SHADER_TYPE::Domain, *output);
         SharedUnits units;
         client.PutConstantBuffers(*output, units);
-        units.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
+        RandomBytecode::BindTextures(units.textures, kFirstResource);
+        RandomBytecode::BindBuffers(units.surfaces, target.family);
         PutThreadRecords(units.surfaces);
 
         // Runs begin with a pair of rows.
@@ -143,6 +143,8 @@ private:
 };
 
 TEST(Direct3DRandom, PlacesOfPatchesBecomeWhatTheirProgramSays) { ExpectSoundKernels<Domains>(60); }
+TEST(Direct3DRandom, DamagedDomainProgramsDoNoHarm) { ExpectNoHarmFromDamage<Domains>(30); }
+TEST(Direct3DRandom, DomainKernelsStayTheSame) { ExpectSameKernelsAgain<Domains>(20); }
 
 } // namespace
 } // namespace OXA::TestTools::RandomShaders

@@ -67,7 +67,6 @@ struct Triangles
             };
         };
         RandomBytecodeSetup setup = {.hasMethods = HasMethods(seed),
-                                     .sample = SampleOf,
                                      .writeEnd = [&](BytecodeProgram& code) { emit(code, 0, false); }};
         if (!isPlain)
             setup.ownStatement = writeVertex;
@@ -130,10 +129,11 @@ struct Triangles
                 continue;
             thread.runsFirstProgram = runsFirst;
             thread.constants = RowsOf(client.GatheredConstants(*output));
-            thread.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
+            RandomBytecode::BindTextures(thread.textures, kFirstResource);
             SharedUnits buffers;
             client.PutConstantBuffers(*output, buffers);
             thread.surfaces = buffers.surfaces;
+            RandomBytecode::BindBuffers(thread.surfaces, target.family);
             PutThreadRecords(thread.surfaces);
             const std::vector<Emitted> objects = thread.Run();
             for (uint32_t i = 0; i < objects.size(); ++i) {
@@ -180,6 +180,8 @@ private:
 };
 
 TEST(Direct3DRandom, TrianglesBecomeWhatTheirProgramSays) { ExpectSoundKernels<Triangles>(60); }
+TEST(Direct3DRandom, DamagedGeometryProgramsDoNoHarm) { ExpectNoHarmFromDamage<Triangles>(30); }
+TEST(Direct3DRandom, GeometryKernelsStayTheSame) { ExpectSameKernelsAgain<Triangles>(20); }
 
 } // namespace
 } // namespace OXA::TestTools::RandomShaders

@@ -134,7 +134,8 @@ struct Patches
         BindMethods(program, client, SHADER_TYPE::Hull, *output);
         SharedUnits units;
         client.PutConstantBuffers(*output, units);
-        units.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
+        RandomBytecode::BindTextures(units.textures, kFirstResource);
+        RandomBytecode::BindBuffers(units.surfaces, target.family);
         Surface& memory = units.surfaces[kFirstView + RandomBytecode::kView];
         memory = Surface::Zeros(4 * RandomBytecode::kSlots * kWritersOfPatch * kPatches);
         ControlPoints points = {
@@ -188,8 +189,7 @@ private:
                                      .firstStatement = program.statements,
                                      .firstOutput = phase.firstOutput,
                                      .outputs = phase.outputs,
-                                     .hasOutputs = !choosesOutput,
-                                     .sample = SampleOf};
+                                     .hasOutputs = !choosesOutput};
         if (choosesOutput)
             setup.writeEnd = [&](BytecodeProgram& to) {
                 to.Add(Opcode::Mov, {chosen, Swizzled(Temp, RandomBytecode::kOutputTemps)});
@@ -258,6 +258,8 @@ private:
 };
 
 TEST(Direct3DRandom, PatchesHaveWhatTheirPhasesSay) { ExpectSoundKernels<Patches>(60); }
+TEST(Direct3DRandom, DamagedHullProgramsDoNoHarm) { ExpectNoHarmFromDamage<Patches>(30); }
+TEST(Direct3DRandom, HullKernelsStayTheSame) { ExpectSameKernelsAgain<Patches>(20); }
 
 } // namespace
 } // namespace OXA::TestTools::RandomShaders

@@ -10,6 +10,22 @@
 namespace OXA::TestTools::RandomShaders {
 namespace {
 
+// Where the other clients have it.
+void BindEverything(Direct3D12Client& client)
+{
+    using Kind = SPipelineBinding::Kind;
+    using Bytecode = RandomBytecode;
+    client.Bind(D3D12RangeType::ConstantBuffers, Kind::ConstantBuffers, 0, 1, kFirstConstantBuffer);
+    client.Bind(D3D12RangeType::ShaderResources, Kind::ShaderResources, Bytecode::kTexture,
+                Bytecode::kTextures + Bytecode::kBuffers, kFirstResource + Bytecode::kTexture);
+    client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, Bytecode::kView, 1,
+                kFirstView + Bytecode::kView);
+    client.BindSamplers(Bytecode::kSampler + 1);
+}
+// Threads get a register with the place of the samplers, which lie further apart there.
+constexpr uint32_t kSamplers = 0x3000, kPipelineStep = 64, kSamplerStep = 16;
+constexpr uint32_t kUsualSamplers = kSamplers + RandomBytecode::kSampler * (kPipelineStep - kSamplerStep);
+
 // --- Pixels
 
 struct PixelProgram : Program
@@ -52,7 +68,6 @@ struct Pixels
             .hasMemory = true,
             .hasMethods = HasMethods(seed),
             .outputs = program.targets,
-            .sample = SampleOf,
             .writeEnd = [&](auto& code) {
                 if (program.writesDepth)
                     code.Add(Opcode::Mov, {MakeOperand(OutputDepth, kOneComponent), Selected(Temp, 2, 1)});
@@ -142,20 +157,13 @@ private:
         return static_cast<uint8_t>(changes ? reference & kWrittenBits : byte);
     }
 
-    // Everything is bound where the other clients have it.
     static bool CompileForPipeline(Program& program, const Target& target, SCompilerOutputCommon*& output,
                                    SPixelOutputExtension*& extension)
     {
-        using Kind = SPipelineBinding::Kind;
         Direct3D12Client client(target.family);
         client.compiler->hardware.executionUnits = 5;
         client.BindRenderTargets(kRandomOutputs, 0);
-        client.Bind(D3D12RangeType::ConstantBuffers, Kind::ConstantBuffers, 0, 1, kFirstConstantBuffer);
-        client.Bind(D3D12RangeType::ShaderResources, Kind::ShaderResources, RandomBytecode::kTexture, 1,
-                    kFirstResource + RandomBytecode::kTexture);
-        client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, RandomBytecode::kView,
-                    1, kFirstView + RandomBytecode::kView);
-        client.BindSamplers(RandomBytecode::kSampler + 1);
+        BindEverything(client);
         return client.functions.compilePixelShader(client.compiler, program.bytecode.Tokens(),
                                                    client.Pipeline(), nullptr, nullptr, target.level,
                                                    target.widths, &output, &extension);
@@ -207,7 +215,8 @@ private:
         for (uint32_t i = 0; i < bytes.size(); ++i)
             bytes[i] = static_cast<uint8_t>(i * 3);
         std::vector<uint8_t> expectedBytes = bytes;
-        threads.units.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
+        RandomBytecode::BindTextures(threads.units.textures, kFirstResource);
+        RandomBytecode::BindBuffers(threads.units.surfaces, client.family);
         client.PutConstantBuffers(record.common, threads.units);
         PutThreadRecords(threads.units.surfaces);
         Surface& memory = threads.units.surfaces[kFirstView + RandomBytecode::kView];
@@ -215,11 +224,10 @@ private:
         std::vector<Vec4> constants = RowsOf(client.GatheredConstants(record.common));
         if (!hasPipeline)
             constants.insert(constants.begin(), driverBytes / sizeof(Vec4), Vec4{});
-        if (hasPipeline) { // a register with the place of the samplers, which lie further apart there
-            constexpr uint32_t kSamplers = 0x3000, kPipelineStep = 64, kStep = 16;
+        if (hasPipeline) {
             constants.push_back({std::bit_cast<float>(kSamplers)});
             constants.push_back({});
-            threads.units.samplerStates = kSamplers + RandomBytecode::kSampler * (kPipelineStep - kStep);
+            threads.units.samplerStates = kUsualSamplers;
         }
         const auto pixels = threads.Run(record, kernel, constants);
 
@@ -267,7 +275,7 @@ struct VerticesOfPrograms
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
-        const RandomBytecodeSetup setup = {.hasMethods = HasMethods(seed), .sample = SampleOf};
+        const RandomBytecodeSetup setup = {.hasMethods = HasMethods(seed)};
         RandomBytecode generator(seed, leftOut, setup);
         Program program{BytecodeProgram(ProgramType::Vertex)};
         program.bytecode.Add(Opcode::DclInput, {Masked(Input, 0)});
@@ -291,10 +299,19 @@ struct VerticesOfPrograms
         Direct3DClient client(target.family);
         FillBuffers(client);
         client.inputs[0] = kInputs;
-        client.textures[RandomBytecode::kTexture] = kTextureOfPrograms;
+        RandomBytecode::BindTextures(client.textures, 0);
+        RandomBytecode::BindBuffers(client.surfaces, target.family);
         PutThreadRecords(client.surfaces);
         const SShaderProfilingInfo profiling = ProfilingFor(target);
-        if (!client.CompileVertexShader(program.bytecode.Tokens(), target.level, &profiling))
+        if (program.callsMethods && target.hasPipeline)
+            return ""; // which has no place for the client's choice
+        if (target.hasPipeline) {
+            client.prepared = {kSamplers, 0, 0, 0, 0, 0, 0, 0};
+            client.samplerStates = kUsualSamplers;
+        }
+        if (!(target.hasPipeline
+                  ? CompileForPipeline(program, target, client.output)
+                  : client.CompileVertexShader(program.bytecode.Tokens(), target.level, &profiling)))
             return "doesn't compile";
         BindMethods(program, client, SHADER_TYPE::Vertex, *client.output);
         const Vertices vertices = client.Run();
@@ -304,6 +321,16 @@ struct VerticesOfPrograms
                 Compare(std::bit_cast<Dwords>(vertices.registers[i].at(kHeaderRows + output)),
                         program.result.lanes[i].outputs[output], output, i, fault);
         return fault.str();
+    }
+
+private:
+    static bool CompileForPipeline(Program& program, const Target& target, SCompilerOutputCommon*& output)
+    {
+        Direct3D12Client client(target.family);
+        BindEverything(client);
+        return client.functions.compileVertexShader(client.compiler, program.bytecode.Tokens(),
+                                                    client.Pipeline(), nullptr, nullptr, target.level,
+                                                    &output);
     }
 };
 
@@ -337,11 +364,8 @@ struct Groups
                           Swizzled(Temp, RandomBytecode::kOutputTemps + i)});
             }
         };
-        const RandomBytecodeSetup setup = {.hasMemory = true,
-                                           .hasMethods = HasMethods(seed),
-                                           .hasOutputs = false,
-                                           .sample = SampleOf,
-                                           .writeEnd = writeEnd};
+        const RandomBytecodeSetup setup = {
+            .hasMemory = true, .hasMethods = HasMethods(seed), .hasOutputs = false, .writeEnd = writeEnd};
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
         for (const uint32_t view : {RandomBytecode::kView, kResults})
@@ -393,7 +417,8 @@ struct Groups
         SharedUnits units;
         BindMethods(program, client, SHADER_TYPE::Compute, *output);
         client.PutConstantBuffers(*output, units);
-        units.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
+        RandomBytecode::BindTextures(units.textures, kFirstResource);
+        RandomBytecode::BindBuffers(units.surfaces, target.family);
         Surface& memory = units.surfaces[kFirstView + RandomBytecode::kView];
         Surface& results = units.surfaces[kFirstView + kResults];
         memory = Surface::Zeros(program.lanes * 4 * RandomBytecode::kSlots);
@@ -487,6 +512,12 @@ private:
 TEST(Direct3DRandom, PixelsAreWhatTheirProgramSays) { ExpectSoundKernels<Pixels>(30); }
 TEST(Direct3DRandom, VerticesAreWhatTheirProgramSays) { ExpectSoundKernels<VerticesOfPrograms>(30); }
 TEST(Direct3DRandom, GroupsWriteWhatTheirProgramSays) { ExpectSoundKernels<Groups>(30); }
+TEST(Direct3DRandom, DamagedPixelProgramsDoNoHarm) { ExpectNoHarmFromDamage<Pixels>(30); }
+TEST(Direct3DRandom, DamagedVertexProgramsDoNoHarm) { ExpectNoHarmFromDamage<VerticesOfPrograms>(30); }
+TEST(Direct3DRandom, DamagedComputeProgramsDoNoHarm) { ExpectNoHarmFromDamage<Groups>(30); }
+TEST(Direct3DRandom, PixelKernelsStayTheSame) { ExpectSameKernelsAgain<Pixels>(20); }
+TEST(Direct3DRandom, VertexKernelsStayTheSame) { ExpectSameKernelsAgain<VerticesOfPrograms>(20); }
+TEST(Direct3DRandom, ComputeKernelsStayTheSame) { ExpectSameKernelsAgain<Groups>(20); }
 
 } // namespace
 } // namespace OXA::TestTools::RandomShaders

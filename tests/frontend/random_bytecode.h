@@ -6,7 +6,9 @@
 // test can look for the smallest program that fails.
 #pragma once
 
+#include "client_types.h"
 #include "frontend/bytecode_program.h"
+#include "shared/kernel/shared_units.h"
 
 #include <array>
 #include <functional>
@@ -62,14 +64,6 @@ void ForEachLane(LaneMask lanes, Visit visit)
             visit(lane);
 }
 
-struct TextureAccess
-{
-    Bytecode::Opcode opcode;
-    float u, v;       // or whole numbers
-    float value;      // level, bias, or all gradients
-    uint32_t channel; // that is gathered
-};
-
 class RandomBytecode;
 
 struct RandomBytecodeSetup
@@ -84,7 +78,6 @@ struct RandomBytecodeSetup
     uint32_t firstStatement = 0; // of a program with several parts
     uint32_t firstOutput = 0, outputs = kRandomOutputs;
     bool hasOutputs = true; // others keep them in temporaries, from kOutputTemps on
-    std::function<Dwords(const TextureAccess&)> sample;
     // Writes one that only the stage has, which then is every fourth.
     std::function<LaneStep(RandomBytecode&, BytecodeProgram&)> ownStatement = {};
     // What the stage does with the outputs in the end.
@@ -99,12 +92,16 @@ public:
     {
     }
 
-    static constexpr uint32_t kTexture = 2, kSampler = 2, kView = 1, kRows = 8;
+    static constexpr uint32_t kTexture = 2, kTextures = 5, kBuffers = 2, kSampler = 2, kView = 1, kRows = 8;
     static constexpr uint32_t kSlots = 4; // dwords of memory for each lane
     static constexpr uint32_t kOutputTemps = 14;
     // That the client binds to each interface of the array, before a kernel with methods runs.
     static constexpr std::array<uint32_t, 4> kMethods = {0, 1, 1, 0};
     static Dwords ConstantOf(uint32_t row);
+    // One of each shape, from the given place on.
+    static void BindTextures(std::map<uint32_t, Texture>& textures, uint32_t first);
+    // Beside them, one with elements and one without. FamD has both bound alike.
+    static void BindBuffers(std::map<uint32_t, Surface>& surfaces, RenderCoreFamily family);
 
     // Behind the stage's own declarations; the latter for each part of a program.
     static void DeclareResources(BytecodeProgram& program);
@@ -152,8 +149,10 @@ private:
     LaneStep Choice();
     LaneStep Conversion();
     LaneStep Derivative();
+    std::array<int, 3> TexelOffsets(uint32_t directions);
     LaneStep Sample(bool hasNeighbours);
     LaneStep LoadTexel();
+    LaneStep ReadBuffer();
     LaneStep Array();
     LaneStep Memory();
     LaneStep Output();

@@ -47,7 +47,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
                : hasNeighbours && Below(2) == 0 ? Derivative()
                                                 : Sample(hasNeighbours);
     else if (kind == 14)
-        step = Array();
+        step = Below(2) ? Array() : ReadBuffer();
     else if (kind == 15)
         step = setup_.hasMemory ? Memory() : Array();
     else if (kind == 16)

@@ -2,12 +2,12 @@
 // compiled, how their values start and are compared, and how a failure shows the smallest program that still
 // fails, in the input language.
 //
-// PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
+// PROGRAMS=5000 tests more of them, FIRST=300 begins with that one, STATEMENTS=300 makes them longer.
 #pragma once
 
 #include "device/compiler.h"
 #include "frontend/d3d10/translator.h"
-#include "frontend/direct3d_client.h"
+#include "frontend/damaged_bytecode.h"
 #include "frontend/interface_methods.h"
 #include "frontend/random_bytecode.h"
 #include "profiling_info.h"
@@ -71,45 +71,6 @@ inline SShaderProfilingInfo ProfilingFor(const Target& target)
     return info;
 }
 
-inline Dwords SampleOf(const TextureAccess& access)
-{
-    using enum SampleParameter;
-    constexpr uint32_t kTexture = kFirstResource + RandomBytecode::kTexture;
-    SampleRequest request{SampleOperation::Sample, SampleLevel::Implicit, kTexture, RandomBytecode::kSampler};
-    request.Set(U, access.u).Set(V, access.v);
-    switch (access.opcode) {
-    case Opcode::SampleL:
-        request.level = SampleLevel::Given;
-        request.Set(Level, access.value);
-        break;
-    case Opcode::SampleB:
-        request.level = SampleLevel::Biased;
-        request.Set(Bias, access.value);
-        break;
-    case Opcode::SampleD:
-        request.level = SampleLevel::Gradients;
-        for (const SampleParameter gradient : {DuDx, DuDy, DvDx, DvDy})
-            request.Set(gradient, access.value);
-        break;
-    case Opcode::Gather4:
-        request.operation = SampleOperation::Gather;
-        request.gatheredChannel = access.channel;
-        break;
-    case Opcode::Ld:
-        request = {SampleOperation::Load, SampleLevel::Given, kTexture, 0};
-        request.Set(U, static_cast<int>(access.u)).Set(V, static_cast<int>(access.v));
-        request.Set(Level, static_cast<int>(access.value));
-        break;
-    default:
-        break;
-    }
-    Dwords values;
-    for (uint32_t c = 0; c < 4; ++c)
-        values[c] = request.Component(c);
-    return values;
-}
-inline const Texture kTextureOfPrograms = {.levels = 4};
-
 // Some programs call their functions through interfaces.
 inline bool HasMethods(uint32_t seed) { return seed % 4 == 2; }
 inline void BindMethods(const Program& program, Direct3DClient& client, SHADER_TYPE stage,
@@ -121,7 +82,10 @@ inline void BindMethods(const Program& program, Direct3DClient& client, SHADER_T
 }
 
 // Some programs need more registers than there are.
-inline uint32_t CountStatements(uint32_t seed) { return seed % 10 == 9 ? 50 : 4 + seed % 10; }
+inline uint32_t CountStatements(uint32_t seed)
+{
+    return NumberFrom("STATEMENTS", seed % 10 == 9 ? 50 : 4 + seed % 10);
+}
 
 inline void FillBuffers(Direct3DClient& client)
 {
@@ -248,6 +212,49 @@ void ExpectSoundKernels(uint32_t programs)
                 return Shrink<Stage>(seed, target, fault);
         return "";
     });
+}
+
+// Whatever applications send, a compile ends with an answer.
+template <class Stage>
+void ExpectNoHarmFromDamage(uint32_t programs)
+{
+    std::vector<std::unique_ptr<Direct3DClient>> clients;
+    for (const RenderCoreFamily family : kFamilies)
+        clients.push_back(std::make_unique<Direct3DClient>(family));
+    const ProgramRange range(programs);
+    for (uint32_t seed = range.first; seed < range.end; ++seed) {
+        auto program = Stage::Make(seed, {});
+        const auto type = static_cast<ProgramType>(*program.bytecode.Tokens() >> 16);
+        std::mt19937 random(seed);
+        for (uint32_t changes = 1 + random() % 3; changes > 0; --changes)
+            DamageBytecode(program.bytecode.Words(), random);
+        program.bytecode.Tokens(); // sets the length
+        const TokenList exact = program.bytecode.Words();
+        CompileAndDelete(*clients[random() % clients.size()], type, exact.data());
+    }
+}
+
+// A compile depends on nothing that was compiled before: with others in between, it gives the same kernel.
+template <class Stage>
+void ExpectSameKernelsAgain(uint32_t programs)
+{
+    constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full,
+                                           OPTIMIZER_LEVEL::None};
+    const ProgramRange range(programs);
+    for (const RenderCoreFamily family : kFamilies) {
+        const Direct3DClient client(family), other(family);
+        const auto compile = [&](const Direct3DClient& with, uint32_t seed) {
+            auto program = Stage::Make(seed, {});
+            const uint32_t* const tokens = program.bytecode.Tokens();
+            return CompileAndDelete(with, static_cast<ProgramType>(*tokens >> 16), tokens, kLevels[seed % 3]);
+        };
+        std::vector<Code> kernels;
+        for (uint32_t seed = range.first; seed < range.end; ++seed)
+            kernels.push_back(compile(client, seed));
+        for (uint32_t seed = range.end; seed-- > range.first; kernels.pop_back())
+            EXPECT_TRUE(compile(seed % 2 ? client : other, seed) == kernels.back())
+                << "program " << seed << ", family " << static_cast<int>(family);
+    }
 }
 
 } // namespace OXA::TestTools::RandomShaders
