@@ -322,6 +322,40 @@ TEST_P(Direct3D9State, CachedKernelsAreCopiedForOtherSamplers)
     }
 }
 
+// Whatever the optimizer knows of a place, the message keeps what copies need.
+TEST_P(Direct3D9State, CachedKernelsAreCopiedWithConstantPlaces)
+{
+    using enum SampleOperation;
+    PlaceTextures();
+    client.pixelState.isCached = 1;
+    for (const std::string sample : {"texld", "texldb", "texldl"})
+        for (const uint32_t mode : {0, 1, 2}) {
+            SCOPED_TRACE(testing::Message() << sample << ", mode " << mode);
+            // All but the reference and what comes last is 0.
+            ASSERT_TRUE(client.Compile("ps_3_0; def c0, 0, 0, 2, 3; dcl_2d s0; " + sample +
+                                       " r0, c0, s0; mov oC0, r0.xzxz")); // two of its components
+            const uint32_t modes[16] = {mode};
+            ASSERT_EQ(client.functions.copyCachedPixelShader(client.shader, modes, &client.output,
+                                                             &client.info, &client.offsets),
+                      1);
+            SampleRequest expected = Ask(mode == 0 ? Sample : mode == 1 ? Compare : Gather, 0, {});
+            if (mode != 2 && sample == "texldb") {
+                expected.level = SampleLevel::Biased;
+                expected.Set(P::Bias, 3.0f);
+            }
+            if (mode != 2 && sample == "texldl") {
+                expected.level = SampleLevel::Given;
+                expected.Set(P::Level, 3.0f);
+            }
+            if (mode == 1)
+                expected.Set(P::Reference, 2.0f);
+            for (unsigned kernel = 0; kernel < 2; ++kernel)
+                if (client.HasKernel(kernel)) {
+                    EXPECT_EQ(Requests(kernel).back(), expected);
+                }
+        }
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3D9State, testing::ValuesIn(kFamilies));
 
 } // namespace

@@ -84,8 +84,8 @@ constexpr Row kRows[] = {
     {SampleMultisampleControl,      kAll,   {Message::LoadMultisampleControl, kTexelAtZero}},
     {SampleGradientCompare,         kAll,   {Message::SampleGradientCompare,  kComparedGradients}},
     {SampleCompareAlternate,        kAll,   {Message::SampleCompare,          kCompared, SampledSurface::Resource, 2}},
-    {SampleCompareBiasAlternate,    kAll,   {Message::SampleCompareBias,      kComparedBiased, SampledSurface::Resource, 2}},
-    {SampleCompareLodAlternate,     kAll,   {Message::SampleCompareLod,       kComparedAtLevel, SampledSurface::Resource, 2}},
+    {SampleCompareBiasAlternate,    kAll,   {Message::SampleCompareBias,      kComparedBiased, SampledSurface::Resource, 3}},
+    {SampleCompareLodAlternate,     kAll,   {Message::SampleCompareLod,       kComparedAtLevel, SampledSurface::Resource, 3}},
     {SampleLoadUav,                 kTillC, {Message::Load,                   kTexel}},
     {SampleLoadUav,                 kFamD,  {Message::Load,                   kTexelFamD}},
 };
