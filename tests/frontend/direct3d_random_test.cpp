@@ -10,17 +10,21 @@
 namespace OXA::TestTools::RandomShaders {
 namespace {
 
-// Where the other clients have it.
+// Where the other clients have them.
+void BindResources(Direct3D12Client& client)
+{
+    client.Bind(D3D12RangeType::ShaderResources, SPipelineBinding::Kind::ShaderResources,
+                RandomBytecode::kTexture, RandomBytecode::kTextures + RandomBytecode::kBuffers,
+                kFirstResource + RandomBytecode::kTexture);
+    client.BindSamplers(RandomBytecode::kSampler + 1);
+}
 void BindEverything(Direct3D12Client& client)
 {
     using Kind = SPipelineBinding::Kind;
-    using Bytecode = RandomBytecode;
     client.Bind(D3D12RangeType::ConstantBuffers, Kind::ConstantBuffers, 0, 1, kFirstConstantBuffer);
-    client.Bind(D3D12RangeType::ShaderResources, Kind::ShaderResources, Bytecode::kTexture,
-                Bytecode::kTextures + Bytecode::kBuffers, kFirstResource + Bytecode::kTexture);
-    client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, Bytecode::kView, 1,
-                kFirstView + Bytecode::kView);
-    client.BindSamplers(Bytecode::kSampler + 1);
+    client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, RandomBytecode::kView, 1,
+                kFirstView + RandomBytecode::kView);
+    BindResources(client);
 }
 // Threads get a register with the place of the samplers, which lie further apart there.
 constexpr uint32_t kSamplers = 0x3000, kPipelineStep = 64, kSamplerStep = 16;
@@ -438,17 +442,14 @@ private:
     static std::string FaultOfAddresses(Program& program, const Target& target)
     {
         using Type = SD3D12RootParameter::Type;
-        constexpr uint32_t kMemory = 0x20040, kWritten = 0x131010, kConstants = 0x40800, kSamplers = 0x3000,
-                           kSamplerStep = 64, kStep = 16;
+        constexpr uint32_t kMemory = 0x20040, kWritten = 0x131010, kConstants = 0x40800;
         if (program.callsMethods) // which has no place for the client's choice
             return "";
         Direct3D12Client client(target.family);
         client.BindAddress(Type::UnorderedAccessView, RandomBytecode::kView);
         client.BindAddress(Type::UnorderedAccessView, kResults);
         client.BindAddress(Type::ConstantBuffer, 0);
-        client.Bind(D3D12RangeType::ShaderResources, SPipelineBinding::Kind::ShaderResources,
-                    RandomBytecode::kTexture, 1, kFirstResource + RandomBytecode::kTexture);
-        client.BindSamplers(RandomBytecode::kSampler + 1);
+        BindResources(client);
         SCompilerOutputCommon* output = nullptr;
         if (!client.functions.compileComputeShader(client.compiler, program.bytecode.Tokens(),
                                                    client.Pipeline(), nullptr, nullptr, target.level,
@@ -456,8 +457,9 @@ private:
             return "doesn't compile";
 
         SharedUnits units;
-        units.textures[kFirstResource + RandomBytecode::kTexture] = kTextureOfPrograms;
-        units.samplerStates = kSamplers + RandomBytecode::kSampler * (kSamplerStep - kStep);
+        RandomBytecode::BindTextures(units.textures, kFirstResource);
+        RandomBytecode::BindBuffers(units.surfaces, target.family);
+        units.samplerStates = kUsualSamplers;
         units.memory[kMemory].resize(program.lanes * 4 * RandomBytecode::kSlots);
         units.memory[kWritten].resize(program.lanes * 16 * kRowsOfLane);
         std::vector<uint32_t> constants;
