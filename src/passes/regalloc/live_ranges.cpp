@@ -23,47 +23,35 @@ void CLiveRanges::Prepend(Segments& segments, const Segment& segment)
     segments.first = segments.known = segments.other = added;
 }
 
-// From the place that is known, and from the end that lies beyond: two values that are carried along the
-// whole program would otherwise lead each other from one end to the other.
+// From the nearer one of the places that are known, and from the end that lies beyond: two values that are
+// carried along the whole program would otherwise lead each other from one end to the other.
 uint32_t CLiveRanges::FindBehindFirst(Segments& segments, int32_t position) const
 {
-    constexpr uint32_t kNear = 16;
     if (segments_[segments.last].last < position)
         return kNone;
+    // Constructs that lie in one another begin in one part of the code and end in another, in turns.
+    if (Distance(segments.other, position) < Distance(segments.known, position))
+        std::swap(segments.known, segments.other);
     uint32_t found = segments.known;
     if (segments_[found].last >= position) {
-        uint32_t first = segments.first;
-        for (uint32_t steps = 0; steps != kNear || !TakeOther(segments, position); ++steps) {
+        constexpr uint32_t kNear = 16;
+        uint32_t steps = 0;
+        for (uint32_t first = segments.first;; first = segments_[first].next, ++steps) {
             if (segments_[first].last >= position)
                 return steps < kNear ? first : segments.known = first;
             const uint32_t before = segments_[found].previous;
             if (segments_[before].last < position)
                 return segments.known = found;
             found = before;
-            first = segments_[first].next;
-        }
-    } else {
-        uint32_t last = segments.last;
-        for (uint32_t steps = 0; steps != kNear || !TakeOther(segments, position); ++steps) {
-            found = segments_[found].next;
-            if (segments_[found].last >= position)
-                return segments.known = found;
-            if (segments_[segments_[last].previous].last < position)
-                return segments.known = last;
-            last = segments_[last].previous;
         }
     }
-    return FindBehindFirst(segments, position);
-}
-
-// Constructs that lie in one another begin in one part of the code and end in another, which searches visit
-// in turns. Goes on at the other place if that is nearer.
-[[gnu::noinline]] bool CLiveRanges::TakeOther(Segments& segments, int32_t position) const
-{
-    const bool isNearer = Distance(segments.other, position) < Distance(segments.known, position);
-    if (isNearer)
-        std::swap(segments.known, segments.other);
-    return isNearer;
+    for (uint32_t last = segments.last;; last = segments_[last].previous) {
+        found = segments_[found].next;
+        if (segments_[found].last >= position)
+            return segments.known = found;
+        if (segments_[segments_[last].previous].last < position)
+            return segments.known = last;
+    }
 }
 
 // Where no segment is open, or one that ends there.

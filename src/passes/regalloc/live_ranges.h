@@ -150,7 +150,6 @@ private:
                    : FindBehindFirst(segments, position);
     }
     uint32_t FindBehindFirst(Segments& segments, int32_t position) const;
-    bool TakeOther(Segments& segments, int32_t position) const;
     // How far it is from the end of a segment to a position.
     int64_t Distance(uint32_t segment, int32_t position) const
     {
