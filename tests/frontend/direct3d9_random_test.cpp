@@ -6,7 +6,6 @@
 #include <cmath>
 #include <functional>
 #include <random>
-#include <regex>
 #include <span>
 
 namespace OXA::TestTools {
@@ -615,20 +614,24 @@ std::string ProgramOf(const std::string& version, const std::string& body, const
 // The same program of the model before, which names some registers otherwise.
 std::string InModel2(std::string text, bool isPixel)
 {
-    text = std::regex_replace(text, std::regex("(sincos.*)"), "$1, c0, c1"); // which nobody reads
-    const std::pair<const char*, const char*> kPixel[] = {{"ps_3_0", "ps_2_1"},
-                                                          {"dcl_color v1\ndcl_color1 v2\ndcl_texcoord v3",
-                                                           "dcl v0\ndcl v1\ndcl t0"},
-                                                          {"\\bv1(_abs)?\\.", "v0$1."},
-                                                          {"\\bv2(_abs)?\\.", "v1$1."},
-                                                          {"\\bv3(_abs)?\\.", "t0$1."}},
-                                              kVertex[] = {{"vs_3_0", "vs_2_1"},
-                                                           {"dcl_position o0\ndcl_texcoord o1\n", ""},
-                                                           {"\\bo0\\b", "oPos"},
-                                                           {"\\bo1\\b", "oT0"}};
-    for (const auto& [from, to] : isPixel ? std::span<const std::pair<const char*, const char*>>(kPixel)
-                                          : std::span<const std::pair<const char*, const char*>>(kVertex))
-        text = std::regex_replace(text, std::regex(from), to);
+    constexpr struct
+    {
+        std::string_view from, to;
+    } kChanges[] = {
+        {"vs_3_0", "vs_2_1"}, {"dcl_position o0\ndcl_texcoord o1\n", ""},
+        {" o0,", " oPos,"},   {" o1,", " oT0,"},
+        {"ps_3_0", "ps_2_1"}, {"dcl_color v1\ndcl_color1 v2\ndcl_texcoord v3", "dcl v0\ndcl v1\ndcl t0"},
+        {"v1.", "v0."},       {"v1_", "v0_"},
+        {"v2.", "v1."},       {"v2_", "v1_"},
+        {"v3.", "t0."},       {"v3_", "t0_"}};
+    constexpr size_t kOfVertices = 4;
+    for (const auto& [from, to] : std::span(kChanges).subspan(
+             isPixel ? kOfVertices : 0, isPixel ? std::size(kChanges) - kOfVertices : kOfVertices))
+        for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size())
+            text.replace(at, from.size(), to);
+    // Further sources, which nobody reads.
+    for (size_t at = 0; (at = text.find("sincos", at)) != std::string::npos;)
+        text.insert(at = text.find('\n', at), ", c0, c1");
     return text;
 }
 
