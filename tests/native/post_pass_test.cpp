@@ -330,6 +330,31 @@ TEST(PostPass, KeepsTheOrderOfWhatDependsInOtherWays)
     }
 }
 
+// The bits of a long immediate lie where others have their second source.
+TEST(PostPass, WaitsForFlagsWhateverTheImmediate)
+{
+    for (const RenderCoreFamily family : {FamC, FamD}) {
+        Code code(family);
+        const auto load = [&code](uint32_t reg, uint64_t number) {
+            code.Op(NativeOpcode::Move, 4, [&](CNativeEncoder& move) {
+                move.SetDestination(File::General, reg, 0, Type::U64);
+                move.SetSourceImmediate64(0, number, ImmediateType::U64);
+                move.SetPredicateControl(PredicateControl::Normal);
+            });
+        };
+        load(20, 0x3FD3B333'33333333);
+        code.Send(MessageTarget::Sampler, 10, 2, 1u << 25 | 1u << 20);
+        code.Op(Compare, 8, [](CNativeEncoder& compare) {
+            compare.SetDestinationArf(0, 0);
+            compare.SetSourceOperand(0, File::General, 10, 0, Type::U32);
+            compare.SetSourceOperand(1, File::General, 11, 0, Type::U32);
+            compare.SetCondModifier(ConditionModifier::Equal);
+        });
+        load(24, 0x3FD33333'33333333);
+        EXPECT_EQ(OrderOf(code), "1023");
+    }
+}
+
 // A branch waits for its flag like any reader, though nothing crosses it.
 TEST(PostPass, ComparesInTimeForTheBranch)
 {

@@ -325,9 +325,10 @@ CFactsReader::Form CFactsReader::FormOf(const SNativeInstruction& instruction, c
     take(layout.destination.file, NativeFields::kDestinationIndirect, NativeFields::kDestinationRegister,
          form.destination);
     bool hasImmediate = false;
-    for (uint32_t source = 0; source < 2; ++source) {
+    // A long immediate fills the fields of the source behind it.
+    for (uint32_t source = 0; source < 2 && !hasImmediate; ++source) {
         const NativeField file = layout.sources[source].file;
-        hasImmediate |= file.Read(instruction) == static_cast<uint32_t>(RegisterFile::Immediate);
+        hasImmediate = file.Read(instruction) == static_cast<uint32_t>(RegisterFile::Immediate);
         take(file, NativeFields::OfSource(NativeFields::kSourceIndirect, source),
              NativeFields::OfSource(NativeFields::kSourceRegister, source), form.sources[source]);
     }
