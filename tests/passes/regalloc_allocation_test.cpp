@@ -312,6 +312,35 @@ TEST(IsolatedPhis, HaveCopiesWhereValuesMeet)
               0u); // each value takes the place of the one before
 }
 
+// The copies for the next round stand in the branches, so that the merge behind them has no reader left.
+TEST(IsolatedPhis, GoWithTheirLastReader)
+{
+    Allocation allocation(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarMove r2 = 0
+        b1 loop 1 -> b2, b3
+          Phi r3 = r2, r8
+          ScalarAddS32 r4 = r3, 1
+          ScalarCompareU32 ; r5 = r1, 2 {less}
+          ScalarCompareU32 ; r6 = r4, 50 {less}
+          If = L1; r5
+        b2 loop 1 -> b3
+          ScalarAddS32 r7 = r4, 5
+        b3 loop 1 -> b1, b4
+          Phi r8 = r4, r7
+          EndIf = L1
+          LoopEndConditional = 0; r6
+        b4
+          KeepAlive = r3)",
+                          false);
+    const std::string before = Behaviour(*allocation.program);
+    allocation.TakePhisApart();
+    ASSERT_TRUE(Ok(FindLifetimes(*allocation.program, {.count = allocation.context->registers.Bound()})));
+    EXPECT_THAT(ToText(allocation.program.Graph()), testing::Not(testing::HasSubstr("r8 ")));
+    EXPECT_EQ(Behaviour(*allocation.program), before);
+}
+
 // The hardware has read all sources when it writes, but for instructions of several steps.
 TEST_P(RegisterAllocation, PutsResultsWhereSourcesEnd)
 {

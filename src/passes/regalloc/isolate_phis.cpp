@@ -241,6 +241,7 @@ void CIsolatePhisPass::MergeAtPhi(const CIRPhi& phi, const SCopy& copy)
     const Array<CBasicBlock*>& predecessors = copy.block->predecessors;
     const CIRInstruction* definition = chains.Definition(copy.from);
     const bool isMergedHere = definition && definition->IsPhi() && definition->block == copy.block;
+    passesMergesBy_ |= isMergedHere;
     const auto arrivingFrom = [&](uint32_t i) {
         return isMergedHere ? definition->Source(i).reg : copy.from;
     };

@@ -33,7 +33,8 @@ private:
     SValidAnalyses Keeps() const override
     {
         // Functions kept results for callers that may not want them.
-        return {.dominators = true, .regions = true, .allNeeded = program.functions.Size() == 1};
+        const bool isAllNeeded = program.functions.Size() == 1 && !passesMergesBy_;
+        return {.dominators = true, .regions = true, .allNeeded = isAllNeeded};
     }
     void VisitProgram() override;
     void VisitFunction(CIRFunction& function) override;
@@ -57,6 +58,7 @@ private:
     CIRInstruction* behindPhis_ = nullptr;     // of the block where somebody asked last
     Array<SCopy> copies_;                      // that are still to come
     Array<uint32_t> apart_;                    // sources of a phi that need one
+    bool passesMergesBy_ = false; // copies read what others merge, which may have no other reader
 };
 
 } // namespace OXA
