@@ -4,10 +4,16 @@
 #include "ilrewrite/registers.h"
 #include "ilrewrite/rewrites.h"
 
+#include <array>
+#include <bit>
 #include <iterator>
 
 namespace OXA {
 namespace {
+
+using Control = CompileControl;
+using Op = ILOpcode;
+using Rewriter = PeepholeRewriter;
 
 // More than the hardware has registers: what lies beyond counts as read often.
 constexpr uint32_t kCountedTemporaries = 1u << 16;
@@ -21,21 +27,38 @@ uint32_t CountFunctions(SShaderILState& program, ILFunctionKind kind)
 } // namespace
 
 constexpr PeepholeRewriter::Rule PeepholeRewriter::kRules[] = {
-    {CompileControl::FuseMultiplyAdds, &PeepholeRewriter::FuseMultiplyAdd, Rounding::Changes},
-    {CompileControl::MovesToSelect, &PeepholeRewriter::MovesToSelect},
-    {CompileControl::DecideConditionalMoves, &PeepholeRewriter::DecideConditionalMove},
-    {{}, &PeepholeRewriter::DropIdleMove},
-    {CompileControl::MergeStructuredLoads, &PeepholeRewriter::MergeStructuredLoads},
-    {CompileControl::MergeExponents, &PeepholeRewriter::MergeExponents},
-    {CompileControl::SelectToMinMax, &PeepholeRewriter::SelectToMinMax},
-    {CompileControl::DiscardUnderIf, &PeepholeRewriter::DiscardUnderIf},
-    {CompileControl::BreakUnderIf, &PeepholeRewriter::BreakUnderIf},
-    {CompileControl::MoveToMinMax, &PeepholeRewriter::MoveToMinMax},
-    {{}, &PeepholeRewriter::MergeContinues},
-    {CompileControl::ContinueBeforeBreak, &PeepholeRewriter::ContinueBeforeBreak},
-    {CompileControl::KeepMovesAtReturns, &PeepholeRewriter::KeepMoveAtReturn},
-    {{}, &PeepholeRewriter::LoopHeadSelects},
+    {Control::FuseMultiplyAdds, &Rewriter::FuseMultiplyAdd, {Op::MultiplyFloat}, Rounding::Changes},
+    {Control::MovesToSelect, &Rewriter::MovesToSelect, {Op::CompareFloat, Op::CompareSelectFloat}},
+    {Control::DecideConditionalMoves, &Rewriter::DecideConditionalMove, {Op::ConditionalMove}},
+    {{}, &Rewriter::DropIdleMove, {Op::Move}},
+    {Control::MergeStructuredLoads, &Rewriter::MergeStructuredLoads, {Op::LoadStructured}},
+    {Control::MergeExponents, &Rewriter::MergeExponents, {Op::ExponentBase2, Op::LogarithmBase2}},
+    {Control::SelectToMinMax, &Rewriter::SelectToMinMax, {Op::CompareSelectFloat}},
+    {Control::DiscardUnderIf, &Rewriter::DiscardUnderIf, {Op::If}},
+    {Control::BreakUnderIf, &Rewriter::BreakUnderIf, {Op::If}},
+    {Control::MoveToMinMax, &Rewriter::MoveToMinMax, {Op::CompareFloat}},
+    {{}, &Rewriter::MergeContinues, {Op::Continue}},
+    {Control::ContinueBeforeBreak, &Rewriter::ContinueBeforeBreak, {Op::ContinueConditional}},
+    {Control::KeepMovesAtReturns,
+     &Rewriter::KeepMoveAtReturn,
+     {Op::Move, Op::MoveInt, Op::MoveUInt, Op::MoveFloat, Op::MoveDouble, Op::MoveInt64}},
+    {{}, &Rewriter::LoopHeadSelects, {Op::CompareSelectInt}},
 };
+
+uint32_t PeepholeRewriter::FindRules(ILOpcode opcode)
+{
+    static constexpr auto kRulesOf = [] {
+        std::array<uint16_t, kILOpcodeCount> rules = {};
+        static_assert(std::size(kRules) <= 16);
+        for (uint32_t rule = 0; rule < std::size(kRules); ++rule)
+            for (const ILOpcode first : kRules[rule].opcodes)
+                if (first != ILOpcode::None)
+                    rules[static_cast<uint32_t>(first)] |= 1u << rule;
+        return rules;
+    }();
+    const auto index = static_cast<uint32_t>(opcode);
+    return index < kILOpcodeCount ? kRulesOf[index] : 0;
+}
 
 PeepholeRewriter::PeepholeRewriter(SShaderILState& shader, const SCompileControls& controls, bool isPrecise)
     : shader_(shader), controls_(controls),
@@ -47,18 +70,16 @@ PeepholeRewriter::PeepholeRewriter(SShaderILState& shader, const SCompileControl
 
 bool PeepholeRewriter::IsOn(const Rule& rule) const
 {
-    if (rule.control == CompileControl::ContinueBeforeBreak && shader_.hasInvariantOutput)
+    if (rule.control == Control::ContinueBeforeBreak && shader_.hasInvariantOutput)
         return false;
     return (!rule.control || controls_[*rule.control]) && (rule.rounding == Rounding::Stays || mayRound_);
 }
 
 void PeepholeRewriter::Run(CShaderInstructionList& program, CILEmitter& emit)
 {
-    RuleBody rules[std::size(kRules)];
-    uint32_t ruleCount = 0;
-    for (const Rule& rule : kRules)
-        if (IsOn(rule))
-            rules[ruleCount++] = rule.body;
+    uint32_t on = 0;
+    for (uint32_t rule = 0; rule < std::size(kRules); ++rule)
+        on |= IsOn(kRules[rule]) ? 1u << rule : 0;
 
     program_ = &program;
     size_ = program.GetInstructionCount();
@@ -67,8 +88,11 @@ void PeepholeRewriter::Run(CShaderInstructionList& program, CILEmitter& emit)
         emit.InPlaceOf(At(0));
         uint32_t done = 0;
         const ILOpcode opcode = At(0).GetHeader().opcode;
-        for (const RuleBody* rule = rules; rule != rules + ruleCount && done == 0; ++rule)
-            done = (this->**rule)(emit);
+        for (uint32_t left = on; done == 0 && (left &= FindRules(At(0).GetHeader().opcode)) != 0;) {
+            const int rule = std::countr_zero(left);
+            done = (this->*kRules[rule].body)(emit);
+            left = on & ~0u << (rule + 1); // it may have made another instruction of it
+        }
         if (done == 0) {
             emit.Move(program, at_);
             done = 1;

@@ -33,11 +33,14 @@ private:
     {
         std::optional<CompileControl> control; // none: always on
         RuleBody body;
+        ILOpcode opcodes[6]; // one of them begins the sequence
         Rounding rounding = Rounding::Stays;
     };
     static const Rule kRules[];
 
     bool IsOn(const Rule& rule) const;
+    // A bit for each rule whose sequence may begin with the instruction.
+    static uint32_t FindRules(ILOpcode opcode);
 
     // --- peephole_values.cpp
     uint32_t FuseMultiplyAdd(CILEmitter& emit);

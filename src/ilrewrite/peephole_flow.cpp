@@ -62,7 +62,7 @@ bool ReadsFirstComponent(const SShaderSourceRegisterToken& token, uint32_t tempo
 // if (c) discard always;  ->  discard if c
 uint32_t PeepholeRewriter::DiscardUnderIf(CILEmitter& emit)
 {
-    if (!Is(0, ILOpcode::If) || !Is(2, ILOpcode::EndIf) || !AlwaysDiscards(At(1)))
+    if (!Is(2, ILOpcode::EndIf) || !AlwaysDiscards(At(1)))
         return 0;
     emit.Op(Testing(ILOpcode::Discard, At(0).GetHeader().test)).SrcOf(At(0), 0);
     return 3;
@@ -71,7 +71,7 @@ uint32_t PeepholeRewriter::DiscardUnderIf(CILEmitter& emit)
 // if (c) break;  ->  break if c
 uint32_t PeepholeRewriter::BreakUnderIf(CILEmitter& emit)
 {
-    if (!Is(0, ILOpcode::If) || !Is(1, ILOpcode::Break) || !Is(2, ILOpcode::EndIf))
+    if (!Is(1, ILOpcode::Break) || !Is(2, ILOpcode::EndIf))
         return 0;
     emit.Op(Testing(ILOpcode::BreakConditional, At(0).GetHeader().test)).SrcOf(At(0), 0);
     return 3;
@@ -92,7 +92,7 @@ uint32_t PeepholeRewriter::MergeContinues(CILEmitter& emit)
 // leaves the continue nothing to do there.
 uint32_t PeepholeRewriter::ContinueBeforeBreak(CILEmitter& emit)
 {
-    if (!Is(0, ILOpcode::ContinueConditional) || !Is(2, ILOpcode::EndLoop))
+    if (!Is(2, ILOpcode::EndLoop))
         return 0;
     const CShaderInstruction& proceed = At(0);
     const ILTest opposite = Opposite(proceed.GetHeader().test);
@@ -108,8 +108,8 @@ uint32_t PeepholeRewriter::ContinueBeforeBreak(CILEmitter& emit)
 // Integers only: with no number at all, a float is neither less nor greater.
 uint32_t PeepholeRewriter::LoopHeadSelects(CILEmitter& emit)
 {
-    if (previous_ != ILOpcode::Loop || !Is(0, ILOpcode::CompareSelectInt) ||
-        !Is(1, ILOpcode::CompareSelectInt) || (!Is(2, ILOpcode::If) && !Is(2, ILOpcode::BreakConditional)))
+    if (previous_ != ILOpcode::Loop || !Is(1, ILOpcode::CompareSelectInt) ||
+        (!Is(2, ILOpcode::If) && !Is(2, ILOpcode::BreakConditional)))
         return 0;
     const CShaderInstruction& first = At(0);
     const CShaderInstruction& second = At(1);

@@ -65,7 +65,7 @@ bool IsOrdered(ILComparison comparison)
 // t = a * b; t = t + c  ->  t = a * b + c
 uint32_t PeepholeRewriter::FuseMultiplyAdd(CILEmitter& emit)
 {
-    if (!Is(0, ILOpcode::MultiplyFloat) || !Is(1, ILOpcode::AddFloat))
+    if (!Is(1, ILOpcode::AddFloat))
         return 0;
     const CShaderInstruction& multiply = At(0);
     const CShaderInstruction& add = At(1);
@@ -154,7 +154,7 @@ uint32_t PeepholeRewriter::MovesToSelect(CILEmitter& emit)
 uint32_t PeepholeRewriter::DecideConditionalMove(CILEmitter& emit)
 {
     const CShaderInstruction& il = At(0);
-    if (!Is(0, ILOpcode::ConditionalMove) || il.GetSourceRegister(0).kind != ILRegister::Immediate)
+    if (il.GetSourceRegister(0).kind != ILRegister::Immediate)
         return 0;
     const SShaderDestinationRegisterToken& destination = il.GetDestinationRegister(0);
     const bool isScalar = il.GetSourceRegister(0).number == 1;
@@ -179,8 +179,6 @@ uint32_t PeepholeRewriter::DecideConditionalMove(CILEmitter& emit)
 
 uint32_t PeepholeRewriter::DropIdleMove(CILEmitter&)
 {
-    if (!Is(0, ILOpcode::Move))
-        return 0;
     const SShaderDestinationRegisterToken& destination = At(0).GetDestinationRegister(0);
     const SShaderSourceRegisterToken& source = At(0).GetSourceRegister(0);
     return IsPlainTemporary(destination) && IsPlainTemporary(source) && source.number == destination.number &&
@@ -192,8 +190,6 @@ uint32_t PeepholeRewriter::DropIdleMove(CILEmitter&)
 uint32_t PeepholeRewriter::MergeStructuredLoads(CILEmitter& emit)
 {
     CShaderInstruction& first = At(0);
-    if (!Is(0, ILOpcode::LoadStructured))
-        return 0;
     const SShaderDestinationRegisterToken result = first.GetDestinationRegister(0);
     const SShaderSourceRegisterToken buffer = first.GetSourceRegister(2);
     if (!IsPlainTemporary(result) || result.writeMask != SShaderWriteMask::X || !IsImmediate(first, 1, 0) ||
@@ -226,8 +222,6 @@ uint32_t PeepholeRewriter::MergeStructuredLoads(CILEmitter& emit)
 uint32_t PeepholeRewriter::MergeExponents(CILEmitter& emit)
 {
     CShaderInstruction& first = At(0);
-    if (!Is(0, ILOpcode::ExponentBase2) && !Is(0, ILOpcode::LogarithmBase2))
-        return 0;
     const SShaderDestinationRegisterToken result = first.GetDestinationRegister(0);
     const SShaderSourceRegisterToken source = first.GetSourceRegister(0);
     if (result.hasIndirect || result.hasIndirectOffset || source.kind == ILRegister::Immediate ||
@@ -272,7 +266,7 @@ uint32_t PeepholeRewriter::SelectToMinMax(CILEmitter&)
 {
     CShaderInstruction& il = At(0);
     SShaderOpcodeToken& header = il.GetHeader();
-    if (!Is(0, ILOpcode::CompareSelectFloat) || header.precise || !IsOrdered(header.comparison))
+    if (header.precise || !IsOrdered(header.comparison))
         return 0;
     // a < 0 is the same as -a > 0, and the select may have -a.
     SShaderSourceRegisterToken& a = il.GetSourceRegister(0);
@@ -300,8 +294,7 @@ uint32_t PeepholeRewriter::SelectToMinMax(CILEmitter&)
 // t = a > b; if (t) b = a;  ->  t = a > b; b = max(a, b)
 uint32_t PeepholeRewriter::MoveToMinMax(CILEmitter& emit)
 {
-    if (!Is(0, ILOpcode::CompareFloat) || !Is(1, ILOpcode::If) || !Is(2, ILOpcode::Move) ||
-        !Is(3, ILOpcode::EndIf))
+    if (!Is(1, ILOpcode::If) || !Is(2, ILOpcode::Move) || !Is(3, ILOpcode::EndIf))
         return 0;
     const CShaderInstruction& compare = At(0);
     const CShaderInstruction& move = At(2);
@@ -338,9 +331,7 @@ uint32_t PeepholeRewriter::MoveToMinMax(CILEmitter& emit)
 // Calls hand their values over in registers of full precision.
 uint32_t PeepholeRewriter::KeepMoveAtReturn(CILEmitter&)
 {
-    const bool moves = IsMove(0) || Is(0, ILOpcode::MoveDouble) || Is(0, ILOpcode::MoveInt64);
-    if (moves && keepsMovesAtReturns_ &&
-        (Is(1, ILOpcode::Return) || previous_ == ILOpcode::Kind5FunctionCall))
+    if (keepsMovesAtReturns_ && (Is(1, ILOpcode::Return) || previous_ == ILOpcode::Kind5FunctionCall))
         At(0).GetHeader().precise = true;
     return 0;
 }
