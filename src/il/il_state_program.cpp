@@ -131,6 +131,8 @@ ErrorCode SShaderILState::ApplyPartialPrecision()
 
 ErrorCode SShaderILState::ResetPrecision()
 {
+    if (!use.usesPrecision)
+        return ErrorCode::Success;
     const ErrorCode status = ForEachInstruction(
         *mainProgram, [](CShaderInstruction& instruction) { instruction.ResetPrecision(); });
     use.usesPrecision = false;

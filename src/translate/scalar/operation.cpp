@@ -1,5 +1,6 @@
 #include "translate/scalar/operation.h"
 
+#include "il/il_state.h"
 #include "il/opcode_table.h"
 #include "ir/opcode_twins.h"
 #include "ir/program/scalar_contexts.h"
@@ -277,8 +278,9 @@ void ScalarOperation::FetchFor(IROpcode opcode, uint32_t sources, uint8_t compon
 {
     const SIROpcodeTraits& traits = TraitsOf(ScalarTwinOf(opcode));
     const bool isArithmetic = traits.kind == IRKind::ScalarAlu || traits.kind == IRKind::ScalarCompare;
+    const bool mayUsePrecision = !setup.program || setup.program->use.usesPrecision;
     const bool readsElements = isArithmetic && !traits.Has(IRTrait::FixedSources) &&
-                               !traits.Has(IRTrait::WideData) && !il.UsesPrecision();
+                               !traits.Has(IRTrait::WideData) && !(mayUsePrecision && il.UsesPrecision());
     const uint8_t mask = components_ | components;
     for (uint32_t i = 0; i < sources; ++i)
         if (const std::optional<IRValue> constant =
