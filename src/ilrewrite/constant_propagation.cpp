@@ -467,33 +467,43 @@ private:
     Array<const CShaderInstruction*> switches_; // that are open
 };
 
-ErrorCode Propagate(SShaderILState& program, Replacing replacing, bool& changed)
+ErrorCode Propagate(SShaderILState& program, Replacing replacing, bool& changed, SettledPrograms* settled)
 {
     changed = false;
     ConstantPropagator propagator(program, replacing, changed);
+    uint32_t at = 0;
     return ForEachFunction(program, [&](CShaderILFunction& function) {
         CShaderInstructionList* instructions = function.GetInstructions();
-        return instructions ? propagator.Run(*instructions) : ErrorCode::OutOfMemory;
+        if (!instructions)
+            return ErrorCode::OutOfMemory;
+        const uint32_t place = at++;
+        if (settled && settled->Get(place).Get() == instructions)
+            return ErrorCode::Success;
+        ErrorCode status = propagator.Run(*instructions);
+        if (Ok(status) && settled && replacing != Replacing::Conditions)
+            status = settled->SetAt(place, RefPtr(instructions));
+        return status;
     });
 }
 
 } // namespace
 
-ErrorCode PropagateILConstants(SShaderILState& program, bool replaceReads, bool& changed)
+ErrorCode PropagateILConstants(SShaderILState& program, bool replaceReads, bool& changed,
+                               SettledPrograms* settled)
 {
-    return Propagate(program, replaceReads ? Replacing::Reads : Replacing::Instructions, changed);
+    return Propagate(program, replaceReads ? Replacing::Reads : Replacing::Instructions, changed, settled);
 }
 
-ErrorCode DecideILConditions(SShaderILState& program)
+ErrorCode DecideILConditions(SShaderILState& program, SettledPrograms* settled)
 {
     bool changed;
-    return Propagate(program, Replacing::Conditions, changed);
+    return Propagate(program, Replacing::Conditions, changed, settled);
 }
 
 ErrorCode PropagateControlPointNumber(SShaderILState& program)
 {
     bool changed;
-    return Propagate(program, Replacing::ControlPoint, changed);
+    return Propagate(program, Replacing::ControlPoint, changed, nullptr);
 }
 
 } // namespace OXA

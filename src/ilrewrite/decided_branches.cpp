@@ -59,10 +59,10 @@ private:
 
 } // namespace
 
-ErrorCode RemoveDecidedBranches(SShaderILState& program, bool& changed)
+ErrorCode RemoveDecidedBranches(SShaderILState& program, bool& changed, SettledPrograms* settled)
 {
     changed = false;
-    if (const ErrorCode status = DecideILConditions(program); !Ok(status))
+    if (const ErrorCode status = DecideILConditions(program, settled); !Ok(status))
         return status;
     return ForEachFunction(program, [&](CShaderILFunction& function) {
         bool isNeeded = false;

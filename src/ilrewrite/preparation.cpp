@@ -24,6 +24,7 @@ struct Preparation
     SShaderILState& program;
     uint32_t found = 0;   // a bit for each Occurrence
     bool changed = false; // by the last propagation of constants
+    SettledPrograms settled = {};
 
     bool IsClient(std::initializer_list<COMPILER_CLIENT_TYPE> clients) const
     {
@@ -189,7 +190,8 @@ ErrorCode ShortenSequences(Preparation& p)
 
 ErrorCode PropagateConstants(Preparation& p)
 {
-    return PropagateILConstants(p.program, p.shader.controls[Control::PropagationCleanUp] != 0, p.changed);
+    return PropagateILConstants(p.program, p.shader.controls[Control::PropagationCleanUp] != 0, p.changed,
+                                &p.settled);
 }
 
 // How much, the client's drivers count on. OpenCL keeps its calls, and large programs also their loops.
@@ -244,7 +246,7 @@ ErrorCode RemoveBranches(Preparation& p)
     constexpr uint32_t kMostRounds = 8;
     ErrorCode status = ErrorCode::Success;
     for (uint32_t round = 0; round == 0 || (round < kMostRounds && Ok(status) && p.changed); ++round) {
-        status = RemoveDecidedBranches(p.program, p.changed);
+        status = RemoveDecidedBranches(p.program, p.changed, &p.settled);
         if (Ok(status) && p.changed && p.shader.controls[Control::PropagateConstants])
             status = PropagateConstants(p);
     }
@@ -260,6 +262,13 @@ ErrorCode MarkOrderedAccesses(Preparation& p)
     if (isPixel && p.IsClient({Direct3D10, Direct3D12}) && Ok(status))
         status = MarkRasterizerOrderedAccesses(p.program);
     return status;
+}
+
+ErrorCode ScalarizeArrays(Preparation& p)
+{
+    if (p.program.use.indexesTemporaries || p.program.use.offsetsTemporaries)
+        p.settled.Clear();
+    return ScalarizeConstantIndexedTemps(p.program);
 }
 
 ErrorCode LowerIndices(Preparation& p)
@@ -376,7 +385,7 @@ constexpr Step kSteps[] = {
     {"repeat loops",             Run<ConvertRepeatLoops>, {}, BitOf(Occurrence::Branch)},
     {"loop unrolling",           Unroll, Control::UnrollLoops, BitOf(Occurrence::Loop)},
     {"ordered accesses",         MarkOrderedAccesses},
-    {"arrays without an index",  Run<ScalarizeConstantIndexedTemps>, Control::ScalarizeIndexedTemporaries},
+    {"arrays without an index",  ScalarizeArrays, Control::ScalarizeIndexedTemporaries},
     {"indexed registers",        RefineIndices},
     {"small arrays",             PromoteArrays, Control::PromoteIndexedTemporaries},
     {"indices of resources",     LowerIndices, Control::LowerIndexedResources},

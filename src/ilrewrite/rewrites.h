@@ -3,6 +3,7 @@
 #pragma once
 
 #include "client_types.h"
+#include "il/program.h"
 #include "support/status.h"
 
 #include <cstdint>
@@ -66,17 +67,22 @@ ErrorCode LowerSwitches(SShaderILState& program);
 // Replaces short sequences of instructions by shorter ones. `isPrecise` keeps all rounding as it is.
 ErrorCode PeepholeOptimizeIL(SShaderILState& program, const SCompileControls& controls, bool isPrecise);
 
+// Programs of functions, in their order, that constants went through: nothing more is to be found in them.
+// Rewrites put a new program in the place of the old one. Those that change values in place clear this.
+using SettledPrograms = Array<RefPtr<CShaderInstructionList>>;
+
 // Computes what is known before the program runs. `replaceReads` also puts constants in the place of
 // temporaries that hold them.
-ErrorCode PropagateILConstants(SShaderILState& program, bool replaceReads, bool& changed);
+ErrorCode PropagateILConstants(SShaderILState& program, bool replaceReads, bool& changed,
+                               SettledPrograms* settled = nullptr);
 
 // Hull: what holds the number of the control point is read from the register that has it.
 ErrorCode PropagateControlPointNumber(SShaderILState& program);
 
 // Drops branches that never run, and ifs that always do. The conditions around them and in front of them
 // tell; the first makes constants of those.
-ErrorCode DecideILConditions(SShaderILState& program);
-ErrorCode RemoveDecidedBranches(SShaderILState& program, bool& changed);
+ErrorCode DecideILConditions(SShaderILState& program, SettledPrograms* settled = nullptr);
+ErrorCode RemoveDecidedBranches(SShaderILState& program, bool& changed, SettledPrograms* settled = nullptr);
 
 // Leaves of a switch on a constant what it chooses, and makes an if of one with a single case.
 ErrorCode FoldConstantSwitches(SShaderILState& program);
