@@ -6,36 +6,10 @@
 #include "ir/classes/message/scalar_stage_message.h"
 #include "translate/payload_registers.h"
 #include "translate/profiling.h"
+#include "translate/stage/initial_values.h"
 #include "translate/stage/vertex/scalar_path.h"
 
 namespace OXA {
-namespace {
-
-// Finds by their numbers the temporaries that the program names. Clients declare many more.
-ErrorCode FindTemporaries(const SShaderILState& program, Array<bool>& found)
-{
-    ErrorCode status = found.Resize(program.temporaries->GetMaxNumber() + 1);
-    const auto inspect = [&](const CShaderInstruction& il) {
-        ILInstructionFields::VisitOperands(il, [&](const auto& select) {
-            const auto& field = select(il);
-            if constexpr (requires { field.kind; })
-                if (field.kind == ILRegister::Temporary && field.number < found.Size())
-                    found[field.number] = program.temporaries->IsDeclared(field.number);
-        });
-    };
-    for (const RefPtr<CShaderILFunctionList>& list : program.functions)
-        for (uint32_t i = 0; list && i < list->Size() && Ok(status); ++i) {
-            CShaderInstructionList* instructions = list->GetFunction(i)->GetInstructions();
-            status = SuccessIf(instructions != nullptr, ErrorCode::OutOfMemory);
-            for (uint32_t k = 0; instructions && k < instructions->GetInstructionCount(); ++k)
-                if (const CShaderInstruction* il = instructions->GetInstruction(k))
-                    inspect(*il);
-        }
-    return status;
-}
-
-} // namespace
-
 CScalarStageTranslator::CScalarStageTranslator(const STranslationSetup& setup,
                                                const SVertexCompileState& state)
     : CILTranslator(setup), state_(state),
@@ -67,12 +41,14 @@ void CScalarStageTranslator::DeclareDriverValues(ErrorCode& status, PayloadKind 
 
 void CScalarStageTranslator::ClearRegisters(ScalarOperation& op)
 {
-    const auto clear = [&](uint32_t reg) { op.Op(IROpcode::Vec4Move).Dst(reg).Src(IRValue::Immediate(0u)); };
-    Array<bool> temporaries;
-    op.ir.Check(FindTemporaries(*setup.program, temporaries));
-    for (uint32_t i = 0; i < temporaries.Size(); ++i)
-        if (temporaries[i])
-            clear(context_.temporaries(i, 0, 0, 0));
+    const auto clear = [&](const IRTarget& value) {
+        op.Op(IROpcode::Vec4Move).Dst(value).Src(IRValue::Immediate(0u));
+    };
+    Array<uint8_t> components;
+    op.ir.Check(FindInitialValues(*setup.program, components));
+    for (uint32_t i = 0; i < components.Size(); ++i)
+        if (components[i] && setup.program->temporaries->IsDeclared(i))
+            clear({context_.temporaries(i, 0, 0, 0), components[i]});
     const CShaderDecl& outputs = *setup.program->outputs;
     for (uint32_t i = 0; setup.client == COMPILER_CLIENT_TYPE::OpenGL && i <= outputs.GetMaxNumber(); ++i)
         if (outputs.IsDeclared(i))
