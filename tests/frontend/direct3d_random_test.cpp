@@ -469,7 +469,10 @@ private:
         units.memory[kConstants] = Surface::Buffer(constants).bytes;
         // A register with the addresses, one with the place of the samplers, and the driver's own.
         constexpr uint32_t kRegisters = 3, kRegisterDwords = 8;
-        const uint32_t wide = target.family == RenderCoreFamily::FamC ? 2 : 1;
+        // One product of its generation has 64-bit addresses.
+        const bool hasLong = target.family == RenderCoreFamily::FamC &&
+                             PlatformOf(target.family).product == ProductFamily::NEB;
+        const uint32_t wide = hasLong ? 2 : 1;
         std::vector<uint32_t> prepared(kRegisters * kRegisterDwords);
         prepared[0] = kMemory;
         prepared[wide] = kWritten;
