@@ -171,6 +171,7 @@ uint32_t ReadParts(std::span<const NativeField> parts, const SNativeInstruction&
 class Immediates
 {
 public:
+    Immediates() = default;
     Immediates(const NativeLayout& layout, const SNativeInstruction& instruction)
         : is0_(IsImmediate(layout.sources[0], instruction)), is1_(IsImmediate(layout.sources[1], instruction))
     {
@@ -189,8 +190,8 @@ private:
         return source.file.Read(instruction) == static_cast<uint32_t>(RegisterFile::Immediate);
     }
 
-    bool is0_;
-    bool is1_;
+    bool is0_ = false;
+    bool is1_ = false;
 };
 
 // The first entry that agrees in all that counts.
@@ -315,8 +316,8 @@ std::optional<SNativeInstruction> CInstructionCompactor::Compact(const SNativeIn
     if (!layout || !MayBeShort(opcode) || (isOld_ && opcode == NativeOpcode::MoveImmediate64))
         return std::nullopt;
 
-    const Immediates immediates(native_, instruction);
-    const bool hasImmediate = layout->hasImmediates && immediates.Any();
+    const Immediates immediates = layout->hasImmediates ? Immediates(native_, instruction) : Immediates();
+    const bool hasImmediate = immediates.Any();
     if (hasImmediate) {
         const auto value = static_cast<int32_t>(NativeFields::kImmediate.Read(instruction));
         const bool isRefused = value < 0 && (isOld_ || IsSend(opcode));
@@ -385,7 +386,8 @@ ErrorCode CNativeCode::Compact(const PLATFORM_STR& platform, const SExecutionLim
             jumpsEnd = SkipBodyJumps(code, i + 1);
         const std::optional<SNativeInstruction> shortForm =
             i < jumpsEnd ? std::nullopt : compactor.Compact(code[i]);
-        shortForms[i] = shortForm.value_or(SNativeInstruction{});
+        if (shortForm)
+            shortForms[i] = *shortForm;
         positions_[i] = end;
         end += shortForm ? kCompactedBytes : sizeof(SNativeInstruction);
     }

@@ -10,18 +10,19 @@ ErrorCode CDependencyGraph::Build(const SBlockCode& code)
     // From the end, so that each node meets the next uses of its units.
     uint32_t nextBarrier = kNoNode;
     for (uint32_t i = nodes_.Size(); i-- > 0 && Ok(status_);) {
-        nodes_[i].firstEdge = edges_.Size();
-        if (nodes_[i].isBarrier) {
+        SNode& node = nodes_[i];
+        node.firstEdge = edges_.Size();
+        node.timeToEnd = node.cycles;
+        if (node.isBarrier) {
             AddBarrierEdges(i, nextBarrier);
             Forget();
             nextBarrier = i;
         }
         AddUses(i, code.model);
         // Whoever others wait for lets the barrier wait through them.
-        if (!nodes_[i].isBarrier && nextBarrier != kNoNode && edges_.Size() == nodes_[i].firstEdge)
-            AddEdge(i, nextBarrier, 0);
-        nodes_[i].edgeEnd = edges_.Size();
-        MeasureTimeToEnd(nodes_[i]);
+        if (!node.isBarrier && nextBarrier != kNoNode && edges_.Size() == node.firstEdge)
+            AddEdge(node, nextBarrier, 0);
+        node.edgeEnd = edges_.Size();
     }
     return status_;
 }
@@ -32,11 +33,8 @@ ErrorCode CDependencyGraph::FindNodes(const SBlockCode& code)
     nodes_.Clear();
     if (!Ok(facts_.Resize(count)) || !Ok(nodes_.Resize(count)))
         return ErrorCode::OutOfMemory;
-    isWritten_.fill(false);
-    for (uint32_t i = 0; i < count; ++i) {
+    for (uint32_t i = 0; i < count; ++i)
         factsReader_.Read(code.instructions[i], code.decoder, code.model, facts_[i]);
-        ForEachUnit(facts_[i].writes, [&](uint32_t unit) { isWritten_[unit] = true; });
-    }
     uint32_t nodes = 0;
     for (uint32_t i = 0; i < count; i += nodes_[nodes++].count)
         FindNode(code, {facts_.Data(), count}, i, nodes_[nodes]);
@@ -50,10 +48,11 @@ void CDependencyGraph::Forget()
 }
 
 // All edges of a node are added together, so that the last one of a target tells whether there is one.
-void CDependencyGraph::AddEdge(uint32_t from, uint32_t to, uint32_t latency)
+void CDependencyGraph::AddEdge(SNode& node, uint32_t to, uint32_t latency)
 {
+    node.timeToEnd = std::max(node.timeToEnd, std::max(node.cycles, latency) + nodes_[to].timeToEnd);
     uint32_t& incomingEnd = nodes_[to].incomingEnd;
-    if (incomingEnd > nodes_[from].firstEdge) {
+    if (incomingEnd > node.firstEdge) {
         uint32_t& known = edges_[incomingEnd - 1].latency;
         known = std::max(known, latency);
         return;
@@ -68,15 +67,7 @@ void CDependencyGraph::AddBarrierEdges(uint32_t barrier, uint32_t nextBarrier)
     const uint32_t end = nextBarrier == kNoNode ? nodes_.Size() : nextBarrier + 1;
     for (uint32_t i = barrier + 1; i < end; ++i)
         if (nodes_[i].incomingEnd == 0)
-            AddEdge(barrier, i, 0);
-}
-
-void CDependencyGraph::MeasureTimeToEnd(SNode& node)
-{
-    uint32_t time = node.cycles;
-    for (const SEdge& edge : EdgesOf(node))
-        time = std::max(time, std::max(node.cycles, edge.latency) + nodes_[edge.to].timeToEnd);
-    node.timeToEnd = time;
+            AddEdge(nodes_[barrier], i, 0);
 }
 
 // Who reads and writes a unit is known as its writer alone: what comes before waits for both alike.
@@ -85,7 +76,8 @@ void CDependencyGraph::AddUses(uint32_t index, const LatencyModel& model)
     const std::span<const InstructionFacts> members = FactsOf(nodes_[index]);
     for (const InstructionFacts& facts : members)
         for (const UnitRun run : facts.reads)
-            AddReads(index, run, facts.LatencyOfRead(model, run.first));
+            if (run.count != 0)
+                AddReads(index, run, facts.LatencyOfRead(model, run.first));
     for (const InstructionFacts& facts : members)
         for (const UnitRun run : facts.writes)
             AddWrites(index, run, facts.LatencyOfWrite(model, run.first));
@@ -93,19 +85,16 @@ void CDependencyGraph::AddUses(uint32_t index, const LatencyModel& model)
         ForEachUnit(facts.writes, [&](uint32_t unit) { uses_[unit] = {index, kNoReader}; });
 }
 
-// Nobody waits for what the block only reads. Units that were used together so far, as the registers of one
-// value are, stay together.
+// Units that were used together so far, as the registers of one value are, stay together.
 void CDependencyGraph::AddReads(uint32_t index, UnitRun run, uint32_t latency)
 {
     Uses before, now; // of the last unit
     for (uint32_t unit = run.first, end = unit + run.count; unit < end; ++unit) {
-        if (!isWritten_[unit])
-            continue;
         Uses& uses = uses_[unit];
         if (now.firstReader == kNoReader || uses != before) {
             before = now = uses;
             if (before.writer != kNoNode)
-                AddEdge(index, before.writer, latency);
+                AddEdge(nodes_[index], before.writer, latency);
             const ErrorCode status = readers_.PushBack({index, before.firstReader});
             if (Ok(status))
                 now.firstReader = readers_.Size() - 1;
@@ -125,11 +114,11 @@ void CDependencyGraph::AddWrites(uint32_t index, UnitRun run, uint32_t latency)
         bool isRead = false;
         for (uint32_t i = uses.firstReader; i != kNoReader; i = readers_[i].next)
             if (readers_[i].node != index) {
-                AddEdge(index, readers_[i].node, latency);
+                AddEdge(nodes_[index], readers_[i].node, latency);
                 isRead = true;
             }
         if (!isRead && uses.writer != kNoNode)
-            AddEdge(index, uses.writer, latency);
+            AddEdge(nodes_[index], uses.writer, latency);
     }
 }
 

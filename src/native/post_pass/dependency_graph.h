@@ -76,9 +76,8 @@ private:
 
     ErrorCode FindNodes(const SBlockCode& code);
     void Forget();
-    void AddEdge(uint32_t from, uint32_t to, uint32_t latency);
+    void AddEdge(SNode& node, uint32_t to, uint32_t latency);
     void AddBarrierEdges(uint32_t barrier, uint32_t nextBarrier);
-    void MeasureTimeToEnd(SNode& node);
     void AddUses(uint32_t index, const LatencyModel& model);
     void AddReads(uint32_t index, UnitRun run, uint32_t latency);
     void AddWrites(uint32_t index, UnitRun run, uint32_t latency);
@@ -93,7 +92,6 @@ private:
     Array<SNode> nodes_;
     Array<SEdge> edges_;
     std::array<Uses, Unit::kCount> uses_;
-    std::array<bool, Unit::kCount> isWritten_; // anywhere in the block
     Array<Reader> readers_;
     ErrorCode status_ = ErrorCode::Success;
 };

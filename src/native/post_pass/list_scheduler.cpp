@@ -45,7 +45,8 @@ void CListScheduler::SortByTime(uint32_t longest)
         std::array<uint32_t, kDigits + 1> places{};
         for (const Turn& turn : order_)
             ++places[digitOf(turn) + 1];
-        for (uint32_t digit = 0; digit < kDigits; ++digit)
+        const uint32_t highest = std::min(longest >> shift, kDigits - 1);
+        for (uint32_t digit = 0; digit < highest; ++digit)
             places[digit + 1] += places[digit];
         for (const Turn& turn : order_)
             sorted_[places[digitOf(turn)]++] = turn;

@@ -99,14 +99,15 @@ private:
     {
         const std::span<const CodeRun> runs{runs_.Data(), runs_.Size()};
         Array<SNativeInstruction> ordered;
-        ErrorCode status = ordered.Reserve(static_cast<uint32_t>(code_.size()));
+        ErrorCode status = ordered.Resize(static_cast<uint32_t>(code_.size()));
         if (Ok(status) && emitter_.sourceMap)
             status = emitter_.sourceMap->RemapToLayout(runs);
         if (!Ok(status))
             return status;
+        SNativeInstruction* next = ordered.begin();
         for (const CodeRun& run : runs)
-            for (const SNativeInstruction& instruction : code_.subspan(run.first, run.count))
-                Merge(status, ordered.PushBack(instruction));
+            for (uint32_t i = 0; i < run.count; ++i)
+                *next++ = code_[run.first + i];
         std::ranges::copy(ordered, code_.begin());
         return status;
     }
