@@ -221,7 +221,8 @@ constexpr SPipelineStep kMotion[] = {
 };
 
 constexpr SPipelineStep kBudget[] = {
-    Step("inputs read",              Pixel,                                                MarkInputsRead),
+    // The narrower kernel that moved the code has told them, and uses may be unknown here.
+    Step("inputs read",              Pixel && !MovedBefore,                                MarkInputsRead),
     Step("linear scan",              Always,                                               ConsiderLinearScan),
     Step("single-block allocator",   Always,                                               ConsiderSingleBlockAllocator),
     Step("phis apart, early",        !SingleBlock && MaySchedule && !MovedBefore,          IsolatePhis),
