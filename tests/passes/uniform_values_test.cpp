@@ -155,6 +155,38 @@ TEST(UniformValues, DifferWhereSomeChannelsLeave)
     EXPECT_EQ(program->chains.Definition(6)->narrowingClass, 0);
 }
 
+// Each channel goes a number of inner rounds of its own, and keeps their count for the next outer one.
+TEST(UniformValues, DifferWhereChannelsLeftALoopWithin)
+{
+    const IRProgramText program(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarMove r2 = 0
+        b1 loop 1 -> b2, b7
+          Phi r3 = r2, r5
+          Phi r4 = r2, r8
+          ScalarCompareU32 ; r10 = 1, r4 {less}
+          LoopBreakConditional = 0, 0; r10
+        b2 loop 1 -> b3
+          ScalarAddS32 r8 = r4, 1
+        b3 loop 2 -> b4, b6
+          Phi r5 = r3, r6
+          ScalarCompareU32 ; r7 = r1, r5 {less}
+          LoopBreakConditional = 0, 0; r7
+        b4 loop 2 -> b5
+          ScalarAddS32 r6 = r5, 1
+        b5 loop 2 -> b3
+          LoopEnd = 0
+        b6 loop 1 -> b1
+          LoopEnd = 0
+        b7
+          KeepAlive = r3)");
+    ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    ExpectOneWillDo(*program);
+    EXPECT_EQ(program->chains.Definition(3)->uniformity, kVarying);
+}
+
 TEST(UniformValues, MayBeComputedOnceWhereLoopsEndOneAfterTheOther)
 {
     uint32_t marked = 0;

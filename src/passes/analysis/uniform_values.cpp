@@ -171,7 +171,8 @@ bool CUniformValuesPass::Holds(Level level, const CBasicBlock& block) const
         const uint32_t depthBefore = GetBlockLoopDepth(*before);
         if (before->dominators.order <= block.dominators.order)
             return depthBefore < depth;
-        return before != &from && CFlowGraph::Dominates(from, *before) && depthBefore >= depth;
+        return before != &from && CFlowGraph::Dominates(from, *before) && depthBefore >= depth &&
+               IsInSameLoop(*before, from); // channels leave one within in different rounds
     });
 }
 
