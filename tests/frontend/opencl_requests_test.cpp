@@ -1,6 +1,10 @@
 // Kernels that write requests for the unit that compares pictures, and read its answers. The unit itself is
 // not asked: sixteen lanes are the sixteen dwords of a header.
+#include "device/compiler.h"
 #include "frontend/kernel_client.h"
+
+#include <algorithm>
+#include <cstring>
 
 namespace OXA {
 namespace {
@@ -111,6 +115,72 @@ TEST(OpenCLRequests, KeepHeadersInSmallGroups)
             for (uint32_t i = 0; i < 8; ++i)
                 EXPECT_EQ(client.Buffer(0).Dword(i), 0x8084u) << i;
         }
+}
+
+// The model makes an answer up. Groups of eight items have all of it, whatever ways lead to its use.
+TEST(OpenCLRequests, KeepAnswersInSmallGroups)
+{
+    struct Field
+    {
+        const char* operation;
+        uint32_t dword, mask;
+    };
+    constexpr Field kFields[] = {{"ResponseWord4", 2, 0xFFFF},
+                                 {"ResponseRegister1Dword0", 8, ~0u},
+                                 {"ResponseRegister5Word0", 40, 0xFFFF},
+                                 {"ResponseRegister6Dword1", 49, ~0u}};
+    constexpr const char* kWays[] = {
+        "%", "If.Zero r4.x\n%EndIf\n", "%Move r3 = r6\nMove r6 = 0\nIf.Zero r4.x\nMove r6 = r3\nEndIf\n",
+        "Loop\nBreakConditional.NonZero r4.x\nAddInt r4.x = r4.x, 1\n%EndLoop\n",
+        // It changes places with another value in each of three rounds.
+        "%Move r2 = 0\nLoop\nCompareUInt.Equal r5.x = r4.x, 3\nBreakConditional.NonZero r5.x\n"
+        "AddInt r4.x = r4.x, 1\nMove r3 = r2\nMove r2 = r6\nMove r6 = r3\nEndLoop\nMove r6 = r2\n"};
+    for (const RenderCoreFamily family : kFamilies)
+        for (const char* const request :
+             {"Target8TwoSurfacesMode0 r6.xyzw = t0, t1, s0, r0.xyzw\n",
+              "Target8ThreeSurfacesMode3 r6.xyzw, r5.xyzw = t0, t1, t2, s0, r0.xyzw, r0.xyzw\n",
+              "Target13OneSurfaceType1 r6.xyzw = t0, s0, r0.xyzw\n"})
+            for (const char* const way : kWays)
+                for (const bool hasFewRegisters : {false, true}) {
+                    SCOPED_TRACE(testing::Message() << static_cast<int>(family) << ", few registers "
+                                                    << hasFewRegisters << ", " << request << way);
+                    KernelClient client(family);
+                    if (hasFewRegisters)
+                        client.compiler->hardware.generalRegisters = 24;
+                    client.kernel->DeclareThreadGroupSize(8, 1, 1);
+                    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+                    client.kernel->DeclareUAVRaw(0, false);
+                    client.kernel->DeclareTemporaryRegisters(8);
+                    client.kernel->DeclareSampler(0, {});
+                    for (uint32_t texture = 0; texture < 3; ++texture)
+                        client.kernel->DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D,
+                                                       SHADER_RESOURCE_RETURN_TYPE::Float);
+                    std::string text = way;
+                    text.replace(text.find('%'), 1, request);
+                    text += "ShiftLeft r1.x = v0.x, 4\n";
+                    for (const Field& field : kFields)
+                        text += field.operation + std::string(" r7.x = r6.xyzw\nStoreRaw u0.x = r1.x, r7.x\n"
+                                                              "AddInt r1.x = r1.x, 4\n");
+                    client.Write("LoadRaw r4.x = 0, u0\nMove r0 = 5\nHeaderCreateFromWords r0 = r0\n"
+                                 "Move r6 = 0\n" +
+                                 text);
+                    ASSERT_EQ(client.Compile(), ErrorCode::Success);
+                    client.groupSize = {8, 1, 1};
+                    client.Buffer(0) = Surface::Zeros(16 * 8);
+                    client.mayCopyUndefined = true;
+                    client.Run({1, 1, 1});
+                    const auto message = std::ranges::find_if(
+                        client.units.messages, [](uint32_t target) { return target == 8 || target == 13; },
+                        &TestTools::Message::target);
+                    ASSERT_NE(message, client.units.messages.end());
+                    const TestTools::Response answer = MadeUpAnswer(*message);
+                    for (uint32_t i = 0; i < 8 * std::size(kFields); ++i) {
+                        const Field& field = kFields[i % std::size(kFields)];
+                        uint32_t dword;
+                        std::memcpy(&dword, &answer[field.dword / 8].bytes[field.dword % 8 * 4], 4);
+                        EXPECT_EQ(client.Buffer(0).Dword(i), dword & field.mask) << i;
+                    }
+                }
 }
 
 TEST(OpenCLRequests, JoinHalvesOfNeighbours)

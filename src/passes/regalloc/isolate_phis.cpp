@@ -44,11 +44,10 @@ void CIsolatePhisPass::VisitProgram()
 
 void CIsolatePhisPass::VisitFunction(CIRFunction& function)
 {
-    // A merge may hand its value on to others, so the marks spread in the order of the code.
     for (CBasicBlock* block : function.flowGraph->ForwardOrder())
         for (CIRPhi& phi : block->Phis())
-            if (HoldsSharedData(phi))
-                phi.SetPhiMark(true);
+            if (!phi.HasPhiMark() && HoldsSharedData(phi))
+                MarkShared(phi);
     CMergeWebs webs(program);
     if (program.valid.dominators && program.valid.liveness)
         Check(webs.AddMerges(*function.flowGraph));
@@ -105,18 +104,41 @@ void CIsolatePhisPass::VisitCalls(const CIRFunction& function)
         Check(chains.Register(*phi));
 }
 
-// Fields of a message header or words of flags: whether a channel is enabled says nothing about the dword
-// that has its number.
+bool CIsolatePhisPass::IsPartOfAnswer(const CIRInstruction& definition) const
+{
+    const CIRInstruction* const answer =
+        definition.opcode == IROpcode::RegisterSplit ? chains.Definition(definition.Source(0).reg) : nullptr;
+    return answer && answer->kind == IRKind::ComputeMessage;
+}
+
+// Fields of a message header or an answer, or words of flags: whether a channel is enabled says nothing about
+// the dword that has its number.
 bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& phi) const
 {
     return std::ranges::any_of(phi.AllSources(), [this](const SIRSource& source) {
         const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
         const bool isRequestHeader =
             definition && definition->kind == IRKind::ComputeSetup && definition->NeedsTiedSources();
-        return definition && (definition->kind == IRKind::FieldWrite || isRequestHeader ||
-                              definition->HasPhiMark() || definition->opcode == IROpcode::ScalarMaskWordAnd ||
-                              (definition->opcode == IROpcode::DeclareRegisterBlock && definition->noMask));
+        return definition &&
+               (definition->kind == IRKind::FieldWrite || isRequestHeader || IsPartOfAnswer(*definition) ||
+                definition->HasPhiMark() || definition->opcode == IROpcode::ScalarMaskWordAnd ||
+                (definition->opcode == IROpcode::DeclareRegisterBlock && definition->noMask));
     });
+}
+
+// A merge may hand its value on to others, in loops also to those that stand before it.
+void CIsolatePhisPass::MarkShared(CIRPhi& phi)
+{
+    Array<CIRPhi*> marked;
+    const auto mark = [&](CIRPhi& next) {
+        next.SetPhiMark(true);
+        Check(marked.PushBack(&next));
+    };
+    mark(phi);
+    while (Ok(Status()) && !marked.Empty())
+        for (CIRInstruction& user : chains.UsersOf(marked.PopBack()->Destination(0).reg))
+            if (user.IsPhi() && !user.HasPhiMark())
+                mark(static_cast<CIRPhi&>(user));
 }
 
 // Some flags of a compare come along from the register that held them before, those of all channels at

@@ -9,6 +9,7 @@
 namespace OXA {
 
 class CIRSubroutine;
+class CIRPhi;
 class CMergeWebs;
 
 // Jumps that start the next round of a loop land on its end, past whatever would stand in front of that.
@@ -39,6 +40,8 @@ private:
     void VisitProgram() override;
     void VisitFunction(CIRFunction& function) override;
     bool HoldsSharedData(const CIRInstruction& phi) const;
+    bool IsPartOfAnswer(const CIRInstruction& definition) const;
+    void MarkShared(CIRPhi& phi);
     bool LeavesLoopInParts(const CIRInstruction& ir) const;
     void CopyFlags(CIRInstruction& ir);
     void Isolate(CIRPhi& phi, CMergeWebs& webs);

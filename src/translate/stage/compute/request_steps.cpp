@@ -210,10 +210,12 @@ void TranslatePictureRequest(ScalarOperation& op)
     const uint32_t registers = op.context.registersPerValue, answers = ir->Destination(0).span / registers;
     const uint32_t answer = op.context.translated.Take(answers * registers);
     request.Dst(answer);
-    CIRStep split = op.One(Ir::RegisterSplit, 0, {.parts = answers});
-    split.Src(answer);
-    for (uint32_t i = 0; i < answers; ++i)
-        split.Dst(op.RegisterOf(op.ResultTemporary(i / kChannelCount), i % kChannelCount, 0));
+    op.ForAllLanes([&] { // which hold a part each
+        CIRStep split = op.One(Ir::RegisterSplit, 0, {.parts = answers});
+        split.Src(answer);
+        for (uint32_t i = 0; i < answers; ++i)
+            split.Dst(op.RegisterOf(op.ResultTemporary(i / kChannelCount), i % kChannelCount, 0));
+    });
     op.Store();
     if (answers <= kChannelCount || !op.IsWanted(1))
         return;
