@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <map>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -138,10 +139,13 @@ double PeakKilobytes(const Bench::ShaderSpec& spec, OPTIMIZER_LEVEL level)
 void Compile(benchmark::State& state, Bench::ShaderSpec spec, OPTIMIZER_LEVEL level)
 {
     spec.length = static_cast<uint32_t>(state.range(0));
-    const double peak = PeakKilobytes(spec, level);
+    // The process for the peak shares all pages with this one, which then gets them back one by one and takes
+    // longer for a while. Repetitions go without.
+    static std::map<std::string, double> peaks;
+    const auto [peak, isNew] = peaks.try_emplace(state.name());
+    if (isNew)
+        peak->second = PeakKilobytes(spec, level);
     const auto shader = Bench::MakeShader(spec);
-    // The process for the peak shared all pages with this one. The first compile gets them back, which takes
-    // as long as compiling.
     if (!shader->Compile(level)) {
         state.SkipWithError("the compile failed");
         return;
@@ -157,7 +161,7 @@ void Compile(benchmark::State& state, Bench::ShaderSpec spec, OPTIMIZER_LEVEL le
             100.0 * static_cast<double>(g_spent[phase].count()) / static_cast<double>(total.count());
     state.counters["us/instruction"] = std::chrono::duration<double, std::micro>(total).count() /
                                        static_cast<double>(state.iterations()) / spec.length;
-    state.counters["peakKB"] = peak;
+    state.counters["peakKB"] = peak->second;
 }
 
 // Of FamC, where vertices take the scalar path; and of FamA, where they take the other one.

@@ -46,18 +46,24 @@ void DeclareCounts(BytecodeProgram& program, const Domain& domain, uint32_t poin
     program.Add(Opcode::DclTessDomain, {}, {domain.code << 11});
 }
 
+// Up to the declarations of its control points.
+BytecodeProgram BeginHull(const Domain& domain, uint32_t points)
+{
+    BytecodeProgram program(ProgramType::Hull);
+    program.Add(Opcode::HsDecls);
+    DeclareCounts(program, domain, points);
+    program.Add(Opcode::DclOutputControlPointCount, {}, {points << 11});
+    program.Add(Opcode::HsControlPointPhase);
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::OutputControlPointId, 0)});
+    return program;
+}
+
 // Control points: register 0 with the number of the patch, register 3 from 2. Constants: factor i is i + 1,
 // and the last one sums up two control points.
 BytecodeProgram MakeHull(const Domain& domain, uint32_t points, uint32_t steps)
 {
     const auto factors = static_cast<uint32_t>(domain.systemValues.size());
-    BytecodeProgram program(ProgramType::Hull);
-    program.Add(Opcode::HsDecls);
-    DeclareCounts(program, domain, points);
-    program.Add(Opcode::DclOutputControlPointCount, {}, {points << 11});
-
-    program.Add(Opcode::HsControlPointPhase);
-    program.Add(Opcode::DclInput, {MakeOperand(OperandType::OutputControlPointId, 0)});
+    BytecodeProgram program = BeginHull(domain, points);
     for (const uint32_t reg : {0u, 2u})
         program.Add(Opcode::DclInput, {Element(OperandType::Input, points, reg, Mask(15))});
     for (const uint32_t reg : {0u, 3u})
@@ -255,12 +261,7 @@ TEST(Direct3DTessellation, DomainsFindRegistersByTheirSignature)
             ofPatch.Add(firstFactor + i, 1, domain.systemValues[i]);
         ofPatch.AddSome(below(14), below);
 
-        BytecodeProgram hull(ProgramType::Hull);
-        hull.Add(Opcode::HsDecls);
-        DeclareCounts(hull, domain, points);
-        hull.Add(Opcode::DclOutputControlPointCount, {}, {points << 11});
-        hull.Add(Opcode::HsControlPointPhase);
-        hull.Add(Opcode::DclInput, {MakeOperand(OperandType::OutputControlPointId, 0)});
+        BytecodeProgram hull = BeginHull(domain, points);
         hull.Add(Opcode::DclInput, {Element(OperandType::Input, points, 0, Mask(15))});
         for (const auto& element : ofPoints.elements)
             hull.Add(Opcode::DclOutput, {Masked(OperandType::Output, element.reg, element.channels)});

@@ -47,15 +47,18 @@ TEST(UnreachableCode, IsRemoved)
           "r1, 0x1", nullptr);
 }
 
-// Merges behind the code still name what it wrote.
-TEST(UnreachableCode, StaysDeclaredForMerges)
-{
-    const std::string text = TestTools::TextAfter<CRemoveUnreachablePass>(R"(
+// Of two blocks; no channel runs the second one.
+const std::string kWithUnreachable = R"(
         b0 -> b1, b2
           ChannelIndex r1
           ScalarCompareS32 ; r9 = 3, 4 {greater}
           If = L1, L1; r9
-        b1 -> b2
+        b1 -> b2)";
+
+// Merges behind the code still name what it wrote.
+TEST(UnreachableCode, StaysDeclaredForMerges)
+{
+    const std::string text = TestTools::TextAfter<CRemoveUnreachablePass>(kWithUnreachable + R"(
           ScalarAddS32 r2 = r1, 1
         b2
           L1:
@@ -70,12 +73,7 @@ TEST(UnreachableCode, StaysDeclaredForMerges)
 // An interface's table has a place for each body, whether or not a channel can call it.
 TEST(UnreachableCode, KeepsBodiesOfCalls)
 {
-    const std::string text = TestTools::TextAfter<CRemoveUnreachablePass>(R"(
-        b0 -> b1, b2
-          ChannelIndex r1
-          ScalarCompareS32 ; r9 = 3, 4 {greater}
-          If = L1, L1; r9
-        b1 -> b2
+    const std::string text = TestTools::TextAfter<CRemoveUnreachablePass>(kWithUnreachable + R"(
           InterfaceCall = r1, 0, 0 {calls 7}
           InterfaceBody
           ScalarAddS32 r2 = r1, 1

@@ -216,6 +216,52 @@ struct Neighbours
 {
     uint32_t mode, above, left;
 };
+constexpr uint32_t kNoNeighbours = 512, kSomeNeighbours = 256; // modes
+
+Neighbours ReadNeighbours(ScalarOperation& op, Search& search, const IRValue& isAsked, uint32_t picture)
+{
+    constexpr uint32_t kBlockRegisters = 2;
+    const Neighbours neighbours = {search.Take(kBlockRegisters), search.Take(kBlockRegisters),
+                                   search.Take(kBlockRegisters)};
+    const auto set = [&](uint32_t reg, uint32_t number) {
+        Sixteen(op, ScalarMove)
+            .NoMask()
+            .Dst({reg, kAllComponents, IRDataType::U32})
+            .Src(IRValue::Immediate(number));
+    };
+    set(neighbours.mode, kNoNeighbours);
+    set(neighbours.above, 0);
+    set(neighbours.left, 0);
+    search.Where(isAsked, ILComparison::NotEqual, 0, [&] {
+        const auto binding =
+            static_cast<const CComputeShaderTranslator&>(op.stage).FindBinding(ILRegister::Resource, picture);
+        const auto moved = [&](uint32_t component, uint32_t distance) {
+            const uint32_t place = search.Take(op.context.registersPerValue);
+            op.One(ScalarAddS32, 0)
+                .NoMask()
+                .Dst(place)
+                .Src(search.Part(2, component))
+                .Src(IRValue::Immediate(distance));
+            return place;
+        };
+        const uint32_t x = moved(0, ~3u), y = moved(1, ~0u);
+        const auto read = [&](uint32_t into, const IRValue& firstRow, uint16_t rowBytes, uint16_t rows) {
+            Sixteen(op, BlockRead2D, kBlockRegisters)
+                .Set(&CIRBlockTransfer::block, {.rowBytes = rowBytes, .rows = rows, .usesReadPort = true})
+                .Dst(into)
+                .Src(x)
+                .Src(firstRow)
+                .Src(IRValue::Immediate(binding.value_or(0)))
+                .Src(op.context.threadHeader());
+        };
+        if (!binding)
+            op.Refuse();
+        set(neighbours.mode, kSomeNeighbours);
+        read(neighbours.above, y, 32, 2);
+        read(neighbours.left, search.Part(2, 1), 4, 16);
+    });
+    return neighbours;
+}
 
 // Where a request searches: one or two lanes of a value, a lane of each component, or eight lanes at once.
 void AddPlaces(ILOpcode operation, const Search& search, const IRValue& eightLanes, CIRStep& ask,
@@ -333,7 +379,7 @@ void TranslateBestSearch(ScalarOperation& op)
 // say of the whole.
 void TranslateSearchAtPlaces(ScalarOperation& op)
 {
-    constexpr uint32_t kNoNeighbours = 512, kSomeNeighbours = 256, kWithNeighbours = 3;
+    constexpr uint32_t kWithNeighbours = 3; // requests
     const ILOpcode operation = op.il.GetHeader().opcode;
     const bool hasOnePlace = operation <= ILOpcode::FourRequestsTwoCoordinatesToShared; // each time
     const bool hasPairs = operation == ILOpcode::FourRequestsTwoCoordinatesToShared ||
@@ -361,48 +407,8 @@ void TranslateSearchAtPlaces(ScalarOperation& op)
     for (uint32_t i = 0; i < 2; ++i)
         hasPairs ? start.Src(search.Part(3, i)) : start.NoSrc();
 
-    constexpr uint32_t kBlockRegisters = 2;
-    const Neighbours neighbours = {search.Take(kBlockRegisters), search.Take(kBlockRegisters),
-                                   search.Take(kBlockRegisters)};
-    const auto set = [&](uint32_t reg, uint32_t number) {
-        Sixteen(op, ScalarMove)
-            .NoMask()
-            .Dst({reg, kAllComponents, IRDataType::U32})
-            .Src(IRValue::Immediate(number));
-    };
-    set(neighbours.mode, kNoNeighbours);
-    set(neighbours.above, 0);
-    set(neighbours.left, 0);
     const IRValue asksNeighbours = search.Value(0).Channel(1);
-    search.Where(asksNeighbours, ILComparison::NotEqual, 0, [&] {
-        const auto binding =
-            static_cast<const CComputeShaderTranslator&>(op.stage).FindBinding(ILRegister::Resource, picture);
-        const auto moved = [&](uint32_t component, uint32_t distance) {
-            const uint32_t place = search.Take(op.context.registersPerValue);
-            op.One(ScalarAddS32, 0)
-                .NoMask()
-                .Dst(place)
-                .Src(search.Part(2, component))
-                .Src(IRValue::Immediate(distance));
-            return place;
-        };
-        const uint32_t x = moved(0, ~3u), y = moved(1, ~0u);
-        const auto read = [&](uint32_t into, const IRValue& firstRow, uint16_t rowBytes, uint16_t rows) {
-            Sixteen(op, BlockRead2D, kBlockRegisters)
-                .Set(&CIRBlockTransfer::block, {.rowBytes = rowBytes, .rows = rows, .usesReadPort = true})
-                .Dst(into)
-                .Src(x)
-                .Src(firstRow)
-                .Src(IRValue::Immediate(binding.value_or(0)))
-                .Src(op.context.threadHeader());
-        };
-        if (!binding)
-            op.Refuse();
-        set(neighbours.mode, kSomeNeighbours);
-        read(neighbours.above, y, 32, 2);
-        read(neighbours.left, search.Part(2, 1), 4, 16);
-    });
-
+    const Neighbours neighbours = ReadNeighbours(op, search, asksNeighbours, picture);
     SharedRows rows(op, search.Begin());
     const uint32_t answer = search.Take(kAnswer), isCounted = op.NewValue(), isWanted = op.NewValue();
     for (uint32_t request = 0; request < requests; ++request) {
