@@ -65,7 +65,7 @@ constexpr auto LacksLifetimes =
     !SingleBlock && When([](const R& run) { return !run.program.valid.liveness; });
 
 constexpr auto CanMeasure = !Is<&R::hasSharedFunctions>;
-// Otherwise hoisting moved only what takes no register.
+// Otherwise hoisting moved only what takes no register, and the program needs too many with or without it.
 constexpr auto HadRoom = When([](const R& run) { return run.pressure < run.registers; });
 constexpr auto HigherPressure = When([](const R& run) { return run.pressure > run.previousPressure; });
 // Callers and callees that share their registers are measured together only in halves of SIMD16.

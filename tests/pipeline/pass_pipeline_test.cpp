@@ -88,6 +88,23 @@ TEST(PassPipeline, AsksForOneRetryOnly)
     EXPECT_TRUE(second.result.retryWithout.none());
 }
 
+// What needs too many registers before anything moves would be compiled a second time for nothing.
+TEST(PassPipeline, BlamesStepsOnlyWhereTheProgramHadRoom)
+{
+    for (const bool hasRoom : {true, false}) {
+        Pipeline pipeline("ScalarMove r1 = 1 \n ScalarMove r2 = 2 \n ScalarMove r3 = 3 \n KeepAlive = r1 \n "
+                          "KeepAlive = r2 \n KeepAlive = r3");
+        pipeline.program->options[CompileOption::RequestRetries] = 1;
+        pipeline.limits.generalRegisters = hasRoom ? 4 : 2;
+        CPipelineRun run = pipeline.Start();
+        run.narrowsInBranches = true;
+        run.Run(kMotionSteps);
+        EXPECT_TRUE(Ok(run.status));
+        EXPECT_EQ(run.pressure, 3u);
+        EXPECT_EQ(run.RetriesWithout(CompileOption::MarkUniformClasses), hasRoom);
+    }
+}
+
 TEST(PassPipeline, ChoosesTheAllocator)
 {
     enum Choice
