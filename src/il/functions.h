@@ -43,6 +43,7 @@ public:
         bool reachesRecursion = false;
         bool reachable = false; // from the function that the analysis started with
         bool mayCall = false;   // when it runs, fewer calls than allowed lead there: see GuardCallDepth
+        uint32_t callsAbove = UINT32_MAX; // on the longest way there that GuardCallDepth has found
         uint32_t depthBelow = 0;
         uint32_t weightedDepthBelow = 0;
         uint32_t cycleLength = 0; // from the start of the cycle up to this function

@@ -19,9 +19,9 @@ bool IsCounted(SShaderILState& program, const CShaderInstruction& il)
     return !callee || callee->Kind() != ILFunctionKind::Forwarder;
 }
 
-// Fills CallGraph::mayCall. On the shortest way to all other functions there are so many calls already that
-// they never make one.
-ErrorCode FindCallers(SShaderILState& program)
+// Fills CallGraph::mayCall. Only functions that some ways reach with calls to spare, and others without, have
+// to count.
+ErrorCode FindCallers(SShaderILState& program, bool& mustCount)
 {
     Array<CShaderILFunction*> reached; // by so many calls
     ErrorCode status = ForEachFunction(program, [&reached](CShaderILFunction& function) {
@@ -29,17 +29,20 @@ ErrorCode FindCallers(SShaderILState& program)
             function.Kind() == ILFunctionKind::Main || function.Kind() == ILFunctionKind::Entry;
         return isStart ? reached.PushBack(&function) : ErrorCode::Success;
     });
-    for (uint32_t calls = 0; calls < kMostCalls && Ok(status); ++calls) {
+    for (uint32_t calls = 0; calls <= kMostCalls && Ok(status); ++calls) {
         Array<CShaderILFunction*> next;
         for (uint32_t i = 0; i < reached.Size(); ++i) {
             CShaderILFunction::CallGraph& own = reached[i]->Calls();
-            if (std::exchange(own.mayCall, true))
+            if (std::exchange(own.callsAbove, calls) == calls)
                 continue;
+            const bool mayCall = calls < kMostCalls;
             for (CShaderILFunction* callee : own.callees) {
                 const bool isCounted =
                     callee->Kind() != ILFunctionKind::Forwarder && callee->Kind() != ILFunctionKind::Shared;
+                mustCount |= isCounted && own.mayCall && !mayCall;
                 Merge(status, (isCounted ? next : reached).PushBack(callee));
             }
+            own.mayCall |= mayCall;
         }
         reached = std::move(next);
     }
@@ -86,19 +89,21 @@ ErrorCode GuardCallDepth(SShaderILState& program)
     const CShaderILFunction* const main = program.GetMainFunction();
     if (!main->Calls().reachesRecursion && main->Calls().depthBelow < kMostCalls)
         return ErrorCode::Success;
-    const CallCounter counter(DeclareNewTemporary(program));
-    ErrorCode status = FindCallers(program);
+    bool mustCount = false;
+    ErrorCode status = FindCallers(program, mustCount);
     if (!Ok(status))
         return status;
+    const CallCounter counter(mustCount ? DeclareNewTemporary(program) : 0);
     status = ForEachFunction(program, [&](CShaderILFunction& function) {
         return RewriteFunction(program, function, [&](CShaderInstructionList& old, CILEmitter& emit) {
-            if (&function == main)
+            if (&function == main && mustCount)
                 counter.Begin(emit);
             for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i)
-                if (!IsCounted(program, *old.GetInstruction(i)))
-                    emit.Move(old, i);
-                else if (function.Calls().mayCall)
+                if (const bool isCounted = IsCounted(program, *old.GetInstruction(i));
+                    isCounted && mustCount && function.Calls().mayCall)
                     counter.Guard(old, i, emit);
+                else if (!isCounted || function.Calls().mayCall)
+                    emit.Move(old, i);
         });
     });
     return Ok(status) ? BuildCallGraph(program) : status;

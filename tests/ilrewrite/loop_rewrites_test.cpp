@@ -204,22 +204,30 @@ TEST(Inlining, LeavesCycles)
 TEST(CallDepth, DropsCallsThatNeverRun)
 {
     // A chain of 100 functions, into which the main program calls at two places.
-    std::string text = "Call #0\nCall #60\nReturn\n";
-    for (uint32_t i = 0; i < 100; ++i)
-        text += "Label #" + std::to_string(i) + "\nStoreRaw u1 = 0, " + std::to_string(i) + "\n" +
-                (i == 99 ? "" : "Call #" + std::to_string(i + 1) + "\n") + "Return\n";
-    ILShader shader(text);
-    shader.Split();
-    EXPECT_EQ(BuildCallGraph(shader), ErrorCode::Success);
-    EXPECT_EQ(GuardCallDepth(shader), ErrorCode::Success);
-    const std::string done = Behaviour(shader);
-    EXPECT_EQ(std::ranges::count(done, '\n') - std::ranges::count(Behaviour(ILShader("Return")), '\n'),
-              4 * 2 * 32);
-    const CShaderILFunctionList& functions = *shader.Program().functions[0];
-    uint32_t reachable = 0;
-    for (uint32_t f = 0; f < functions.Size(); ++f)
-        reachable += functions.GetFunction(f)->Calls().reachable;
-    EXPECT_EQ(reachable, 1 + 2 * 32u);
+    const auto chain = [](uint32_t second) {
+        std::string text = "Call #0\nCall #" + std::to_string(second) + "\nReturn\n";
+        for (uint32_t i = 0; i < 100; ++i)
+            text += "Label #" + std::to_string(i) + "\nStoreRaw u1 = 0, " + std::to_string(i) + "\n" +
+                    (i == 99 ? "" : "Call #" + std::to_string(i + 1) + "\n") + "Return\n";
+        return text;
+    };
+    for (const bool meets : {false, true}) {
+        const uint32_t second = meets ? 10 : 60;
+        ILShader shader(chain(second));
+        shader.Split();
+        EXPECT_EQ(BuildCallGraph(shader), ErrorCode::Success);
+        EXPECT_EQ(GuardCallDepth(shader), ErrorCode::Success);
+        const std::string done = Behaviour(shader);
+        EXPECT_EQ(std::ranges::count(done, '\n') - std::ranges::count(Behaviour(ILShader("Return")), '\n'),
+                  4 * 2 * 32);
+        const CShaderILFunctionList& functions = *shader.Program().functions[0];
+        uint32_t reachable = 0;
+        for (uint32_t f = 0; f < functions.Size(); ++f)
+            reachable += functions.GetFunction(f)->Calls().reachable;
+        EXPECT_EQ(reachable, meets ? 1 + 10 + 32 : 1 + 2 * 32);
+        // Only where the last function of one chain stands within the other does it take counting.
+        EXPECT_EQ(shader.Text().find("AddInt") != std::string::npos, meets);
+    }
 }
 
 TEST(InterfaceCalls, LeaveFewCopiesOfTheirBodies)
