@@ -300,15 +300,28 @@ std::string TextOf(const Statement& statement, Stage stage)
 
 std::string Call(uint32_t function) { return Numbered("Call #", function, "\n"); }
 
+constexpr uint32_t kFunctionLength = 40; // of those that call no others
+
+uint32_t FunctionCount(const ShaderSpec& spec)
+{
+    switch (spec.shape) {
+    case Shape::Functions:
+        return spec.length / (2 * kFunctionLength);
+    case Shape::SameCalls:
+        return 1;
+    default:
+        return spec.length / 4;
+    }
+}
+
 std::string FunctionsOf(const ShaderSpec& spec)
 {
     const bool isFlat = spec.shape == Shape::Functions || spec.shape == Shape::SameCalls;
-    const uint32_t length = isFlat ? 40 : 4,
-                   count = spec.shape == Shape::SameCalls ? 1 : spec.length / length;
+    const uint32_t count = FunctionCount(spec);
     std::string text;
     for (uint32_t i = 0; i < count; ++i) {
         text += Numbered("Label #", i, "\n");
-        for (uint32_t k = 0; k < (isFlat ? length : 1); ++k)
+        for (uint32_t k = 0; k < (isFlat ? kFunctionLength : 1); ++k)
             text += TextOf(Compute(i + k), spec.stage) + "\n";
         for (uint32_t call = 0; call < (spec.shape == Shape::CallPairs ? 2 : 1) && !isFlat; ++call)
             text += i + 1 < count ? Call(i + 1) : "";
@@ -322,9 +335,9 @@ std::string ProgramText(const ShaderSpec& spec)
     std::string text;
     for (const Statement& statement : StatementsOf(spec))
         text += TextOf(statement, spec.stage) + "\n";
-    for (uint32_t i = 0; i < spec.length / 40 && spec.shape == Shape::Functions; ++i)
+    for (uint32_t i = 0; i < FunctionCount(spec) && spec.shape == Shape::Functions; ++i)
         text += Call(i) + Call(i);
-    for (uint32_t i = 0; i < spec.length / 2 && spec.shape == Shape::SameCalls; ++i)
+    for (uint32_t i = 0; i < spec.length / kFunctionLength && spec.shape == Shape::SameCalls; ++i)
         text += TextOf(Compute(i), spec.stage) + "\n" + Call(0);
     if (spec.shape == Shape::Calls || spec.shape == Shape::CallPairs)
         text += Call(0);

@@ -51,8 +51,8 @@ enum class Shape : uint8_t
     // Of OpenGL only
     Calls,     // every four instructions are a function, which calls the next one
     CallPairs, // the same, twice
-    Functions, // of 40 instructions, which the main program calls twice each
-    SameCalls, // all of one function
+    Functions, // of 40 instructions, which the main program calls twice each: the length counts every call
+    SameCalls, // all of one such function, counted alike
 };
 constexpr const char* kShapeNames[] = {"Straight",  "Branches",  "Loops",      "Textures",   "Arrays",
                                        "Breaks",    "ElseIfs",   "Cases",      "NestedIfs",  "NestedLoops",
