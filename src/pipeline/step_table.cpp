@@ -225,6 +225,8 @@ constexpr SPipelineStep kBudget[] = {
     Step("inputs read",              Pixel && !MovedBefore,                                MarkInputsRead),
     Step("linear scan",              Always,                                               ConsiderLinearScan),
     Step("single-block allocator",   Always,                                               ConsiderSingleBlockAllocator),
+    Step("links off",                !OpenCL && !Has<ControlFlow>,                         SwitchOff<LinkBlocks>),
+    Step("links between blocks",     On<LinkBlocks>,                                       Run<CLinkBlocksPass>),
     Step("phis apart, early",        !SingleBlock && MaySchedule && !MovedBefore,          IsolatePhis),
     // A narrower kernel that moved the code left room for this one. The scan finds out whether it is enough.
     Step("lifetimes",                LacksLifetimes && !MovedBefore,                       Lifetimes),
@@ -238,7 +240,6 @@ constexpr SPipelineStep kBudget[] = {
     Step("phis apart",               !SingleBlock && !MaySchedule && !IsLost && !MovedBefore, IsolatePhis),
     Step("snapshot",                 Is<&R::movesForBoth>,                                 SaveMovedForm),
     Step("width of the dispatch",    CanCheckBudget && Simd32 && FitsWithoutSpills,        JudgeWidth),
-    Step("links off",                !OpenCL && !Has<ControlFlow>,                         SwitchOff<LinkBlocks>),
 };
 
 constexpr SPipelineStep kAllocation[] = {
@@ -249,7 +250,6 @@ constexpr SPipelineStep kAllocation[] = {
     Then("may go",                   LastChanged,                                          RetryWithout<PromoteRegisterArrays>),
     Step("no spills",                WillBeRetried,                                        ForbidSpills),
     Step("chains off",               Always,                                               DisableChains),
-    Step("links between blocks",     On<LinkBlocks>,                                       Run<CLinkBlocksPass>),
     Step("linear scan",              Always,                                               ScanLinearly),
     Step("graph colouring",          ColorsGraph && !IsLost,                               ColorRegisters),
     Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               Run<CCleanJumpsPass>),

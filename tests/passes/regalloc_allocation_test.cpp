@@ -255,19 +255,25 @@ TEST_P(RegisterAllocation, KeepsValuesThatAreEasilyLost)
     }
 }
 
+// For merges, the program's behaviour being the same.
+uint32_t CountCopies(Allocation& allocation)
+{
+    const std::string before = Behaviour(*allocation.program);
+    allocation.Prepare();
+    EXPECT_EQ(Behaviour(*allocation.program), before);
+    uint32_t copies = 0;
+    ForEachBlock(*allocation.program, [&copies](const CBasicBlock& block) {
+        copies += static_cast<uint32_t>(
+            std::ranges::count(block.Instructions(), IROpcode::RegisterMove, &CIRInstruction::opcode));
+    });
+    return copies;
+}
+
 TEST(IsolatedPhis, HaveCopiesWhereValuesMeet)
 {
     const auto countCopies = [](const std::string& text) {
         Allocation allocation(text, false);
-        const std::string before = Behaviour(*allocation.program);
-        allocation.TakePhisApart();
-        EXPECT_EQ(Behaviour(*allocation.program), before);
-        uint32_t copies = 0;
-        ForEachBlock(*allocation.program, [&copies](const CBasicBlock& block) {
-            copies += static_cast<uint32_t>(
-                std::ranges::count(block.Instructions(), IROpcode::RegisterMove, &CIRInstruction::opcode));
-        });
-        return copies;
+        return CountCopies(allocation);
     };
     const std::string branch = R"(
         b0 -> b1, b2
@@ -312,6 +318,72 @@ TEST(IsolatedPhis, HaveCopiesWhereValuesMeet)
               0u); // each value takes the place of the one before
 }
 
+// One copy serves all breaks of a loop that take out the same value, each right behind the other.
+TEST(IsolatedPhis, CopyOnceForBreaksInARow)
+{
+    struct Case
+    {
+        uint32_t breaks;
+        uint32_t changes; // of the value, in front of the first breaks
+        uint32_t copies;
+    };
+    // Among few values, the last one is computed where the merge wants it. The result of a merge of many has
+    // a copy, too.
+    for (const Case& c : {Case{3, 0, 1}, Case{3, 1, 1}, Case{3, 2, 1}, Case{40, 1, 2}, Case{40, 2, 3}}) {
+        SCOPED_TRACE(std::to_string(c.breaks) + " breaks, " + std::to_string(c.changes) + " changes");
+        const std::string last = std::to_string(c.breaks + 1), out = std::to_string(c.breaks + 2);
+        std::string text = "b0 -> b1\n ChannelIndex r1\n ScalarMove r2 = 0\n", merged;
+        uint32_t value = 3;
+        for (uint32_t i = 1; i <= c.breaks; ++i) {
+            const std::string flag = std::to_string(100 + i), before = std::to_string(value);
+            text += "b" + std::to_string(i) + " loop 1 -> b" + std::to_string(i + 1) + ", b" + out + "\n";
+            text += i == 1 ? " Label = 1\n Phi r3 = r2, r99\n" : "";
+            text += i <= c.changes ? " ScalarAddS32 r" + std::to_string(++value) + " = r" + before + ", r1\n"
+                                   : "";
+            text += " ScalarCompareU32 ; r" + flag + " = r3, " + std::to_string(90 - i) + " {greater}\n";
+            text += " LoopBreakConditional = 1, 2; r" + flag + "\n";
+            merged += (i == 1 ? "r" : ", r") + std::to_string(value);
+        }
+        text += "b" + last + " loop 1 -> b1\n ScalarAddS32 r99 = r3, 1\n LoopEnd = 1\n";
+        text += "b" + out + "\n Label = 2\n Phi r98 = " + merged + "\n KeepAlive = r98\n";
+        Allocation allocation(text, false);
+        EXPECT_EQ(CountCopies(allocation), c.copies);
+    }
+}
+
+// Their registers change whatever channels run, so that they keep their copies where some wait.
+TEST(IsolatedPhis, KeepValuesOfTheThreadForWhoWaits)
+{
+    for (const int32_t level : {kUniform, kVarying}) {
+        Allocation allocation(R"(
+            b0 -> b1
+              ScalarMove r2 = 0
+            b1 loop 1 -> b2, b4
+              Label = 0
+              Phi r3 = r2, r4
+              ScalarCompareU32 ; r5 = r3, 50 {greater}
+              LoopBreakConditional = 1, 2; r5
+            b2 loop 1 -> b3
+              ScalarAddS32 r4 = r3, 1
+            b3 loop 1 -> b1
+              Label = 1
+              LoopEnd = 0
+            b4
+              Label = 2
+              KeepAlive = r3)",
+                              false);
+        ForEachBlock(*allocation.program, [level](CBasicBlock& block) {
+            block.controlLevel = level;
+            for (CIRInstruction& ir : block.Instructions())
+                if (ir.kind == IRKind::ScalarAlu || ir.IsPhi()) {
+                    ir.noMask = true;
+                    ir.narrowingClass = kNarrowedToOneRun;
+                }
+        });
+        EXPECT_EQ(CountCopies(allocation), level == kUniform ? 0u : 3u);
+    }
+}
+
 // The copies for the next round stand in the branches, so that the merge behind them has no reader left.
 TEST(IsolatedPhis, GoWithTheirLastReader)
 {
@@ -335,7 +407,7 @@ TEST(IsolatedPhis, GoWithTheirLastReader)
           KeepAlive = r3)",
                           false);
     const std::string before = Behaviour(*allocation.program);
-    allocation.TakePhisApart();
+    allocation.Prepare();
     ASSERT_TRUE(Ok(FindLifetimes(*allocation.program, {.count = allocation.context->registers.Bound()})));
     EXPECT_THAT(ToText(allocation.program.Graph()), testing::Not(testing::HasSubstr("r8 ")));
     EXPECT_EQ(Behaviour(*allocation.program), before);

@@ -52,11 +52,6 @@ struct Allocation
     // What the pipeline does ahead.
     void Prepare()
     {
-        TakePhisApart();
-        EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
-    }
-    void TakePhisApart()
-    {
         ForEachRegisterOperand(*program, [this](const SIROperand& operand) {
             context->registers.used = std::max(context->registers.used, operand.reg + operand.span);
         });
@@ -67,13 +62,14 @@ struct Allocation
         });
         program->valid.dominators = true;
         EXPECT_TRUE(Ok(FindLifetimes(*program, {.count = context->registers.Bound()})));
+        EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
         EXPECT_TRUE(Ok(RunPass<CIsolatePhisPass>(*program)));
     }
     // Returns the number of blocks that changed.
     uint32_t Schedule()
     {
         program->options[CompileOption::SchedulePressure] = 1;
-        TakePhisApart();
+        Prepare();
         areApart = true;
         program->simdWidth = 8;
         EXPECT_TRUE(Ok(FindLifetimes(*program, {.count = context->registers.Bound()})));
@@ -85,9 +81,7 @@ struct Allocation
     bool Run(const SRegisterBudget& budget, Allocator allocator)
     {
         AllocationChecker checker(*program);
-        if (areApart)
-            EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
-        else
+        if (!areApart)
             Prepare();
         if (allocator == Allocator::LinearScan) {
             CLinearScanRegisterPass pass(*program, budget, options);

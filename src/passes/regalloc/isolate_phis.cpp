@@ -34,6 +34,11 @@ bool IsBareLoopEnd(const CBasicBlock& block)
            !block.HasPredecessor(block);
 }
 
+const CBasicBlock* FindOnlyPredecessor(const CBasicBlock& block)
+{
+    return block.predecessors.Size() == 1 && &block != block.graph->entry ? block.predecessors[0] : nullptr;
+}
+
 void CIsolatePhisPass::VisitProgram()
 {
     // They spare most copies, which would take the allocators far longer than this.
@@ -57,9 +62,18 @@ void CIsolatePhisPass::VisitFunction(CIRFunction& function)
         for (CIRPhi& phi : block.Phis())
             Check(phis.PushBack(&phi));
     behindPhis_ = nullptr;
+    apart_.Clear();
     for (CIRPhi* phi : phis)
         if (Ok(Status()))
-            Isolate(*phi, webs);
+            FindValuesApart(*phi, webs);
+    SValueApart* next = apart_.begin();
+    for (CIRPhi* phi : phis) {
+        SValueApart* const first = next;
+        while (next != apart_.end() && next->phi == phi)
+            ++next;
+        if (Ok(Status()))
+            Isolate(*phi, {first, next}, webs);
+    }
     Check(webs.Status());
     Array<CIRInstruction*> compares; // without the copies that calls add
     for (CBasicBlock& block : function.flowGraph->Blocks())
@@ -164,26 +178,50 @@ void CIsolatePhisPass::CopyFlags(CIRInstruction& ir)
     CountChange();
 }
 
-void CIsolatePhisPass::Isolate(CIRPhi& phi, CMergeWebs& webs)
+void CIsolatePhisPass::FindValuesApart(CIRPhi& phi, CMergeWebs& webs)
+{
+    const CBasicBlock& block = *phi.block;
+    if (&block == block.graph->entry) // its callers take care of the sources
+        return;
+    if (!Check(SuccessIf(phi.AllSourceCount() == block.predecessors.Size(), ErrorCode::Failure)))
+        return;
+    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i)
+        if (phi.Source(i).IsRegister() && !webs.Join(phi, i)) {
+            const uint32_t name = program.NewRegister();
+            webs.NameCopy(phi, i, name);
+            Check(apart_.PushBack({&phi, i, phi.Source(i).reg, name}));
+        }
+}
+
+// One value often arrives from several breaks of a loop, each right behind the other. Its first copy does for
+// all.
+bool CIsolatePhisPass::LeavesBehind(const SValueApart& before, const SValueApart& value)
+{
+    const CBasicBlock& first = *value.phi->block->predecessors[before.source];
+    const CBasicBlock& next = *value.phi->block->predecessors[value.source];
+    return before.value == value.value && value.phi->opcode == IROpcode::Phi &&
+           FindOnlyPredecessor(next) == &first && !IsBareLoopEnd(first) && !IsBareLoopEnd(next);
+}
+
+void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const CMergeWebs& webs)
 {
     CBasicBlock& block = *phi.block;
-    const bool isAtEntry = &block == block.graph->entry; // its callers take care of the sources
-    if (!isAtEntry &&
-        !Check(SuccessIf(phi.AllSourceCount() == block.predecessors.Size(), ErrorCode::Failure)))
-        return;
     // From a loop's end, the next merges take the value elsewhere.
     const bool keepsPlace = IsBareLoopEnd(block) || webs.KeepsResult(phi);
-    apart_.Clear();
-    for (uint32_t i = 0; i < phi.AllSourceCount() && !isAtEntry; ++i)
-        if (phi.Source(i).IsRegister() && !webs.Join(phi, i))
-            Check(apart_.PushBack(i));
-    if (apart_.Empty() && keepsPlace)
+    if (apart.empty() && keepsPlace)
         return;
     chains.Unregister(phi);
-    for (const uint32_t i : apart_) {
-        SIRSource& source = phi.Source(i);
-        const uint32_t value = std::exchange(source.reg, program.NewRegister());
-        CopyAtEnd(phi, {block.predecessors[i], source.reg, value});
+    const SValueApart* before = nullptr;
+    for (SValueApart& value : apart) {
+        const uint32_t own = value.copy;
+        if (webs.Has(phi))
+            value.copy = webs.FindFirstCopy(phi, value.source, own);
+        else if (before && LeavesBehind(*before, value))
+            value.copy = before->copy;
+        phi.Source(value.source).reg = value.copy;
+        if (value.copy == own)
+            CopyAtEnd(phi, {block.predecessors[value.source], own, value.value});
+        before = &value;
     }
     const uint32_t result = phi.Destination(0).reg;
     if (!keepsPlace)

@@ -15,6 +15,9 @@ class CMergeWebs;
 // Jumps that start the next round of a loop land on its end, past whatever would stand in front of that.
 bool IsBareLoopEnd(const CBasicBlock& block);
 
+// The block that all channels come from; null where they have several ways.
+const CBasicBlock* FindOnlyPredecessor(const CBasicBlock& block);
+
 // How many channels the copies for a merge write.
 uint32_t CopyWidth(const CIRProgram& program, const CIRInstruction& phi);
 
@@ -31,6 +34,15 @@ private:
         uint32_t from;
     };
 
+    // A source of a phi that needs a copy.
+    struct SValueApart
+    {
+        const CIRPhi* phi;
+        uint32_t source;
+        uint32_t value;
+        uint32_t copy; // the register that the phi reads instead
+    };
+
     SValidAnalyses Keeps() const override
     {
         // Functions kept results for callers that may not want them.
@@ -44,7 +56,9 @@ private:
     void MarkShared(CIRPhi& phi);
     bool LeavesLoopInParts(const CIRInstruction& ir) const;
     void CopyFlags(CIRInstruction& ir);
-    void Isolate(CIRPhi& phi, CMergeWebs& webs);
+    void FindValuesApart(CIRPhi& phi, CMergeWebs& webs);
+    static bool LeavesBehind(const SValueApart& before, const SValueApart& value);
+    void Isolate(CIRPhi& phi, std::span<SValueApart> apart, const CMergeWebs& webs);
     void VisitCalls(const CIRFunction& function);
     // The values that a call brings to the merges where its function starts.
     void IsolateArguments(CIRSubroutine& call, const CIRFunction& callee);
@@ -60,7 +74,7 @@ private:
     const CIRInstruction* lastCopy_ = nullptr; // for it
     CIRInstruction* behindPhis_ = nullptr;     // of the block where somebody asked last
     Array<SCopy> copies_;                      // that are still to come
-    Array<uint32_t> apart_;                    // sources of a phi that need one
+    Array<SValueApart> apart_;                 // in the order of their phis
     bool passesMergesBy_ = false; // copies read what others merge, which may have no other reader
 };
 

@@ -20,19 +20,25 @@ bool Dominates(const CBasicBlock& above, const CBasicBlock& block)
     return block.dominators.first >= above.dominators.first && block.dominators.first < above.dominators.last;
 }
 
+// One value for the thread, which is written whatever channels run. Where some wait elsewhere, they may need
+// what another value of its web left in the register.
+bool ServesThread(const CIRInstruction& ir) { return ir.noMask && ir.narrowingClass == kNarrowedToOneRun; }
+bool MayServeThread(const CBasicBlock& block) { return block.elsewhere == nullptr; }
+
 // A value that is written for the same channels as a copy for the merge would be.
 bool IsWrittenLike(const CIRInstruction& definition, const CIRPhi& phi)
 {
     const SIRDestination& written = definition.Destination(0);
     const SIRDestination& merged = phi.Destination(0);
     return written.span == merged.span && written.packing == merged.packing &&
-           written.halfStride == merged.halfStride && definition.channelGroup == phi.channelGroup;
+           written.halfStride == merged.halfStride && definition.channelGroup == phi.channelGroup &&
+           definition.noMask == phi.noMask;
 }
 
 bool IsPlainComputation(const CIRInstruction& ir)
 {
     return ir.kind == IRKind::ScalarAlu && ir.AllDestinationCount() == 1 && !ir.NeedsTiedSources() &&
-           !ir.noMask && !ir.IsWideData();
+           !ir.IsWideData() && (!ir.noMask || (ServesThread(ir) && MayServeThread(*ir.block)));
 }
 
 uint64_t OrderOf(const CBasicBlock& block, uint32_t place)
@@ -41,6 +47,8 @@ uint64_t OrderOf(const CBasicBlock& block, uint32_t place)
 }
 
 bool Precedes(const CMergeWebs::SValue& a, const CMergeWebs::SValue& b) { return a.order < b.order; }
+
+bool IsCopy(const CMergeWebs::SValue& value) { return value.place != 0 && value.reg == 0; }
 
 // Of a value that precedes the other one.
 bool Dominates(const CMergeWebs::SValue& above, const CMergeWebs::SValue& value)
@@ -85,8 +93,12 @@ void CMergeWebs::AddMerges(CBasicBlock& block)
     for (const CBasicBlock* predecessor : block.predecessors)
         if (!AddCopies(copies, *predecessor))
             return;
+    bool mayServeThread = true;
+    for (uint32_t i = copies.first; i != 0; i = values_[i].next)
+        mayServeThread &= MayServeThread(*values_[i].block);
     for (CIRPhi& phi : block.Phis())
-        if (phi.opcode == IROpcode::Phi && !phi.noMask && !phi.HasPhiMark() && Ok(status_))
+        if (phi.opcode == IROpcode::Phi && (!phi.noMask || (ServesThread(phi) && mayServeThread)) &&
+            !phi.HasPhiMark() && Ok(status_))
             Add(phi, copies);
 }
 
@@ -95,7 +107,7 @@ void CMergeWebs::Add(CIRPhi& phi, const SWeb& copies)
     const CBasicBlock& block = *phi.block;
     const uint32_t result = phi.Destination(0).reg;
     SValue merged{.block = &block, .reg = result};
-    bool keepsResult = IsReadPlainly(result, *block.graph);
+    bool keepsResult = IsReadPlainly(phi, *block.graph);
     for (uint32_t i = copies.first; i != 0 && keepsResult; i = values_[i].next)
         keepsResult = !Dominates(block, *values_[i].block) || !Meets(merged, values_[i]);
     if (!keepsResult)
@@ -163,8 +175,9 @@ uint32_t CMergeWebs::FindWeb(uint32_t web) const
 
 // Elements of other channels may belong to values that already came to lie there. What a called function
 // reads must last until then, although no instruction of this one says so.
-bool CMergeWebs::IsReadPlainly(uint32_t reg, const CFlowGraph& graph) const
+bool CMergeWebs::IsReadPlainly(const CIRInstruction& definition, const CFlowGraph& graph) const
 {
+    const uint32_t reg = definition.Destination(0).reg;
     const auto isPlain = [reg](const SIRSource& source) {
         return !source.IsRegister(reg) || (!source.elementSelected && !source.quadReplicated);
     };
@@ -173,7 +186,8 @@ bool CMergeWebs::IsReadPlainly(uint32_t reg, const CFlowGraph& graph) const
         if (user.block->graph != &graph || isArgument)
             return false;
         // Merges read whole values, often hundreds of them.
-        if (!user.IsPhi() && (user.noMask || !std::ranges::all_of(user.Sources(), isPlain)))
+        if (!user.IsPhi() &&
+            ((user.noMask && !definition.noMask) || !std::ranges::all_of(user.Sources(), isPlain)))
             return false;
     }
     return true;
@@ -195,7 +209,7 @@ uint32_t CMergeWebs::WebOfValue(uint32_t reg, const CIRPhi& phi)
     if (web != 0)
         return FindWeb(web);
     SWeb single;
-    if (!IsReadPlainly(reg, *phi.block->graph) ||
+    if (!IsReadPlainly(*definition, *phi.block->graph) ||
         !Insert(single, {.block = definition->block, .place = definition->position, .reg = reg}))
         return 0;
     const uint32_t added = webs_.Size();
@@ -206,7 +220,7 @@ uint32_t CMergeWebs::WebOfValue(uint32_t reg, const CIRPhi& phi)
 
 bool CMergeWebs::Join(const CIRPhi& phi, uint32_t source)
 {
-    if (webs_.Empty() || phi.value == 0 || !Ok(status_))
+    if (!Has(phi) || !Ok(status_))
         return false;
     const CBasicBlock& copying = CopyingBlock(*phi.block->predecessors[source]);
     const uint32_t web = FindWeb(phi.value);
@@ -214,14 +228,51 @@ bool CMergeWebs::Join(const CIRPhi& phi, uint32_t source)
     if (other == 0 || other == web || IsBareLoopEnd(copying) ||
         webs_[web].count + webs_[other].count > kMostValues)
         return false;
-    uint32_t copy = webs_[web].first;
-    while (copy != 0 &&
-           (values_[copy].block != &copying || values_[copy].place == 0 || values_[copy].reg != 0))
-        copy = values_[copy].next;
-    if (!MayShare(webs_[web].first, webs_[other].first, copy))
+    if (!MayShare(webs_[web].first, webs_[other].first, FindCopy(web, copying)))
         return false;
     Unite(web, other);
     return true;
+}
+
+uint32_t CMergeWebs::FindCopy(uint32_t web, const CBasicBlock& copying) const
+{
+    uint32_t copy = webs_[web].first;
+    while (copy != 0 && (values_[copy].block != &copying || !IsCopy(values_[copy])))
+        copy = values_[copy].next;
+    return copy;
+}
+
+// --- Copies that are left
+
+void CMergeWebs::NameCopy(const CIRPhi& phi, uint32_t source, uint32_t name)
+{
+    const CBasicBlock& predecessor = *phi.block->predecessors[source];
+    if (!Has(phi) || IsBareLoopEnd(predecessor))
+        return;
+    if (const uint32_t copy = FindCopy(FindWeb(phi.value), predecessor); copy != 0) {
+        values_[copy].original = phi.Source(source).reg;
+        values_[copy].name = name;
+    }
+}
+
+// One value often arrives from several breaks of a loop, or ends of nested arms, each right behind the other.
+uint32_t CMergeWebs::FindFirstCopy(const CIRPhi& phi, uint32_t source, uint32_t name) const
+{
+    const uint32_t web = FindWeb(phi.value), value = phi.Source(source).reg;
+    const CBasicBlock* block = phi.block->predecessors[source];
+    while (const CBasicBlock* const before = FindOnlyPredecessor(*block)) {
+        const uint32_t earlier = FindCopy(web, *before);
+        if (earlier == 0 || values_[earlier].original != value)
+            break;
+        bool isWrittenBetween = false;
+        for (uint32_t i = webs_[web].first; i != 0; i = values_[i].next)
+            isWrittenBetween |= values_[i].block == block && !IsCopy(values_[i]);
+        if (isWrittenBetween)
+            break;
+        name = values_[earlier].name;
+        block = before;
+    }
+    return name;
 }
 
 // Whether the first value is alive where the second one is written, which it dominates.
