@@ -65,6 +65,7 @@ public:
     std::map<uint64_t, std::vector<uint8_t>> memory;
     bool forgivesBounds = false;          // reads of buffers, see SharedUnits
     std::map<unsigned, Surface> surfaces; // by their place in the binding table, as the last run left them
+    bool hasPairOnly = false;             // threads for more vertices have no others
     bool hasLongBuffer = false;           // Direct3D 9: rows 256 and up of buffer 0 are gathered as buffer 1
 
     // The client's own constants lie in front of those of the program.
@@ -82,7 +83,8 @@ public:
         for (const auto& [number, texture] : textures)
             units.textures[kFirstResource + number] = texture;
         NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
-                            static_cast<Family>(family), units.Target());
+                            static_cast<Family>(family), units.Target(),
+                            IsScalar(record) && hasPairOnly ? 3 : 0xFF);
         FillRegisters(thread);
         thread.SetRegister(0, StageHeader(1, 2, 0, kScratch));
 

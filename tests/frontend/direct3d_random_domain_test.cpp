@@ -10,6 +10,7 @@ namespace {
 struct DomainProgram : Program
 {
     uint32_t points = 1, registers = 1, constants = 1;
+    bool hasMemory = false, indexesOutputs = false;
 };
 
 struct Domains
@@ -27,31 +28,48 @@ struct Domains
         program.points = 1 << below(6);
         program.registers = 1 + below(3);
         program.constants = 1 + below(4);
+        program.hasMemory = below(4) == 0;
+        program.indexesOutputs = below(3) == 0;
         const auto readPatch = [&](RandomBytecode& generator, BytecodeProgram& code) -> LaneStep {
-            const uint32_t into = 3 + generator.Below(3), from = 3 + generator.Below(3),
-                           channel = generator.Below(4), mask = program.points - 1;
             if (generator.Below(3) == 0) {
                 const uint32_t constant = generator.Below(program.constants);
-                code.Add(Opcode::FToI, {Masked(Temp, into), Swizzled(InputPatchConstant, constant)});
-                return [=](LanesState& state, LaneMask lanes) {
-                    ForEachLane(lanes, [&](uint32_t i) {
-                        state.lanes[i].temps[into] = ToIntegers(ConstantOf(constant));
-                    });
-                };
+                const bool isChosen = constant + 1 < program.constants && generator.Below(2) == 0;
+                return ReadChosenInput(
+                    generator, code,
+                    {.first = constant,
+                     .choices = isChosen ? 2u : 1u,
+                     .operand =
+                         [=](const Index& place, uint8_t swizzle) {
+                             return isChosen ? MakeOperand(InputPatchConstant, Swizzle(swizzle), {place})
+                                             : Swizzled(InputPatchConstant, constant, swizzle);
+                         },
+                     .valueOf = [](const LaneState&, uint32_t place) { return ConstantOf(place); }});
             }
             const uint32_t reg = generator.Below(program.registers);
-            code.Add(Opcode::And,
-                     {Masked(Temp, kScratch, 8), Selected(Temp, from, channel), Immediate(mask)});
-            code.Add(Opcode::FToI,
-                     {Masked(Temp, into), Element(InputControlPoint, {Selected(Temp, kScratch, 3), 0}, reg)});
-            return [=](LanesState& state, LaneMask lanes) {
-                ForEachLane(lanes, [&](uint32_t i) {
-                    const uint32_t point = state.lanes[i].temps[from][channel] & mask;
-                    state.lanes[i].temps[into] = ToIntegers(PointOf(point, reg));
-                });
-            };
+            const bool isChosen = reg + 1 < program.registers && generator.Below(2) == 0;
+            const uint32_t point = generator.Below(program.points);
+            if (isChosen) // a register of a point that is known
+                return ReadChosenInput(
+                    generator, code,
+                    {.first = reg,
+                     .operand =
+                         [=](const Index& place, uint8_t swizzle) {
+                             return Element(InputControlPoint, point, place, Swizzle(swizzle));
+                         },
+                     .valueOf = [=](const LaneState&, uint32_t place) { return PointOf(point, place); }});
+            return ReadChosenInput(
+                generator, code,
+                {.choices = program.points,
+                 .operand =
+                     [=](const Index& place, uint8_t swizzle) {
+                         return Element(InputControlPoint, place, reg, Swizzle(swizzle));
+                     },
+                 .valueOf = [=](const LaneState&, uint32_t place) { return PointOf(place, reg); }});
         };
-        const RandomBytecodeSetup setup = {.hasMethods = HasMethods(seed), .ownStatement = readPatch};
+        const RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
+                                           .hasMethods = HasMethods(seed),
+                                           .indexesOutputs = program.indexesOutputs,
+                                           .ownStatement = readPatch};
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
         code.Add(Opcode::DclInputControlPointCount, {}, {program.points << 11});
@@ -61,10 +79,18 @@ struct Domains
             code.Add(Opcode::DclInput, {Element(InputControlPoint, program.points, i, Mask(15))});
         for (uint32_t i = 0; i < program.constants; ++i)
             code.Add(Opcode::DclInput, {Masked(InputPatchConstant, i)});
+        code.Add(Opcode::DclIndexRange, {Masked(InputPatchConstant, 0)}, {.words = {program.constants}});
+        code.Add(Opcode::DclIndexRange, {Element(InputControlPoint, program.points, 0, Mask(15))},
+                 {.words = {program.registers}});
+        if (program.hasMemory)
+            RandomBytecode::DeclareViews(code);
         DeclareOutputs(code, 0, kRandomOutputs);
+        if (program.indexesOutputs)
+            DeclareOutputRange(code, 0, kRandomOutputs);
         RandomBytecode::DeclareResources(code);
         RandomBytecode::DeclareTemporaries(code);
         ClearOutputs(code, 0, kRandomOutputs);
+        code.Add(Opcode::FToI, {Masked(Temp, 6, 8), MakeOperand(InputDomainPoint, Swizzle(0))});
         const uint32_t point = below(program.points);
         code.Add(Opcode::Add, {Masked(Temp, kScratch), Element(InputControlPoint, point, 0),
                                MakeOperand(InputDomainPoint, Swizzle(SShaderSwizzle::Of(0, 1, 0, 1)))});
@@ -77,6 +103,7 @@ struct Domains
             for (uint32_t c = 0; c < 4; ++c)
                 start[c] += PlaceOf(i)[c % 2];
             StartLane(program.result.lanes[i], start);
+            program.result.lanes[i].temps[6][3] = NumberOf(i);
         }
         run(program.result, (1 << kVertices) - 1);
         return program;
@@ -85,6 +112,8 @@ struct Domains
     static std::string FaultOf(Program& program, const Target& target)
     {
         constexpr uint32_t kHeaderRows = 2, kFactorRows = 2;
+        if (program.hasMemory && target.family == RenderCoreFamily::FamA)
+            return "";
         Direct3DClient client(target.family, 0, target.revision);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
@@ -95,8 +124,9 @@ struct Domains
         BindMethods(program, client, SHADER_TYPE::Domain, *output);
         SharedUnits units;
         client.PutConstantBuffers(*output, units);
-        RandomBytecode::BindTextures(units.textures, kFirstResource);
+        RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
+        RandomBytecode::BindViews(units.surfaces, NumberOf(kVertices), target.family);
         PutThreadRecords(units.surfaces);
 
         // Runs begin with a pair of rows.
@@ -120,6 +150,8 @@ struct Domains
             for (uint32_t k = 0; k < kRandomOutputs; ++k)
                 Compare(std::bit_cast<Dwords>(vertices[i].at(kHeaderRows + k)),
                         program.result.lanes[i].outputs[k], k, i, fault);
+        for (uint32_t i = 0; i < vertices.size() && program.hasMemory; ++i)
+            RandomBytecode::CompareViews(units.surfaces, program.result.lanes[i], NumberOf(i), true, fault);
         client.functions.deleteDomainOutput(&output);
         return fault.str();
     }
@@ -132,14 +164,8 @@ private:
     }
     static Vec4 PointOf(uint32_t point, uint32_t reg) { return ValueFrom(37 * point + 11 * reg); }
     static Vec4 ConstantOf(uint32_t constant) { return ValueFrom(1000 + 100 * constant); }
-    static Vec4 PlaceOf(uint32_t vertex) { return ValueFrom(3 * vertex + 1); }
-    static Dwords ToIntegers(const Vec4& values)
-    {
-        Dwords integers;
-        for (uint32_t c = 0; c < 4; ++c)
-            integers[c] = static_cast<uint32_t>(static_cast<int32_t>(values[c]));
-        return integers;
-    }
+    static uint32_t NumberOf(uint32_t vertex) { return 3 * vertex + 1; }
+    static Vec4 PlaceOf(uint32_t vertex) { return ValueFrom(NumberOf(vertex)); }
 };
 
 TEST(Direct3DRandom, PlacesOfPatchesBecomeWhatTheirProgramSays) { ExpectSoundKernels<Domains>(60); }

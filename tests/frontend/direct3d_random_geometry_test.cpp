@@ -19,6 +19,7 @@ struct TriangleProgram : Program
     Topology topology = kTopologies[0];
     bool hasStreams = false;
     uint32_t mostVertices = 1, instances = 1;
+    bool hasMemory = false;
 
     bool HasStrips() const { return topology.vertices != 1; }
 };
@@ -27,7 +28,7 @@ struct Triangles
 {
     using Program = TriangleProgram;
     using Shader = CGeometryShader;
-    static constexpr uint32_t kObjects = 8, kVertex = 2;
+    static constexpr uint32_t kObjects = 8, kVertex = 2, kCorners = 3, kRegisters = 3, kObjectStep = 1000;
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
@@ -66,17 +67,49 @@ struct Triangles
                 });
             };
         };
-        RandomBytecodeSetup setup = {.hasMethods = HasMethods(seed),
+        const auto readCorner = [&](RandomBytecode& generator, BytecodeProgram& code) -> LaneStep {
+            const bool isRegister = generator.Below(2) == 0; // or a corner
+            const uint32_t fixed = generator.Below(isRegister ? kCorners : kRegisters);
+            return ReadChosenInput(generator, code,
+                                   {.first = generator.Below(2),
+                                    .operand =
+                                        [=](const Index& place, uint8_t swizzle) {
+                                            return isRegister
+                                                       ? Element(Input, fixed, place, Swizzle(swizzle))
+                                                       : Element(Input, place, fixed, Swizzle(swizzle));
+                                        },
+                                    .valueOf =
+                                        [=, &program](const LaneState& lane, uint32_t place) {
+                                            return isRegister
+                                                       ? InputOf(program, place, fixed, lane.temps[6][3])
+                                                       : InputOf(program, fixed, place, lane.temps[6][3]);
+                                        }});
+        };
+        program.hasMemory = seed / 4 % 3 == 1;
+        RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
+                                     .hasMethods = HasMethods(seed),
+                                     .indexesOutputs = seed / 2 % 3 == 1,
+                                     .ownStatement =
+                                         [&](RandomBytecode& generator, BytecodeProgram& code) {
+                                             return isPlain || generator.Below(4) == 0
+                                                        ? readCorner(generator, code)
+                                                        : writeVertex(generator, code);
+                                         },
+                                     .ownShare = isPlain ? 8u : 3u,
                                      .writeEnd = [&](BytecodeProgram& code) { emit(code, 0, false); }};
-        if (!isPlain)
-            setup.ownStatement = writeVertex;
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
         constexpr uint32_t kTriangle = 3;
-        code.Add(Opcode::DclInput, {Element(Input, 3, 0, Mask(15))});
+        for (uint32_t reg = 0; reg < kRegisters; ++reg)
+            code.Add(Opcode::DclInput, {Element(Input, kCorners, reg, Mask(15))});
+        code.Add(Opcode::DclIndexRange, {Element(Input, kCorners, 0, Mask(15))}, {.words = {kRegisters}});
+        if (program.hasMemory)
+            RandomBytecode::DeclareViews(code);
         code.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
         code.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = program.topology.code << 11});
         DeclareOutputs(code, 0, kRandomOutputs);
+        if (setup.indexesOutputs)
+            DeclareOutputRange(code, 0, kRandomOutputs);
         code.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {program.mostVertices}});
         if (program.instances > 1) {
             code.Add(Opcode::DclGsInstanceCount, {}, {.words = {program.instances}});
@@ -86,6 +119,12 @@ struct Triangles
         RandomBytecode::DeclareTemporaries(code);
         ClearOutputs(code, 0, kRandomOutputs);
         StartFrom(code, [](uint8_t swizzle) { return Element(Input, kVertex, 0, Swizzle(swizzle)); });
+        // The number of the object.
+        if (program.instances > 1)
+            code.Add(Opcode::Mov, {Masked(Temp, 6, 8), MakeOperand(InputGsInstanceId, kOneComponent)});
+        else
+            code.Add(Opcode::UDiv, {Masked(Temp, 6, 8), MakeOperand(Null, 0),
+                                    Swizzled(Temp, 3, SShaderSwizzle::XXXX), Immediate(kObjectStep)});
         for (uint32_t i = 3; i < 6 && program.instances > 1; ++i)
             code.Add(Opcode::IAdd,
                      {Masked(Temp, i), Swizzled(Temp, i), MakeOperand(InputGsInstanceId, kOneComponent)});
@@ -94,7 +133,8 @@ struct Triangles
         program.callsMethods = generator.CallsMethods();
         for (uint32_t i = 0; i < kObjects; ++i) {
             LaneState& lane = program.result.lanes[i];
-            StartLane(lane, InputOf(program, i));
+            StartLane(lane, InputOf(program, 0, kVertex, i));
+            lane.temps[6][3] = i;
             for (uint32_t reg = 3; reg < 6 && program.instances > 1; ++reg)
                 for (uint32_t& value : lane.temps[reg])
                     value += i;
@@ -113,6 +153,8 @@ struct Triangles
 
     static std::string FaultOf(Program& program, const Target& target)
     {
+        if (program.hasMemory && target.family == RenderCoreFamily::FamA)
+            return "";
         Direct3DClient client(target.family, 0, target.revision);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
@@ -129,16 +171,19 @@ struct Triangles
                 continue;
             thread.runsFirstProgram = runsFirst;
             thread.constants = RowsOf(client.GatheredConstants(*output));
-            RandomBytecode::BindTextures(thread.textures, kFirstResource);
+            RandomBytecode::BindTextures(thread.textures, kFirstResource, target.family);
             SharedUnits buffers;
             client.PutConstantBuffers(*output, buffers);
             thread.surfaces = buffers.surfaces;
             RandomBytecode::BindBuffers(thread.surfaces, target.family);
             PutThreadRecords(thread.surfaces);
+            RandomBytecode::BindViews(thread.surfaces, kObjects, target.family);
             const std::vector<Emitted> objects = thread.Run();
             for (uint32_t i = 0; i < objects.size(); ++i) {
-                EXPECT_EQ(thread.Input(0, kVertex, i), InputOf(program, i));
+                EXPECT_EQ(thread.Input(0, kVertex, i), InputOf(program, 0, kVertex, i));
                 CompareVertices(program, record, objects[i], program.result.lanes[i].vertices, i, fault);
+                if (program.hasMemory)
+                    RandomBytecode::CompareViews(thread.surfaces, program.result.lanes[i], i, true, fault);
             }
         }
         client.functions.deleteGeometryOutput(&output);
@@ -147,9 +192,10 @@ struct Triangles
 
 private:
     // Instances have the primitive in common.
-    static Vec4 InputOf(const Program& program, uint32_t object)
+    static Vec4 InputOf(const Program& program, uint32_t reg, uint32_t vertex, uint32_t object)
     {
-        const auto first = static_cast<float>(100 * kVertex + (program.instances > 1 ? 0 : 1000 * object));
+        const auto first =
+            static_cast<float>(10 * reg + 100 * vertex + (program.instances > 1 ? 0 : kObjectStep * object));
         return {first + 1, first + 2, first + 3, first + 4};
     }
 

@@ -50,7 +50,7 @@ struct Patches
         if (HasMethods(seed))
             DeclareMethods(code, RandomBytecode::kMethods.size());
         if (program.hasMemory)
-            code.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {RandomBytecode::kView})});
+            RandomBytecode::DeclareViews(code);
 
         code.Add(Opcode::HsControlPointPhase);
         code.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
@@ -134,10 +134,9 @@ struct Patches
         BindMethods(program, client, SHADER_TYPE::Hull, *output);
         SharedUnits units;
         client.PutConstantBuffers(*output, units);
-        RandomBytecode::BindTextures(units.textures, kFirstResource);
+        RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
-        Surface& memory = units.surfaces[kFirstView + RandomBytecode::kView];
-        memory = Surface::Zeros(4 * RandomBytecode::kSlots * kWritersOfPatch * kPatches);
+        RandomBytecode::BindViews(units.surfaces, kWritersOfPatch * kPatches, target.family);
         ControlPoints points = {
             .inputs = {}, .driverConstants = RowsOf(client.GatheredConstants(*output)), .primitive = 0};
         for (uint32_t point = 0; point < program.points; ++point)
@@ -154,7 +153,8 @@ struct Patches
                             expected.isInteger, 1000 * patch + row, fault);
             }
             for (const auto& [number, writer] : program.writers[patch])
-                CompareMemory(memory, writer, patch * kWritersOfPatch + number, true, fault);
+                RandomBytecode::CompareViews(units.surfaces, writer, patch * kWritersOfPatch + number, true,
+                                             fault);
         }
         client.functions.deleteHullOutput(&output);
         return fault.str().substr(0, 2000);

@@ -22,8 +22,8 @@ void BindEverything(Direct3D12Client& client)
 {
     using Kind = SPipelineBinding::Kind;
     client.Bind(D3D12RangeType::ConstantBuffers, Kind::ConstantBuffers, 0, 1, kFirstConstantBuffer);
-    client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, RandomBytecode::kView, 1,
-                kFirstView + RandomBytecode::kView);
+    client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, RandomBytecode::kView,
+                RandomBytecode::kTexelView, kFirstView + RandomBytecode::kView);
     BindResources(client);
 }
 // Threads get a register with the place of the samplers, which lie further apart there.
@@ -38,6 +38,7 @@ struct PixelProgram : Program
     bool writesDepth = false;
     bool writesCoverage = false;
     uint32_t interpolation = 0; // of the floats
+    bool readsCoverage = false;
     // A byte for each pixel, which the kernel compares and changes.
     SD3D10PixelByteTest byteTest = {};
     bool isFrontFacing = true;
@@ -48,6 +49,7 @@ struct Pixels
     using Program = PixelProgram;
     using Shader = CPixelShader;
     static constexpr uint32_t kPlace = 0, kFloats = 1, kNumbers = 2; // inputs
+    static constexpr uint32_t kChosen = 3, kChoices = 3, kFace = 6;
     static constexpr Plane kPlanes[] = {{4, 2, -3}, {-8, 4, 1}, {0, 8, 2}, {4, 0, 0}};
     static constexpr uint32_t kValues[] = {3, 0x8001, 12, ~2u};
     static constexpr LaneMask kCovered = 0xDF07BED0;
@@ -67,25 +69,37 @@ struct Pixels
             program.byteTest = {.flags = SD3D10PixelByteTest::kIsWanted,
                                 .functions = {seed / 6 % 8, seed / 48 % 8},
                                 .changesPassed = {seed / 12 % 2, seed / 24 % 2}};
+        program.readsCoverage = seed % 11 == 3;
         const RandomBytecodeSetup setup = {
             .hasQuads = true,
             .hasMemory = true,
             .hasMethods = HasMethods(seed),
             .outputs = program.targets,
-            .writeEnd = [&](auto& code) {
-                if (program.writesDepth)
-                    code.Add(Opcode::Mov, {MakeOperand(OutputDepth, kOneComponent), Selected(Temp, 2, 1)});
-                if (program.writesCoverage)
-                    code.Add(Opcode::Mov,
-                             {MakeOperand(OutputCoverageMask, kOneComponent), Selected(Temp, 5, 2)});
-            }};
+            .ownStatement = [&](RandomBytecode& generator,
+                                BytecodeProgram& code) { return ReadInput(program, generator, code); },
+            .ownShare = 8,
+            .writeEnd =
+                [&](auto& code) {
+                    if (program.writesDepth)
+                        code.Add(Opcode::Mov,
+                                 {MakeOperand(OutputDepth, kOneComponent), Selected(Temp, 2, 1)});
+                    if (program.writesCoverage)
+                        code.Add(Opcode::Mov,
+                                 {MakeOperand(OutputCoverageMask, kOneComponent), Selected(Temp, 5, 2)});
+                }};
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
         code.Add(Opcode::DclInputPsSiv, {Masked(Input, kPlace, 3)}, {4 << 11, {}, {kPosition}});
         const auto& [mode, kind] = kInterpolations[program.interpolation];
         code.Add(Opcode::DclInputPs, {Masked(Input, kFloats)}, {mode << 11});
         code.Add(Opcode::DclInputPs, {Masked(Input, kNumbers)}, {1 << 11});
-        code.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {RandomBytecode::kView})});
+        for (uint32_t i = 0; i < kChoices; ++i)
+            code.Add(Opcode::DclInputPs, {Masked(Input, kChosen + i)}, {1 << 11});
+        code.Add(Opcode::DclIndexRange, {Masked(Input, kChosen)}, {.words = {kChoices}});
+        code.Add(Opcode::DclInputPsSgv, {Masked(Input, kFace, 1)}, {1 << 11, {}, {kIsFrontFace}});
+        if (program.readsCoverage)
+            code.Add(Opcode::DclInput, {MakeOperand(InputCoverageMask, 0)});
+        RandomBytecode::DeclareViews(code);
         DeclareOutputs(code, 0, program.targets);
         for (const auto& [type, isWritten] :
              {std::pair{OutputDepth, program.writesDepth}, {OutputCoverageMask, program.writesCoverage}})
@@ -142,6 +156,88 @@ struct Pixels
     }
 
 private:
+    static constexpr uint32_t kIsFrontFace = 9; // system value
+    static float ChosenValue(uint32_t reg, uint32_t channel)
+    {
+        return static_cast<float>(100 * reg + 7 * channel) - 350;
+    }
+
+    // Of the triangle, of other places in the pixel, and of the pixel's samples.
+    static LaneStep ReadInput(const Program& program, RandomBytecode& generator, BytecodeProgram& code)
+    {
+        constexpr uint32_t kScratch = RandomBytecode::kScratch;
+        const uint32_t kind = generator.Below(program.readsCoverage ? 7 : 6), mask = 1 + generator.Below(15),
+                       integer = generator.AnyInteger(), from = generator.AnyInteger(),
+                       channel = generator.Below(4);
+        if (kind < 2)
+            return ReadChosenInput(
+                generator, code,
+                {.first = kChosen + generator.Below(2),
+                 .operand = [](const Index& place,
+                               uint8_t swizzle) { return MakeOperand(Input, Swizzle(swizzle), {place}); },
+                 .valueOf =
+                     [](const LaneState&, uint32_t place) {
+                         return Vec4{ChosenValue(place, 0), ChosenValue(place, 1), ChosenValue(place, 2),
+                                     ChosenValue(place, 3)};
+                     }});
+        if (kind == 2) {
+            code.Add(Opcode::Mov, {Masked(Temp, integer, mask), Selected(Input, kFace, 0)});
+            const uint32_t value = program.isFrontFacing ? ~0u : 0;
+            return generator.Store(integer, mask, [=](const LaneState&) {
+                return Dwords{value, value, value, value};
+            });
+        }
+        if (kind == 6) {
+            code.Add(Opcode::Mov,
+                     {Masked(Temp, integer, mask), MakeOperand(InputCoverageMask, kOneComponent)});
+            return generator.Store(integer, mask, [](const LaneState& lane) {
+                const uint32_t value = PixelThreads::SamplesCovered(lane.temps[6][3]);
+                return Dwords{value, value, value, value};
+            });
+        }
+        const bool isFixed = generator.Below(2) == 0;
+        const uint32_t fixed = generator.Below(8);
+        const auto sampleOf = [=](const LaneState& lane) {
+            return isFixed ? fixed : lane.temps[from][channel] & 7;
+        };
+        code.Add(Opcode::And, {Masked(Temp, kScratch, 15), Swizzled(Temp, from), Immediate(7)});
+        const TokenList sample = isFixed ? Immediate(fixed) : Selected(Temp, kScratch, channel);
+        if (kind == 3) {
+            code.Add(Opcode::SamplePos,
+                     {Masked(Temp, kScratch, mask), MakeOperand(Rasterizer, Swizzle()), sample});
+            return generator.Bounded(generator.AnyFloat(), mask, [=](const LaneState& lane) {
+                const auto [x, y] = PixelThreads::PositionOfSample(sampleOf(lane));
+                return std::bit_cast<Dwords>(Vec4{x - 0.5f, y - 0.5f, 0, 0});
+            });
+        }
+        const bool isSample = kind == 4;
+        code.Add(isSample ? Opcode::EvalSampleIndex : Opcode::EvalSnapped,
+                 {Masked(Temp, kScratch, mask), Swizzled(Input, kFloats),
+                  isSample  ? sample
+                  : isFixed ? Immediate(std::array{std::bit_cast<float>(fixed), std::bit_cast<float>(~fixed),
+                                                   0.0f, 0.0f})
+                            : Swizzled(Temp, kScratch)});
+        const bool isLinear = kInterpolations[program.interpolation][1] >= 3;
+        return generator.Bounded(generator.AnyFloat(), mask, [=](const LaneState& lane) {
+            InterpolationRequest weights{.isLinear = isLinear, .pixel = lane.temps[6][3]};
+            if (isSample) {
+                weights.mode = 1;
+                weights.position = sampleOf(lane);
+            } else if (isFixed) {
+                weights.position = fixed | (~fixed & 15) << 4;
+            } else {
+                weights.mode = 3;
+                weights.offset = {lane.temps[from][0] & 7, lane.temps[from][1] & 7};
+            }
+            const std::array place = {std::bit_cast<float>(weights.Weight(0)),
+                                      std::bit_cast<float>(weights.Weight(1))};
+            Dwords values;
+            for (uint32_t c = 0; c < 4; ++c)
+                values[c] = std::bit_cast<uint32_t>(kPlanes[c].At(place));
+            return values;
+        });
+    }
+
     static constexpr uint32_t kComparedBits = 0x0F, kWrittenBits = 0xF1, kReferences[2] = {0x25, 0x33};
 
     // The low bits of the coordinates take turns.
@@ -206,8 +302,11 @@ private:
                           bool hasPipeline, std::ostream& fault)
     {
         PixelThreads threads(client.family);
-        for (const uint32_t input : {kPlace, kFloats, kNumbers})
+        for (uint32_t input = kPlace; input < kFace; ++input)
             threads.NoteAttribute(input);
+        for (uint32_t reg = kChosen; reg < kFace; ++reg)
+            for (uint32_t c = 0; c < 4; ++c)
+                threads.inputs[reg][c].constant = ChosenValue(reg, c);
         threads.inputs[kFloats] = std::to_array(kPlanes);
         for (uint32_t c = 0; c < 4; ++c)
             threads.inputs[kNumbers][c].constant = std::bit_cast<float>(kValues[c]);
@@ -219,12 +318,12 @@ private:
         for (uint32_t i = 0; i < bytes.size(); ++i)
             bytes[i] = static_cast<uint8_t>(i * 3);
         std::vector<uint8_t> expectedBytes = bytes;
-        RandomBytecode::BindTextures(threads.units.textures, kFirstResource);
+        RandomBytecode::BindTextures(threads.units.textures, kFirstResource, client.family);
         RandomBytecode::BindBuffers(threads.units.surfaces, client.family);
         client.PutConstantBuffers(record.common, threads.units);
         PutThreadRecords(threads.units.surfaces);
-        Surface& memory = threads.units.surfaces[kFirstView + RandomBytecode::kView];
-        memory = Surface::Zeros(32 * 4 * RandomBytecode::kSlots);
+        RandomBytecode::BindViews(threads.units.surfaces, 32, client.family);
+        threads.units.textures[0].SetSamples(static_cast<Family>(client.family), 8); // a target
         std::vector<Vec4> constants = RowsOf(client.GatheredConstants(record.common));
         if (!hasPipeline)
             constants.insert(constants.begin(), driverBytes / sizeof(Vec4), Vec4{});
@@ -265,34 +364,64 @@ private:
                 fault << "pixels of target " << i << ": " << std::hex << written[i] << " instead of "
                       << expected << std::dec << "\n";
         for (uint32_t i = 0; i < threads.width; ++i)
-            CompareMemory(memory, program.result.lanes[i], i, (kCovered >> i & 1) != 0, fault);
+            RandomBytecode::CompareViews(threads.units.surfaces, program.result.lanes[i], i,
+                                         (kCovered >> i & 1) != 0, fault);
     }
 };
 
 // --- Vertices
 
+struct VertexProgram : Program
+{
+    bool hasMemory = false;
+};
+
 struct VerticesOfPrograms
 {
-    using Program = RandomShaders::Program;
+    using Program = VertexProgram;
     using Shader = CVertexShader;
+    static constexpr uint32_t kChosen = 1, kChoices = 3, kNumber = 4; // inputs
     static constexpr std::array<Vec4, 2> kInputs = {Vec4{17, -5, 1030, 2}, Vec4{-64, 9, 33, 100}};
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
-        const RandomBytecodeSetup setup = {.hasMethods = HasMethods(seed)};
+        Program program{{BytecodeProgram(ProgramType::Vertex)}};
+        program.hasMemory = seed % 3 == 1;
+        const ChosenInput chosen = {
+            .first = kChosen + seed % 2,
+            .operand = [](const Index& place,
+                          uint8_t swizzle) { return MakeOperand(Input, Swizzle(swizzle), {place}); },
+            .valueOf = [](const LaneState& lane,
+                          uint32_t place) { return ValueOf(place, lane.temps[6][3]); }};
+        RandomBytecodeSetup setup = {
+            .hasMemory = program.hasMemory, .hasMethods = HasMethods(seed), .indexesOutputs = seed % 5 == 1};
+        const bool indexesInputs = seed % 7 < 3;
+        if (indexesInputs)
+            setup.ownStatement = [&](RandomBytecode& generator, BytecodeProgram& code) {
+                return ReadChosenInput(generator, code, chosen);
+            };
         RandomBytecode generator(seed, leftOut, setup);
-        Program program{BytecodeProgram(ProgramType::Vertex)};
-        program.bytecode.Add(Opcode::DclInput, {Masked(Input, 0)});
+        for (uint32_t input = 0; input <= kNumber; ++input)
+            program.bytecode.Add(Opcode::DclInput, {Masked(Input, input)});
+        if (indexesInputs)
+            program.bytecode.Add(Opcode::DclIndexRange, {Masked(Input, kChosen)}, {.words = {kChoices}});
+        if (program.hasMemory)
+            RandomBytecode::DeclareViews(program.bytecode);
         DeclareOutputs(program.bytecode, 0, kRandomOutputs);
+        if (setup.indexesOutputs)
+            DeclareOutputRange(program.bytecode, 0, kRandomOutputs);
         RandomBytecode::DeclareResources(program.bytecode);
         RandomBytecode::DeclareTemporaries(program.bytecode);
         ClearOutputs(program.bytecode, 0, kRandomOutputs);
+        program.bytecode.Add(Opcode::FToI, {Masked(Temp, 6, 8), Swizzled(Input, kNumber)});
         StartFrom(program.bytecode, [](uint8_t swizzle) { return Swizzled(Input, 0, swizzle); });
         const LaneStep run = generator.Write(program.bytecode, CountStatements(seed));
         program.statements = generator.Statements();
         program.callsMethods = generator.CallsMethods();
-        for (uint32_t i = 0; i < 2; ++i)
+        for (uint32_t i = 0; i < 2; ++i) {
             StartLane(program.result.lanes[i], kInputs[i]);
+            program.result.lanes[i].temps[6][3] = i;
+        }
         run(program.result, 3);
         return program;
     }
@@ -300,11 +429,17 @@ struct VerticesOfPrograms
     static std::string FaultOf(Program& program, const Target& target)
     {
         constexpr uint32_t kHeaderRows = 2;
+        if (program.hasMemory && target.family == RenderCoreFamily::FamA)
+            return "";
         Direct3DClient client(target.family);
         FillBuffers(client);
         client.inputs[0] = kInputs;
-        RandomBytecode::BindTextures(client.textures, 0);
+        for (uint32_t input = kChosen; input <= kNumber; ++input)
+            client.inputs[input] = {ValueOf(input, 0), ValueOf(input, 1)};
+        RandomBytecode::BindTextures(client.textures, 0, target.family);
         RandomBytecode::BindBuffers(client.surfaces, target.family);
+        RandomBytecode::BindViews(client.surfaces, 2, target.family);
+        client.hasPairOnly = program.hasMemory;
         PutThreadRecords(client.surfaces);
         const SShaderProfilingInfo profiling = ProfilingFor(target);
         if (program.callsMethods && target.hasPipeline)
@@ -324,10 +459,17 @@ struct VerticesOfPrograms
             for (uint32_t output = 0; output < kRandomOutputs; ++output)
                 Compare(std::bit_cast<Dwords>(vertices.registers[i].at(kHeaderRows + output)),
                         program.result.lanes[i].outputs[output], output, i, fault);
+        for (uint32_t i = 0; i < 2 && program.hasMemory; ++i)
+            RandomBytecode::CompareViews(client.surfaces, program.result.lanes[i], i, true, fault);
         return fault.str();
     }
 
 private:
+    static Vec4 ValueOf(uint32_t input, uint32_t vertex)
+    {
+        const auto number = static_cast<float>(input == kNumber ? vertex : 50 * input + 11 * vertex);
+        return {number, number - 60, number * number, number};
+    }
     static bool CompileForPipeline(Program& program, const Target& target, SCompilerOutputCommon*& output)
     {
         Direct3D12Client client(target.family);
@@ -368,12 +510,16 @@ struct Groups
                           Swizzled(Temp, RandomBytecode::kOutputTemps + i)});
             }
         };
-        const RandomBytecodeSetup setup = {
-            .hasMemory = true, .hasMethods = HasMethods(seed), .hasOutputs = false, .writeEnd = writeEnd};
+        const RandomBytecodeSetup setup = {.hasMemory = true,
+                                           .hasGroupMemory = true,
+                                           .hasMethods = HasMethods(seed),
+                                           .hasOutputs = false,
+                                           .writeEnd = writeEnd};
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
-        for (const uint32_t view : {RandomBytecode::kView, kResults})
-            code.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {view})});
+        RandomBytecode::DeclareViews(code);
+        RandomBytecode::DeclareGroupMemory(code, program.lanes);
+        code.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {kResults})});
         code.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroupFlattened, 0)});
         code.Add(Opcode::DclThreadGroup, {}, {.words = {program.lanes, 1, 1}});
         RandomBytecode::DeclareResources(code);
@@ -421,12 +567,10 @@ struct Groups
         SharedUnits units;
         BindMethods(program, client, SHADER_TYPE::Compute, *output);
         client.PutConstantBuffers(*output, units);
-        RandomBytecode::BindTextures(units.textures, kFirstResource);
+        RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
-        Surface& memory = units.surfaces[kFirstView + RandomBytecode::kView];
-        Surface& results = units.surfaces[kFirstView + kResults];
-        memory = Surface::Zeros(program.lanes * 4 * RandomBytecode::kSlots);
-        results = Surface::Zeros(program.lanes * 16 * kRowsOfLane);
+        RandomBytecode::BindViews(units.surfaces, program.lanes, target.family);
+        units.surfaces[kFirstView + kResults] = Surface::Zeros(program.lanes * 16 * kRowsOfLane);
         const std::vector<float> constants = client.GatheredConstants(*output);
         const auto bytes = std::as_bytes(std::span(constants));
         std::vector<uint8_t> shared(bytes.size());
@@ -434,7 +578,7 @@ struct Groups
         RunThreadGroup(target.family, record, shared, {0, 0, 0}, units, 0, true);
 
         client.functions.deleteComputeOutput(&output);
-        return FaultOfResults(program, memory, results);
+        return FaultOfResults(program, units.surfaces);
     }
 
 private:
@@ -449,6 +593,9 @@ private:
         client.BindAddress(Type::UnorderedAccessView, RandomBytecode::kView);
         client.BindAddress(Type::UnorderedAccessView, kResults);
         client.BindAddress(Type::ConstantBuffer, 0);
+        for (const uint32_t view : {RandomBytecode::kElementView, RandomBytecode::kTexelView})
+            client.Bind(D3D12RangeType::UnorderedAccessViews, SPipelineBinding::Kind::UnorderedAccessViews,
+                        view, 1, kFirstView + view);
         BindResources(client);
         SCompilerOutputCommon* output = nullptr;
         if (!client.functions.compileComputeShader(client.compiler, program.bytecode.Tokens(),
@@ -457,8 +604,9 @@ private:
             return "doesn't compile";
 
         SharedUnits units;
-        RandomBytecode::BindTextures(units.textures, kFirstResource);
+        RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
+        RandomBytecode::BindViews(units.surfaces, program.lanes, target.family);
         units.samplerStates = kUsualSamplers;
         units.memory[kMemory].resize(program.lanes * 4 * RandomBytecode::kSlots);
         units.memory[kWritten].resize(program.lanes * 16 * kRowsOfLane);
@@ -481,14 +629,14 @@ private:
         RunThreadGroup(target.family, *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
                        Surface::Buffer(prepared).bytes, {0, 0, 0}, units, kRegisters, true);
         client.functions.deleteComputeOutput(&output);
-        Surface memory, results;
-        memory.bytes = units.memory[kMemory];
-        results.bytes = units.memory[kWritten];
-        return FaultOfResults(program, memory, results);
+        units.surfaces[kFirstView + RandomBytecode::kView].bytes = units.memory[kMemory];
+        units.surfaces[kFirstView + kResults].bytes = units.memory[kWritten];
+        return FaultOfResults(program, units.surfaces);
     }
 
-    static std::string FaultOfResults(const Program& program, const Surface& memory, const Surface& results)
+    static std::string FaultOfResults(const Program& program, const std::map<uint32_t, Surface>& surfaces)
     {
+        const Surface& results = surfaces.at(kFirstView + kResults);
         std::ostringstream fault;
         for (uint32_t i = 0; i < program.lanes && fault.view().size() < 1000; ++i) {
             const LanesState& part = program.parts[i / 32];
@@ -499,7 +647,7 @@ private:
                     found[c] = results.Dword(4 * (i * kRowsOfLane + k) + c);
                 Compare(found, part.returned >> i % 32 & 1 ? Dwords{} : lane.outputs[k], k, i, fault);
             }
-            CompareMemory(memory, lane, i, true, fault);
+            RandomBytecode::CompareViews(surfaces, lane, i, true, fault);
         }
         return fault.str();
     }

@@ -1,7 +1,5 @@
-#include "frontend/random_bytecode.h"
-
-#include "frontend/direct3d_client.h"
 #include "frontend/interface_methods.h"
+#include "frontend/random_bytecode_parts.h"
 
 #include <algorithm>
 #include <bit>
@@ -12,11 +10,8 @@ namespace {
 
 using enum OperandType;
 
-constexpr uint32_t kLane = 6, kFirstHalf = 12, kHalves = 2;
+constexpr uint32_t kFirstHalf = 12, kHalves = 2;
 constexpr float kBound = 64;
-
-float F(uint32_t bits) { return std::bit_cast<float>(bits); }
-uint32_t U(float value) { return std::bit_cast<uint32_t>(value + 0.0f); } // there is one zero
 
 struct Operation
 {
@@ -70,6 +65,18 @@ const Operation kIntegerOperations[] = {
     {Opcode::UShr, 2, [](uint32_t a, uint32_t b, uint32_t) { return a >> (b & 31); }},
     {Opcode::IShr, 2,
      [](uint32_t a, uint32_t b, uint32_t) { return static_cast<uint32_t>(S(a) >> (b & 31)); }},
+    {Opcode::FirstBitSHi, 1,
+     [](uint32_t a, uint32_t, uint32_t) {
+         const uint32_t differing = S(a) < 0 ? ~a : a;
+         return differing ? static_cast<uint32_t>(std::countl_zero(differing)) : ~0u;
+     }},
+    {Opcode::Msad, 3, // the bytes that the first one has
+     [](uint32_t a, uint32_t b, uint32_t c) {
+         for (uint32_t shift = 0; shift < 32; shift += 8)
+             if (const int byte = a >> shift & 0xFF)
+                 c += static_cast<uint32_t>(std::abs(byte - static_cast<int>(b >> shift & 0xFF)));
+         return c;
+     }},
     {Opcode::CountBits, 1,
      [](uint32_t a, uint32_t, uint32_t) { return static_cast<uint32_t>(std::popcount(a)); }},
     {Opcode::FirstBitLo, 1,
@@ -153,92 +160,7 @@ const Relation kRelations[] = {
     {Opcode::UGe, false, [](uint32_t a, uint32_t b) { return a >= b; }},
 };
 
-TokenList ImmediateBits(const Dwords& values)
-{
-    TokenList tokens = {2 | static_cast<uint32_t>(Immediate32) << 12};
-    tokens.insert(tokens.end(), values.begin(), values.end());
-    return tokens;
-}
-
 constexpr uint32_t kHalfPrecision = 1;
-
-constexpr uint32_t kElements = RandomBytecode::kTexture + RandomBytecode::kTextures;
-constexpr uint32_t kElementDwords = 8, kBufferDwords = 64;
-uint32_t BufferDword(uint32_t place) { return place * place * 77 + place; }
-
-struct TextureShape
-{
-    uint32_t code; // in bytecode
-    uint32_t coordinates;
-    bool isArray = false;
-
-    uint32_t Directions() const { return coordinates - isArray; }
-};
-constexpr TextureShape kShapes[] = {{3, 2}, {2, 1}, {7, 2, true}, {8, 3, true}, {5, 3}};
-static_assert(std::size(kShapes) == RandomBytecode::kTextures);
-
-// What the texture is asked, beside the place.
-enum : uint8_t
-{
-    kValue = 1,     // a level or a bias
-    kGradients = 2, // all are the same
-    kReference = 4,
-    kPlaneOnly = 8,
-    kOffsets = 16, // as an operand
-    kLevelOnly = 32,
-};
-struct TextureOperation
-{
-    Opcode opcode;
-    SampleOperation operation;
-    SampleLevel level;
-    uint32_t takes;
-    SampleParameter value = SampleParameter::None;
-};
-using enum SampleOperation;
-constexpr TextureOperation kTextureOperations[] = {
-    {Opcode::SampleL, Sample, SampleLevel::Given, kValue, SampleParameter::Level},
-    {Opcode::SampleD, Sample, SampleLevel::Gradients, kGradients},
-    {Opcode::SampleCLz, Compare, SampleLevel::Given, kReference},
-    {Opcode::Gather4, Gather, SampleLevel::Implicit, kPlaneOnly},
-    {Opcode::Gather4C, GatherCompare, SampleLevel::Implicit, kPlaneOnly | kReference},
-    {Opcode::Gather4Po, Gather, SampleLevel::Implicit, kPlaneOnly | kOffsets},
-    {Opcode::Gather4PoC, GatherCompare, SampleLevel::Implicit, kPlaneOnly | kOffsets | kReference},
-    // Levels that follow from the neighbours.
-    {Opcode::Sample, Sample, SampleLevel::Implicit, 0},
-    {Opcode::SampleB, Sample, SampleLevel::Biased, kValue, SampleParameter::Bias},
-    {Opcode::SampleC, Compare, SampleLevel::Implicit, kReference},
-    {Opcode::Lod, QueryLevel, SampleLevel::Implicit, kLevelOnly},
-};
-constexpr uint32_t kWithoutNeighbours = 7;
-
-// Of the instruction: four bits for each direction.
-TokenList ImmediateOffsets(const std::array<int, 3>& offsets)
-{
-    uint32_t token = 1;
-    for (uint32_t i = 0; i < 3; ++i)
-        token |= (static_cast<uint32_t>(offsets[i]) & 15) << (9 + 4 * i);
-    return {token};
-}
-void SetOffsets(SampleRequest& request, const std::array<int, 3>& offsets)
-{
-    request.Set(SampleParameter::OffsetU, offsets[0]);
-    request.Set(SampleParameter::OffsetV, offsets[1]);
-    request.Set(SampleParameter::OffsetR, offsets[2]);
-}
-constexpr SampleParameter Coordinate(uint32_t number)
-{
-    return static_cast<SampleParameter>(static_cast<uint32_t>(SampleParameter::U) + number);
-}
-Dwords ComponentsOf(const SampleRequest& request, uint8_t swizzle)
-{
-    Dwords values;
-    for (uint32_t c = 0; c < 4; ++c) {
-        const uint32_t from = swizzle >> 2 * c & 3;
-        values[c] = request.operation == QueryLevel && from > 1 ? 0 : request.Component(from);
-    }
-    return values;
-}
 
 } // namespace
 
@@ -254,35 +176,6 @@ Dwords RandomBytecode::ConstantOf(uint32_t row)
     for (uint32_t c = 0; c < 4; ++c)
         bits[c] = U(kFloats[row][c]);
     return bits;
-}
-
-void RandomBytecode::BindTextures(std::map<uint32_t, Texture>& textures, uint32_t first)
-{
-    for (uint32_t i = 0; i < kTextures; ++i)
-        textures[first + kTexture + i] = {
-            .coordinates = kShapes[i].coordinates, .isArray = kShapes[i].isArray, .levels = 4};
-}
-
-void RandomBytecode::BindBuffers(std::map<uint32_t, Surface>& surfaces, RenderCoreFamily family)
-{
-    std::vector<uint32_t> dwords;
-    for (uint32_t i = 0; i < kBufferDwords; ++i)
-        dwords.push_back(BufferDword(i));
-    surfaces[kFirstResource + kElements] =
-        Surface::Structured(dwords, family == RenderCoreFamily::FamD ? 0 : kElementDwords * 4);
-    surfaces[kFirstResource + kElements + 1] = Surface::Buffer(dwords);
-}
-
-void RandomBytecode::DeclareResources(BytecodeProgram& program)
-{
-    program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, 0, kRows)}, {.controls = 1 << 11});
-    program.Add(Opcode::DclSampler, {MakeOperand(Sampler, 0, {kSampler})});
-    for (uint32_t i = 0; i < kTextures; ++i)
-        program.Add(Opcode::DclResource, {MakeOperand(Resource, 0, {kTexture + i})},
-                    {kShapes[i].code << 11, {}, {0x5555}});
-    program.Add(Opcode::DclResourceStructured, {MakeOperand(Resource, 0, {kElements})},
-                {.words = {kElementDwords * 4}});
-    program.Add(Opcode::DclResourceRaw, {MakeOperand(Resource, 0, {kElements + 1})});
 }
 
 void RandomBytecode::DeclareTemporaries(BytecodeProgram& program)
@@ -309,6 +202,7 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
     for (uint32_t i = 0; i < kHalves; ++i)
         program.Add(Opcode::Mov,
                     {Modified(Masked(Temp, kFirstHalf + i), 0, kHalfPrecision), Swizzled(Temp, i)});
+    BeginNumbers();
     if (setup_.sharedFunctions)
         functions_ = *setup_.sharedFunctions;
     while (functions_.size() < kFunctions)
@@ -342,6 +236,7 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
                 lane.array[i].fill(i);
             for (uint32_t i = 0; i < kHalves; ++i)
                 lane.temps[kFirstHalf + i] = lane.temps[i];
+            BeginNumbers(lane);
         }
         body(state, lanes);
         ForEachLane(lanes & ~state.returned, [&](uint32_t i) {
@@ -689,179 +584,25 @@ LaneStep RandomBytecode::Derivative()
     };
 }
 
-std::array<int, 3> RandomBytecode::TexelOffsets(uint32_t directions)
-{
-    std::array<int, 3> offsets = {};
-    for (uint32_t i = 0; i < directions && Below(3) == 0; ++i)
-        offsets[i] = static_cast<int>(Below(16)) - 8;
-    return offsets;
-}
-
-// Levels follow from the neighbours, unless the program gives them.
-LaneStep RandomBytecode::Sample(bool hasNeighbours)
-{
-    const TextureOperation& operation = kTextureOperations[Below(
-        hasNeighbours ? static_cast<uint32_t>(std::size(kTextureOperations)) : kWithoutNeighbours)];
-    uint32_t texture = Below(kTextures);
-    while ((operation.takes & kPlaneOnly && kShapes[texture].Directions() != 2) ||
-           (operation.takes & kReference && kShapes[texture].Directions() == 3))
-        texture = Below(kTextures);
-    const TextureShape& shape = kShapes[texture];
-    const uint32_t mask = 1 + Below(15), reg = Below(kNumbers), from = Below(kNumbers), compared = Below(4);
-    const auto placeSwizzle = static_cast<uint8_t>(Below(256)),
-               swizzle = static_cast<uint8_t>(Below(2) ? Below(256) : uint32_t{SShaderSwizzle::XYZW});
-    const auto number = static_cast<float>(Below(3));
-    SampleRequest request{operation.operation, operation.level, kFirstResource + kTexture + texture,
-                          kSampler};
-    if (operation.takes & kPlaneOnly && !(operation.takes & kReference))
-        request.gatheredChannel = Below(4);
-    // Zeros would differ in their sign.
-    std::vector<TokenList> operands = {Masked(Temp, kScratch, mask),
-                                       Modified(Swizzled(Temp, from, placeSwizzle), 2)};
-    std::array<int, 3> offsets = {};
-    InstructionOptions options;
-    if (operation.takes & kOffsets) {
-        offsets = {static_cast<int>(Below(64)) - 32, static_cast<int>(Below(64)) - 32};
-        operands.push_back(
-            ImmediateBits({static_cast<uint32_t>(offsets[0]), static_cast<uint32_t>(offsets[1])}));
-    } else if (!(operation.takes & kLevelOnly)) {
-        offsets = TexelOffsets(shape.Directions());
-        if (offsets != std::array<int, 3>{})
-            options.extended = ImmediateOffsets(offsets);
-    }
-    SetOffsets(request, offsets);
-    operands.push_back(Swizzled(Resource, kTexture + texture, swizzle));
-    operands.push_back(MakeOperand(Sampler, Select(request.gatheredChannel), {kSampler}));
-    if (operation.takes & kReference)
-        operands.push_back(Modified(Selected(Temp, from, compared), 2));
-    if (operation.takes & kValue) {
-        operands.push_back(Immediate(U(number)));
-        request.Set(operation.value, number);
-    }
-    if (operation.takes & kGradients) {
-        operands.resize(operands.size() + 2, Immediate(std::array{number, number, number, number}));
-        for (uint32_t i = 0; i < 2 * shape.Directions(); ++i)
-            request.Set(static_cast<SampleParameter>(static_cast<uint32_t>(SampleParameter::DuDx) + i),
-                        number);
-    }
-    program_->Add(operation.opcode, operands, options);
-    return Bounded(reg, mask, [=, &operation, &shape](const LaneState& lane) {
-        SampleRequest asked = request;
-        const auto value = [&](uint32_t c) { return std::abs(F(lane.temps[from][c])); };
-        for (uint32_t c = 0; c < shape.coordinates; ++c)
-            asked.Set(Coordinate(c), value(placeSwizzle >> 2 * c & 3));
-        if (operation.takes & kReference)
-            asked.Set(SampleParameter::Reference, value(compared));
-        return ComponentsOf(asked, swizzle);
-    });
-}
-
-LaneStep RandomBytecode::LoadTexel()
-{
-    const uint32_t mask = 1 + Below(15), reg = Below(kNumbers), from = kFirstInteger + Below(kNumbers),
-                   texture = Below(kTextures);
-    const TextureShape& shape = kShapes[texture];
-    const auto swizzle = static_cast<uint8_t>(Below(2) ? Below(256) : uint32_t{SShaderSwizzle::XYZW});
-    const Dwords limits = {31, 15, 7, 3}; // of the place, and the level
-    // On the first chips, vertices ask for a texel that has moved already.
-    const std::array<int, 3> offsets = TexelOffsets(setup_.hasQuads ? shape.Directions() : 0);
-    InstructionOptions options;
-    if (offsets != std::array<int, 3>{})
-        options.extended = ImmediateOffsets(offsets);
-    program_->Add(Opcode::And, {Masked(Temp, kScratch), Swizzled(Temp, from), ImmediateBits(limits)});
-    program_->Add(Opcode::Ld,
-                  {Masked(Temp, kScratch, mask), Swizzled(Temp, kScratch),
-                   Swizzled(Resource, kTexture + texture, swizzle)},
-                  options);
-    return Bounded(reg, mask, [=, &shape](const LaneState& lane) {
-        SampleRequest request{Load, SampleLevel::Given, kFirstResource + kTexture + texture, 0};
-        const auto number = [&](uint32_t c) { return static_cast<int>(lane.temps[from][c] & limits[c]); };
-        for (uint32_t c = 0; c < shape.coordinates; ++c)
-            request.Set(Coordinate(c), number(c));
-        request.Set(SampleParameter::Level, number(3));
-        SetOffsets(request, offsets);
-        return ComponentsOf(request, swizzle);
-    });
-}
-
-// Neighbours lie behind each other, so that reads can be put together.
-LaneStep RandomBytecode::ReadBuffer()
-{
-    const bool hasElements = Below(2) == 0;
-    const uint32_t mask = 1 + Below(15), reg = kFirstInteger + Below(kNumbers),
-                   from = kFirstInteger + Below(kNumbers), channel = Below(4), dword = Below(5),
-                   last = hasElements ? kBufferDwords / kElementDwords - 1 : kBufferDwords / 2 - 1;
-    const auto swizzle = static_cast<uint8_t>(Below(2) ? Below(256) : uint32_t{SShaderSwizzle::XYZW});
-    const TokenList place = Selected(Temp, kScratch, 0),
-                    buffer = Swizzled(Resource, kElements + !hasElements, swizzle);
-    program_->Add(Opcode::And, {Masked(Temp, kScratch, 1), Selected(Temp, from, channel), Immediate(last)});
-    if (hasElements) {
-        program_->Add(Opcode::LdStructured, {Masked(Temp, reg, mask), place, Immediate(4 * dword), buffer});
-    } else {
-        program_->Add(Opcode::IMad, {Masked(Temp, kScratch, 1), place, Immediate(4), Immediate(4 * dword)});
-        program_->Add(Opcode::LdRaw, {Masked(Temp, reg, mask), place, buffer});
-    }
-    return Store(reg, mask, [=](const LaneState& lane) {
-        const uint32_t first =
-            (lane.temps[from][channel] & last) * (hasElements ? kElementDwords : 1) + dword;
-        Dwords values;
-        for (uint32_t c = 0; c < 4; ++c)
-            values[c] = BufferDword(first + (swizzle >> 2 * c & 3));
-        return values;
-    });
-}
-
-LaneStep RandomBytecode::Array()
-{
-    const uint32_t mask = 1 + Below(15), index = kFirstInteger + Below(kNumbers), channel = Below(4),
-                   reg = kFirstInteger + Below(kNumbers);
-    const IndexPlace place = PlaceOfIndex(0);
-    program_->Add(Opcode::And, {place.written, Selected(Temp, index, channel), Immediate(1)});
-    const uint32_t offset = Below(3);
-    const auto element = [&](uint32_t selection) {
-        return Element(IndexableTemp, 0, {place.read, offset}, selection);
-    };
-    const auto placeIn = [=](const LaneState& lane) { return (lane.temps[index][channel] & 1) + offset; };
-    if (Below(2) == 0) {
-        program_->Add(Opcode::Mov, {Masked(Temp, reg, mask), element(Swizzle())});
-        return Store(reg, mask, [=](const LaneState& lane) { return lane.array[placeIn(lane)]; });
-    }
-    program_->Add(Opcode::Mov, {element(Mask(mask)), Swizzled(Temp, reg)});
-    return [=](LanesState& state, LaneMask lanes) {
-        ForEachLane(lanes, [&](uint32_t i) {
-            LaneState& lane = state.lanes[i];
-            Dwords& values = lane.array[placeIn(lane)];
-            for (uint32_t c = 0; c < 4; ++c)
-                if (mask >> c & 1)
-                    values[c] = lane.temps[reg][c];
-        });
-    };
-}
-
-// Each lane has some dwords of its own. Only what leaves a pixel counts there, so nobody reads it.
-LaneStep RandomBytecode::Memory()
-{
-    const uint32_t slot = Below(kSlots), reg = kFirstInteger + Below(kNumbers), channel = Below(4);
-    const bool adds = Below(2) == 0;
-    program_->Add(Opcode::IMad, {Masked(Temp, kScratch, 2), Selected(Temp, kLane, 3), Immediate(4 * kSlots),
-                                 Immediate(4 * slot)});
-    const TokenList address = Selected(Temp, kScratch, 1), value = Selected(Temp, reg, channel);
-    if (adds)
-        program_->Add(Opcode::AtomicIAdd, {MakeOperand(UnorderedAccessView, 0, {kView}), address, value});
-    else
-        program_->Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(1), {kView}), address, value});
-    return [=](LanesState& state, LaneMask lanes) {
-        ForEachLane(lanes & ~state.discarded, [&](uint32_t i) {
-            LaneState& lane = state.lanes[i];
-            uint32_t& dword = lane.memory[slot];
-            dword = lane.temps[reg][channel] + (adds ? dword : 0);
-        });
-    };
-}
-
 LaneStep RandomBytecode::Output()
 {
     const uint32_t output = Below(setup_.outputs), mask = 1 + Below(15);
+    if (setup_.indexesOutputs && Below(2) == 0) {
+        const uint32_t from = AnyInteger(), reg = AnyInteger(), channel = Below(4), offset = Below(2);
+        const IndexPlace place = PlaceOfIndex(0);
+        program_->Add(Opcode::And, {place.written, Selected(Temp, reg, channel), Immediate(1)});
+        program_->Add(Opcode::Mov, {MakeOperand(OperandType::Output, Mask(mask),
+                                                {Index(place.read, setup_.firstOutput + offset)}),
+                                    Swizzled(Temp, from)});
+        return [=](LanesState& state, LaneMask lanes) {
+            ForEachLane(lanes, [&](uint32_t i) {
+                LaneState& lane = state.lanes[i];
+                for (uint32_t c = 0; c < 4; ++c)
+                    if (mask >> c & 1)
+                        lane.outputs[(lane.temps[reg][channel] & 1) + offset][c] = lane.temps[from][c];
+            });
+        };
+    }
     const Source from = output == 1 ? Integer() : Float();
     program_->Add(Opcode::Mov, {OutputAt(output, mask), from.token});
     return [=](LanesState& state, LaneMask lanes) {

@@ -2,8 +2,8 @@
 // that works on all lanes at once, as threads do.
 //
 // Registers 0 to 2 hold floats, which stay exact however their operations are ordered, registers 3 to 5
-// integers, and registers 12 and 13 floats that 16 bits hold. A statement may be left out, so that a failing
-// test can look for the smallest program that fails.
+// integers, registers 12 and 13 floats that 16 bits hold, and registers 17 to 20 doubles and integers of 16
+// bits. A statement may be left out, so that a failing test can look for the smallest program that fails.
 #pragma once
 
 #include "client_types.h"
@@ -22,7 +22,7 @@ namespace OXA::TestTools {
 
 using Dwords = std::array<uint32_t, 4>;
 
-constexpr uint32_t kRandomTemps = 17, kRandomArray = 4, kRandomOutputs = 3;
+constexpr uint32_t kRandomTemps = 21, kRandomArray = 4, kRandomOutputs = 3;
 
 struct LaneVertex // that a geometry program has emitted
 {
@@ -69,7 +69,8 @@ class RandomBytecode;
 struct RandomBytecodeSetup
 {
     bool hasQuads = false;  // lanes have neighbours, and may be discarded
-    bool hasMemory = false; // a view with some dwords for each lane
+    bool hasMemory = false; // views with some dwords for each lane
+    bool hasGroupMemory = false;
     bool hasFunctions = true;
     bool hasMethods = false; // functions are called through an interface; see kMethods
     // Of a program with several parts, which all call them. They stand behind the last part.
@@ -77,9 +78,11 @@ struct RandomBytecodeSetup
     bool isLastPart = true;
     uint32_t firstStatement = 0; // of a program with several parts
     uint32_t firstOutput = 0, outputs = kRandomOutputs;
-    bool hasOutputs = true; // others keep them in temporaries, from kOutputTemps on
-    // Writes one that only the stage has, which then is every fourth.
+    bool hasOutputs = true;      // others keep them in temporaries, from kOutputTemps on
+    bool indexesOutputs = false; // three, whose range is declared
+    // Writes one that only the stage has, which then is one of so many.
     std::function<LaneStep(RandomBytecode&, BytecodeProgram&)> ownStatement = {};
+    uint32_t ownShare = 4;
     // What the stage does with the outputs in the end.
     std::function<void(BytecodeProgram&)> writeEnd = [](BytecodeProgram&) {};
 };
@@ -88,21 +91,29 @@ class RandomBytecode
 {
 public:
     RandomBytecode(uint32_t seed, const std::set<uint32_t>& leftOut, const RandomBytecodeSetup& setup)
-        : random_(seed), leftOut_(leftOut), setup_(setup)
+        : random_(seed), leftOut_(leftOut), setup_(setup), hasDoubles_(seed % 5 == 3)
     {
     }
 
-    static constexpr uint32_t kTexture = 2, kTextures = 5, kBuffers = 2, kSampler = 2, kView = 1, kRows = 8;
-    static constexpr uint32_t kSlots = 4; // dwords of memory for each lane
+    static constexpr uint32_t kTexture = 2, kTextures = 10, kBuffers = 2, kSampler = 2, kRows = 8;
+    static constexpr uint32_t kView = 1, kElementView = 2, kTexelView = 4;
+    static constexpr uint32_t kSlots = 4; // dwords of each memory for each lane
     static constexpr uint32_t kOutputTemps = 14;
     // That the client binds to each interface of the array, before a kernel with methods runs.
     static constexpr std::array<uint32_t, 4> kMethods = {0, 1, 1, 0};
     static Dwords ConstantOf(uint32_t row);
     // One of each shape, from the given place on.
-    static void BindTextures(std::map<uint32_t, Texture>& textures, uint32_t first);
+    static void BindTextures(std::map<uint32_t, Texture>& textures, uint32_t first, RenderCoreFamily family);
     // Beside them, one with elements and one without. FamD has both bound alike.
     static void BindBuffers(std::map<uint32_t, Surface>& surfaces, RenderCoreFamily family);
 
+    // What programs write for each lane.
+    static void BindViews(std::map<uint32_t, Surface>& surfaces, uint32_t lanes, RenderCoreFamily family);
+    static void CompareViews(const std::map<uint32_t, Surface>& surfaces, const LaneState& lane,
+                             uint32_t number, bool writes, std::ostream& fault);
+
+    static void DeclareViews(BytecodeProgram& program);
+    static void DeclareGroupMemory(BytecodeProgram& program, uint32_t lanes);
     // Behind the stage's own declarations; the latter for each part of a program.
     static void DeclareResources(BytecodeProgram& program);
     static void DeclareTemporaries(BytecodeProgram& program);
@@ -114,9 +125,18 @@ public:
     bool CallsMethods() const { return callsMethods_; }
     uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
 
+    // --- For statements of the stage
+    static constexpr uint32_t kScratch = 7;
+    uint32_t AnyFloat() { return Below(kNumbers); }
+    uint32_t AnyInteger() { return kFirstInteger + Below(kNumbers); }
+    // What the lane computes for a register.
+    LaneStep Store(uint32_t reg, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
+    // The same of a float that may have become any number, in the scratch register.
+    LaneStep Bounded(uint32_t reg, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
+
 private:
     static constexpr uint32_t kFirstInteger = 3, kNumbers = 3; // of each sort of register
-    static constexpr uint32_t kScratch = 7, kCounters = 8;
+    static constexpr uint32_t kCounters = 8;
     static constexpr uint32_t kDepth = 3, kFunctions = 2;
     static constexpr uint32_t kIfNotZero = 1 << 18; // of a condition
 
@@ -143,6 +163,13 @@ private:
     LaneStep FloatOperation();
     LaneStep IntegerOperation();
     LaneStep HalfOperation();
+    LaneStep ShortOperation();
+    LaneStep DoubleOperation();
+    LaneStep ConvertHalves();
+    LaneStep InsertBits();
+    LaneStep Swap();
+    void BeginNumbers();
+    static void BeginNumbers(LaneState& lane);
     LaneStep PairOperation();
     LaneStep DotProduct();
     LaneStep Comparison();
@@ -152,6 +179,7 @@ private:
     std::array<int, 3> TexelOffsets(uint32_t directions);
     LaneStep Sample(bool hasNeighbours);
     LaneStep LoadTexel();
+    LaneStep AskTexture();
     LaneStep ReadBuffer();
     LaneStep Array();
     LaneStep Memory();
@@ -162,12 +190,13 @@ private:
     LaneStep Leave(uint32_t depth);
     LaneStep Call();
     LaneStep CallThroughInterface();
-    LaneStep Store(uint32_t reg, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
-    LaneStep Bounded(uint32_t reg, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
 
     std::mt19937 random_;
     const std::set<uint32_t>& leftOut_;
     const RandomBytecodeSetup& setup_;
+    const bool hasDoubles_; // which cost much
+    // Functions that all parts call know those of none.
+    bool HasDoubles() const { return hasDoubles_ && !(isInFunction_ && setup_.sharedFunctions); }
     BytecodeProgram* program_ = nullptr;
     uint32_t statements_ = 0;
     uint32_t loops_ = 0;      // around the statement

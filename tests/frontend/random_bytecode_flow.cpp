@@ -30,20 +30,28 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     const uint32_t kind = Below(depth < kDepth ? 24 : 18);
     const bool hasNeighbours = depth == 0 && setup_.hasQuads && !mayBeAlone_;
     LaneStep step;
-    if (setup_.ownStatement && Below(4) == 0)
+    if (setup_.ownStatement && Below(setup_.ownShare) == 0)
         step = setup_.ownStatement(*this, *program_);
     else if (kind < 5)
-        step = Below(4) == 0 ? HalfOperation() : FloatOperation();
+        step = Below(4) != 0                   ? FloatOperation()
+               : HasDoubles() && Below(2) == 0 ? DoubleOperation()
+                                               : HalfOperation();
     else if (kind < 9)
-        step = Below(5) == 0 ? PairOperation() : Below(6) == 0 ? DotProduct() : IntegerOperation();
+        step = Below(5) == 0    ? PairOperation()
+               : Below(6) == 0  ? DotProduct()
+               : Below(8) == 0  ? ShortOperation()
+               : Below(12) == 0 ? InsertBits()
+               : Below(12) == 0 ? Swap()
+                                : IntegerOperation();
     else if (kind < 11)
         step = Comparison();
     else if (kind == 11)
         step = Choice();
     else if (kind == 12)
-        step = Conversion();
+        step = Below(4) == 0 ? ConvertHalves() : Conversion();
     else if (kind == 13)
         step = Below(4) == 0                    ? LoadTexel()
+               : Below(6) == 0                  ? AskTexture()
                : hasNeighbours && Below(2) == 0 ? Derivative()
                                                 : Sample(hasNeighbours);
     else if (kind == 14)
@@ -90,31 +98,55 @@ LaneStep RandomBytecode::If(uint32_t depth)
 
 LaneStep RandomBytecode::Switch(uint32_t depth)
 {
+    constexpr uint32_t kDefault = 4;
+    struct Arm
+    {
+        uint32_t label;
+        LaneStep body;
+        bool breaks; // or the next one follows
+    };
     const uint32_t reg = kFirstInteger + Below(kNumbers), channel = Below(4), cases = 2 + Below(2);
-    const bool wasInSwitch = std::exchange(isInSwitch_, true), hasDefault = Below(2) == 0;
+    const bool wasInSwitch = std::exchange(isInSwitch_, true);
+    const uint32_t defaultPlace = Below(2 * cases);
     program_->Add(Opcode::And, {Masked(Temp, kScratch, 4), Selected(Temp, reg, channel), Immediate(3)});
     program_->Add(Opcode::Switch, {Selected(Temp, kScratch, 2)});
-    std::vector<LaneStep> bodies;
-    for (uint32_t i = 0; i < cases; ++i) {
-        program_->Add(Opcode::Case, {Immediate(i)});
-        bodies.push_back(Block(depth, 1 + Below(2)));
-        program_->Add(Opcode::Break);
+    std::vector<Arm> arms;
+    for (uint32_t i = 0; i <= cases; ++i) {
+        const auto add = [&](uint32_t label) {
+            const bool isEmpty = Below(6) == 0;
+            arms.push_back({label,
+                            isEmpty ? LaneStep([](LanesState&, LaneMask) {}) : Block(depth, 1 + Below(2)),
+                            !isEmpty && Below(4) != 0});
+            if (arms.back().breaks)
+                program_->Add(Opcode::Break);
+        };
+        if (i == defaultPlace) {
+            program_->Add(Opcode::Default);
+            add(kDefault);
+        }
+        if (i < cases) {
+            program_->Add(Opcode::Case, {Immediate(i)});
+            add(i);
+        }
     }
-    if (hasDefault) {
-        program_->Add(Opcode::Default);
-        bodies.push_back(Block(depth, 1));
+    if (!arms.back().breaks)
         program_->Add(Opcode::Break);
-    }
     program_->Add(Opcode::EndSwitch);
     isInSwitch_ = wasInSwitch;
     return [=](LanesState& state, LaneMask lanes) {
         const LaneMask outer = std::exchange(state.broken, 0);
-        std::array<LaneMask, 5> chosen{};
+        std::array<LaneMask, kDefault + 1> chosen{};
         ForEachLane(lanes, [&](uint32_t i) {
-            chosen[std::min(state.lanes[i].temps[reg][channel] & 3, cases)] |= 1u << i;
+            const uint32_t label = state.lanes[i].temps[reg][channel] & 3;
+            chosen[label < cases ? label : kDefault] |= 1u << i;
         });
-        for (size_t i = 0; i < bodies.size(); ++i)
-            bodies[i](state, chosen[i]);
+        LaneMask active = 0;
+        for (const Arm& arm : arms) {
+            active = state.GoingOn(active | chosen[arm.label]);
+            arm.body(state, active);
+            if (arm.breaks)
+                active = 0;
+        }
         state.broken = outer;
     };
 }
@@ -166,12 +198,12 @@ LaneStep RandomBytecode::Leave(uint32_t depth)
     const TokenList condition = Condition(isMet, test);
     LaneMask LanesState::*left = nullptr;
     const uint32_t kind = Below(4);
+    const bool isInLoop = loops_ % kDepth != 0;
     if (kind == 0 && setup_.hasQuads) {
         program_->Add(Opcode::Discard, {condition}, {.controls = test});
         left = &LanesState::discarded;
-    } else if (loops_ % kDepth != 0 && (kind < 3 || depth < 2)) {
-        // A break would only leave the switch.
-        const bool breaks = !isInSwitch_ && kind != 2;
+    } else if ((isInLoop || isInSwitch_) && (kind < 3 || depth < 2)) {
+        const bool breaks = !isInLoop || kind != 2; // which may leave a switch only
         program_->Add(breaks ? Opcode::BreakC : Opcode::ContinueC, {condition}, {.controls = test});
         left = breaks ? &LanesState::broken : &LanesState::continued;
     } else if (Below(3) == 0) {

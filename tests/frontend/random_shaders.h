@@ -120,16 +120,45 @@ inline void ClearOutputs(BytecodeProgram& code, uint32_t first, uint32_t count)
         code.Add(Opcode::Mov, {Masked(Output, i), Immediate(0)});
 }
 
-inline void CompareMemory(const Surface& memory, const LaneState& lane, uint32_t number, bool writes,
-                          std::ostream& fault)
+inline Dwords ToIntegers(const Vec4& values)
 {
-    for (uint32_t slot = 0; slot < RandomBytecode::kSlots; ++slot) {
-        const auto found = lane.memory.find(slot);
-        const uint32_t value = writes && found != lane.memory.end() ? found->second : 0;
-        if (const uint32_t is = memory.Dword(number * RandomBytecode::kSlots + slot); is != value)
-            fault << "memory " << slot << " of " << number << ": " << std::hex << is << " instead of "
-                  << value << std::dec << "\n";
-    }
+    Dwords integers;
+    for (uint32_t c = 0; c < 4; ++c)
+        integers[c] = static_cast<uint32_t>(static_cast<int32_t>(values[c]));
+    return integers;
+}
+
+// Reads one of several inputs: the program adds a number below a power of two to the place of the first.
+struct ChosenInput
+{
+    uint32_t first = 0, choices = 2;
+    std::function<TokenList(const Index& place, uint8_t swizzle)> operand;
+    std::function<Vec4(const LaneState& lane, uint32_t place)> valueOf;
+};
+inline LaneStep ReadChosenInput(RandomBytecode& generator, BytecodeProgram& code, const ChosenInput& input)
+{
+    constexpr uint32_t kIndex = RandomBytecode::kScratch;
+    const uint32_t into = generator.AnyInteger(), from = generator.AnyInteger(), channel = generator.Below(4),
+                   mask = 1 + generator.Below(15), last = input.choices - 1;
+    const auto swizzle = static_cast<uint8_t>(generator.Below(256));
+    code.Add(Opcode::And, {Masked(Temp, kIndex, 8), Selected(Temp, from, channel), Immediate(last)});
+    const TokenList chosen = Selected(Temp, kIndex, 3);
+    code.Add(Opcode::FToI,
+             {Masked(Temp, into, mask),
+              input.operand(input.first ? Index(chosen, input.first) : Index(chosen), swizzle)});
+    return generator.Store(into, mask, [=](const LaneState& lane) {
+        const Dwords values =
+            ToIntegers(input.valueOf(lane, input.first + (lane.temps[from][channel] & last)));
+        Dwords swizzled;
+        for (uint32_t c = 0; c < 4; ++c)
+            swizzled[c] = values[swizzle >> 2 * c & 3];
+        return swizzled;
+    });
+}
+
+inline void DeclareOutputRange(BytecodeProgram& code, uint32_t first, uint32_t count)
+{
+    code.Add(Opcode::DclIndexRange, {Masked(Output, first)}, {.words = {count}});
 }
 
 // All temporaries follow from one input.

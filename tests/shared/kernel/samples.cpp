@@ -186,6 +186,8 @@ private:
             return c == 0   ? texture_.samples
                    : c == 3 ? texture_.layout.value_or(std::bit_width(texture_.samples))
                             : 0;
+        if (request.operation == SampleOperation::LoadSampleControl && texture_.hasShortControl && c != 0)
+            return 0;
         if (request.operation != SampleOperation::Size)
             return texture_.scale == 1
                        ? request.Component(c)
@@ -194,7 +196,8 @@ private:
             return texture_.levels;
         if (c >= texture_.coordinates)
             return 0;
-        const bool isLayers = texture_.isArray && c == texture_.coordinates - 1;
+        // Cubes have their faces in layers, too.
+        const bool isLayers = texture_.isArray && c == std::min(texture_.coordinates, 3u) - 1;
         const bool isNothing = texture_.size[c] == 0; // an empty place of the table
         return isLayers || isNothing ? texture_.size[c] : std::max(texture_.size[c] >> request[P::Level], 1u);
     }

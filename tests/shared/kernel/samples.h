@@ -99,6 +99,8 @@ struct Texture
     std::optional<unsigned> layout = std::nullopt;
     float scale = 1;      // of its contents: for colours that stay below 1
     bool isMapped = true; // what the mapping status tells
+    // One word says where samples lie, though units of FamD return two.
+    bool hasShortControl = false;
     // Bits of the first coordinate where there is no memory even so.
     std::optional<uint32_t> hole = std::nullopt;
     // And where the texel has the colour of the sampler's key.

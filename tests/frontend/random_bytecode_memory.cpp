@@ -1,0 +1,212 @@
+// Statements of random programs that read and write memory of their lane: arrays, views, and what a thread
+// group shares.
+#include "frontend/direct3d_client.h"
+#include "frontend/random_bytecode_parts.h"
+
+#include <algorithm>
+
+namespace OXA::TestTools {
+namespace {
+
+using enum OperandType;
+
+int32_t S(uint32_t value) { return static_cast<int32_t>(value); }
+
+struct AtomicRow
+{
+    Opcode silent, returning;
+    uint32_t (*compute)(uint32_t old, uint32_t value);
+};
+constexpr AtomicRow kAtomics[] = {
+    {Opcode::AtomicIAdd, Opcode::ImmAtomicIAdd, [](uint32_t a, uint32_t b) { return a + b; }},
+    {Opcode::AtomicAnd, Opcode::ImmAtomicAnd, [](uint32_t a, uint32_t b) { return a & b; }},
+    {Opcode::AtomicOr, Opcode::ImmAtomicOr, [](uint32_t a, uint32_t b) { return a | b; }},
+    {Opcode::AtomicXor, Opcode::ImmAtomicXor, [](uint32_t a, uint32_t b) { return a ^ b; }},
+    {Opcode::AtomicIMax, Opcode::ImmAtomicIMax, [](uint32_t a, uint32_t b) { return S(a) < S(b) ? b : a; }},
+    {Opcode::AtomicIMin, Opcode::ImmAtomicIMin, [](uint32_t a, uint32_t b) { return S(a) < S(b) ? a : b; }},
+    {Opcode::AtomicUMax, Opcode::ImmAtomicUMax, [](uint32_t a, uint32_t b) { return std::max(a, b); }},
+    {Opcode::AtomicUMin, Opcode::ImmAtomicUMin, [](uint32_t a, uint32_t b) { return std::min(a, b); }},
+};
+
+// Each lane has some dwords of its own in every one of them.
+struct MemoryRow
+{
+    enum Form
+    {
+        Raw,
+        Elements, // one for each lane
+        Texels,   // of one dword
+    };
+
+    OperandType type;
+    uint32_t number;
+    Form form;
+
+    TokenList Operand(uint32_t selection) const { return MakeOperand(type, selection, {number}); }
+};
+constexpr MemoryRow kMemories[] = {{UnorderedAccessView, RandomBytecode::kView, MemoryRow::Raw},
+                                   {UnorderedAccessView, RandomBytecode::kElementView, MemoryRow::Elements},
+                                   {UnorderedAccessView, RandomBytecode::kTexelView, MemoryRow::Texels},
+                                   {ThreadGroupSharedMemory, 0, MemoryRow::Raw},
+                                   {ThreadGroupSharedMemory, 1, MemoryRow::Elements}};
+constexpr uint32_t kViews = 3, kSlots = RandomBytecode::kSlots, kLaneBytes = 4 * kSlots;
+
+} // namespace
+
+void RandomBytecode::DeclareViews(BytecodeProgram& program)
+{
+    constexpr uint32_t kBuffer = 1, kUInts = 0x4444;
+    program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {kView})});
+    program.Add(Opcode::DclUavStructured, {MakeOperand(UnorderedAccessView, 0, {kElementView})},
+                {.words = {kLaneBytes}});
+    program.Add(Opcode::DclUavTyped, {MakeOperand(UnorderedAccessView, 0, {kTexelView})},
+                {kBuffer << 11, {}, {kUInts}});
+}
+
+void RandomBytecode::DeclareGroupMemory(BytecodeProgram& program, uint32_t lanes)
+{
+    program.Add(Opcode::DclTgsmRaw, {MakeOperand(ThreadGroupSharedMemory, 0, {0})},
+                {.words = {lanes * kLaneBytes}});
+    program.Add(Opcode::DclTgsmStructured, {MakeOperand(ThreadGroupSharedMemory, 0, {1})},
+                {.words = {kLaneBytes, lanes}});
+}
+
+void RandomBytecode::BindViews(std::map<uint32_t, Surface>& surfaces, uint32_t lanes, RenderCoreFamily family)
+{
+    surfaces[kFirstView + kView] = Surface::Zeros(lanes * kLaneBytes);
+    Surface& elements = surfaces[kFirstView + kElementView] = Surface::Zeros(lanes * kLaneBytes);
+    elements.stride = family == RenderCoreFamily::FamD ? 0 : kLaneBytes;
+    surfaces[kFirstView + kTexelView] = Surface::Typed({lanes * kSlots}, 1);
+}
+
+void RandomBytecode::CompareViews(const std::map<uint32_t, Surface>& surfaces, const LaneState& lane,
+                                  uint32_t number, bool writes, std::ostream& fault)
+{
+    for (uint32_t place = 0; place < kViews * kSlots; ++place) {
+        const auto found = lane.memory.find(place);
+        const uint32_t value = writes && found != lane.memory.end() ? found->second : 0,
+                       is = surfaces.at(kFirstView + kMemories[place / kSlots].number)
+                                .Dword(number * kSlots + place % kSlots);
+        if (is != value)
+            fault << "dword " << place % kSlots << " of " << number << " in memory " << place / kSlots << ": "
+                  << std::hex << is << " instead of " << value << std::dec << "\n";
+    }
+}
+
+LaneStep RandomBytecode::Array()
+{
+    const uint32_t mask = 1 + Below(15), index = kFirstInteger + Below(kNumbers), channel = Below(4),
+                   reg = kFirstInteger + Below(kNumbers);
+    const IndexPlace place = PlaceOfIndex(0);
+    program_->Add(Opcode::And, {place.written, Selected(Temp, index, channel), Immediate(1)});
+    const uint32_t offset = Below(3);
+    const auto element = [&](uint32_t selection) {
+        return Element(IndexableTemp, 0, {place.read, offset}, selection);
+    };
+    const auto placeIn = [=](const LaneState& lane) { return (lane.temps[index][channel] & 1) + offset; };
+    if (Below(2) == 0) {
+        program_->Add(Opcode::Mov, {Masked(Temp, reg, mask), element(Swizzle())});
+        return Store(reg, mask, [=](const LaneState& lane) { return lane.array[placeIn(lane)]; });
+    }
+    program_->Add(Opcode::Mov, {element(Mask(mask)), Swizzled(Temp, reg)});
+    return [=](LanesState& state, LaneMask lanes) {
+        ForEachLane(lanes, [&](uint32_t i) {
+            LaneState& lane = state.lanes[i];
+            Dwords& values = lane.array[placeIn(lane)];
+            for (uint32_t c = 0; c < 4; ++c)
+                if (mask >> c & 1)
+                    values[c] = lane.temps[reg][c];
+        });
+    };
+}
+
+// What memory gives to pixels that don't count is open, so their neighbours must not look at it.
+LaneStep RandomBytecode::Memory()
+{
+    const uint32_t memory =
+                       Below(static_cast<uint32_t>(std::size(kMemories)) - (setup_.hasGroupMemory ? 0 : 2)),
+                   slot = Below(kSlots), reg = kFirstInteger + Below(kNumbers), channel = Below(4);
+    const MemoryRow& row = kMemories[memory];
+    const bool mayRead = !setup_.hasQuads || !isInFunction_;
+    const uint32_t kind = Below(mayRead ? 4 : 2);
+    mayBeAlone_ |= kind > 1;
+    // Where it is: of elements, the byte stands behind their number.
+    const TokenList lane = Selected(Temp, kLane, 3), byte = Immediate(4 * slot),
+                    first = Selected(Temp, kScratch, 0);
+    if (row.form == MemoryRow::Elements) {
+        program_->Add(Opcode::Mov, {Masked(Temp, kScratch, 1), lane});
+        program_->Add(Opcode::Mov, {Masked(Temp, kScratch, 2), byte});
+    } else {
+        const uint32_t unit = row.form == MemoryRow::Raw ? 4 : 1;
+        program_->Add(Opcode::IMad,
+                      {Masked(Temp, kScratch, 1), lane, Immediate(unit * kSlots), Immediate(unit * slot)});
+    }
+    const bool loads = kind == 2 && Below(2) == 0, stores = !loads && kind % 2 == 0;
+    // Texels have one component, and elements end.
+    const uint32_t dwords = row.form == MemoryRow::Texels ? 1 : 1 + Below(kSlots - slot);
+    const uint32_t start = memory * kSlots + slot;
+    if (loads || stores) {
+        std::vector<TokenList> operands = {first};
+        if (row.form == MemoryRow::Elements)
+            operands = {lane, byte};
+        constexpr Opcode kOpcodes[][2] = {{Opcode::LdRaw, Opcode::StoreRaw},
+                                          {Opcode::LdStructured, Opcode::StoreStructured},
+                                          {Opcode::LdUavTyped, Opcode::StoreUavTyped}};
+        const Opcode opcode = kOpcodes[row.form][stores];
+        const uint32_t mask = (1 << dwords) - 1;
+        if (stores) {
+            operands.insert(operands.begin(), row.Operand(Mask(row.form == MemoryRow::Texels ? 15 : mask)));
+            operands.push_back(Swizzled(Temp, reg));
+            program_->Add(opcode, operands);
+            return [=](LanesState& state, LaneMask lanes) {
+                ForEachLane(lanes & ~state.discarded, [&](uint32_t i) {
+                    for (uint32_t c = 0; c < dwords; ++c)
+                        state.lanes[i].memory[start + c] = state.lanes[i].temps[reg][c];
+                });
+            };
+        }
+        operands.insert(operands.begin(), Masked(Temp, reg, mask));
+        operands.push_back(row.Operand(Swizzle()));
+        program_->Add(opcode, operands);
+        return Store(reg, mask, [=](const LaneState& of) {
+            Dwords values = {};
+            for (uint32_t c = 0; c < dwords; ++c)
+                if (const auto found = of.memory.find(start + c); found != of.memory.end())
+                    values[c] = found->second;
+            return values;
+        });
+    }
+
+    const bool returns = kind > 1;
+    const uint32_t into = kFirstInteger + Below(kNumbers), mask = 1 + Below(15),
+                   operation = Below(static_cast<uint32_t>(std::size(kAtomics)) + 1 + returns);
+    const bool compares = operation == std::size(kAtomics), exchanges = operation > std::size(kAtomics);
+    const TokenList place = row.form == MemoryRow::Elements ? Swizzled(Temp, kScratch) : first,
+                    value = Selected(Temp, reg, channel);
+    std::vector<TokenList> operands = {row.Operand(0), place};
+    if (returns)
+        operands.insert(operands.begin(), Masked(Temp, into, mask));
+    if (compares)
+        operands.push_back(Immediate(0));
+    operands.push_back(value);
+    program_->Add(exchanges  ? Opcode::ImmAtomicExch
+                  : compares ? (returns ? Opcode::ImmAtomicCmpExch : Opcode::AtomicCmpStore)
+                  : returns  ? kAtomics[operation].returning
+                             : kAtomics[operation].silent,
+                  operands);
+    return [=](LanesState& state, LaneMask lanes) {
+        ForEachLane(lanes & ~state.discarded, [&](uint32_t i) {
+            LaneState& of = state.lanes[i];
+            uint32_t& dword = of.memory[start];
+            const uint32_t old = dword, given = of.temps[reg][channel];
+            dword = exchanges  ? given
+                    : compares ? (old == 0 ? given : old)
+                               : kAtomics[operation].compute(old, given);
+            for (uint32_t c = 0; c < 4 && returns; ++c)
+                if (mask >> c & 1)
+                    of.temps[into][c] = old;
+        });
+    };
+}
+
+} // namespace OXA::TestTools

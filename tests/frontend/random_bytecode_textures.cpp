@@ -1,0 +1,403 @@
+// Statements of random programs that read textures and buffers.
+#include "frontend/direct3d_client.h"
+#include "frontend/random_bytecode_parts.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace OXA::TestTools {
+namespace {
+
+using enum OperandType;
+
+constexpr uint32_t kElements = RandomBytecode::kTexture + RandomBytecode::kTextures;
+constexpr uint32_t kElementDwords = 8, kBufferDwords = 64;
+uint32_t BufferDword(uint32_t place) { return place * place * 77 + place; }
+
+struct TextureShape
+{
+    uint32_t code; // in bytecode
+    uint32_t coordinates;
+    bool isArray = false;
+    bool isCube = false;
+    bool hasSamples = false;
+
+    uint32_t Directions() const { return coordinates - isArray; }
+    uint32_t Offsets() const { return isCube ? 0 : Directions(); }
+    bool IsBuffer() const { return code == 1; }
+};
+constexpr TextureShape kShapes[] = {
+    {3, 2},
+    {2, 1},
+    {7, 2, true},
+    {8, 3, true},
+    {5, 3},
+    {6, 3, false, true},
+    {10, 4, true, true},
+    {4, 2, false, false, true},
+    {9, 3, true, false, true},
+    {1, 1},
+};
+static_assert(std::size(kShapes) == RandomBytecode::kTextures);
+constexpr uint32_t kSampledShapes = 7; // the first ones
+constexpr std::array<uint32_t, 3> kSize = {64, 32, 6};
+constexpr uint32_t kLevels = 4, kSamples = 4;
+
+// What the texture is asked, beside the place.
+enum : uint8_t
+{
+    kValue = 1,     // a level or a bias
+    kGradients = 2, // all are the same
+    kReference = 4,
+    kPlaneOnly = 8,
+    kOffsets = 16, // as an operand
+    kLevelOnly = 32,
+};
+struct TextureOperation
+{
+    Opcode opcode;
+    SampleOperation operation;
+    SampleLevel level;
+    uint32_t takes;
+    SampleParameter value = SampleParameter::None;
+
+    bool Takes(const TextureShape& shape) const
+    {
+        if (takes & kPlaneOnly && shape.Directions() != 2 && !shape.isCube)
+            return false;
+        return !(takes & kOffsets && shape.isCube) && !(takes & kReference && shape.Offsets() == 3);
+    }
+};
+using enum SampleOperation;
+constexpr TextureOperation kTextureOperations[] = {
+    {Opcode::SampleL, Sample, SampleLevel::Given, kValue, SampleParameter::Level},
+    {Opcode::SampleD, Sample, SampleLevel::Gradients, kGradients},
+    {Opcode::SampleCLz, Compare, SampleLevel::Given, kReference},
+    {Opcode::Gather4, Gather, SampleLevel::Implicit, kPlaneOnly},
+    {Opcode::Gather4C, GatherCompare, SampleLevel::Implicit, kPlaneOnly | kReference},
+    {Opcode::Gather4Po, Gather, SampleLevel::Implicit, kPlaneOnly | kOffsets},
+    {Opcode::Gather4PoC, GatherCompare, SampleLevel::Implicit, kPlaneOnly | kOffsets | kReference},
+    // Levels that follow from the neighbours.
+    {Opcode::Sample, Sample, SampleLevel::Implicit, 0},
+    {Opcode::SampleB, Sample, SampleLevel::Biased, kValue, SampleParameter::Bias},
+    {Opcode::SampleC, Compare, SampleLevel::Implicit, kReference},
+    {Opcode::Lod, QueryLevel, SampleLevel::Implicit, kLevelOnly},
+};
+constexpr uint32_t kWithoutNeighbours = 7;
+
+// Of the instruction: four bits for each direction.
+TokenList ImmediateOffsets(const std::array<int, 3>& offsets)
+{
+    uint32_t token = 1;
+    for (uint32_t i = 0; i < 3; ++i)
+        token |= (static_cast<uint32_t>(offsets[i]) & 15) << (9 + 4 * i);
+    return {token};
+}
+void SetOffsets(SampleRequest& request, const std::array<int, 3>& offsets)
+{
+    request.Set(SampleParameter::OffsetU, offsets[0]);
+    request.Set(SampleParameter::OffsetV, offsets[1]);
+    request.Set(SampleParameter::OffsetR, offsets[2]);
+}
+int OffsetIn(uint32_t value) { return static_cast<int>(value << 26) >> 26; }
+
+constexpr SampleParameter Coordinate(uint32_t number)
+{
+    return static_cast<SampleParameter>(static_cast<uint32_t>(SampleParameter::U) + number);
+}
+constexpr SampleParameter Gradient(uint32_t number)
+{
+    return static_cast<SampleParameter>(static_cast<uint32_t>(SampleParameter::DuDx) + number);
+}
+Dwords ComponentsOf(const SampleRequest& request, uint8_t swizzle)
+{
+    Dwords values;
+    for (uint32_t c = 0; c < 4; ++c) {
+        const uint32_t from = swizzle >> 2 * c & 3;
+        values[c] = request.operation == QueryLevel && from > 1 ? 0 : request.Component(from);
+    }
+    return values;
+}
+
+// A direction whose largest component is that of one axis, which makes it easy to divide by.
+struct CubeAxis
+{
+    static constexpr float kLength = 128;
+
+    uint32_t axis;
+    bool isNegative;
+
+    float Major() const { return isNegative ? -kLength : kLength; }
+    // With gradients, units want a place on the face, its number, and how far the place moves.
+    void SetOnFace(SampleRequest& request, const std::array<float, 4>& direction, float gradient) const
+    {
+        constexpr struct
+        {
+            uint32_t s, t;
+            float signS, signT;
+        } kFaces[] = {{2, 1, -1, -1}, {2, 1, 1, -1}, {0, 2, 1, 1},
+                      {0, 2, 1, -1},  {0, 1, 1, -1}, {0, 1, -1, -1}};
+        const uint32_t number = 2 * axis + isNegative;
+        const auto& face = kFaces[number];
+        const float away = isNegative ? -gradient : gradient;
+        const auto set = [&](uint32_t coordinate, uint32_t from, float sign) {
+            request.Set(Coordinate(coordinate), sign * direction[from] / kLength + 0.0f);
+            const float move = sign * (gradient / kLength - direction[from] * away / (kLength * kLength));
+            request.Set(Gradient(2 * coordinate), move + 0.0f).Set(Gradient(2 * coordinate + 1), move + 0.0f);
+        };
+        set(0, face.s, face.signS);
+        set(1, face.t, face.signT);
+        request.Set(Coordinate(2), static_cast<float>(number));
+    }
+};
+
+} // namespace
+
+void RandomBytecode::BindTextures(std::map<uint32_t, Texture>& textures, uint32_t first,
+                                  RenderCoreFamily family)
+{
+    for (uint32_t i = 0; i < kTextures; ++i) {
+        const TextureShape& shape = kShapes[i];
+        Texture& texture = textures[first + kTexture + i];
+        texture = {.coordinates = shape.coordinates,
+                   .isArray = shape.isArray,
+                   .size = {kSize[0], kSize[1], kSize[2]},
+                   .levels = shape.IsBuffer() ? 0 : kLevels};
+        texture.hasShortControl = true;
+        if (shape.hasSamples)
+            texture.SetSamples(static_cast<Family>(family), kSamples);
+    }
+}
+
+void RandomBytecode::BindBuffers(std::map<uint32_t, Surface>& surfaces, RenderCoreFamily family)
+{
+    std::vector<uint32_t> dwords;
+    for (uint32_t i = 0; i < kBufferDwords; ++i)
+        dwords.push_back(BufferDword(i));
+    surfaces[kFirstResource + kElements] =
+        Surface::Structured(dwords, family == RenderCoreFamily::FamD ? 0 : kElementDwords * 4);
+    surfaces[kFirstResource + kElements + 1] = Surface::Buffer(dwords);
+}
+
+void RandomBytecode::DeclareResources(BytecodeProgram& program)
+{
+    program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, 0, kRows)}, {.controls = 1 << 11});
+    program.Add(Opcode::DclSampler, {MakeOperand(Sampler, 0, {kSampler})});
+    for (uint32_t i = 0; i < kTextures; ++i)
+        program.Add(Opcode::DclResource, {MakeOperand(Resource, 0, {kTexture + i})},
+                    {kShapes[i].code << 11, {}, {0x5555}});
+    program.Add(Opcode::DclResourceStructured, {MakeOperand(Resource, 0, {kElements})},
+                {.words = {kElementDwords * 4}});
+    program.Add(Opcode::DclResourceRaw, {MakeOperand(Resource, 0, {kElements + 1})});
+}
+
+std::array<int, 3> RandomBytecode::TexelOffsets(uint32_t directions)
+{
+    std::array<int, 3> offsets = {};
+    for (uint32_t i = 0; i < directions && Below(3) == 0; ++i)
+        offsets[i] = static_cast<int>(Below(16)) - 8;
+    return offsets;
+}
+
+// Levels follow from the neighbours, unless the program gives them.
+LaneStep RandomBytecode::Sample(bool hasNeighbours)
+{
+    const TextureOperation& operation = kTextureOperations[Below(
+        hasNeighbours ? static_cast<uint32_t>(std::size(kTextureOperations)) : kWithoutNeighbours)];
+    uint32_t texture = Below(kSampledShapes);
+    while (!operation.Takes(kShapes[texture]))
+        texture = Below(kSampledShapes);
+    const TextureShape& shape = kShapes[texture];
+    const uint32_t mask = 1 + Below(15), reg = Below(kNumbers), from = Below(kNumbers), compared = Below(4);
+    const auto placeSwizzle = static_cast<uint8_t>(Below(256)),
+               swizzle = static_cast<uint8_t>(Below(2) ? Below(256) : uint32_t{SShaderSwizzle::XYZW});
+    const auto number = static_cast<float>(Below(3));
+    SampleRequest request{operation.operation, operation.level, kFirstResource + kTexture + texture,
+                          kSampler};
+    if (operation.takes & kPlaneOnly && !(operation.takes & kReference))
+        request.gatheredChannel = Below(4);
+    // Zeros would differ in their sign.
+    const TokenList place = Modified(Swizzled(Temp, from, placeSwizzle), 2);
+    std::vector<TokenList> operands = {Masked(Temp, kScratch, mask), place};
+    const CubeAxis cube = {Below(3), Below(2) == 0};
+    if (shape.isCube) {
+        program_->Add(Opcode::Mov, {Masked(Temp, kScratch), place});
+        program_->Add(Opcode::Mov, {Masked(Temp, kScratch, 1 << cube.axis), Immediate(U(cube.Major()))});
+        operands[1] = Swizzled(Temp, kScratch);
+    }
+    std::array<int, 3> offsets = {};
+    std::array<uint32_t, 2> offsetFrom = {}; // register, or 0, and its swizzle
+    InstructionOptions options;
+    if (operation.takes & kOffsets && Below(2)) {
+        offsetFrom = {kFirstInteger + Below(kNumbers), Below(256)};
+        operands.push_back(Swizzled(Temp, offsetFrom[0], offsetFrom[1]));
+    } else if (operation.takes & kOffsets) {
+        offsets = {static_cast<int>(Below(64)) - 32, static_cast<int>(Below(64)) - 32};
+        operands.push_back(
+            ImmediateBits({static_cast<uint32_t>(offsets[0]), static_cast<uint32_t>(offsets[1])}));
+    } else if (!(operation.takes & kLevelOnly)) {
+        offsets = TexelOffsets(shape.Offsets());
+        if (offsets != std::array<int, 3>{})
+            options.extended = ImmediateOffsets(offsets);
+    }
+    SetOffsets(request, offsets);
+    operands.push_back(Swizzled(Resource, kTexture + texture, swizzle));
+    operands.push_back(MakeOperand(Sampler, Select(request.gatheredChannel), {kSampler}));
+    if (operation.takes & kReference)
+        operands.push_back(Modified(Selected(Temp, from, compared), 2));
+    if (operation.takes & kValue) {
+        operands.push_back(Immediate(U(number)));
+        request.Set(operation.value, number);
+    }
+    if (operation.takes & kGradients) {
+        operands.resize(operands.size() + 2, Immediate(std::array{number, number, number, number}));
+        for (uint32_t i = 0; i < 2 * shape.Offsets(); ++i)
+            request.Set(Gradient(i), number);
+    }
+    program_->Add(operation.opcode, operands, options);
+    return Bounded(reg, mask, [=, &operation, &shape](const LaneState& lane) {
+        SampleRequest asked = request;
+        const auto value = [&](uint32_t c) { return std::abs(F(lane.temps[from][c])); };
+        std::array<float, 4> coordinates;
+        for (uint32_t c = 0; c < 4; ++c)
+            coordinates[c] = value(placeSwizzle >> 2 * c & 3);
+        if (shape.isCube) {
+            coordinates[cube.axis] = cube.Major();
+            for (uint32_t c = 0; c < 3; ++c)
+                asked.Set(Coordinate(c), coordinates[c] / CubeAxis::kLength);
+            if (operation.takes & kGradients)
+                cube.SetOnFace(asked, coordinates, number);
+        }
+        for (uint32_t c = shape.isCube ? 3 : 0; c < shape.coordinates; ++c)
+            asked.Set(Coordinate(c), coordinates[c]);
+        if (operation.takes & kReference)
+            asked.Set(SampleParameter::Reference, value(compared));
+        if (offsetFrom[0]) {
+            const Dwords moved = Swizzled(lane.temps[offsetFrom[0]], static_cast<uint8_t>(offsetFrom[1]));
+            SetOffsets(asked, {OffsetIn(moved[0]), OffsetIn(moved[1])});
+        }
+        return ComponentsOf(asked, swizzle);
+    });
+}
+
+LaneStep RandomBytecode::LoadTexel()
+{
+    const uint32_t mask = 1 + Below(15), reg = Below(kNumbers), from = kFirstInteger + Below(kNumbers);
+    uint32_t texture = Below(kTextures);
+    while (kShapes[texture].isCube)
+        texture = Below(kTextures);
+    const TextureShape& shape = kShapes[texture];
+    const auto swizzle = static_cast<uint8_t>(Below(2) ? Below(256) : uint32_t{SShaderSwizzle::XYZW});
+    const Dwords limits = {31, 15, 7, 3}; // of the place, and the level or sample
+    // On the first chips, vertices ask for a texel that has moved already.
+    const std::array<int, 3> offsets =
+        TexelOffsets(setup_.hasQuads && !shape.IsBuffer() ? shape.Directions() : 0);
+    InstructionOptions options;
+    if (offsets != std::array<int, 3>{})
+        options.extended = ImmediateOffsets(offsets);
+    program_->Add(Opcode::And, {Masked(Temp, kScratch), Swizzled(Temp, from), ImmediateBits(limits)});
+    std::vector<TokenList> operands = {Masked(Temp, kScratch, mask), Swizzled(Temp, kScratch),
+                                       Swizzled(Resource, kTexture + texture, swizzle)};
+    const uint32_t fixed = Below(8); // sample
+    if (shape.hasSamples)
+        operands.push_back(fixed < kSamples ? Immediate(fixed) : Selected(Temp, kScratch, 3));
+    program_->Add(shape.hasSamples ? Opcode::LdMs : Opcode::Ld, operands, options);
+    return Bounded(reg, mask, [=, &shape](const LaneState& lane) {
+        SampleRequest request{Load, SampleLevel::Given, kFirstResource + kTexture + texture, 0};
+        const auto number = [&](uint32_t c) { return static_cast<int>(lane.temps[from][c] & limits[c]); };
+        for (uint32_t c = 0; c < shape.coordinates; ++c)
+            request.Set(Coordinate(c), number(c));
+        SetOffsets(request, offsets);
+        if (shape.hasSamples) { // where the sample is, comes from the texture, too
+            request.operation = LoadSampleControl;
+            const uint32_t control = request.Component(0);
+            request.operation = LoadSample;
+            request.Set(SampleParameter::Sample, fixed < kSamples ? static_cast<int>(fixed) : number(3));
+            request[SampleParameter::Control] = control;
+        } else if (!shape.IsBuffer()) {
+            request.Set(SampleParameter::Level, number(3));
+        }
+        return ComponentsOf(request, swizzle);
+    });
+}
+
+// How large it is, and what samples it has.
+LaneStep RandomBytecode::AskTexture()
+{
+    constexpr uint32_t kFloat = 0 << 11, kReciprocal = 1 << 11, kInteger = 2 << 11, kIntegerCount = 1 << 11;
+    const uint32_t kind = Below(5), mask = 1 + Below(15), from = kFirstInteger + Below(kNumbers),
+                   channel = Below(4);
+    const auto swizzle = static_cast<uint8_t>(Below(2) ? Below(256) : uint32_t{SShaderSwizzle::XYZW});
+    const TokenList place = Selected(Temp, kScratch, 3);
+    if (kind < 3) {
+        const uint32_t texture = Below(kTextures - 1),
+                       reg = Below(kNumbers) + (kind == 2 ? kFirstInteger : 0);
+        const TextureShape& shape = kShapes[texture];
+        const uint32_t directions = shape.isCube ? 2 : shape.Directions();
+        program_->Add(Opcode::And, {Masked(Temp, kScratch, 8), Selected(Temp, from, channel), Immediate(3)});
+        program_->Add(Opcode::ResInfo,
+                      {Masked(Temp, kind == 2 ? reg : kScratch, mask), place,
+                       Swizzled(Resource, kTexture + texture, swizzle)},
+                      {.controls = kind == 0   ? kFloat
+                                   : kind == 1 ? kReciprocal
+                                               : kInteger});
+        const auto sizes = [=](const LaneState& lane) {
+            Dwords values = {0, 0, 0, kLevels};
+            for (uint32_t c = 0; c < directions + shape.isArray; ++c)
+                values[c] =
+                    c < directions ? std::max(kSize[c] >> (lane.temps[from][channel] & 3), 1u) : kSize[c];
+            for (uint32_t c = 0; c < 4 && kind != 2; ++c) {
+                const auto size = static_cast<float>(values[c]);
+                values[c] = U(kind == 1 && c < directions ? 1 / size : size);
+            }
+            return Swizzled(values, swizzle);
+        };
+        return kind == 2 ? Store(reg, mask, sizes) : Bounded(reg, mask, sizes);
+    }
+    uint32_t texture = 0;
+    while (!kShapes[texture].hasSamples || Below(3) == 0)
+        texture = (texture + 1) % kTextures;
+    const TokenList resource = Swizzled(Resource, kTexture + texture, swizzle);
+    if (kind == 3) {
+        const uint32_t reg = kFirstInteger + Below(kNumbers);
+        program_->Add(Opcode::SampleInfo, {Masked(Temp, reg, mask), resource}, {.controls = kIntegerCount});
+        return Store(reg, mask, [=](const LaneState&) { return Swizzled({kSamples, 0, 0, 0}, swizzle); });
+    }
+    constexpr float kPlaces[2 * kSamples][2] = {{-2, -6}, {6, -2}, {-6, 2}, {2, 6}}; // others are missing
+    program_->Add(Opcode::And, {Masked(Temp, kScratch, 8), Selected(Temp, from, channel), Immediate(7)});
+    program_->Add(Opcode::SamplePos, {Masked(Temp, kScratch, mask), resource, place});
+    return Bounded(Below(kNumbers), mask, [=](const LaneState& lane) {
+        const auto& [x, y] = kPlaces[lane.temps[from][channel] & 7];
+        return Swizzled({U(x / 16), U(y / 16), 0, 0}, swizzle);
+    });
+}
+
+// Neighbours lie behind each other, so that reads can be put together.
+LaneStep RandomBytecode::ReadBuffer()
+{
+    const bool hasElements = Below(2) == 0;
+    const uint32_t mask = 1 + Below(15), reg = kFirstInteger + Below(kNumbers),
+                   from = kFirstInteger + Below(kNumbers), channel = Below(4), dword = Below(5),
+                   last = hasElements ? kBufferDwords / kElementDwords - 1 : kBufferDwords / 2 - 1;
+    const auto swizzle = static_cast<uint8_t>(Below(2) ? Below(256) : uint32_t{SShaderSwizzle::XYZW});
+    const TokenList place = Selected(Temp, kScratch, 0),
+                    buffer = Swizzled(Resource, kElements + !hasElements, swizzle);
+    program_->Add(Opcode::And, {Masked(Temp, kScratch, 1), Selected(Temp, from, channel), Immediate(last)});
+    if (hasElements) {
+        program_->Add(Opcode::LdStructured, {Masked(Temp, reg, mask), place, Immediate(4 * dword), buffer});
+    } else {
+        program_->Add(Opcode::IMad, {Masked(Temp, kScratch, 1), place, Immediate(4), Immediate(4 * dword)});
+        program_->Add(Opcode::LdRaw, {Masked(Temp, reg, mask), place, buffer});
+    }
+    return Store(reg, mask, [=](const LaneState& lane) {
+        const uint32_t first =
+            (lane.temps[from][channel] & last) * (hasElements ? kElementDwords : 1) + dword;
+        Dwords values;
+        for (uint32_t c = 0; c < 4; ++c)
+            values[c] = BufferDword(first + (swizzle >> 2 * c & 3));
+        return values;
+    });
+}
+
+} // namespace OXA::TestTools
