@@ -16,14 +16,18 @@ void BindResources(Direct3D12Client& client)
     client.Bind(D3D12RangeType::ShaderResources, SPipelineBinding::Kind::ShaderResources,
                 RandomBytecode::kTexture, RandomBytecode::kTextures + RandomBytecode::kBuffers,
                 kFirstResource + RandomBytecode::kTexture);
-    client.BindSamplers(RandomBytecode::kSampler + 1);
+    client.Bind(D3D12RangeType::ShaderResources, SPipelineBinding::Kind::ShaderResources,
+                RandomBytecode::kFirstChosen, RandomBytecode::kMostChosen,
+                kFirstResource + RandomBytecode::kFirstChosen, 1);
+    client.BindSamplers(RandomBytecode::kSamplers);
 }
 void BindEverything(Direct3D12Client& client)
 {
     using Kind = SPipelineBinding::Kind;
-    client.Bind(D3D12RangeType::ConstantBuffers, Kind::ConstantBuffers, 0, 1, kFirstConstantBuffer);
+    client.Bind(D3D12RangeType::ConstantBuffers, Kind::ConstantBuffers, 0, RandomBytecode::kConstantBuffers,
+                kFirstConstantBuffer);
     client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, RandomBytecode::kView,
-                RandomBytecode::kTexelView, kFirstView + RandomBytecode::kView);
+                RandomBytecode::kChosenView + 1, kFirstView + RandomBytecode::kView);
     BindResources(client);
 }
 // Threads get a register with the place of the samplers, which lie further apart there.
@@ -59,7 +63,7 @@ struct Pixels
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
-        Program program{{BytecodeProgram(ProgramType::Pixel)}};
+        Program program{{BytecodeProgram(ProgramType::Pixel, 5, HasRanges(seed))}};
         program.targets = seed % 8 == 0 ? 1 : seed % 8 < 3 ? 2 : 3;
         program.writesDepth = seed % 5 == 1;
         program.writesCoverage = seed % 7 == 1;
@@ -120,6 +124,8 @@ struct Pixels
 
     static std::string FaultOf(Program& program, const Target& target)
     {
+        if (TestTools::HasRanges(program.bytecode) && !target.hasPipeline)
+            return "";
         if (program.byteTest.flags != 0 && (target.family == RenderCoreFamily::FamA || target.hasPipeline))
             return ""; // which don't test any
         if (program.interpolation != 0 && target.hasPipeline)
@@ -385,7 +391,7 @@ struct VerticesOfPrograms
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
-        Program program{{BytecodeProgram(ProgramType::Vertex)}};
+        Program program{{BytecodeProgram(ProgramType::Vertex, 5, HasRanges(seed))}};
         program.hasMemory = seed % 3 == 1;
         const ChosenInput chosen = {
             .first = kChosen + seed % 2,
@@ -429,7 +435,8 @@ struct VerticesOfPrograms
     static std::string FaultOf(Program& program, const Target& target)
     {
         constexpr uint32_t kHeaderRows = 2;
-        if (program.hasMemory && target.family == RenderCoreFamily::FamA)
+        if ((program.hasMemory && target.family == RenderCoreFamily::FamA) ||
+            (TestTools::HasRanges(program.bytecode) && !target.hasPipeline))
             return "";
         Direct3DClient client(target.family);
         FillBuffers(client);
@@ -497,7 +504,7 @@ struct Groups
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
-        Program program{{BytecodeProgram(ProgramType::Compute)}};
+        Program program{{BytecodeProgram(ProgramType::Compute, 5, HasRanges(seed))}};
         program.lanes = seed % 16 == 3 ? 1024 : 8 << seed % 3; // many have threads of 32
         const TokenList lane = Selected(Temp, 6, 3);
         const auto writeEnd = [&](BytecodeProgram& code) {
@@ -506,7 +513,7 @@ struct Groups
                 code.Add(Opcode::IMad, {Masked(Temp, 6, 1), lane, Immediate(kRowBytes * kRowsOfLane),
                                         Immediate(kRowBytes * i)});
                 code.Add(Opcode::StoreRaw,
-                         {MakeOperand(UnorderedAccessView, Mask(15), {kResults}), Selected(Temp, 6, 0),
+                         {Bound(code, UnorderedAccessView, kResults, Mask(15)), Selected(Temp, 6, 0),
                           Swizzled(Temp, RandomBytecode::kOutputTemps + i)});
             }
         };
@@ -519,7 +526,7 @@ struct Groups
         BytecodeProgram& code = program.bytecode;
         RandomBytecode::DeclareViews(code);
         RandomBytecode::DeclareGroupMemory(code, program.lanes);
-        code.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {kResults})});
+        DeclareBound(code, Opcode::DclUavRaw, UnorderedAccessView, kResults);
         code.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroupFlattened, 0)});
         code.Add(Opcode::DclThreadGroup, {}, {.words = {program.lanes, 1, 1}});
         RandomBytecode::DeclareResources(code);
@@ -555,7 +562,7 @@ struct Groups
     {
         if (target.hasPipeline)
             return FaultOfAddresses(program, target);
-        if (!target.IsPlain())
+        if (!target.IsPlain() || TestTools::HasRanges(program.bytecode))
             return "";
         Direct3DClient client(target.family, 0, target.revision);
         FillBuffers(client);
@@ -593,9 +600,12 @@ private:
         client.BindAddress(Type::UnorderedAccessView, RandomBytecode::kView);
         client.BindAddress(Type::UnorderedAccessView, kResults);
         client.BindAddress(Type::ConstantBuffer, 0);
-        for (const uint32_t view : {RandomBytecode::kElementView, RandomBytecode::kTexelView})
-            client.Bind(D3D12RangeType::UnorderedAccessViews, SPipelineBinding::Kind::UnorderedAccessViews,
-                        view, 1, kFirstView + view);
+        using Kind = SPipelineBinding::Kind;
+        client.Bind(D3D12RangeType::ConstantBuffers, Kind::ConstantBuffers, 1, 2, kFirstConstantBuffer + 1);
+        client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews,
+                    RandomBytecode::kElementView, 1, kFirstView + RandomBytecode::kElementView);
+        client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews,
+                    RandomBytecode::kTexelView, 3, kFirstView + RandomBytecode::kTexelView);
         BindResources(client);
         SCompilerOutputCommon* output = nullptr;
         if (!client.functions.compileComputeShader(client.compiler, program.bytecode.Tokens(),
@@ -614,6 +624,13 @@ private:
         for (uint32_t row = 0; row < RandomBytecode::kRows; ++row)
             std::ranges::copy(RandomBytecode::ConstantOf(row), std::back_inserter(constants));
         constants.resize(constants.size() + 4); // messages read two rows at once
+        for (const uint32_t buffer : {1, 2}) {
+            std::vector<uint32_t> values;
+            for (uint32_t row = 0; row < RandomBytecode::kRows; ++row)
+                std::ranges::copy(RandomBytecode::ConstantOf(row, buffer), std::back_inserter(values));
+            values.resize(values.size() + 4);
+            units.surfaces[kFirstConstantBuffer + buffer] = Surface::Buffer(values);
+        }
         units.memory[kConstants] = Surface::Buffer(constants).bytes;
         // A register with the addresses, one with the place of the samplers, and the driver's own.
         constexpr uint32_t kRegisters = 3, kRegisterDwords = 8;

@@ -165,13 +165,13 @@ constexpr uint32_t kHalfPrecision = 1;
 } // namespace
 
 // Rows 0 to 3 hold floats, the others integers.
-Dwords RandomBytecode::ConstantOf(uint32_t row)
+Dwords RandomBytecode::ConstantOf(uint32_t row, uint32_t buffer)
 {
     constexpr float kFloats[4][4] = {{1, 2, -1, 0.5f}, {3, 0.25f, 0, -2}, {5, -0.5f, 4, 1}, {0, 1.5f, -3, 8}};
     constexpr Dwords kIntegers[4] = {
         {0, 1, 2, 3}, {7, ~0u, 31, 5}, {0x10001, 255, ~6u, 4}, {12, 1u << 31, 9, 1}};
     if (row >= 4)
-        return kIntegers[row - 4];
+        return kIntegers[(row + buffer) % 4];
     Dwords bits;
     for (uint32_t c = 0; c < 4; ++c)
         bits[c] = U(kFloats[row][c]);
@@ -191,6 +191,25 @@ RandomBytecode::IndexPlace RandomBytecode::PlaceOfIndex(uint32_t channel)
         return {Masked(Temp, kScratch, 1 << channel), Selected(Temp, kScratch, channel)};
     return {Element(IndexableTemp, 0, kRandomArray, Mask(1 << channel)),
             Element(IndexableTemp, 0, kRandomArray, Select(channel))};
+}
+
+bool RandomBytecode::MayChoose() { return HasRanges(*program_) && Below(2) == 0; }
+
+RandomBytecode::ChosenRegister RandomBytecode::ChooseRegister(const RegisterRange& range, uint32_t selection,
+                                                              const TokenList& row)
+{
+    constexpr uint32_t kIndices = 21, kDiffers = 8; // a register, and a mark beside the precision
+    const bool isShared = loops_ % kDepth != 0 && Below(2) == 0;
+    const uint32_t from = isShared ? kCounters + loops_ - 1 : AnyInteger(), channel = isShared ? 0 : Below(4),
+                   into = static_cast<uint32_t>(range.type) % 4, last = range.count - 1;
+    program_->Add(Opcode::And,
+                  {Masked(Temp, kIndices, 1 << into), Selected(Temp, from, channel), Immediate(last)});
+    const Index place(Selected(Temp, kIndices, into), range.first);
+    TokenList token = row.empty() ? MakeOperand(range.type, selection, {range.first, place})
+                                  : MakeOperand(range.type, selection, {range.first, place, row[0]});
+    if (!isShared)
+        token = Modified(token, 0, kDiffers);
+    return {token, [=](const LaneState& lane) { return lane.temps[from][channel] & last; }};
 }
 
 LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
@@ -258,6 +277,12 @@ TokenList RandomBytecode::OutputAt(uint32_t number, uint32_t mask) const
                              : Masked(Temp, kOutputTemps + number, mask);
 }
 
+TokenList RandomBytecode::RowOf(const Index& row, uint8_t swizzle)
+{
+    return HasRanges(*program_) ? MakeOperand(ConstantBuffer, Swizzle(swizzle), {0, 0, row})
+                                : Element(ConstantBuffer, 0, row, Swizzle(swizzle));
+}
+
 RandomBytecode::Source RandomBytecode::Float(bool isExact)
 {
     const uint32_t kind = isExact ? 2 : Below(6);
@@ -272,8 +297,7 @@ RandomBytecode::Source RandomBytecode::Float(bool isExact)
     if (Below(2) == 0)
         swizzle = static_cast<uint8_t>(Below(256));
     const uint32_t modifier = Below(3) == 0 ? Below(4) : 0, number = Below(kind == 1 ? 4 : kNumbers);
-    TokenList token =
-        kind == 1 ? Element(ConstantBuffer, 0, number, Swizzle(swizzle)) : Swizzled(Temp, number, swizzle);
+    TokenList token = kind == 1 ? RowOf(number, swizzle) : Swizzled(Temp, number, swizzle);
     if (modifier)
         token = Modified(token, modifier);
     return {token, [=](const LaneState& lane) {
@@ -305,7 +329,7 @@ RandomBytecode::Source RandomBytecode::Integer(bool mayChoose, bool mayNegate)
         const uint32_t reg = kFirstInteger + Below(kNumbers), channel = Below(4);
         const IndexPlace row = PlaceOfIndex(3);
         program_->Add(Opcode::And, {row.written, Selected(Temp, reg, channel), Immediate(3)});
-        return {Element(ConstantBuffer, 0, {row.read, 4}, Swizzle(swizzle)), [=](const LaneState& lane) {
+        return {RowOf({row.read, 4}, swizzle), [=](const LaneState& lane) {
                     const Dwords from = ConstantOf(4 + (lane.temps[reg][channel] & 3));
                     Dwords values;
                     for (uint32_t c = 0; c < 4; ++c)
@@ -314,8 +338,14 @@ RandomBytecode::Source RandomBytecode::Integer(bool mayChoose, bool mayNegate)
                 }};
     }
     const uint32_t number = kind == 1 ? 4 + Below(4) : kFirstInteger + Below(kNumbers);
-    TokenList token =
-        kind == 1 ? Element(ConstantBuffer, 0, number, Swizzle(swizzle)) : Swizzled(Temp, number, swizzle);
+    if (kind == 1 && mayChoose && MayChoose()) {
+        const ChosenRegister buffer = ChooseRegister(kChosenBuffers, Swizzle(swizzle), {number});
+        return {buffer.token, [=](const LaneState& lane) {
+                    return TestTools::Swizzled(ConstantOf(number, kChosenBuffers.first + buffer.place(lane)),
+                                               swizzle);
+                }};
+    }
+    TokenList token = kind == 1 ? RowOf(number, swizzle) : Swizzled(Temp, number, swizzle);
     if (isNegated)
         token = Modified(token, 1);
     return {token, [=](const LaneState& lane) {

@@ -22,7 +22,7 @@ namespace OXA::TestTools {
 
 using Dwords = std::array<uint32_t, 4>;
 
-constexpr uint32_t kRandomTemps = 21, kRandomArray = 4, kRandomOutputs = 3;
+constexpr uint32_t kRandomTemps = 22, kRandomArray = 4, kRandomOutputs = 3;
 
 struct LaneVertex // that a geometry program has emitted
 {
@@ -65,6 +65,7 @@ void ForEachLane(LaneMask lanes, Visit visit)
 }
 
 class RandomBytecode;
+struct RegisterRange;
 
 struct RandomBytecodeSetup
 {
@@ -97,11 +98,14 @@ public:
 
     static constexpr uint32_t kTexture = 2, kTextures = 10, kBuffers = 2, kSampler = 2, kRows = 8;
     static constexpr uint32_t kView = 1, kElementView = 2, kTexelView = 4;
+    // Programs of model 5.1 choose among more of them.
+    static constexpr uint32_t kFirstChosen = 20, kMostChosen = 4, kChosenView = 5, kConstantBuffers = 3,
+                              kSamplers = 8;
     static constexpr uint32_t kSlots = 4; // dwords of each memory for each lane
     static constexpr uint32_t kOutputTemps = 14;
     // That the client binds to each interface of the array, before a kernel with methods runs.
     static constexpr std::array<uint32_t, 4> kMethods = {0, 1, 1, 0};
-    static Dwords ConstantOf(uint32_t row);
+    static Dwords ConstantOf(uint32_t row, uint32_t buffer = 0);
     // One of each shape, from the given place on.
     static void BindTextures(std::map<uint32_t, Texture>& textures, uint32_t first, RenderCoreFamily family);
     // Beside them, one with elements and one without. FamD has both bound alike.
@@ -152,6 +156,15 @@ private:
     };
 
     IndexPlace PlaceOfIndex(uint32_t channel);
+    // A register of a range that lanes choose, together or on their own.
+    struct ChosenRegister
+    {
+        TokenList token;
+        std::function<uint32_t(const LaneState&)> place; // in the range
+    };
+    ChosenRegister ChooseRegister(const RegisterRange& range, uint32_t selection, const TokenList& row = {});
+    bool MayChoose();
+    TokenList RowOf(const Index& row, uint8_t swizzle);
     Source Float(bool isExact = false);
     TokenList OutputAt(uint32_t number, uint32_t mask) const;
     // One operand of an instruction may choose a row of constants, and arithmetic may negate them.
@@ -177,6 +190,7 @@ private:
     LaneStep Conversion();
     LaneStep Derivative();
     std::array<int, 3> TexelOffsets(uint32_t directions);
+    TokenList TextureAt(uint32_t number, uint8_t swizzle, std::function<uint32_t(const LaneState&)>& chosen);
     LaneStep Sample(bool hasNeighbours);
     LaneStep LoadTexel();
     LaneStep AskTexture();

@@ -41,26 +41,26 @@ struct MemoryRow
     OperandType type;
     uint32_t number;
     Form form;
-
-    TokenList Operand(uint32_t selection) const { return MakeOperand(type, selection, {number}); }
 };
 constexpr MemoryRow kMemories[] = {{UnorderedAccessView, RandomBytecode::kView, MemoryRow::Raw},
                                    {UnorderedAccessView, RandomBytecode::kElementView, MemoryRow::Elements},
                                    {UnorderedAccessView, RandomBytecode::kTexelView, MemoryRow::Texels},
+                                   {UnorderedAccessView, RandomBytecode::kChosenView, MemoryRow::Raw},
+                                   {UnorderedAccessView, RandomBytecode::kChosenView + 1, MemoryRow::Raw},
                                    {ThreadGroupSharedMemory, 0, MemoryRow::Raw},
                                    {ThreadGroupSharedMemory, 1, MemoryRow::Elements}};
-constexpr uint32_t kViews = 3, kSlots = RandomBytecode::kSlots, kLaneBytes = 4 * kSlots;
+constexpr uint32_t kUsualViews = 3, kViews = 5, kSlots = RandomBytecode::kSlots, kLaneBytes = 4 * kSlots;
 
 } // namespace
 
 void RandomBytecode::DeclareViews(BytecodeProgram& program)
 {
     constexpr uint32_t kBuffer = 1, kUInts = 0x4444;
-    program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {kView})});
-    program.Add(Opcode::DclUavStructured, {MakeOperand(UnorderedAccessView, 0, {kElementView})},
-                {.words = {kLaneBytes}});
-    program.Add(Opcode::DclUavTyped, {MakeOperand(UnorderedAccessView, 0, {kTexelView})},
-                {kBuffer << 11, {}, {kUInts}});
+    DeclareBound(program, Opcode::DclUavRaw, UnorderedAccessView, kView);
+    DeclareBound(program, Opcode::DclUavStructured, UnorderedAccessView, kElementView, 0, {kLaneBytes});
+    DeclareBound(program, Opcode::DclUavTyped, UnorderedAccessView, kTexelView, kBuffer << 11, {kUInts});
+    if (HasRanges(program))
+        kChosenViews.Declare(program, Opcode::DclUavRaw);
 }
 
 void RandomBytecode::DeclareGroupMemory(BytecodeProgram& program, uint32_t lanes)
@@ -73,7 +73,8 @@ void RandomBytecode::DeclareGroupMemory(BytecodeProgram& program, uint32_t lanes
 
 void RandomBytecode::BindViews(std::map<uint32_t, Surface>& surfaces, uint32_t lanes, RenderCoreFamily family)
 {
-    surfaces[kFirstView + kView] = Surface::Zeros(lanes * kLaneBytes);
+    for (const uint32_t view : {kView, kChosenView, kChosenView + 1})
+        surfaces[kFirstView + view] = Surface::Zeros(lanes * kLaneBytes);
     Surface& elements = surfaces[kFirstView + kElementView] = Surface::Zeros(lanes * kLaneBytes);
     elements.stride = family == RenderCoreFamily::FamD ? 0 : kLaneBytes;
     surfaces[kFirstView + kTexelView] = Surface::Typed({lanes * kSlots}, 1);
@@ -123,9 +124,9 @@ LaneStep RandomBytecode::Array()
 // What memory gives to pixels that don't count is open, so their neighbours must not look at it.
 LaneStep RandomBytecode::Memory()
 {
-    const uint32_t memory =
-                       Below(static_cast<uint32_t>(std::size(kMemories)) - (setup_.hasGroupMemory ? 0 : 2)),
-                   slot = Below(kSlots), reg = kFirstInteger + Below(kNumbers), channel = Below(4);
+    uint32_t memory = Below(setup_.hasGroupMemory ? 5 : kUsualViews);
+    memory += memory < kUsualViews ? 0 : kViews - kUsualViews;
+    const uint32_t slot = Below(kSlots), reg = kFirstInteger + Below(kNumbers), channel = Below(4);
     const MemoryRow& row = kMemories[memory];
     const bool mayRead = !setup_.hasQuads || !isInFunction_;
     const uint32_t kind = Below(mayRead ? 4 : 2);
@@ -144,7 +145,18 @@ LaneStep RandomBytecode::Memory()
     const bool loads = kind == 2 && Below(2) == 0, stores = !loads && kind % 2 == 0;
     // Texels have one component, and elements end.
     const uint32_t dwords = row.form == MemoryRow::Texels ? 1 : 1 + Below(kSlots - slot);
-    const uint32_t start = memory * kSlots + slot;
+    std::function<uint32_t(const LaneState&)> start = [=](const LaneState&) {
+        return memory * kSlots + slot;
+    };
+    const auto operand = [&](uint32_t selection) {
+        if (memory == 0 && MayChoose()) {
+            const ChosenRegister view = ChooseRegister(kChosenViews, selection);
+            start = [=](const LaneState& of) { return (kUsualViews + view.place(of)) * kSlots + slot; };
+            return view.token;
+        }
+        return row.type == UnorderedAccessView ? Bound(*program_, row.type, row.number, selection)
+                                               : MakeOperand(row.type, selection, {row.number});
+    };
     if (loads || stores) {
         std::vector<TokenList> operands = {first};
         if (row.form == MemoryRow::Elements)
@@ -155,23 +167,24 @@ LaneStep RandomBytecode::Memory()
         const Opcode opcode = kOpcodes[row.form][stores];
         const uint32_t mask = (1 << dwords) - 1;
         if (stores) {
-            operands.insert(operands.begin(), row.Operand(Mask(row.form == MemoryRow::Texels ? 15 : mask)));
+            operands.insert(operands.begin(), operand(Mask(row.form == MemoryRow::Texels ? 15 : mask)));
             operands.push_back(Swizzled(Temp, reg));
             program_->Add(opcode, operands);
             return [=](LanesState& state, LaneMask lanes) {
                 ForEachLane(lanes & ~state.discarded, [&](uint32_t i) {
+                    LaneState& of = state.lanes[i];
                     for (uint32_t c = 0; c < dwords; ++c)
-                        state.lanes[i].memory[start + c] = state.lanes[i].temps[reg][c];
+                        of.memory[start(of) + c] = of.temps[reg][c];
                 });
             };
         }
         operands.insert(operands.begin(), Masked(Temp, reg, mask));
-        operands.push_back(row.Operand(Swizzle()));
+        operands.push_back(operand(Swizzle()));
         program_->Add(opcode, operands);
         return Store(reg, mask, [=](const LaneState& of) {
             Dwords values = {};
             for (uint32_t c = 0; c < dwords; ++c)
-                if (const auto found = of.memory.find(start + c); found != of.memory.end())
+                if (const auto found = of.memory.find(start(of) + c); found != of.memory.end())
                     values[c] = found->second;
             return values;
         });
@@ -183,7 +196,7 @@ LaneStep RandomBytecode::Memory()
     const bool compares = operation == std::size(kAtomics), exchanges = operation > std::size(kAtomics);
     const TokenList place = row.form == MemoryRow::Elements ? Swizzled(Temp, kScratch) : first,
                     value = Selected(Temp, reg, channel);
-    std::vector<TokenList> operands = {row.Operand(0), place};
+    std::vector<TokenList> operands = {operand(0), place};
     if (returns)
         operands.insert(operands.begin(), Masked(Temp, into, mask));
     if (compares)
@@ -197,7 +210,7 @@ LaneStep RandomBytecode::Memory()
     return [=](LanesState& state, LaneMask lanes) {
         ForEachLane(lanes & ~state.discarded, [&](uint32_t i) {
             LaneState& of = state.lanes[i];
-            uint32_t& dword = of.memory[start];
+            uint32_t& dword = of.memory[start(of)];
             const uint32_t old = dword, given = of.temps[reg][channel];
             dword = exchanges  ? given
                     : compares ? (old == 0 ? given : old)

@@ -19,6 +19,43 @@ inline TokenList ImmediateBits(const Dwords& values)
     return tokens;
 }
 
+// --- Registers of the client's layout. Programs of model 5.1 have ranges of them: here those with one are
+// numbered as it is.
+inline bool HasRanges(BytecodeProgram& program) { return program.Words()[0] & 1; }
+inline TokenList Bound(BytecodeProgram& program, OperandType type, uint32_t number, uint32_t selection)
+{
+    return HasRanges(program) ? MakeOperand(type, selection, {number, number})
+                              : MakeOperand(type, selection, {number});
+}
+inline void DeclareBound(BytecodeProgram& program, Opcode opcode, OperandType type, uint32_t number,
+                         uint32_t controls = 0, TokenList words = {})
+{
+    if (HasRanges(program))
+        words.push_back(0); // the space
+    program.Add(opcode,
+                {HasRanges(program) ? MakeOperand(type, Swizzle(), {number, number, number})
+                                    : MakeOperand(type, 0, {number})},
+                {.controls = controls, .extended = {}, .words = words});
+}
+
+// Of which the program chooses one. They begin with a power of two.
+struct RegisterRange
+{
+    OperandType type;
+    uint32_t first, count, space;
+
+    void Declare(BytecodeProgram& program, Opcode opcode, uint32_t controls = 0, TokenList words = {}) const
+    {
+        words.push_back(space);
+        program.Add(opcode, {MakeOperand(type, Swizzle(), {first, first, first + count - 1})},
+                    {.controls = controls, .extended = {}, .words = words});
+    }
+};
+constexpr RegisterRange kPlanes = {OperandType::Resource, RandomBytecode::kFirstChosen, 4, 1},
+                        kChosenSamplers = {OperandType::Sampler, 4, 4, 0},
+                        kChosenBuffers = {OperandType::ConstantBuffer, 1, 2, 0},
+                        kChosenViews = {OperandType::UnorderedAccessView, RandomBytecode::kChosenView, 2, 0};
+
 inline Dwords Swizzled(const Dwords& values, uint8_t swizzle)
 {
     Dwords swizzled;

@@ -157,9 +157,9 @@ struct CubeAxis
 void RandomBytecode::BindTextures(std::map<uint32_t, Texture>& textures, uint32_t first,
                                   RenderCoreFamily family)
 {
-    for (uint32_t i = 0; i < kTextures; ++i) {
-        const TextureShape& shape = kShapes[i];
-        Texture& texture = textures[first + kTexture + i];
+    for (uint32_t i = 0; i < kTextures + kMostChosen; ++i) {
+        const TextureShape& shape = kShapes[i < kTextures ? i : 0];
+        Texture& texture = textures[first + (i < kTextures ? kTexture + i : kFirstChosen + i - kTextures)];
         texture = {.coordinates = shape.coordinates,
                    .isArray = shape.isArray,
                    .size = {kSize[0], kSize[1], kSize[2]},
@@ -182,14 +182,21 @@ void RandomBytecode::BindBuffers(std::map<uint32_t, Surface>& surfaces, RenderCo
 
 void RandomBytecode::DeclareResources(BytecodeProgram& program)
 {
-    program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, 0, kRows)}, {.controls = 1 << 11});
-    program.Add(Opcode::DclSampler, {MakeOperand(Sampler, 0, {kSampler})});
+    constexpr uint32_t kIndexed = 1 << 11, kFloats = 0x5555;
+    if (HasRanges(program)) {
+        program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {0, 0, 0})},
+                    {.controls = kIndexed, .extended = {}, .words = {kRows, 0}});
+        kChosenBuffers.Declare(program, Opcode::DclConstantBuffer, kIndexed, {kRows});
+        kChosenSamplers.Declare(program, Opcode::DclSampler);
+        kPlanes.Declare(program, Opcode::DclResource, kShapes[0].code << 11, {kFloats});
+    } else {
+        program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, 0, kRows)}, {.controls = kIndexed});
+    }
+    DeclareBound(program, Opcode::DclSampler, Sampler, kSampler);
     for (uint32_t i = 0; i < kTextures; ++i)
-        program.Add(Opcode::DclResource, {MakeOperand(Resource, 0, {kTexture + i})},
-                    {kShapes[i].code << 11, {}, {0x5555}});
-    program.Add(Opcode::DclResourceStructured, {MakeOperand(Resource, 0, {kElements})},
-                {.words = {kElementDwords * 4}});
-    program.Add(Opcode::DclResourceRaw, {MakeOperand(Resource, 0, {kElements + 1})});
+        DeclareBound(program, Opcode::DclResource, Resource, kTexture + i, kShapes[i].code << 11, {kFloats});
+    DeclareBound(program, Opcode::DclResourceStructured, Resource, kElements, 0, {kElementDwords * 4});
+    DeclareBound(program, Opcode::DclResourceRaw, Resource, kElements + 1);
 }
 
 std::array<int, 3> RandomBytecode::TexelOffsets(uint32_t directions)
@@ -198,6 +205,16 @@ std::array<int, 3> RandomBytecode::TexelOffsets(uint32_t directions)
     for (uint32_t i = 0; i < directions && Below(3) == 0; ++i)
         offsets[i] = static_cast<int>(Below(16)) - 8;
     return offsets;
+}
+
+TokenList RandomBytecode::TextureAt(uint32_t number, uint8_t swizzle,
+                                    std::function<uint32_t(const LaneState&)>& chosen)
+{
+    if (number != 0 || !MayChoose())
+        return Bound(*program_, Resource, kTexture + number, Swizzle(swizzle));
+    const ChosenRegister choice = ChooseRegister(kPlanes, Swizzle(swizzle));
+    chosen = choice.place;
+    return choice.token;
 }
 
 // Levels follow from the neighbours, unless the program gives them.
@@ -242,8 +259,15 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
             options.extended = ImmediateOffsets(offsets);
     }
     SetOffsets(request, offsets);
-    operands.push_back(Swizzled(Resource, kTexture + texture, swizzle));
-    operands.push_back(MakeOperand(Sampler, Select(request.gatheredChannel), {kSampler}));
+    std::function<uint32_t(const LaneState&)> chosenTexture, chosenSampler;
+    operands.push_back(TextureAt(texture, swizzle, chosenTexture));
+    if (MayChoose()) {
+        const ChosenRegister sampler = ChooseRegister(kChosenSamplers, Select(request.gatheredChannel));
+        operands.push_back(sampler.token);
+        chosenSampler = sampler.place;
+    } else {
+        operands.push_back(Bound(*program_, Sampler, kSampler, Select(request.gatheredChannel)));
+    }
     if (operation.takes & kReference)
         operands.push_back(Modified(Selected(Temp, from, compared), 2));
     if (operation.takes & kValue) {
@@ -258,6 +282,10 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
     program_->Add(operation.opcode, operands, options);
     return Bounded(reg, mask, [=, &operation, &shape](const LaneState& lane) {
         SampleRequest asked = request;
+        if (chosenTexture)
+            asked.texture = kFirstResource + kPlanes.first + chosenTexture(lane);
+        if (chosenSampler) // their states lie further apart
+            asked.sampler = kSampler + 4 * (kChosenSamplers.first + chosenSampler(lane) - kSampler);
         const auto value = [&](uint32_t c) { return std::abs(F(lane.temps[from][c])); };
         std::array<float, 4> coordinates;
         for (uint32_t c = 0; c < 4; ++c)
@@ -297,14 +325,17 @@ LaneStep RandomBytecode::LoadTexel()
     if (offsets != std::array<int, 3>{})
         options.extended = ImmediateOffsets(offsets);
     program_->Add(Opcode::And, {Masked(Temp, kScratch), Swizzled(Temp, from), ImmediateBits(limits)});
+    std::function<uint32_t(const LaneState&)> chosenTexture;
     std::vector<TokenList> operands = {Masked(Temp, kScratch, mask), Swizzled(Temp, kScratch),
-                                       Swizzled(Resource, kTexture + texture, swizzle)};
+                                       TextureAt(texture, swizzle, chosenTexture)};
     const uint32_t fixed = Below(8); // sample
     if (shape.hasSamples)
         operands.push_back(fixed < kSamples ? Immediate(fixed) : Selected(Temp, kScratch, 3));
     program_->Add(shape.hasSamples ? Opcode::LdMs : Opcode::Ld, operands, options);
     return Bounded(reg, mask, [=, &shape](const LaneState& lane) {
-        SampleRequest request{Load, SampleLevel::Given, kFirstResource + kTexture + texture, 0};
+        SampleRequest request{
+            Load, SampleLevel::Given,
+            kFirstResource + (chosenTexture ? kPlanes.first + chosenTexture(lane) : kTexture + texture), 0};
         const auto number = [&](uint32_t c) { return static_cast<int>(lane.temps[from][c] & limits[c]); };
         for (uint32_t c = 0; c < shape.coordinates; ++c)
             request.Set(Coordinate(c), number(c));
@@ -335,10 +366,11 @@ LaneStep RandomBytecode::AskTexture()
                        reg = Below(kNumbers) + (kind == 2 ? kFirstInteger : 0);
         const TextureShape& shape = kShapes[texture];
         const uint32_t directions = shape.isCube ? 2 : shape.Directions();
+        std::function<uint32_t(const LaneState&)> chosenTexture; // all have the same size
         program_->Add(Opcode::And, {Masked(Temp, kScratch, 8), Selected(Temp, from, channel), Immediate(3)});
         program_->Add(Opcode::ResInfo,
                       {Masked(Temp, kind == 2 ? reg : kScratch, mask), place,
-                       Swizzled(Resource, kTexture + texture, swizzle)},
+                       TextureAt(texture, swizzle, chosenTexture)},
                       {.controls = kind == 0   ? kFloat
                                    : kind == 1 ? kReciprocal
                                                : kInteger});
@@ -358,7 +390,7 @@ LaneStep RandomBytecode::AskTexture()
     uint32_t texture = 0;
     while (!kShapes[texture].hasSamples || Below(3) == 0)
         texture = (texture + 1) % kTextures;
-    const TokenList resource = Swizzled(Resource, kTexture + texture, swizzle);
+    const TokenList resource = Bound(*program_, Resource, kTexture + texture, Swizzle(swizzle));
     if (kind == 3) {
         const uint32_t reg = kFirstInteger + Below(kNumbers);
         program_->Add(Opcode::SampleInfo, {Masked(Temp, reg, mask), resource}, {.controls = kIntegerCount});
@@ -382,7 +414,7 @@ LaneStep RandomBytecode::ReadBuffer()
                    last = hasElements ? kBufferDwords / kElementDwords - 1 : kBufferDwords / 2 - 1;
     const auto swizzle = static_cast<uint8_t>(Below(2) ? Below(256) : uint32_t{SShaderSwizzle::XYZW});
     const TokenList place = Selected(Temp, kScratch, 0),
-                    buffer = Swizzled(Resource, kElements + !hasElements, swizzle);
+                    buffer = Bound(*program_, Resource, kElements + !hasElements, Swizzle(swizzle));
     program_->Add(Opcode::And, {Masked(Temp, kScratch, 1), Selected(Temp, from, channel), Immediate(last)});
     if (hasElements) {
         program_->Add(Opcode::LdStructured, {Masked(Temp, reg, mask), place, Immediate(4 * dword), buffer});

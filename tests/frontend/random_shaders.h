@@ -9,7 +9,7 @@
 #include "frontend/d3d10/translator.h"
 #include "frontend/damaged_bytecode.h"
 #include "frontend/interface_methods.h"
-#include "frontend/random_bytecode.h"
+#include "frontend/random_bytecode_parts.h"
 #include "profiling_info.h"
 #include "shader/hull_shader.h"
 #include "shared/il_text.h"
@@ -81,6 +81,9 @@ inline void BindMethods(const Program& program, Direct3DClient& client, SHADER_T
                       {RandomBytecode::kMethods.begin(), RandomBytecode::kMethods.end()});
 }
 
+// Some are of model 5.1, for pipelines only.
+inline bool HasRanges(uint32_t seed) { return seed % 4 == 3; }
+
 // Some programs need more registers than there are.
 inline uint32_t CountStatements(uint32_t seed)
 {
@@ -89,8 +92,9 @@ inline uint32_t CountStatements(uint32_t seed)
 
 inline void FillBuffers(Direct3DClient& client)
 {
-    for (uint32_t row = 0; row < RandomBytecode::kRows; ++row)
-        client.buffers[0].push_back(std::bit_cast<Vec4>(RandomBytecode::ConstantOf(row)));
+    for (uint32_t buffer = 0; buffer < RandomBytecode::kConstantBuffers; ++buffer)
+        for (uint32_t row = 0; row < RandomBytecode::kRows; ++row)
+            client.buffers[buffer].push_back(std::bit_cast<Vec4>(RandomBytecode::ConstantOf(row, buffer)));
 }
 
 // Each register begins with another component.
@@ -188,7 +192,9 @@ std::string ListingOf(typename Stage::Program& program)
     const Direct3DClient client(RenderCoreFamily::FamC);
     SShaderInputDescriptor bindings = {.hasLayout = true};
     bindings.layout = Direct3DLayout().stages[0];
-    const auto shader = Stage::Shader::Create(client.compiler, bindings, SHADER_VERSION_TYPE::V3);
+    const auto shader = Stage::Shader::Create(client.compiler, bindings,
+                                              HasRanges(program.bytecode) ? SHADER_VERSION_TYPE::V5
+                                                                          : SHADER_VERSION_TYPE::V3);
     if (!Ok(Bytecode::TranslateBytecode(program.bytecode.Tokens(), *shader)))
         return "";
     if constexpr (std::is_same_v<typename Stage::Shader, CHullShader>) {

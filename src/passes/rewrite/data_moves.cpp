@@ -49,6 +49,8 @@ bool ForwardElement(CRewritePass& pass, CIRInstruction& read, uint32_t reg, uint
     if (copy) {
         copy->Destination(0).type = result.type;
         copy->SetSourceElement(0, reg, element);
+        if (read.opcode == ChannelRead) // whatever its width, one register is all that it writes
+            copy->width = kRegisterElements;
     }
     return pass.Replace(read, std::move(copy));
 }
