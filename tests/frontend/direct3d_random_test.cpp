@@ -77,6 +77,8 @@ struct Pixels
         const RandomBytecodeSetup setup = {
             .hasQuads = true,
             .hasMemory = true,
+            .hasCounters = HasCounters(seed),
+            .tellsMapping = TellsMapping(seed),
             .hasMethods = HasMethods(seed),
             .outputs = program.targets,
             .ownStatement = [&](RandomBytecode& generator,
@@ -116,6 +118,8 @@ struct Pixels
         const LaneStep run = generator.Write(code, CountStatements(seed));
         program.statements = generator.Statements();
         program.callsMethods = generator.CallsMethods();
+        program.usesCounters = generator.UsesCounters();
+        program.tellsMapping = TellsMapping(seed);
         for (uint32_t i = 0; i < 32; ++i)
             StartLane(program.result.lanes[i], i, kind);
         run(program.result, ~0u);
@@ -124,8 +128,6 @@ struct Pixels
 
     static std::string FaultOf(Program& program, const Target& target)
     {
-        if (TestTools::HasRanges(program.bytecode) && !target.hasPipeline)
-            return "";
         if (program.byteTest.flags != 0 && (target.family == RenderCoreFamily::FamA || target.hasPipeline))
             return ""; // which don't test any
         if (program.interpolation != 0 && target.hasPipeline)
@@ -369,6 +371,10 @@ private:
             if (written[i] != expected)
                 fault << "pixels of target " << i << ": " << std::hex << written[i] << " instead of "
                       << expected << std::dec << "\n";
+        uint32_t counted = 0;
+        for (uint32_t i = 0; i < threads.width; ++i)
+            counted += kCovered >> i & 1 ? program.result.lanes[i].counted : 0;
+        CompareCounter(threads.units.surfaces, counted, fault);
         for (uint32_t i = 0; i < threads.width; ++i)
             RandomBytecode::CompareViews(threads.units.surfaces, program.result.lanes[i], i,
                                          (kCovered >> i & 1) != 0, fault);
@@ -399,8 +405,11 @@ struct VerticesOfPrograms
                           uint8_t swizzle) { return MakeOperand(Input, Swizzle(swizzle), {place}); },
             .valueOf = [](const LaneState& lane,
                           uint32_t place) { return ValueOf(place, lane.temps[6][3]); }};
-        RandomBytecodeSetup setup = {
-            .hasMemory = program.hasMemory, .hasMethods = HasMethods(seed), .indexesOutputs = seed % 5 == 1};
+        RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
+                                     .hasCounters = HasCounters(seed),
+                                     .tellsMapping = TellsMapping(seed),
+                                     .hasMethods = HasMethods(seed),
+                                     .indexesOutputs = seed % 5 == 1};
         const bool indexesInputs = seed % 7 < 3;
         if (indexesInputs)
             setup.ownStatement = [&](RandomBytecode& generator, BytecodeProgram& code) {
@@ -424,6 +433,8 @@ struct VerticesOfPrograms
         const LaneStep run = generator.Write(program.bytecode, CountStatements(seed));
         program.statements = generator.Statements();
         program.callsMethods = generator.CallsMethods();
+        program.usesCounters = generator.UsesCounters();
+        program.tellsMapping = TellsMapping(seed);
         for (uint32_t i = 0; i < 2; ++i) {
             StartLane(program.result.lanes[i], kInputs[i]);
             program.result.lanes[i].temps[6][3] = i;
@@ -435,8 +446,7 @@ struct VerticesOfPrograms
     static std::string FaultOf(Program& program, const Target& target)
     {
         constexpr uint32_t kHeaderRows = 2;
-        if ((program.hasMemory && target.family == RenderCoreFamily::FamA) ||
-            (TestTools::HasRanges(program.bytecode) && !target.hasPipeline))
+        if (program.hasMemory && target.family == RenderCoreFamily::FamA)
             return "";
         Direct3DClient client(target.family);
         FillBuffers(client);
@@ -466,6 +476,8 @@ struct VerticesOfPrograms
             for (uint32_t output = 0; output < kRandomOutputs; ++output)
                 Compare(std::bit_cast<Dwords>(vertices.registers[i].at(kHeaderRows + output)),
                         program.result.lanes[i].outputs[output], output, i, fault);
+        const auto& lanes = program.result.lanes;
+        CompareCounter(client.surfaces, lanes[0].counted + lanes[1].counted, fault);
         for (uint32_t i = 0; i < 2 && program.hasMemory; ++i)
             RandomBytecode::CompareViews(client.surfaces, program.result.lanes[i], i, true, fault);
         return fault.str();
@@ -519,6 +531,9 @@ struct Groups
         };
         const RandomBytecodeSetup setup = {.hasMemory = true,
                                            .hasGroupMemory = true,
+                                           .exchanges = program.lanes <= RandomBytecode::kMostExchanging,
+                                           .hasCounters = HasCounters(seed),
+                                           .tellsMapping = TellsMapping(seed),
                                            .hasMethods = HasMethods(seed),
                                            .hasOutputs = false,
                                            .writeEnd = writeEnd};
@@ -544,6 +559,8 @@ struct Groups
         const LaneStep run = generator.Write(code, CountStatements(seed));
         program.statements = generator.Statements();
         program.callsMethods = generator.CallsMethods();
+        program.usesCounters = generator.UsesCounters();
+        program.tellsMapping = TellsMapping(seed);
         for (uint32_t first = 0; first < program.lanes; first += 32) {
             program.result = {};
             const uint32_t lanes = std::min(program.lanes - first, 32u);
@@ -562,7 +579,7 @@ struct Groups
     {
         if (target.hasPipeline)
             return FaultOfAddresses(program, target);
-        if (!target.IsPlain() || TestTools::HasRanges(program.bytecode))
+        if (!target.IsPlain())
             return "";
         Direct3DClient client(target.family, 0, target.revision);
         FillBuffers(client);
@@ -655,6 +672,11 @@ private:
     {
         const Surface& results = surfaces.at(kFirstView + kResults);
         std::ostringstream fault;
+        uint32_t counted = 0;
+        for (const LanesState& part : program.parts)
+            for (const LaneState& lane : part.lanes)
+                counted += lane.counted;
+        CompareCounter(surfaces, counted, fault);
         for (uint32_t i = 0; i < program.lanes && fault.view().size() < 1000; ++i) {
             const LanesState& part = program.parts[i / 32];
             const LaneState& lane = part.lanes[i % 32];

@@ -246,6 +246,7 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
     loops_ = kDepth;
     for (uint32_t i = 0; i < kFunctions && setup_.hasFunctions && setup_.isLastPart; ++i) {
         program.Add(Opcode::Label, {MakeOperand(setup_.hasMethods ? FunctionBody : Label, 0, {i})});
+        firstCallable_ = i + 1;
         *functions_[i] = Block(kDepth - 1, 1 + Below(4));
         program.Add(Opcode::Ret);
     }

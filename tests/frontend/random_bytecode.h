@@ -22,7 +22,7 @@ namespace OXA::TestTools {
 
 using Dwords = std::array<uint32_t, 4>;
 
-constexpr uint32_t kRandomTemps = 22, kRandomArray = 4, kRandomOutputs = 3;
+constexpr uint32_t kRandomTemps = 23, kRandomArray = 4, kRandomOutputs = 3;
 
 struct LaneVertex // that a geometry program has emitted
 {
@@ -37,6 +37,7 @@ struct LaneState
     std::array<Dwords, kRandomArray> array{};
     std::array<Dwords, kRandomOutputs> outputs{};
     std::map<uint32_t, uint32_t> memory; // by address
+    uint32_t counted = 0;
     std::vector<LaneVertex> vertices;
     // The least integer has no negative, and compilers may compute with the true number.
     mutable bool isUncertain = false;
@@ -72,6 +73,9 @@ struct RandomBytecodeSetup
     bool hasQuads = false;  // lanes have neighbours, and may be discarded
     bool hasMemory = false; // views with some dwords for each lane
     bool hasGroupMemory = false;
+    bool exchanges = false;    // lanes of a group wait for each other
+    bool hasCounters = false;  // of a view, which the first chips don't keep beside it
+    bool tellsMapping = false; // of textures, as the last chips do
     bool hasFunctions = true;
     bool hasMethods = false; // functions are called through an interface; see kMethods
     // Of a program with several parts, which all call them. They stand behind the last part.
@@ -92,7 +96,8 @@ class RandomBytecode
 {
 public:
     RandomBytecode(uint32_t seed, const std::set<uint32_t>& leftOut, const RandomBytecodeSetup& setup)
-        : random_(seed), leftOut_(leftOut), setup_(setup), hasDoubles_(seed % 5 == 3)
+        : random_(seed), leftOut_(leftOut), setup_(setup), hasDoubles_(seed % 5 == 3),
+          readsMemory_(!setup.hasQuads || seed % 3 == 0)
     {
     }
 
@@ -101,6 +106,7 @@ public:
     // Programs of model 5.1 choose among more of them.
     static constexpr uint32_t kFirstChosen = 20, kMostChosen = 4, kChosenView = 5, kConstantBuffers = 3,
                               kSamplers = 8;
+    static constexpr uint32_t kFirstCount = 100000, kMostExchanging = 512;
     static constexpr uint32_t kSlots = 4; // dwords of each memory for each lane
     static constexpr uint32_t kOutputTemps = 14;
     // That the client binds to each interface of the array, before a kernel with methods runs.
@@ -127,6 +133,7 @@ public:
     // The number behind the last one.
     uint32_t Statements() const { return setup_.firstStatement + statements_; }
     bool CallsMethods() const { return callsMethods_; }
+    bool UsesCounters() const { return usesCounters_; }
     uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
 
     // --- For statements of the stage
@@ -140,7 +147,7 @@ public:
 
 private:
     static constexpr uint32_t kFirstInteger = 3, kNumbers = 3; // of each sort of register
-    static constexpr uint32_t kCounters = 8;
+    static constexpr uint32_t kCounters = 8, kMappingStatus = 22;
     static constexpr uint32_t kDepth = 3, kFunctions = 2;
     static constexpr uint32_t kIfNotZero = 1 << 18; // of a condition
 
@@ -196,12 +203,30 @@ private:
     LaneStep AskTexture();
     LaneStep ReadBuffer();
     LaneStep Array();
-    LaneStep Memory();
+    LaneStep Count();
+    LaneStep Exchange();
+    bool MayTellMapping(std::vector<TokenList>& operands);
+    LaneStep CheckMapping();
+    static LaneStep Behind(LaneStep first, LaneStep second)
+    {
+        return [=](LanesState& state, LaneMask lanes) {
+            first(state, lanes);
+            second(state, lanes);
+        };
+    }
+    LaneStep Memory(uint32_t depth);
+    LaneStep AccessMemory();
     LaneStep Output();
     LaneStep If(uint32_t depth);
     LaneStep Switch(uint32_t depth);
     LaneStep Loop(uint32_t depth);
+    LaneStep Jump();
     LaneStep Leave(uint32_t depth);
+    // Functions call those behind them; methods call nobody.
+    bool MayCall() const
+    {
+        return setup_.hasFunctions && firstCallable_ < kFunctions && !(isInFunction_ && setup_.hasMethods);
+    }
     LaneStep Call();
     LaneStep CallThroughInterface();
 
@@ -209,6 +234,9 @@ private:
     const std::set<uint32_t>& leftOut_;
     const RandomBytecodeSetup& setup_;
     const bool hasDoubles_; // which cost much
+    // What it gives to pixels that don't count is open, so their neighbours don't look at them any more.
+    const bool readsMemory_;
+    bool MayReadMemory() const { return readsMemory_ && !(setup_.hasQuads && isInFunction_); }
     // Functions that all parts call know those of none.
     bool HasDoubles() const { return hasDoubles_ && !(isInFunction_ && setup_.sharedFunctions); }
     BytecodeProgram* program_ = nullptr;
@@ -217,7 +245,10 @@ private:
     bool isInSwitch_ = false; // more closely than in a loop
     bool mayBeAlone_ = false; // some lanes have returned
     bool isInFunction_ = false;
+    uint32_t firstCallable_ = 0;
     bool callsMethods_ = false;
+    bool usesCounters_ = false;
+    bool mappingIsTold_ = false;
     std::vector<std::shared_ptr<LaneStep>> functions_; // written behind the program
 };
 

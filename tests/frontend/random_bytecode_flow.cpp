@@ -26,12 +26,14 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
 {
     const uint32_t number = setup_.firstStatement + statements_++;
     const size_t start = program_->Words().size();
-    const bool calledBefore = callsMethods_;
+    const bool calledBefore = callsMethods_, countedBefore = usesCounters_;
     const uint32_t kind = Below(depth < kDepth ? 24 : 18);
     const bool hasNeighbours = depth == 0 && setup_.hasQuads && !mayBeAlone_;
     LaneStep step;
     if (setup_.ownStatement && Below(setup_.ownShare) == 0)
         step = setup_.ownStatement(*this, *program_);
+    else if (hasNeighbours && Below(8) == 0)
+        step = Below(3) == 0 ? Derivative() : Sample(true);
     else if (kind < 5)
         step = Below(4) != 0                   ? FloatOperation()
                : HasDoubles() && Below(2) == 0 ? DoubleOperation()
@@ -57,13 +59,13 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     else if (kind == 14)
         step = Below(2) ? Array() : ReadBuffer();
     else if (kind == 15)
-        step = setup_.hasMemory ? Memory() : Array();
+        step = setup_.hasMemory ? Memory(depth) : Array();
     else if (kind == 16)
         step = isInFunction_ && setup_.sharedFunctions ? Array() : Output(); // each part has its own
     else if (kind == 17)
         step = Leave(depth);
     else if (kind < 21)
-        step = setup_.hasFunctions && !isInFunction_ && Below(4) == 0 ? Call() : If(depth + 1);
+        step = MayCall() && Below(4) == 0 ? Call() : If(depth + 1);
     else if (kind == 21)
         step = Switch(depth + 1);
     else
@@ -71,6 +73,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     if (!leftOut_.contains(number))
         return step;
     callsMethods_ = calledBefore;
+    usesCounters_ = countedBefore;
     program_->Words().resize(start);
     return [](LanesState&, LaneMask) {};
 }
@@ -81,11 +84,15 @@ LaneStep RandomBytecode::If(uint32_t depth)
     uint32_t test = 0;
     const TokenList condition = Condition(isMet, test);
     program_->Add(Opcode::If, {condition}, {.controls = test});
-    const LaneStep taken = Block(depth, 1 + Below(3));
+    const auto branch = [&] {
+        const LaneStep block = Block(depth, 1 + Below(3));
+        return Below(6) == 0 ? Behind(block, Jump()) : block;
+    };
+    const LaneStep taken = branch();
     LaneStep other = [](LanesState&, LaneMask) {};
     if (Below(2) == 0) {
         program_->Add(Opcode::Else);
-        other = Block(depth, 1 + Below(3));
+        other = branch();
     }
     program_->Add(Opcode::EndIf);
     return [=](LanesState& state, LaneMask lanes) {
@@ -117,7 +124,9 @@ LaneStep RandomBytecode::Switch(uint32_t depth)
             arms.push_back({label,
                             isEmpty ? LaneStep([](LanesState&, LaneMask) {}) : Block(depth, 1 + Below(2)),
                             !isEmpty && Below(4) != 0});
-            if (arms.back().breaks)
+            if (arms.back().breaks && Below(6) == 0)
+                arms.back().body = Behind(arms.back().body, Jump());
+            else if (arms.back().breaks)
                 program_->Add(Opcode::Break);
         };
         if (i == defaultPlace) {
@@ -190,6 +199,25 @@ LaneStep RandomBytecode::Loop(uint32_t depth)
     };
 }
 
+// For all lanes that come to the end of a block.
+LaneStep RandomBytecode::Jump()
+{
+    const bool isInLoop = loops_ % kDepth != 0;
+    const uint32_t kind = Below(3);
+    LaneMask LanesState::*left = &LanesState::returned;
+    if (isInLoop && kind == 0) {
+        program_->Add(Opcode::Continue);
+        left = &LanesState::continued;
+    } else if ((isInLoop || isInSwitch_) && kind < 2) {
+        program_->Add(Opcode::Break);
+        left = &LanesState::broken;
+    } else {
+        program_->Add(Opcode::Ret);
+        mayBeAlone_ |= !isInFunction_;
+    }
+    return [=](LanesState& state, LaneMask lanes) { state.*left |= state.GoingOn(lanes); };
+}
+
 // Out of a loop, a round, the program or the picture.
 LaneStep RandomBytecode::Leave(uint32_t depth)
 {
@@ -223,7 +251,7 @@ LaneStep RandomBytecode::Call()
 {
     if (setup_.hasMethods)
         return CallThroughInterface();
-    const uint32_t number = Below(kFunctions);
+    const uint32_t number = firstCallable_ + Below(kFunctions - firstCallable_);
     const TokenList label = MakeOperand(Label, 0, {number});
     const std::shared_ptr<LaneStep> function = functions_[number];
     std::function<bool(const LaneState&)> isMet = [](const LaneState&) { return true; };

@@ -49,6 +49,7 @@ constexpr MemoryRow kMemories[] = {{UnorderedAccessView, RandomBytecode::kView, 
                                    {UnorderedAccessView, RandomBytecode::kChosenView + 1, MemoryRow::Raw},
                                    {ThreadGroupSharedMemory, 0, MemoryRow::Raw},
                                    {ThreadGroupSharedMemory, 1, MemoryRow::Elements}};
+constexpr uint32_t kExchanged = 2; // variable of the group
 constexpr uint32_t kUsualViews = 3, kViews = 5, kSlots = RandomBytecode::kSlots, kLaneBytes = 4 * kSlots;
 
 } // namespace
@@ -57,7 +58,9 @@ void RandomBytecode::DeclareViews(BytecodeProgram& program)
 {
     constexpr uint32_t kBuffer = 1, kUInts = 0x4444;
     DeclareBound(program, Opcode::DclUavRaw, UnorderedAccessView, kView);
-    DeclareBound(program, Opcode::DclUavStructured, UnorderedAccessView, kElementView, 0, {kLaneBytes});
+    constexpr uint32_t kHasCounter = 1 << 23;
+    DeclareBound(program, Opcode::DclUavStructured, UnorderedAccessView, kElementView, kHasCounter,
+                 {kLaneBytes});
     DeclareBound(program, Opcode::DclUavTyped, UnorderedAccessView, kTexelView, kBuffer << 11, {kUInts});
     if (HasRanges(program))
         kChosenViews.Declare(program, Opcode::DclUavRaw);
@@ -69,6 +72,9 @@ void RandomBytecode::DeclareGroupMemory(BytecodeProgram& program, uint32_t lanes
                 {.words = {lanes * kLaneBytes}});
     program.Add(Opcode::DclTgsmStructured, {MakeOperand(ThreadGroupSharedMemory, 0, {1})},
                 {.words = {kLaneBytes, lanes}});
+    if (lanes <= kMostExchanging)
+        program.Add(Opcode::DclTgsmRaw, {MakeOperand(ThreadGroupSharedMemory, 0, {kExchanged})},
+                    {.words = {lanes * 16}});
 }
 
 void RandomBytecode::BindViews(std::map<uint32_t, Surface>& surfaces, uint32_t lanes, RenderCoreFamily family)
@@ -77,6 +83,7 @@ void RandomBytecode::BindViews(std::map<uint32_t, Surface>& surfaces, uint32_t l
         surfaces[kFirstView + view] = Surface::Zeros(lanes * kLaneBytes);
     Surface& elements = surfaces[kFirstView + kElementView] = Surface::Zeros(lanes * kLaneBytes);
     elements.stride = family == RenderCoreFamily::FamD ? 0 : kLaneBytes;
+    elements.counter = kFirstCount;
     surfaces[kFirstView + kTexelView] = Surface::Typed({lanes * kSlots}, 1);
 }
 
@@ -92,6 +99,24 @@ void RandomBytecode::CompareViews(const std::map<uint32_t, Surface>& surfaces, c
             fault << "dword " << place % kSlots << " of " << number << " in memory " << place / kSlots << ": "
                   << std::hex << is << " instead of " << value << std::dec << "\n";
     }
+}
+
+// Which lane gets which number is open.
+LaneStep RandomBytecode::Count()
+{
+    const bool isUp = Below(2) == 0;
+    const uint32_t reg = AnyInteger(), mask = 1 + Below(15);
+    usesCounters_ = true;
+    mayBeAlone_ |= setup_.hasQuads;
+    program_->Add(isUp ? Opcode::ImmAtomicAlloc : Opcode::ImmAtomicConsume,
+                  {Masked(Temp, kScratch, 1), Bound(*program_, UnorderedAccessView, kElementView, 0)});
+    program_->Add(Opcode::ULt,
+                  {Masked(Temp, reg, mask), Selected(Temp, kScratch, 0), Immediate(2 * kFirstCount)});
+    const LaneStep store = Store(reg, mask, [](const LaneState&) { return Dwords{~0u, ~0u, ~0u, ~0u}; });
+    return [=](LanesState& state, LaneMask lanes) {
+        ForEachLane(lanes & ~state.discarded, [&](uint32_t i) { state.lanes[i].counted += isUp ? 1 : ~0u; });
+        store(state, lanes);
+    };
 }
 
 LaneStep RandomBytecode::Array()
@@ -121,16 +146,55 @@ LaneStep RandomBytecode::Array()
     };
 }
 
-// What memory gives to pixels that don't count is open, so their neighbours must not look at it.
-LaneStep RandomBytecode::Memory()
+// Lanes hand each other a value in the memory of their group.
+LaneStep RandomBytecode::Exchange()
+{
+    constexpr uint32_t kBarrier = 0b0011 << 11; // of the threads, and their memory
+    const uint32_t from = AnyInteger(), into = AnyInteger(), mask = 1 + Below(15), distance = 1 + Below(7);
+    const TokenList place = Selected(Temp, kScratch, 0);
+    const auto placeOf = [&](const TokenList& lane) {
+        program_->Add(Opcode::IShl, {Masked(Temp, kScratch, 1), lane, Immediate(4)});
+    };
+    placeOf(Selected(Temp, kLane, 3));
+    program_->Add(Opcode::StoreRaw, {MakeOperand(ThreadGroupSharedMemory, Mask(15), {kExchanged}), place,
+                                     Swizzled(Temp, from)});
+    program_->Add(Opcode::Sync, {}, {kBarrier});
+    program_->Add(Opcode::Xor, {Masked(Temp, kScratch, 1), Selected(Temp, kLane, 3), Immediate(distance)});
+    placeOf(place);
+    program_->Add(Opcode::LdRaw, {Masked(Temp, into, mask), place,
+                                  MakeOperand(ThreadGroupSharedMemory, Swizzle(), {kExchanged})});
+    program_->Add(Opcode::Sync, {}, {kBarrier});
+    return [=](LanesState& state, LaneMask lanes) {
+        std::array<Dwords, 32> values;
+        for (uint32_t i = 0; i < 32; ++i)
+            values[i] = state.lanes[i].temps[from];
+        ForEachLane(lanes, [&](uint32_t i) {
+            for (uint32_t c = 0; c < 4; ++c)
+                if (mask >> c & 1)
+                    state.lanes[i].temps[into][c] = values[i ^ distance][c];
+        });
+    };
+}
+
+LaneStep RandomBytecode::Memory(uint32_t depth)
+{
+    if (setup_.hasCounters && MayReadMemory() && Below(3) == 0)
+        return Count();
+    if (setup_.exchanges && depth == 0 && !mayBeAlone_ && !isInFunction_ && Below(2) == 0)
+        return Exchange();
+    return AccessMemory();
+}
+
+// Stores, loads and atomic operations on the lane's own dwords.
+LaneStep RandomBytecode::AccessMemory()
 {
     uint32_t memory = Below(setup_.hasGroupMemory ? 5 : kUsualViews);
     memory += memory < kUsualViews ? 0 : kViews - kUsualViews;
     const uint32_t slot = Below(kSlots), reg = kFirstInteger + Below(kNumbers), channel = Below(4);
     const MemoryRow& row = kMemories[memory];
-    const bool mayRead = !setup_.hasQuads || !isInFunction_;
+    const bool mayRead = MayReadMemory();
     const uint32_t kind = Below(mayRead ? 4 : 2);
-    mayBeAlone_ |= kind > 1;
+    mayBeAlone_ |= setup_.hasQuads && kind > 1;
     // Where it is: of elements, the byte stands behind their number.
     const TokenList lane = Selected(Temp, kLane, 3), byte = Immediate(4 * slot),
                     first = Selected(Temp, kScratch, 0);

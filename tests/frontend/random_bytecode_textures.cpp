@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 namespace OXA::TestTools {
 namespace {
@@ -61,6 +62,9 @@ struct TextureOperation
     SampleLevel level;
     uint32_t takes;
     SampleParameter value = SampleParameter::None;
+    // The same that tells, too, what is mapped.
+    Opcode telling = Opcode::Nop;
+    bool tellingHasClamp = false;
 
     bool Takes(const TextureShape& shape) const
     {
@@ -70,18 +74,25 @@ struct TextureOperation
     }
 };
 using enum SampleOperation;
+constexpr SampleParameter kNoValue = SampleParameter::None;
 constexpr TextureOperation kTextureOperations[] = {
-    {Opcode::SampleL, Sample, SampleLevel::Given, kValue, SampleParameter::Level},
-    {Opcode::SampleD, Sample, SampleLevel::Gradients, kGradients},
-    {Opcode::SampleCLz, Compare, SampleLevel::Given, kReference},
-    {Opcode::Gather4, Gather, SampleLevel::Implicit, kPlaneOnly},
-    {Opcode::Gather4C, GatherCompare, SampleLevel::Implicit, kPlaneOnly | kReference},
-    {Opcode::Gather4Po, Gather, SampleLevel::Implicit, kPlaneOnly | kOffsets},
-    {Opcode::Gather4PoC, GatherCompare, SampleLevel::Implicit, kPlaneOnly | kOffsets | kReference},
+    {Opcode::SampleL, Sample, SampleLevel::Given, kValue, SampleParameter::Level, Opcode::SampleLFeedback},
+    {Opcode::SampleD, Sample, SampleLevel::Gradients, kGradients, kNoValue, Opcode::SampleDClampFeedback,
+     true},
+    {Opcode::SampleCLz, Compare, SampleLevel::Given, kReference, kNoValue, Opcode::SampleCLzFeedback},
+    {Opcode::Gather4, Gather, SampleLevel::Implicit, kPlaneOnly, kNoValue, Opcode::Gather4Feedback},
+    {Opcode::Gather4C, GatherCompare, SampleLevel::Implicit, kPlaneOnly | kReference, kNoValue,
+     Opcode::Gather4CFeedback},
+    {Opcode::Gather4Po, Gather, SampleLevel::Implicit, kPlaneOnly | kOffsets, kNoValue,
+     Opcode::Gather4PoFeedback},
+    {Opcode::Gather4PoC, GatherCompare, SampleLevel::Implicit, kPlaneOnly | kOffsets | kReference, kNoValue,
+     Opcode::Gather4PoCFeedback},
     // Levels that follow from the neighbours.
-    {Opcode::Sample, Sample, SampleLevel::Implicit, 0},
-    {Opcode::SampleB, Sample, SampleLevel::Biased, kValue, SampleParameter::Bias},
-    {Opcode::SampleC, Compare, SampleLevel::Implicit, kReference},
+    {Opcode::Sample, Sample, SampleLevel::Implicit, 0, kNoValue, Opcode::SampleClampFeedback, true},
+    {Opcode::SampleB, Sample, SampleLevel::Biased, kValue, SampleParameter::Bias,
+     Opcode::SampleBClampFeedback, true},
+    {Opcode::SampleC, Compare, SampleLevel::Implicit, kReference, kNoValue, Opcode::SampleCClampFeedback,
+     true},
     {Opcode::Lod, QueryLevel, SampleLevel::Implicit, kLevelOnly},
 };
 constexpr uint32_t kWithoutNeighbours = 7;
@@ -207,6 +218,26 @@ std::array<int, 3> RandomBytecode::TexelOffsets(uint32_t directions)
     return offsets;
 }
 
+// A second result behind the first: a status that another instruction reads.
+bool RandomBytecode::MayTellMapping(std::vector<TokenList>& operands)
+{
+    if (!setup_.tellsMapping || Below(2) == 0)
+        return false;
+    const bool isWanted = Below(4) != 0;
+    operands.insert(operands.begin() + 1, isWanted ? Masked(Temp, kMappingStatus, 1) : MakeOperand(Null, 0));
+    mappingIsTold_ = isWanted;
+    return true;
+}
+LaneStep RandomBytecode::CheckMapping()
+{
+    if (!std::exchange(mappingIsTold_, false))
+        return [](LanesState&, LaneMask) {};
+    const uint32_t reg = AnyInteger(), mask = 1 + Below(15);
+    program_->Add(Opcode::CheckAccessFullyMapped,
+                  {Masked(Temp, reg, mask), Selected(Temp, kMappingStatus, 0)});
+    return Store(reg, mask, [](const LaneState&) { return Dwords{~0u, ~0u, ~0u, ~0u}; });
+}
+
 TokenList RandomBytecode::TextureAt(uint32_t number, uint8_t swizzle,
                                     std::function<uint32_t(const LaneState&)>& chosen)
 {
@@ -279,34 +310,47 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
         for (uint32_t i = 0; i < 2 * shape.Offsets(); ++i)
             request.Set(Gradient(i), number);
     }
-    program_->Add(operation.opcode, operands, options);
-    return Bounded(reg, mask, [=, &operation, &shape](const LaneState& lane) {
-        SampleRequest asked = request;
-        if (chosenTexture)
-            asked.texture = kFirstResource + kPlanes.first + chosenTexture(lane);
-        if (chosenSampler) // their states lie further apart
-            asked.sampler = kSampler + 4 * (kChosenSamplers.first + chosenSampler(lane) - kSampler);
-        const auto value = [&](uint32_t c) { return std::abs(F(lane.temps[from][c])); };
-        std::array<float, 4> coordinates;
-        for (uint32_t c = 0; c < 4; ++c)
-            coordinates[c] = value(placeSwizzle >> 2 * c & 3);
-        if (shape.isCube) {
-            coordinates[cube.axis] = cube.Major();
-            for (uint32_t c = 0; c < 3; ++c)
-                asked.Set(Coordinate(c), coordinates[c] / CubeAxis::kLength);
-            if (operation.takes & kGradients)
-                cube.SetOnFace(asked, coordinates, number);
+    if (const bool tells = operation.telling != Opcode::Nop && MayTellMapping(operands); !tells) {
+        program_->Add(operation.opcode, operands, options);
+    } else {
+        if (operation.tellingHasClamp) {
+            operands.push_back(Immediate(U(number)));
+            request.Set(SampleParameter::Clamp, number);
         }
-        for (uint32_t c = shape.isCube ? 3 : 0; c < shape.coordinates; ++c)
-            asked.Set(Coordinate(c), coordinates[c]);
-        if (operation.takes & kReference)
-            asked.Set(SampleParameter::Reference, value(compared));
-        if (offsetFrom[0]) {
-            const Dwords moved = Swizzled(lane.temps[offsetFrom[0]], static_cast<uint8_t>(offsetFrom[1]));
-            SetOffsets(asked, {OffsetIn(moved[0]), OffsetIn(moved[1])});
-        }
-        return ComponentsOf(asked, swizzle);
-    });
+        program_->Add(operation.telling, operands, options);
+    }
+    const LaneStep checked = CheckMapping();
+    return Behind(Bounded(reg, mask,
+                          [=, &operation, &shape](const LaneState& lane) {
+                              SampleRequest asked = request;
+                              if (chosenTexture)
+                                  asked.texture = kFirstResource + kPlanes.first + chosenTexture(lane);
+                              if (chosenSampler) // their states lie further apart
+                                  asked.sampler =
+                                      kSampler + 4 * (kChosenSamplers.first + chosenSampler(lane) - kSampler);
+                              const auto value = [&](uint32_t c) { return std::abs(F(lane.temps[from][c])); };
+                              std::array<float, 4> coordinates;
+                              for (uint32_t c = 0; c < 4; ++c)
+                                  coordinates[c] = value(placeSwizzle >> 2 * c & 3);
+                              if (shape.isCube) {
+                                  coordinates[cube.axis] = cube.Major();
+                                  for (uint32_t c = 0; c < 3; ++c)
+                                      asked.Set(Coordinate(c), coordinates[c] / CubeAxis::kLength);
+                                  if (operation.takes & kGradients)
+                                      cube.SetOnFace(asked, coordinates, number);
+                              }
+                              for (uint32_t c = shape.isCube ? 3 : 0; c < shape.coordinates; ++c)
+                                  asked.Set(Coordinate(c), coordinates[c]);
+                              if (operation.takes & kReference)
+                                  asked.Set(SampleParameter::Reference, value(compared));
+                              if (offsetFrom[0]) {
+                                  const Dwords moved = Swizzled(lane.temps[offsetFrom[0]],
+                                                                static_cast<uint8_t>(offsetFrom[1]));
+                                  SetOffsets(asked, {OffsetIn(moved[0]), OffsetIn(moved[1])});
+                              }
+                              return ComponentsOf(asked, swizzle);
+                          }),
+                  checked);
 }
 
 LaneStep RandomBytecode::LoadTexel()
@@ -331,26 +375,37 @@ LaneStep RandomBytecode::LoadTexel()
     const uint32_t fixed = Below(8); // sample
     if (shape.hasSamples)
         operands.push_back(fixed < kSamples ? Immediate(fixed) : Selected(Temp, kScratch, 3));
-    program_->Add(shape.hasSamples ? Opcode::LdMs : Opcode::Ld, operands, options);
-    return Bounded(reg, mask, [=, &shape](const LaneState& lane) {
-        SampleRequest request{
-            Load, SampleLevel::Given,
-            kFirstResource + (chosenTexture ? kPlanes.first + chosenTexture(lane) : kTexture + texture), 0};
-        const auto number = [&](uint32_t c) { return static_cast<int>(lane.temps[from][c] & limits[c]); };
-        for (uint32_t c = 0; c < shape.coordinates; ++c)
-            request.Set(Coordinate(c), number(c));
-        SetOffsets(request, offsets);
-        if (shape.hasSamples) { // where the sample is, comes from the texture, too
-            request.operation = LoadSampleControl;
-            const uint32_t control = request.Component(0);
-            request.operation = LoadSample;
-            request.Set(SampleParameter::Sample, fixed < kSamples ? static_cast<int>(fixed) : number(3));
-            request[SampleParameter::Control] = control;
-        } else if (!shape.IsBuffer()) {
-            request.Set(SampleParameter::Level, number(3));
-        }
-        return ComponentsOf(request, swizzle);
-    });
+    const bool tells = MayTellMapping(operands);
+    program_->Add(shape.hasSamples ? (tells ? Opcode::LdMsFeedback : Opcode::LdMs)
+                                   : (tells ? Opcode::LdFeedback : Opcode::Ld),
+                  operands, options);
+    const LaneStep checked = CheckMapping();
+    return Behind(Bounded(reg, mask,
+                          [=, &shape](const LaneState& lane) {
+                              SampleRequest request{Load, SampleLevel::Given,
+                                                    kFirstResource +
+                                                        (chosenTexture ? kPlanes.first + chosenTexture(lane)
+                                                                       : kTexture + texture),
+                                                    0};
+                              const auto number = [&](uint32_t c) {
+                                  return static_cast<int>(lane.temps[from][c] & limits[c]);
+                              };
+                              for (uint32_t c = 0; c < shape.coordinates; ++c)
+                                  request.Set(Coordinate(c), number(c));
+                              SetOffsets(request, offsets);
+                              if (shape.hasSamples) { // where the sample is, comes from the texture, too
+                                  request.operation = LoadSampleControl;
+                                  const uint32_t control = request.Component(0);
+                                  request.operation = LoadSample;
+                                  request.Set(SampleParameter::Sample,
+                                              fixed < kSamples ? static_cast<int>(fixed) : number(3));
+                                  request[SampleParameter::Control] = control;
+                              } else if (!shape.IsBuffer()) {
+                                  request.Set(SampleParameter::Level, number(3));
+                              }
+                              return ComponentsOf(request, swizzle);
+                          }),
+                  checked);
 }
 
 // How large it is, and what samples it has.

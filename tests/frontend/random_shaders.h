@@ -28,6 +28,8 @@ struct Program
     BytecodeProgram bytecode;
     uint32_t statements = 0;
     bool callsMethods = false;
+    bool usesCounters = false;
+    bool tellsMapping = false;
     LanesState result = {};
 
     bool isUncertain = false; // in an earlier part
@@ -47,6 +49,12 @@ struct Target
     bool hasPipeline = false; // pixels: Direct3D 12
 
     bool IsPlain() const { return measured == ProfilingMode::None && !hasPipeline; }
+    bool Knows(Program& program) const
+    {
+        return (hasPipeline || !HasRanges(program.bytecode)) &&
+               (family != RenderCoreFamily::FamA || !program.usesCounters) &&
+               (family == RenderCoreFamily::FamD || !program.tellsMapping);
+    }
 };
 constexpr Target kTargets[] = {
     {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::None},
@@ -83,6 +91,17 @@ inline void BindMethods(const Program& program, Direct3DClient& client, SHADER_T
 
 // Some are of model 5.1, for pipelines only.
 inline bool HasRanges(uint32_t seed) { return seed % 4 == 3; }
+inline bool HasCounters(uint32_t seed) { return seed % 5 == 2; }
+inline bool TellsMapping(uint32_t seed) { return seed % 9 == 7 && !HasRanges(seed); }
+
+// By all lanes together.
+inline void CompareCounter(const std::map<uint32_t, Surface>& surfaces, uint32_t counted, std::ostream& fault)
+{
+    const uint32_t count = surfaces.at(kFirstView + RandomBytecode::kElementView).counter,
+                   expected = RandomBytecode::kFirstCount + counted;
+    if (count != expected)
+        fault << "counted to " << count << " instead of " << expected << "\n";
+}
 
 // Some programs need more registers than there are.
 inline uint32_t CountStatements(uint32_t seed)
@@ -242,7 +261,8 @@ void ExpectSoundKernels(uint32_t programs)
     ExpectNoFaults(programs, [](uint32_t seed) -> std::string {
         auto program = Stage::Make(seed, {});
         for (const Target& target : kTargets)
-            if (const std::string fault = program.IsCertain() ? FaultOf<Stage>(program, target) : "";
+            if (const std::string fault =
+                    program.IsCertain() && target.Knows(program) ? FaultOf<Stage>(program, target) : "";
                 !fault.empty())
                 return Shrink<Stage>(seed, target, fault);
         return "";
