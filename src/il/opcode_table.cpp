@@ -216,7 +216,7 @@ constexpr ILOpcodeInfo g_ilOpcodes[] = {
     {Op::UInt8ToInt,                            1, 1, None, Predicable | NarrowData},
     {Op::UInt8ToUInt,                           1, 1, None, Predicable | NarrowData},
     {Op::UInt8ToInt16,                          1, 1, None, Predicable | NarrowData},
-    {Op::UInt8ToUInt16,                         1, 1, None, Predicable},
+    {Op::UInt8ToUInt16,                         1, 1, None, Predicable | NarrowData},
     {Op::UInt8ToInt8,                           1, 1, None, Predicable | NarrowData},
     {Op::DoubleToFloat,                         1, 1, Double},
     {Op::DoubleToUInt,                          1, 1, Double},

@@ -151,8 +151,8 @@ public:
                 .SrcOf(il, 0)
                 .Src(ILImmediate(operation.set ? operation.set : operation.kept));
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
-            if (!IsExtended(il, s, operation.sources))
-                ExtendSource(il, s, operation.sources, emit);
+            if (const Width width = WidthOf(il, s, operation); !IsExtended(il, s, width))
+                ExtendSource(il, s, width, emit);
         const bool isDirect = operation.width.bits == 0 && operation.added == 0;
         WriteWide(il, operation, isMasked, isDirect, emit);
         if (isDirect)
@@ -169,6 +169,16 @@ private:
         return {ILRegister::Temporary, temporaries_[i]};
     }
     SShaderSourceRegisterToken Read(uint32_t i) const { return {ILRegister::Temporary, temporaries_[i]}; }
+
+    // The bits that count in a source. Where only the upper ones of a result depend on others, magnitudes
+    // still need the sign.
+    static Width WidthOf(const CShaderInstruction& il, uint32_t s, const NarrowOperation& operation)
+    {
+        if (operation.sources.bits != 0 || !il.GetSourceRegister(s).absolute)
+            return operation.sources;
+        const ILData data = InfoOf(il.GetHeader()).data[s];
+        return data == ILData::Int8 ? kS8 : data == ILData::Int16 ? kS16 : kAny;
+    }
 
     static bool IsExtended(const CShaderInstruction& il, uint32_t s, const Width& width)
     {
@@ -209,7 +219,7 @@ private:
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
             if (isMasked) {
                 wide.Src(Read(0));
-            } else if (IsExtended(il, s, operation.sources)) {
+            } else if (IsExtended(il, s, WidthOf(il, s, operation))) {
                 wide.SrcOf(il, s);
             } else {
                 SShaderSourceRegisterToken extended = Read(kSources + s);
@@ -255,7 +265,7 @@ private:
                 .PredicateOf(il);
     }
 
-    uint32_t temporaries_[kSources + 2]; // for results, and for sources whose upper bits don't count
+    uint32_t temporaries_[kSources + 3]; // for results, and for sources whose upper bits don't count
 };
 
 } // namespace

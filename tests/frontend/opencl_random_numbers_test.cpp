@@ -4,6 +4,7 @@
 
 #include <array>
 #include <bit>
+#include <cmath>
 #include <cstring>
 #include <limits>
 #include <sstream>
@@ -64,6 +65,20 @@ U Product(U a, U b, U c = 0)
     return static_cast<U>(As<T>(As<uint32_t>(a) * As<uint32_t>(b) + As<uint32_t>(c)));
 }
 template <class T>
+U Magnitude(U value)
+{
+    const auto number = static_cast<int64_t>(As<T>(value));
+    return static_cast<U>(std::abs(number));
+}
+// From any bits.
+template <class T>
+U FromFloat(U a, U = 0, U = 0)
+{
+    const double number = std::bit_cast<float>(As<uint32_t>(a));
+    const double low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
+    return std::isnan(number) ? 0 : static_cast<U>(static_cast<T>(std::clamp(number, low, high)));
+}
+template <class T>
 U All(bool holds)
 {
     return holds ? ~T{0} : 0;
@@ -95,6 +110,23 @@ constexpr Operation kOperations[] = {
     {"CompareUInt8.GreaterEqual d = a, b", [](U a, U b, U) { return All<uint32_t>(As<uint8_t>(a) >= As<uint8_t>(b)); }},
     {"CompareInt16.Greater d = a, b", [](U a, U b, U) { return All<uint32_t>(As<int16_t>(a) > As<int16_t>(b)); }},
     {"CompareUInt16.Equal d = a, b", [](U a, U b, U) { return All<uint32_t>(As<uint16_t>(a) == As<uint16_t>(b)); }},
+    {"SubtractUInt16 d = a, b", [](U a, U b, U) { return U(As<uint16_t>(a - b)); }},
+    {"AddInt8 d = -a, |b|", [](U a, U b, U) { return U(As<int8_t>(Magnitude<int8_t>(b) - a)); }},
+    {"AddInt16 d = |a|, b", [](U a, U b, U) { return U(As<int16_t>(Magnitude<int16_t>(a) + b)); }},
+    {"MultiplyInt8 d = a, |b|", [](U a, U b, U) { return Product<int8_t>(a, Magnitude<int8_t>(b)); }},
+    {"MultiplyAddInt16 d = |a|, b, -|c|", [](U a, U b, U c) { return Product<int16_t>(Magnitude<int16_t>(a), b, 0 - Magnitude<int16_t>(c)); }},
+    {"NegateInt8 d = |a|", [](U a, U, U) { return U(As<int8_t>(0 - Magnitude<int8_t>(a))); }},
+    {"MultiplyUInt16 d = a, b", [](U a, U b, U) { return Product<uint16_t>(a, b); }},
+    {"MultiplyAddUInt8 d = a, b, c", Product<uint8_t>},
+    {"MinimumInt8 d = a, b", [](U a, U b, U) { return U(std::min(As<int8_t>(a), As<int8_t>(b))); }},
+    {"MaximumInt16 d = a, b", [](U a, U b, U) { return U(std::max(As<int16_t>(a), As<int16_t>(b))); }},
+    {"MaximumUInt8 d = a, b", [](U a, U b, U) { return U(std::max(As<uint8_t>(a), As<uint8_t>(b))); }},
+    {"MinimumUInt16 d = a, b", [](U a, U b, U) { return U(std::min(As<uint16_t>(a), As<uint16_t>(b))); }},
+    {"Or t = b, 1\nDivideUInt8 d, t = a, t", [](U a, U b, U) { return U(As<uint8_t>(a) / As<uint8_t>(b | 1)); }},
+    {"Or t = b, 1\nDivideInt8 t, d = a, t", [](U a, U b, U) { return U(As<int8_t>(As<int8_t>(a) % As<int8_t>(b | 1))); }},
+    {"LeadingZeroCount16 d = a", [](U a, U, U) { return U(std::countl_zero(As<uint16_t>(a))); }},
+    {"TrailingZeroCount8 d = a", [](U a, U, U) { return U(std::countr_zero(As<uint8_t>(a))); }},
+    {"BitCount8 d = a", [](U a, U, U) { return U(std::popcount(As<uint8_t>(a))); }},
     {"LeadingZeroCount8 d = a", [](U a, U, U) { return U(std::countl_zero(As<uint8_t>(a))); }},
     {"TrailingZeroCount16 d = a", [](U a, U, U) { return U(std::countr_zero(As<uint16_t>(a))); }},
     {"BitCount16 d = a", [](U a, U, U) { return U(std::popcount(As<uint16_t>(a))); }},
@@ -115,6 +147,36 @@ constexpr Operation kOperations[] = {
     {"UIntToFloat t = a\nFloatToUInt16 d = t", [](U a, U, U) { return Clamped<uint16_t, uint32_t>(a); }},
     {"IntToFloat t = a\nFloatToUInt8 d = t", [](U a, U, U) { return Clamped<uint8_t, int32_t>(a); }},
     {"IntToFloat t = a\nFloatToInt16 d = t", [](U a, U, U) { return Clamped<int16_t, int32_t>(a); }},
+
+    {"FloatToInt8 d = a", FromFloat<int8_t>},
+    {"FloatToUInt8 d = a", FromFloat<uint8_t>},
+    {"FloatToInt16 d = a", FromFloat<int16_t>},
+    {"FloatToUInt16 d = a", FromFloat<uint16_t>},
+    {"FloatToInt d = a", FromFloat<int32_t>},
+    {"FloatToUInt d = a", FromFloat<uint32_t>},
+    {"Int16ToInt8 d = a", [](U a, U, U) { return U(As<int8_t>(a)); }},
+    {"Int16ToUInt8 d = |a|", [](U a, U, U) { return U(As<uint8_t>(Magnitude<int16_t>(a))); }},
+    {"Int8ToUInt8 d = |a|", [](U a, U, U) { return U(As<uint8_t>(Magnitude<int8_t>(a))); }},
+    {"Int16ToUInt d = a", [](U a, U, U) { return U(As<int16_t>(a)); }},
+    {"Int16ToInt d = -a", [](U a, U, U) { return 0 - U(As<int16_t>(a)); }},
+    {"Int16ToUInt16 d = a", [](U a, U, U) { return U(As<uint16_t>(a)); }},
+    {"Int8ToInt16 d = a", [](U a, U, U) { return U(As<int8_t>(a)); }},
+    {"Int8ToUInt d = a", [](U a, U, U) { return U(As<int8_t>(a)); }},
+    {"Int8ToUInt8 d = a", [](U a, U, U) { return U(As<uint8_t>(a)); }},
+    {"IntToInt16 d = a", [](U a, U, U) { return U(As<int16_t>(a)); }},
+    {"IntToUInt8 d = -a", [](U a, U, U) { return U(As<uint8_t>(0 - a)); }},
+    {"UInt16ToInt d = a", [](U a, U, U) { return U(As<uint16_t>(a)); }},
+    {"UInt16ToInt16 d = a", [](U a, U, U) { return U(As<int16_t>(a)); }},
+    {"UInt16ToInt8 d = a", [](U a, U, U) { return U(As<int8_t>(a)); }},
+    {"UInt16ToUInt8 d = a", [](U a, U, U) { return U(As<uint8_t>(a)); }},
+    {"UInt8ToInt d = a", [](U a, U, U) { return U(As<uint8_t>(a)); }},
+    {"UInt8ToInt8 d = a", [](U a, U, U) { return U(As<int8_t>(a)); }},
+    {"UInt8ToUInt16 d = a", [](U a, U, U) { return U(As<uint8_t>(a)); }},
+    {"UIntToInt8 d = a", [](U a, U, U) { return U(As<int8_t>(a)); }},
+    {"UIntToUInt16 d = a", [](U a, U, U) { return U(As<uint16_t>(a)); }},
+    {"UIntToUInt8 d = a", [](U a, U, U) { return U(As<uint8_t>(a)); }},
+    {"Int16ToFloat d = a", [](U a, U, U) { return Float<int16_t>(a); }},
+    {"UInt8ToFloat d = a", [](U a, U, U) { return Float<uint8_t>(a); }},
 
     {"IntToFloatTowardZero d = a", RoundedFloat<int32_t, Rounding::ToZero>},
     {"IntToFloatRoundMode1 d = a", RoundedFloat<int32_t, Rounding::Up>},
@@ -183,7 +245,11 @@ struct Step
         for (uint32_t i = 0; i < 3; ++i) {
             sources[i] = below(kValues);
             constexpr uint32_t kConstants[] = {0, 1, 7, 0x7F, 0x80, 0xFF, 0x8000, 0xFFFF, 0x80000000, ~0u};
-            if (below(5) == 0)
+            const char letter = static_cast<char>('a' + i), negative[] = {'-', letter, 0},
+                       magnitude[] = {'|', letter, 0};
+            const bool hasModifier =
+                std::strstr(operation.text, negative) || std::strstr(operation.text, magnitude);
+            if (below(5) == 0 && !hasModifier)
                 constants[i] = kConstants[below(std::size(kConstants))];
         }
     }
@@ -246,8 +312,8 @@ public:
         for (size_t i = 0; i < form.size(); ++i) {
             const char letter = form[i], lower = static_cast<char>(letter | 32);
             const bool isOperand = lower >= 'a' && (lower <= 'd' || lower == 't') && i != 0 &&
-                                   (form[i - 1] == ' ' || form[i - 1] == '-') &&
-                                   (i + 1 == form.size() || std::strchr(", \n", form[i + 1]));
+                                   std::strchr(" -|", form[i - 1]) &&
+                                   (i + 1 == form.size() || std::strchr(",| \n", form[i + 1]));
             const uint32_t source = lower - 'a';
             if (!isOperand)
                 text += letter;
@@ -316,6 +382,18 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
             }
     }
     return "";
+}
+
+// Nothing else in the kernel tells that it has small numbers.
+TEST(OpenCLRandomNumbers, ComputeAlone)
+{
+    for (uint32_t value = 0; value < 3 * std::size(kOperations); ++value)
+        for (const RenderCoreFamily family : TestTools::kFamilies) {
+            constexpr uint32_t kWidths[] = {8, 16, 32};
+            const TestTools::KernelTarget target = {family, kWidths[value / std::size(kOperations)],
+                                                    OPTIMIZER_LEVEL::Default};
+            EXPECT_EQ(FaultOf({{.kind = Statement::kMix, .value = value}}, target), "");
+        }
 }
 
 TEST(OpenCLRandomNumbers, KeepTheWidthOfTheirTypes) { TestTools::ExpectRandomKernelsToWork(24, FaultOf); }

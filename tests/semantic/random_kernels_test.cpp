@@ -20,6 +20,7 @@ namespace {
 
 using TestTools::ILInterpreter;
 using TestTools::KernelClient;
+using TestTools::Longs;
 using TestTools::ProgramGenerator;
 using TestTools::StatementText;
 using TestTools::Surface;
@@ -94,6 +95,7 @@ private:
         }
         for (uint32_t object = 0; object < kObjects; ++object) {
             ILInterpreter interpreter(*program);
+            interpreter.texture = TestTools::SampleTexture;
             for (const auto& reg : registers_)
                 interpreter.registers[reg] = ValueOf(reg, object);
             if (usesPredicate_)
@@ -142,6 +144,12 @@ private:
                 client.kernel->DeclareIndexedTemporaryArray(reg.number, TestTools::kArraySize);
             }
         }
+        for (uint32_t i = 0; i < TestTools::ShaderProgram::kTextures && usesTextures_; ++i) {
+            client.kernel->DeclareResource(i, TestTools::TypeOfTexture(i),
+                                           SHADER_RESOURCE_RETURN_TYPE::Float);
+            client.kernel->DeclareSampler(i, {});
+            client.units.textures[TestTools::kFirstTexture + i] = {.coordinates = i + 2};
+        }
         client.Write(Whole());
         if (client.Compile() != ErrorCode::Success)
             return "no kernel for\n" + text_;
@@ -185,6 +193,8 @@ private:
             registers_.insert({token.kind, token.number});
         } else if (token.kind == ILRegister::Predicate) {
             usesPredicate_ = true;
+        } else if (token.kind == ILRegister::Resource) {
+            usesTextures_ = true;
         } else if (token.kind == ILRegister::ConstantBuffer) {
             for (uint32_t i = 0; i <= TestTools::ShaderProgram::kBufferSize; ++i)
                 registers_.insert({token.kind, token.number, i});
@@ -233,7 +243,7 @@ private:
     const uint32_t seed_;
     std::set<ILInterpreter::Register> registers_;
     std::vector<Vector> results_[kObjects];
-    bool usesPredicate_ = false;
+    bool usesPredicate_ = false, usesTextures_ = false;
     bool isPossible_ = true;
 };
 
@@ -244,8 +254,15 @@ TEST(RandomKernels, ComputeWhatTheySay)
         const auto family =
             static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
         const bool jumps = family >= RenderCoreFamily::FamC && seed / 4 % 4 == 1;
-        ProgramGenerator generator(seed, seed % 5 == 0);
-        std::vector<StatementText> statements = jumps ? generator.JumpingProgram(true) : generator.Program();
+        const bool hasHalves = seed % 5 == 0;
+        const Longs longs = seed % 7 != 0                      ? Longs::None
+                            : family >= RenderCoreFamily::FamC ? Longs::All
+                                                               : Longs::Sums;
+        ProgramGenerator generator(seed, hasHalves, longs);
+        const bool samples = seed % 3 == 0 && !hasHalves; // with places that are exact
+        std::vector<StatementText> statements = jumps     ? generator.JumpingProgram(true)
+                                                : samples ? generator.SamplingProgram()
+                                                          : generator.Program();
         while (std::optional<uint32_t> line = Kernel(statements, seed).inexactLine)
             if (!RemoveLine(statements, *line))
                 break;
