@@ -1,5 +1,11 @@
 // Kernels that have the most of something, or the least.
 #include "frontend/pointer_client.h"
+#include "shared/environment.h"
+
+#include <algorithm>
+#include <functional>
+#include <random>
+#include <set>
 
 namespace OXA {
 namespace {
@@ -265,6 +271,113 @@ TEST(OpenCLLimits, KeepsMoreValuesThanRegisters)
             }
             EXPECT_EQ(client.Buffer(0).Dwords(), values);
         });
+}
+
+// Threads bring what kernels ask for, in groups of any size: numbers of lanes, constants and addresses.
+TEST(OpenCLLimits, ThreadsKnowWhatTheyAskFor)
+{
+    const TestTools::ProgramRange programs(16);
+    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+        std::mt19937 random(seed);
+        const auto below = [&random](uint32_t limit) { return static_cast<uint32_t>(random() >> 4) % limit; };
+        const KernelClient::Size size = {1 + below(40), 1 + below(3), 1 + below(2)},
+                                 offset = {below(1000), below(5), below(7)};
+        constexpr Usage kUsages[] = {Usage::ThreadID, Usage::ThreadIDInGroup, Usage::ThreadGroupID,
+                                     Usage::FlattenedThreadIDInGroup};
+        std::vector<std::pair<Usage, uint32_t>> inputs; // with components
+        for (const Usage usage : kUsages)
+            if (below(2) == 0)
+                inputs.emplace_back(usage, usage == Usage::FlattenedThreadIDInGroup ? 1 : 1 + below(7));
+        std::ranges::shuffle(inputs, random);
+        const uint32_t constants = below(12), buffers = 1 + below(7);
+        const bool isDeclared = below(3) != 0;
+        const uint32_t groups = 1 + below(3);
+        const RenderCoreFamily family = TestTools::kFamilies[seed % 4];
+        for (const uint32_t width : {0, 8, 16, 32}) {
+            PointerClient client(family, family < RenderCoreFamily::FamC ? 0 : 4 + seed / 4 % 2 * 4);
+            client.kernel->SetRequiredSimdWidth(width);
+            if (isDeclared)
+                client.kernel->DeclareThreadGroupSize(size[0], size[1], size[2]);
+            else
+                client.kernel->DeclareVariableThreadGroupSize();
+            client.kernel->DeclareTemporaryRegisters(4);
+            std::string text;
+            using Place = std::array<KernelClient::Size, 3>; // of an item: all, in its group, the group
+            std::vector<std::function<uint32_t(const Place&)>> values;
+            const auto add = [&](const std::string& value, auto meaning) {
+                text += "StoreRaw u0.x = r0.x, " + value + "\nAddInt r0.x = r0.x, 4\n";
+                values.push_back(meaning);
+            };
+            client.dimensions = 0;
+            for (uint32_t i = 0; i < inputs.size(); ++i) {
+                const auto [usage, components] = inputs[i];
+                client.kernel->DeclareInput(i, usage, static_cast<Mask>(components));
+                if (usage == Usage::FlattenedThreadIDInGroup)
+                    client.hasIndex = true;
+                else if (usage != Usage::ThreadGroupID)
+                    client.dimensions |= components;
+                for (uint32_t c = 0; c < 3; ++c)
+                    if (components >> c & 1)
+                        add("v" + std::to_string(i) + "." + "xyz"[c], [usage, c, size](const Place& place) {
+                            const KernelClient::Size& own = place[1];
+                            return usage == Usage::FlattenedThreadIDInGroup
+                                       ? (own[2] * size[1] + own[1]) * size[0] + own[0]
+                                       : place[usage == Usage::ThreadID          ? 0
+                                               : usage == Usage::ThreadIDInGroup ? 1
+                                                                                 : 2][c];
+                        });
+            }
+            for (uint32_t i = 0; i < constants; ++i) {
+                client.kernel->DeclareConstantRegister(i);
+                client.constants[i] = {std::bit_cast<float>(3 * i), 0, 0, std::bit_cast<float>(7 * i)};
+                if (i % 3 == seed % 3)
+                    add("c" + std::to_string(i) + ".w", [i](const Place&) { return 7 * i; });
+            }
+            client.kernel->DeclareUAVRaw(0, false);
+            client.Bind(0, {0});
+            for (uint32_t i = 1; i < buffers; ++i) {
+                client.kernel->DeclareUAVRaw(i, false);
+                client.Bind(i, {0, 1000 + i});
+                if (i % 2 == seed % 2) {
+                    text += "AddressOf r1.xy = u" + std::to_string(i) + "\nLoadElement r2.xy = r1.xy, u" +
+                            std::to_string(i) + ", 4\n";
+                    add("r2.y", [i](const Place&) { return 1000 + i; });
+                }
+            }
+            const uint32_t lanes = size[0] * size[1] * size[2];
+            client.Write("AtomicReturnAdd r0.x, u0 = 0, " + std::to_string(4 * values.size()) +
+                         "\nAddInt r0.x = r0.x, 4\n" + text);
+            SCOPED_TRACE(testing::Message()
+                         << "kernel " << seed << ", generation " << static_cast<int>(family) << ", width "
+                         << width << ", group of " << size[0] << " " << size[1] << " " << size[2] << "\n"
+                         << text);
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = size;
+            client.offset = offset;
+            client.Buffer(0) = Surface::Zeros(4 + 8 * values.size() * lanes * groups);
+            // Halves of a thread that the group lacks add nothing, anywhere.
+            client.mayCopyUndefined = client.units.forgivesBounds = true;
+            client.Run({groups, 1, 2});
+            std::multiset<std::vector<uint32_t>> expected, found;
+            for (uint32_t item = 0; item < 2 * groups * lanes; ++item) {
+                const uint32_t group = item / lanes, lane = item % lanes;
+                Place place = {};
+                place[1] = {lane % size[0], lane / size[0] % size[1], lane / size[0] / size[1]};
+                place[2] = {group % groups, 0, group / groups};
+                for (uint32_t c = 0; c < 3; ++c)
+                    place[0][c] = place[2][c] * size[c] + place[1][c] + offset[c];
+                std::vector<uint32_t> row, stored;
+                for (const auto& value : values) {
+                    stored.push_back(
+                        client.Buffer(0).Dword(1 + static_cast<uint32_t>(item * values.size() + row.size())));
+                    row.push_back(value(place));
+                }
+                expected.insert(row);
+                found.insert(stored);
+            }
+            ASSERT_EQ(found, expected);
+        }
+    }
 }
 
 } // namespace

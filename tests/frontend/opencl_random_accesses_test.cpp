@@ -113,7 +113,7 @@ private:
     Elements Choose()
     {
         const uint32_t bytes = 1 << Below(3);
-        const uint32_t offset = bytes * Below((16 - 4 * bytes) / bytes + 1);
+        const uint32_t offset = Below(16 - 4 * bytes + 1);
         GoTo(offset);
         const uint32_t mask = 1 + Below(15), reg = Below(2);
         const std::array<uint32_t, 4> order = {Below(4), Below(4), Below(4), Below(4)};

@@ -53,7 +53,7 @@ private:
     uint64_t AddressOf(uint32_t uav) const
     {
         const uint64_t high = input.addressBytes == 8 ? uint64_t{uav + 1} << 32 : 0;
-        return high + 0x10000000 * (uav + 1);
+        return high + 0x1000000 * (uav + 1);
     }
     uint32_t dwords_ = 0;
 };

@@ -275,17 +275,8 @@ CLowerAccessesPass::Address CLowerAccessesPass::AddressOf(const CIRMemoryMessage
     }
     if (offset == 0)
         return address;
-    const bool isWide = form == SurfaceAddress::Address64;
-    const uint32_t registers = access.RegistersPerValue(), span = isWide ? 2 * registers : registers;
-    CIRInstruction* const sum = ir.Op(isWide ? ScalarAddS64 : ScalarAddS32, {.registers = registers}).Get();
-    if (!sum)
-        return address;
-    RunLike(*sum, access);
-    sum->Source(0) = last;
-    sum->Source(1).MakeImmediate(offset);
-    sum->Destination(0).reg = last.reg = NewRegister(span);
-    last.span = static_cast<uint8_t>(span);
-    last.elementSelected = false;
+    const IROpcode sum = form == SurfaceAddress::Address64 ? ScalarAddS64 : ScalarAddS32;
+    last = Compute(access, ir, sum, {last, ImmediateSource(offset)})[0];
     return address;
 }
 
