@@ -289,6 +289,22 @@ TEST(IsolatedPhis, HaveCopiesWhereValuesMeet)
           KeepAlive = r5)";
     EXPECT_EQ(countCopies(branch), 0u);
     EXPECT_EQ(countCopies(branch + "\n KeepAlive = r2"), 1u);
+    // Where nobody has written the value, any will do.
+    EXPECT_EQ(countCopies(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          DeclareRegister r2
+          ScalarCompareU32 ; r3 = r1, 4 {less}
+          If = L1; r3
+        b1 -> b2
+          ScalarAddS32 r4 = r1, 50
+        b2
+          Phi r5 = r2, r4
+          EndIf = L1
+          ScalarSelect r6 = r5, r1; r3
+          KeepAlive = r2
+          KeepAlive = r6)"),
+              0u);
 
     const std::string loop = R"(
         b0 -> b1

@@ -339,6 +339,13 @@ void CIsolatePhisPass::InsertCopy(const CIRInstruction& phi, CBasicBlock& block,
                                   uint32_t to, uint32_t from)
 {
     CountChange();
+    // Where nobody has written the value, as at early returns, any will do.
+    const CIRInstruction* const definition = chains.Definition(from);
+    if (definition && definition->Has(IRTrait::Undefined)) {
+        Check(SuccessIf(block.InsertDeclarationBefore(place, to, phi.Destination(0).span, definition->opcode),
+                        ErrorCode::OutOfMemory));
+        return;
+    }
     // Those for one merge differ in their registers only.
     if (copiedPhi_ == &phi) {
         RefPtr<CIRInstruction> copy = lastCopy_->Clone();
@@ -349,9 +356,9 @@ void CIsolatePhisPass::InsertCopy(const CIRInstruction& phi, CBasicBlock& block,
         Check(block.InsertInstructionBefore(place, std::move(copy)));
         return;
     }
+    const bool isFlag = phi.opcode == IROpcode::PhiFlag;
     SIRDestination destination = phi.Destination(0);
     destination.reg = to;
-    const bool isFlag = phi.opcode == IROpcode::PhiFlag;
     CIRInstruction* copy = isFlag ? block.InsertFlagCopyBefore(place, CopyWidth(program, phi), to, from)
                                   : block.InsertMoveBefore(place, CopyWidth(program, phi), destination, from);
     if (!Check(SuccessIf(copy != nullptr, ErrorCode::OutOfMemory)))
