@@ -247,6 +247,11 @@ ErrorCode CComputeShader::FinishCompile()
               return bytes;
           }));
     Merge(status, CheckInputs());
+    // A compile has tables with a place for each, up to the last one.
+    const auto fits = [](const CShaderDecl& registers) {
+        return registers.GetMaxNumber() < CShaderFiniteDecl::kMostRegisters;
+    };
+    Merge(status, SuccessIf(fits(*program->temporaries) && fits(*to.pointers), ErrorCode::Failure));
 
     const SThreadGroupSize& group = to.group;
     const auto isInRange = [](uint32_t size) { return size >= 1 && size <= SThreadGroupSize::kMostThreads; };

@@ -699,6 +699,32 @@ TEST(OpenCL, KnowsWhichBitsMatter)
         }
 }
 
+TEST(OpenCL, KernelsMayDoNothing)
+{
+    ForEachKernel([](KernelClient& client) { client.kernel->DeclareThreadGroupSize(64, 1, 1); },
+                  [](KernelClient& client) {
+                      client.groupSize = {64, 1, 1};
+                      client.Run({1, 1, 1});
+                  });
+}
+
+// Tables for these registers would take gigabytes.
+TEST(OpenCL, RefusesSenselessRegisters)
+{
+    constexpr void (*kDeclarations[])(COpenCLKernelIfc & kernel, uint32_t reg) = {
+        [](COpenCLKernelIfc& kernel, uint32_t reg) { kernel.DeclareTemporaryRegister(reg); },
+        [](COpenCLKernelIfc& kernel, uint32_t reg) { kernel.DeclareTemporaryRegisters(reg); },
+        [](COpenCLKernelIfc& kernel, uint32_t reg) { kernel.DeclarePointer(reg); },
+    };
+    for (const auto declare : kDeclarations)
+        for (const uint32_t reg : {0x7FFFFFFF, -1}) {
+            KernelClient client(RenderCoreFamily::FamC);
+            client.kernel->DeclareThreadGroupSize(8, 1, 1);
+            declare(*client.kernel, reg);
+            EXPECT_EQ(client.Compile(), ErrorCode::Failure);
+        }
+}
+
 TEST(OpenCL, RefusesWhatDoesNotFit)
 {
     CComputeShaderIfc* none = nullptr;

@@ -2,6 +2,7 @@
 #include "frontend/glcl/compute_kernel.h"
 
 #include "device/compiler.h"
+#include "driver/compile_entry.h"
 #include "driver/compute_driver.h"
 #include "opencl.h"
 #include "shader/compute_compile_state.h"
@@ -100,6 +101,8 @@ ErrorCode CompileKernel(CShaderCompiler* compiler, COpenCLKernel& kernel, const 
         return ErrorCode::Failure;
     ErrorCode status = SetOptions(shader, arithmetic);
     shader.bindings = {true, compiler->layout[SHADER_TYPE::Compute]};
+    if (Ok(status))
+        status = CloseEmptyProgram(shader);
     if (Ok(status))
         status = compiler->PrepareShader(shader);
     if (!Ok(status))
