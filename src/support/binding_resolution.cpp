@@ -100,11 +100,6 @@ bool IsAt(const SStaticSampler& sampler, const SRegisterBinding& wanted)
     return sampler.reg == wanted.number && sampler.space == wanted.space;
 }
 
-bool Covers(const SSamplerRange& range, const SRegisterBinding& wanted)
-{
-    return range.space == wanted.space && wanted.number - range.firstRegister < range.count;
-}
-
 } // namespace
 
 SResourceBinding ResolveBindingTableRange(const SShaderInputDescriptor& descriptor,
@@ -129,7 +124,7 @@ SResourceBinding ResolveSampler(const CCompilerInput& input, const SRegisterBind
             next = 0;
         table = range.table;
         const uint32_t start = range.tableOffset == SSamplerRange::kAppend ? next : range.tableOffset;
-        if (Covers(range, wanted))
+        if (range.Covers(wanted.number, wanted.space))
             return InSamplerTable(input, table, wanted.number - range.firstRegister + start);
         next = start + range.count;
     }
@@ -145,15 +140,14 @@ ErrorCode FindRangeEnd(const CCompilerInput& input, const SRegisterBinding& want
         for (const SBindingRecord& record : *records) {
             if (!record.Covers(wanted.number, wanted.space))
                 continue;
-            last = record.kind == SBindingRecord::Kind::TableRange ? record.firstRegister + record.count - 1
-                                                                   : wanted.number;
+            last = record.Registers().Last();
             return ErrorCode::Success;
         }
         return ErrorCode::Failure;
     }
     for (const SSamplerRange& range : input.samplers) {
-        if (Covers(range, wanted)) {
-            last = range.firstRegister + range.count - 1;
+        if (range.Covers(wanted.number, wanted.space)) {
+            last = range.Registers().Last();
             return ErrorCode::Success;
         }
     }

@@ -5,7 +5,19 @@
 #include "support/arrays.h"
 #include "support/ref_ptr.h"
 
+#include <algorithm>
+
 namespace OXA {
+
+// Registers from `first` on. Those that have no end go up to the last register that there is.
+struct SRegisterRun
+{
+    uint32_t first;
+    uint32_t count;
+
+    bool Has(uint32_t reg) const { return reg >= first && reg - first < count; }
+    uint32_t Last() const { return first + std::min(count - 1, UINT32_MAX - first); }
+};
 
 // Registers of a space that a descriptor table or a root descriptor serves.
 struct SBindingRecord
@@ -23,10 +35,10 @@ struct SBindingRecord
     uint32_t count = 0;       // of a range; a root descriptor has its slot number here
     uint32_t tableOffset = 0; // binding-table index of the range's first register
 
+    SRegisterRun Registers() const { return {firstRegister, kind == Kind::TableRange ? count : 1}; }
     bool Covers(uint32_t reg, uint32_t inSpace) const
     {
-        const uint32_t registers = kind == Kind::TableRange ? count : 1;
-        return kind != Kind::Empty && space == inSpace && reg - firstRegister < registers;
+        return kind != Kind::Empty && space == inSpace && Registers().Has(reg);
     }
 };
 
@@ -39,6 +51,9 @@ struct SSamplerRange
     uint32_t space = 0;
     uint32_t count = 0;
     uint32_t tableOffset = 0;
+
+    SRegisterRun Registers() const { return {firstRegister, count}; }
+    bool Covers(uint32_t reg, uint32_t inSpace) const { return space == inSpace && Registers().Has(reg); }
 };
 
 struct SStaticSampler

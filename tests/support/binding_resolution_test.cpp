@@ -106,6 +106,25 @@ TEST_F(PipelineBindings, SamplerRangesAppendWithinTheirTable)
     EXPECT_EQ(last, 30u);
 }
 
+// Those before the first register belong to others.
+TEST_F(PipelineBindings, RangesWithoutEndReachTheLastRegister)
+{
+    constexpr uint32_t kNoEnd = 0xFFFFFFFF;
+    ASSERT_TRUE(Ok(input.resources.PushBack({Record::TableRange, 5, 0, kNoEnd, 20})));
+    ASSERT_TRUE(Ok(input.resources.PushBack({Record::TableRange, 0, 0, 2, 10})));
+    ASSERT_TRUE(Ok(input.samplers.PushBack({0, 5, 0, kNoEnd, 2})));
+    ASSERT_TRUE(Ok(input.samplers.PushBack({1, 0, 0, 2, 0})));
+    EXPECT_EQ(FindSampler(7), (SResourceBinding{Result::Sampler, 0, 0, 4}));
+    EXPECT_EQ(FindSampler(1), (SResourceBinding{Result::Sampler, 0, 1, 1}));
+    for (const ILRegister kind : {ILRegister::Resource, ILRegister::Sampler}) {
+        uint32_t last = 0;
+        EXPECT_TRUE(Ok(FindRangeEnd(input, {kind, 6}, last)));
+        EXPECT_EQ(last, kNoEnd);
+        EXPECT_TRUE(Ok(FindRangeEnd(input, {kind, 1}, last)));
+        EXPECT_EQ(last, 1u);
+    }
+}
+
 TEST_F(PipelineBindings, ConstantBlocksFollowEachOther)
 {
     EXPECT_FALSE(input.ReadsPayloadConstants());
