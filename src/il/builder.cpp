@@ -148,7 +148,8 @@ void CShaderIfc::DeclareTemporaryRegister(uint32_t number)
 
 void CShaderIfc::DeclareIndexedTemporaryArray(uint32_t number, uint32_t size)
 {
-    Note(*this, DeclareValue(indexedTemporaryArrays, number, static_cast<uint16_t>(size)));
+    const auto kept = static_cast<uint16_t>(size); // all that the table has room for
+    Note(*this, kept == size && DeclareValue(indexedTemporaryArrays, number, kept));
 }
 
 void CShaderIfc::DeclareConstantRegister(uint32_t number)

@@ -147,6 +147,11 @@ TEST(Builder, TablesGrowToThePowerOfTwoAboveTheRegister)
         refusing->DeclareTemporaryRegisters(~0u);
         EXPECT_EQ(refusing->temporaries.capacity, 0u);
     }
+    const Owned<CVertexShaderIfc> arrays;
+    arrays->DeclareIndexedTemporaryArray(0, 0xFFFF);
+    EXPECT_FALSE(arrays->isIncomplete);
+    arrays->DeclareIndexedTemporaryArray(1, 0x10004); // not one of four registers
+    EXPECT_TRUE(arrays->isIncomplete);
 }
 
 TEST(Builder, ShowsItsDeclarations)
