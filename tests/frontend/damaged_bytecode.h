@@ -16,11 +16,25 @@ inline void AddKernel(Code& code, const void* kernel, uint32_t bytes)
     code.insert(code.end(), first, first + bytes);
 }
 
-// All kernels of a program, one behind the other; nothing where it is refused.
-inline Code CompileAndDelete(const Direct3DClient& client, ProgramType type, const uint32_t* tokens,
-                             OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
+// What a compile gets beside the program.
+struct CompileRecords
 {
-    const SD3D10CompilerFunctions& functions = client.functions;
+    OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default;
+    SIMD_LEVEL widths = SIMD_LEVEL::All;
+    const SPipelineLayoutDesc* pipeline = nullptr; // of Direct3D 12
+    const SD3D10SignatureSet* signatures = nullptr;
+    const SShaderProfilingInfo* profiling = nullptr;
+    const SD3D10PixelByteTest* byteTest = nullptr;
+    const SD3D10ComputeOptions* options = nullptr;
+};
+
+// All kernels of a program, one behind the other; nothing where it is refused.
+template <class Client>
+Code CompileAndDelete(const Client& client, ProgramType type, const uint32_t* tokens,
+                      const CompileRecords& records = {})
+{
+    constexpr bool isNewest = requires { client.functions.createSystemThread(nullptr, {}, 0, nullptr); };
+    const auto& functions = client.functions;
     SCompilerOutputCommon* output = nullptr;
     SPixelOutputExtension* extension = nullptr;
     Code code;
@@ -28,20 +42,35 @@ inline Code CompileAndDelete(const Direct3DClient& client, ProgramType type, con
         if (isCompiled)
             AddKernel(code, record->kernel, record->kernelBytes);
     };
-    const auto compile = [&](const SD3D10CompilerFunctions::Compile function) {
-        return function(client.compiler, tokens, nullptr, nullptr, level, &output);
+    const auto compile = [&](const auto function, const auto* record, auto... rest) {
+        if constexpr (isNewest)
+            return function(client.compiler, tokens, records.pipeline, record, records.profiling,
+                            records.level, rest...);
+        else
+            return function(client.compiler, tokens, record, records.profiling, records.level, rest...);
     };
     switch (type) {
     case ProgramType::Vertex: {
-        const bool isCompiled =
-            functions.compileVertexShader(client.compiler, tokens, nullptr, nullptr, level, nullptr, &output);
+        bool isCompiled;
+        if constexpr (isNewest)
+            isCompiled = compile(functions.compileVertexShader, records.signatures, &output);
+        else
+            isCompiled = compile(functions.compileVertexShader, records.signatures, nullptr, &output);
         keep(reinterpret_cast<SCompilerOutputVertexShader_FamA*>(output), isCompiled);
         functions.deleteVertexOutput(&output);
         break;
     }
-    case ProgramType::Pixel:
-        if (functions.compilePixelShader(client.compiler, tokens, nullptr, nullptr, level, SIMD_LEVEL::All,
-                                         nullptr, &output, &extension)) {
+    case ProgramType::Pixel: {
+        const auto call = [&](auto... byteTest) {
+            return compile(functions.compilePixelShader, records.signatures, records.widths, byteTest...,
+                           &output, &extension);
+        };
+        bool isCompiled;
+        if constexpr (isNewest)
+            isCompiled = call();
+        else
+            isCompiled = call(&records.byteTest);
+        if (isCompiled) {
             const auto& kernels = reinterpret_cast<SCompilerOutputPixelShader_FamA*>(output)->code;
             for (uint32_t i = 0; i < std::size(kernels.kernels); ++i)
                 if (kernels.isPresent[i])
@@ -49,20 +78,21 @@ inline Code CompileAndDelete(const Direct3DClient& client, ProgramType type, con
         }
         functions.deletePixelOutput(&output, &extension);
         break;
+    }
     case ProgramType::Hull: {
-        const bool isCompiled = compile(functions.compileHullShader);
+        const bool isCompiled = compile(functions.compileHullShader, records.signatures, &output);
         keep(reinterpret_cast<SCompilerOutputHullShader_FamA*>(output), isCompiled);
         functions.deleteHullOutput(&output);
         break;
     }
     case ProgramType::Domain: {
-        const bool isCompiled = compile(functions.compileDomainShader);
+        const bool isCompiled = compile(functions.compileDomainShader, records.signatures, &output);
         keep(reinterpret_cast<SCompilerOutputDomainShader_FamA*>(output), isCompiled);
         functions.deleteDomainOutput(&output);
         break;
     }
     case ProgramType::Geometry:
-        if (compile(functions.compileGeometryShader)) {
+        if (compile(functions.compileGeometryShader, records.signatures, &output)) {
             const auto* record = reinterpret_cast<SCompilerOutputGeometryShader_FamA*>(output);
             AddKernel(code, record->kernel, record->prefixBytes);
             AddKernel(code, record->mainKernel, record->mainBytes);
@@ -70,8 +100,7 @@ inline Code CompileAndDelete(const Direct3DClient& client, ProgramType type, con
         functions.deleteGeometryOutput(&output);
         break;
     default: {
-        const bool isCompiled =
-            functions.compileComputeShader(client.compiler, tokens, nullptr, nullptr, level, &output);
+        const bool isCompiled = compile(functions.compileComputeShader, records.options, &output);
         keep(reinterpret_cast<SCompilerOutputComputeShader_FamA*>(output), isCompiled);
         functions.deleteComputeOutput(&output);
     }

@@ -48,6 +48,18 @@ RefPtr<CShaderInstructionList> DamagedProgram(DamagedIL& damage, SHADER_TYPE sta
     return program;
 }
 
+void DeclareInput(CShaderIfc& builder, uint32_t reg, Usage usage, Mask mask)
+{
+    builder.DeclareInput(reg, usage, 0, mask, SHADER_INTERPOLATION_MODE::Linear);
+}
+void DeclareInput(COpenCLKernelIfc& kernel, uint32_t reg, Usage usage, Mask mask)
+{
+    kernel.DeclareInput(reg, usage, mask);
+}
+
+SHADER_TYPE StageOf(const CShaderIfc& builder) { return builder.GetType(); }
+SHADER_TYPE StageOf(const COpenCLKernelIfc&) { return SHADER_TYPE::Compute; }
+
 // What the programs use; now and then something is missing, or of another sort.
 template <class Builder>
 void Declare(Builder& builder, DamagedIL& damage)
@@ -56,25 +68,24 @@ void Declare(Builder& builder, DamagedIL& damage)
     const auto usage = [&](Usage usual) {
         return damage.Below(100) ? usual : static_cast<Usage>(damage.Below(64));
     };
-    const bool isCompute = builder.GetType() == SHADER_TYPE::Compute;
+    const bool isCompute = StageOf(builder) == SHADER_TYPE::Compute;
     for (uint32_t array = 0; array < 3; ++array)
         if (isThere())
             builder.DeclareIndexedTemporaryArray(array, isThere() ? 4 : damage.Below(5000));
     builder.DeclareTemporaryRegisters(isThere() ? 200 : damage.Below(200));
     for (uint32_t reg = 0; reg < 2; ++reg) {
         if (isThere())
-            builder.DeclareInput(reg, usage(isCompute ? Usage::ThreadID : Usage::TextureCoordinate), 0,
-                                 isCompute ? Mask::X | Mask::Y | Mask::Z : Mask::XYZW,
-                                 SHADER_INTERPOLATION_MODE::Linear);
+            DeclareInput(builder, reg, usage(isCompute ? Usage::ThreadID : Usage::TextureCoordinate),
+                         isCompute ? Mask::X | Mask::Y | Mask::Z : Mask::XYZW);
         if (isThere())
             builder.DeclareConstantRegister(reg);
     }
     for (uint32_t reg = 0; reg < 3; ++reg)
         if (isThere())
             builder.DeclareOutput(reg,
-                                  usage(builder.GetType() == SHADER_TYPE::Pixel ? Usage::Color
-                                        : reg == 0                              ? Usage::Position
-                                                                                : Usage::TextureCoordinate),
+                                  usage(StageOf(builder) == SHADER_TYPE::Pixel ? Usage::Color
+                                        : reg == 0                             ? Usage::Position
+                                                                               : Usage::TextureCoordinate),
                                   isThere() ? reg : damage.Below(40), Mask::XYZW);
     for (uint32_t view = 0; view < 2; ++view)
         if (isThere())
@@ -89,16 +100,90 @@ void Declare(Builder& builder, DamagedIL& damage)
     }
 }
 
+constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default,
+                                       OPTIMIZER_LEVEL::Full};
+
+// --- Shaders that the driver has stored. Some of the bits are others when it reads them.
+
+struct Sink final : Serialization::XRLdataSink
+{
+    std::vector<uint8_t> bytes;
+
+    void Reserved() override {}
+    void Write(const uint8_t* from, uint32_t count) override
+    {
+        bytes.insert(bytes.end(), from, from + count);
+    }
+    bool IsGood() override { return true; }
+};
+
+constexpr struct StoredStage
+{
+    int (*read)(const uint8_t* bytes, uint32_t size, void* compiler, void*& shader);
+    void (*remove)(void*& shader);
+} kStoredStages[] = {
+    {CreateFromStreamVertexShaderOpenGL, DeleteVertexShaderOpenGL},
+    {CreateFromStreamGeometryShaderOpenGL, DeleteGeometryShaderOpenGL},
+    {CreateFromStreamPixelShaderOpenGL, DeletePixelShaderOpenGL},
+    {CreateFromStreamHullShaderOpenGL, DeleteHullShaderOpenGL},
+    {CreateFromStreamDomainShaderOpenGL, DeleteDomainShaderOpenGL},
+    {CreateFromStreamComputeShaderOpenGL, DeleteComputeShaderOpenGL},
+};
+
+template <class Client>
+void CompileStored(Client& client, DamagedIL& damage)
+{
+    const SHADER_TYPE stage = client.program->GetType();
+    const StoredStage& functions = kStoredStages[static_cast<uint32_t>(stage)];
+    Sink sink;
+    if (!WriteToStreamShaderOpenGL(client.shader, stage, sink))
+        return;
+    for (uint32_t changes = 1 + damage.Below(3); changes > 0; --changes)
+        sink.bytes[damage.Below(static_cast<uint32_t>(sink.bytes.size()))] ^= 1u << damage.Below(8);
+    void* stored = nullptr;
+    if (!functions.read(sink.bytes.data(), static_cast<uint32_t>(sink.bytes.size()), client.compiler, stored))
+        return;
+    std::swap(client.shader, stored);
+    client.Compile(nullptr, damage.OneOf(kLevels));
+    std::swap(client.shader, stored);
+    functions.remove(stored);
+}
+
 template <class Client>
 void Compile(Client& client, DamagedIL& damage, uint32_t seed)
 {
-    constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default,
-                                           OPTIMIZER_LEVEL::Full};
     Declare(*client.program, damage);
     // Builders refuse what no driver may use.
     static_cast<void>(AddProgram(*client.program, *DamagedProgram(damage, client.program->GetType(), seed)));
-    const typename Client::InputState state;
+    typename Client::InputState state;
+    if (damage.Below(2))
+        damage.Change(state);
     client.Compile(damage.Below(2) ? &state : nullptr, damage.OneOf(kLevels));
+    CompileStored(client, damage);
+}
+
+void CompileKernel(RenderCoreFamily family, DamagedIL& damage, uint32_t seed)
+{
+    KernelClient client(family);
+    COpenCLKernelIfc& kernel = *client.kernel;
+    kernel.DeclareThreadGroupSize(1 + damage.Below(64), 1 + damage.Below(4), 1);
+    constexpr uint32_t kWidths[] = {0, 8, 16, 32};
+    kernel.SetRequiredSimdWidth(damage.Below(20) ? damage.OneOf(kWidths) : damage.Number());
+    for (uint32_t reg = 0; reg < 3; ++reg) {
+        kernel.DeclarePointer(reg);
+        const uint32_t bytes = damage.Below(10) ? 64 : damage.Number();
+        const uint32_t alignment = damage.Below(10) ? 4 : damage.Number();
+        kernel.DeclareRawSharedMemory(reg, bytes, alignment);
+        kernel.DeclareRawPrivateMemory(reg, bytes, alignment);
+    }
+    Declare(kernel, damage);
+    const auto program = DamagedProgram(damage, SHADER_TYPE::Compute, seed);
+    for (uint32_t i = 0; i < program->GetInstructionCount(); ++i)
+        static_cast<void>(kernel.AddInstruction(*program->GetInstruction(i), 0, 0));
+    if (damage.Below(4) == 0)
+        damage.Change(client.input);
+    const ErrorCode status = client.Compile();
+    EXPECT_EQ(Ok(status), client.recordA || client.recordC);
 }
 
 TEST(OpenGLDamage, DoesNoHarm)
@@ -107,6 +192,10 @@ TEST(OpenGLDamage, DoesNoHarm)
     for (uint32_t seed = first; seed < first + count; ++seed) {
         DamagedIL damage(seed);
         const RenderCoreFamily family = damage.OneOf(kFamilies);
+        if (damage.Below(7) == 0) {
+            CompileKernel(family, damage, seed);
+            continue;
+        }
         switch (seed % 6) {
         case 0: {
             VertexClient client(family);

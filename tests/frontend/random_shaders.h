@@ -7,7 +7,7 @@
 
 #include "device/compiler.h"
 #include "frontend/d3d10/translator.h"
-#include "frontend/damaged_bytecode.h"
+#include "frontend/damaged_records.h"
 #include "frontend/interface_methods.h"
 #include "frontend/random_bytecode_parts.h"
 #include "profiling_info.h"
@@ -269,23 +269,29 @@ void ExpectSoundKernels(uint32_t programs)
     });
 }
 
-// Whatever applications send, a compile ends with an answer.
+// Whatever applications send, and whatever a driver's records say, a compile ends with an answer.
 template <class Stage>
 void ExpectNoHarmFromDamage(uint32_t programs)
 {
+    constexpr uint32_t kInterface = 0xB000F; // with the longer records
     std::vector<std::unique_ptr<Direct3DClient>> clients;
+    std::vector<std::unique_ptr<Direct3D12Client>> newest;
     for (const RenderCoreFamily family : kFamilies)
-        clients.push_back(std::make_unique<Direct3DClient>(family));
+        clients.push_back(std::make_unique<Direct3DClient>(family, kInterface));
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC})
+        newest.push_back(std::make_unique<Direct3D12Client>(family));
     const ProgramRange range(programs);
     for (uint32_t seed = range.first; seed < range.end; ++seed) {
         auto program = Stage::Make(seed, {});
         const auto type = static_cast<ProgramType>(*program.bytecode.Tokens() >> 16);
+        DamagedRecords damage(seed);
         std::mt19937 random(seed);
-        for (uint32_t changes = 1 + random() % 3; changes > 0; --changes)
+        for (uint32_t changes = random() % 4; changes > 0; --changes)
             DamageBytecode(program.bytecode.Words(), random);
         program.bytecode.Tokens(); // sets the length
         const TokenList exact = program.bytecode.Words();
-        CompileAndDelete(*clients[random() % clients.size()], type, exact.data());
+        damage.Compile(*clients[random() % clients.size()], type, exact.data());
+        damage.Compile(*newest[random() % newest.size()], type, exact.data());
     }
 }
 
@@ -301,7 +307,8 @@ void ExpectSameKernelsAgain(uint32_t programs)
         const auto compile = [&](const Direct3DClient& with, uint32_t seed) {
             auto program = Stage::Make(seed, {});
             const uint32_t* const tokens = program.bytecode.Tokens();
-            return CompileAndDelete(with, static_cast<ProgramType>(*tokens >> 16), tokens, kLevels[seed % 3]);
+            return CompileAndDelete(with, static_cast<ProgramType>(*tokens >> 16), tokens,
+                                    {.level = kLevels[seed % 3]});
         };
         std::vector<Code> kernels;
         for (uint32_t seed = range.first; seed < range.end; ++seed)

@@ -3,24 +3,16 @@
 
 #include "il/opcode_table.h"
 #include "il/program.h"
+#include "shared/damage.h"
 
 #include <gtest/gtest.h>
 
-#include <random>
-
 namespace OXA::TestTools {
 
-class DamagedIL
+class DamagedIL : public Damage
 {
 public:
-    explicit DamagedIL(uint32_t seed) : random_(seed) {}
-
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
-    template <class Value, size_t count>
-    Value OneOf(const Value (&values)[count])
-    {
-        return values[Below(count)];
-    }
+    using Damage::Damage;
 
     uint32_t inventions = 0; // one behind so many instructions
 
@@ -33,7 +25,7 @@ public:
             ASSERT_EQ(il.CopyInstruction(*from.GetInstruction(Below(1500) ? i : Below(count))),
                       ErrorCode::Success);
             if (Below(120) == 0)
-                Change(il);
+                ChangeOperands(il);
             if (Below(2500) != 0 && Ok(il.Compile(version))) {
                 EXPECT_EQ(to.AddInstruction(il), ErrorCode::Success);
             }
@@ -49,7 +41,7 @@ public:
     {
         do {
             il.Init();
-            SShaderOpcodeToken header = SShaderOpcodeToken::FromBits(static_cast<uint32_t>(random_()));
+            SShaderOpcodeToken header = SShaderOpcodeToken::FromBits(Word());
             header.opcode = static_cast<ILOpcode>(Below(kILOpcodeCount));
             header.comparison = static_cast<ILComparison>(1 + Below(6));
             header.test = static_cast<ILTest>(1 + Below(2));
@@ -131,16 +123,16 @@ private:
         }
         il.SetSourceRegister(number, token);
         for (uint32_t c = 0; c < kChannelCount && kind == Immediate; ++c) {
-            const uint32_t value = Below(3) ? Below(9) : static_cast<uint32_t>(random_());
+            const uint32_t value = Below(3) ? Below(9) : Word();
             il.SetSourceImmediateValue(number, c, &value);
         }
     }
 
-    void Change(CShaderInstruction& il)
+    void ChangeOperands(CShaderInstruction& il)
     {
         SShaderSourceRegisterToken& source = il.GetSourceRegister(Below(3));
         SShaderDestinationRegisterToken& destination = il.GetDestinationRegister(0);
-        const uint32_t number = Below(3) ? Below(40) : static_cast<uint32_t>(random_());
+        const uint32_t number = Below(3) ? Below(40) : Word();
         switch (Below(7)) {
         case 0:
             il.GetHeader().opcode = static_cast<ILOpcode>(Below(608));
@@ -166,8 +158,6 @@ private:
             il.SetSourceImmediateValue(Below(3), Below(kChannelCount), &number);
         }
     }
-
-    std::mt19937 random_;
 };
 
 } // namespace OXA::TestTools
