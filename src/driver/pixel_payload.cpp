@@ -33,8 +33,14 @@ void CPixelCompileDriver::PlaceAttributes(CTranslationContext& context, CPayload
     MarkDeclaredInputs(context, findings);
     const bool leavesOutChannels = options_[CompileOption::PruneInputChannels] != 0;
     const bool leavesOut = options_[CompileOption::PruneInputs] != 0;
+    constexpr uint32_t kAllChannels = 0xF;
     const CShaderInputDecl& inputs = *program_.inputs;
     for (uint32_t reg = 0; reg <= inputs.GetMaxNumber(); ++reg) {
+        // What the thread has from elsewhere counts as read: clients are told of it.
+        for (uint32_t i = 0; i < kChannelCount && inputs.IsDeclared(reg); ++i)
+            if (Contains(inputs.GetMask(reg), kChannels[i]) &&
+                !IsSetUp(pixelShader_, inputs.GetUsage(reg, kChannels[i])))
+                findings.MarkInput(reg, leavesOutChannels ? 1u << i : kAllChannels, 1u << i);
         if (!NeedsAttribute(pixelShader_, reg) || (leavesOut && !findings.ReadsInput(reg)))
             continue;
         for (uint32_t pair = 0; pair < 2; ++pair) {
