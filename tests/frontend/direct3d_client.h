@@ -11,6 +11,7 @@
 #include "direct3d10.h"
 #include "frontend/compute_threads.h"
 #include "frontend/gathered_constants.h"
+#include "frontend/record_checks.h"
 #include "frontend/thread_records.h"
 #include "shared/platform.h"
 #include "shared/vertices.h"
@@ -106,6 +107,8 @@ public:
         thread.Run();
         surfaces = units.surfaces;
         EXPECT_THAT(thread.notes, testing::IsEmpty());
+        ExpectBindingsOf(record, units, family);
+        ExpectSizesOf(record, units, isScalar);
         return Vertices(units, rows.value_or(CountRows(record)));
     }
 

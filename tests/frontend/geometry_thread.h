@@ -3,7 +3,7 @@
 // stage.
 #pragma once
 
-#include "client_types.h"
+#include "frontend/record_checks.h"
 #include "output_geometry.h"
 #include "shared/vertices.h"
 
@@ -84,6 +84,7 @@ public:
         thread.Run();
         surfaces = units.surfaces;
         EXPECT_THAT(thread.notes, testing::IsEmpty());
+        ExpectBindingsOf(record, units, family_);
         EXPECT_TRUE(!units.messages.empty() && units.messages.back().endOfThread);
         if (record.pullsInputs && !IsLater())
             ExpectReleasedInputs(units, units.counters[{primitive, kCounter}]);

@@ -5,6 +5,7 @@
 //     const auto vertices = RunDomain(domainRecord, family, patch, places);
 #pragma once
 
+#include "frontend/record_checks.h"
 #include "output_domain.h"
 #include "output_hull.h"
 #include "shared/kernel/thread_group.h"
@@ -111,8 +112,11 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
     std::vector<Rows> memory;
     for (uint32_t i = 0; i < record.threads; ++i)
         EXPECT_THAT(group[i].notes, testing::IsEmpty());
+    ExpectBindingsOf(record, units, family);
     for (uint32_t patch = 0; patch < patches; ++patch)
         memory.push_back(units.stageData[kFirstHandle + patch]);
+    for (const Rows& rows : memory)
+        EXPECT_LE(rows.size(), 4 * record.entrySizeHalf);
     return memory;
 }
 
@@ -165,9 +169,12 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
     }
     thread.Run();
     EXPECT_THAT(thread.notes, testing::IsEmpty());
+    ExpectBindingsOf(record, units, family);
     std::vector<Rows> vertices;
     for (uint32_t i = 0; i < (isScalar ? 8 : 2); ++i)
         vertices.push_back(units.stageData[kFirstHandle + i]);
+    for (const Rows& rows : vertices)
+        EXPECT_LE(rows.size(), 2 * record.entrySize);
     return vertices;
 }
 inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& record, RenderCoreFamily family,

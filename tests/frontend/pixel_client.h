@@ -58,7 +58,7 @@ public:
     {
     }
 
-    static constexpr unsigned kNullSurface = 12, kFirstUAV = 64;
+    static constexpr unsigned kNullSurface = TestTools::kNullSurface, kFirstUAV = 64;
 
     void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_INTERPOLATION_MODE mode,
                       SHADER_MASK mask = SHADER_MASK::XYZW)

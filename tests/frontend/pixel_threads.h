@@ -4,6 +4,7 @@
 // The pixels of a thread are squares of 2 x 2 side by side, from kFirstX and kFirstY on.
 #pragma once
 
+#include "frontend/record_checks.h"
 #include "output_pixel.h"
 #include "shared/kernel/shared_units.h"
 #include "shared/platform.h"
@@ -113,6 +114,7 @@ public:
         width = kWidths[kernel];
         units.pixels.clear();
         units.messages.clear();
+        units.reached.clear();
         units.textures.try_emplace(kFirstTarget, Texture{.samples = 8});
         units.pixelValues = {.color = !core.hasNoEffect,
                              .coverage = core.writesCoverage != 0,
@@ -141,6 +143,7 @@ public:
         FillAttributes(thread, core, next);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
+        ExpectBindingsOf(core, units, family);
         return units.pixels;
     }
 

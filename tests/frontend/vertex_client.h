@@ -12,6 +12,7 @@
 
 #include "frontend/gathered_constants.h"
 #include "frontend/opengl_client.h"
+#include "frontend/record_checks.h"
 
 #include <map>
 #include <vector>
@@ -87,6 +88,8 @@ public:
             thread.SetFloats(core.payloadStart + i / 2, PairAt(payload, i & ~1u));
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
+        ExpectBindingsOf(core, units, family);
+        ExpectSizesOf(core, units, isScalar);
         return Vertices(units, CountRows(core));
     }
     // FamC and FamD may compile for eight vertices at a time.

@@ -22,7 +22,7 @@ CScalarStageTranslator::~CScalarStageTranslator() = default;
 ErrorCode CScalarStageTranslator::Initialize()
 {
     scalar_ = CScalarTranslator::Create(setup, *this);
-    return SuccessIf(static_cast<bool>(scalar_), ErrorCode::OutOfMemory);
+    return scalar_ ? ListVertexRows(setup, state_, outputs_, rows_) : ErrorCode::OutOfMemory;
 }
 
 ErrorCode CScalarStageTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
@@ -116,17 +116,6 @@ bool CScalarStageTranslator::CheckInput(ScalarOperation& op, uint32_t input) con
     return false;
 }
 
-uint32_t CScalarStageTranslator::CountRows() const
-{
-    Array<SVertexRow> rows;
-    return Ok(ListRows(rows)) ? rows.Size() : 0;
-}
-
-ErrorCode CScalarStageTranslator::ListRows(Array<SVertexRow>& rows) const
-{
-    return ListVertexRows(setup, state_, outputs_, rows);
-}
-
 void CScalarStageTranslator::WriteVertex(ScalarVertexPath& path, const SVertexPlace& place)
 {
     constexpr uint32_t kRowsOfMessage = 2;
@@ -137,14 +126,12 @@ void CScalarStageTranslator::WriteVertex(ScalarVertexPath& path, const SVertexPl
         steps.ClampColors();
 
     CIRBuilder& ir = path.op.ir;
-    Array<SVertexRow> rows;
-    ir.Check(ListRows(rows));
-    for (uint32_t first = 0; first < rows.Size() && ir; first += kRowsOfMessage) {
-        const uint32_t count = std::min(rows.Size() - first, kRowsOfMessage);
+    for (uint32_t first = 0; first < rows_.Size() && ir; first += kRowsOfMessage) {
+        const uint32_t count = std::min(rows_.Size() - first, kRowsOfMessage);
         const SScalarStageAccess access = {.row =
                                                place.row + first + (first != 0 ? place.rowsBehindHeader : 0),
                                            .addsRows = place.furtherRows.has_value(),
-                                           .endOfThread = place.endsThread && first + count == rows.Size()};
+                                           .endOfThread = place.endsThread && first + count == rows_.Size()};
         if (access.endOfThread)
             EmitProfilingEnd(setup, *this, ir);
         const uint32_t fixed = 1u + access.addsRows;
@@ -155,7 +142,7 @@ void CScalarStageTranslator::WriteVertex(ScalarVertexPath& path, const SVertexPl
             write.Src(*place.furtherRows);
         uint32_t invariant = 0;
         for (uint32_t i = 0; i < count; ++i) {
-            const SVertexRow& row = rows[first + i];
+            const SVertexRow& row = rows_[first + i];
             const uint32_t value = row.isHeader ? path.Header(row.number) : path.Output(row.number);
             for (uint32_t channel = 0; channel < kChannelCount; ++channel)
                 write.Src(path.op.RegisterOf(value, channel, 0));

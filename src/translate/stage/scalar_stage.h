@@ -3,6 +3,7 @@
 #pragma once
 
 #include "ir/payload_kinds.h"
+#include "support/arrays.h"
 #include "translate/ir_building.h"
 #include "translate/stage/vertex/outputs.h"
 #include "translate/stage/vertex_place.h"
@@ -24,7 +25,7 @@ public:
 
     ErrorCode Initialize() override;
     // Rows of a vertex that leaves.
-    uint32_t CountRows() const;
+    uint32_t CountRows() const { return rows_.Size(); }
 
 protected:
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
@@ -37,7 +38,6 @@ protected:
     void BeginProgram(ScalarOperation& op);
     // All that leaves with the outputs as they are now, and the outputs themselves.
     void WriteVertex(ScalarVertexPath& path, const SVertexPlace& place);
-    ErrorCode ListRows(Array<SVertexRow>& rows) const;
     // The data of a stage leaves out inputs that are not declared.
     uint32_t CountInputsBefore(uint32_t input) const;
     // Further rows are those that a register adds for each object.
@@ -53,6 +53,9 @@ protected:
     CScalarStageTranslationContext& context_;
     RefPtr<CScalarTranslator> scalar_;
     const SVertexOutputs outputs_;
+
+private:
+    Array<SVertexRow> rows_; // of a vertex that leaves
 };
 
 } // namespace OXA

@@ -76,6 +76,7 @@ public:
             };
             PixelWrite write;
             write.binding = message_.Field(0, 7);
+            units_.reached.insert(write.binding);
             write.target = header_ ? message_.Dword(0, 2) : 0;
             write.pixel = message_.firstChannel + lane;
             write.isLastTarget = message_.Field(12, 12);

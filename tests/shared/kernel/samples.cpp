@@ -63,6 +63,7 @@ public:
     Response Answer()
     {
         const unsigned binding = message_.Field(0, 7);
+        units_.reached.insert(binding);
         const auto texture = units_.textures.find(binding);
         const auto buffer = units_.surfaces.find(binding);
         if (texture != units_.textures.end())

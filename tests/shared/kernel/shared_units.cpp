@@ -58,6 +58,7 @@ uint8_t* SharedUnits::OutOfBounds(const std::string& what)
 
 Surface& SharedUnits::SurfaceAt(unsigned binding)
 {
+    reached.insert(binding);
     const auto found = surfaces.find(binding);
     if (found == surfaces.end())
         throw ExecutionError("a message names binding-table index " + std::to_string(binding) +

@@ -21,6 +21,8 @@
 
 #include "shared/kernel/samples.h"
 
+#include <set>
+
 namespace OXA::TestTools {
 
 struct Surface
@@ -117,6 +119,7 @@ public:
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> counters; // by handle and offset
 
     std::vector<Message> messages;      // all of them
+    std::set<unsigned> reached;         // places in the binding table that they name
     std::vector<SampleRequest> samples; // of every channel
 
     MessageHandler Target();

@@ -24,11 +24,9 @@ CScalarGeometryShaderTranslator::CScalarGeometryShaderTranslator(const STranslat
 
 ErrorCode CScalarGeometryShaderTranslator::Initialize()
 {
-    Array<SVertexRow> rows;
     ErrorCode status = CScalarStageTranslator::Initialize();
-    Merge(status, ListRows(rows));
     Merge(status, knownMarks_.Resize(8 * dispatch_.emits.MarkBlocks()));
-    rowsOfVertex_ = (rows.Size() + 1) & ~1u;
+    rowsOfVertex_ = (CountRows() + 1) & ~1u;
     if (const uint32_t dwords = dispatch_.emits.MarkDwords(); dwords != 0 && !dispatch_.emits.isCounted)
         marks_ = {.firstRegister = geometry_.translated.Take(dwords),
                   .registers = dwords,

@@ -1,0 +1,49 @@
+// What drivers take from a record without ever seeing the kernel: whether the kernel keeps to it.
+#pragma once
+
+#include "client_types.h"
+#include "output_vertex.h"
+#include "shared/kernel/shared_units.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <bit>
+
+namespace OXA::TestTools {
+
+// In the binding table: takes what has no colour to write.
+constexpr unsigned kNullSurface = 12;
+
+// Clients make the table as long as the record says, and may fill only groups of entries that are in use.
+// Pipelines of Direct3D 12 know theirs themselves; others have the last places for surfaces of their own.
+template <class Record>
+void ExpectBindingsOf(const Record& record, const SharedUnits& units, RenderCoreFamily family)
+{
+    constexpr unsigned kFirstOwn = 240, kGroup = 32;
+    for (const unsigned place : units.reached) {
+        if (record.bindingTableEntries == 0 || place >= kFirstOwn || place == kNullSurface)
+            continue;
+        EXPECT_LT(place, record.bindingTableEntries);
+        EXPECT_TRUE(family == RenderCoreFamily::FamA || (record.bindingTableGroups >> place / kGroup & 1))
+            << place;
+    }
+}
+
+// The hardware delivers so many inputs, and keeps so much room for what leaves.
+inline void ExpectSizesOf(const SCompilerOutputVertexShader_FamA& record, const SharedUnits& units,
+                          bool isScalar)
+{
+    const auto inputs = static_cast<uint32_t>(std::popcount(record.common.declaredInputs));
+    uint32_t channels = 0;
+    for (uint32_t i = 0; i < inputs; ++i)
+        channels += std::popcount(record.common.inputChannels[i]);
+    const bool fetches = isScalar && record.inputReadLength == 0;
+    EXPECT_TRUE(fetches ||
+                record.inputReadLength == (isScalar ? (channels + 7) / 8 : std::max((inputs + 1) / 2, 1u)))
+        << record.inputReadLength << " for " << inputs << " inputs of " << channels << " channels";
+    for (const auto& [handle, rows] : units.stageData)
+        EXPECT_LE(rows.size(), 2 * record.entrySize);
+}
+
+} // namespace OXA::TestTools
