@@ -69,7 +69,7 @@ void DescribeDispatch(const CPixelShader& shader, const CPixelCompileDriver& dri
     output.bringsDepth = payload.hasDepth;
     output.bringsCoverage = payload.hasCoverage;
     output.bringsSampleInfo = payload.HasSingle(PayloadKind::SampleInfo);
-    output.mixesCentroidAndSample = payload.HasSingle(PayloadKind::CentroidChoice);
+    output.mixesCentroidAndSample = payload.mixesCentroidAndSample;
     output.runsPerSample = payload.runsPerSample;
     std::ranges::copy(payload.barycentrics, output.barycentrics);
     output.isWorthWidening = driver.IsWorthWidening();

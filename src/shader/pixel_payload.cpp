@@ -96,6 +96,7 @@ private:
     void NoteSystemValue(SHADER_USAGE usage, SHADER_CHANNEL channel, Mode mode)
     {
         readsSampleValue_ |= IsSampleValue(usage);
+        hasSample_ |= IsSampleValue(usage);
         payload_.runsPerSample |= IsSampleValue(usage);
         if (usage != SHADER_USAGE::Position)
             return;
@@ -178,6 +179,7 @@ private:
         const bool isOpenGL = client_ == COMPILER_CLIENT_TYPE::OpenGL,
                    isFamA = generation_ == Generation::FamA;
         payload_.arePrepared = shader_.bindings.HasConstantsInRegisters();
+        payload_.mixesCentroidAndSample = isFamA && hasSample_ && hasCentroid_;
         // Blending looks for the colour of the thread's sample.
         const bool countsSamples =
             readsSampleValue_ || shader_.properties->use.readsRenderTargets || state_.runsPerSample ||
@@ -186,7 +188,7 @@ private:
             generation_ <= Generation::FamB && (countsSamples || state_.needsSampleInfo),
             client_ != COMPILER_CLIENT_TYPE::Direct3D9 && state_.fog.isApplied,
             isOpenGL && readsPosition_,
-            isDirect3D_ && isFamA && hasSample_ && hasCentroid_,
+            isDirect3D_ && payload_.mixesCentroidAndSample,
             isOpenGL && Has(Workaround::AdjustsAlphaForOpenGL) && shader_.CountRenderTargets() > 1,
             isFamA && payload_.hasCoverage,
             isDirect3D_ && hasCentroid_ && Has(Workaround::CentroidFromPayload),
@@ -210,7 +212,7 @@ private:
     bool readsSampleValue_ = false;
     bool hasCentroid_ = false;
     bool hasLinear_ = false; // any mode without perspective
-    bool hasSample_ = false;
+    bool hasSample_ = false; // inputs of a sample, or its number or place
 };
 
 } // namespace

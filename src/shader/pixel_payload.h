@@ -37,6 +37,7 @@ struct SPixelPayload
     // What it knows of samples and centroids comes with the constants that the pipeline prepares.
     bool arePrepared = false;
     bool runsPerSample = false;
+    bool mixesCentroidAndSample = false; // on FamA
     bool hasFogAttribute = false; // an input that only the client's state reads
     bool writesDepth = false;
     bool limitsDepth = false; // the primitive's is a bound for what the program writes
