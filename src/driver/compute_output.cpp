@@ -87,17 +87,6 @@ ErrorCode DescribePayload(const CComputeShader& shader, const CComputeCompileDri
     return ErrorCode::Success;
 }
 
-uint32_t CountBindingTable(const CComputeShader& shader)
-{
-    const uint32_t entries = MeasureBindingTable(shader).entries;
-    const CShaderResourceDecl& uavs = *shader.program->uavs;
-    const SStageBindingLayout& layout = shader.bindings.layout;
-    if (!shader.bindings.hasLayout || !shader.properties->use.countsAccesses || uavs.GetCount() == 0)
-        return entries;
-    // Each UAV has its counter at the same place in another range.
-    return std::max(entries, layout.firstSecondaryUAV + uavs.GetMaxNumber() + 1);
-}
-
 void DescribeDispatch(const CComputeShader& shader, const CComputeCompileDriver& driver, Record& output)
 {
     const SHardwareInfo& hardware = shader.compiler->hardware;
@@ -105,7 +94,10 @@ void DescribeDispatch(const CComputeShader& shader, const CComputeCompileDriver&
     constexpr uint32_t kMostEntries = 31;
     output.samplerGroups =
         (shader.program->samplers->GetCount() + hardware.samplersPerGroup - 1) / hardware.samplersPerGroup;
-    output.bindingTableEntries = std::min(CountBindingTable(shader), kMostEntries);
+    SBindingTableUse table = MeasureBindingTable(shader);
+    if (properties.use.countsAccesses)
+        table.AddCounters(shader);
+    output.bindingTableEntries = std::min(table.entries, kMostEntries);
     output.simdWidth = std::countr_zero(driver.width / 8);
     output.groupThreads = properties.group.Product();
     output.threads = (output.groupThreads + driver.width - 1) / driver.width;

@@ -87,6 +87,8 @@ uint32_t WrittenTargets(const CPixelShader& shader, const SPixelCompileState& st
 void DescribeBindings(const CPixelShader& shader, const SPixelCompileState& state, Record& output)
 {
     SBindingTableUse table = MeasureBindingTable(shader, WrittenTargets(shader, state));
+    if (shader.properties->use.countsAccesses)
+        table.AddCounters(shader);
     if (state.byteTest.isWanted) {
         const uint32_t constants =
             shader.bindings.Layout().firstConstantBuffer + CPixelShader::kByteTestBuffer;

@@ -29,6 +29,13 @@ void SBindingTableUse::Add(uint32_t first, uint32_t last)
         groups |= 1u << group;
 }
 
+void SBindingTableUse::AddCounters(const CShader& shader)
+{
+    const CShaderResourceDecl& uavs = *shader.program->uavs;
+    if (shader.bindings.hasLayout && uavs.GetCount() != 0)
+        entries = std::max(entries, shader.bindings.layout.firstSecondaryUAV + uavs.GetMaxNumber() + 1);
+}
+
 std::optional<ResourceBinding> CShaderResourceBindings::Find(ILRegister kind, uint32_t number,
                                                              uint32_t slot) const
 {

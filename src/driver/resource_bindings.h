@@ -26,6 +26,8 @@ struct SBindingTableUse
     uint32_t groups = 0; // a bit for every 32 entries that the shader may access
 
     void Add(uint32_t first, uint32_t last);
+    // Each UAV has its counter at the same place in another range. Groups leave it out.
+    void AddCounters(const CShader& shader);
 };
 // Render targets are given by a bit for each.
 SBindingTableUse MeasureBindingTable(const CShader& shader, uint32_t renderTargets = 0);

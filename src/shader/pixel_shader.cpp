@@ -25,6 +25,8 @@ constexpr OperationUse<SPixelUse> kOperations[] = {
     {StoreStructured, AtomicReturnMinimumUInt, &SPixelUse::accessesMemory},
     {AtomicMultisampleAnd, AtomicMultisampleExchange, &SPixelUse::accessesMemory},
     {StoreUavTypedExtended, StoreUavTypedExtended, &SPixelUse::accessesMemory},
+    {AtomicFloatFirst, AtomicFloatCompareStore, &SPixelUse::accessesMemory},
+    {CounterIncrement, CounterDecrement, &SPixelUse::countsAccesses},
     {EvaluateAtOffset, EvaluateAtCentroid, &SPixelUse::evaluatesInputs},
     {EvaluateAtCentroid, EvaluateAtCentroid, &SPixelUse::evaluatesCentroid},
     {ReadRenderTarget, ReadRenderTargetSample, &SPixelUse::readsRenderTargets},

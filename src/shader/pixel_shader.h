@@ -18,6 +18,7 @@ struct SPixelUse
     bool evaluatesCentroid = false;
     bool needsDerivatives = false; // reads the values of neighbouring pixels
     bool accessesMemory = false;
+    bool countsAccesses = false; // in the hidden counters of UAVs
     bool queriesSamplePositions = false;
     bool checksMapping = false;
     bool readsLanes = false; // any that it names, which must lie side by side

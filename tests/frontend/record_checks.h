@@ -30,18 +30,22 @@ void ExpectBindingsOf(const Record& record, const SharedUnits& units, RenderCore
     }
 }
 
-// The hardware delivers so many inputs, and keeps so much room for what leaves.
+// The hardware delivers so many inputs, and keeps so much room for what leaves. Threads for eight vertices
+// fetch many inputs from there themselves.
 inline void ExpectSizesOf(const SCompilerOutputVertexShader_FamA& record, const SharedUnits& units,
                           bool isScalar)
 {
+    constexpr uint32_t kMostInPayload = 16;
     const auto inputs = static_cast<uint32_t>(std::popcount(record.common.declaredInputs));
+    const bool fetches = isScalar && inputs > kMostInPayload;
     uint32_t channels = 0;
-    for (uint32_t i = 0; i < inputs; ++i)
+    for (uint32_t i = 0; i < inputs && !fetches; ++i)
         channels += std::popcount(record.common.inputChannels[i]);
-    const bool fetches = isScalar && record.inputReadLength == 0;
-    EXPECT_TRUE(fetches ||
-                record.inputReadLength == (isScalar ? (channels + 7) / 8 : std::max((inputs + 1) / 2, 1u)))
-        << record.inputReadLength << " for " << inputs << " inputs of " << channels << " channels";
+    // Some chips want one input of one channel even where nobody reads it.
+    const bool isUnread = isScalar && channels == 1 && record.inputReadLength == 0;
+    if (isUnread)
+        return;
+    EXPECT_EQ(record.inputReadLength, isScalar ? (channels + 7) / 8 : std::max((inputs + 1) / 2, 1u));
     for (const auto& [handle, rows] : units.stageData)
         EXPECT_LE(rows.size(), 2 * record.entrySize);
 }
