@@ -111,6 +111,11 @@ TEST_F(Vec4Operands, ImmediatesTakeAsFewInstructionsAsPossible)
     EXPECT_EQ(fetch(1, {77, 1, 2, 3}), Lines{"Vec4Move(8) r0 = 0x4d"});
     EXPECT_EQ(fetch(4, {0x3F800000, 0, 0x40000000, 0xBF800000}),
               Lines{"Vec4LoadPackedImmediate(8) r0:f32 = 0xb0400030"});
+    EXPECT_EQ(fetch(4, {0x42C80000, 0x3F800000, 0x40000000, 0x3F800000}),
+              (Lines{"Vec4LoadPackedImmediate(8) r0:f32 = 0x30403000", "Vec4Move(8) r0.x = 0x42c80000"}));
+    EXPECT_EQ(
+        fetch(4, {0x42C80000, 0x3F800000, 0x40000000, 0x3F800000}, 0b1011),
+        (Lines{"Vec4Move(8) r0 = 0x0", "Vec4Move(8) r0.x = 0x42c80000", "Vec4Move(8) r0.yw = 0x3f800000"}));
     EXPECT_EQ(fetch(4, {77, 88, 77, 88}),
               (Lines{"Vec4Move(8) r0 = 0x0", "Vec4Move(8) r0.xz = 0x4d", "Vec4Move(8) r0.yw = 0x58"}));
     EXPECT_EQ(fetch(4, {77, 88, 77, 99}, 0b0011),

@@ -41,24 +41,30 @@ void LoadImmediate(Vec4Operation& op, uint32_t source, uint8_t mask)
 {
     const uint32_t into = op.SourceTemporary(source);
     std::array<uint32_t, kChannelCount> values;
-    std::array<float, kChannelCount> floats;
-    for (uint32_t i = 0; i < kChannelCount; ++i) {
+    for (uint32_t i = 0; i < kChannelCount; ++i)
         values[i] = op.il.GetSourceImmediateValue(source, i);
-        floats[i] = std::bit_cast<float>(values[i]);
-    }
     if (op.il.GetSourceRegister(source).number == 1) {
         op.Op(IROpcode::Vec4Move).Dst(into).Src(IRValue::Immediate(values[0]));
         return;
     }
-    uint32_t packed;
-    if (PackVectorFloat4({floats[0], floats[1], floats[2], floats[3]}, packed)) {
-        op.Op(IROpcode::Vec4LoadPackedImmediate).Dst(into).Src(IRValue::Immediate(packed));
-        return;
-    }
-
-    op.Op(IROpcode::Vec4Move).Dst(into).Src(IRValue::Immediate(0u));
+    // Values that have a packed form arrive together, where that spares moves. The others follow.
     const uint8_t read = ReadComponents(op.il, mask);
-    for (uint32_t first = 0, done = 0; first < kChannelCount; ++first) {
+    uint32_t packed = 0, together = 0;
+    uint8_t done = 0;
+    for (uint32_t i = 0; i < kChannelCount; ++i)
+        if (uint8_t encoded; EncodeVectorFloat8(std::bit_cast<float>(values[i]), encoded)) {
+            const auto earlier = values.begin() + i;
+            together += (read >> i & 1) && std::find(values.begin(), earlier, values[i]) == earlier;
+            packed |= static_cast<uint32_t>(encoded) << (8 * i);
+            done |= 1 << i;
+        }
+    if (done == kAllComponents || together > 1) {
+        op.Op(IROpcode::Vec4LoadPackedImmediate).Dst(into).Src(IRValue::Immediate(packed));
+    } else {
+        op.Op(IROpcode::Vec4Move).Dst(into).Src(IRValue::Immediate(0u));
+        done = 0;
+    }
+    for (uint32_t first = 0; first < kChannelCount; ++first) {
         uint8_t equal = 0;
         for (uint32_t i = first; i < kChannelCount; ++i)
             equal |= (values[i] == values[first] && !(done >> i & 1)) << i;
