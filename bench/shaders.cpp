@@ -233,7 +233,7 @@ std::string TextOf(const Source& source, Stage stage)
     case Source::Constant:
         return Numbered("c", source.number);
     case Source::Literal:
-        return Numbered("(", source.number, ", 2, 3, 4)");
+        return Numbered("(", source.number, ".0, 2.0, 3.0, 4.0)");
     case Source::Input:
         break;
     }
