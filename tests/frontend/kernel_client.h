@@ -84,8 +84,9 @@ public:
         DeleteOutput();
         const ErrorCode status =
             family <= RenderCoreFamily::FamB
-                ? CompileComputeShaderOpenCL_FamA(level, compiler, shader, false, false, false, false, false,
-                                                  recordA)
+                ? CompileComputeShaderOpenCL_FamA(level, compiler, shader, input.ignoresZeroSign,
+                                                  input.ignoresNonFinite, input.changesRounding,
+                                                  input.fusesMultiplyAdds, false, recordA)
                 : CompileComputeShaderOpenCL_FamC(level, compiler, shader, input, recordC);
         if (recordA)
             Read(*recordA);

@@ -31,6 +31,11 @@ public:
     using Step = std::function<void(Lane&)>;
     std::string text;
 
+    static constexpr uint32_t kCommon = 64;  // bytes that all read
+    static constexpr uint32_t kCounters = 2; // behind them
+    std::array<uint32_t, kCounters> counters = {};
+    static uint32_t CommonByte(uint32_t i) { return (i * 37 + 11) & 0xFF; }
+
     // So many of them, of which some stand in branches and loops.
     Step Add(const std::string& memory, uint32_t count, uint32_t depth = 2)
     {
@@ -46,7 +51,7 @@ public:
 private:
     Step Next(const std::string& memory, uint32_t depth)
     {
-        switch (depth != 0 ? Below(8) : 4 + Below(3)) {
+        switch (depth != 0 ? Below(9) : 4 + Below(5)) {
         case 0:
         case 1:
         case 2: {
@@ -73,6 +78,8 @@ private:
             return Load(memory);
         case 5:
             return Store(memory);
+        case 6:
+            return Below(2) == 0 ? Count() : LoadCommon();
         default:
             return Change(memory);
         }
@@ -147,6 +154,40 @@ private:
                     value = 0;
                     std::memcpy(&value, &lane.memory[e.offset + e.order[c] * e.bytes], e.bytes);
                 }
+        };
+    }
+    // What all lanes find at one address.
+    Step LoadCommon()
+    {
+        const uint32_t bytes = 1 << Below(3), place = Below(2) * Below(kCommon - 16);
+        const uint32_t mask = 1 + Below(15), reg = Below(2);
+        const std::array<uint32_t, 4> order = {Below(4), Below(4), Below(4), Below(4)};
+        const Elements e = {bytes, place, mask, order, reg, "r6.xy", ""};
+        text += "AddressOf r6.xy = u2\n";
+        if (place != 0)
+            text += "AddInt r6.x = r6.x, " + std::to_string(place) + "\n";
+        text += std::string("Load") + e.Size() + "r" + std::to_string(2 + e.reg) + e.Mask() + " = r6.xy, u2" +
+                e.Order() + Alignment(e);
+        return [e](Lane& lane) {
+            for (uint32_t c = 0; c < 4; ++c)
+                if (e.mask >> c & 1) {
+                    uint32_t& value = lane.values[4 * e.reg + c];
+                    value = 0;
+                    for (uint32_t i = 0; i < e.bytes; ++i)
+                        value |= CommonByte(e.offset + e.order[c] * e.bytes + i) << 8 * i;
+                }
+        };
+    }
+    // Where others count, too.
+    Step Count()
+    {
+        const uint32_t counter = Below(kCounters), from = Below(8);
+        const bool subtracts = Below(3) == 0;
+        text += "AddressOf r6.xy = u2\nAddInt r6.x = r6.x, " + std::to_string(kCommon + 4 * counter) +
+                "\nMemoryAtomicAdd null = u2, r6.xy, " + (subtracts ? "-r" : "r") +
+                std::to_string(2 + from / 4) + MaskText(1 << from % 4) + "\n";
+        return [=, this](Lane& lane) {
+            counters[counter] += subtracts ? 0 - lane.values[from] : lane.values[from];
         };
     }
     Step Store(const std::string& memory)
@@ -238,6 +279,7 @@ TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
                 return;
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareUAVRaw(1, false);
+            client.kernel->DeclareUAVRaw(2, false);
             client.kernel->DeclareRawSharedMemory(0, 16 * 64, 4);
             client.kernel->DeclareRawPrivateMemory(0, 16, 4);
             client.kernel->DeclareTemporaryRegisters(10);
@@ -267,8 +309,14 @@ TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
             client.Bind(0, std::vector<uint32_t>(4 * 64));
             client.Buffer(1) = Surface::Zeros(48 * 64);
+            if (client.HasAddressSpace())
+                client.AddValue(0, client.input.addressBytes); // nobody asks for this buffer's
+            std::vector<uint32_t> common(RandomAccesses::kCommon / 4);
+            for (uint32_t i = 0; i < RandomAccesses::kCommon; ++i)
+                common[i / 4] |= RandomAccesses::CommonByte(i) << 8 * (i % 4);
+            common.resize(common.size() + RandomAccesses::kCounters);
+            client.Bind(2, common);
             if (isAny) {
-                client.AddValue(0, client.input.addressBytes); // nobody asks for the other buffer's
                 client.AddValue(kPrivate, client.input.addressBytes);
                 client.AddValue(kShared, client.input.addressBytes);
                 client.AddValue(0x10000, 4);
@@ -291,6 +339,8 @@ TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
                 for (uint32_t c = 0; c < expected.size(); ++c)
                     ASSERT_EQ(client.Buffer(1).Dword(12 * i + c), expected[c]) << i << " " << c;
             }
+            for (uint32_t i = 0; i < RandomAccesses::kCounters; ++i)
+                ASSERT_EQ(client.Contents(2)[RandomAccesses::kCommon / 4 + i], accesses.counters[i]) << i;
         });
 }
 

@@ -15,7 +15,7 @@ using TestTools::Statement;
 using TestTools::Surface;
 
 constexpr uint32_t kCommon = 0x2545F491; // a number that all have
-constexpr uint32_t kItems = 50, kBins = 8, kFactor = 1664525, kElements = 4;
+constexpr uint32_t kMostItems = 50, kBins = 8, kFactor = 1664525, kElements = 4;
 
 // What a number stands for, by its remainder.
 enum Step : uint32_t
@@ -27,22 +27,29 @@ enum Step : uint32_t
     Count,          // in a bin that the state picks
     Greatest,       // of all in a bin
     Remember,       // in an array of the item's own
+    Call,           // of a function that does some of these
     StepCount,
 };
 
 // Whether all go the same way, where they may wait for each other.
 bool IsCommon(const Statement& s) { return s.form % 2 != 0; }
 
+std::vector<uint32_t> StepsOfFunction()
+{
+    return {Exchange + 8 * 3, Count, ExchangeBuffer + 8 * 5, Remember};
+}
+
 struct Group
 {
-    std::array<uint32_t, kItems> states;
-    std::array<std::array<uint32_t, kElements>, kItems> arrays = {};
+    uint32_t items;
+    std::array<uint32_t, kMostItems> states = {};
+    std::array<std::array<uint32_t, kElements>, kMostItems> arrays = {};
     uint32_t common = kCommon;
 
     template <class Body>
     void ForEach(Body body)
     {
-        for (uint32_t i = 0; i < kItems; ++i)
+        for (uint32_t i = 0; i < items; ++i)
             states[i] = body(i, states[i]);
     }
     // Where the same branch was taken by all, all follow the same statements. Returns the jump that left
@@ -77,11 +84,11 @@ struct Group
     }
     void Run(uint32_t value)
     {
-        const std::array<uint32_t, kItems> before = states;
-        const auto other = [&](uint32_t i) { return before[(i + value / 8) % kItems]; };
+        const std::array<uint32_t, kMostItems> before = states;
+        const auto other = [&](uint32_t i) { return before[(i + value / 8) % items]; };
         const auto inBin = [&](uint32_t i, auto combine) {
             uint32_t result = 0;
-            for (uint32_t j = 0; j < kItems; ++j)
+            for (uint32_t j = 0; j < items; ++j)
                 if (before[j] % kBins == i)
                     result = combine(result, before[j]);
             return result;
@@ -106,6 +113,10 @@ struct Group
                 arrays[i][state % kElements] = state;
                 return state * kFactor + arrays[i][state / 8 % kElements];
             });
+        case Call:
+            for (const uint32_t step : StepsOfFunction())
+                Run(step);
+            return;
         default:
             return ForEach([&](uint32_t, uint32_t state) { return state * kFactor + value; });
         }
@@ -113,11 +124,12 @@ struct Group
 };
 
 // The state is in r0.x, four times the item's number in r1.x, the number itself in r1.y.
-std::string TextOf(uint32_t value)
+std::string TextOf(uint32_t value, uint32_t items)
 {
     const std::string next = "MultiplyAddUInt r0.x = r0.x, 1664525, ",
-                      distance = std::to_string(value / 8 % kItems);
-    const std::string place = "AddInt r2.x = r1.y, " + distance + "\nDivideUInt r2.y, r2.x = r2.x, 50\n";
+                      distance = std::to_string(value / 8 % items);
+    const std::string place =
+        "AddInt r2.x = r1.y, " + distance + "\nDivideUInt r2.y, r2.x = r2.x, " + std::to_string(items) + "\n";
     const std::string clear = R"(
         CompareUInt.Less r2.x = r1.y, 8
         If.NonZero r2.x
@@ -157,12 +169,14 @@ std::string TextOf(uint32_t value)
         return "And r2.x = r0.x, 3\nMove x20[r2.x].x = r0.x\nShiftRightLogical r2.x = r0.x, 3\n"
                "And r2.x = r2.x, 3\nMove r2.x = x20[r2.x].x\n" +
                next + "r2.x\n";
+    case Call:
+        return "Call #0\n";
     default:
         return next + std::to_string(value) + "\n";
     }
 }
 
-std::string TextOf(const std::vector<Statement>& statements, uint32_t depth = 0)
+std::string TextOf(const std::vector<Statement>& statements, uint32_t items, uint32_t depth = 0)
 {
     std::string text;
     for (const Statement& s : statements) {
@@ -172,15 +186,15 @@ std::string TextOf(const std::vector<Statement>& statements, uint32_t depth = 0)
             text += s.value == 0 ? "Move r2.x = 1\n" : "And r2.x = r12.x, " + bits + "\n";
         }
         if (s.kind == Statement::kMix) {
-            text += TextOf(s.value);
+            text += TextOf(s.value, items);
         } else if (s.kind == Statement::kLoop) {
             const std::string counter = "r" + std::to_string(8 + depth) + ".x";
             text += "Move " + counter + " = " + bits + "\nLoop\nBreakConditional.Zero " + counter +
-                    "\nAddInt " + counter + " = " + counter + ", -1\n" + TextOf(s.body, depth + 1) +
+                    "\nAddInt " + counter + " = " + counter + ", -1\n" + TextOf(s.body, items, depth + 1) +
                     "EndLoop\n";
         } else if (s.kind == Statement::kIf && IsCommon(s)) {
-            text += "If.NonZero r2.x\n" + TextOf(s.body, depth) + "Else\n" + TextOf(s.otherwise, depth) +
-                    "EndIf\n";
+            text += "If.NonZero r2.x\n" + TextOf(s.body, items, depth) + "Else\n" +
+                    TextOf(s.otherwise, items, depth) + "EndIf\n";
         } else if (s.kind == Statement::kIf) {
             text += "And r2.x = r0.x, " + bits + "\nIf.NonZero r2.x\nMultiplyAddUInt r0.x = r0.x, 1664525, " +
                     form + "\nElse\nExclusiveOr r0.x = r0.x, " + bits + "\nEndIf\n";
@@ -194,10 +208,12 @@ std::string TextOf(const std::vector<Statement>& statements, uint32_t depth = 0)
 
 std::string FaultOf(const std::vector<Statement>& statements, const TestTools::KernelTarget& target)
 {
+    constexpr uint32_t kItems[] = {9, kMostItems, 33}; // by level
+    const uint32_t items = kItems[static_cast<uint32_t>(target.level)];
     KernelClient client(target.family);
     client.level = target.level;
     client.kernel->SetRequiredSimdWidth(target.width);
-    client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+    client.kernel->DeclareThreadGroupSize(items, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadIDInGroup, SHADER_MASK::X);
     client.kernel->DeclareInput(1, SHADER_USAGE::ThreadID, SHADER_MASK::X);
     client.kernel->DeclareTemporaryRegisters(16);
@@ -205,10 +221,17 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareUAVRaw(1, false);
     client.kernel->DeclareUAVRaw(2, false);
-    client.kernel->DeclareRawSharedMemory(0, 4 * kItems, 4);
+    client.kernel->DeclareRawSharedMemory(0, 4 * items, 4);
     client.kernel->DeclareRawSharedMemory(1, 4 * kBins, 4);
-    client.kernel->DeclareRawSharedMemory(2, kItems, 4);
-    const std::string text = TextOf(statements);
+    client.kernel->DeclareRawSharedMemory(2, items, 4);
+    const std::string text = TextOf(statements, items);
+    std::string function;
+    if (text.find("Call") != text.npos) {
+        function = "\nReturn\nLabel #0\n";
+        for (const uint32_t step : StepsOfFunction())
+            function += TextOf(step, items);
+        function += "Return";
+    }
     client.Write(R"(
         MultiplyAddUInt r0.x = v1.x, 40503, 12345
         ShiftLeft r1.x = v0.x, 2
@@ -221,23 +244,23 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
         )" + text +
                  R"(
         ShiftLeft r2.x = v1.x, 2
-        StoreRaw u0.x = r2.x, r0.x)");
+        StoreRaw u0.x = r2.x, r0.x)" +
+                 function);
     if (client.Compile() != ErrorCode::Success)
         return "no kernel for\n" + text;
-    client.groupSize = {kItems, 1, 1};
-    client.Buffer(0) = Surface::Zeros(8 * kItems);
-    client.Buffer(1) = Surface::Zeros(4 * kItems);
+    client.groupSize = {items, 1, 1};
+    client.Buffer(0) = Surface::Zeros(8 * items);
+    client.Buffer(1) = Surface::Zeros(4 * items);
     client.Buffer(2) = Surface::Buffer({kCommon});
     client.mayCopyUndefined = true;
     client.Run({2, 1, 1});
     for (uint32_t number = 0; number < 2; ++number) {
-        Group group;
-        for (uint32_t i = 0; i < kItems; ++i)
-            group.states[i] = (number * kItems + i) * 40503 + 12345;
+        Group group{items};
+        for (uint32_t i = 0; i < items; ++i)
+            group.states[i] = (number * items + i) * 40503 + 12345;
         group.Run(statements);
-        for (uint32_t i = 0; i < kItems; ++i)
-            if (const uint32_t found = client.Buffer(0).Dword(number * kItems + i);
-                found != group.states[i]) {
+        for (uint32_t i = 0; i < items; ++i)
+            if (const uint32_t found = client.Buffer(0).Dword(number * items + i); found != group.states[i]) {
                 std::ostringstream fault;
                 fault << "item " << i << " has " << found << " instead of " << group.states[i] << " after\n"
                       << text;

@@ -467,6 +467,41 @@ TEST(OpenCL, MovesRoundInModesOfTheirOwn)
         });
 }
 
+// Later generations keep floats that are nearly zero, whether the compiler or the kernel computes with them.
+TEST(OpenCL, KeepsTinyFloatsWhereDeclared)
+{
+    constexpr uint32_t kTiny = 0x400000;
+    constexpr std::pair<const char*, uint32_t> kOperations[] = {
+        {"AddFloat r1.x = r0.x, r0.x", 2 * kTiny},
+        {"MultiplyFloat r1.x = r0.x, 1.0", kTiny},
+        {"MultiplyAddFloat r1.x = r0.x, 0.5, r0.x", kTiny / 2 * 3},
+        {"MaximumFloat r1.x = r0.x, 0.0", kTiny},
+        {"CompareFloat.Greater r1.x = r0.x, 0.0", ~0u}};
+    ForEachKernel(
+        [&](KernelClient& client) {
+            client.kernel->DeclareFloatDenormMode(OXA_FLOAT_PRECISION::Single, OXA_FLOAT_DENORM_MODE::Keep);
+            client.kernel->DeclareThreadGroupSize(8, 1, 1);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(4);
+            std::string text = "Move r2.x = 0\nLoadRaw r3.x = 0, u0\n";
+            for (const auto& [operation, result] : kOperations)
+                for (const std::string& tiny : {std::string("r3.x"), std::to_string(kTiny)})
+                    text += "Move r0.x = " + tiny + "\n" + operation +
+                            "\nStoreRaw u0.x = r2.x, r1.x\nAddInt r2.x = r2.x, 4\n";
+            client.Write(text);
+        },
+        [&](KernelClient& client) {
+            if (client.family < RenderCoreFamily::FamC)
+                return;
+            client.groupSize = {8, 1, 1};
+            client.Buffer(0) = Surface::Zeros(8 * std::size(kOperations));
+            client.Buffer(0).bytes[2] = kTiny >> 16;
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < 2 * std::size(kOperations); ++i)
+                EXPECT_EQ(client.Buffer(0).Dword(i), kOperations[i / 2].second) << kOperations[i / 2].first;
+        });
+}
+
 // Lanes that wait elsewhere count for nothing, nor do those that the last thread lacks.
 TEST(OpenCL, CountsLanesAtBarriers)
 {

@@ -114,6 +114,9 @@ private:
     {
         KernelClient client(family);
         client.level = level;
+        if (seed_ / 48 % 2 != 0) // which changes no exact results
+            client.input.ignoresZeroSign = client.input.ignoresNonFinite = client.input.changesRounding =
+                client.input.fusesMultiplyAdds = true;
         client.kernel->SetRequiredSimdWidth(width);
         if (seed_ / 12 % 2 != 0) // most values go through memory
             client.compiler->hardware.generalRegisters = kFewRegisters * std::min(width, 16u) / 8;
