@@ -188,7 +188,8 @@ void CompareResults(CPipelineRun& run)
 
 void MoveOutOfLoops(CPipelineRun& run)
 {
-    const uint32_t registers = run.RegistersToFill();
+    // Merges and channels that wait for others bind values to places that the pressure doesn't tell of.
+    const uint32_t registers = run.RegistersToFill() * 7 / 8;
     const uint32_t spare = registers > run.pressure ? registers - run.pressure : 0;
     Merge(run.status, RunPass<CHoistFromLoopsPass>(run.program, spare));
 }

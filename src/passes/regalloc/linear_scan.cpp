@@ -162,7 +162,9 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     CSparseSet urgent;
     if (mayFit && FindPlaces(ranges, rules, urgent))
         return Outcome::Placed;
-    if (!Ok(Status()) || HasFunctions() || (onlyPlaces && !SpillsBest(alive)))
+    // A long program is not coloured, but translated again where it may not spill.
+    const bool isLastChance = isLong && mayFit;
+    if (!Ok(Status()) || HasFunctions() || (onlyPlaces && !isLastChance && !SpillsBest(alive)))
         return Outcome::GaveUp;
     if (round_ == 0)
         NoteNames();
