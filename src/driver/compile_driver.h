@@ -125,6 +125,8 @@ private:
     RefPtr<CIRProgram> ProgramFor(const Attempt& attempt);
     ErrorCode FilterThreads(const CIRProgram& program);
     ErrorCode Emit(Attempt& attempt, const SKernelForm& form, SKernelFigures& figures);
+    // Whether another attempt may reach what the branches of this one didn't.
+    bool BringsTargetsCloser(const SKernelForm& form);
     // As the hardware counts it for each thread.
     uint32_t ScratchSizeFor(uint32_t bytes) const;
 

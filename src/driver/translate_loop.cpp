@@ -1,13 +1,16 @@
 // From a shader's program to a finished kernel. A program that needs too many registers is translated once
-// more, without the steps that raised the need.
+// more, without the steps that raised the need, and one whose loops are too long for their branches in
+// sections.
 #include "device/compiler.h"
 #include "driver/compile_driver.h"
 #include "driver/return_places.h"
+#include "ilrewrite/rewrites.h"
 #include "ir/classes/stage/profiling.h"
 #include "ir/program/translation_context.h"
 #include "native/counter_code.h"
 #include "native/emitter.h"
 #include "native/finishing.h"
+#include "native/jump_distance.h"
 #include "shader/shader.h"
 #include "translate/translator.h"
 
@@ -59,6 +62,10 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
         result.firstGroupDimension = attempt.program->groupDimensions.chosen;
         if (!result.isGivenUp)
             status = Emit(attempt, form, result);
+        if (status == ErrorCode::Failure && BringsTargetsCloser(form)) {
+            status = ErrorCode::Success;
+            continue;
+        }
         program_.promotedConstants.isSettled |= Ok(status) && !result.isGivenUp;
         if (attempt.program->HasWidenedForm())
             widened_ = attempt.program;
@@ -67,6 +74,22 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
     if (emitter_)
         emitter_->SetCode(nullptr);
     return status;
+}
+
+// Other programs of the same kernel stand in front of one that continues it.
+bool CCompileDriver::BringsTargetsCloser(const SKernelForm& form)
+{
+    constexpr uint32_t kMostNative = 16; // instructions for one of the program, on average
+    CNativeCode& code = *emitter_->Code();
+    const uint32_t reach = ReachOfBranches(emitter_->GetGeneration(), emitter_->Limits());
+    bool isDivided = false;
+    if (!code.hasFarTargets || form.partOf ||
+        !Ok(DivideLongLoops(program_, reach / kMostNative, isDivided)) || !isDivided)
+        return false;
+    code.Reset();
+    if (emitter_->sourceMap)
+        emitter_->sourceMap->Restart();
+    return true;
 }
 
 // A plain kernel stands behind each one that filters its threads.

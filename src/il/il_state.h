@@ -245,6 +245,7 @@ struct SShaderILState : RefCounted
     uint32_t cullDistanceChannels = 0;
     uint8_t packedOutputs[32] = {}; // the place of an output register among those that are declared
     bool isPacked = false;          // the shader is ready for compiles, and can't be cloned any more
+    bool hasDividedLoops = false;   // a compile needed them so
 
     // The request that finds a resource, a sampler or a buffer of the program. Fails for what the program did
     // not declare.

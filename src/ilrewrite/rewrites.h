@@ -64,6 +64,10 @@ ErrorCode UnrollLoops(SShaderILState& program, const SUnrollLimits& limits, bool
 // Turns switches into branches.
 ErrorCode LowerSwitches(SShaderILState& program);
 
+// For generations that only leave loops whose end is near: cuts long ones into sections of so many
+// instructions, once.
+ErrorCode DivideLongLoops(SShaderILState& program, uint32_t section, bool& changed);
+
 // Replaces short sequences of instructions by shorter ones. `isPrecise` keeps all rounding as it is.
 ErrorCode PeepholeOptimizeIL(SShaderILState& program, const SCompileControls& controls, bool isPrecise);
 

@@ -155,6 +155,7 @@ void CNativeCode::Reset()
     blockEnds_.Clear();
     positions_.Clear();
     subroutines.Clear();
+    hasFarTargets = false;
 }
 
 } // namespace OXA

@@ -73,6 +73,7 @@ public:
     ErrorCode Rearrange(const CodeLayout& layout, const SNativeInstruction& jump);
     // Fails for a distance that its field can't hold.
     ErrorCode WriteDistances(Generation generation, const SExecutionLimits& limits);
+    bool hasFarTargets = false; // that was so
     // Gives instructions their 8-byte form where they have one. Only Bytes() is of use then.
     ErrorCode Compact(const PLATFORM_STR& platform, const SExecutionLimits& limits);
 

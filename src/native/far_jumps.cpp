@@ -29,12 +29,9 @@ class FarJumps
 {
 public:
     explicit FarJumps(CNativeCodeEmitter& emitter)
-        : emitter_(emitter), code_(*emitter.Code()), instructions_(code_.Instructions())
+        : emitter_(emitter), code_(*emitter.Code()), instructions_(code_.Instructions()),
+          longest_(ReachOfBranches(emitter.GetGeneration(), emitter.Limits()) / 2)
     {
-        const DistanceForm form = DistanceFormOf(NativeOpcode::If, emitter_.GetGeneration());
-        const int64_t reach =
-            int64_t{emitter_.Limits().maxJumpDistance} * form.unit / sizeof(SNativeInstruction);
-        longest_ = static_cast<uint32_t>(reach / 2);
     }
 
     ErrorCode Run()
@@ -83,7 +80,7 @@ private:
     CNativeCode& code_;
     const std::span<const SNativeInstruction> instructions_;
     // Of a part that has branches: half of what they reach, so that some may be added.
-    uint32_t longest_;
+    const uint32_t longest_;
     // For the place in front of each instruction: a number that stands for the branches which lead across it.
     Array<uint64_t> crossing_;
     uint64_t branches_ = 0;
@@ -305,9 +302,11 @@ ErrorCode FarJumps::Move()
 
 uint32_t CodeLayout::TargetOf(uint32_t from, uint32_t to) const
 {
-    if (const Exit& exit = exits[places[from].piece]; exit.end == to)
-        return exit.jump;
-    const uint32_t* entry = entries.Find(to);
+    const uint32_t piece = places[from].piece;
+    if (exits[piece].end == to)
+        return exits[piece].jump;
+    // A loop may begin where its piece does: its rounds don't come from outside.
+    const uint32_t* entry = places[to].piece != piece ? entries.Find(to) : nullptr;
     return entry ? *entry : places[to].instruction;
 }
 

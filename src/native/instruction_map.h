@@ -35,6 +35,8 @@ public:
 
     // Closes the map of the kernel just emitted. A variant that has a map keeps it.
     ErrorCode FinishVariant(uint32_t variant);
+    // Forgets the kernel that is being emitted.
+    void Restart() { running_.Clear(); }
 
     // The first closed map, or the running one before there is any.
     std::span<const uint32_t> GetMap() const;

@@ -8,6 +8,8 @@ namespace OXA {
 
 struct DistanceForm
 {
+    static constexpr int64_t kInstructionBytes = 16;
+
     bool isNarrow;  // both distances share word 3
     bool isBounded; // the limits of the hardware hold
     int32_t unit;   // in bytes
@@ -16,7 +18,6 @@ struct DistanceForm
     // Between two instructions.
     int64_t Distance(uint32_t from, uint32_t to) const
     {
-        constexpr int64_t kInstructionBytes = 16;
         return (int64_t{to} - from - origin) * kInstructionBytes / unit;
     }
     bool Reaches(uint32_t from, uint32_t to, const SExecutionLimits& limits) const
@@ -33,5 +34,12 @@ struct DistanceForm
 };
 
 DistanceForm DistanceFormOf(NativeOpcode branch, Generation generation);
+
+// How many instructions lie between a branch of a block or loop and the farthest place where it may land.
+inline uint32_t ReachOfBranches(Generation generation, const SExecutionLimits& limits)
+{
+    const int64_t unit = DistanceFormOf(NativeOpcode::If, generation).unit;
+    return static_cast<uint32_t>(limits.maxJumpDistance * unit / DistanceForm::kInstructionBytes);
+}
 
 } // namespace OXA

@@ -130,8 +130,10 @@ ErrorCode CNativeCode::WriteDistances(Generation generation, const SExecutionLim
             fits = fits && write(fields.update, jump.update);
         else if (opcode == Move && form.isNarrow) // FamA's branch takes both distances from the register
             fits = fits && write(fields.update, jump.jump);
-        if (!fits)
+        if (!fits) {
+            hasFarTargets = true;
             return ErrorCode::Failure;
+        }
         // Emitters set it on all blocks alike; on an opening one the bit means something else.
         if (opcode == If && generation >= Generation::FamC)
             NativeFields::kAccumulatorWrite.Write(branch, 0);

@@ -464,7 +464,7 @@ const Row kPixelPrograms[] = {
 };
 
 // On each of so many targets.
-void ExpectSoundPrograms(SHADER_TYPE stage, std::span<const Row> rows, size_t step = 1)
+void ExpectSoundPrograms(SHADER_TYPE stage, std::span<const Row> rows, size_t step = 1, uint32_t reach = 0)
 {
     for (const Row& row : rows) {
         SCOPED_TRACE(row.name);
@@ -483,6 +483,7 @@ void ExpectSoundPrograms(SHADER_TYPE stage, std::span<const Row> rows, size_t st
                 TestTools::CompileTarget target = targets[i];
                 target.hasFewRegisters = hasFewRegisters;
                 target.arraySize = arraySize;
+                target.reach = reach;
                 const std::string fault = program.Fault(target);
                 EXPECT_TRUE(fault.empty()) << fault;
             }
@@ -495,6 +496,43 @@ TEST(Programs, ComputeWhatTheySayForPixels)
 {
     ExpectSoundPrograms(SHADER_TYPE::Pixel, kPrograms);
     ExpectSoundPrograms(SHADER_TYPE::Pixel, kPixelPrograms);
+}
+
+// Branches of the first generations can't name the end of a loop that is very long.
+TEST(Programs, LeaveLoopsThatAreLongerThanBranchesReach)
+{
+    constexpr uint32_t kExits = 300, kReach = 600;
+    std::string loop = R"(
+        And r4 = r4, 255
+        And r5 = r5, 255
+        AddInt r5 = r5, 300
+        Loop
+)",
+                returns = R"(
+        And r4 = r4, 63
+        And r5 = r5, 63
+        AddInt r5 = r5, 64
+        Call #1
+        Return
+        Label #1
+)",
+                cases = R"(
+        And r4 = r4, 255
+        Switch r4.x
+)";
+    for (uint32_t i = 0; i < kExits; ++i) {
+        const std::string number = std::to_string(i);
+        const std::string step = "AddInt r4.x = r4.x, 1\nExclusiveOr r6 = r6.yzwx, r4.x\n";
+        loop += step + "IfCompareInt.Equal r4.x, r5.x\nBreak\nEndIf\n";
+        returns += step + "CompareInt.Equal r5.y = r4.x, r5.x\nReturnConditional.NonZero r5.y\n";
+        cases += "Case " + number + "\nAddInt r6 = r6.yzwx, " + number + "\n" + (i % 5 ? "Break\n" : "");
+    }
+    loop += "EndLoop";
+    returns += "Return";
+    cases += "EndSwitch";
+    const Row rows[] = {{"breaks", loop.c_str()}, {"returns", returns.c_str()}, {"cases", cases.c_str()}};
+    for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
+        ExpectSoundPrograms(stage, rows, 3, kReach);
 }
 
 // Whoever gives them their registers.

@@ -231,6 +231,15 @@ void SetControls(CShader& shader, const CompileTarget& target)
         set(PushConstants, false);
 }
 
+void LimitBranches(SHardwareInfo& hardware, const CompileTarget& target)
+{
+    if (target.reach == 0)
+        return;
+    const uint32_t units = target.family < RenderCoreFamily::FamC ? 2 : 16;
+    hardware.maxJumpDistance = static_cast<int32_t>(target.reach * units);
+    hardware.minJumpDistance = -hardware.maxJumpDistance;
+}
+
 Device DeviceOf(const CompileTarget& target)
 {
     return target.variant ? AnyDevice(target.family, target.variant) : Device{PlatformOf(target.family)};
@@ -543,6 +552,7 @@ std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, uint32_t s
         Write(client, target.arraySize);
         SHardwareInfo& hardware = static_cast<CShaderCompiler*>(client.compiler)->hardware;
         hardware.executionUnits = 5; // which kernels for 32 pixels keep busy, too
+        LimitBranches(hardware, target);
         if (target.hasFewRegisters) {
             const auto inputs = static_cast<uint32_t>(RegisterSets(text_)[ILRegister::Input].size());
             hardware.generalRegisters = kFewRegisters + 2 * inputs;
@@ -605,6 +615,7 @@ std::string ShaderProgram::Fault(const CompileTarget& target, uint32_t steps) co
         }
         if (target.hasFewRegisters)
             compile->compiler->hardware.generalRegisters = registers;
+        LimitBranches(compile->compiler->hardware, target);
         ASSERT_EQ(compile->Compile(target.level), ErrorCode::Success);
         ExpectKernel(*compile, steps);
     });

@@ -1,0 +1,149 @@
+// Cuts long loops into sections, each a loop that runs once: some generations only leave loops whose end is
+// near. A channel that leaves a section early skips the rest:
+//
+//     Loop                   Loop
+//         a                      isLeft = 1; RepeatLoop; a; isLeft = 0; EndRepeatLoop
+//         b                      If !isLeft; isLeft = 1; RepeatLoop; b; isLeft = 0; EndRepeatLoop; EndIf
+//     EndLoop                    Break if isLeft
+//                            EndLoop
+#include "il/nesting.h"
+#include "il/opcode_table.h"
+#include "ilrewrite/functions.h"
+#include "ilrewrite/rewrites.h"
+
+namespace OXA {
+namespace {
+
+class LoopDivider
+{
+public:
+    LoopDivider(SShaderILState& program, CShaderILFunction& function, uint32_t length)
+        : program_(program), function_(function), length_(length)
+    {
+    }
+
+    ErrorCode Run(bool& changed)
+    {
+        if (const ErrorCode status = FindLoops(); !Ok(status) || !isNeeded_)
+            return status;
+        changed = true;
+        return RewriteFunction(program_, function_,
+                               [this](CShaderInstructionList& old, CILEmitter& emit) { Rewrite(old, emit); });
+    }
+
+private:
+    struct Loop
+    {
+        uint32_t begin = 0;
+        bool isDivided = false;
+        // While it is open
+        uint32_t isLeft = 0;   // a temporary
+        uint32_t section = 0;  // where it begins
+        uint32_t branches = 0; // that are open in it
+    };
+
+    // In the order of their begins. A continue would only leave its section.
+    ErrorCode FindLoops()
+    {
+        Array<uint32_t> open;
+        uint32_t at = 0;
+        return ForEachInstruction(function_, [&](const CShaderInstruction& il) {
+            const ILOpcode opcode = il.GetHeader().opcode;
+            const int32_t change = NestingOf(opcode).Loops();
+            ErrorCode status = ErrorCode::Success;
+            if (change > 0) {
+                status = open.PushBack(loops_.Size());
+                Merge(status, loops_.PushBack({.begin = at, .isDivided = true}));
+            } else if (change < 0 && !open.Empty()) {
+                Loop& loop = loops_[open.PopBack()];
+                loop.isDivided &= at - loop.begin > 2 * length_;
+                isNeeded_ |= loop.isDivided;
+            } else if (IsContinue(opcode) && !open.Empty()) {
+                loops_[open.Back()].isDivided = false;
+            }
+            ++at;
+            return status;
+        });
+    }
+
+    void Rewrite(CShaderInstructionList& old, CILEmitter& emit)
+    {
+        Array<uint32_t> open;
+        uint32_t next = 0;
+        for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
+            const CShaderInstruction& il = *old.GetInstruction(i);
+            const ILNesting nesting = NestingOf(il.GetHeader().opcode);
+            emit.InPlaceOf(il);
+            if (nesting.Loops() < 0 && !open.Empty())
+                if (const Loop& loop = loops_[open.PopBack()]; loop.isDivided) {
+                    EndSection(loop, emit);
+                    emit.Op(Testing(ILOpcode::BreakConditional, ILTest::NonZero)).Src(IsLeft(loop));
+                }
+            emit.Copy(il); // a shader that compiled once keeps its program if this fails
+            if (nesting.Loops() > 0) {
+                emit.Check(open.PushBack(next));
+                if (Loop& loop = loops_[next++]; loop.isDivided) {
+                    loop.isLeft = DeclareNewTemporary(program_);
+                    BeginSection(loop, i, emit);
+                }
+            } else if (!open.Empty()) {
+                Loop& loop = loops_[open.Back()];
+                loop.branches += nesting.Branches();
+                if (loop.isDivided && loop.branches == 0 && i - loop.section >= length_) {
+                    EndSection(loop, emit);
+                    BeginSection(loop, i, emit);
+                }
+            }
+        }
+    }
+
+    SShaderSourceRegisterToken IsLeft(const Loop& loop) const
+    {
+        return {ILRegister::Temporary, loop.isLeft, SShaderSwizzle::XXXX};
+    }
+    void SetLeft(const Loop& loop, uint32_t value, CILEmitter& emit) const
+    {
+        emit.Op(ILOpcode::MoveInt)
+            .Dst({ILRegister::Temporary, loop.isLeft, SShaderWriteMask::X})
+            .Src(ILImmediate(value));
+    }
+
+    void BeginSection(Loop& loop, uint32_t at, CILEmitter& emit)
+    {
+        loop.section = at;
+        if (at != loop.begin)
+            emit.Op(Testing(ILOpcode::If, ILTest::Zero)).Src(IsLeft(loop));
+        SetLeft(loop, 1, emit);
+        if (CShaderInstruction* section = emit.Op(ILOpcode::RepeatLoop).Get())
+            section->SetIsSinglePassLoop(true);
+    }
+    void EndSection(const Loop& loop, CILEmitter& emit)
+    {
+        SetLeft(loop, 0, emit);
+        emit.Op(Testing(ILOpcode::EndRepeatLoop, ILTest::Zero)).Src(ILImmediate(0));
+        if (loop.section != loop.begin)
+            emit.Op(ILOpcode::EndIf);
+    }
+
+    SShaderILState& program_;
+    CShaderILFunction& function_;
+    const uint32_t length_; // of a section
+    Array<Loop> loops_;
+    bool isNeeded_ = false;
+};
+
+} // namespace
+
+ErrorCode DivideLongLoops(SShaderILState& program, uint32_t section, bool& changed)
+{
+    changed = false;
+    if (program.hasDividedLoops)
+        return ErrorCode::Success;
+    const ErrorCode status = ForEachFunction(program, [&](CShaderILFunction& function) {
+        return LoopDivider(program, function, section).Run(changed);
+    });
+    program.hasDividedLoops = Ok(status);
+    return status;
+}
+
+} // namespace OXA
