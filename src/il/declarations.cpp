@@ -84,7 +84,7 @@ void CShaderFiniteDecl::Delete(CShaderFiniteDecl*& declaration)
 
 ErrorCode CShaderFiniteDecl::Initialize()
 {
-    indices_ = AllocateWords(maxRegisters_);
+    indices_ = maxRegisters_ <= kMostRegisters ? AllocateWords(maxRegisters_) : nullptr;
     if (!indices_)
         return ErrorCode::OutOfMemory;
     std::fill_n(indices_, maxRegisters_, kUndeclared);

@@ -158,6 +158,10 @@ TEST(FiniteDeclaration, GrowsToThePowerOfTwoAboveTheRegister)
     const auto fixed = Make<CShaderFiniteDecl>(1);
     fixed->Declare(0);
     EXPECT_FALSE(fixed->GetNextUndeclared(0, number));
+
+    CShaderFiniteDecl* senseless = nullptr; // would take gigabytes
+    EXPECT_EQ(CShaderFiniteDecl::Create(~0u, senseless), ErrorCode::OutOfMemory);
+    EXPECT_EQ(senseless, nullptr);
 }
 
 TEST(FiniteDeclaration, NeverListsMoreThanItHolds)
