@@ -387,5 +387,26 @@ TEST(Direct3D9Api, SurvivesTheLackOfMemory)
     }
 }
 
+// Only one compile of a shader may make kernels for copies: that is the one that succeeds.
+TEST(Direct3D9Api, MakesCachedKernelsOnceThereIsMemory)
+{
+    Direct3D9Client client(RenderCoreFamily::FamC);
+    client.level = OPTIMIZER_LEVEL::None;
+    client.widths = SIMD_LEVEL::Simd8Only;
+    client.pixelState.isCached = true;
+    const std::vector<uint32_t> tokens = Assemble("ps_2_0; dcl t0; dcl_2d s0; texld r0, t0, s0; mov oC0, r0");
+    bool isLimited = true;
+    for (uint64_t allowed = 0; isLimited; ++allowed) {
+        ASSERT_TRUE(client.Create(tokens));
+        bool isCompiled = false;
+        {
+            const FailAllocation limit(allowed);
+            isCompiled = client.Compile();
+            isLimited = limit.Happened();
+        }
+        EXPECT_NE(client.Compile(), isCompiled) << allowed;
+    }
+}
+
 } // namespace
 } // namespace OXA::TestTools

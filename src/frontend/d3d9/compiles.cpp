@@ -290,7 +290,10 @@ int CompilePixelShader(CD3D9Shader* shader, OPTIMIZER_LEVEL level, SIMD_LEVEL wi
     if (input->isCached) {
         constexpr uint32_t kPlainSamples[SD3D9PixelCompileInput::kSamplers] = {};
         shader->cached = result;
-        return CopyCachedPixelShader<generation>(shader, kPlainSamples, output, info, offsets);
+        const int isCopied = CopyCachedPixelShader<generation>(shader, kPlainSamples, output, info, offsets);
+        if (!isCopied)
+            shader->cached.Reset();
+        return isCopied;
     }
     *output = result->Output();
     *info = &result->info;
