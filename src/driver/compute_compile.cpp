@@ -6,6 +6,8 @@
 #include "native/kernel_join.h"
 #include "shader/compute_shader.h"
 
+#include <utility>
+
 namespace OXA {
 
 RefPtr<CComputeCompileDriver> CompileComputeKernels(CComputeShader& shader, const SComputeCompileState& state)
@@ -13,8 +15,10 @@ RefPtr<CComputeCompileDriver> CompileComputeKernels(CComputeShader& shader, cons
     RefPtr<CComputeCompileDriver> driver = CComputeCompileDriver::Create(shader, state);
     if (!driver || !shader.profiling.HasPlainKernel())
         return driver;
-    shader.profiling.mode = ProfilingMode::None;
+    // The next compile of the shader measures again.
+    const ProfilingMode mode = std::exchange(shader.profiling.mode, ProfilingMode::None);
     const RefPtr<CComputeCompileDriver> plain = CComputeCompileDriver::Create(shader, state, driver->width);
+    shader.profiling.mode = mode;
     if (!plain || !Ok(JoinKernels(driver->Code(), plain->Code(), shader.compiler->platform)))
         driver.Reset();
     return driver;

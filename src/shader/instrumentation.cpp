@@ -88,6 +88,8 @@ bool CShader::IsNextCounterAt(uint32_t sourceInstruction) const
 
 ErrorCode CShader::InsertInstrumentationMarkers()
 {
+    if (nextCounter_ != 0) // for a compile that failed later
+        return ErrorCode::Success;
     const uint32_t counters = CountCounters(profiling);
     CShaderInstructionList& old = *program->mainProgram;
     ErrorCode status = old.Unpack();
@@ -116,8 +118,10 @@ ErrorCode CShader::InsertInstrumentationMarkers()
         Merge(status,
               instruction ? rewritten->AddInstruction(*instruction) : CShaderInstructionList::kNoInstruction);
     }
-    if (Ok(status))
-        program->mainProgram = std::move(rewritten);
+    if (!Ok(status))
+        return status;
+    program->mainProgram = std::move(rewritten);
+    nextCounter_ = counters;
     return status;
 }
 

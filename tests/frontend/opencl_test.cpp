@@ -760,6 +760,44 @@ TEST(OpenCL, RefusesSenselessRegisters)
         }
 }
 
+// Runtimes keep their kernels. What one compile asked for, or missed, doesn't show in the next.
+TEST(OpenCL, CompilesTheSameKernelAgain)
+{
+    const auto codeOf = [](KernelClient& client) {
+        EXPECT_EQ(client.Compile(), ErrorCode::Success);
+        return std::vector<uint8_t>(client.code.begin(), client.code.end());
+    };
+    SShaderProfilingInfo profiling = {};
+    profiling.mode = ProfilingMode::Counters;
+    profiling.counterCount = profiling.positions[0] = 1;
+    profiling.counterKinds[0] = static_cast<uint32_t>(CounterKind::Passage);
+    profiling.filters = 1;
+    profiling.kernelName = "measured";
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamC})
+        for (const char* name : {"measured", "other"}) {
+            KernelClient fresh(family), used(family);
+            for (KernelClient* client : {&fresh, &used}) {
+                client->kernel->SetProfiling(name, 1, &profiling);
+                client->kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+                client->kernel->DeclareUAVRaw(0, false);
+                client->kernel->DeclareTemporaryRegisters(2);
+                client->Write("UIntToFloat r0.x = v0.x \n MultiplyFloat r1.x = r0.x, 1.1 \n"
+                              "AddFloat r1.x = r1.x, 0.7 \n StoreRaw u0.x = v0.x, r1.x");
+            }
+            EXPECT_EQ(used.Compile(), ErrorCode::Failure) << "there is no size of groups";
+            fresh.kernel->DeclareThreadGroupSize(8, 1, 1);
+            used.kernel->DeclareThreadGroupSize(8, 1, 1);
+            used.input.fusesMultiplyAdds = true;
+            const std::vector<uint8_t> fused = codeOf(used);
+            used.input.fusesMultiplyAdds = false;
+            const std::vector<uint8_t> code = codeOf(used);
+            EXPECT_EQ(code, codeOf(fresh)) << name;
+            if (family == RenderCoreFamily::FamC) {
+                EXPECT_NE(code, fused) << name;
+            }
+        }
+}
+
 TEST(OpenCL, RefusesWhatDoesNotFit)
 {
     CComputeShaderIfc* none = nullptr;

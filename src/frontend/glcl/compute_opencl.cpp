@@ -40,7 +40,9 @@ ErrorCode SetOptions(CComputeShader& shader, const Arithmetic& arithmetic)
     Merge(status, set(CompileOption::IgnoreNonFinite, arithmetic.ignoresNonFinite));
     Merge(status, set(CompileOption::ChangeRounding, arithmetic.changesRounding));
     Merge(status, set(CompileOption::FuseMultiplyAdds, arithmetic.fusesMultiplyAdds));
-    Merge(status, shader.SetCompileControl(kFusionControl, arithmetic.fusesMultiplyAdds));
+    // The program is prepared once for all compiles, of which some may fuse and others not: each does it
+    // later.
+    Merge(status, shader.SetCompileControl(kFusionControl, false));
     return status;
 }
 
