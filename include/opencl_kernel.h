@@ -80,7 +80,8 @@ public:
     virtual bool HasVariableThreadGroupSize() const = 0;
     virtual const uint32_t* GetThreadGroupSize() const = 0; // x, y and z
 
-    // --- Instructions. A location has the line in its low 24 bits and the column above; 0 for none.
+    // --- Instructions. A location has the line in its low 24 bits and the column above; 0 for none. None can
+    // be added once the program has been compiled.
     virtual ErrorCode AddInstruction(CShaderInstruction& instruction, uint32_t location,
                                      uint32_t fileIndex) = 0;
     virtual ErrorCode CopyInstructionTo(uint32_t index, CShaderInstruction& target) = 0;

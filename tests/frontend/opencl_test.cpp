@@ -795,6 +795,9 @@ TEST(OpenCL, CompilesTheSameKernelAgain)
             if (family == RenderCoreFamily::FamC) {
                 EXPECT_NE(code, fused) << name;
             }
+            CShaderInstruction late;
+            late.SetHeader(ILOpcode::Return);
+            EXPECT_EQ(used.kernel->AddInstruction(late, 0, 0), ErrorCode::Failure);
         }
 }
 

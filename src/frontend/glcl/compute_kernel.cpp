@@ -132,7 +132,8 @@ const uint32_t* COpenCLKernel::GetThreadGroupSize() const { return shader->prope
 ErrorCode COpenCLKernel::AddInstruction(CShaderInstruction& instruction, uint32_t location,
                                         uint32_t fileIndex)
 {
-    return shader->AddInstruction(instruction, location, fileIndex);
+    // What comes behind a compile would be in no kernel.
+    return IsPacked() ? ErrorCode::Failure : shader->AddInstruction(instruction, location, fileIndex);
 }
 ErrorCode COpenCLKernel::CopyInstructionTo(uint32_t index, CShaderInstruction& target)
 {
