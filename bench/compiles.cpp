@@ -13,6 +13,7 @@
 #include <ctime>
 #include <map>
 #include <sys/wait.h>
+#include <tuple>
 #include <unistd.h>
 
 namespace OXA {
@@ -141,8 +142,10 @@ void Compile(benchmark::State& state, Bench::ShaderSpec spec, OPTIMIZER_LEVEL le
     spec.length = static_cast<uint32_t>(state.range(0));
     // The process for the peak shares all pages with this one, which then gets them back one by one and takes
     // longer for a while. Repetitions go without.
-    static std::map<std::string, double> peaks;
-    const auto [peak, isNew] = peaks.try_emplace(state.name());
+    static std::map<std::tuple<Bench::Api, Stage, Shape, uint32_t, RenderCoreFamily, OPTIMIZER_LEVEL>, double>
+        peaks;
+    const auto [peak, isNew] =
+        peaks.try_emplace({spec.api, spec.stage, spec.shape, spec.length, spec.family, level});
     if (isNew)
         peak->second = PeakKilobytes(spec, level);
     const auto shader = Bench::MakeShader(spec);
