@@ -1,6 +1,7 @@
 #include "driver/compile_driver.h"
 
 #include "device/compiler.h"
+#include "il/declarations_functions.h"
 #include "il/declarations_indexed_temp.h"
 #include "ir/program/translation_context.h"
 #include "native/emitter.h"
@@ -87,7 +88,10 @@ STranslationSetup CCompileDriver::DescribeTranslation(CTranslationContext& conte
             .callVariant = callVariant_,
             .sharesCounters = options[CompileOption::ExpandMessagesWithDiscard] != 0 &&
                               (isVec4 || options[CompileOption::ExpandMessages] != 0) &&
-                              GenerationOf(compiler_.platform) != Generation::FamA};
+                              GenerationOf(compiler_.platform) != Generation::FamA,
+            .sharesReads = options[CompileOption::ValueNumbering] != 0 &&
+                           compiler_.client != COMPILER_CLIENT_TYPE::OpenCL && !program_.use.hasCalls &&
+                           program_.interfaces->GetCount() == 0};
 }
 
 ErrorCode CCompileDriver::PrepareEmitter(const SKernelForm& form)

@@ -45,6 +45,8 @@ struct STranslationSetup
 
     // The counters of buffers lie in the data of the stages, where one message counts for all channels.
     bool sharesCounters = false;
+    // Passes may find equal reads, so that the translation needs to make only one of them: see CKnownReads.
+    bool sharesReads = false;
 
     // A register of the thread serves two objects, four channels for each.
     bool HasHalfRegisters() const { return isVec4 && simdMode == 4; }

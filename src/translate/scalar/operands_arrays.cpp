@@ -2,6 +2,7 @@
 // its own. Most lie in scratch memory, where every channel has its own dword of a register; small arrays stay
 // in registers.
 #include "ir/classes/alu/transfer/transfer.h"
+#include "ir/flat_list.h"
 #include "ir/program/scalar_contexts.h"
 #include "translate/scalar/handlers.h"
 #include "translate/scalar/operands.h"
@@ -352,13 +353,26 @@ uint32_t ReadVertexInput(ScalarOperation& op, uint32_t source, uint8_t component
 {
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
-    const uint32_t pitch = op.stage.GetVertexPitch(), into = op.FetchedSource(source);
+    const uint32_t pitch = op.stage.GetVertexPitch();
     const uint32_t vertex = NamedVertex(op, source);
     const uint32_t input = vertex * pitch + index.Fixed();
+    uint32_t into = op.FetchedSource(source);
     if (!index.addressing && !token.hasAccess) {
         if (input >= op.context.inputs.Count())
             op.Refuse();
         return ReadFixedInput(op, input, into);
+    }
+    // Most hull programs read those of their own control point, which never change.
+    if (op.setup.sharesReads && !op.ir.noMask && !index.addressing &&
+        op.il.GetSourceAccessRegister(source).kind == ILRegister::OutputControlPointID) {
+        constexpr uint64_t kInputs = uint64_t{1} << 63; // constants have the other keys
+        const uint64_t key = kInputs | input;
+        const uint32_t place = op.ir.block.instructions.Count();
+        if (const std::optional<uint32_t> known = op.translator.knownReads.Find(key, place))
+            return *known;
+        into = op.NewValue();
+        op.KeepResult(); // which may be the input itself
+        op.ir.Check(op.translator.knownReads.Note(key, place, into));
     }
     const uint32_t number = op.Scratch(1), named = op.Scratch(2);
     const auto load = [&](uint32_t value, const IRValue& reg) {

@@ -1,10 +1,11 @@
 // Constant buffers, and the binding-table indices of resources that the program chooses at run time.
 #include "ir/classes/alu/transfer/transfer.h"
+#include "ir/flat_list.h"
 #include "ir/program/scalar_contexts.h"
 #include "support/compile_input.h"
 #include "translate/constant_buffers.h"
 #include "translate/scalar/operands.h"
-#include "translate/translator.h"
+#include "translate/scalar/translator.h"
 
 #include <bit>
 
@@ -82,8 +83,16 @@ ConstantOperand FindConstant(ScalarOperation& op, uint32_t source, uint8_t compo
 
 std::optional<IRValue> ReadBufferVector(ScalarOperation& op, uint32_t source, uint8_t components)
 {
-    if (RegisterIndex::OfSource(op.il, source).addressing)
+    const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
+    if (index.addressing)
         return {};
+    const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
+    const bool isShared = op.setup.sharesReads && !token.hasAccess && !token.hasAccessOffset;
+    const uint64_t key = uint64_t{token.number} << 32 | index.offset;
+    const uint32_t place = op.ir.block.instructions.Count();
+    if (isShared)
+        if (const std::optional<uint32_t> known = op.translator.knownReads.Find(key, place))
+            return IRValue(*known).Quad(0);
     const ConstantOperand constant = FindConstant(op, source, components);
     if (constant.payloadDword) {
         const uint32_t reg = op.context.firstPreparedRegister + *constant.payloadDword / kRegisterDwords;
@@ -96,6 +105,8 @@ std::optional<IRValue> ReadBufferVector(ScalarOperation& op, uint32_t source, ui
                   constant.HasWideAddress(op.setup) ? IROpcode::AddressBlockRead : IROpcode::BoundBlockRead,
                   vector, constant, 1)
         .NoMask();
+    if (isShared)
+        op.ir.Check(op.translator.knownReads.Note(key, place, vector));
     return IRValue(vector).Quad(0);
 }
 

@@ -371,6 +371,12 @@ ScalarStep ScalarOperation::Select(const IRTarget& target, const IRValue& a, con
     return step;
 }
 
+CIRStep ScalarOperation::Branch(IROpcode opcode)
+{
+    translator.knownReads.EndRun();
+    return ir.Op(opcode, ir.dispatched);
+}
+
 void ScalarOperation::Test(IROpcode opcode, ILComparison comparison, const IRValue& a, const IRValue& b)
 {
     WithComponents(1, [&] { Compare(opcode, comparison, a, b); });

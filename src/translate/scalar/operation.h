@@ -173,7 +173,7 @@ struct ScalarOperation
 
     // --- Branches, which all channels of the thread take together.
     static constexpr bool kIsVec4 = false;
-    CIRStep Branch(IROpcode opcode) { return ir.Op(opcode, ir.dispatched); }
+    CIRStep Branch(IROpcode opcode);
     void Test(IROpcode opcode, ILComparison comparison, const IRValue& a, const IRValue& b);
     IRValue Tested(uint8_t);
     IRValue Component(uint32_t source, uint32_t number) const;

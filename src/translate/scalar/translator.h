@@ -6,6 +6,7 @@
 #pragma once
 
 #include "translate/operation_row.h"
+#include "translate/scalar/known_reads.h"
 #include "translate/scalar/operation.h"
 #include "translate/translate_by_row.h"
 #include "translate/translator.h"
@@ -24,6 +25,7 @@ public:
     CScalarTranslationContext& context;
     IStageServices& stage;
     ILOpenConstructs constructs;
+    CKnownReads knownReads;
 
     uint32_t DispatchedChannels() const;
 
