@@ -167,6 +167,12 @@ ErrorCode LowerNarrowOperations(Preparation& p)
     return p.program.use.usesNarrowData ? LowerNarrowIntegers(p.program) : ErrorCode::Success;
 }
 
+ErrorCode ConvertHalves(Preparation& p)
+{
+    return p.IsClient({OpenCL}) && p.program.use.usesPrecision ? ConvertHalfAccesses(p.program)
+                                                               : ErrorCode::Success;
+}
+
 ErrorCode LowerExtensions(Preparation& p) { return LowerShaderExtensions(p.program, p.shader.stage); }
 
 ErrorCode ConvertConstructs(Preparation& p)
@@ -363,6 +369,7 @@ constexpr Step kSteps[] = {
     {"functions",                [](Preparation& p) { return SplitFunctions(p.shader); }},
     {"64-bit operations",        ExpandWideOperations},
     {"8 and 16 bits",            LowerNarrowOperations, Control::LowerPrecisionOpcodes},
+    {"halves in memory",         ConvertHalves},
     {"call graph",               Run<BuildCallGraph>},
     {"extensions",               LowerExtensions, Control::LowerExtensions},
     {"unread outputs",           RemoveOutputs, Control::RemoveUnconsumedOutputs},

@@ -19,6 +19,9 @@ ErrorCode BuildCallGraph(SShaderILState& program);
 // Computes with integers of 8 and 16 bits in 32.
 ErrorCode LowerNarrowIntegers(SShaderILState& program);
 
+// OpenCL: halves that pointers lead to become floats when they are loaded, and halves again when stored.
+ErrorCode ConvertHalfAccesses(SShaderILState& program);
+
 // Writes out operations on 64-bit floats that the hardware does not have. Some has square roots.
 ErrorCode ExpandDoubles(SShaderILState& program, bool hasRoots);
 

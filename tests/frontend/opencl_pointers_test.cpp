@@ -684,5 +684,41 @@ TEST(OpenCLPointers, KnowNull)
         });
 }
 
+// Pointers lead to halves that the program computes with, and to small integers that stay as they are.
+TEST(OpenCLPointers, ReadAndWriteHalves)
+{
+    ForEachClient([](PointerClient& client) {
+        client.kernel->DeclareUAVRaw(0, false);
+        client.Write("AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 12, 0\n" +
+                     AddOffset(client, "r2.x") +
+                     R"(
+            LoadElement half r3.xyzw = r0.xy, u0, 0
+            AddFloat half r4.xyzw = half r3.xyzw, half r3.yzwx
+            StoreElement u0.xyz = r0.xy, half r4.wyxx, 0
+            )" + AddOffset(client, "8") +
+                     R"(
+            LoadElement half r1.xy = r0.xy, u0, 0
+            AddInt r1.x = r1.x, 7
+            StoreElement u0.xy = r0.xy, half r1.yx, 0)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        const auto half = [](uint32_t value) {
+            return static_cast<uint32_t>(
+                TestTools::RoundToBits(value, TestTools::Type::F16, TestTools::Rounding::Even));
+        };
+        std::vector<uint32_t> values, expected;
+        for (uint32_t i = 0; i < 64; ++i) {
+            const uint32_t small = i * 0x3C5 & 0x7FFF, other = i * 0x7C1 & 0x7FFF;
+            values.insert(values.end(),
+                          {half(i) | half(5) << 16, half(2) | half(3 * i) << 16, small | other << 16});
+            expected.insert(expected.end(), {half(4 * i) | half(7) << 16, half(i + 5) | half(3 * i) << 16,
+                                             other | (small + 7) << 16});
+        }
+        client.Bind(0, values);
+        client.mayCopyUndefined = true; // beside halves
+        client.Run({1, 1, 1});
+        EXPECT_EQ(client.Contents(0), expected);
+    });
+}
+
 } // namespace
 } // namespace OXA

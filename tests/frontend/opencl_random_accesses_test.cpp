@@ -159,22 +159,29 @@ private:
     // What all lanes find at one address.
     Step LoadCommon()
     {
-        const uint32_t bytes = 1 << Below(3), place = Below(2) * Below(kCommon - 16);
+        // Or at one of two, elements of an array.
+        const uint32_t stride = hasArrays_ && Below(2) == 0 ? 4 + 8 * Below(3) : 0;
+        const uint32_t bytes = 1 << Below(3), place = Below(2) * Below(kCommon - 16 - stride);
         const uint32_t mask = 1 + Below(15), reg = Below(2);
         const std::array<uint32_t, 4> order = {Below(4), Below(4), Below(4), Below(4)};
-        const Elements e = {bytes, place, mask, order, reg, "r6.xy", ""};
+        const std::string operands = "r6.xy, r7.w, " + std::to_string(stride) + ", 0";
+        const Elements e = {
+            bytes, place, mask, order, reg, stride != 0 ? operands : "r6.xy", stride != 0 ? "Composed" : ""};
+        if (stride != 0)
+            text += "And r7.w = v0.x, 1\n";
         text += "AddressOf r6.xy = u2\n";
         if (place != 0)
             text += "AddInt r6.x = r6.x, " + std::to_string(place) + "\n";
-        text += std::string("Load") + e.Size() + "r" + std::to_string(2 + e.reg) + e.Mask() + " = r6.xy, u2" +
-                e.Order() + Alignment(e);
-        return [e](Lane& lane) {
+        text += std::string("Load") + e.Size() + "r" + std::to_string(2 + e.reg) + e.Mask() + " = " +
+                e.place + ", u2" + e.Order() + Alignment(e);
+        return [e, stride](Lane& lane) {
+            const uint32_t first = e.offset + (lane.number & 1) * stride;
             for (uint32_t c = 0; c < 4; ++c)
                 if (e.mask >> c & 1) {
                     uint32_t& value = lane.values[4 * e.reg + c];
                     value = 0;
                     for (uint32_t i = 0; i < e.bytes; ++i)
-                        value |= CommonByte(e.offset + e.order[c] * e.bytes + i) << 8 * i;
+                        value |= CommonByte(first + e.order[c] * e.bytes + i) << 8 * i;
                 }
         };
     }
