@@ -414,6 +414,13 @@ TEST(Rewriting, SimplifiesCompares)
         {"that only select",
          "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r3, r2; r9 \n KeepAlive = r10",
          "ScalarSelectByZeroCompare(8) r10:f32 = r3, r2, r4 {less}"},
+        {"that select for a sum",
+         "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r1, r2; r9 \n "
+         "ScalarAdd r11 = r10, r4 \n KeepAlive = r11",
+         "ScalarSelectByZeroCompare(8) r10:f32 = r1, r2, r4 {less}"},
+        {"not that select what may be an integer",
+         "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r1, r2; r9 \n KeepAlive = r10",
+         "ScalarSelect(8) r10"},
         {"beside an interpolation",
          "ScalarCompare ; r9 = r2, 0 {equal} \n ScalarInterpolate r5 = r2, r4, r3 \n "
          "ScalarSelect r6:f32 = r3, r5; r9 \n KeepAlive = r6",

@@ -48,7 +48,25 @@ bool CompareWithoutSquare(CRewritePass& pass, CIRInstruction& compare)
     return false;
 }
 
-// A select by the flag of x < 0 compares by itself.
+// Whether an operation computed it as a float. Copies may hand on anything.
+bool IsComputedFloat(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source)
+{
+    if (const std::optional<uint32_t> bits = pass.GetConstantSourceValue(ir, source))
+        return *bits == 0 || std::isnormal(std::bit_cast<float>(*bits));
+    const CIRInstruction* const definition = pass.DefinitionOf(ir.Source(source));
+    return definition && TraitsOf(definition->opcode).resultType == IRDataType::F32;
+}
+
+bool IsOnlyReadAsFloat(const CRewritePass& pass, uint32_t reg)
+{
+    for (const CIRInstruction& user : pass.chains.UsersOf(reg))
+        if (TraitsOf(user.opcode).sourceType != IRDataType::F32)
+            return false;
+    return true;
+}
+
+// A select by the flag of x < 0 compares by itself. It takes floats, and spoils integers that look like
+// denormal ones or no numbers, whatever the type of a select says that hands them on.
 bool SelectByZeroCompare(CRewritePass& pass, CIRInstruction& select)
 {
     const IRDataType type = select.Destination(0).type;
@@ -58,7 +76,8 @@ bool SelectByZeroCompare(CRewritePass& pass, CIRInstruction& select)
         !select.Source(0).IsRegister() || !select.Source(1).IsRegister())
         return false;
     const CIRInstruction* compare = FindOperand(pass, select, select.SourceCount(), ScalarCompare);
-    if (!compare)
+    if (!compare || !(IsOnlyReadAsFloat(pass, select.Destination(0).reg) ||
+                      (IsComputedFloat(pass, select, 0) && IsComputedFloat(pass, select, 1))))
         return false;
     const uint32_t zero = IsZero(pass, *compare, 0) ? 0 : 1;
     const SIRSource& compared = compare->Source(1 - zero);
