@@ -43,9 +43,11 @@ inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputCompute
         std::memcpy(payload.data(), core.payload, payload.size());
     ASSERT_EQ(shared.size(), (core.sharedRegisters + preparedRegisters) * kRegisterBytes);
 
-    const uint32_t width = 8u << core.simdWidth;
+    // The group may end within a thread.
+    const uint32_t width = 8u << core.simdWidth, last = core.groupThreads - (core.threads - 1) * width;
     ThreadGroup threads({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
-                        static_cast<Family>(family), units.Target(), core.threads, ~0u >> (32 - width));
+                        static_cast<Family>(family), units.Target(), core.threads, ~0u >> (32 - width),
+                        ~0u >> (32 - last));
     threads.barrier = BarrierOf(family);
     size_t place = family == RenderCoreFamily::FamA ? 0 : core.sharedRegisters * kRegisterBytes;
     for (uint32_t i = 0; i < core.threads; ++i) {
@@ -66,7 +68,9 @@ inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputCompute
     }
     EXPECT_EQ(place, payload.size());
     threads.Run();
-    for (uint32_t i = 0; i < core.threads && !mayCopyUndefined; ++i)
+    // Lanes behind the end of the group have nothing in them.
+    const uint32_t whole = core.threads - (last != width);
+    for (uint32_t i = 0; i < whole && !mayCopyUndefined; ++i)
         EXPECT_THAT(threads[i].notes, testing::IsEmpty());
 }
 

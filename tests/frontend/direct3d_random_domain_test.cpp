@@ -67,6 +67,7 @@ struct Domains
                  .valueOf = [=](const LaneState&, uint32_t place) { return PointOf(place, reg); }});
         };
         const RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
+                                           .hasOwnConstants = HasOwnConstants(seed),
                                            .hasMethods = HasMethods(seed),
                                            .indexesOutputs = program.indexesOutputs,
                                            .ownStatement = readPatch};
@@ -87,7 +88,7 @@ struct Domains
         DeclareOutputs(code, 0, kRandomOutputs);
         if (program.indexesOutputs)
             DeclareOutputRange(code, 0, kRandomOutputs);
-        RandomBytecode::DeclareResources(code);
+        RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(code);
         ClearOutputs(code, 0, kRandomOutputs);
         code.Add(Opcode::FToI, {Masked(Temp, 6, 8), MakeOperand(InputDomainPoint, Swizzle(0))});
@@ -96,8 +97,7 @@ struct Domains
                                MakeOperand(InputDomainPoint, Swizzle(SShaderSwizzle::Of(0, 1, 0, 1)))});
         StartFrom(code, [](uint8_t swizzle) { return Swizzled(Temp, kScratch, swizzle); });
         const LaneStep run = generator.Write(code, CountStatements(seed));
-        program.statements = generator.Statements();
-        program.callsMethods = generator.CallsMethods();
+        program.Note(generator);
         for (uint32_t i = 0; i < kVertices; ++i) {
             Vec4 start = PointOf(point, 0);
             for (uint32_t c = 0; c < 4; ++c)

@@ -14,8 +14,12 @@ struct Topology
 };
 constexpr Topology kTopologies[] = {{1, 1}, {3, 2}, {5, 3}}; // points, and strips of lines or triangles
 
+constexpr Topology kInputs[] = {{3, 3}, {1, 1},     {2, 2},       {6, 4},
+                                {7, 6}, {7 + 5, 5}, {7 + 16, 16}, {7 + 32, 32}};
+
 struct TriangleProgram : Program
 {
+    Topology input = kInputs[0]; // from the sixth on patches of so many points
     Topology topology = kTopologies[0];
     bool hasStreams = false;
     uint32_t mostVertices = 1, instances = 1;
@@ -28,7 +32,8 @@ struct Triangles
 {
     using Program = TriangleProgram;
     using Shader = CGeometryShader;
-    static constexpr uint32_t kObjects = 8, kVertex = 2, kCorners = 3, kRegisters = 3, kObjectStep = 1000;
+    static constexpr uint32_t kObjects = 8, kRegisters = 3,
+                              kObjectStep = 1000; // which follow from the first input
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
@@ -67,9 +72,11 @@ struct Triangles
                 });
             };
         };
+        program.input = seed % 3 ? kInputs[0] : kInputs[seed / 3 % std::size(kInputs)];
+        const uint32_t corners = program.input.vertices, vertex = corners - 1;
         const auto readCorner = [&](RandomBytecode& generator, BytecodeProgram& code) -> LaneStep {
-            const bool isRegister = generator.Below(2) == 0; // or a corner
-            const uint32_t fixed = generator.Below(isRegister ? kCorners : kRegisters);
+            const bool isRegister = corners < 3 || generator.Below(2) == 0; // or a corner
+            const uint32_t fixed = generator.Below(isRegister ? corners : kRegisters);
             return ReadChosenInput(generator, code,
                                    {.first = generator.Below(2),
                                     .operand =
@@ -87,6 +94,7 @@ struct Triangles
         };
         program.hasMemory = seed / 4 % 3 == 1;
         RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
+                                     .hasOwnConstants = HasOwnConstants(seed),
                                      .hasMethods = HasMethods(seed),
                                      .indexesOutputs = seed / 2 % 3 == 1,
                                      .ownStatement =
@@ -99,13 +107,12 @@ struct Triangles
                                      .writeEnd = [&](BytecodeProgram& code) { emit(code, 0, false); }};
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
-        constexpr uint32_t kTriangle = 3;
         for (uint32_t reg = 0; reg < kRegisters; ++reg)
-            code.Add(Opcode::DclInput, {Element(Input, kCorners, reg, Mask(15))});
-        code.Add(Opcode::DclIndexRange, {Element(Input, kCorners, 0, Mask(15))}, {.words = {kRegisters}});
+            code.Add(Opcode::DclInput, {Element(Input, corners, reg, Mask(15))});
+        code.Add(Opcode::DclIndexRange, {Element(Input, corners, 0, Mask(15))}, {.words = {kRegisters}});
         if (program.hasMemory)
             RandomBytecode::DeclareViews(code);
-        code.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
+        code.Add(Opcode::DclGsInputPrimitive, {}, {.controls = program.input.code << 11});
         code.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = program.topology.code << 11});
         DeclareOutputs(code, 0, kRandomOutputs);
         if (setup.indexesOutputs)
@@ -115,25 +122,26 @@ struct Triangles
             code.Add(Opcode::DclGsInstanceCount, {}, {.words = {program.instances}});
             code.Add(Opcode::DclInput, {MakeOperand(InputGsInstanceId, 0)});
         }
-        RandomBytecode::DeclareResources(code);
+        RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(code);
         ClearOutputs(code, 0, kRandomOutputs);
-        StartFrom(code, [](uint8_t swizzle) { return Element(Input, kVertex, 0, Swizzle(swizzle)); });
+        StartFrom(code, [=](uint8_t swizzle) { return Element(Input, vertex, 0, Swizzle(swizzle)); });
         // The number of the object.
         if (program.instances > 1)
             code.Add(Opcode::Mov, {Masked(Temp, 6, 8), MakeOperand(InputGsInstanceId, kOneComponent)});
         else
-            code.Add(Opcode::UDiv, {Masked(Temp, 6, 8), MakeOperand(Null, 0),
-                                    Swizzled(Temp, 3, SShaderSwizzle::XXXX), Immediate(kObjectStep)});
+            code.Add(Opcode::IAdd, {Masked(Temp, 6, 8), Swizzled(Temp, 3, SShaderSwizzle::XXXX),
+                                    Immediate(0 - 100 * vertex)})
+                .Add(Opcode::UDiv, {Masked(Temp, 6, 8), MakeOperand(Null, 0), Selected(Temp, 6, 3),
+                                    Immediate(kObjectStep)});
         for (uint32_t i = 3; i < 6 && program.instances > 1; ++i)
             code.Add(Opcode::IAdd,
                      {Masked(Temp, i), Swizzled(Temp, i), MakeOperand(InputGsInstanceId, kOneComponent)});
         const LaneStep run = generator.Write(code, CountStatements(seed));
-        program.statements = generator.Statements();
-        program.callsMethods = generator.CallsMethods();
+        program.Note(generator);
         for (uint32_t i = 0; i < kObjects; ++i) {
             LaneState& lane = program.result.lanes[i];
-            StartLane(lane, InputOf(program, 0, kVertex, i));
+            StartLane(lane, InputOf(program, 0, vertex, i));
             lane.temps[6][3] = i;
             for (uint32_t reg = 3; reg < 6 && program.instances > 1; ++reg)
                 for (uint32_t& value : lane.temps[reg])
@@ -166,7 +174,7 @@ struct Triangles
         BindMethods(program, client, SHADER_TYPE::Geometry, *output);
         std::ostringstream fault;
         for (const bool runsFirst : {false, true}) {
-            GeometryThread thread(target.family, record, 3);
+            GeometryThread thread(target.family, record, program.input.vertices);
             if (runsFirst && (thread.IsLater() || record.prefixBytes == 0))
                 continue;
             thread.runsFirstProgram = runsFirst;
@@ -180,7 +188,7 @@ struct Triangles
             RandomBytecode::BindViews(thread.surfaces, kObjects, target.family);
             const std::vector<Emitted> objects = thread.Run();
             for (uint32_t i = 0; i < objects.size(); ++i) {
-                EXPECT_EQ(thread.Input(0, kVertex, i), InputOf(program, 0, kVertex, i));
+                EXPECT_EQ(thread.Input(0, 1, i), InputOf(program, 0, 1, i));
                 CompareVertices(program, record, objects[i], program.result.lanes[i].vertices, i, fault);
                 if (program.hasMemory)
                     RandomBytecode::CompareViews(thread.surfaces, program.result.lanes[i], i, true, fault);

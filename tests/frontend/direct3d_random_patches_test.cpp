@@ -20,6 +20,7 @@ struct PatchProgram : Program
     uint32_t points = 3;
     uint32_t constants = 0; // rows behind the factors, then those of the control points
     bool hasMemory = false;
+    uint32_t patch = 0; // that runs
     std::vector<std::shared_ptr<LaneStep>> functions = {};
     std::array<std::vector<PatchRow>, kPatches> patches = {};
     std::array<std::map<uint32_t, LaneState>, kPatches> writers = {}; // of memory, by their number
@@ -46,7 +47,7 @@ struct Patches
         code.Add(Opcode::DclInputControlPointCount, {}, {program.points << 11});
         code.Add(Opcode::DclOutputControlPointCount, {}, {program.points << 11});
         code.Add(Opcode::DclTessDomain, {}, {2 << 11});
-        RandomBytecode::DeclareResources(code);
+        RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         if (HasMethods(seed))
             DeclareMethods(code, RandomBytecode::kMethods.size());
         if (program.hasMemory)
@@ -64,6 +65,10 @@ struct Patches
                        .instance = MakeOperand(OutputControlPointId, Select(0))};
         phase.input = [&](uint8_t swizzle) { return Element(Input, own, 0, Swizzle(swizzle)); };
         phase.valueOf = [](uint32_t patch, uint32_t point) { return InputOf(patch, point); };
+        phase.point = [](const Index& point, uint8_t swizzle) {
+            return Element(Input, point, 0, Swizzle(swizzle));
+        };
+        phase.pointOf = InputOf;
         std::vector<std::function<void()>> runs; // once the functions are written, too
         runs.push_back(
             [&, phase, run = Write(program, leftOut, phase)] { Run(program, phase, run, points); });
@@ -102,6 +107,15 @@ struct Patches
                        : source == 1 ? std::bit_cast<Vec4>(points[patch][read * kPointOutputs].value)
                                      : std::bit_cast<Vec4>(program.patches[patch][read].value);
             };
+            if (source != 2) {
+                phase.point = [=](const Index& point, uint8_t swizzle) {
+                    return Element(type, point, 0, Swizzle(swizzle));
+                };
+                phase.pointOf = [&, source](uint32_t patch, uint32_t point) {
+                    return source == 0 ? InputOf(patch, point)
+                                       : std::bit_cast<Vec4>(points[patch][point * kPointOutputs].value);
+                };
+            }
             for (uint32_t k = 0; k < phase.instances * phase.outputs; ++k)
                 if (phase.instances > 1 || k != 1)
                     floats.push_back(program.constants + k);
@@ -171,6 +185,9 @@ private:
         TokenList instance = {}; // its number, if there are several
         std::function<TokenList(uint8_t swizzle)> input = {};
         std::function<Vec4(uint32_t patch, uint32_t instance)> valueOf = {};
+        // Any control point, unless the phase has none.
+        std::function<TokenList(const Index& point, uint8_t swizzle)> point = {};
+        std::function<Vec4(uint32_t patch, uint32_t point)> pointOf = {};
 
         bool ChoosesOutput() const { return firstWriter != 0 && instances > 1; }
     };
@@ -183,6 +200,7 @@ private:
         const TokenList chosen =
             MakeOperand(Output, Mask(15), {Index(Selected(Temp, 6, 0), phase.firstOutput)});
         RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
+                                     .hasOwnConstants = HasOwnConstants(phase.seed / 16),
                                      .hasMethods = HasMethods(phase.seed / 16),
                                      .sharedFunctions = &program.functions,
                                      .isLastPart = phase.isLast,
@@ -193,6 +211,16 @@ private:
         if (choosesOutput)
             setup.writeEnd = [&](BytecodeProgram& to) {
                 to.Add(Opcode::Mov, {chosen, Swizzled(Temp, RandomBytecode::kOutputTemps)});
+            };
+        if (phase.point && program.points > 1)
+            setup.ownStatement = [&](RandomBytecode& generator, BytecodeProgram& to) {
+                return ReadChosenInput(
+                    generator, to,
+                    {.first = generator.Below(program.points - 1),
+                     .operand = phase.point,
+                     .valueOf = [&program, pointOf = phase.pointOf](const LaneState&, uint32_t point) {
+                         return pointOf(program.patch, point);
+                     }});
             };
         RandomBytecode generator(phase.seed, leftOut, setup);
         const uint32_t declared = choosesOutput ? phase.instances : phase.outputs;
@@ -220,8 +248,7 @@ private:
                 code.Add(Opcode::IAdd, {Masked(Temp, 6, 8), Selected(Temp, 6, 3), Selected(Temp, 6, 0)});
         }
         const LaneStep run = generator.Write(code, 1 + (phase.seed / 5) % 9);
-        program.statements = generator.Statements();
-        program.callsMethods |= generator.CallsMethods();
+        program.Note(generator);
         return run;
     }
 
@@ -231,6 +258,7 @@ private:
         const bool choosesOutput = phase.ChoosesOutput();
         for (uint32_t patch = 0; patch < kPatches; ++patch) {
             LanesState state;
+            program.patch = patch;
             for (uint32_t i = 0; i < phase.instances; ++i) {
                 StartLane(state.lanes[i], phase.valueOf(patch, i));
                 for (uint32_t reg = 3; reg < 6 && choosesOutput; ++reg)

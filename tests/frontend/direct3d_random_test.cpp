@@ -79,6 +79,7 @@ struct Pixels
             .hasMemory = true,
             .hasCounters = HasCounters(seed),
             .tellsMapping = TellsMapping(seed),
+            .hasOwnConstants = HasOwnConstants(seed),
             .hasMethods = HasMethods(seed),
             .outputs = program.targets,
             .ownStatement = [&](RandomBytecode& generator,
@@ -112,14 +113,11 @@ struct Pixels
             if (isWritten)
                 code.Add(Opcode::DclOutput, {MakeOperand(type, kOneComponent)})
                     .Add(Opcode::Mov, {MakeOperand(type, kOneComponent), Immediate(0)});
-        RandomBytecode::DeclareResources(code);
+        RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(code);
         WriteStart(code, program.targets);
         const LaneStep run = generator.Write(code, CountStatements(seed));
-        program.statements = generator.Statements();
-        program.callsMethods = generator.CallsMethods();
-        program.usesCounters = generator.UsesCounters();
-        program.tellsMapping = TellsMapping(seed);
+        program.Note(generator);
         for (uint32_t i = 0; i < 32; ++i)
             StartLane(program.result.lanes[i], i, kind);
         run(program.result, ~0u);
@@ -408,6 +406,7 @@ struct VerticesOfPrograms
         RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
                                      .hasCounters = HasCounters(seed),
                                      .tellsMapping = TellsMapping(seed),
+                                     .hasOwnConstants = HasOwnConstants(seed),
                                      .hasMethods = HasMethods(seed),
                                      .indexesOutputs = seed % 5 == 1};
         const bool indexesInputs = seed % 7 < 3;
@@ -425,16 +424,13 @@ struct VerticesOfPrograms
         DeclareOutputs(program.bytecode, 0, kRandomOutputs);
         if (setup.indexesOutputs)
             DeclareOutputRange(program.bytecode, 0, kRandomOutputs);
-        RandomBytecode::DeclareResources(program.bytecode);
+        RandomBytecode::DeclareResources(program.bytecode, HasOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(program.bytecode);
         ClearOutputs(program.bytecode, 0, kRandomOutputs);
         program.bytecode.Add(Opcode::FToI, {Masked(Temp, 6, 8), Swizzled(Input, kNumber)});
         StartFrom(program.bytecode, [](uint8_t swizzle) { return Swizzled(Input, 0, swizzle); });
         const LaneStep run = generator.Write(program.bytecode, CountStatements(seed));
-        program.statements = generator.Statements();
-        program.callsMethods = generator.CallsMethods();
-        program.usesCounters = generator.UsesCounters();
-        program.tellsMapping = TellsMapping(seed);
+        program.Note(generator);
         for (uint32_t i = 0; i < 2; ++i) {
             StartLane(program.result.lanes[i], kInputs[i]);
             program.result.lanes[i].temps[6][3] = i;
@@ -503,8 +499,17 @@ private:
 
 struct GroupProgram : Program
 {
+    std::array<uint32_t, 3> size = {};
     uint32_t lanes = 0;
     std::vector<LanesState> parts = {}; // of 32 lanes each
+
+    uint32_t NumberOf(uint32_t lane, uint32_t direction) const
+    {
+        return (direction == 0   ? lane
+                : direction == 1 ? lane / size[0]
+                                 : lane / size[0] / size[1]) %
+               size[direction];
+    }
 };
 
 struct Groups
@@ -517,7 +522,12 @@ struct Groups
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
         Program program{{BytecodeProgram(ProgramType::Compute, 5, HasRanges(seed))}};
-        program.lanes = seed % 16 == 3 ? 1024 : 8 << seed % 3; // many have threads of 32
+        constexpr std::array<uint32_t, 3> kSizes[] = {{8, 1, 1}, {16, 1, 1}, {32, 1, 1}, {4, 4, 2},
+                                                      {5, 3, 2}, {1, 1, 16}, {2, 16, 2}, {9, 5, 1},
+                                                      {8, 8, 1}, {1, 1, 1}};
+        program.size =
+            seed % 16 == 3 ? std::array<uint32_t, 3>{1024, 1, 1} : kSizes[seed % std::size(kSizes)];
+        program.lanes = program.size[0] * program.size[1] * program.size[2];
         const TokenList lane = Selected(Temp, 6, 3);
         const auto writeEnd = [&](BytecodeProgram& code) {
             constexpr uint32_t kRowBytes = 16;
@@ -529,22 +539,29 @@ struct Groups
                           Swizzled(Temp, RandomBytecode::kOutputTemps + i)});
             }
         };
-        const RandomBytecodeSetup setup = {.hasMemory = true,
-                                           .hasGroupMemory = true,
-                                           .exchanges = program.lanes <= RandomBytecode::kMostExchanging,
-                                           .hasCounters = HasCounters(seed),
-                                           .tellsMapping = TellsMapping(seed),
-                                           .hasMethods = HasMethods(seed),
-                                           .hasOutputs = false,
-                                           .writeEnd = writeEnd};
+        const RandomBytecodeSetup setup = {
+            .hasMemory = true,
+            .hasGroupMemory = true,
+            .exchanges = program.lanes % 8 == 0 && program.lanes <= RandomBytecode::kMostExchanging,
+            .hasCounters = HasCounters(seed),
+            .tellsMapping = TellsMapping(seed),
+            .hasOwnConstants = HasOwnConstants(seed),
+            .hasMethods = HasMethods(seed),
+            .hasOutputs = false,
+            .ownStatement = [&](RandomBytecode& generator,
+                                BytecodeProgram& to) { return ReadPlace(program, generator, to); },
+            .ownShare = 10,
+            .writeEnd = writeEnd};
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
         RandomBytecode::DeclareViews(code);
         RandomBytecode::DeclareGroupMemory(code, program.lanes);
         DeclareBound(code, Opcode::DclUavRaw, UnorderedAccessView, kResults);
         code.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroupFlattened, 0)});
-        code.Add(Opcode::DclThreadGroup, {}, {.words = {program.lanes, 1, 1}});
-        RandomBytecode::DeclareResources(code);
+        for (const OperandType place : kPlaces)
+            code.Add(Opcode::DclInput, {MakeOperand(place, Mask(7))});
+        code.Add(Opcode::DclThreadGroup, {}, {.words = {program.size[0], program.size[1], program.size[2]}});
+        RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(code);
         code.Add(Opcode::Mov,
                  {Masked(Temp, 6, 8), MakeOperand(InputThreadIdInGroupFlattened, kOneComponent)});
@@ -557,10 +574,7 @@ struct Groups
         for (uint32_t i = 0; i < kRandomOutputs; ++i)
             code.Add(Opcode::Mov, {Masked(Temp, RandomBytecode::kOutputTemps + i), Immediate(0)});
         const LaneStep run = generator.Write(code, CountStatements(seed));
-        program.statements = generator.Statements();
-        program.callsMethods = generator.CallsMethods();
-        program.usesCounters = generator.UsesCounters();
-        program.tellsMapping = TellsMapping(seed);
+        program.Note(generator);
         for (uint32_t first = 0; first < program.lanes; first += 32) {
             program.result = {};
             const uint32_t lanes = std::min(program.lanes - first, 32u);
@@ -599,13 +613,40 @@ struct Groups
         const auto bytes = std::as_bytes(std::span(constants));
         std::vector<uint8_t> shared(bytes.size());
         std::ranges::transform(bytes, shared.begin(), std::to_integer<uint8_t>);
-        RunThreadGroup(target.family, record, shared, {0, 0, 0}, units, 0, true);
+        RunThreadGroup(target.family, record, shared, kGroup, units, 0, true);
 
         client.functions.deleteComputeOutput(&output);
         return FaultOfResults(program, units.surfaces);
     }
 
 private:
+    static constexpr std::array<uint32_t, 3> kGroup = {2, 3, 5};
+    static constexpr OperandType kPlaces[] = {InputThreadIdInGroup, InputThreadId, InputThreadGroupId};
+
+    // Of the lane, in three directions.
+    static LaneStep ReadPlace(const Program& program, RandomBytecode& generator, BytecodeProgram& code)
+    {
+        const uint32_t kind = generator.Below(3), reg = generator.AnyInteger(),
+                       mask = 1 + generator.Below(15);
+        std::array<uint32_t, 4> directions;
+        for (uint32_t& direction : directions)
+            direction = generator.Below(3);
+        const uint8_t swizzle =
+            SShaderSwizzle::Of(directions[0], directions[1], directions[2], directions[3]);
+        code.Add(Opcode::Mov, {Masked(Temp, reg, mask), MakeOperand(kPlaces[kind], Swizzle(swizzle))});
+        return generator.Store(reg, mask, [=, &program](const LaneState& lane) {
+            Dwords values;
+            for (uint32_t c = 0; c < 4; ++c) {
+                const uint32_t direction = directions[c],
+                               inGroup = program.NumberOf(lane.temps[6][3], direction);
+                values[c] = kind == 0   ? inGroup
+                            : kind == 1 ? kGroup[direction] * program.size[direction] + inGroup
+                                        : kGroup[direction];
+            }
+            return values;
+        });
+    }
+
     // Direct3D 12 may have buffers in no table: the payload begins with their addresses.
     static std::string FaultOfAddresses(Program& program, const Target& target)
     {
@@ -661,7 +702,7 @@ private:
         prepared[2 * wide] = kConstants;
         prepared[kRegisterDwords] = kSamplers;
         RunThreadGroup(target.family, *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
-                       Surface::Buffer(prepared).bytes, {0, 0, 0}, units, kRegisters, true);
+                       Surface::Buffer(prepared).bytes, kGroup, units, kRegisters, true);
         client.functions.deleteComputeOutput(&output);
         units.surfaces[kFirstView + RandomBytecode::kView].bytes = units.memory[kMemory];
         units.surfaces[kFirstView + kResults].bytes = units.memory[kWritten];

@@ -10,7 +10,6 @@ namespace {
 
 using enum OperandType;
 
-constexpr uint32_t kFirstHalf = 12, kHalves = 2;
 constexpr float kBound = 64;
 
 struct Operation
@@ -159,8 +158,6 @@ const Relation kRelations[] = {
     {Opcode::ULt, false, [](uint32_t a, uint32_t b) { return a < b; }},
     {Opcode::UGe, false, [](uint32_t a, uint32_t b) { return a >= b; }},
 };
-
-constexpr uint32_t kHalfPrecision = 1;
 
 } // namespace
 
@@ -339,6 +336,16 @@ RandomBytecode::Source RandomBytecode::Integer(bool mayChoose, bool mayNegate)
                 }};
     }
     const uint32_t number = kind == 1 ? 4 + Below(4) : kFirstInteger + Below(kNumbers);
+    if (kind == 1 && mayChoose && setup_.hasOwnConstants && Below(2)) {
+        const uint32_t reg = AnyInteger(), channel = Below(4), first = 4 + Below(2);
+        const IndexPlace row = PlaceOfIndex(3);
+        program_->Add(Opcode::And, {row.written, Selected(Temp, reg, channel), Immediate(1)});
+        return {MakeOperand(ImmediateConstantBuffer, Swizzle(swizzle), {Index(row.read, first)}),
+                [=](const LaneState& lane) {
+                    return TestTools::Swizzled(ConstantOf(first + (lane.temps[reg][channel] & 1), 1),
+                                               swizzle);
+                }};
+    }
     if (kind == 1 && mayChoose && MayChoose()) {
         const ChosenRegister buffer = ChooseRegister(kChosenBuffers, Swizzle(swizzle), {number});
         return {buffer.token, [=](const LaneState& lane) {
@@ -402,6 +409,22 @@ LaneStep RandomBytecode::Bounded(uint32_t reg, uint32_t mask, std::function<Dwor
         Dwords values = compute(lane);
         for (uint32_t& bits : values)
             bits = U(std::clamp(std::floor(F(bits) * 4) * 0.25f, -kBound, kBound));
+        return values;
+    });
+}
+
+// The same of a positive one of 16 bits, which becomes a whole number.
+LaneStep RandomBytecode::BoundedHalf(uint32_t half, uint32_t mask,
+                                     std::function<Dwords(const LaneState&)> compute)
+{
+    const TokenList into = Modified(Masked(Temp, half, mask), 0, kHalfPrecision),
+                    value = Modified(Swizzled(Temp, half), 0, kHalfPrecision);
+    program_->Add(Opcode::Min, {into, value, Immediate(std::array{kBound, kBound, kBound, kBound})});
+    program_->Add(Opcode::RoundNi, {into, value});
+    return Store(half, mask, [=](const LaneState& lane) {
+        Dwords values = compute(lane);
+        for (uint32_t& bits : values)
+            bits = U(std::floor(std::min(F(bits), kBound)));
         return values;
     });
 }
@@ -634,11 +657,25 @@ LaneStep RandomBytecode::Output()
             });
         };
     }
+    if (output != 1 && Below(6) == 0) {
+        const uint32_t half = kFirstHalf + Below(kHalves), swizzle = Below(256);
+        program_->Add(Opcode::Mov, {Modified(OutputAt(output, mask), 0, kHalfPrecision),
+                                    Modified(Swizzled(Temp, half, swizzle), 0, kHalfPrecision)});
+        return StoreOutput(output, mask, [=](const LaneState& lane) {
+            return TestTools::Swizzled(lane.temps[half], static_cast<uint8_t>(swizzle));
+        });
+    }
     const Source from = output == 1 ? Integer() : Float();
     program_->Add(Opcode::Mov, {OutputAt(output, mask), from.token});
+    return StoreOutput(output, mask, from.read);
+}
+
+LaneStep RandomBytecode::StoreOutput(uint32_t output, uint32_t mask,
+                                     std::function<Dwords(const LaneState&)> compute)
+{
     return [=](LanesState& state, LaneMask lanes) {
         ForEachLane(lanes, [&](uint32_t i) {
-            const Dwords values = from.read(state.lanes[i]);
+            const Dwords values = compute(state.lanes[i]);
             for (uint32_t c = 0; c < 4; ++c)
                 if (mask >> c & 1)
                     state.lanes[i].outputs[output][c] = values[c];

@@ -76,6 +76,7 @@ struct RandomBytecodeSetup
     bool exchanges = false;    // lanes of a group wait for each other
     bool hasCounters = false;  // of a view, which the first chips don't keep beside it
     bool tellsMapping = false; // of textures, as the last chips do
+    bool hasOwnConstants = false;
     bool hasFunctions = true;
     bool hasMethods = false; // functions are called through an interface; see kMethods
     // Of a program with several parts, which all call them. They stand behind the last part.
@@ -101,7 +102,7 @@ public:
     {
     }
 
-    static constexpr uint32_t kTexture = 2, kTextures = 10, kBuffers = 2, kSampler = 2, kRows = 8;
+    static constexpr uint32_t kTexture = 2, kTextures = 11, kBuffers = 2, kSampler = 2, kRows = 8;
     static constexpr uint32_t kView = 1, kElementView = 2, kTexelView = 4;
     // Programs of model 5.1 choose among more of them.
     static constexpr uint32_t kFirstChosen = 20, kMostChosen = 4, kChosenView = 5, kConstantBuffers = 3,
@@ -125,13 +126,14 @@ public:
     static void DeclareViews(BytecodeProgram& program);
     static void DeclareGroupMemory(BytecodeProgram& program, uint32_t lanes);
     // Behind the stage's own declarations; the latter for each part of a program.
-    static void DeclareResources(BytecodeProgram& program);
+    static void DeclareResources(BytecodeProgram& program, bool hasOwnConstants = false);
     static void DeclareTemporaries(BytecodeProgram& program);
     // Component w of temporary 6 has the number of the lane, and the others are free for the stage. Answers
     // what the statements do.
     LaneStep Write(BytecodeProgram& program, uint32_t statements);
     // The number behind the last one.
     uint32_t Statements() const { return setup_.firstStatement + statements_; }
+    const RandomBytecodeSetup& Setup() const { return setup_; }
     bool CallsMethods() const { return callsMethods_; }
     bool UsesCounters() const { return usesCounters_; }
     uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
@@ -180,6 +182,7 @@ private:
 
     LaneStep Block(uint32_t depth, uint32_t statements);
     LaneStep Statement(uint32_t depth);
+    LaneStep BoundedHalf(uint32_t half, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
     LaneStep FloatOperation();
     LaneStep IntegerOperation();
     LaneStep HalfOperation();
@@ -217,6 +220,7 @@ private:
     LaneStep Memory(uint32_t depth);
     LaneStep AccessMemory();
     LaneStep Output();
+    LaneStep StoreOutput(uint32_t output, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
     LaneStep If(uint32_t depth);
     LaneStep Switch(uint32_t depth);
     LaneStep Loop(uint32_t depth);

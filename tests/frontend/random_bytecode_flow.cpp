@@ -30,7 +30,8 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     const uint32_t kind = Below(depth < kDepth ? 24 : 18);
     const bool hasNeighbours = depth == 0 && setup_.hasQuads && !mayBeAlone_;
     LaneStep step;
-    if (setup_.ownStatement && Below(setup_.ownShare) == 0)
+    const bool isShared = isInFunction_ && setup_.sharedFunctions; // by all parts
+    if (setup_.ownStatement && !isShared && Below(setup_.ownShare) == 0)
         step = setup_.ownStatement(*this, *program_);
     else if (hasNeighbours && Below(8) == 0)
         step = Below(3) == 0 ? Derivative() : Sample(true);
@@ -61,7 +62,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     else if (kind == 15)
         step = setup_.hasMemory ? Memory(depth) : Array();
     else if (kind == 16)
-        step = isInFunction_ && setup_.sharedFunctions ? Array() : Output(); // each part has its own
+        step = isShared ? Array() : Output(); // each part has its own
     else if (kind == 17)
         step = Leave(depth);
     else if (kind < 21)

@@ -8,6 +8,7 @@
 namespace OXA::TestTools {
 
 constexpr uint32_t kLane = 6; // component w of this temporary has the number of the lane
+constexpr uint32_t kFirstHalf = 12, kHalves = 2, kHalfPrecision = 1;
 
 inline float F(uint32_t bits) { return std::bit_cast<float>(bits); }
 inline uint32_t U(float value) { return std::bit_cast<uint32_t>(value + 0.0f); } // there is one zero

@@ -23,6 +23,7 @@ struct TextureShape
     bool isArray = false;
     bool isCube = false;
     bool hasSamples = false;
+    bool hasIntegers = false;
 
     uint32_t Directions() const { return coordinates - isArray; }
     uint32_t Offsets() const { return isCube ? 0 : Directions(); }
@@ -38,6 +39,7 @@ constexpr TextureShape kShapes[] = {
     {10, 4, true, true},
     {4, 2, false, false, true},
     {9, 3, true, false, true},
+    {3, 2, false, false, false, true},
     {1, 1},
 };
 static_assert(std::size(kShapes) == RandomBytecode::kTextures);
@@ -191,9 +193,16 @@ void RandomBytecode::BindBuffers(std::map<uint32_t, Surface>& surfaces, RenderCo
     surfaces[kFirstResource + kElements + 1] = Surface::Buffer(dwords);
 }
 
-void RandomBytecode::DeclareResources(BytecodeProgram& program)
+void RandomBytecode::DeclareResources(BytecodeProgram& program, bool hasOwnConstants)
 {
-    constexpr uint32_t kIndexed = 1 << 11, kFloats = 0x5555;
+    if (hasOwnConstants) {
+        TokenList values;
+        for (uint32_t row = 0; row < kRows; ++row)
+            for (const uint32_t value : ConstantOf(row, 1))
+                values.push_back(value);
+        program.AddImmediateConstants(values);
+    }
+    constexpr uint32_t kIndexed = 1 << 11, kFloats = 0x5555, kIntegers = 0x4444;
     if (HasRanges(program)) {
         program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {0, 0, 0})},
                     {.controls = kIndexed, .extended = {}, .words = {kRows, 0}});
@@ -205,7 +214,8 @@ void RandomBytecode::DeclareResources(BytecodeProgram& program)
     }
     DeclareBound(program, Opcode::DclSampler, Sampler, kSampler);
     for (uint32_t i = 0; i < kTextures; ++i)
-        DeclareBound(program, Opcode::DclResource, Resource, kTexture + i, kShapes[i].code << 11, {kFloats});
+        DeclareBound(program, Opcode::DclResource, Resource, kTexture + i, kShapes[i].code << 11,
+                     {kShapes[i].hasIntegers ? kIntegers : kFloats});
     DeclareBound(program, Opcode::DclResourceStructured, Resource, kElements, 0, {kElementDwords * 4});
     DeclareBound(program, Opcode::DclResourceRaw, Resource, kElements + 1);
 }
@@ -265,9 +275,15 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
                           kSampler};
     if (operation.takes & kPlaneOnly && !(operation.takes & kReference))
         request.gatheredChannel = Below(4);
+    // Results, and places too, may have 16 bits.
+    const uint32_t into = !shape.isCube && Below(5) == 0 ? kFirstHalf + Below(kHalves) : kScratch,
+                   placeAt = into != kScratch && Below(2) ? kFirstHalf + Below(kHalves) : from;
     // Zeros would differ in their sign.
-    const TokenList place = Modified(Swizzled(Temp, from, placeSwizzle), 2);
-    std::vector<TokenList> operands = {Masked(Temp, kScratch, mask), place};
+    const TokenList place =
+        Modified(Swizzled(Temp, placeAt, placeSwizzle), 2, placeAt == from ? 0 : kHalfPrecision);
+    std::vector<TokenList> operands = {
+        into == kScratch ? Masked(Temp, into, mask) : Modified(Masked(Temp, into, mask), 0, kHalfPrecision),
+        place};
     const CubeAxis cube = {Below(3), Below(2) == 0};
     if (shape.isCube) {
         program_->Add(Opcode::Mov, {Masked(Temp, kScratch), place});
@@ -320,37 +336,34 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
         program_->Add(operation.telling, operands, options);
     }
     const LaneStep checked = CheckMapping();
-    return Behind(Bounded(reg, mask,
-                          [=, &operation, &shape](const LaneState& lane) {
-                              SampleRequest asked = request;
-                              if (chosenTexture)
-                                  asked.texture = kFirstResource + kPlanes.first + chosenTexture(lane);
-                              if (chosenSampler) // their states lie further apart
-                                  asked.sampler =
-                                      kSampler + 4 * (kChosenSamplers.first + chosenSampler(lane) - kSampler);
-                              const auto value = [&](uint32_t c) { return std::abs(F(lane.temps[from][c])); };
-                              std::array<float, 4> coordinates;
-                              for (uint32_t c = 0; c < 4; ++c)
-                                  coordinates[c] = value(placeSwizzle >> 2 * c & 3);
-                              if (shape.isCube) {
-                                  coordinates[cube.axis] = cube.Major();
-                                  for (uint32_t c = 0; c < 3; ++c)
-                                      asked.Set(Coordinate(c), coordinates[c] / CubeAxis::kLength);
-                                  if (operation.takes & kGradients)
-                                      cube.SetOnFace(asked, coordinates, number);
-                              }
-                              for (uint32_t c = shape.isCube ? 3 : 0; c < shape.coordinates; ++c)
-                                  asked.Set(Coordinate(c), coordinates[c]);
-                              if (operation.takes & kReference)
-                                  asked.Set(SampleParameter::Reference, value(compared));
-                              if (offsetFrom[0]) {
-                                  const Dwords moved = Swizzled(lane.temps[offsetFrom[0]],
-                                                                static_cast<uint8_t>(offsetFrom[1]));
-                                  SetOffsets(asked, {OffsetIn(moved[0]), OffsetIn(moved[1])});
-                              }
-                              return ComponentsOf(asked, swizzle);
-                          }),
-                  checked);
+    const auto texels = [=, &operation, &shape](const LaneState& lane) {
+        SampleRequest asked = request;
+        if (chosenTexture)
+            asked.texture = kFirstResource + kPlanes.first + chosenTexture(lane);
+        if (chosenSampler) // their states lie further apart
+            asked.sampler = kSampler + 4 * (kChosenSamplers.first + chosenSampler(lane) - kSampler);
+        const auto value = [&](uint32_t c) { return std::abs(F(lane.temps[from][c])); };
+        std::array<float, 4> coordinates;
+        for (uint32_t c = 0; c < 4; ++c)
+            coordinates[c] = std::abs(F(lane.temps[placeAt][placeSwizzle >> 2 * c & 3]));
+        if (shape.isCube) {
+            coordinates[cube.axis] = cube.Major();
+            for (uint32_t c = 0; c < 3; ++c)
+                asked.Set(Coordinate(c), coordinates[c] / CubeAxis::kLength);
+            if (operation.takes & kGradients)
+                cube.SetOnFace(asked, coordinates, number);
+        }
+        for (uint32_t c = shape.isCube ? 3 : 0; c < shape.coordinates; ++c)
+            asked.Set(Coordinate(c), coordinates[c]);
+        if (operation.takes & kReference)
+            asked.Set(SampleParameter::Reference, value(compared));
+        if (offsetFrom[0]) {
+            const Dwords moved = Swizzled(lane.temps[offsetFrom[0]], static_cast<uint8_t>(offsetFrom[1]));
+            SetOffsets(asked, {OffsetIn(moved[0]), OffsetIn(moved[1])});
+        }
+        return ComponentsOf(asked, swizzle);
+    };
+    return Behind(into == kScratch ? Bounded(reg, mask, texels) : BoundedHalf(into, mask, texels), checked);
 }
 
 LaneStep RandomBytecode::LoadTexel()
@@ -370,7 +383,8 @@ LaneStep RandomBytecode::LoadTexel()
         options.extended = ImmediateOffsets(offsets);
     program_->Add(Opcode::And, {Masked(Temp, kScratch), Swizzled(Temp, from), ImmediateBits(limits)});
     std::function<uint32_t(const LaneState&)> chosenTexture;
-    std::vector<TokenList> operands = {Masked(Temp, kScratch, mask), Swizzled(Temp, kScratch),
+    const uint32_t into = shape.hasIntegers ? AnyInteger() : kScratch;
+    std::vector<TokenList> operands = {Masked(Temp, into, mask), Swizzled(Temp, kScratch),
                                        TextureAt(texture, swizzle, chosenTexture)};
     const uint32_t fixed = Below(8); // sample
     if (shape.hasSamples)
@@ -380,32 +394,26 @@ LaneStep RandomBytecode::LoadTexel()
                                    : (tells ? Opcode::LdFeedback : Opcode::Ld),
                   operands, options);
     const LaneStep checked = CheckMapping();
-    return Behind(Bounded(reg, mask,
-                          [=, &shape](const LaneState& lane) {
-                              SampleRequest request{Load, SampleLevel::Given,
-                                                    kFirstResource +
-                                                        (chosenTexture ? kPlanes.first + chosenTexture(lane)
-                                                                       : kTexture + texture),
-                                                    0};
-                              const auto number = [&](uint32_t c) {
-                                  return static_cast<int>(lane.temps[from][c] & limits[c]);
-                              };
-                              for (uint32_t c = 0; c < shape.coordinates; ++c)
-                                  request.Set(Coordinate(c), number(c));
-                              SetOffsets(request, offsets);
-                              if (shape.hasSamples) { // where the sample is, comes from the texture, too
-                                  request.operation = LoadSampleControl;
-                                  const uint32_t control = request.Component(0);
-                                  request.operation = LoadSample;
-                                  request.Set(SampleParameter::Sample,
-                                              fixed < kSamples ? static_cast<int>(fixed) : number(3));
-                                  request[SampleParameter::Control] = control;
-                              } else if (!shape.IsBuffer()) {
-                                  request.Set(SampleParameter::Level, number(3));
-                              }
-                              return ComponentsOf(request, swizzle);
-                          }),
-                  checked);
+    const auto texel = [=, &shape](const LaneState& lane) {
+        SampleRequest request{
+            Load, SampleLevel::Given,
+            kFirstResource + (chosenTexture ? kPlanes.first + chosenTexture(lane) : kTexture + texture), 0};
+        const auto number = [&](uint32_t c) { return static_cast<int>(lane.temps[from][c] & limits[c]); };
+        for (uint32_t c = 0; c < shape.coordinates; ++c)
+            request.Set(Coordinate(c), number(c));
+        SetOffsets(request, offsets);
+        if (shape.hasSamples) { // where the sample is, comes from the texture, too
+            request.operation = LoadSampleControl;
+            const uint32_t control = request.Component(0);
+            request.operation = LoadSample;
+            request.Set(SampleParameter::Sample, fixed < kSamples ? static_cast<int>(fixed) : number(3));
+            request[SampleParameter::Control] = control;
+        } else if (!shape.IsBuffer()) {
+            request.Set(SampleParameter::Level, number(3));
+        }
+        return ComponentsOf(request, swizzle);
+    };
+    return Behind(shape.hasIntegers ? Store(into, mask, texel) : Bounded(reg, mask, texel), checked);
 }
 
 // How large it is, and what samples it has.

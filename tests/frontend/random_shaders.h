@@ -30,7 +30,17 @@ struct Program
     bool callsMethods = false;
     bool usesCounters = false;
     bool tellsMapping = false;
+    bool hasOwnConstants = false;
     LanesState result = {};
+
+    void Note(const RandomBytecode& generator)
+    {
+        statements = generator.Statements();
+        callsMethods |= generator.CallsMethods();
+        usesCounters |= generator.UsesCounters();
+        tellsMapping = generator.Setup().tellsMapping;
+        hasOwnConstants = generator.Setup().hasOwnConstants;
+    }
 
     bool isUncertain = false; // in an earlier part
     bool IsCertain() const
@@ -51,7 +61,7 @@ struct Target
     bool IsPlain() const { return measured == ProfilingMode::None && !hasPipeline; }
     bool Knows(Program& program) const
     {
-        return (hasPipeline || !HasRanges(program.bytecode)) &&
+        return (hasPipeline ? !program.hasOwnConstants : !HasRanges(program.bytecode)) &&
                (family != RenderCoreFamily::FamA || !program.usesCounters) &&
                (family == RenderCoreFamily::FamD || !program.tellsMapping);
     }
@@ -92,6 +102,7 @@ inline void BindMethods(const Program& program, Direct3DClient& client, SHADER_T
 // Some are of model 5.1, for pipelines only.
 inline bool HasRanges(uint32_t seed) { return seed % 4 == 3; }
 inline bool HasCounters(uint32_t seed) { return seed % 5 == 2; }
+inline bool HasOwnConstants(uint32_t seed) { return seed % 7 == 4 && !HasRanges(seed); }
 inline bool TellsMapping(uint32_t seed) { return seed % 9 == 7 && !HasRanges(seed); }
 
 // By all lanes together.
