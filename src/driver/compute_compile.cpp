@@ -6,6 +6,7 @@
 #include "native/kernel_join.h"
 #include "shader/compute_shader.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace OXA {
@@ -20,7 +21,8 @@ RefPtr<CComputeCompileDriver> CompileComputeKernels(CComputeShader& shader, cons
     const RefPtr<CComputeCompileDriver> plain = CComputeCompileDriver::Create(shader, state, driver->width);
     shader.profiling.mode = mode;
     if (!plain || !Ok(JoinKernels(driver->Code(), plain->Code(), shader.compiler->platform)))
-        driver.Reset();
+        return nullptr;
+    driver->scratchBytes = std::max(driver->scratchBytes, plain->scratchBytes);
     return driver;
 }
 

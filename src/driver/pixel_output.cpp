@@ -144,6 +144,7 @@ void DescribeInputs(const CPixelShader& shader, const SPixelPayload& payload, co
     output.hasAttributes = output.attributes != 0;
     const CCompilerInput* const pipeline = shader.bindings.input.Get();
     output.hasConstants = shader.program->constantRegisters->GetCount() != 0 || state.fog.isApplied ||
+                          shader.program->promotedConstants.count != 0 ||
                           (pipeline && pipeline->ReadsPayloadConstants());
 }
 

@@ -81,6 +81,7 @@ protected:
         }
         EXPECT_EQ(next, record.payloadRegisters[0]);
         const std::vector<float> constants = client.GatheredConstants(*output);
+        EXPECT_TRUE(record.hasConstants || constants.empty());
         for (size_t i = 0; i < constants.size(); i += 8)
             thread.SetFloats(next++, std::span(constants).subspan(i, 8));
         for (const std::vector<uint32_t>& dwords : prepared)
