@@ -41,7 +41,9 @@ constexpr auto HasWideData = When([](const R& run) {
 });
 constexpr auto MaySeedPrecision = !Vec4 && Has<TypedOperands>;
 constexpr auto MayNarrow = On<NarrowExecution> && Has<MovesOrPhis> && OneFunction;
-constexpr auto MaySplitWide = On<SplitWideInstructions> && Has<Width8> && Has<PlainWidth16>;
+// Without any joins or splits, that never pays off.
+constexpr auto MaySplitWide =
+    On<SplitWideInstructions> && Has<Width8> && Has<PlainWidth16> && Has<SplitOrJoin>;
 constexpr auto MaySink = On<SinkInstructions> && Has<DominatorTree>;
 constexpr auto MayHoist = On<HoistFromLoops> && Has<Loop>;
 constexpr auto MayAlign = On<AlignAccesses> || On<AlignLoads> || On<AlignStores>;

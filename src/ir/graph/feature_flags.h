@@ -50,6 +50,7 @@ enum class IRFeature : uint8_t
     SubroutineCall,
     RegisterCopy, // a data move whose source is a register
     SpareResult,  // a computation or a read with several results, some of which may be of no use
+    SplitOrJoin,  // of registers that lie side by side
 };
 
 class CIRFeatures

@@ -1,7 +1,6 @@
 #include "passes/transform/split_wide.h"
 
 #include "ir/classes/factories.h"
-#include "passes/base/program_walks.h"
 
 #include <algorithm>
 
@@ -46,19 +45,6 @@ bool ConsistsOfHalves(const CIRInstruction& ir)
 }
 
 } // namespace
-
-// Without any joins or splits, nothing ever pays off.
-void CSplitWidePass::VisitProgram()
-{
-    bool hasHalves = false;
-    ForEachBlock(program, [&hasHalves](const CBasicBlock& block) {
-        hasHalves = hasHalves || std::ranges::any_of(block.Instructions(), [](const CIRInstruction& ir) {
-                        return ir.kind == IRKind::RegisterSplit || ir.opcode == IROpcode::RegisterJoin;
-                    });
-    });
-    if (hasHalves)
-        CPass::VisitProgram();
-}
 
 // A neighbour that joins or splits speaks for it, any other one against.
 bool CSplitWidePass::PaysOff(const CIRInstruction& ir) const

@@ -17,7 +17,6 @@ public:
 private:
     using Halves = std::array<uint32_t, 2>; // registers
 
-    void VisitProgram() override;
     bool Visit(CIRInstruction& ir) override;
     bool PaysOff(const CIRInstruction& ir) const;
     // Of a value that the instruction reads.
