@@ -345,6 +345,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
     client.kernel->DeclareTemporaryRegisters(16);
     client.kernel->DeclareUAVRaw(0, false);
+    client.kernel->DeclareUAVRaw(1, false);
     Writer writer(hasWide);
     if (hasWide && target.width == 16)
         writer.UseJumps();
@@ -354,7 +355,15 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
         ShiftLeft r2.x = v0.x, 5
         LoadRaw r4.xyzw = r2.x, u0
         AddInt r2.y = r2.x, 16
-        LoadRaw r5.xyzw = r2.y, u0
+        AddressOf r3.xy = u1
+        AddInt r3.x = r3.x, r2.y
+        LoadWord r5.x = r3.xy, u1, 4
+        AddInt r3.x = r3.x, 4
+        LoadWord r5.y = r3.xy, u1.xxxx, 4
+        AddInt r3.x = r3.x, 4
+        LoadByte r5.z = r3.xy, u1.xxxx, 4
+        AddInt r3.x = r3.x, 4
+        LoadByte r5.w = r3.xy, u1.xxxx, 4
         )" + text +
                  R"(
         StoreRaw u0.xyzw = r2.x, r4.xyzw
@@ -365,12 +374,19 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     std::vector<uint32_t> values(kItems * kValues);
     for (uint32_t i = 0; i < values.size(); ++i)
         values[i] = i % 3 == 0 ? i * 0x9E3779B9 : i % 3 == 1 ? i % 7 - 3 : i * 0x9E3779B9 >> 20;
-    client.Buffer(0) = Surface::Buffer(values);
+    client.Buffer(0) = client.Buffer(1) = Surface::Buffer(values);
+    if (target.family >= RenderCoreFamily::FamC) {
+        constexpr uint32_t kAddress = 0x10000000;
+        client.driverValues.emplace_back().fill(kAddress);
+        client.units.memory[kAddress] = client.Buffer(1).bytes;
+    }
     client.mayCopyUndefined = true;
     client.Run({1, 1, 1});
     for (uint32_t i = 0; i < kItems; ++i) {
         Lane lane{i * 40503 + 12345, hasWide};
         std::copy_n(values.begin() + i * kValues, kValues, lane.values.begin());
+        for (uint32_t v = 4; v < kValues; ++v) // the others come from smaller numbers
+            lane.values[v] &= v < 6 ? 0xFFFF : 0xFF;
         TestTools::Follow(statements, lane);
         for (uint32_t v = 0; v < kValues; ++v)
             if (const uint32_t found = client.Buffer(0).Dword(i * kValues + v); found != lane.values[v]) {
