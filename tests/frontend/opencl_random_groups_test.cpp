@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 #include <sstream>
 
 namespace OXA {
@@ -28,6 +29,7 @@ enum Step : uint32_t
     Greatest,       // of all in a bin
     Remember,       // in an array of the item's own
     Call,           // of a function that does some of these
+    Vote,           // at a barrier, where the hardware counts
     StepCount,
 };
 
@@ -36,12 +38,13 @@ bool IsCommon(const Statement& s) { return s.form % 2 != 0; }
 
 std::vector<uint32_t> StepsOfFunction()
 {
-    return {Exchange + 8 * 3, Count, ExchangeBuffer + 8 * 5, Remember};
+    return {Exchange + StepCount * 3, Count, ExchangeBuffer + StepCount * 5, Remember};
 }
 
 struct Group
 {
     uint32_t items;
+    bool votes; // whether they can
     std::array<uint32_t, kMostItems> states = {};
     std::array<std::array<uint32_t, kElements>, kMostItems> arrays = {};
     uint32_t common = kCommon;
@@ -85,7 +88,7 @@ struct Group
     void Run(uint32_t value)
     {
         const std::array<uint32_t, kMostItems> before = states;
-        const auto other = [&](uint32_t i) { return before[(i + value / 8) % items]; };
+        const auto other = [&](uint32_t i) { return before[(i + value / StepCount) % items]; };
         const auto inBin = [&](uint32_t i, auto combine) {
             uint32_t result = 0;
             for (uint32_t j = 0; j < items; ++j)
@@ -117,6 +120,15 @@ struct Group
             for (const uint32_t step : StepsOfFunction())
                 Run(step);
             return;
+        case Vote:
+            if (votes) {
+                const auto count = std::ranges::count_if(std::span(before).first(items), [&](uint32_t state) {
+                    return (state >> value / StepCount % 32 & 1) != 0;
+                });
+                return ForEach(
+                    [&](uint32_t, uint32_t state) { return state * kFactor + static_cast<uint32_t>(count); });
+            }
+            [[fallthrough]];
         default:
             return ForEach([&](uint32_t, uint32_t state) { return state * kFactor + value; });
         }
@@ -124,10 +136,10 @@ struct Group
 };
 
 // The state is in r0.x, four times the item's number in r1.x, the number itself in r1.y.
-std::string TextOf(uint32_t value, uint32_t items)
+std::string TextOf(uint32_t value, uint32_t items, bool votes)
 {
     const std::string next = "MultiplyAddUInt r0.x = r0.x, 1664525, ",
-                      distance = std::to_string(value / 8 % items);
+                      distance = std::to_string(value / StepCount % items);
     const std::string place =
         "AddInt r2.x = r1.y, " + distance + "\nDivideUInt r2.y, r2.x = r2.x, " + std::to_string(items) + "\n";
     const std::string clear = R"(
@@ -171,12 +183,17 @@ std::string TextOf(uint32_t value, uint32_t items)
                next + "r2.x\n";
     case Call:
         return "Call #0\n";
+    case Vote:
+        if (votes)
+            return "And r2.x = r0.x, " + std::to_string(1u << value / StepCount % 32) +
+                   "\nSynchroniseWithResult.group.uavs.allUavs r2.x = r2.x\n" + next + "r2.x\n";
+        [[fallthrough]];
     default:
         return next + std::to_string(value) + "\n";
     }
 }
 
-std::string TextOf(const std::vector<Statement>& statements, uint32_t items, uint32_t depth = 0)
+std::string TextOf(const std::vector<Statement>& statements, uint32_t items, bool votes, uint32_t depth = 0)
 {
     std::string text;
     for (const Statement& s : statements) {
@@ -186,15 +203,15 @@ std::string TextOf(const std::vector<Statement>& statements, uint32_t items, uin
             text += s.value == 0 ? "Move r2.x = 1\n" : "And r2.x = r12.x, " + bits + "\n";
         }
         if (s.kind == Statement::kMix) {
-            text += TextOf(s.value, items);
+            text += TextOf(s.value, items, votes);
         } else if (s.kind == Statement::kLoop) {
             const std::string counter = "r" + std::to_string(8 + depth) + ".x";
             text += "Move " + counter + " = " + bits + "\nLoop\nBreakConditional.Zero " + counter +
-                    "\nAddInt " + counter + " = " + counter + ", -1\n" + TextOf(s.body, items, depth + 1) +
-                    "EndLoop\n";
+                    "\nAddInt " + counter + " = " + counter + ", -1\n" +
+                    TextOf(s.body, items, votes, depth + 1) + "EndLoop\n";
         } else if (s.kind == Statement::kIf && IsCommon(s)) {
-            text += "If.NonZero r2.x\n" + TextOf(s.body, items, depth) + "Else\n" +
-                    TextOf(s.otherwise, items, depth) + "EndIf\n";
+            text += "If.NonZero r2.x\n" + TextOf(s.body, items, votes, depth) + "Else\n" +
+                    TextOf(s.otherwise, items, votes, depth) + "EndIf\n";
         } else if (s.kind == Statement::kIf) {
             text += "And r2.x = r0.x, " + bits + "\nIf.NonZero r2.x\nMultiplyAddUInt r0.x = r0.x, 1664525, " +
                     form + "\nElse\nExclusiveOr r0.x = r0.x, " + bits + "\nEndIf\n";
@@ -210,6 +227,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
 {
     constexpr uint32_t kItems[] = {9, kMostItems, 33}; // by level
     const uint32_t items = kItems[static_cast<uint32_t>(target.level)];
+    const bool votes = target.family == RenderCoreFamily::FamD;
     KernelClient client(target.family);
     client.level = target.level;
     client.kernel->SetRequiredSimdWidth(target.width);
@@ -224,12 +242,12 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.kernel->DeclareRawSharedMemory(0, 4 * items, 4);
     client.kernel->DeclareRawSharedMemory(1, 4 * kBins, 4);
     client.kernel->DeclareRawSharedMemory(2, items, 4);
-    const std::string text = TextOf(statements, items);
+    const std::string text = TextOf(statements, items, votes);
     std::string function;
     if (text.find("Call") != text.npos) {
         function = "\nReturn\nLabel #0\n";
         for (const uint32_t step : StepsOfFunction())
-            function += TextOf(step, items);
+            function += TextOf(step, items, votes);
         function += "Return";
     }
     client.Write(R"(
@@ -255,7 +273,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.mayCopyUndefined = true;
     client.Run({2, 1, 1});
     for (uint32_t number = 0; number < 2; ++number) {
-        Group group{items};
+        Group group{items, votes};
         for (uint32_t i = 0; i < items; ++i)
             group.states[i] = (number * items + i) * 40503 + 12345;
         group.Run(statements);
