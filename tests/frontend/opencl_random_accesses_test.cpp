@@ -1,4 +1,5 @@
 // Random accesses to memory through addresses, of all kinds and sizes.
+#include "device/compiler.h"
 #include "frontend/pointer_client.h"
 #include "shared/environment.h"
 
@@ -284,6 +285,8 @@ TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
             const bool isAny = memory == "any0";
             if (isAny && !client.HasAddressSpace())
                 return;
+            if (seed / 4 % 2 != 0) // most values wait in memory
+                client.compiler->hardware.generalRegisters = 20 * std::min(client.kernelWidth, 16u) / 8;
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareUAVRaw(1, false);
             client.kernel->DeclareUAVRaw(2, false);

@@ -1,5 +1,6 @@
 // Random kernels whose lanes carry pointers through branches, loops and functions, and read what they lead
 // to.
+#include "device/compiler.h"
 #include "frontend/pointer_client.h"
 #include "frontend/random_kernels.h"
 
@@ -162,6 +163,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
 {
     PointerClient client(target.family, addressBytes);
     client.level = target.level;
+    if (target.level == OPTIMIZER_LEVEL::Full) // most values wait in memory
+        client.compiler->hardware.generalRegisters = 20 * std::min(target.width, 16u) / 8;
     client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
