@@ -1,7 +1,7 @@
 // Random domain shaders of Direct3D 11, in bytecode: the vertices of a patch are what the program makes of
 // their places, of control points that they choose, and of what the patch has in common.
 #include "frontend/patches.h"
-#include "frontend/random_shaders.h"
+#include "frontend/random_pipelines.h"
 #include "shader/domain_shader.h"
 
 namespace OXA::TestTools::RandomShaders {
@@ -22,7 +22,7 @@ struct Domains
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
         constexpr uint32_t kScratch = 7, kQuad = 3;
-        Program program{{BytecodeProgram(ProgramType::Domain)}};
+        Program program{{BytecodeProgram(ProgramType::Domain, 5, HasRanges(seed))}};
         std::mt19937 random(seed);
         const auto below = [&](uint32_t count) { return static_cast<uint32_t>(random() >> 4) % count; };
         program.points = 1 << below(6);
@@ -117,12 +117,13 @@ struct Domains
         Direct3DClient client(target.family, 0, target.revision);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
-        const SShaderProfilingInfo profiling = ProfilingFor(target);
-        if (!client.functions.compileDomainShader(client.compiler, program.bytecode.Tokens(), nullptr,
-                                                  &profiling, target.level, &output))
+        if (!Compile(program, target, client, &SD3D10CompilerFunctions::compileDomainShader,
+                     &SD3D12CompilerFunctions::compileDomainShader, output))
             return "doesn't compile";
         BindMethods(program, client, SHADER_TYPE::Domain, *output);
         SharedUnits units;
+        if (target.hasPipeline)
+            units.samplerStates = kUsualSamplers;
         client.PutConstantBuffers(*output, units);
         RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
@@ -144,7 +145,7 @@ struct Domains
             places.push_back(PlaceOf(i));
         const std::vector<Rows> vertices =
             RunDomain(*reinterpret_cast<const SCompilerOutputDomainShader_FamA*>(output), target.family,
-                      patch, places, units, RowsOf(client.GatheredConstants(*output)));
+                      patch, places, units, PayloadFor(target, client, *output));
         std::ostringstream fault;
         for (uint32_t i = 0; i < vertices.size(); ++i)
             for (uint32_t k = 0; k < kRandomOutputs; ++k)

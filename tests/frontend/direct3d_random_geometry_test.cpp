@@ -1,7 +1,7 @@
 // Random geometry shaders of Direct3D 10 and 11, in bytecode: what they emit for each triangle, with its cuts
 // and streams, is what the program says.
 #include "frontend/geometry_thread.h"
-#include "frontend/random_shaders.h"
+#include "frontend/random_pipelines.h"
 #include "shader/geometry_shader.h"
 
 namespace OXA::TestTools::RandomShaders {
@@ -38,7 +38,7 @@ struct Triangles
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
         constexpr uint32_t kMost[] = {1, 2, 3, 5, 9, 32, 33, 64, 65, 129};
-        Program program{{BytecodeProgram(ProgramType::Geometry)}};
+        Program program{{BytecodeProgram(ProgramType::Geometry, 5, HasRanges(seed))}};
         const bool isPlain = seed % 4 == 0; // emits one vertex for each triangle
         if (!isPlain) {
             program.topology = kTopologies[seed / 4 % std::size(kTopologies)];
@@ -166,9 +166,8 @@ struct Triangles
         Direct3DClient client(target.family, 0, target.revision);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
-        const SShaderProfilingInfo profiling = ProfilingFor(target);
-        if (!client.functions.compileGeometryShader(client.compiler, program.bytecode.Tokens(), nullptr,
-                                                    &profiling, target.level, &output))
+        if (!Compile(program, target, client, &SD3D10CompilerFunctions::compileGeometryShader,
+                     &SD3D12CompilerFunctions::compileGeometryShader, output))
             return "doesn't compile";
         const auto& record = *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output);
         BindMethods(program, client, SHADER_TYPE::Geometry, *output);
@@ -178,7 +177,9 @@ struct Triangles
             if (runsFirst && (thread.IsLater() || record.prefixBytes == 0))
                 continue;
             thread.runsFirstProgram = runsFirst;
-            thread.constants = RowsOf(client.GatheredConstants(*output));
+            if (target.hasPipeline)
+                thread.samplerStates = kUsualSamplers;
+            thread.constants = PayloadFor(target, client, *output);
             RandomBytecode::BindTextures(thread.textures, kFirstResource, target.family);
             SharedUnits buffers;
             client.PutConstantBuffers(*output, buffers);

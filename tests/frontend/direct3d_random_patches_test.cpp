@@ -1,7 +1,7 @@
 // Random hull shaders of Direct3D 11, in bytecode: control points, and phases with any number of instances,
 // leave in the patch's memory and in a view what the program says.
 #include "frontend/patches.h"
-#include "frontend/random_shaders.h"
+#include "frontend/random_pipelines.h"
 #include "shader/hull_shader.h"
 
 namespace OXA::TestTools::RandomShaders {
@@ -36,7 +36,7 @@ struct Patches
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
-        Program program{{BytecodeProgram(ProgramType::Hull)}};
+        Program program{{BytecodeProgram(ProgramType::Hull, 5, HasRanges(seed))}};
         BytecodeProgram& code = program.bytecode;
         std::mt19937 random(seed);
         const auto below = [&](uint32_t count) { return static_cast<uint32_t>(random() >> 4) % count; };
@@ -137,22 +137,25 @@ struct Patches
     static std::string FaultOf(Program& program, const Target& target)
     {
         constexpr uint32_t kFactorRows = 2;
-        if (!target.IsPlain() || (program.hasMemory && target.family == RenderCoreFamily::FamA))
+        if (target.measured != ProfilingMode::None ||
+            (program.hasMemory && target.family == RenderCoreFamily::FamA))
             return "";
         Direct3DClient client(target.family, 0, target.revision);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
-        if (!client.functions.compileHullShader(client.compiler, program.bytecode.Tokens(), nullptr, nullptr,
-                                                target.level, &output))
+        if (!Compile(program, target, client, &SD3D10CompilerFunctions::compileHullShader,
+                     &SD3D12CompilerFunctions::compileHullShader, output))
             return "doesn't compile";
         BindMethods(program, client, SHADER_TYPE::Hull, *output);
         SharedUnits units;
+        if (target.hasPipeline)
+            units.samplerStates = kUsualSamplers;
         client.PutConstantBuffers(*output, units);
         RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
         RandomBytecode::BindViews(units.surfaces, kWritersOfPatch * kPatches, target.family);
         ControlPoints points = {
-            .inputs = {}, .driverConstants = RowsOf(client.GatheredConstants(*output)), .primitive = 0};
+            .inputs = {}, .driverConstants = PayloadFor(target, client, *output), .primitive = 0};
         for (uint32_t point = 0; point < program.points; ++point)
             points.inputs.push_back({InputOf(0, point)});
         const std::vector<Rows> patches = RunHull(

@@ -1,38 +1,13 @@
 // Random pixel, vertex and compute shaders of Direct3D 10 and 11, in bytecode: every kernel does what the
 // program says.
-#include "frontend/direct3d12_client.h"
 #include "frontend/pixel_threads.h"
-#include "frontend/random_shaders.h"
+#include "frontend/random_pipelines.h"
 #include "shader/compute_shader.h"
 #include "shader/pixel_shader.h"
 #include "shader/vertex_shader.h"
 
 namespace OXA::TestTools::RandomShaders {
 namespace {
-
-// Where the other clients have them.
-void BindResources(Direct3D12Client& client)
-{
-    client.Bind(D3D12RangeType::ShaderResources, SPipelineBinding::Kind::ShaderResources,
-                RandomBytecode::kTexture, RandomBytecode::kTextures + RandomBytecode::kBuffers,
-                kFirstResource + RandomBytecode::kTexture);
-    client.Bind(D3D12RangeType::ShaderResources, SPipelineBinding::Kind::ShaderResources,
-                RandomBytecode::kFirstChosen, RandomBytecode::kMostChosen,
-                kFirstResource + RandomBytecode::kFirstChosen, 1);
-    client.BindSamplers(RandomBytecode::kSamplers);
-}
-void BindEverything(Direct3D12Client& client)
-{
-    using Kind = SPipelineBinding::Kind;
-    client.Bind(D3D12RangeType::ConstantBuffers, Kind::ConstantBuffers, 0, RandomBytecode::kConstantBuffers,
-                kFirstConstantBuffer);
-    client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, RandomBytecode::kView,
-                RandomBytecode::kChosenView + 1, kFirstView + RandomBytecode::kView);
-    BindResources(client);
-}
-// Threads get a register with the place of the samplers, which lie further apart there.
-constexpr uint32_t kSamplers = 0x3000, kPipelineStep = 64, kSamplerStep = 16;
-constexpr uint32_t kUsualSamplers = kSamplers + RandomBytecode::kSampler * (kPipelineStep - kSamplerStep);
 
 // --- Pixels
 
@@ -663,7 +638,7 @@ private:
         client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews,
                     RandomBytecode::kElementView, 1, kFirstView + RandomBytecode::kElementView);
         client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews,
-                    RandomBytecode::kTexelView, 3, kFirstView + RandomBytecode::kTexelView);
+                    RandomBytecode::kTexelView, 4, kFirstView + RandomBytecode::kTexelView);
         BindResources(client);
         SCompilerOutputCommon* output = nullptr;
         if (!client.functions.compileComputeShader(client.compiler, program.bytecode.Tokens(),

@@ -35,7 +35,8 @@ public:
 
     std::vector<Vec4> constants; // behind the values of the hardware
     std::map<unsigned, Texture> textures;
-    uint32_t topology = 0; // of the primitives
+    std::optional<uint32_t> samplerStates; // see SharedUnits
+    uint32_t topology = 0;                 // of the primitives
     bool runsFirstProgram = false;
     uint32_t finishedThreads = 0;         // that work on other instances of the program
     std::map<unsigned, Surface> surfaces; // by their place in the binding table
@@ -60,6 +61,7 @@ public:
     {
         SharedUnits units;
         units.textures = textures;
+        units.samplerStates = samplerStates;
         units.surfaces = surfaces;
         NativeThread thread(Code(), static_cast<Family>(family_), units.Target());
         FillRegisters(thread);

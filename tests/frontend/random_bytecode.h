@@ -103,7 +103,7 @@ public:
     }
 
     static constexpr uint32_t kTexture = 2, kTextures = 11, kBuffers = 2, kSampler = 2, kRows = 8;
-    static constexpr uint32_t kView = 1, kElementView = 2, kTexelView = 4;
+    static constexpr uint32_t kView = 1, kElementView = 2, kTexelView = 4, kPlaneView = 7;
     // Programs of model 5.1 choose among more of them.
     static constexpr uint32_t kFirstChosen = 20, kMostChosen = 4, kChosenView = 5, kConstantBuffers = 3,
                               kSamplers = 8;

@@ -36,6 +36,7 @@ struct MemoryRow
         Raw,
         Elements, // one for each lane
         Texels,   // of one dword
+        Plane,    // of texels, with a line for each lane
     };
 
     OperandType type;
@@ -45,23 +46,25 @@ struct MemoryRow
 constexpr MemoryRow kMemories[] = {{UnorderedAccessView, RandomBytecode::kView, MemoryRow::Raw},
                                    {UnorderedAccessView, RandomBytecode::kElementView, MemoryRow::Elements},
                                    {UnorderedAccessView, RandomBytecode::kTexelView, MemoryRow::Texels},
+                                   {UnorderedAccessView, RandomBytecode::kPlaneView, MemoryRow::Plane},
                                    {UnorderedAccessView, RandomBytecode::kChosenView, MemoryRow::Raw},
                                    {UnorderedAccessView, RandomBytecode::kChosenView + 1, MemoryRow::Raw},
                                    {ThreadGroupSharedMemory, 0, MemoryRow::Raw},
                                    {ThreadGroupSharedMemory, 1, MemoryRow::Elements}};
 constexpr uint32_t kExchanged = 2; // variable of the group
-constexpr uint32_t kUsualViews = 3, kViews = 5, kSlots = RandomBytecode::kSlots, kLaneBytes = 4 * kSlots;
+constexpr uint32_t kUsualViews = 4, kViews = 6, kSlots = RandomBytecode::kSlots, kLaneBytes = 4 * kSlots;
 
 } // namespace
 
 void RandomBytecode::DeclareViews(BytecodeProgram& program)
 {
-    constexpr uint32_t kBuffer = 1, kUInts = 0x4444;
+    constexpr uint32_t kBuffer = 1, kPlane = 3, kUInts = 0x4444;
     DeclareBound(program, Opcode::DclUavRaw, UnorderedAccessView, kView);
     constexpr uint32_t kHasCounter = 1 << 23;
     DeclareBound(program, Opcode::DclUavStructured, UnorderedAccessView, kElementView, kHasCounter,
                  {kLaneBytes});
     DeclareBound(program, Opcode::DclUavTyped, UnorderedAccessView, kTexelView, kBuffer << 11, {kUInts});
+    DeclareBound(program, Opcode::DclUavTyped, UnorderedAccessView, kPlaneView, kPlane << 11, {kUInts});
     if (HasRanges(program))
         kChosenViews.Declare(program, Opcode::DclUavRaw);
 }
@@ -85,6 +88,7 @@ void RandomBytecode::BindViews(std::map<uint32_t, Surface>& surfaces, uint32_t l
     elements.stride = family == RenderCoreFamily::FamD ? 0 : kLaneBytes;
     elements.counter = kFirstCount;
     surfaces[kFirstView + kTexelView] = Surface::Typed({lanes * kSlots}, 1);
+    surfaces[kFirstView + kPlaneView] = Surface::Typed({kSlots, lanes}, 1);
 }
 
 void RandomBytecode::CompareViews(const std::map<uint32_t, Surface>& surfaces, const LaneState& lane,
@@ -188,7 +192,7 @@ LaneStep RandomBytecode::Memory(uint32_t depth)
 // Stores, loads and atomic operations on the lane's own dwords.
 LaneStep RandomBytecode::AccessMemory()
 {
-    uint32_t memory = Below(setup_.hasGroupMemory ? 5 : kUsualViews);
+    uint32_t memory = Below(kUsualViews + (setup_.hasGroupMemory ? 2 : 0));
     memory += memory < kUsualViews ? 0 : kViews - kUsualViews;
     const uint32_t slot = Below(kSlots), reg = kFirstInteger + Below(kNumbers), channel = Below(4);
     const MemoryRow& row = kMemories[memory];
@@ -196,11 +200,15 @@ LaneStep RandomBytecode::AccessMemory()
     const uint32_t kind = Below(mayRead ? 4 : 2);
     mayBeAlone_ |= setup_.hasQuads && kind > 1;
     // Where it is: of elements, the byte stands behind their number.
+    const bool isPlane = row.form == MemoryRow::Plane, isTyped = isPlane || row.form == MemoryRow::Texels;
     const TokenList lane = Selected(Temp, kLane, 3), byte = Immediate(4 * slot),
-                    first = Selected(Temp, kScratch, 0);
+                    first = isPlane ? Swizzled(Temp, kScratch) : Selected(Temp, kScratch, 0);
     if (row.form == MemoryRow::Elements) {
         program_->Add(Opcode::Mov, {Masked(Temp, kScratch, 1), lane});
         program_->Add(Opcode::Mov, {Masked(Temp, kScratch, 2), byte});
+    } else if (isPlane) {
+        program_->Add(Opcode::Mov, {Masked(Temp, kScratch, 1), Immediate(slot)});
+        program_->Add(Opcode::Mov, {Masked(Temp, kScratch, 2), lane});
     } else {
         const uint32_t unit = row.form == MemoryRow::Raw ? 4 : 1;
         program_->Add(Opcode::IMad,
@@ -208,7 +216,7 @@ LaneStep RandomBytecode::AccessMemory()
     }
     const bool loads = kind == 2 && Below(2) == 0, stores = !loads && kind % 2 == 0;
     // Texels have one component, and elements end.
-    const uint32_t dwords = row.form == MemoryRow::Texels ? 1 : 1 + Below(kSlots - slot);
+    const uint32_t dwords = isTyped ? 1 : 1 + Below(kSlots - slot);
     std::function<uint32_t(const LaneState&)> start = [=](const LaneState&) {
         return memory * kSlots + slot;
     };
@@ -227,11 +235,12 @@ LaneStep RandomBytecode::AccessMemory()
             operands = {lane, byte};
         constexpr Opcode kOpcodes[][2] = {{Opcode::LdRaw, Opcode::StoreRaw},
                                           {Opcode::LdStructured, Opcode::StoreStructured},
+                                          {Opcode::LdUavTyped, Opcode::StoreUavTyped},
                                           {Opcode::LdUavTyped, Opcode::StoreUavTyped}};
         const Opcode opcode = kOpcodes[row.form][stores];
         const uint32_t mask = (1 << dwords) - 1;
         if (stores) {
-            operands.insert(operands.begin(), operand(Mask(row.form == MemoryRow::Texels ? 15 : mask)));
+            operands.insert(operands.begin(), operand(Mask(isTyped ? 15 : mask)));
             operands.push_back(Swizzled(Temp, reg));
             program_->Add(opcode, operands);
             return [=](LanesState& state, LaneMask lanes) {

@@ -61,7 +61,9 @@ struct Target
     bool IsPlain() const { return measured == ProfilingMode::None && !hasPipeline; }
     bool Knows(Program& program) const
     {
-        return (hasPipeline ? !program.hasOwnConstants : !HasRanges(program.bytecode)) &&
+        // Pipelines have no place for the client's choice.
+        return (hasPipeline ? !program.hasOwnConstants && !program.callsMethods
+                            : !HasRanges(program.bytecode)) &&
                (family != RenderCoreFamily::FamA || !program.usesCounters) &&
                (family == RenderCoreFamily::FamD || !program.tellsMapping);
     }
