@@ -14,7 +14,9 @@ namespace OXA {
 
 using Fields = ILInstructionFields;
 
-CShaderInstruction::CShaderInstruction() : resourceType_(SHADER_RESOURCE_TYPE::Undeclared)
+CShaderInstruction::CShaderInstruction()
+    : resourceType_(SHADER_RESOURCE_TYPE::Undeclared), destinationCapacity_(kInlineDestinations),
+      sourceCapacity_(kInlineSources)
 {
     const auto clear = [this](const auto& field) { this->*field.moreValues = nullptr; };
     Fields::ForEachDestinationField(clear);
@@ -50,6 +52,8 @@ void CShaderInstruction::Init()
 
 void CShaderInstruction::DeallocateExtendedRegisters()
 {
+    if (destinationCapacity_ <= kInlineDestinations && sourceCapacity_ <= kInlineSources)
+        return; // as nearly all instructions
     const auto release = [this](const auto& field) {
         FreeBytes(this->*field.moreValues);
         this->*field.moreValues = nullptr;
@@ -64,6 +68,8 @@ ErrorCode CShaderInstruction::InitVariable(uint32_t numDestinations, uint32_t nu
     if (std::max(numDestinations, numSources) > kMostOperands)
         return ErrorCode::Failure;
     DeallocateExtendedRegisters();
+    destinationCapacity_ = numDestinations;
+    sourceCapacity_ = numSources;
 
     bool enoughMemory = true;
     const auto extend = [&](uint32_t count) {
@@ -84,11 +90,9 @@ ErrorCode CShaderInstruction::InitVariable(uint32_t numDestinations, uint32_t nu
 
     if (!enoughMemory) {
         DeallocateExtendedRegisters();
-        numDestinations = kInlineDestinations;
-        numSources = kInlineSources;
+        destinationCapacity_ = kInlineDestinations;
+        sourceCapacity_ = kInlineSources;
     }
-    destinationCapacity_ = numDestinations;
-    sourceCapacity_ = numSources;
     return SuccessIf(enoughMemory, ErrorCode::OutOfMemory);
 }
 

@@ -60,13 +60,18 @@ ErrorCode CShaderInstructionList::AddInstructionAndGet(CShaderInstruction& instr
                                                        CShaderInstruction*& added)
 {
     added = nullptr;
-    ErrorCode status = instruction.Compile(version_);
-    if (!Ok(status))
-        return status;
+    const ErrorCode status = instruction.Compile(version_);
+    return Ok(status) ? AddCheckedInstruction(instruction, added) : status;
+}
+
+ErrorCode CShaderInstructionList::AddCheckedInstruction(const CShaderInstruction& instruction,
+                                                        CShaderInstruction*& added)
+{
+    added = nullptr;
     auto* copy = new CShaderInstruction;
     if (!copy)
         return ErrorCode::OutOfMemory;
-    status = copy->CopyInstruction(instruction);
+    ErrorCode status = copy->CopyInstruction(instruction);
     ILInstructionFields::TakeLength(*copy, instruction); // and needs no second look
     if (copy->GetILInstructionIndex() == CShaderInstruction::kNoILInstructionIndex)
         copy->SetILInstructionIndex(currentILIndex_);

@@ -31,6 +31,8 @@ public:
     // Checks the instruction and appends a copy.
     ErrorCode AddInstruction(CShaderInstruction& instruction);
     ErrorCode AddInstructionAndGet(CShaderInstruction& instruction, CShaderInstruction*& added);
+    // The same for one that another program holds, which has checked it.
+    ErrorCode AddCheckedInstruction(const CShaderInstruction& instruction, CShaderInstruction*& added);
     // Appends an empty instruction, for the caller to fill.
     ErrorCode AddNewInstruction(CShaderInstruction*& added);
 

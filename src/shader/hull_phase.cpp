@@ -126,7 +126,7 @@ ErrorCode CHullPhase::Append(SHullPhase& phase, uint32_t instance)
         }
         CShaderInstruction* added = nullptr;
         if (Ok(status))
-            status = to.AddInstructionAndGet(*il, added);
+            status = to.AddCheckedInstruction(*il, added);
         if (!Ok(status) || !readsNumber)
             continue;
         ForEachRead(*added, [&](SShaderSourceRegisterToken& token) {
