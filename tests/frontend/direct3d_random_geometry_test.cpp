@@ -75,6 +75,16 @@ struct Triangles
         program.input = seed % 3 ? kInputs[0] : kInputs[seed / 3 % std::size(kInputs)];
         const uint32_t corners = program.input.vertices, vertex = corners - 1;
         const auto readCorner = [&](RandomBytecode& generator, BytecodeProgram& code) -> LaneStep {
+            if (generator.Below(6) == 0) {
+                const uint32_t reg = generator.AnyInteger(), mask = 1 + generator.Below(15);
+                code.Add(Opcode::Mov,
+                         {Masked(Temp, reg, mask), MakeOperand(InputPrimitiveId, kOneComponent)});
+                return generator.Store(reg, mask, [&program](const LaneState& lane) {
+                    const uint32_t id =
+                        GeometryThread::PrimitiveId(program.instances > 1 ? 0 : lane.temps[6][3]);
+                    return Dwords{id, id, id, id};
+                });
+            }
             const bool isRegister = corners < 3 || generator.Below(2) == 0; // or a corner
             const uint32_t fixed = generator.Below(isRegister ? corners : kRegisters);
             return ReadChosenInput(generator, code,
@@ -110,6 +120,7 @@ struct Triangles
         for (uint32_t reg = 0; reg < kRegisters; ++reg)
             code.Add(Opcode::DclInput, {Element(Input, corners, reg, Mask(15))});
         code.Add(Opcode::DclIndexRange, {Element(Input, corners, 0, Mask(15))}, {.words = {kRegisters}});
+        code.Add(Opcode::DclInput, {MakeOperand(InputPrimitiveId, 0)});
         if (program.hasMemory)
             RandomBytecode::DeclareViews(code);
         code.Add(Opcode::DclGsInputPrimitive, {}, {.controls = program.input.code << 11});

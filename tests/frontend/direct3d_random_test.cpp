@@ -15,6 +15,7 @@ struct PixelProgram : Program
 {
     uint32_t targets = kRandomOutputs;
     bool writesDepth = false;
+    OperandType depth = OutputDepth; // or one that only moves it one way from that of the triangle
     bool writesCoverage = false;
     uint32_t interpolation = 0; // of the floats
     bool readsCoverage = false;
@@ -28,7 +29,7 @@ struct Pixels
     using Program = PixelProgram;
     using Shader = CPixelShader;
     static constexpr uint32_t kPlace = 0, kFloats = 1, kNumbers = 2; // inputs
-    static constexpr uint32_t kChosen = 3, kChoices = 3, kFace = 6;
+    static constexpr uint32_t kChosen = 3, kChoices = 3, kFace = 6, kPrimitive = 7;
     static constexpr Plane kPlanes[] = {{4, 2, -3}, {-8, 4, 1}, {0, 8, 2}, {4, 0, 0}};
     static constexpr uint32_t kValues[] = {3, 0x8001, 12, ~2u};
     static constexpr LaneMask kCovered = 0xDF07BED0;
@@ -49,6 +50,8 @@ struct Pixels
                                 .functions = {seed / 6 % 8, seed / 48 % 8},
                                 .changesPassed = {seed / 12 % 2, seed / 24 % 2}};
         program.readsCoverage = seed % 11 == 3;
+        constexpr OperandType kDepths[] = {OutputDepth, OutputDepthGreaterEqual, OutputDepthLessEqual};
+        program.depth = kDepths[seed / 5 % std::size(kDepths)];
         const RandomBytecodeSetup setup = {
             .hasQuads = true,
             .hasMemory = true,
@@ -64,7 +67,7 @@ struct Pixels
                 [&](auto& code) {
                     if (program.writesDepth)
                         code.Add(Opcode::Mov,
-                                 {MakeOperand(OutputDepth, kOneComponent), Selected(Temp, 2, 1)});
+                                 {MakeOperand(program.depth, kOneComponent), Selected(Temp, 2, 1)});
                     if (program.writesCoverage)
                         code.Add(Opcode::Mov,
                                  {MakeOperand(OutputCoverageMask, kOneComponent), Selected(Temp, 5, 2)});
@@ -79,12 +82,13 @@ struct Pixels
             code.Add(Opcode::DclInputPs, {Masked(Input, kChosen + i)}, {1 << 11});
         code.Add(Opcode::DclIndexRange, {Masked(Input, kChosen)}, {.words = {kChoices}});
         code.Add(Opcode::DclInputPsSgv, {Masked(Input, kFace, 1)}, {1 << 11, {}, {kIsFrontFace}});
+        code.Add(Opcode::DclInputPsSgv, {Masked(Input, kPrimitive, 1)}, {1 << 11, {}, {kPrimitiveId}});
         if (program.readsCoverage)
             code.Add(Opcode::DclInput, {MakeOperand(InputCoverageMask, 0)});
         RandomBytecode::DeclareViews(code);
         DeclareOutputs(code, 0, program.targets);
         for (const auto& [type, isWritten] :
-             {std::pair{OutputDepth, program.writesDepth}, {OutputCoverageMask, program.writesCoverage}})
+             {std::pair{program.depth, program.writesDepth}, {OutputCoverageMask, program.writesCoverage}})
             if (isWritten)
                 code.Add(Opcode::DclOutput, {MakeOperand(type, kOneComponent)})
                     .Add(Opcode::Mov, {MakeOperand(type, kOneComponent), Immediate(0)});
@@ -137,7 +141,8 @@ struct Pixels
     }
 
 private:
-    static constexpr uint32_t kIsFrontFace = 9; // system value
+    static constexpr uint32_t kIsFrontFace = 9, kPrimitiveId = 7; // system values
+    static constexpr uint32_t kPrimitiveNumber = 70000;
     static float ChosenValue(uint32_t reg, uint32_t channel)
     {
         return static_cast<float>(100 * reg + 7 * channel) - 350;
@@ -162,8 +167,10 @@ private:
                                      ChosenValue(place, 3)};
                      }});
         if (kind == 2) {
-            code.Add(Opcode::Mov, {Masked(Temp, integer, mask), Selected(Input, kFace, 0)});
-            const uint32_t value = program.isFrontFacing ? ~0u : 0;
+            const bool isFace = generator.Below(2) == 0;
+            code.Add(Opcode::Mov,
+                     {Masked(Temp, integer, mask), Selected(Input, isFace ? kFace : kPrimitive, 0)});
+            const uint32_t value = !isFace ? kPrimitiveNumber : program.isFrontFacing ? ~0u : 0;
             return generator.Store(integer, mask, [=](const LaneState&) {
                 return Dwords{value, value, value, value};
             });
@@ -221,6 +228,12 @@ private:
 
     static constexpr uint32_t kComparedBits = 0x0F, kWrittenBits = 0xF1, kReferences[2] = {0x25, 0x33};
 
+    static float DepthFor(const Program& program, float written, float ofTriangle)
+    {
+        return program.depth == OutputDepthGreaterEqual ? std::max(written, ofTriangle)
+               : program.depth == OutputDepthLessEqual  ? std::min(written, ofTriangle)
+                                                        : written;
+    }
     // The low bits of the coordinates take turns.
     static uint32_t ByteOf(uint32_t pixel)
     {
@@ -285,6 +298,8 @@ private:
         PixelThreads threads(client.family);
         for (uint32_t input = kPlace; input < kFace; ++input)
             threads.NoteAttribute(input);
+        threads.NoteAttribute(kPrimitive);
+        threads.inputs[kPrimitive][0].constant = std::bit_cast<float>(kPrimitiveNumber);
         for (uint32_t reg = kChosen; reg < kFace; ++reg)
             for (uint32_t c = 0; c < 4; ++c)
                 threads.inputs[reg][c].constant = ChosenValue(reg, c);
@@ -326,14 +341,15 @@ private:
                 Compare(pixel.secondColor, lane.outputs[1], 1, pixel.pixel, fault);
             // Neither has a value where the program returned early.
             const bool isWhole = (program.result.returned >> pixel.pixel & 1) == 0;
-            const auto expect = [&](const char* name, bool isWritten, uint32_t is, uint32_t wanted) {
-                if (isWritten && is != (isWhole ? wanted : 0))
-                    fault << name << " of " << pixel.pixel << ": " << std::hex << is << std::dec << "\n";
-            };
-            constexpr uint32_t kMinusZero = 1u << 31;
-            expect("depth", program.writesDepth, pixel.depth == kMinusZero ? 0 : pixel.depth,
-                   lane.temps[2][1]);
-            expect("coverage", program.writesCoverage, pixel.coverage, lane.temps[5][2] & 0xFFFF);
+            const float depth = DepthFor(program, isWhole ? std::bit_cast<float>(lane.temps[2][1]) : 0,
+                                         PixelThreads::DepthOf(pixel.pixel));
+            const uint32_t coverage = isWhole ? lane.temps[5][2] & 0xFFFF : 0;
+            if (program.writesDepth && std::bit_cast<float>(pixel.depth) != depth)
+                fault << "depth of " << pixel.pixel << ": " << std::bit_cast<float>(pixel.depth)
+                      << " instead of " << depth << "\n";
+            if (program.writesCoverage && pixel.coverage != coverage)
+                fault << "coverage of " << pixel.pixel << ": " << std::hex << pixel.coverage << std::dec
+                      << "\n";
         }
         for (uint32_t i = 0; i < threads.width && program.byteTest.flags != 0; ++i)
             if (expected >> i & 1)
