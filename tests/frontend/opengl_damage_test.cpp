@@ -1,5 +1,6 @@
 // Programs that a driver of OpenGL or OpenCL built wrongly. Whatever is in them, a compile ends with an
 // answer. PROGRAMS=100000 tries more of them.
+#include "frontend/builder_calls.h"
 #include "frontend/compute_client.h"
 #include "frontend/geometry_client.h"
 #include "frontend/kernel_client.h"
@@ -153,6 +154,7 @@ template <class Client>
 void Compile(Client& client, DamagedIL& damage, uint32_t seed)
 {
     Declare(*client.program, damage);
+    CallAnything(*client.program, damage);
     // Builders refuse what no driver may use.
     static_cast<void>(AddProgram(*client.program, *DamagedProgram(damage, client.program->GetType(), seed)));
     typename Client::InputState state;
@@ -180,10 +182,14 @@ void CompileKernel(RenderCoreFamily family, DamagedIL& damage, uint32_t seed)
     const auto program = DamagedProgram(damage, SHADER_TYPE::Compute, seed);
     for (uint32_t i = 0; i < program->GetInstructionCount(); ++i)
         static_cast<void>(kernel.AddInstruction(*program->GetInstruction(i), 0, 0));
+    CallAnything(kernel, damage);
     if (damage.Below(4) == 0)
         damage.Change(client.input);
-    const ErrorCode status = client.Compile();
-    EXPECT_EQ(Ok(status), client.recordA || client.recordC);
+    for (uint32_t compiles = 0; compiles < 2; ++compiles) {
+        const ErrorCode status = client.Compile();
+        EXPECT_EQ(Ok(status), client.recordA || client.recordC);
+        CallAnything(kernel, damage);
+    }
 }
 
 TEST(OpenGLDamage, DoesNoHarm)
