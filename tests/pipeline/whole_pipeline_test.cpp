@@ -164,6 +164,45 @@ TEST(WholePipeline, WantsNoOtherTranslationOfWhatHasItsRegisters)
     }
 }
 
+// Code moves towards its waits only where there are registers to spare, so that it is not at fault when the
+// program needs too many elsewhere.
+TEST(WholePipeline, BlamesNothingForWhatWasTooMuchBefore)
+{
+    for (const bool isShort : {false, true}) {
+        std::string values, uses;
+        for (uint32_t i = 20; i < (isShort ? 24 : 60); ++i) {
+            values += "ScalarAddS32 r" + std::to_string(i) + " = r1, " + std::to_string(i) + "\n";
+            uses += "KeepAlive = r" + std::to_string(i) + "\n";
+        }
+        const TranslatedProgram program(R"(
+            b0 -> b1
+              ChannelIndex r1
+              ScalarU32ToF32 r2 = r1
+              ScalarAdd r3 = r2, r2
+              ScalarMultiply r4 = r2, r3
+              Sample r10..13 = r2, r2
+              KeepAlive = r4
+              KeepAlive = r10..13
+            b1
+            )" + values + uses,
+                                        false);
+        ASSERT_TRUE(Ok(program.status));
+        program->options[CompileOption::SinkInstructions] = 0;
+        program->options[CompileOption::RequestRetries] = 1;
+        SExecutionLimits limits;
+        limits.generalRegisters = 32;
+        const SPipelineRequest request{.limits = limits, .simdWidth = 8};
+        SPipelineResult result;
+        CPipelineRun run(*program, request, result);
+        run.Run(kSetUpSteps);
+        RecountFeatures(run);
+        run.Run(kMotionSteps);
+        EXPECT_TRUE(Ok(run.status));
+        EXPECT_EQ(run.pressure > run.registers, !isShort);
+        EXPECT_EQ(run.RetriesWithout(CompileOption::HoistLatency), isShort);
+    }
+}
+
 // Looks from the step on that lets everybody agree how many bits a value has.
 class NarrowValuesCheck : public IPipelineObserver
 {
