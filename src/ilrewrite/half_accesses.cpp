@@ -5,6 +5,8 @@
 #include "ilrewrite/rewrites.h"
 #include "support/bit_set.h"
 
+#include <algorithm>
+
 namespace OXA {
 namespace {
 
@@ -25,6 +27,35 @@ bool IsHalf(const Token& token)
            !token.hasIndirect && !token.hasIndirectOffset;
 }
 
+// Moves of 16 bits without a type are those of floats.
+bool IsFloat(ILData data) { return data == ILData::Float || data == ILData::Untyped; }
+
+// Conversions give other data than they take: integers, masks, and the bits of halves.
+constexpr Op kToFloats[] = {
+    Op::IntToFloat,  Op::IntToFloatRoundMode1,  Op::IntToFloatRoundMode2,  Op::IntToFloatTowardZero,
+    Op::UIntToFloat, Op::UIntToFloatRoundMode1, Op::UIntToFloatRoundMode2, Op::UIntToFloatTowardZero,
+};
+constexpr Op kFromFloats[] = {
+    Op::FloatToInt,
+    Op::FloatToUInt,
+    Op::FloatToHalf,
+    Op::FloatToHalfRoundMode1,
+    Op::FloatToHalfRoundMode2,
+    Op::FloatToHalfTowardZero,
+    Op::CompareFloat,
+};
+
+// What stands in front of the last source may only choose among others.
+bool GivesFloats(Op opcode)
+{
+    const ILOpcodeInfo& info = InfoOf(opcode);
+    const auto isAmong = [opcode](const auto& row) {
+        return std::ranges::find(row, opcode) != std::end(row);
+    };
+    return isAmong(kToFloats) ||
+           (IsFloat(info.data[std::max<uint32_t>(info.sources, 1) - 1]) && !isAmong(kFromFloats));
+}
+
 // Registers whose 16 bits the program computes with as floats. Integers stay as they are.
 class HalfRegisters
 {
@@ -36,9 +67,6 @@ public:
     {
         const Op opcode = il.GetHeader().opcode;
         const ILSourceData& data = InfoOf(opcode).data;
-        const auto isFloat = [&](uint32_t source) {
-            return data[source] == ILData::Float || data[source] == ILData::Untyped;
-        };
         ErrorCode status = ErrorCode::Success;
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
             const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
@@ -48,9 +76,8 @@ public:
                 areInMemory_ = true;
             else
                 Merge(status,
-                      (isFloat(s) && opcode != Op::HalfToFloat ? floats_ : others_).Set(token.number));
+                      (IsFloat(data[s]) && opcode != Op::HalfToFloat ? floats_ : others_).Set(token.number));
         }
-        const bool isConverted = opcode == Op::IntToFloat || opcode == Op::UIntToFloat;
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
             const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
             if (!IsHalf(token))
@@ -58,7 +85,7 @@ public:
             if (IsLoad(opcode))
                 areInMemory_ = true;
             else
-                Merge(status, (isFloat(0) || isConverted ? floats_ : others_).Set(token.number));
+                Merge(status, (GivesFloats(opcode) ? floats_ : others_).Set(token.number));
         }
         return status;
     }

@@ -720,5 +720,43 @@ TEST(OpenCLPointers, ReadAndWriteHalves)
     });
 }
 
+// Whatever an operation takes, what it gives decides whether a store converts it.
+TEST(OpenCLPointers, StoreWhatConversionsGive)
+{
+    const auto half = [](uint32_t value) {
+        return static_cast<uint32_t>(
+            TestTools::RoundToBits(value, TestTools::Type::F16, TestTools::Rounding::Even));
+    };
+    const struct
+    {
+        const char* convert; // r1.x is a float, r2.x an integer
+        bool givesHalf;
+    } cases[] = {
+        {"FloatToInt half r3.x = r1.x", false},
+        {"FloatToUInt half r3.x = r1.x", false},
+        {"FloatToInt16 half r3.x = r1.x", false},
+        {"FloatToHalf half r3.x = r1.x", true},
+        {"IntToFloatTowardZero half r3.x = r2.x", true},
+        {"AddFloat half r4.x = r1.x, 0\nConditionalMove.NonZero half r3.x = 1, half r4.x, half r4.x", true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.convert);
+        ForEachClient([&](PointerClient& client) {
+            client.kernel->DeclareUAVRaw(0, false);
+            client.Write("AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 4, 0\n" +
+                         AddOffset(client, "r2.x") + "Move r2.x = v0.x\nIntToFloat r1.x = r2.x\n" +
+                         c.convert + "\nStoreElement u0.x = r0.xy, half r3.x, 0");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            std::vector<uint32_t> expected;
+            for (uint32_t i = 0; i < 64; ++i)
+                expected.push_back(0xABCD0000 | (c.givesHalf ? half(i) : i));
+            client.Bind(0, std::vector<uint32_t>(64, 0xABCD0000));
+            client.mayCopyUndefined = true; // beside halves
+            client.Run({1, 1, 1});
+            EXPECT_EQ(client.Contents(0), expected);
+        });
+    }
+}
+
 } // namespace
 } // namespace OXA
