@@ -54,7 +54,8 @@ bool CTrimWriteMasksPass::TrimDestination(CIRInstruction& ir, uint32_t index)
         return false;
     const uint32_t written = destination.writeMask;
     const uint32_t read = ComponentsRead(destination, isExtra);
-    const uint32_t needed = ir.AllowsWriteMaskNarrowing(index, isExtra) ? written & read : written;
+    const bool isNarrowed = (written & ~read) != 0 && ir.AllowsWriteMaskNarrowing(index, isExtra);
+    const uint32_t needed = isNarrowed ? written & read : written;
     SIRSource* old = OldValueOf(ir, index);
     const uint32_t handedOn = old ? old->TiedMask() & ~written & read : 0;
     if (needed == 0 && !ReplaceByOldValue(destination, old))
