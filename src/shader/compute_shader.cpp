@@ -246,7 +246,14 @@ ErrorCode CComputeShader::FinishCompile()
               priv.SetByteOrStructCount(reg, static_cast<uint32_t>(std::min<uint64_t>(bytes, UINT32_MAX)));
               return bytes;
           }));
-    Merge(status, CheckInputs());
+    Merge(status, CheckDeclarations());
+    return status;
+}
+
+ErrorCode CComputeShader::CheckDeclarations() const
+{
+    const SComputeProperties& to = *properties;
+    ErrorCode status = CheckInputs();
     // A compile has tables with a place for each, up to the last one.
     const auto fits = [](const CShaderDecl& registers) {
         return registers.GetMaxNumber() < CShaderFiniteDecl::kMostRegisters;

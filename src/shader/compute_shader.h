@@ -97,6 +97,7 @@ public:
     ErrorCode PrepareStage() override;
     void RecordInstructionUsage(const CShaderInstruction& instruction) override;
     ErrorCode FinishCompile() override;
+    ErrorCode CheckDeclarations() const;
     const CShaderDecl* FindDeclaration(ILRegister kind) const override;
     bool HasStageRegister(ILRegister kind, uint32_t number, bool isIndexed) const override;
 

@@ -798,6 +798,8 @@ TEST(OpenCL, CompilesTheSameKernelAgain)
             CShaderInstruction late;
             late.SetHeader(ILOpcode::Return);
             EXPECT_EQ(used.kernel->AddInstruction(late, 0, 0), ErrorCode::Failure);
+            used.kernel->SetRequiredSimdWidth(250);
+            EXPECT_EQ(used.Compile(), ErrorCode::Failure);
         }
 }
 

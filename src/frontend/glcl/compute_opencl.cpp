@@ -107,6 +107,8 @@ ErrorCode CompileKernel(CShaderCompiler* compiler, COpenCLKernel& kernel, const 
         status = CloseEmptyProgram(shader);
     if (Ok(status))
         status = compiler->PrepareShader(shader);
+    if (Ok(status)) // runtimes may have declared more since that was done
+        status = shader.CheckDeclarations();
     if (!Ok(status))
         return status;
     const RefPtr<CComputeCompileDriver> driver = CompileComputeKernels(shader, state);
