@@ -143,6 +143,9 @@ public:
         FillAttributes(thread, core, next);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
+        // Kernels ask the first target how many samples there are. Clients have it bound for that.
+        if (core.runsPerSample || core.queriesSamplePositions)
+            units.reached.erase(kFirstTarget);
         ExpectBindingsOf(core, units, family);
         return units.pixels;
     }
