@@ -6,10 +6,10 @@
 //         b                      If !isLeft; isLeft = 1; RepeatLoop; b; isLeft = 0; EndRepeatLoop; EndIf
 //     EndLoop                    Break if isLeft
 //                            EndLoop
-#include "il/nesting.h"
-#include "il/opcode_table.h"
-#include "ilrewrite/functions.h"
+#include "ilrewrite/loops.h"
 #include "ilrewrite/rewrites.h"
+
+#include <algorithm>
 
 namespace OXA {
 namespace {
@@ -24,7 +24,9 @@ public:
 
     ErrorCode Run(bool& changed)
     {
-        if (const ErrorCode status = FindLoops(); !Ok(status) || !isNeeded_)
+        const ErrorCode status = FindLoops(function_, loops_);
+        if (!Ok(status) ||
+            std::ranges::none_of(loops_, [this](const ILLoop& loop) { return IsDivided(loop); }))
             return status;
         changed = true;
         return RewriteFunction(program_, function_,
@@ -32,62 +34,44 @@ public:
     }
 
 private:
-    struct Loop
+    struct OpenLoop
     {
-        uint32_t begin = 0;
         bool isDivided = false;
-        // While it is open
+        uint32_t begin = 0;
         uint32_t isLeft = 0;   // a temporary
         uint32_t section = 0;  // where it begins
         uint32_t branches = 0; // that are open in it
     };
 
-    // In the order of their begins. A continue would only leave its section.
-    ErrorCode FindLoops()
+    // A continue would only leave its section.
+    bool IsDivided(const ILLoop& loop) const
     {
-        Array<uint32_t> open;
-        uint32_t at = 0;
-        return ForEachInstruction(function_, [&](const CShaderInstruction& il) {
-            const ILOpcode opcode = il.GetHeader().opcode;
-            const int32_t change = NestingOf(opcode).Loops();
-            ErrorCode status = ErrorCode::Success;
-            if (change > 0) {
-                status = open.PushBack(loops_.Size());
-                Merge(status, loops_.PushBack({.begin = at, .isDivided = true}));
-            } else if (change < 0 && !open.Empty()) {
-                Loop& loop = loops_[open.PopBack()];
-                loop.isDivided &= at - loop.begin > 2 * length_;
-                isNeeded_ |= loop.isDivided;
-            } else if (IsContinue(opcode) && !open.Empty()) {
-                loops_[open.Back()].isDivided = false;
-            }
-            ++at;
-            return status;
-        });
+        return !loop.hasContinue && loop.end > loop.begin + 2 * length_;
     }
 
     void Rewrite(CShaderInstructionList& old, CILEmitter& emit)
     {
-        Array<uint32_t> open;
+        Array<OpenLoop> open;
         uint32_t next = 0;
         for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
             const CShaderInstruction& il = *old.GetInstruction(i);
             const ILNesting nesting = NestingOf(il.GetHeader().opcode);
             emit.InPlaceOf(il);
             if (nesting.Loops() < 0 && !open.Empty())
-                if (const Loop& loop = loops_[open.PopBack()]; loop.isDivided) {
+                if (const OpenLoop loop = open.PopBack(); loop.isDivided) {
                     EndSection(loop, emit);
                     emit.Op(Testing(ILOpcode::BreakConditional, ILTest::NonZero)).Src(IsLeft(loop));
                 }
             emit.Copy(il); // a shader that compiled once keeps its program if this fails
             if (nesting.Loops() > 0) {
-                emit.Check(open.PushBack(next));
-                if (Loop& loop = loops_[next++]; loop.isDivided) {
+                OpenLoop loop = {.isDivided = IsDivided(loops_[next++]), .begin = i};
+                if (loop.isDivided) {
                     loop.isLeft = DeclareNewTemporary(program_);
                     BeginSection(loop, i, emit);
                 }
+                emit.Check(open.PushBack(loop));
             } else if (!open.Empty()) {
-                Loop& loop = loops_[open.Back()];
+                OpenLoop& loop = open.Back();
                 loop.branches += nesting.Branches();
                 if (loop.isDivided && loop.branches == 0 && i - loop.section >= length_) {
                     EndSection(loop, emit);
@@ -97,18 +81,18 @@ private:
         }
     }
 
-    SShaderSourceRegisterToken IsLeft(const Loop& loop) const
+    SShaderSourceRegisterToken IsLeft(const OpenLoop& loop) const
     {
         return {ILRegister::Temporary, loop.isLeft, SShaderSwizzle::XXXX};
     }
-    void SetLeft(const Loop& loop, uint32_t value, CILEmitter& emit) const
+    void SetLeft(const OpenLoop& loop, uint32_t value, CILEmitter& emit) const
     {
         emit.Op(ILOpcode::MoveInt)
             .Dst({ILRegister::Temporary, loop.isLeft, SShaderWriteMask::X})
             .Src(ILImmediate(value));
     }
 
-    void BeginSection(Loop& loop, uint32_t at, CILEmitter& emit)
+    void BeginSection(OpenLoop& loop, uint32_t at, CILEmitter& emit)
     {
         loop.section = at;
         if (at != loop.begin)
@@ -117,7 +101,7 @@ private:
         if (CShaderInstruction* section = emit.Op(ILOpcode::RepeatLoop).Get())
             section->SetIsSinglePassLoop(true);
     }
-    void EndSection(const Loop& loop, CILEmitter& emit)
+    void EndSection(const OpenLoop& loop, CILEmitter& emit)
     {
         SetLeft(loop, 0, emit);
         emit.Op(Testing(ILOpcode::EndRepeatLoop, ILTest::Zero)).Src(ILImmediate(0));
@@ -128,8 +112,7 @@ private:
     SShaderILState& program_;
     CShaderILFunction& function_;
     const uint32_t length_; // of a section
-    Array<Loop> loops_;
-    bool isNeeded_ = false;
+    Array<ILLoop> loops_;
 };
 
 } // namespace

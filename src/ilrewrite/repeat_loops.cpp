@@ -1,12 +1,14 @@
 // Repeat loops with a continue ask their condition at the beginning of the next round. At the end, where it
 // stands, the channels that continue would pass it by.
-#include "il/nesting.h"
-#include "il/opcode_table.h"
-#include "ilrewrite/functions.h"
+#include "ilrewrite/loops.h"
 #include "ilrewrite/rewrites.h"
+
+#include <algorithm>
 
 namespace OXA {
 namespace {
+
+bool IsRewritten(const ILLoop& loop) { return loop.hasContinue && loop.closing == ILOpcode::EndRepeatLoop; }
 
 class RepeatLoopRewriter
 {
@@ -18,45 +20,14 @@ public:
 
     ErrorCode Run()
     {
-        if (const ErrorCode status = FindLoops(); !Ok(status) || !isNeeded_)
+        const ErrorCode status = FindLoops(function_, loops_);
+        if (!Ok(status) || std::ranges::none_of(loops_, IsRewritten))
             return status;
         return RewriteFunction(program_, function_,
                                [this](CShaderInstructionList& old, CILEmitter& emit) { Rewrite(old, emit); });
     }
 
 private:
-    struct Loop
-    {
-        uint32_t begin = 0;
-        uint32_t end = 0;
-        bool isRewritten = false;
-    };
-
-    // In the order of their begins.
-    ErrorCode FindLoops()
-    {
-        Array<uint32_t> open;
-        uint32_t at = 0;
-        return ForEachInstruction(function_, [&](const CShaderInstruction& il) {
-            const ILOpcode opcode = il.GetHeader().opcode;
-            const int32_t change = NestingOf(opcode).Loops();
-            ErrorCode status = ErrorCode::Success;
-            if (change > 0) {
-                status = open.PushBack(loops_.Size());
-                Merge(status, loops_.PushBack({at}));
-            } else if (change < 0 && !open.Empty()) {
-                Loop& loop = loops_[open.PopBack()];
-                loop.end = at;
-                loop.isRewritten &= opcode == ILOpcode::EndRepeatLoop;
-                isNeeded_ |= loop.isRewritten;
-            } else if (IsContinue(opcode) && !open.Empty()) {
-                loops_[open[open.Size() - 1]].isRewritten = true;
-            }
-            ++at;
-            return status;
-        });
-    }
-
     void Rewrite(CShaderInstructionList& old, CILEmitter& emit)
     {
         Array<uint32_t> open;
@@ -66,11 +37,11 @@ private:
             const int32_t change = NestingOf(il.GetHeader().opcode).Loops();
             if (change > 0) {
                 emit.Check(open.PushBack(next));
-                if (loops_[next++].isRewritten) {
-                    Begin(il, *old.GetInstruction(loops_[next - 1].end), emit);
+                if (const ILLoop& loop = loops_[next++]; IsRewritten(loop)) {
+                    Begin(il, *old.GetInstruction(loop.end), emit);
                     continue;
                 }
-            } else if (change < 0 && !open.Empty() && loops_[open.PopBack()].isRewritten) {
+            } else if (change < 0 && !open.Empty() && IsRewritten(loops_[open.PopBack()])) {
                 emit.InPlaceOf(il);
                 emit.Op(ILOpcode::EndLoop);
                 continue;
@@ -95,8 +66,7 @@ private:
 
     SShaderILState& program_;
     CShaderILFunction& function_;
-    Array<Loop> loops_;
-    bool isNeeded_ = false;
+    Array<ILLoop> loops_;
 };
 
 } // namespace

@@ -14,11 +14,9 @@ using TestTools::Surface;
 
 constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 
-// Runs a program whose sixteen lanes leave a value each in r7.x. In r0 they find numbers of their own.
-std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
+void Declare(KernelClient& client, uint32_t items)
 {
-    KernelClient client(family);
-    client.kernel->DeclareThreadGroupSize(16, 1, 1);
+    client.kernel->DeclareThreadGroupSize(items, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareTemporaryRegisters(8);
@@ -26,6 +24,14 @@ std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
     for (uint32_t texture = 0; texture < 3; ++texture)
         client.kernel->DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D,
                                        SHADER_RESOURCE_RETURN_TYPE::Float);
+    client.groupSize = {items, 1, 1};
+}
+
+// Runs a program whose sixteen lanes leave a value each in r7.x. In r0 they find numbers of their own.
+std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
+{
+    KernelClient client(family);
+    Declare(client, 16);
     client.Write(R"(
         MultiplyAddUInt r0.x = v0.x, 50529027, 16909060
         AddInt r0.y = r0.x, 1073741824
@@ -38,7 +44,6 @@ std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
         StoreRaw u0.x = r1.x, r7.x)");
     EXPECT_EQ(client.Compile(), ErrorCode::Success) << text;
     EXPECT_EQ(client.width, 16u) << text;
-    client.groupSize = {16, 1, 1};
     client.Buffer(0) = Surface::Zeros(64);
     if (!client.code.empty() && text.find("Target") == std::string::npos)
         client.Run({1, 1, 1});
@@ -147,14 +152,7 @@ TEST(OpenCLRequests, KeepAnswersInSmallGroups)
                     KernelClient client(family);
                     if (hasFewRegisters)
                         client.compiler->hardware.generalRegisters = 24;
-                    client.kernel->DeclareThreadGroupSize(8, 1, 1);
-                    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-                    client.kernel->DeclareUAVRaw(0, false);
-                    client.kernel->DeclareTemporaryRegisters(8);
-                    client.kernel->DeclareSampler(0, {});
-                    for (uint32_t texture = 0; texture < 3; ++texture)
-                        client.kernel->DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D,
-                                                       SHADER_RESOURCE_RETURN_TYPE::Float);
+                    Declare(client, 8);
                     std::string text = way;
                     text.replace(text.find('%'), 1, request);
                     text += "ShiftLeft r1.x = v0.x, 4\n";
@@ -165,7 +163,6 @@ TEST(OpenCLRequests, KeepAnswersInSmallGroups)
                                  "Move r6 = 0\n" +
                                  text);
                     ASSERT_EQ(client.Compile(), ErrorCode::Success);
-                    client.groupSize = {8, 1, 1};
                     client.Buffer(0) = Surface::Zeros(16 * 8);
                     client.mayCopyUndefined = true;
                     client.Run({1, 1, 1});
