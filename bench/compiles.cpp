@@ -8,10 +8,13 @@
 #include <benchmark/benchmark.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <ctime>
 #include <map>
+#include <sys/prctl.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <tuple>
 #include <unistd.h>
@@ -110,44 +113,77 @@ double StatusInKilobytes(const char* name)
     return kilobytes;
 }
 
-// In a process of its own, because a heap keeps what it once had.
-double PeakKilobytes(const Bench::ShaderSpec& spec, OPTIMIZER_LEVEL level)
+struct PeakRequest
 {
-    int ends[2];
-    if (pipe(ends) != 0)
-        return 0;
-    const pid_t child = fork();
-    if (child == 0) {
-        Bench::ShaderSpec small = spec;
-        small.length = 10;
-        Bench::MakeShader(small)->Compile(level);
-        const auto shader = Bench::MakeShader(spec);
-        const double before = StatusInKilobytes("VmRSS");
-        shader->Compile(level);
-        const double peak = StatusInKilobytes("VmHWM") - before;
-        const bool isSent = write(ends[1], &peak, sizeof peak) == sizeof peak;
-        _exit(isSent ? 0 : 1);
-    }
-    double peak = 0;
-    close(ends[1]);
-    const bool isReceived = child > 0 && read(ends[0], &peak, sizeof peak) == sizeof peak;
-    close(ends[0]);
-    if (child > 0)
-        waitpid(child, nullptr, 0);
-    return isReceived ? peak : 0;
+    Bench::ShaderSpec spec;
+    OPTIMIZER_LEVEL level;
+};
+
+double PeakKilobytes(const PeakRequest& request)
+{
+    Bench::ShaderSpec small = request.spec;
+    small.length = 10;
+    Bench::MakeShader(small)->Compile(request.level);
+    const auto shader = Bench::MakeShader(request.spec);
+    const double before = StatusInKilobytes("VmRSS");
+    shader->Compile(request.level);
+    return StatusInKilobytes("VmHWM") - before;
 }
+
+// A process that never compiles starts another one for each measurement, because the heap and the library
+// keep what they once had, and so does the measure of the system.
+class PeakMeter
+{
+public:
+    PeakMeter()
+    {
+        int ends[2];
+        if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0)
+            return;
+        channel_ = ends[0];
+        if (fork() == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
+            Serve(ends[1]);
+        }
+    }
+    double Measure(const PeakRequest& request) const
+    {
+        double peak = 0;
+        const bool isDone = write(channel_, &request, sizeof request) == sizeof request &&
+                            read(channel_, &peak, sizeof peak) == sizeof peak;
+        return isDone ? peak : 0;
+    }
+
+private:
+    [[noreturn]] static void Serve(int channel)
+    {
+        PeakRequest request;
+        while (read(channel, &request, sizeof request) == sizeof request) {
+            double peak = 0;
+            if (fork() == 0) {
+                peak = PeakKilobytes(request);
+                _exit(write(channel, &peak, sizeof peak) == sizeof peak ? 0 : 1);
+            }
+            int result = 0;
+            wait(&result);
+            if (result != 0 && write(channel, &peak, sizeof peak) != sizeof peak)
+                break;
+        }
+        _exit(0);
+    }
+    int channel_ = -1;
+};
 
 void Compile(benchmark::State& state, Bench::ShaderSpec spec, OPTIMIZER_LEVEL level)
 {
     spec.length = static_cast<uint32_t>(state.range(0));
-    // The process for the peak shares all pages with this one, which then gets them back one by one and takes
-    // longer for a while. Repetitions go without.
+    static const PeakMeter meter; // starts before this process compiles anything
     static std::map<std::tuple<Bench::Api, Stage, Shape, uint32_t, RenderCoreFamily, OPTIMIZER_LEVEL>, double>
         peaks;
     const auto [peak, isNew] =
         peaks.try_emplace({spec.api, spec.stage, spec.shape, spec.length, spec.family, level});
     if (isNew)
-        peak->second = PeakKilobytes(spec, level);
+        peak->second = meter.Measure({spec, level});
     const auto shader = Bench::MakeShader(spec);
     if (!shader->Compile(level)) {
         state.SkipWithError("the compile failed");
