@@ -31,6 +31,7 @@ public:
         for (const CBasicBlock* block : blocks)
             Add(*block);
     }
+    CBasicBlock& At(uint32_t position) const { return *blocks_[position]; }
     // Null when no block is waiting.
     CBasicBlock* Take();
     // So that those it hands out now come again.

@@ -29,10 +29,9 @@ public:
             status = Solve(Phase::Lifetimes);
         if (!Ok(status))
             return status;
-        ForEachBlock(program_, [this](CBasicBlock& block) {
-            if (results_[block.position].unneeded != 0)
-                block.PurgeRemovedInstructions();
-        });
+        for (uint32_t i = 0; i < results_.Size(); ++i)
+            if (results_[i].unneeded != 0)
+                blocks_.At(i).PurgeRemovedInstructions();
         ForEachFunction(program_, [](CIRFunction& function) {
             function.registers.results.CopyFrom(function.registers.alwaysWritten);
             function.registers.results.IntersectWith(function.registers.liveOut);
@@ -47,6 +46,7 @@ private:
         uint32_t past = 0;
         uint32_t unneeded = 0; // instructions, until now
         bool knowsWritten = false;
+        bool isAsked = false; // by a predecessor that came before it
     };
     enum class Phase
     {
@@ -84,6 +84,7 @@ private:
         ForEachFunction(program_,
                         [&](const CIRFunction& function) { blocks += function.flowGraph->BlockCount(); });
         ErrorCode status = edges_.Reset(blocks);
+        results_.Clear();
         Merge(status, results_.Resize(blocks));
         if (Ok(status))
             ForEachFunction(program_, [&](const CIRFunction& function) {
@@ -99,11 +100,10 @@ private:
             if (phase_ == Phase::FunctionInputs)
                 registers_.Reset(function.registers.liveIn);
             registers_.Reset(function.registers.liveOut);
-            for (CBasicBlock& block : function.flowGraph->Blocks())
-                Reset(block);
         });
     }
 
+    // When its turn comes for the first time.
     void Reset(CBasicBlock& block)
     {
         SBlockRegisters& known = block.registers;
@@ -112,6 +112,15 @@ private:
         // Until somebody turns out to read them. Predecessors ask.
         for (CIRPhi& phi : block.Phis())
             phi.removed = !isAllNeeded_;
+        for (const CBasicBlock* successor : block.successors) {
+            loopEnd_ = std::max(loopEnd_, successor->position);
+            results_[successor->position].isAsked |= successor->position >= block.position;
+        }
+    }
+    // Blocks that are still to come keep what an earlier analysis found.
+    bool HasCome(const CBasicBlock& successor, const CBasicBlock& block) const
+    {
+        return blocks_.HasHandedOutAll() || successor.position < block.position;
     }
 
     void NoteExtraRegisters(const CIRInstruction& ir)
@@ -124,6 +133,8 @@ private:
 
     void Visit(CBasicBlock& block)
     {
+        if (!blocks_.HasHandedOutAll())
+            Reset(block);
         FindLiveOut(block);
         SBlockResults& results = results_[block.position];
         // What a block needs already keeps its sources alive, so that later rounds ask only what is new
@@ -151,9 +162,8 @@ private:
 
     void VisitInstructions(CBasicBlock& block, SBlockResults& results)
     {
-        results = {written_.Size(), written_.Size()};
-        for (const CBasicBlock* successor : block.successors)
-            loopEnd_ = std::max(loopEnd_, successor->position);
+        results.first = written_.Size();
+        results.unneeded = 0;
         results.knowsWritten = block.position <= loopEnd_;
         for (CIRInstruction& ir : block.Instructions().Reversed()) {
             if (ir.IsPhi())
@@ -209,7 +219,9 @@ private:
 
     void TellOthers(CBasicBlock& block)
     {
-        blocks_.Add(block.predecessors);
+        // Others are waiting anyway.
+        if (blocks_.HasHandedOutAll() || results_[block.position].isAsked)
+            blocks_.Add(block.predecessors);
         CIRFunction& function = block.graph->function;
         if (phase_ == Phase::FunctionInputs && &block == block.graph->entry) {
             // What only some callers bring along is alive with them.
@@ -227,6 +239,8 @@ private:
         if (&block == block.graph->exit)
             live_.UnionWith(block.graph->function.registers.liveOut);
         for (const CBasicBlock* successor : block.successors) {
+            if (!HasCome(*successor, block))
+                continue;
             const auto heads = successor->Phis();
             if (heads == heads.end()) {
                 live_.UnionWith(successor->registers.liveIn);
@@ -234,8 +248,9 @@ private:
             }
             live_.UnionWith(successor->registers.behindPhis);
         }
-        edges_.ForEachPhi(block, [this](const CIRPhi& phi, uint32_t source) {
-            if (!phi.removed && source < phi.AllSourceCount())
+        edges_.ForEachPhi(block, [&](const CIRPhi& phi, uint32_t source) {
+            const bool isRead = HasCome(*phi.block, block) ? !phi.removed : isAllNeeded_;
+            if (isRead && source < phi.AllSourceCount())
                 registers_.Add(live_, phi.Source(source));
         });
     }

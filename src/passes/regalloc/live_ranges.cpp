@@ -38,19 +38,19 @@ uint32_t CLiveRanges::FindBehindFirst(Segments& segments, int32_t position) cons
         uint32_t steps = 0;
         for (uint32_t first = segments.first;; first = segments_[first].next, ++steps) {
             if (segments_[first].last >= position)
-                return steps < kNear ? first : segments.known = first;
+                return steps < kNear ? first : segments.Note(first);
             const uint32_t before = segments_[found].previous;
             if (segments_[before].last < position)
-                return segments.known = found;
+                return segments.Note(found);
             found = before;
         }
     }
     for (uint32_t last = segments.last;; last = segments_[last].previous) {
         found = segments_[found].next;
         if (segments_[found].last >= position)
-            return segments.known = found;
+            return segments.Note(found);
         if (segments_[segments_[last].previous].last < position)
-            return segments.known = last;
+            return segments.Note(last);
     }
 }
 

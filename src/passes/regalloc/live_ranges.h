@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
+#include <utility>
 
 namespace OXA {
 
@@ -118,6 +119,14 @@ private:
         uint32_t last = kNone;
         uint32_t known = kNone; // where the next search begins, or at the other one if that is nearer
         uint32_t other = kNone;
+
+        // Back at the other place, the search keeps both.
+        uint32_t Note(uint32_t found)
+        {
+            if (found == other)
+                std::swap(known, other);
+            return known = found;
+        }
     };
 
     struct Value
