@@ -3,8 +3,6 @@
 
 #include <cstring>
 
-#include <set>
-
 namespace OXA {
 namespace {
 
@@ -336,7 +334,7 @@ TEST(OpenCL, FindsAWidthForWholeThreads)
         }
 }
 
-// Each lane appends its number and a pair, until the buffer is full.
+// Each lane appends its number and a pair up to three times, until the buffer is full.
 TEST(OpenCL, KernelsPrint)
 {
     constexpr uint32_t kItems = 64, kFormat = 77, kRecord = 4 + 8 + 12, kRecords = 50;
@@ -360,8 +358,10 @@ TEST(OpenCL, KernelsPrint)
             print.GetSourceRegister(2) = {ILRegister::Temporary, 0};
             for (const auto& [source, type] : {std::pair{0u, 3u}, {1u, 1u}, {2u, 6u}})
                 print.SetPrintfDataType(source, type);
+            client.Write("Move r1.x = 0\nAnd r2.x = v0.x, 3\nLoop\nBreakConditional.Zero r2.x");
             EXPECT_EQ(client.kernel->AddInstruction(print, 0, 0), ErrorCode::Success);
-            client.Write("ShiftLeft r0.x = v0.x, 2\nStoreRaw u1.x = r0.x, r1.x");
+            client.Write(
+                "AddInt r2.x = r2.x, -1\nEndLoop\nShiftLeft r0.x = v0.x, 2\nStoreRaw u1.x = r0.x, r1.x");
         },
         [](KernelClient& client) {
             ASSERT_TRUE(client.kernel->HasPrintConstant());
@@ -372,22 +372,22 @@ TEST(OpenCL, KernelsPrint)
             client.Buffer(0).bytes[0] = 4; // where the first record goes
             client.Buffer(1) = Surface::Zeros(4 * kItems);
             client.Run({1, 1, 1});
-            std::set<uint32_t> lanes;
+            uint32_t records[kItems] = {};
             for (uint32_t i = 0; i < kRecords; ++i) {
                 const auto dword = [&](uint32_t number) {
                     return client.Buffer(0).Dword(1 + i * kRecord / 4 + number);
                 };
                 const uint32_t lane = dword(2);
-                lanes.insert(lane);
+                ASSERT_LT(lane, std::size(records));
+                ++records[lane];
                 const uint32_t expected[] = {kFormat, 1, lane, 6, 3 * lane + 7, 3 * lane + 9};
                 for (uint32_t number = 0; number < 6; ++number)
                     EXPECT_EQ(dword(number), expected[number]) << i;
             }
-            EXPECT_EQ(lanes.size(), size_t{kRecords});
             EXPECT_EQ(client.Buffer(0).Dword(1 + kRecords * kRecord / 4), ~0u);
-            EXPECT_EQ(client.Buffer(0).Dword(0), 4 + kItems * kRecord);
+            EXPECT_EQ(client.Buffer(0).Dword(0), 4 + kItems / 4 * (1 + 2 + 3) * kRecord);
             for (uint32_t i = 0; i < kItems; ++i)
-                EXPECT_EQ(client.Buffer(1).Dword(i), lanes.contains(i) ? 0 : ~0u);
+                EXPECT_EQ(client.Buffer(1).Dword(i), records[i] == i % 4 ? 0 : ~0u);
         });
 }
 
