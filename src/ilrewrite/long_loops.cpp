@@ -2,10 +2,13 @@
 // near. A channel that leaves a section early skips the rest:
 //
 //     Loop                   Loop
-//         a                      isLeft = 1; RepeatLoop; a; isLeft = 0; EndRepeatLoop
-//         b                      If !isLeft; isLeft = 1; RepeatLoop; b; isLeft = 0; EndRepeatLoop; EndIf
-//     EndLoop                    Break if isLeft
+//         a                      left = 0
+//         b                      If !left; left = 1; RepeatLoop; a; left = 0; EndRepeatLoop; EndIf
+//     EndLoop                    If !left; left = 1; RepeatLoop; b; left = 0; EndRepeatLoop; EndIf
+//                                Break if left is 1
 //                            EndLoop
+//
+// Channels that go on with the next round leave 2. Arms of long branches have sections of their own.
 #include "ilrewrite/loops.h"
 #include "ilrewrite/rewrites.h"
 
@@ -13,6 +16,13 @@
 
 namespace OXA {
 namespace {
+
+enum Left : uint32_t
+{
+    LeftNothing = 0,
+    LeftLoop = 1,
+    LeftRound = 2,
+};
 
 class LoopDivider
 {
@@ -24,9 +34,12 @@ public:
 
     ErrorCode Run(bool& changed)
     {
-        const ErrorCode status = FindLoops(function_, loops_);
+        ErrorCode status = FindLoops(function_, loops_);
         if (!Ok(status) ||
             std::ranges::none_of(loops_, [this](const ILLoop& loop) { return IsDivided(loop); }))
+            return status;
+        status = FindLongBranches();
+        if (!Ok(status))
             return status;
         changed = true;
         return RewriteFunction(program_, function_,
@@ -37,18 +50,32 @@ private:
     struct OpenLoop
     {
         bool isDivided = false;
-        uint32_t begin = 0;
-        uint32_t isLeft = 0;   // a temporary
+        uint32_t left = 0;     // a temporary
         uint32_t section = 0;  // where it begins
         uint32_t branches = 0; // that are open in it
     };
 
-    // A continue would only leave its section.
-    bool IsDivided(const ILLoop& loop) const
+    bool IsDivided(const ILLoop& loop) const { return loop.end > loop.begin + 2 * length_; }
+
+    ErrorCode FindLongBranches()
     {
-        return !loop.hasContinue && loop.end > loop.begin + 2 * length_;
+        Array<uint32_t> open;
+        uint32_t at = 0;
+        const ErrorCode status = ForEachInstruction(function_, [&](const CShaderInstruction& il) {
+            const int32_t change = NestingOf(il.GetHeader().opcode).Branches();
+            const uint32_t place = at++;
+            if (change > 0)
+                return open.PushBack(place);
+            if (change == 0 || open.Empty())
+                return ErrorCode::Success;
+            const uint32_t begin = open.PopBack();
+            return place > begin + length_ ? longBranches_.PushBack(begin) : ErrorCode::Success;
+        });
+        std::ranges::sort(longBranches_);
+        return status;
     }
 
+    // Instructions are copied: a shader that compiled once keeps its program if this fails.
     void Rewrite(CShaderInstructionList& old, CILEmitter& emit)
     {
         Array<OpenLoop> open;
@@ -58,61 +85,105 @@ private:
             const ILNesting nesting = NestingOf(il.GetHeader().opcode);
             emit.InPlaceOf(il);
             if (nesting.Loops() < 0 && !open.Empty())
-                if (const OpenLoop loop = open.PopBack(); loop.isDivided) {
-                    EndSection(loop, emit);
-                    emit.Op(Testing(ILOpcode::BreakConditional, ILTest::NonZero)).Src(IsLeft(loop));
-                }
-            emit.Copy(il); // a shader that compiled once keeps its program if this fails
+                if (const OpenLoop loop = open.PopBack(); loop.isDivided)
+                    EndRound(loop, emit);
+            if (nesting.Loops() == 0 && !open.Empty() && open.Back().isDivided) {
+                AddToSection(il, i, open.Back(), emit);
+                continue;
+            }
+            emit.Copy(il);
             if (nesting.Loops() > 0) {
-                OpenLoop loop = {.isDivided = IsDivided(loops_[next++]), .begin = i};
+                OpenLoop loop = {.isDivided = IsDivided(loops_[next++])};
                 if (loop.isDivided) {
-                    loop.isLeft = DeclareNewTemporary(program_);
+                    loop.left = DeclareNewTemporary(program_);
+                    SetLeft(loop, LeftNothing, emit);
                     BeginSection(loop, i, emit);
                 }
                 emit.Check(open.PushBack(loop));
-            } else if (!open.Empty()) {
-                OpenLoop& loop = open.Back();
-                loop.branches += nesting.Branches();
-                if (loop.isDivided && loop.branches == 0 && i - loop.section >= length_) {
-                    EndSection(loop, emit);
-                    BeginSection(loop, i, emit);
-                }
             }
         }
     }
 
-    SShaderSourceRegisterToken IsLeft(const OpenLoop& loop) const
+    void AddToSection(const CShaderInstruction& il, uint32_t at, OpenLoop& loop, CILEmitter& emit)
     {
-        return {ILRegister::Temporary, loop.isLeft, SShaderSwizzle::XXXX};
-    }
-    void SetLeft(const OpenLoop& loop, uint32_t value, CILEmitter& emit) const
-    {
-        emit.Op(ILOpcode::MoveInt)
-            .Dst({ILRegister::Temporary, loop.isLeft, SShaderWriteMask::X})
-            .Src(ILImmediate(value));
+        const ILNesting nesting = NestingOf(il.GetHeader().opcode);
+        const bool opens = nesting.Branches() > 0,
+                   isCut = loop.branches == 0 && (opens ? std::ranges::binary_search(longBranches_, at)
+                                                        : nesting.closes != ILConstruct::None);
+        if (isCut) {
+            EndSection(loop, emit);
+            if (opens)
+                BeginIfHere(loop, emit);
+            emit.Copy(il);
+            if (nesting.Branches() < 0)
+                emit.Op(ILOpcode::EndIf);
+            BeginSection(loop, at, emit);
+            return;
+        }
+        if (IsContinue(il.GetHeader().opcode))
+            LeaveRound(il, loop, emit);
+        else
+            emit.Copy(il);
+        loop.branches += static_cast<uint32_t>(nesting.Branches());
+        if (loop.branches == 0 && at - loop.section >= length_) {
+            EndSection(loop, emit);
+            BeginSection(loop, at, emit);
+        }
     }
 
-    void BeginSection(OpenLoop& loop, uint32_t at, CILEmitter& emit)
+    SShaderSourceRegisterToken LeftBy(const OpenLoop& loop) const
+    {
+        return {ILRegister::Temporary, loop.left, SShaderSwizzle::XXXX};
+    }
+    SShaderDestinationRegisterToken ToLeft(const OpenLoop& loop) const
+    {
+        return {ILRegister::Temporary, loop.left, SShaderWriteMask::X};
+    }
+    void SetLeft(const OpenLoop& loop, Left value, CILEmitter& emit) const
+    {
+        emit.Op(ILOpcode::MoveInt).Dst(ToLeft(loop)).Src(ILImmediate(value));
+    }
+    void BeginIfHere(const OpenLoop& loop, CILEmitter& emit) const
+    {
+        emit.Op(Testing(ILOpcode::If, ILTest::Zero)).Src(LeftBy(loop));
+    }
+
+    void BeginSection(OpenLoop& loop, uint32_t at, CILEmitter& emit) const
     {
         loop.section = at;
-        if (at != loop.begin)
-            emit.Op(Testing(ILOpcode::If, ILTest::Zero)).Src(IsLeft(loop));
-        SetLeft(loop, 1, emit);
+        BeginIfHere(loop, emit);
+        SetLeft(loop, LeftLoop, emit);
         if (CShaderInstruction* section = emit.Op(ILOpcode::RepeatLoop).Get())
             section->SetIsSinglePassLoop(true);
     }
-    void EndSection(const OpenLoop& loop, CILEmitter& emit)
+    void EndSection(const OpenLoop& loop, CILEmitter& emit) const
     {
-        SetLeft(loop, 0, emit);
+        SetLeft(loop, LeftNothing, emit);
         emit.Op(Testing(ILOpcode::EndRepeatLoop, ILTest::Zero)).Src(ILImmediate(0));
-        if (loop.section != loop.begin)
+        emit.Op(ILOpcode::EndIf);
+    }
+    void LeaveRound(const CShaderInstruction& il, const OpenLoop& loop, CILEmitter& emit) const
+    {
+        const bool isConditional = il.GetHeader().opcode == ILOpcode::ContinueConditional;
+        if (isConditional)
+            emit.Op(Testing(ILOpcode::If, il.GetHeader().test)).SrcOf(il, 0);
+        SetLeft(loop, LeftRound, emit);
+        emit.Op(ILOpcode::Break);
+        if (isConditional)
             emit.Op(ILOpcode::EndIf);
+    }
+    void EndRound(const OpenLoop& loop, CILEmitter& emit) const
+    {
+        EndSection(loop, emit);
+        emit.Op(ILOpcode::And).Dst(ToLeft(loop)).Src(LeftBy(loop)).Src(ILImmediate(LeftLoop));
+        emit.Op(Testing(ILOpcode::BreakConditional, ILTest::NonZero)).Src(LeftBy(loop));
     }
 
     SShaderILState& program_;
     CShaderILFunction& function_;
     const uint32_t length_; // of a section
     Array<ILLoop> loops_;
+    Array<uint32_t> longBranches_; // where those begin that are longer than a section
 };
 
 } // namespace

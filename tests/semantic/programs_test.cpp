@@ -523,7 +523,14 @@ TEST(Programs, LeaveLoopsThatAreLongerThanBranchesReach)
     for (uint32_t i = 0; i < kExits; ++i) {
         const std::string number = std::to_string(i);
         const std::string step = "AddInt r4.x = r4.x, 1\nExclusiveOr r6 = r6.yzwx, r4.x\n";
+        loop += i == 60    ? "And r5.y = r4.x, 1\nIf.NonZero r5.y\n"
+                : i == 150 ? "Else\n"
+                : i == 240 ? "EndIf\n"
+                           : "";
         loop += step + "IfCompareInt.Equal r4.x, r5.x\nBreak\nEndIf\n";
+        if (i % 50 == 40)
+            loop += "And r5.y = r4.x, 3\nContinueConditional.Zero r5.y\n"
+                    "IfCompareInt.Equal r5.y, 1\nContinue\nEndIf\n";
         returns += step + "CompareInt.Equal r5.y = r4.x, r5.x\nReturnConditional.NonZero r5.y\n";
         cases += "Case " + number + "\nAddInt r6 = r6.yzwx, " + number + "\n" + (i % 5 ? "Break\n" : "");
     }
