@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 
 namespace OXA {
 
@@ -58,5 +59,26 @@ enum class IRKind : uint8_t
 };
 
 constexpr uint32_t kIRKindCount = 59;
+
+class KindSet
+{
+public:
+    constexpr KindSet() = default;
+    constexpr KindSet(std::initializer_list<IRKind> kinds)
+    {
+        for (const IRKind kind : kinds)
+            Add(kind);
+    }
+    static constexpr KindSet All() { return KindSet(~uint64_t{0}); }
+    constexpr void Add(IRKind kind) { bits_ |= uint64_t{1} << static_cast<uint32_t>(kind); }
+    constexpr bool Has(IRKind kind) const { return bits_ >> static_cast<uint32_t>(kind) & 1; }
+    constexpr bool HasAnyOf(const KindSet& other) const { return (bits_ & other.bits_) != 0; }
+
+private:
+    explicit constexpr KindSet(uint64_t bits) : bits_(bits) {}
+
+    uint64_t bits_ = 0;
+};
+static_assert(kIRKindCount <= 64);
 
 } // namespace OXA

@@ -25,6 +25,7 @@ void ExpectTrueChains(const IRProgramText& program)
         uint32_t heads = 0;
         for (const CIRInstruction& instruction : block.Instructions()) {
             EXPECT_EQ(instruction.block, &block);
+            EXPECT_TRUE(block.kinds.Has(instruction.kind));
             heads += instruction.IsPhi();
             std::set<uint32_t> read;
             for (const SIRSource& source : instruction.AllSources())

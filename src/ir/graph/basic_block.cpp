@@ -68,6 +68,7 @@ void CBasicBlock::Link(CIRInstruction* place, RefPtr<CIRInstruction> instruction
     instructions_.InsertBefore(place, std::move(instruction));
     added.block = this;
     added.removed = false;
+    kinds.Add(added.kind);
     holdsCall |= added.IsCall();
     holdsSubroutineCall |= added.opcode == IROpcode::SubroutineCall;
     holdsReturn |= added.opcode == IROpcode::FunctionReturn;

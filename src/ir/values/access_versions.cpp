@@ -26,17 +26,25 @@ bool IsBehind(const CBasicBlock& from, const CBasicBlock& block)
     return from.dominators.order >= block.dominators.order;
 }
 
-// Most of all programs, which touch no memory.
-bool IsComputation(const CIRInstruction& ir)
+// All others touch no memory that somebody writes.
+constexpr KindSet kAccessKinds = {
+    IRKind::SurfaceRead,      IRKind::SurfaceWrite,       IRKind::Vec4SurfaceRead,   IRKind::Vec4SurfaceWrite,
+    IRKind::MemoryMessage,    IRKind::BlockTransfer,      IRKind::Vec4BufferRead,    IRKind::Sample,
+    IRKind::Vec4Sample,       IRKind::RenderTargetRead,   IRKind::RenderTargetWrite, IRKind::VertexHandover,
+    IRKind::Vec4StageMessage, IRKind::ScalarStageMessage,
+};
+
+// What others write comes into sight behind it.
+bool RunsOthers(const CIRInstruction& ir)
 {
-    return ir.kind == IRKind::ScalarAlu || ir.kind == IRKind::Vec4Alu || ir.IsPhi();
+    return ir.kind == IRKind::Synchronise || ir.IsCall() || ir.opcode == IROpcode::SubroutineCall;
 }
 
 } // namespace
 
 CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir)
 {
-    if (IsComputation(ir))
+    if (!kAccessKinds.Has(ir.kind))
         return None;
     if (IsStageDataAccess(ir.opcode))
         return StageData;
@@ -72,13 +80,29 @@ bool CAccessVersions::MayMeet(const CIRInstruction& a, const CIRInstruction& b)
            (first > Shared || a.GetResourceIndex() == b.GetResourceIndex());
 }
 
-ErrorCode CAccessVersions::NumberItems()
+ErrorCode CAccessVersions::Find(Accesses& accesses) const
+{
+    ErrorCode status = accesses.firstOfBlock.Resize(graph_.BlockNumberLimit());
+    for (const CBasicBlock& block : graph_.Blocks()) {
+        if (!Ok(status))
+            break;
+        accesses.firstOfBlock[block.number] = accesses.all.Size();
+        if (!block.kinds.HasAnyOf(kAccessKinds) && !block.kinds.Has(IRKind::Synchronise) &&
+            !block.holdsCall && !block.holdsSubroutineCall)
+            continue;
+        for (CIRInstruction& ir : block.Instructions())
+            if (MemoryOf(ir) != None || RunsOthers(ir))
+                Merge(status, accesses.all.PushBack(&ir));
+    }
+    return status;
+}
+
+ErrorCode CAccessVersions::NumberItems(const Accesses& accesses)
 {
     uint32_t bindings[MemoryCount] = {};
-    for (const CBasicBlock& block : graph_.Blocks())
-        for (const CIRInstruction& ir : block.Instructions())
-            if (const Memory memory = MemoryOf(ir); memory != None) // the first items are still 0
-                bindings[memory] = std::max(bindings[memory], ItemOf(ir) + 1);
+    for (const CIRInstruction* ir : accesses.all)
+        if (const Memory memory = MemoryOf(*ir); memory != None) // the first items are still 0
+            bindings[memory] = std::max(bindings[memory], ItemOf(*ir) + 1);
     for (uint32_t memory = 0; memory < MemoryCount; ++memory)
         firstItems_[memory + 1] = firstItems_[memory] + bindings[memory];
     itemCount_ = firstItems_[MemoryCount];
@@ -87,13 +111,16 @@ ErrorCode CAccessVersions::NumberItems()
 
 ErrorCode CAccessVersions::Compute()
 {
-    const ErrorCode status = NumberItems();
+    Accesses accesses;
+    ErrorCode status = Find(accesses);
+    if (Ok(status))
+        status = NumberItems(accesses);
     if (!Ok(status) || itemCount_ == 0)
         return status;
     do {
         for (CBasicBlock* block : graph_.ForwardOrder()) {
             EnterBlock(*block);
-            NumberAccesses(*block);
+            NumberAccesses(accesses, *block);
         }
     } while (FindLoopWrites());
     return status;
@@ -112,15 +139,14 @@ void CAccessVersions::EnterBlock(const CBasicBlock& block)
     }
 }
 
-void CAccessVersions::NumberAccesses(CBasicBlock& block)
+void CAccessVersions::NumberAccesses(const Accesses& accesses, const CBasicBlock& block)
 {
-    for (CIRInstruction& ir : block.Instructions()) {
-        if (IsComputation(ir))
-            continue;
+    for (uint32_t i = accesses.firstOfBlock[block.number];
+         i < accesses.all.Size() && accesses.all[i]->block == &block; ++i) {
+        CIRInstruction& ir = *accesses.all[i];
         const bool writes = ir.MustKeep();
         const Memory memory = MemoryOf(ir);
-        const bool isCall = ir.IsCall() || ir.opcode == IROpcode::SubroutineCall;
-        if (ir.kind == IRKind::Synchronise || isCall || (memory == Pointers && writes)) {
+        if (RunsOthers(ir) || (memory == Pointers && writes)) {
             // Anything may have changed but what belongs to the pixel alone.
             for (uint32_t item = 0; item < firstItems_[OutputTargets]; ++item)
                 ++At(block, item).atEnd;

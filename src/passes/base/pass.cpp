@@ -62,12 +62,14 @@ void CPass::VisitFunction(CIRFunction& function)
 
 void CPass::VisitBlock(CBasicBlock& block)
 {
+    if (!block.kinds.HasAnyOf(visitedKinds_))
+        return;
     const bool startsAtEnd = Order() == BlockOrder::Backward || Order() == BlockOrder::CodeFromEnd;
     link_ = startsAtEnd ? &CIRInstruction::previous : &CIRInstruction::next;
     next_ = startsAtEnd ? block.Instructions().Last() : block.Instructions().First();
     block_ = &block;
     while (next_ && Ok(status_)) {
-        if (!(visitedKinds_ & BitOf(next_->kind))) {
+        if (!visitedKinds_.Has(next_->kind)) {
             next_ = next_->*link_;
             continue;
         }

@@ -149,13 +149,9 @@ protected:
     virtual void VisitBlock(CBasicBlock& block);
     virtual bool Visit(CIRInstruction&) { return false; }
 
-    // For passes that have nothing to do with most instructions: the walk goes on over all other kinds.
-    void VisitOnly(std::initializer_list<IRKind> kinds)
-    {
-        visitedKinds_ = 0;
-        for (const IRKind kind : kinds)
-            visitedKinds_ |= BitOf(kind);
-    }
+    // For passes that have nothing to do with most instructions: the walk goes on over all other kinds, and
+    // past blocks without these.
+    void VisitOnly(const KindSet& kinds) { visitedKinds_ = kinds; }
 
     // Keeps the first failure. True while there was none.
     bool Check(ErrorCode status)
@@ -166,9 +162,6 @@ protected:
     void CountChange(uint32_t changes = 1) { changes_ += changes; }
 
 private:
-    static constexpr uint64_t BitOf(IRKind kind) { return uint64_t{1} << static_cast<uint32_t>(kind); }
-    static_assert(kIRKindCount <= 64);
-
     bool Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> added);
     bool Insert(CBasicBlock& block, CIRInstruction* place, CIRBlock& code);
 
@@ -176,7 +169,7 @@ private:
     CBasicBlock* block_ = nullptr;
     CIRInstruction* next_ = nullptr;
     CIRInstruction* CIRInstruction::*link_ = nullptr;
-    uint64_t visitedKinds_ = ~uint64_t{0};
+    KindSet visitedKinds_ = KindSet::All();
 
     uint32_t changes_ = 0;
     ErrorCode status_ = ErrorCode::Success;

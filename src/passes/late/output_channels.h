@@ -8,7 +8,10 @@ namespace OXA {
 class COutputChannelsPass : public CPass
 {
 public:
-    using CPass::CPass;
+    explicit COutputChannelsPass(CIRProgram& program) : CPass(program)
+    {
+        VisitOnly({IRKind::Sample, IRKind::RenderTargetWrite});
+    }
 
 private:
     bool Visit(CIRInstruction& ir) override;

@@ -29,7 +29,8 @@ uint8_t ComponentsOf(const CIRInstruction& read) { return FindDwordAccess(read)-
 } // namespace
 
 CCombineLoadsPass::CCombineLoadsPass(CIRProgram& program, LoadRound round)
-    : CMergeReadsPass(program, round == LoadRound::Late ? kMostForAll : kMostDwords), round_(round)
+    : CMergeReadsPass(program, round == LoadRound::Late ? kMostForAll : kMostDwords, kDwordAccessKinds),
+      round_(round)
 {
 }
 

@@ -22,7 +22,7 @@ public:
 protected:
     // For passes that find other neighbours.
     CCombineLoadsPass(CIRProgram& program, uint32_t mostDwords)
-        : CMergeReadsPass(program, mostDwords), round_(LoadRound::Early)
+        : CMergeReadsPass(program, mostDwords, kDwordAccessKinds), round_(LoadRound::Early)
     {
     }
 

@@ -19,6 +19,8 @@ bool IsStoreWithoutGaps(const CIRInstruction& ir)
 
 void CCombineStoresPass::VisitBlock(CBasicBlock& block)
 {
+    if (!block.kinds.HasAnyOf(kDwordAccessKinds))
+        return;
     for (CIRInstruction* ir = block.Instructions().First(); ir && Ok(Status()); ir = ir->next) {
         SReadKey key;
         Store store{ir, {}};

@@ -23,6 +23,7 @@ struct SDwordAccess
 
     bool IsWrite() const { return dataCount != 0; }
 };
+constexpr KindSet kDwordAccessKinds = {IRKind::SurfaceRead, IRKind::SurfaceWrite, IRKind::MemoryMessage};
 // None for what is no such access, or does more.
 std::optional<SDwordAccess> FindDwordAccess(const CIRInstruction& ir);
 

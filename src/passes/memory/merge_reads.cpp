@@ -283,8 +283,6 @@ void CMergeReadsPass::VisitFunction(CIRFunction& function)
 
 bool CMergeReadsPass::Visit(CIRInstruction& ir)
 {
-    if (ir.kind == IRKind::ScalarAlu || ir.kind == IRKind::Vec4Alu || ir.IsPhi())
-        return false; // which most are, and none reads memory
     SReadKey key;
     SReadRange range;
     if (!Describe(ir, key, range) || range.count > mostPlaces_)

@@ -88,8 +88,12 @@ struct SLaneShares
 class CMergeReadsPass : public CPass
 {
 public:
-    // One message reads up to mostPlaces.
-    CMergeReadsPass(CIRProgram& program, uint32_t mostPlaces) : CPass(program), mostPlaces_(mostPlaces) {}
+    // One message reads up to mostPlaces. No other kinds come to Describe.
+    CMergeReadsPass(CIRProgram& program, uint32_t mostPlaces, const KindSet& kinds)
+        : CPass(program), mostPlaces_(mostPlaces)
+    {
+        VisitOnly(kinds);
+    }
 
     // The fields but `further` and the sources, for Describe.
     static SReadKey KeyOf(const CIRInstruction& ir);

@@ -28,7 +28,7 @@ uint32_t OffsetSource(const CIRSurfaceAccess& read) { return read.Address().sour
 } // namespace
 
 CMergeUniformReadsPass::CMergeUniformReadsPass(CIRProgram& program)
-    : CMergeReadsPass(program, kChannels * kComponents)
+    : CMergeReadsPass(program, kChannels * kComponents, {IRKind::SurfaceRead})
 {
 }
 
@@ -40,7 +40,7 @@ void CMergeUniformReadsPass::VisitProgram()
 
 bool CMergeUniformReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range)
 {
-    if (ir.kind != IRKind::SurfaceRead || ir.uniformity != kUniform)
+    if (ir.uniformity != kUniform)
         return false;
     const auto& read = static_cast<const CIRSurfaceAccess&>(ir);
     if (!IsPlainRead(read))

@@ -46,7 +46,7 @@ void ForEachPart(const CIRInstruction& split, const Visit& visit)
 } // namespace
 
 CMergeVectorReadsPass::CMergeVectorReadsPass(CIRProgram& program, VectorReads merged, uint32_t mostVectors)
-    : CMergeReadsPass(program, mostVectors), merged_(merged),
+    : CMergeReadsPass(program, mostVectors, {IRKind::Transfer}), merged_(merged),
       registerDwords_(program.path.hasHalfRegisters ? kVectorDwords : kNativeDwords),
       vectorDwords_(merged == VectorReads::AtImmediates ? kVectorDwords : kNativeDwords)
 {

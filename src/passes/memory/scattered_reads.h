@@ -9,7 +9,10 @@ namespace OXA {
 class CScatteredReadsPass : public CMergeReadsPass
 {
 protected:
-    using CMergeReadsPass::CMergeReadsPass;
+    CScatteredReadsPass(CIRProgram& program, uint32_t mostPlaces)
+        : CMergeReadsPass(program, mostPlaces, {IRKind::Transfer})
+    {
+    }
 
     // What both passes merge counts dwords from the vector at the index, which is the key's first source.
     std::optional<int32_t> FindPlace(const CIRInstruction& read, SReadKey& key) const;
@@ -32,7 +35,10 @@ private:
 class CPairVectorLoadsPass : public CMergeReadsPass
 {
 public:
-    explicit CPairVectorLoadsPass(CIRProgram& program) : CMergeReadsPass(program, UINT32_MAX) {}
+    explicit CPairVectorLoadsPass(CIRProgram& program)
+        : CMergeReadsPass(program, UINT32_MAX, {IRKind::Transfer})
+    {
+    }
 
 private:
     bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) override;

@@ -9,7 +9,7 @@ namespace OXA {
 class CShareTexelReadsPass : public CMergeReadsPass
 {
 public:
-    explicit CShareTexelReadsPass(CIRProgram& program) : CMergeReadsPass(program, 1) {}
+    explicit CShareTexelReadsPass(CIRProgram& program) : CMergeReadsPass(program, 1, {IRKind::Vec4Sample}) {}
 
 private:
     void VisitProgram() override;

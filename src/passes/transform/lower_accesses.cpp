@@ -81,8 +81,6 @@ SValidAnalyses CLowerAccessesPass::Keeps() const { return {.dominators = !addsLo
 
 bool CLowerAccessesPass::Visit(CIRInstruction& instruction)
 {
-    if (instruction.kind != IRKind::MemoryMessage)
-        return false;
     auto& access = static_cast<CIRMemoryMessage&>(instruction);
     if (!access.IsGeneral())
         return false;

@@ -20,6 +20,7 @@ public:
     CLowerAccessesPass(CIRProgram& program, bool isWideDispatch)
         : CPass(program), isWideDispatch_(isWideDispatch)
     {
+        VisitOnly({IRKind::MemoryMessage});
     }
 
     bool addsLoops = false;          // the flow graphs are to be built anew

@@ -52,15 +52,8 @@ RefPtr<CIRInstruction> AsAddition(const CIRSurfaceAccess& counter)
 
 bool CSingleLaneSumsPass::Visit(CIRInstruction& ir)
 {
-    switch (ir.kind) {
-    case IRKind::SurfaceRead:
-    case IRKind::SurfaceWrite:
-        return SumUpSurface(static_cast<CIRSurfaceAccess&>(ir));
-    case IRKind::MemoryMessage:
-        return SumUpMemory(static_cast<CIRMemoryMessage&>(ir));
-    default:
-        return false;
-    }
+    return ir.kind == IRKind::MemoryMessage ? SumUpMemory(static_cast<CIRMemoryMessage&>(ir))
+                                            : SumUpSurface(static_cast<CIRSurfaceAccess&>(ir));
 }
 
 bool CSingleLaneSumsPass::SumUpSurface(CIRSurfaceAccess& access)

@@ -14,7 +14,10 @@ class CIRSurfaceAccess;
 class CSingleLaneSumsPass : public CPass
 {
 public:
-    using CPass::CPass;
+    explicit CSingleLaneSumsPass(CIRProgram& program) : CPass(program)
+    {
+        VisitOnly({IRKind::SurfaceRead, IRKind::SurfaceWrite, IRKind::MemoryMessage});
+    }
 
 private:
     // An access that adds, as all kinds have it.

@@ -15,7 +15,10 @@ class CIRSample;
 class CUseHalvesPass : public CTidyPass
 {
 public:
-    using CTidyPass::CTidyPass;
+    explicit CUseHalvesPass(CIRProgram& program) : CTidyPass(program)
+    {
+        VisitOnly({IRKind::Sample, IRKind::RenderTargetWrite});
+    }
 
 private:
     void VisitProgram() override;
