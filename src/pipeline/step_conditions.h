@@ -32,7 +32,8 @@ constexpr auto MovedBefore = Is<&R::HasMovedBefore>;
 constexpr auto SavesForSimd16 = When([](const R& run) { return run.request.savesForSimd16; });
 constexpr auto MayPropagateMoves = On<PropagateMoves> && (Has<RegisterCopy> || Has<TypedMove>);
 // A pair of halves is as good as an element for all channels.
-constexpr auto MayForwardCopies = On<ForwardComponents> && (Has<Broadcast> || On<ForwardElementPairs>);
+constexpr auto MayForwardCopies =
+    On<ForwardComponents> && (Has<Broadcast> || (On<ForwardElementPairs> && Has<WidePair>));
 constexpr auto MayTrimResults = On<TrimUnusedResults> && !Vec4 && Has<SpareResult>;
 constexpr auto HasWideData = When([](const R& run) {
     return std::ranges::any_of(run.program.functions, [](const RefPtr<CIRFunction>& function) {

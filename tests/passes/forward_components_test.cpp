@@ -60,6 +60,17 @@ TEST(ComponentForwarding, LetsUsersReadTheElement)
             << c.what;
 }
 
+TEST(ComponentForwarding, TellsLaterRoundsWhetherSomethingIsLeft)
+{
+    const auto leavesCopies = [](const char* reader) {
+        const ProgramOfPath program(std::string("BroadcastElement r2 = r1[6] \n ") + reader, false);
+        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CForwardComponentsPass>(*program)));
+        return program->features.Has(IRFeature::Broadcast);
+    };
+    EXPECT_FALSE(leavesCopies("ScalarAddS32 r3 = r9, r2"));
+    EXPECT_TRUE(leavesCopies("RegisterMove r3 = r2"));
+}
+
 TEST(ComponentForwarding, JoinsHalvesThatLieSideBySide)
 {
     const auto joins = [](const char* halves, bool joinsPairs = true) {

@@ -77,6 +77,7 @@ constexpr uint64_t FeaturesOf(IROpcode opcode, IRKind kind)
     add(IRFeature::RequestHeader, IsAny(opcode, {ComputeRequestHeaderAdjust, ComputeRequestHeaderFromZero}));
     add(IRFeature::SubroutineCall, opcode == SubroutineCall);
     add(IRFeature::SplitOrJoin, kind == IRKind::RegisterSplit || opcode == RegisterJoin);
+    add(IRFeature::WidePair, opcode == ScalarPack64);
     add(IRFeature::SpareResult,
         isMemory || kind == IRKind::Sample || kind == IRKind::SurfaceRead ||
             IsAny(opcode, {ScalarMultiplyWideS32, ScalarMultiplyWideU32, ScalarMultiplyAddS32,

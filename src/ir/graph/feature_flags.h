@@ -51,6 +51,7 @@ enum class IRFeature : uint8_t
     RegisterCopy, // a data move whose source is a register
     SpareResult,  // a computation or a read with several results, some of which may be of no use
     SplitOrJoin,  // of registers that lie side by side
+    WidePair,     // two dwords that become one wide value
 };
 
 class CIRFeatures

@@ -15,6 +15,7 @@ public:
     // runs.
     ErrorCode Find(const CFlowGraph& graph, const SFlowDirection& direction);
 
+    bool HasAny(const CBasicBlock& block) const { return first_.Get(block.number) != 0; }
     template <class Visit>
     void ForEach(const CBasicBlock& block, Visit visit) const
     {

@@ -36,26 +36,26 @@ bool HasEffects(const CIRInstruction& ir)
            ir.HasImplicitDestination();
 }
 
-void RemoveDeadCode(CBasicBlock& block)
-{
-    const CDefUseChains& chains = block.graph->program.chains;
-    for (CIRInstruction& ir : block.Instructions().Reversed())
-        if (IsDead(ir, chains))
-            block.RemoveInstruction(ir);
-}
-
 void CRemoveDeadCodePass::VisitProgram()
 {
-    if (std::exchange(chains.maybeAllUnread, false))
-        CPass::VisitProgram();
-    else if (chains.maybeUnread.Empty())
+    if (!chains.maybeAllUnread && chains.maybeUnread.Empty())
         return;
-    while (!chains.maybeUnread.Empty()) {
-        CIRInstruction* const definition = chains.Definition(chains.maybeUnread.PopBack());
-        if (definition && definition->block && IsDead(*definition, chains))
-            definition->block->RemoveInstruction(*definition);
-    }
+    // Later values first, for what served only them goes then.
+    if (std::exchange(chains.maybeAllUnread, false))
+        for (uint32_t reg = chains.DefinitionCount(); reg-- > 0;)
+            RemoveUnread(reg);
+    while (!chains.maybeUnread.Empty())
+        RemoveUnread(chains.maybeUnread.PopBack());
     RemoveUnusedDeclarations(program);
+}
+
+void CRemoveDeadCodePass::RemoveUnread(uint32_t reg)
+{
+    if (chains.HasUses(reg))
+        return;
+    CIRInstruction* const definition = chains.Definition(reg);
+    if (definition && definition->block && IsDead(*definition, chains))
+        definition->block->RemoveInstruction(*definition);
 }
 
 void RemoveUnusedDeclarations(CIRProgram& program)

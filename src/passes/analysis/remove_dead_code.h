@@ -8,24 +8,20 @@ namespace OXA {
 // Whether an instruction does more than compute its results.
 bool HasEffects(const CIRInstruction& ir);
 
-// Goes through a block from its end, so that whatever served dead instructions only goes with them. The
-// chains must be on.
-void RemoveDeadCode(CBasicBlock& block);
-
 // Payload registers that nothing reads need no place. Of some the client wants to know in any case.
 void RemoveUnusedDeclarations(CIRProgram& program);
 
-// Both, for the whole program. Once it went through all code it only looks at values that lost readers or are
-// new. Counts no changes: what other passes found out stays as true as before.
+// Asks the definition-use chains, which must be on, for values that nothing reads: all at first, and then
+// those that lost readers or are new. Most instructions are never looked at. Counts no changes: what other
+// passes found out stays as true as before.
 class CRemoveDeadCodePass : public CPass
 {
 public:
     using CPass::CPass;
 
 private:
-    BlockOrder Order() const override { return BlockOrder::Backward; }
-    void VisitBlock(CBasicBlock& block) override { RemoveDeadCode(block); }
     void VisitProgram() override;
+    void RemoveUnread(uint32_t reg);
 };
 
 // The base of passes that leave dead code behind when they change something.

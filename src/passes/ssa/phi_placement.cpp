@@ -79,8 +79,10 @@ public:
         if (!Ok(status))
             return status;
         for (const CBasicBlock& block : graph_.Blocks()) {
-            CollectWritten(block, written);
-            Merge(status, written_.Fill(block, written));
+            if (frontiers_.HasAny(block)) { // others write nothing that meets other values
+                CollectWritten(block, written);
+                Merge(status, written_.Fill(block, written));
+            }
             Merge(status, alive_.Fill(block, block.registers.liveIn));
         }
         Merge(status, written.Status());

@@ -36,17 +36,26 @@ SpreadElement FindSpreadElement(const CIRInstruction& ir, const CIRProgram& prog
 
 } // namespace
 
+void CForwardComponentsPass::VisitProgram()
+{
+    // Mostly all of them go, and no later round has to look for any.
+    program.features.Set(IRFeature::Broadcast, false);
+    program.features.Set(IRFeature::WidePair, false);
+    CPass::VisitProgram();
+}
+
 bool CForwardComponentsPass::Visit(CIRInstruction& ir)
 {
     const SpreadElement spread = FindSpreadElement(ir, program);
-    if (!spread.source || !spread.source->IsRegister() || spread.source->HasModifier() || ir.IsPredicated() ||
-        ir.Destination(0).saturate)
-        return false;
     bool allReplaced = false;
-    if (!Check(PropagateRegisterIntoUses(ir.Destination(0).reg, spread.source->reg, spread.source->element,
-                                         spread.isOne, allReplaced)) ||
-        !allReplaced)
+    if (spread.source && spread.source->IsRegister() && !spread.source->HasModifier() && !ir.IsPredicated() &&
+        !ir.Destination(0).saturate)
+        Check(PropagateRegisterIntoUses(ir.Destination(0).reg, spread.source->reg, spread.source->element,
+                                        spread.isOne, allReplaced));
+    if (!allReplaced || !Ok(Status())) {
+        program.features.Record(ir);
         return false;
+    }
     Remove(ir);
     return true;
 }

@@ -16,6 +16,7 @@ public:
     }
 
 private:
+    void VisitProgram() override;
     bool Visit(CIRInstruction& ir) override;
 };
 
