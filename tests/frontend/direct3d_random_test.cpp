@@ -19,6 +19,7 @@ struct PixelProgram : Program
     bool writesCoverage = false;
     uint32_t interpolation = 0; // of the floats
     bool readsCoverage = false;
+    bool evaluatesCentroid = false;
     // A byte for each pixel, which the kernel compares and changes.
     SD3D10PixelByteTest byteTest = {};
     bool isFrontFacing = true;
@@ -50,6 +51,7 @@ struct Pixels
                                 .functions = {seed / 6 % 8, seed / 48 % 8},
                                 .changesPassed = {seed / 12 % 2, seed / 24 % 2}};
         program.readsCoverage = seed % 11 == 3;
+        program.evaluatesCentroid = seed % 4 == 2;
         constexpr OperandType kDepths[] = {OutputDepth, OutputDepthGreaterEqual, OutputDepthLessEqual};
         program.depth = kDepths[seed / 5 % std::size(kDepths)];
         const RandomBytecodeSetup setup = {
@@ -107,10 +109,10 @@ struct Pixels
     {
         if (program.byteTest.flags != 0 && (target.family == RenderCoreFamily::FamA || target.hasPipeline))
             return ""; // which don't test any
-        if (program.interpolation != 0 && target.hasPipeline)
-            return ""; // which has the driver's values elsewhere
         if (program.callsMethods && target.hasPipeline)
             return ""; // which has no place for the client's choice
+        if (program.evaluatesCentroid && target.family == RenderCoreFamily::FamB)
+            return ""; // whose kernels find centroids themselves
         Direct3DClient client(target.family);
         client.compiler->hardware.executionUnits = 5; // threads for 32 pixels are worth it
         FillBuffers(client);
@@ -152,9 +154,11 @@ private:
     static LaneStep ReadInput(const Program& program, RandomBytecode& generator, BytecodeProgram& code)
     {
         constexpr uint32_t kScratch = RandomBytecode::kScratch;
-        const uint32_t kind = generator.Below(program.readsCoverage ? 7 : 6), mask = 1 + generator.Below(15),
-                       integer = generator.AnyInteger(), from = generator.AnyInteger(),
-                       channel = generator.Below(4);
+        uint32_t kind = generator.Below(8);
+        if ((kind == 6 && !program.evaluatesCentroid) || (kind == 7 && !program.readsCoverage))
+            kind -= 3;
+        const uint32_t mask = 1 + generator.Below(15), integer = generator.AnyInteger(),
+                       from = generator.AnyInteger(), channel = generator.Below(4);
         if (kind < 2)
             return ReadChosenInput(
                 generator, code,
@@ -175,7 +179,7 @@ private:
                 return Dwords{value, value, value, value};
             });
         }
-        if (kind == 6) {
+        if (kind == 7) {
             code.Add(Opcode::Mov,
                      {Masked(Temp, integer, mask), MakeOperand(InputCoverageMask, kOneComponent)});
             return generator.Store(integer, mask, [](const LaneState& lane) {
@@ -198,17 +202,22 @@ private:
                 return std::bit_cast<Dwords>(Vec4{x - 0.5f, y - 0.5f, 0, 0});
             });
         }
-        const bool isSample = kind == 4;
-        code.Add(isSample ? Opcode::EvalSampleIndex : Opcode::EvalSnapped,
-                 {Masked(Temp, kScratch, mask), Swizzled(Input, kFloats),
-                  isSample  ? sample
-                  : isFixed ? Immediate(std::array{std::bit_cast<float>(fixed), std::bit_cast<float>(~fixed),
-                                                   0.0f, 0.0f})
-                            : Swizzled(Temp, kScratch)});
+        const bool isSample = kind == 4, isCentroid = kind == 6;
+        if (isCentroid)
+            code.Add(Opcode::EvalCentroid, {Masked(Temp, kScratch, mask), Swizzled(Input, kFloats)});
+        else
+            code.Add(isSample ? Opcode::EvalSampleIndex : Opcode::EvalSnapped,
+                     {Masked(Temp, kScratch, mask), Swizzled(Input, kFloats),
+                      isSample  ? sample
+                      : isFixed ? Immediate(std::array{std::bit_cast<float>(fixed),
+                                                       std::bit_cast<float>(~fixed), 0.0f, 0.0f})
+                                : Swizzled(Temp, kScratch)});
         const bool isLinear = kInterpolations[program.interpolation][1] >= 3;
         return generator.Bounded(generator.AnyFloat(), mask, [=](const LaneState& lane) {
             InterpolationRequest weights{.isLinear = isLinear, .pixel = lane.temps[6][3]};
-            if (isSample) {
+            if (isCentroid) {
+                weights.mode = 2;
+            } else if (isSample) {
                 weights.mode = 1;
                 weights.position = sampleOf(lane);
             } else if (isFixed) {
@@ -321,13 +330,14 @@ private:
         RandomBytecode::BindViews(threads.units.surfaces, 32, client.family);
         threads.units.textures[0].SetSamples(static_cast<Family>(client.family), 8); // a target
         std::vector<Vec4> constants = RowsOf(client.GatheredConstants(record.common));
-        if (!hasPipeline)
-            constants.insert(constants.begin(), driverBytes / sizeof(Vec4), Vec4{});
         if (hasPipeline) {
             constants.push_back({std::bit_cast<float>(kSamplers)});
             constants.push_back({});
             threads.units.samplerStates = kUsualSamplers;
         }
+        // Pipelines prepare the driver's values with all others.
+        constants.insert(hasPipeline ? constants.end() : constants.begin(), driverBytes / sizeof(Vec4),
+                         Vec4{});
         const auto pixels = threads.Run(record, kernel, constants);
 
         const LaneMask all = threads.width == 32 ? ~0u : (1u << threads.width) - 1;

@@ -27,7 +27,7 @@ struct TextureShape
 
     uint32_t Directions() const { return coordinates - isArray; }
     uint32_t Offsets() const { return isCube ? 0 : Directions(); }
-    bool IsBuffer() const { return code == 1; }
+    constexpr bool IsBuffer() const { return code == 1; }
 };
 constexpr TextureShape kShapes[] = {
     {3, 2},
@@ -420,7 +420,7 @@ LaneStep RandomBytecode::LoadTexel()
 LaneStep RandomBytecode::AskTexture()
 {
     constexpr uint32_t kFloat = 0 << 11, kReciprocal = 1 << 11, kInteger = 2 << 11, kIntegerCount = 1 << 11;
-    const uint32_t kind = Below(5), mask = 1 + Below(15), from = kFirstInteger + Below(kNumbers),
+    const uint32_t kind = Below(6), mask = 1 + Below(15), from = kFirstInteger + Below(kNumbers),
                    channel = Below(4);
     const auto swizzle = static_cast<uint8_t>(Below(2) ? Below(256) : uint32_t{SShaderSwizzle::XYZW});
     const TokenList place = Selected(Temp, kScratch, 3);
@@ -449,6 +449,15 @@ LaneStep RandomBytecode::AskTexture()
             return Swizzled(values, swizzle);
         };
         return kind == 2 ? Store(reg, mask, sizes) : Bounded(reg, mask, sizes);
+    }
+    if (kind == 5) {
+        constexpr uint32_t kBuffer = kTextures - 1;
+        static_assert(kShapes[kBuffer].IsBuffer());
+        program_->Add(Opcode::BufInfo, {Masked(Temp, from, mask),
+                                        Bound(*program_, Resource, kTexture + kBuffer, Swizzle(swizzle))});
+        return Store(from, mask, [](const LaneState&) {
+            return Dwords{kSize[0], kSize[0], kSize[0], kSize[0]}; // whatever is selected
+        });
     }
     uint32_t texture = 0;
     while (!kShapes[texture].hasSamples || Below(3) == 0)
