@@ -61,6 +61,8 @@ SResourceBinding ResolveRegisterLocation(const STranslationSetup& setup, const I
     const uint32_t unit = setup.HasHalfRegisters() ? kDwords / 2 : kDwords;
     auto& registers =
         found.kind == Kind::RootDescriptor ? setup.context.prepared97 : setup.context.prepared99;
+    if (dword / unit >= registers.Count()) // the client has nothing there
+        return {};
     found.first = registers(dword / unit);
     found.second = dword % unit;
     return found;

@@ -270,7 +270,7 @@ TEST(Direct3D12Vertex, FindsItsBuffersWhereThePipelineSays)
     for (const float value : {5.0f, 6.0f, 7.0f, 8.0f})
         own.push_back(std::bit_cast<uint32_t>(value));
     for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC})
-        for (const uint32_t number : {0, 15, 20}) {
+        for (const uint32_t number : {0, 16, 20}) {
             SCOPED_TRACE(testing::Message()
                          << "generation " << static_cast<uint32_t>(family) << ", buffer " << number);
             // The second register of a range of two.
@@ -296,11 +296,15 @@ TEST(Direct3D12Vertex, FindsItsBuffersWhereThePipelineSays)
                                                            &client.output);
             };
             EXPECT_FALSE(compile(nullptr));
+            newer.description.firstConstantBlocks[0] = 64; // beyond the block
+            EXPECT_FALSE(compile(newer.Pipeline()));
+            newer.description.firstConstantBlocks[0] = number; // where the block has the constants' address
             ASSERT_TRUE(compile(newer.Pipeline()));
             client.buffers[kEntry + 1 - kFirstConstantBuffer] = {Vec4{}, Vec4{1, 2, 3, 4}};
             client.memory[kOwnConstants].resize(64); // reads take whole blocks
             std::memcpy(client.memory[kOwnConstants].data(), own.data(), own.size() * sizeof(uint32_t));
-            client.prepared = {kOwnConstants, 0, 0, 0, 0, 0, 0, 0};
+            client.prepared.assign(8, 0);
+            client.prepared[number / 4] = kOwnConstants;
             const Vertices vertices = client.Run();
             EXPECT_EQ(vertices.registers[0].at(kHeaderRows), (Vec4{1, 2, 3, 4}));
             EXPECT_EQ(vertices.registers[0].at(kHeaderRows + 1), (Vec4{5, 6, 7, 8}));
