@@ -70,6 +70,29 @@ TEST(TextureQueries, KnowNoReciprocalOfABuffer)
         }
 }
 
+// Kernels write samples into layers of their own.
+TEST(TextureQueries, TellLayersFromSamplesWhereTheProgramWrites)
+{
+    constexpr uint32_t kFirstUAV = 40, kLayers = 3;
+    for (const Target& target : kTargets)
+        for (const unsigned logarithm : {0, 1, 2, 3}) {
+            if (target.IsVec4() && target.family == FamA) // its vertices have no views
+                continue;
+            SCOPED_TRACE(testing::Message() << (1 << logarithm) << " samples, family " << int(target.family)
+                                            << ", channels " << target.channels);
+            TextureProgram program(target, k2D, "ResourceInfoMultisample o0 = 0, u1.xywz");
+            program.compile.shader->bindings.layout.firstUAV = kFirstUAV;
+            program.compile.shader->bindings.layout.lastUAV = kFirstUAV + 7;
+            program.compile.shader->program->DeclareUAV(
+                1, {.type = Type::Texture2DArray, .returnType = SHADER_RESOURCE_RETURN_TYPE::Float});
+            program.compile.textures[kFirstUAV + 1] = {.coordinates = 3,
+                                                       .isArray = true,
+                                                       .size = {64, 24, kLayers << logarithm},
+                                                       .layout = logarithm + 1};
+            EXPECT_EQ(Compute(program)[1][0], (Values{64, 24, 1u << logarithm, kLayers}));
+        }
+}
+
 struct SamplePlace
 {
     int x, y; // in sixteenths of a pixel, from its centre
