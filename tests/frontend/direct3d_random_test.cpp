@@ -392,6 +392,7 @@ struct VerticesOfPrograms
     using Program = VertexProgram;
     using Shader = CVertexShader;
     static constexpr uint32_t kChosen = 1, kChoices = 3, kNumber = 4; // inputs
+    static constexpr uint32_t kSystemValues = 5;                      // the first of two
     static constexpr std::array<Vec4, 2> kInputs = {Vec4{17, -5, 1030, 2}, Vec4{-64, 9, 33, 100}};
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
@@ -411,15 +412,20 @@ struct VerticesOfPrograms
                                      .hasMethods = HasMethods(seed),
                                      .indexesOutputs = seed % 5 == 1};
         const bool indexesInputs = seed % 7 < 3;
-        if (indexesInputs)
-            setup.ownStatement = [&](RandomBytecode& generator, BytecodeProgram& code) {
-                return ReadChosenInput(generator, code, chosen);
-            };
+        setup.ownShare = indexesInputs ? 4 : 10;
+        setup.ownStatement = [&](RandomBytecode& generator, BytecodeProgram& code) {
+            return indexesInputs && generator.Below(3) ? ReadChosenInput(generator, code, chosen)
+                                                       : ReadSystemValue(generator, code);
+        };
         RandomBytecode generator(seed, leftOut, setup);
-        for (uint32_t input = 0; input <= kNumber; ++input)
+        for (uint32_t input = 0; input < kNumber; ++input)
             program.bytecode.Add(Opcode::DclInput, {Masked(Input, input)});
+        program.bytecode.Add(Opcode::DclInput, {Masked(Input, kNumber, 1 + seed % 15)});
         if (indexesInputs)
             program.bytecode.Add(Opcode::DclIndexRange, {Masked(Input, kChosen)}, {.words = {kChoices}});
+        for (const uint32_t i : {0, 1})
+            program.bytecode.Add(Opcode::DclInputSgv, {Masked(Input, kSystemValues + i, 1)},
+                                 {.words = {i == 0 ? kVertexId : kInstanceId}});
         if (program.hasMemory)
             RandomBytecode::DeclareViews(program.bytecode);
         DeclareOutputs(program.bytecode, 0, kRandomOutputs);
@@ -428,7 +434,9 @@ struct VerticesOfPrograms
         RandomBytecode::DeclareResources(program.bytecode, HasOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(program.bytecode);
         ClearOutputs(program.bytecode, 0, kRandomOutputs);
-        program.bytecode.Add(Opcode::FToI, {Masked(Temp, 6, 8), Swizzled(Input, kNumber)});
+        program.bytecode.Add(
+            Opcode::FToI, {Masked(Temp, 6, 8),
+                           Selected(Input, kNumber, static_cast<uint32_t>(std::countr_zero(1 + seed % 15)))});
         StartFrom(program.bytecode, [](uint8_t swizzle) { return Swizzled(Input, 0, swizzle); });
         const LaneStep run = generator.Write(program.bytecode, CountStatements(seed));
         program.Note(generator);
@@ -467,6 +475,7 @@ struct VerticesOfPrograms
                   : client.CompileVertexShader(program.bytecode.Tokens(), target.level, &profiling)))
             return "doesn't compile";
         BindMethods(program, client, SHADER_TYPE::Vertex, *client.output);
+        PutSystemValues(client);
         const Vertices vertices = client.Run();
         std::ostringstream fault;
         for (uint32_t i = 0; i < 2; ++i)
@@ -481,9 +490,45 @@ struct VerticesOfPrograms
     }
 
 private:
+    static constexpr uint32_t kVertexId = 6, kInstanceId = 8; // system values
+    static uint32_t SystemValue(uint32_t number, uint32_t vertex)
+    {
+        return number == 0 ? 70000 + vertex : 9 + 50 * vertex;
+    }
+    // Later generations may get them in a channel that an input leaves free.
+    static void PutSystemValues(Direct3DClient& client)
+    {
+        const SCompilerOutputVertexShader_FamA& record = client.Record();
+        const uint32_t inputs[] = {record.vertexIdInput, record.instanceIdInput},
+                       channels[] = {record.vertexIdChannels, record.instanceIdChannels};
+        for (const uint32_t i : {0, 1}) {
+            uint32_t reg = inputs[i], channel = 0;
+            if (client.family >= RenderCoreFamily::FamC) {
+                uint32_t declared = record.common.declaredInputs;
+                for (uint32_t before = inputs[i]; before > 0; --before)
+                    declared &= declared - 1;
+                reg = static_cast<uint32_t>(std::countr_zero(declared));
+                channel = static_cast<uint32_t>(std::countr_zero(channels[i]));
+            }
+            for (const uint32_t vertex : {0, 1})
+                client.inputs[reg][vertex].at(channel) = std::bit_cast<float>(SystemValue(i, vertex));
+        }
+    }
+    static LaneStep ReadSystemValue(RandomBytecode& generator, BytecodeProgram& code)
+    {
+        const uint32_t number = generator.Below(2), reg = generator.AnyInteger(),
+                       mask = 1 + generator.Below(15);
+        code.Add(Opcode::Mov, {Masked(Temp, reg, mask), Selected(Input, kSystemValues + number, 0)});
+        return generator.Store(reg, mask, [=](const LaneState& lane) {
+            const uint32_t value = SystemValue(number, lane.temps[6][3]);
+            return Dwords{value, value, value, value};
+        });
+    }
     static Vec4 ValueOf(uint32_t input, uint32_t vertex)
     {
-        const auto number = static_cast<float>(input == kNumber ? vertex : 50 * input + 11 * vertex);
+        if (const auto whole = static_cast<float>(vertex); input == kNumber)
+            return {whole, whole, whole, whole};
+        const auto number = static_cast<float>(50 * input + 11 * vertex);
         return {number, number - 60, number * number, number};
     }
     static bool CompileForPipeline(Program& program, const Target& target, SCompilerOutputCommon*& output)
