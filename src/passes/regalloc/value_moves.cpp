@@ -29,20 +29,29 @@ bool CValueMoves::MakeRoom(const SRegisterGroup& group, Array<uint32_t>& newPlac
         status = FindOccupants();
     if (Ok(status))
         status = FindRuns();
-    uint32_t cheapest = kNever;
-    Array<SMove> best, moves;
+    struct SWindow
+    {
+        uint32_t cost;
+        uint32_t start;
+        auto operator<=>(const SWindow&) const = default;
+    };
+    Array<SWindow> windows;
     for (uint32_t start = FirstStart(group); start + group.count <= registers_ && Ok(status);
          start += Stride(group)) {
-        const uint32_t cost = CostOfWindow(group, start); // 0 where nobody has to move
-        if (cost == 0 || cost >= cheapest || !FindMoves(group, start, moves, status))
-            continue;
-        cheapest = cost;
-        best.Swap(moves);
+        const uint32_t cost = CostOfWindow(group, start);
+        if (cost != 0 && cost != kNever) // somebody has to move, and may
+            Merge(status, windows.PushBack({cost, start}));
     }
-    if (!Ok(status) || best.Empty())
-        return false;
-    Merge(status, Apply(best, newPlaces));
-    return Ok(status);
+    // The cheapest first, because it takes long to find out where values may go.
+    std::ranges::sort(windows);
+    Array<SMove> moves;
+    for (const SWindow& window : windows) {
+        if (!FindMoves(group, window.start, moves, status))
+            continue;
+        Merge(status, Apply(moves, newPlaces));
+        return Ok(status);
+    }
+    return false;
 }
 
 // Null when the group begins with values that come from elsewhere.
@@ -152,36 +161,45 @@ ErrorCode CValueMoves::FindRuns()
         });
         for (uint32_t i = 0; i < run.count; ++i)
             file_[run.first + i].run = runs_.Size();
-        if (!run.stays)
-            Merge(status, FindTargets(run));
         Merge(status, runs_.PushBack(std::move(run)));
     }
     return status;
 }
 
-// Where nothing else lies from the copies on.
+// Where nothing else lies from the copies on. To find those takes long, so it comes last.
 ErrorCode CValueMoves::FindTargets(SRun& run)
 {
+    run.hasTargets = true;
     ErrorCode status = run.targets.Resize(registers_);
-    if (!FollowValues(run, status))
+    if (!Ok(status))
         return status;
     run.targets.SetAll();
-    for (uint32_t place = 0; place < registers_ && Ok(status); ++place) {
-        if (run.isAligned && (place - run.first) % 2 != 0)
+    for (uint32_t place = 0; place < registers_; ++place)
+        if (place + run.count > registers_ || (run.isAligned && (place - run.first) % 2 != 0))
             Merge(status, run.targets.ClearBit(place));
+    LeaveOutTaken(run, start_, status);
+    if (run.targets.FindNext(0) >= registers_)
+        return status;
+    if (FollowValues(run, status))
+        LeaveOutTaken(run, firstCopy_, status);
+    else
+        run.targets.ClearAll();
+    return status;
+}
+
+// By values that are needed from a position on.
+void CValueMoves::LeaveOutTaken(SRun& run, int32_t position, ErrorCode& status) const
+{
+    for (uint32_t place = 0; place < registers_; ++place)
         ForEachRegister(run, [&](uint32_t reg, uint32_t offset) {
             const auto isInTheWay = [&](uint32_t other) {
-                return ranges_.LastOf(other) >= firstCopy_ && ranges_.Interferes(reg, other);
+                return ranges_.LastOf(other) >= position && ranges_.Interferes(reg, other);
             };
             const SPlace& taken = file_[place];
             if (place >= offset && run.targets.Test(place - offset) &&
                 (!taken.moving.Empty() || std::ranges::any_of(taken.others, isInTheWay)))
                 Merge(status, run.targets.ClearBit(place - offset));
         });
-    }
-    for (uint32_t place = registers_ - run.count + 1; place < registers_; ++place)
-        Merge(status, run.targets.ClearBit(place));
-    return status;
 }
 
 // --- Where the values go on
@@ -253,10 +271,12 @@ bool CValueMoves::FollowValues(const SRun& run, ErrorCode& status)
                 add(*predecessor);
     }
 
+    CDynamicBitSet copying; // blocks, by number
     const auto copyIn = [&](CBasicBlock& block, CIRInstruction* place) {
-        const auto isKnown = [&](const SCopyPlace& copy) { return copy.block == &block; };
-        if (!arriving_.Test(block.number) && std::ranges::none_of(copies_, isKnown))
-            Merge(status, copies_.PushBack({&block, place}));
+        if (arriving_.Test(block.number) || copying.Test(block.number))
+            return;
+        Merge(status, copying.Set(block.number));
+        Merge(status, copies_.PushBack({&block, place}));
     };
     copyIn(*block_, writer_);
     for (const CBasicBlock* block : blocks) {
@@ -291,14 +311,18 @@ uint32_t CValueMoves::CostOfWindow(const SRegisterGroup& group, uint32_t start) 
 
 // Outside of the window, and where none of the others goes.
 bool CValueMoves::FindMoves(const SRegisterGroup& group, uint32_t start, Array<SMove>& moves,
-                            ErrorCode& status) const
+                            ErrorCode& status)
 {
     moves.Clear();
     for (uint32_t i = start; i < start + group.count; ++i) {
         const uint32_t index = file_[i].run;
         if (index == kNone || (!moves.Empty() && moves.Back().run == index))
             continue;
-        const SRun& run = runs_[index];
+        SRun& run = runs_[index];
+        if (!run.hasTargets)
+            Merge(status, FindTargets(run));
+        if (!Ok(status))
+            return false;
         const auto meets = [&](uint32_t place, uint32_t first, uint32_t count) {
             return place < first + count && first < place + run.count;
         };

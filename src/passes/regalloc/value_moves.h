@@ -46,6 +46,7 @@ private:
         uint32_t cost = 0;
         bool stays = false;
         bool isAligned = false;
+        bool hasTargets = false;
         CDynamicBitSet targets; // where it may begin instead
     };
     struct SMove
@@ -64,6 +65,7 @@ private:
     ErrorCode FindOccupants();
     ErrorCode FindRuns();
     ErrorCode FindTargets(SRun& run);
+    void LeaveOutTaken(SRun& run, int32_t position, ErrorCode& status) const;
     bool IsAlive(uint32_t reg) const;
     bool MayMove(const SRegisterGroup& group) const;
     uint32_t CostOf(const SRegisterGroup& group) const;
@@ -75,7 +77,7 @@ private:
     bool MayCopyAt(const SRun& run, const CBasicBlock& block) const;
 
     uint32_t CostOfWindow(const SRegisterGroup& group, uint32_t start) const;
-    bool FindMoves(const SRegisterGroup& group, uint32_t start, Array<SMove>& moves, ErrorCode& status) const;
+    bool FindMoves(const SRegisterGroup& group, uint32_t start, Array<SMove>& moves, ErrorCode& status);
     ErrorCode Apply(const Array<SMove>& moves, Array<uint32_t>& newPlaces);
     ErrorCode CopyValues(const SRun& run, uint32_t to, const SCopyPlace& at);
     void Rename(const SRun& run, uint32_t to);
