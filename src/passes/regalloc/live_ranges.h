@@ -87,6 +87,21 @@ public:
         for (uint32_t i = values_[classes.Find(reg)].alive.first; i != kNone; i = segments_[i].next)
             visit(segments_[i]);
     }
+    bool HasFewParts(uint32_t reg) const
+    {
+        constexpr uint32_t kFew = 100;
+        return values_[classes.Find(reg)].count <= kFew;
+    }
+    // Visits all parts of the code in which anybody needs the register, until one ends the search.
+    template <class Visit>
+    void FindPart(uint32_t reg, Visit isWanted) const
+    {
+        const Value& value = values_[classes.Find(reg)];
+        for (const uint32_t first : {value.alive.first, value.waiting.first})
+            for (uint32_t i = first; i != kNone; i = segments_[i].next)
+                if (isWanted(segments_[i]))
+                    return;
+    }
 
     // The last one first:
     Array<int32_t> samples;      // where they are taken

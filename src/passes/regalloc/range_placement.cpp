@@ -188,6 +188,23 @@ void CRangePlacement::Leave(SFile& file, const SRegisterGroup& group)
     }
 }
 
+// A value that is needed here and there all over a long program has thousands of others in between.
+const CRangePlacement::SOccupant* CRangePlacement::FindFarConflict(const SPlace& place, uint32_t reg) const
+{
+    const auto find = [&](int32_t first, int32_t last) {
+        return place.Find(first, last,
+                          [&](const SOccupant& occupant) { return ranges_.Interferes(occupant.reg, reg); });
+    };
+    if (!ranges_.HasFewParts(reg))
+        return find(ranges_.FirstOf(reg), ranges_.LastOf(reg));
+    const SOccupant* found = nullptr;
+    ranges_.FindPart(reg, [&](const CLiveRanges::Segment& part) {
+        found = find(part.first, part.last);
+        return found != nullptr;
+    });
+    return found;
+}
+
 bool CRangePlacement::IsFree(const SRegisterGroup& group, const SFile& file, uint32_t start, uint32_t i) const
 {
     for (; i < group.count; ++i)

@@ -201,7 +201,13 @@ private:
     // By a register that must not share the place with the given one; null when it is free.
     const SOccupant* FindConflict(const SPlace& place, uint32_t reg) const
     {
-        return FindConflict(place, reg, [](const SOccupant&) { return true; });
+        constexpr uint32_t kMany = 64;
+        uint32_t asked = 0;
+        const SOccupant* const found =
+            place.Find(ranges_.FirstOf(reg), ranges_.LastOf(reg), [&](const SOccupant& occupant) {
+                return ++asked > kMany || ranges_.Interferes(occupant.reg, reg);
+            });
+        return asked <= kMany ? found : FindFarConflict(place, reg);
     }
     template <class Visit>
     const SOccupant* FindConflict(const SPlace& place, uint32_t reg, Visit isWanted) const
@@ -210,6 +216,7 @@ private:
             return ranges_.Interferes(occupant.reg, reg) && isWanted(occupant);
         });
     }
+    const SOccupant* FindFarConflict(const SPlace& place, uint32_t reg) const;
     void Occupy(SFile& file, uint32_t reg);
     void Occupy(SFile& file, const SRegisterGroup& group);
     void Leave(SFile& file, const SRegisterGroup& group);
