@@ -104,6 +104,7 @@ public:
     bool isTemporary = false; // exists for one width of the program only
     // That the block holds, or held once. Who looks for others needn't walk through it.
     KindSet kinds;
+    bool holdsUniformValue = false; // see CIRInstruction::narrowingClass
     // kUniform when all channels of the thread are here, or none. As long as nobody knows, some may have gone
     // another way.
     int32_t controlLevel = kVarying;

@@ -95,6 +95,7 @@ public:
     SFunctionRegisters registers;
     Array<CBasicBlock*> callers;            // blocks that call it, as of the last liveness analysis
     RefPtr<CAccessVersions> accessVersions; // null until a pass numbered them
+    bool knowsUniformity = false;           // of its instructions, as it was for some pass
 
     // 0 and false for the main function, and without a source.
     uint32_t GetCallSiteCount() const;

@@ -80,27 +80,28 @@ bool CAccessVersions::MayMeet(const CIRInstruction& a, const CIRInstruction& b)
            (first > Shared || a.GetResourceIndex() == b.GetResourceIndex());
 }
 
-ErrorCode CAccessVersions::Find(Accesses& accesses) const
+// With whatever else may change memory. These are few of all instructions, so that each round goes over them
+// only.
+ErrorCode CAccessVersions::Find(CInstructionIndex& accesses) const
 {
-    ErrorCode status = accesses.firstOfBlock.Resize(graph_.BlockNumberLimit());
+    ErrorCode status = accesses.Reset(graph_);
     for (const CBasicBlock& block : graph_.Blocks()) {
         if (!Ok(status))
             break;
-        accesses.firstOfBlock[block.number] = accesses.all.Size();
         if (!block.kinds.HasAnyOf(kAccessKinds) && !block.kinds.Has(IRKind::Synchronise) &&
             !block.holdsCall && !block.holdsSubroutineCall)
             continue;
         for (CIRInstruction& ir : block.Instructions())
             if (MemoryOf(ir) != None || RunsOthers(ir))
-                Merge(status, accesses.all.PushBack(&ir));
+                Merge(status, accesses.Add(ir));
     }
     return status;
 }
 
-ErrorCode CAccessVersions::NumberItems(const Accesses& accesses)
+ErrorCode CAccessVersions::NumberItems(const CInstructionIndex& accesses)
 {
     uint32_t bindings[MemoryCount] = {};
-    for (const CIRInstruction* ir : accesses.all)
+    for (const CIRInstruction* ir : accesses.All())
         if (const Memory memory = MemoryOf(*ir); memory != None) // the first items are still 0
             bindings[memory] = std::max(bindings[memory], ItemOf(*ir) + 1);
     for (uint32_t memory = 0; memory < MemoryCount; ++memory)
@@ -111,7 +112,7 @@ ErrorCode CAccessVersions::NumberItems(const Accesses& accesses)
 
 ErrorCode CAccessVersions::Compute()
 {
-    Accesses accesses;
+    CInstructionIndex accesses;
     ErrorCode status = Find(accesses);
     if (Ok(status))
         status = NumberItems(accesses);
@@ -139,24 +140,22 @@ void CAccessVersions::EnterBlock(const CBasicBlock& block)
     }
 }
 
-void CAccessVersions::NumberAccesses(const Accesses& accesses, const CBasicBlock& block)
+void CAccessVersions::NumberAccesses(const CInstructionIndex& accesses, const CBasicBlock& block)
 {
-    for (uint32_t i = accesses.firstOfBlock[block.number];
-         i < accesses.all.Size() && accesses.all[i]->block == &block; ++i) {
-        CIRInstruction& ir = *accesses.all[i];
-        const bool writes = ir.MustKeep();
-        const Memory memory = MemoryOf(ir);
-        if (RunsOthers(ir) || (memory == Pointers && writes)) {
+    for (CIRInstruction* ir : accesses.Of(block)) {
+        const bool writes = ir->MustKeep();
+        const Memory memory = MemoryOf(*ir);
+        if (RunsOthers(*ir) || (memory == Pointers && writes)) {
             // Anything may have changed but what belongs to the pixel alone.
             for (uint32_t item = 0; item < firstItems_[OutputTargets]; ++item)
                 ++At(block, item).atEnd;
         } else if (memory != None && writes) {
-            ++At(block, ItemOf(ir)).atEnd;
+            ++At(block, ItemOf(*ir)).atEnd;
             if (memory <= Shared && firstItems_[Pointers] != firstItems_[Pointers + 1])
                 ++At(block, firstItems_[Pointers]).atEnd; // which may lead there
         }
         if (memory != None)
-            ir.SetAccessVersion(At(block, ItemOf(ir)).atEnd);
+            ir->SetAccessVersion(At(block, ItemOf(*ir)).atEnd);
     }
 }
 

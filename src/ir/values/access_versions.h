@@ -2,7 +2,7 @@
 // and versions grow along every path on which something is written.
 #pragma once
 
-#include "ir/graph/flow_graph.h"
+#include "ir/graph/instruction_index.h"
 
 namespace OXA {
 
@@ -40,23 +40,15 @@ private:
         uint32_t atEnd = 0;
         bool loopWrites = false; // behind the block, and then comes back to it
     };
-    // With whatever else may change memory. These are few of all instructions, so that each round goes over
-    // them only.
-    struct Accesses
-    {
-        Array<CIRInstruction*> all;   // those of a block side by side
-        Array<uint32_t> firstOfBlock; // by its number
-    };
-
     static Memory MemoryOf(const CIRInstruction& ir);
     Version& At(const CBasicBlock& block, uint32_t item) const
     {
         return versions_[block.number * itemCount_ + item];
     }
-    ErrorCode Find(Accesses& accesses) const;
-    ErrorCode NumberItems(const Accesses& accesses);
+    ErrorCode Find(CInstructionIndex& accesses) const;
+    ErrorCode NumberItems(const CInstructionIndex& accesses);
     void EnterBlock(const CBasicBlock& block);
-    void NumberAccesses(const Accesses& accesses, const CBasicBlock& block);
+    void NumberAccesses(const CInstructionIndex& accesses, const CBasicBlock& block);
     bool FindLoopWrites();
 
     const CFlowGraph& graph_;

@@ -18,6 +18,12 @@ constexpr uint8_t kNarrow = 2;
 
 bool ReplicatesComponent(uint8_t swizzle) { return swizzle == ReplicateSwizzle(swizzle); }
 
+// Whatever nobody has visited yet is the same for all.
+uint32_t KnownLevelOf(const CIRInstruction& ir)
+{
+    return static_cast<uint32_t>(ir.uniformity == kUniformityUnset ? kUniform : ir.uniformity);
+}
+
 void RaiseTo(uint32_t& level, uint32_t other) { level = std::max(level, other); }
 
 } // namespace
@@ -36,11 +42,15 @@ void CUniformValuesPass::VisitFunction(CIRFunction& function)
     Check(FindLoops());
     branchLevels_.Clear();
     Check(branchLevels_.Resize(graph_->BlockCount()));
+    Check(open_.Reset(*graph_));
     for (CBasicBlock& block : graph_->Blocks()) {
         block.controlLevel = kUniform;
-        for (CIRInstruction& ir : block.Instructions())
-            ir.uniformity = kUniform;
+        block.holdsUniformValue = false;
+        if (function.knowsUniformity)
+            for (CIRInstruction& ir : block.Instructions())
+                ir.uniformity = kUniform;
     }
+    function.knowsUniformity = true;
     rounds_ = 0;
     // Without loops everything comes behind what it depends on.
     do {
@@ -56,8 +66,16 @@ void CUniformValuesPass::VisitBlock(CBasicBlock& block)
     if (graph_->hasGotos)
         FindIfApart(block);
     block.controlLevel = static_cast<int32_t>(Settle(old, std::max(old, FindControlLevel(block))));
-    for (CIRInstruction& ir : block.Instructions())
+    if (rounds_ != 0) {
+        for (CIRInstruction* ir : open_.Of(block))
+            Visit(*ir);
+        return;
+    }
+    for (CIRInstruction& ir : block.Instructions()) {
         Visit(ir);
+        if (hasLoops_ && ir.uniformity != kVarying)
+            Check(open_.Add(ir));
+    }
 }
 
 CUniformValuesPass::Level CUniformValuesPass::Settle(Level before, Level now)
@@ -325,9 +343,8 @@ CUniformValuesPass::Level CUniformValuesPass::LevelOf(const CIRInstruction& defi
                                                       const CBasicBlock& user) const
 {
     if (definition.opcode != IROpcode::DeclarePayloadRegister)
-        return definition.block && definition.block->graph == user.graph
-                   ? static_cast<Level>(definition.uniformity)
-                   : kNowhere;
+        return definition.block && definition.block->graph == user.graph ? KnownLevelOf(definition)
+                                                                         : kNowhere;
     if (!user.graph->function.isMain)
         return kNowhere;
     const auto& payload = static_cast<const CIRPayloadDeclaration&>(definition);
@@ -386,7 +403,7 @@ CUniformValuesPass::Level CUniformValuesPass::MeetWays(const CIRInstruction& hea
 
 bool CUniformValuesPass::Visit(CIRInstruction& ir)
 {
-    const auto old = static_cast<Level>(ir.uniformity);
+    const Level old = KnownLevelOf(ir);
     if (old == kNowhere)
         return false;
     const CBasicBlock& block = *ir.block;
@@ -406,6 +423,7 @@ bool CUniformValuesPass::Visit(CIRInstruction& ir)
     ir.uniformity = static_cast<int32_t>(level);
     if (ir.narrowingClass != kNarrowedToOneRun)
         ir.narrowingClass = ChooseClass(ir, level, ways) & 3;
+    ir.block->holdsUniformValue |= ir.narrowingClass != kNotNarrow;
     return false;
 }
 

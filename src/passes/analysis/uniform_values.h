@@ -1,6 +1,7 @@
 // Finds out which values are the same in all channels of a thread.
 #pragma once
 
+#include "ir/graph/instruction_index.h"
 #include "passes/analysis/dominance_frontiers.h"
 #include "passes/base/pass.h"
 
@@ -69,6 +70,7 @@ private:
     const uint32_t simdMode_;
 
     const CFlowGraph* graph_ = nullptr;
+    CInstructionIndex open_; // whose values don't vary by now: only these may change in further rounds
     CDominanceFrontiers decidingBranches_;
     Array<Level> branchLevels_; // by the place of the block in reverse postorder
     Array<Loop> loops_;         // by the same

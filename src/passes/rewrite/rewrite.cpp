@@ -117,12 +117,14 @@ ErrorCode CRewritePass::PinDefinitions(const CFlowGraph& graph)
             Merge(status, waiting.PushBack(definition));
     };
     pinned_.ClearAll();
+    constexpr KindSet kMessages = {IRKind::Vec4StageMessage, IRKind::ScalarStageMessage};
     for (const CBasicBlock& block : graph.Blocks())
-        for (const CIRInstruction& ir : block.Instructions())
-            if (ir.kind == IRKind::Vec4StageMessage || ir.kind == IRKind::ScalarStageMessage)
-                for (uint32_t i = 0; ir.MustKeep() && i < ir.AllSourceCount(); ++i)
-                    if (ir.IsIndexMarked(i))
-                        pin(ir.Source(i));
+        if (block.kinds.HasAnyOf(kMessages))
+            for (const CIRInstruction& ir : block.Instructions())
+                if (kMessages.Has(ir.kind))
+                    for (uint32_t i = 0; ir.MustKeep() && i < ir.AllSourceCount(); ++i)
+                        if (ir.IsIndexMarked(i))
+                            pin(ir.Source(i));
     while (!waiting.Empty() && Ok(status)) {
         const CIRInstruction& ir = *waiting.Back();
         waiting.PopBack();

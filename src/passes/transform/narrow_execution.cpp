@@ -55,33 +55,31 @@ bool ReadsWhole(const SIRSource& source) { return source.IsRegister() && !source
 
 void CNarrowExecutionPass::VisitFunction(CIRFunction& function)
 {
-    CFlowGraph& graph = *function.flowGraph;
-    candidates_.Clear();
-    for (CBasicBlock& block : graph.Blocks())
-        for (CIRInstruction& ir : block.Instructions())
-            if (ir.narrowingClass != kWide)
-                Check(candidates_.PushBack(&ir));
-    if (candidates_.Empty())
+    const CFlowGraph& graph = *function.flowGraph;
+    if (!Check(candidates_.Reset(graph)))
+        return;
+    for (const CBasicBlock& block : graph.Blocks())
+        if (block.holdsUniformValue)
+            for (CIRInstruction& ir : block.Instructions())
+                if (ir.narrowingClass != kWide)
+                    Check(candidates_.Add(ir));
+    if (candidates_.All().empty())
         return;
     ChooseFromLoops();
-    for (CIRInstruction* ir : candidates_)
+    for (CIRInstruction* ir : candidates_.All())
         if (ir->narrowingClass == kNarrow && !MayNarrow(*ir))
             Widen(*ir);
     WidenNeighbours();
     // Readers first: they may have changed their mind.
-    for (CBasicBlock* block : std::views::reverse(graph.ForwardOrder()))
-        for (CIRInstruction& ir : block->Instructions().Reversed())
-            if (ir.narrowingClass == kNarrow && !PaysOff(ir)) {
-                Widen(ir);
+    for (const CBasicBlock* block : std::views::reverse(graph.ForwardOrder()))
+        for (CIRInstruction* ir : std::views::reverse(candidates_.Of(*block)))
+            if (ir->narrowingClass == kNarrow && !PaysOff(*ir)) {
+                Widen(*ir);
                 WidenNeighbours();
             }
-    for (CBasicBlock& block : graph.Blocks())
-        for (CIRInstruction* ir = block.Instructions().First(); ir && Ok(Status());) {
-            CIRInstruction* const next = ir->next;
-            if (ir->narrowingClass == kNarrow)
-                Narrow(*ir);
-            ir = next;
-        }
+    for (CIRInstruction* ir : candidates_.All())
+        if (ir->narrowingClass == kNarrow && Ok(Status()))
+            Narrow(*ir);
 }
 
 // --- The choice
@@ -90,7 +88,7 @@ void CNarrowExecutionPass::VisitFunction(CIRFunction& function)
 void CNarrowExecutionPass::ChooseFromLoops()
 {
     FindReadAddresses();
-    for (CIRInstruction* ir : candidates_)
+    for (CIRInstruction* ir : candidates_.All())
         if (ir->narrowingClass == kNarrowInLoop)
             ir->narrowingClass =
                 ir->DestinationCount() != 0 && addresses_.Test(ir->Destination(0).reg) ? kNarrow : kWide;
@@ -107,7 +105,7 @@ void CNarrowExecutionPass::FindReadAddresses()
         Check(addresses_.Set(ir.Destination(0).reg));
         Check(waiting_.PushBack(&ir));
     };
-    for (CIRInstruction* ir : candidates_) {
+    for (CIRInstruction* ir : candidates_.All()) {
         const CIRInstruction* const split =
             ir->opcode == RegisterSplit ? DefinitionOf(ir->Source(0)) : nullptr;
         if (ir->narrowingClass == kNarrowInLoop && (IsRead(*ir) || (split && IsRead(*split))))

@@ -1,6 +1,7 @@
 // One value for all channels is computed in eight of them, and read from there by the others.
 #pragma once
 
+#include "ir/graph/instruction_index.h"
 #include "passes/base/pass.h"
 #include "support/bit_set.h"
 
@@ -38,7 +39,7 @@ private:
     void HandOver(CIRInstruction& ir, const SIRDestination& result);
     uint32_t CopyToAllChannels(CIRInstruction& ir, const SIRDestination& result);
 
-    Array<CIRInstruction*> candidates_;
+    CInstructionIndex candidates_;
     CDynamicBitSet addresses_; // of reads, by register
     Array<CIRInstruction*> waiting_;
 };
