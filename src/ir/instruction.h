@@ -86,6 +86,8 @@ public:
     ~CIRInstruction() override;
     CIRInstruction& operator=(const CIRInstruction&) = delete;
 
+    static constexpr ptrdiff_t kBytesAhead = 4096; // that walks over long lists fetch
+
     // What nearly every pass reads of every instruction lies first and close together, for most time goes by
     // waiting for memory.
     IROpcode opcode;

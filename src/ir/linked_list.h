@@ -9,9 +9,28 @@
 
 namespace OXA {
 
+// Where objects of a long list mostly lie in its order, a walk fetches those that are some way ahead: each
+// would otherwise be waited for. Addresses that hold nothing do no harm.
+inline void FetchAhead(const void* object, ptrdiff_t bytes)
+{
+    const char* const there = static_cast<const char*>(object) + bytes;
+    __builtin_prefetch(there);
+    __builtin_prefetch(there + 64);
+}
+
+// Bytes to fetch ahead: as T says, or 0.
+template <class T>
+constexpr ptrdiff_t kFetchAhead = [] {
+    if constexpr (requires { T::kBytesAhead; })
+        return T::kBytesAhead;
+    else
+        return ptrdiff_t{0};
+}();
+
 // Walks along one of the links. Knows the next object before the loop's body runs, so the body may
 // take out, replace or move the one it is given; what it inserts right behind that one is not visited.
-template <class T, T* T::*Link>
+// Ahead: so many bytes further on memory is asked for what will be read soon.
+template <class T, T* T::*Link, ptrdiff_t Ahead = 0>
 class LinkWalk
 {
 public:
@@ -19,7 +38,11 @@ public:
     using value_type = T;
 
     LinkWalk() = default;
-    explicit LinkWalk(T* at) : at_(at), then_(at ? at->*Link : nullptr) {}
+    explicit LinkWalk(T* at) : at_(at), then_(at ? at->*Link : nullptr)
+    {
+        if constexpr (Ahead != 0)
+            FetchAhead(at, Ahead);
+    }
     T& operator*() const { return *at_; }
     T* operator->() const { return at_; }
     LinkWalk& operator++() { return *this = LinkWalk(then_); }
@@ -45,8 +68,8 @@ template <class T>
 class LinkedList
 {
 public:
-    using Forward = LinkWalk<T, &T::next>;
-    using Backward = LinkWalk<T, &T::previous>;
+    using Forward = LinkWalk<T, &T::next, kFetchAhead<T>>;
+    using Backward = LinkWalk<T, &T::previous, -kFetchAhead<T>>;
 
     LinkedList() = default;
     LinkedList(const LinkedList&) = delete;

@@ -172,7 +172,10 @@ CIRInstruction* CBasicBlock::FindEndPlace() const
 
 RefPtr<CIRInstruction> CBasicBlock::TakeInstruction(CIRInstruction& instruction)
 {
-    graph->program.chains.Unregister(instruction);
+    CIRProgram& program = graph->program;
+    program.chains.Unregister(instruction);
+    if (&instruction == program.visited)
+        program.removedWhileVisited = RefPtr(&instruction);
     return Unlink(instruction);
 }
 

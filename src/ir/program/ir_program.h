@@ -204,6 +204,10 @@ public:
     // translated.
     CIRFunction* FindFunctionById(uint32_t identifier) const;
 
+    // The instruction that a pass visits. Taken out of its block, it stays here until the visit is over.
+    const CIRInstruction* visited = nullptr;
+    RefPtr<CIRInstruction> removedWhileVisited;
+
     // --- What passes tell each other.
     SValidAnalyses valid;
     uint32_t simdWidth = 0;           // of the dispatch: 8, 16 or 32; 0 on the vec4 path

@@ -68,15 +68,21 @@ void CPass::VisitBlock(CBasicBlock& block)
     link_ = startsAtEnd ? &CIRInstruction::previous : &CIRInstruction::next;
     next_ = startsAtEnd ? block.Instructions().Last() : block.Instructions().First();
     block_ = &block;
+    const ptrdiff_t ahead = startsAtEnd ? -CIRInstruction::kBytesAhead : CIRInstruction::kBytesAhead;
+    assert(!program.visited);
     while (next_ && Ok(status_)) {
-        if (!visitedKinds_.Has(next_->kind)) {
-            next_ = next_->*link_;
+        CIRInstruction& ir = *next_;
+        FetchAhead(&ir, ahead);
+        next_ = ir.*link_;
+        if (!visitedKinds_.Has(ir.kind))
             continue;
-        }
-        const RefPtr<CIRInstruction> ir(next_); // which may be removed
-        next_ = (*ir).*link_;
-        changes_ += Visit(*ir);
+        // A reference would do as well, but make every instruction wait to be written back to memory.
+        program.visited = &ir;
+        changes_ += Visit(ir);
+        if (program.removedWhileVisited)
+            program.removedWhileVisited.Reset();
     }
+    program.visited = nullptr;
     block_ = nullptr;
 }
 
