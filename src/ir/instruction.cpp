@@ -26,20 +26,27 @@ constexpr SIRDestination kOneRegister = [] {
 } // namespace
 
 CIRInstruction::CIRInstruction(const SIRHome& home, IRKind kind, IROpcode opcode, uint32_t width)
-    : opcode(opcode), kind(kind), width(static_cast<uint8_t>(width)), home(home)
+    : home(home), opcode(opcode), kind(kind), width(static_cast<uint8_t>(width))
 {
 }
 
 CIRInstruction::CIRInstruction(const CIRInstruction& other)
-    : PooledObject(other), opcode(other.opcode), kind(other.kind), width(other.width), precise(other.precise),
-      secondHalf(other.secondHalf), noMask(other.noMask), singlePass(other.singlePass),
-      narrowingClass(other.narrowingClass), widthPlan(other.widthPlan), channelGroup(other.channelGroup),
-      auxiliarySpan(other.auxiliarySpan), home(other.home), uniformity(other.uniformity),
-      sourceIndex(other.sourceIndex)
+    : PooledObject(other), sourceIndex(other.sourceIndex), home(other.home), opcode(other.opcode),
+      kind(other.kind), width(other.width), predicated_(other.predicated_),
+      predicateInverse_(other.predicateInverse_), precise(other.precise), secondHalf(other.secondHalf),
+      noMask(other.noMask), singlePass(other.singlePass), narrowingClass(other.narrowingClass),
+      widthPlan(other.widthPlan), channelGroup(other.channelGroup), auxiliarySpan(other.auxiliarySpan),
+      uniformity(other.uniformity)
 {
 }
 
-CIRInstruction::~CIRInstruction() { FreeOperands(destinations_); }
+CIRInstruction::~CIRInstruction() { FreeOperands(operands_); }
+
+SIROperandCounts CIRInstruction::Counts() const
+{
+    return {sources_, destinations_, static_cast<uint16_t>(ExtraSourceCount()),
+            static_cast<uint8_t>(ExtraDestinationCount())};
+}
 
 void CIRInstruction::FreeOperands(SIRDestination* block)
 {
@@ -53,7 +60,7 @@ ErrorCode CIRInstruction::AllocateOperands(const SIROperandCounts& counts)
     void* block = bytes <= sizeof ownOperands_ ? ownOperands_ : home.pool.Allocate(bytes);
     if (!block)
         return ErrorCode::OutOfMemory;
-    FreeOperands(destinations_);
+    FreeOperands(operands_);
     PlaceOperands(block, counts);
     return ErrorCode::Success;
 }
@@ -61,10 +68,11 @@ ErrorCode CIRInstruction::AllocateOperands(const SIROperandCounts& counts)
 // Whoever calls this fills them.
 void CIRInstruction::PlaceOperands(void* block, const SIROperandCounts& counts)
 {
-    const uint32_t destinations = counts.destinations + counts.extraDestinations;
-    destinations_ = static_cast<SIRDestination*>(block);
-    sources_ = reinterpret_cast<SIRSource*>(destinations_ + destinations);
-    counts_ = counts;
+    operands_ = static_cast<SIRDestination*>(block);
+    sources_ = counts.sources;
+    destinations_ = counts.destinations;
+    allSources_ = static_cast<uint16_t>(counts.sources + counts.extraSources);
+    allDestinations_ = static_cast<uint8_t>(counts.destinations + counts.extraDestinations);
 }
 
 ErrorCode CIRInstruction::InitOperands(const SIROperandCounts& counts)
@@ -73,8 +81,8 @@ ErrorCode CIRInstruction::InitOperands(const SIROperandCounts& counts)
     if (!Ok(status))
         return status;
     tiedSources_ = tiedExtraSources_ = 0;
-    std::uninitialized_fill_n(destinations_, AllDestinationCount(), kOneRegister);
-    std::uninitialized_fill_n(sources_, AllSourceCount(), SIRSource());
+    std::uninitialized_fill_n(operands_, AllDestinationCount(), kOneRegister);
+    std::uninitialized_fill_n(FirstSource(), AllSourceCount(), SIRSource());
     for (uint32_t i = 0; i < counts.destinations; ++i)
         Destination(i).type = GetDestinationDataType(i);
     for (uint32_t i = 0; i < counts.extraSources; ++i)
@@ -84,11 +92,11 @@ ErrorCode CIRInstruction::InitOperands(const SIROperandCounts& counts)
 
 ErrorCode CIRInstruction::CopyOperandsFrom(const CIRInstruction& other)
 {
-    const ErrorCode status = AllocateOperands(other.counts_);
+    const ErrorCode status = AllocateOperands(other.Counts());
     if (!Ok(status))
         return status;
-    std::ranges::copy(other.AllDestinations(), destinations_);
-    std::ranges::copy(other.AllSources(), sources_);
+    std::ranges::copy(other.AllDestinations(), operands_);
+    std::ranges::copy(other.AllSources(), FirstSource());
     tiedSources_ = other.tiedSources_;
     tiedExtraSources_ = other.tiedExtraSources_;
     trailingSource_ = other.trailingSource_;
@@ -97,17 +105,17 @@ ErrorCode CIRInstruction::CopyOperandsFrom(const CIRInstruction& other)
 
 ErrorCode CIRInstruction::AppendExtraDestination()
 {
-    SIROperandCounts counts = counts_;
+    SIROperandCounts counts = Counts();
     ++counts.extraDestinations;
     void* block = home.pool.Allocate(BytesOf(counts));
     if (!block)
         return ErrorCode::OutOfMemory;
     const std::span<const SIRDestination> oldDestinations = AllDestinations();
     const std::span<const SIRSource> oldSources = AllSources();
-    SIRDestination* const oldBlock = destinations_;
+    SIRDestination* const oldBlock = operands_;
     PlaceOperands(block, counts);
-    std::ranges::copy(oldDestinations, destinations_);
-    std::ranges::copy(oldSources, sources_);
+    std::ranges::copy(oldDestinations, operands_);
+    std::ranges::copy(oldSources, FirstSource());
     SIRDestination& added = Destination(AllDestinationCount() - 1);
     added = SIRDestination();
     added.span = 1;
@@ -158,27 +166,28 @@ void CIRInstruction::SetSourceQuad(uint32_t index, uint32_t reg, uint32_t elemen
 
 void CIRInstruction::AppendTiedSource(uint32_t span)
 {
-    if (tiedSources_ >= counts_.destinations)
+    if (tiedSources_ >= destinations_)
         return;
-    SIRSource* place = sources_ + counts_.sources - trailingSource_;
-    SIRSource* end = sources_ + AllSourceCount();
+    SIRSource* place = FirstSource() + sources_ - trailingSource_;
+    SIRSource* end = FirstSource() + allSources_;
     std::copy_backward(place, end, end + 1);
     *place = SIRSource();
     place->span = static_cast<uint8_t>(span);
     place->swizzle = kAllComponents;
-    ++counts_.sources;
+    ++sources_;
+    ++allSources_;
     ++tiedSources_;
 }
 
 void CIRInstruction::AppendTiedExtraSource()
 {
-    if (tiedExtraSources_ >= counts_.extraDestinations)
+    if (tiedExtraSources_ >= ExtraDestinationCount())
         return;
-    SIRSource& source = sources_[AllSourceCount()];
+    SIRSource& source = FirstSource()[allSources_];
     source = SIRSource();
     source.span = 1;
     source.swizzle = kAllComponents;
-    ++counts_.extraSources;
+    ++allSources_;
     ++tiedExtraSources_;
 }
 

@@ -88,17 +88,38 @@ public:
 
     static constexpr ptrdiff_t kBytesAhead = 4096; // that walks over long lists fetch
 
-    // What nearly every pass reads of every instruction lies first and close together, for most time goes by
-    // waiting for memory.
+    // Most instructions take 128 bytes, and begin in the middle of a line of the cache. What nearly every
+    // pass reads of every instruction fills the line behind, for most time goes by waiting for memory.
+    uint32_t sourceIndex = kNoSourceIndex;
+    uint32_t position = 0; // within the block, where a pass numbered it
+    uint32_t firstUse = 0; // of its entries in the definition-use chains, which keep it
+    const SIRHome& home;
+
+    // --- The line begins here.
+    // Kept by whoever holds the instruction in a list: a block of a translator or a basic block.
+    CIRInstruction* next = nullptr;
+
+private:
+    SIRDestination* operands_ = nullptr; // the destinations, with the sources behind them
+
+public:
     IROpcode opcode;
     const IRKind kind;
     uint8_t width; // channels executed: 1, 2, 4, 8, 16 or 32
 
 private:
-    SIROperandCounts counts_;
+    uint16_t allSources_ = 0; // with the extra ones
+    uint16_t sources_ = 0;
+    uint8_t allDestinations_ = 0;
+    uint8_t destinations_ = 0;
     uint8_t tiedSources_ = 0;
     uint8_t tiedExtraSources_ = 0;
-    bool trailingSource_ = false;
+    bool trailingSource_ : 1 = false;
+
+protected:
+    // For kinds that run under a predicate.
+    bool predicated_ : 1 = false;
+    bool predicateInverse_ : 1 = false;
 
 public:
     bool precise : 1 = false;    // never removed, and only rewritten where the result stays exact
@@ -112,63 +133,52 @@ public:
     uint8_t channelGroup = 0;  // quarter or half of a wide dispatch that it serves
     uint8_t auxiliarySpan = 0; // registers of the message block that a send builds
 
-    // Kept by whoever holds the instruction in a list: a block of a translator or a basic block.
-    CIRInstruction* next = nullptr;
-
 private:
-    SIRSource* sources_ = nullptr; // lies in the same block as the destinations
-    SIRDestination* destinations_ = nullptr;
     // Most instructions have few operands: these lie here, where whoever reads the instruction finds them.
     static constexpr uint32_t kOwnOperands = 5;
     alignas(SIRSource) std::byte ownOperands_[kOwnOperands * sizeof(SIRSource)];
 
 public:
+    // --- The line ends before the last of them, which most have for a tied source only.
     CIRInstruction* previous = nullptr; // as next
     CBasicBlock* block = nullptr;
-    const SIRHome& home;
     int32_t uniformity = kUniformityUnset;
-    uint32_t sourceIndex = kNoSourceIndex;
-    uint32_t position = 0; // within the block, where a pass numbered it
-    uint32_t firstUse = 0; // of its entries in the definition-use chains, which keep it
 
     // Operands. An index past the regular ones goes on into the extra ones.
-    uint32_t SourceCount() const { return counts_.sources; }
-    uint32_t ExtraSourceCount() const { return counts_.extraSources; }
-    uint32_t AllSourceCount() const { return counts_.sources + counts_.extraSources; }
-    uint32_t DestinationCount() const { return counts_.destinations; }
-    uint32_t ExtraDestinationCount() const { return counts_.extraDestinations; }
-    uint32_t AllDestinationCount() const { return counts_.destinations + counts_.extraDestinations; }
+    uint32_t SourceCount() const { return sources_; }
+    uint32_t ExtraSourceCount() const { return allSources_ - sources_; }
+    uint32_t AllSourceCount() const { return allSources_; }
+    uint32_t DestinationCount() const { return destinations_; }
+    uint32_t ExtraDestinationCount() const { return allDestinations_ - destinations_; }
+    uint32_t AllDestinationCount() const { return allDestinations_; }
 
-    SIRSource& Source(uint32_t index) { return AllSources()[CheckedSource(index)]; }
-    const SIRSource& Source(uint32_t index) const { return AllSources()[CheckedSource(index)]; }
-    SIRSource& ExtraSource(uint32_t index) { return Source(counts_.sources + index); }
-    const SIRSource& ExtraSource(uint32_t index) const { return Source(counts_.sources + index); }
-    SIRDestination& Destination(uint32_t index) { return destinations_[CheckedDestination(index)]; }
-    const SIRDestination& Destination(uint32_t index) const
-    {
-        return destinations_[CheckedDestination(index)];
-    }
-    SIRDestination& ExtraDestination(uint32_t index) { return Destination(counts_.destinations + index); }
+    SIRSource& Source(uint32_t index) { return FirstSource()[CheckedSource(index)]; }
+    const SIRSource& Source(uint32_t index) const { return FirstSource()[CheckedSource(index)]; }
+    SIRSource& ExtraSource(uint32_t index) { return Source(sources_ + index); }
+    const SIRSource& ExtraSource(uint32_t index) const { return Source(sources_ + index); }
+    SIRDestination& Destination(uint32_t index) { return operands_[CheckedDestination(index)]; }
+    const SIRDestination& Destination(uint32_t index) const { return operands_[CheckedDestination(index)]; }
+    SIRDestination& ExtraDestination(uint32_t index) { return Destination(destinations_ + index); }
     const SIRDestination& ExtraDestination(uint32_t index) const
     {
-        return Destination(counts_.destinations + index);
+        return Destination(destinations_ + index);
     }
 
-    std::span<SIRSource> Sources() { return {sources_, counts_.sources}; }
-    std::span<const SIRSource> Sources() const { return {sources_, counts_.sources}; }
-    std::span<SIRSource> AllSources() { return {sources_, AllSourceCount()}; }
-    std::span<const SIRSource> AllSources() const { return {sources_, AllSourceCount()}; }
-    std::span<SIRDestination> Destinations() { return {destinations_, counts_.destinations}; }
-    std::span<const SIRDestination> Destinations() const { return {destinations_, counts_.destinations}; }
-    std::span<SIRDestination> AllDestinations() { return {destinations_, AllDestinationCount()}; }
-    std::span<const SIRDestination> AllDestinations() const { return {destinations_, AllDestinationCount()}; }
+    std::span<SIRSource> Sources() { return {FirstSource(), sources_}; }
+    std::span<const SIRSource> Sources() const { return {FirstSource(), sources_}; }
+    std::span<SIRSource> AllSources() { return {FirstSource(), allSources_}; }
+    std::span<const SIRSource> AllSources() const { return {FirstSource(), allSources_}; }
+    std::span<SIRDestination> Destinations() { return {operands_, destinations_}; }
+    std::span<const SIRDestination> Destinations() const { return {operands_, destinations_}; }
+    std::span<SIRDestination> AllDestinations() { return {operands_, allDestinations_}; }
+    std::span<const SIRDestination> AllDestinations() const { return {operands_, allDestinations_}; }
 
     // The sources end with the tied ones, behind which one trailing source may follow.
     uint32_t TiedSourceCount() const { return tiedSources_; }
     uint32_t TiedExtraSourceCount() const { return tiedExtraSources_; }
     bool HasTrailingSource() const { return trailingSource_; }
     void SetTrailingSource(bool present) { trailingSource_ = present; }
-    uint32_t GetRegularSourceCount() const { return counts_.sources - tiedSources_ - trailingSource_; }
+    uint32_t GetRegularSourceCount() const { return sources_ - tiedSources_ - trailingSource_; }
     SIRSource& TiedSource(uint32_t index) { return Source(GetRegularSourceCount() + index); }
     const SIRSource& TiedSource(uint32_t index) const { return Source(GetRegularSourceCount() + index); }
 
@@ -372,6 +382,8 @@ protected:
                              bool predicated);
 
 private:
+    SIRSource* FirstSource() const { return reinterpret_cast<SIRSource*>(operands_ + allDestinations_); }
+    SIROperandCounts Counts() const;
     ErrorCode AllocateOperands(const SIROperandCounts& counts);
     void PlaceOperands(void* block, const SIROperandCounts& counts);
     void FreeOperands(SIRDestination* block);

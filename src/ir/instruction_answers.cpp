@@ -24,7 +24,7 @@ bool CIRInstruction::HasMultipleResults() const
         return true;
     if (HasFullSpecialDestinations())
         return false;
-    return counts_.extraDestinations > 1 || (counts_.extraDestinations == 1 && counts_.destinations > 1);
+    return ExtraDestinationCount() > 1 || (ExtraDestinationCount() == 1 && DestinationCount() > 1);
 }
 
 bool CIRInstruction::IsMovable() const
@@ -40,13 +40,13 @@ bool CIRInstruction::IsMovable() const
 
 bool CIRInstruction::IsMovableWhole(bool) const
 {
-    return !HasPartialWriteMask() && counts_.extraDestinations == 0 && IsMovable();
+    return !HasPartialWriteMask() && ExtraDestinationCount() == 0 && IsMovable();
 }
 
 bool CIRInstruction::IsHoistable() const
 {
     return !Has(IRTrait::NotHoistable) && !IsPredicated() && !IsMove() && !MustKeep() && !IsCall() &&
-           counts_.extraDestinations == 0 && !EndsBlockAlone();
+           ExtraDestinationCount() == 0 && !EndsBlockAlone();
 }
 
 bool CIRInstruction::IsReorderable() const { return IsClusterSource() || IsGroupedRead(); }

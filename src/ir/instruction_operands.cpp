@@ -70,7 +70,7 @@ void CIRInstruction::AddTiedSources()
     const bool forced = IsPredicated();
     const auto isPartial = [](const SIRDestination& d) { return d.writeMask != kAllComponents; };
     if (!forced && !HasPartialWriteMask() &&
-        std::none_of(destinations_ + DestinationCount(), destinations_ + AllDestinationCount(), isPartial))
+        std::none_of(operands_ + DestinationCount(), operands_ + AllDestinationCount(), isPartial))
         return;
 
     // The components that the destination leaves alone are the ones that its old value supplies.

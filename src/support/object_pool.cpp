@@ -1,42 +1,27 @@
 #include "support/object_pool.h"
 
 #include "support/heap.h"
+#include "support/page_pool.h"
 #include "support/poison.h"
 
 #include <algorithm>
 #include <utility>
 
 namespace OXA {
-
-// Stands in front of every block.
-struct SPooledBlockHeader
-{
-    union {
-        SFixedBlockPool* pool;    // while in use; null: the block is the heap's own
-        SPooledBlockHeader* next; // while released
-    };
-
-    static SPooledBlockHeader* Of(void* block) { return static_cast<SPooledBlockHeader*>(block) - 1; }
-    void* Block() { return this + 1; }
-};
-
-struct SFixedBlockPool::Chunk
-{
-    Chunk* next;
-    size_t blocks;
-};
-
 namespace {
 
-// Each chunk has twice the blocks of the one before, up to the most.
-constexpr size_t kBlocksInFirstChunk = 127;
-constexpr size_t kMostBlocksInChunk = 8 * kBlocksInFirstChunk;
-constexpr size_t kGranule = 8;
+constexpr size_t kSlabBytes = 16384;
+constexpr size_t kSlabsInFirstRegion = 32; // enough for short programs
+constexpr size_t kMostSlabsInRegion = 256;
+constexpr size_t kMostSlabsInRun = 16;
+
+// Blocks of pools are aligned on it, those of the heap's own lie between: that tells them apart.
+constexpr size_t kGranule = 16;
 constexpr size_t kLargestBlock = 1024;
 
 // Closest together where most IR instructions and operand arrays lie.
-constexpr uint16_t kBlockBytes[] = {16,  24,  32,  40,  48,  64,  80,  96,  112, 128, 152,
-                                    160, 176, 192, 208, 224, 256, 320, 400, 512, 704, kLargestBlock};
+constexpr uint16_t kBlockBytes[] = {16,  32,  48,  64,  80,  96,  112, 128, 144, 160,
+                                    176, 192, 208, 224, 256, 320, 400, 512, 704, kLargestBlock};
 
 // The smallest size class that holds so many granules.
 constexpr auto kClassOfGranules = [] {
@@ -50,61 +35,86 @@ constexpr auto kClassOfGranules = [] {
     return classes;
 }();
 
-template <size_t... SizeClass>
-std::array<SFixedBlockPool, sizeof...(SizeClass)> MakePools(std::index_sequence<SizeClass...>)
+// The start of a slab. Its size decides where IR instructions begin, and with them the line that holds what
+// is read most: see CIRInstruction.
+struct alignas(32) Slab
 {
-    return {SFixedBlockPool(kBlockBytes[SizeClass])...};
+    SFixedBlockPool* pool;
+
+    static Slab* Of(void* block) { return reinterpret_cast<Slab*>(AlignDown(block, kSlabBytes)); }
+};
+
+template <size_t... SizeClass>
+std::array<SFixedBlockPool, sizeof...(SizeClass)> MakePools(SlabSource& slabs,
+                                                            std::index_sequence<SizeClass...>)
+{
+    return {SFixedBlockPool(slabs, kBlockBytes[SizeClass])...};
 }
 
 } // namespace
 
-SFixedBlockPool::~SFixedBlockPool()
+SlabSource::~SlabSource()
 {
-    while (Chunk* chunk = chunks_) {
-        chunks_ = chunk->next;
-        FreeBytes(chunk);
+    while (Region* region = regions_) {
+        regions_ = region->next;
+        FreeBytes(region);
     }
+}
+
+std::span<unsigned char> SlabSource::Take(size_t slabs) noexcept
+{
+    if (untouched_ == end_) {
+        const size_t count =
+            regions_ ? std::min(2 * regions_->slabs, kMostSlabsInRegion) : kSlabsInFirstRegion;
+        auto* region = static_cast<Region*>(AllocateBytes(count * kSlabBytes));
+        if (!region)
+            return {};
+        *region = {regions_, count};
+        regions_ = region;
+        // One is lost to the record and to alignment.
+        untouched_ = AlignDown(region, kSlabBytes) + kSlabBytes;
+        end_ = untouched_ + (count - 1) * kSlabBytes;
+    }
+    const size_t bytes = std::min<size_t>(slabs * kSlabBytes, end_ - untouched_);
+    return {std::exchange(untouched_, untouched_ + bytes), bytes};
 }
 
 void* SFixedBlockPool::Allocate() noexcept
 {
-    SPooledBlockHeader* header = released_;
-    if (header) {
-        released_ = header->next;
-    } else {
-        if (untouched_ == end_ && !AddChunk())
-            return nullptr;
-        header = reinterpret_cast<SPooledBlockHeader*>(untouched_);
-        untouched_ += sizeof(SPooledBlockHeader) + blockBytes_;
+    void* block = released_;
+    if (block) {
+        Unpoison(block, blockBytes_);
+        released_ = released_->next;
+        return block;
     }
-    header->pool = this;
-    Unpoison(header->Block(), blockBytes_);
-    return header->Block();
+    if (untouched_ == end_ && !AddSlab())
+        return nullptr;
+    return std::exchange(untouched_, untouched_ + blockBytes_);
 }
 
 void SFixedBlockPool::Release(void* block) noexcept
 {
-    SPooledBlockHeader* header = SPooledBlockHeader::Of(block);
+    released_ = new (block) Released{released_};
     Poison(block, blockBytes_);
-    header->next = released_;
-    released_ = header;
 }
 
-bool SFixedBlockPool::AddChunk() noexcept
+bool SFixedBlockPool::AddSlab() noexcept
 {
-    const size_t stride = sizeof(SPooledBlockHeader) + blockBytes_;
-    const size_t blocks = chunks_ ? std::min(2 * chunks_->blocks, kMostBlocksInChunk) : kBlocksInFirstChunk;
-    auto* chunk = static_cast<Chunk*>(AllocateBytes(sizeof(Chunk) + blocks * stride));
-    if (!chunk)
-        return false;
-    *chunk = {chunks_, blocks};
-    chunks_ = chunk;
-    untouched_ = reinterpret_cast<unsigned char*>(chunk + 1);
-    end_ = untouched_ + blocks * stride;
+    if (run_.empty()) {
+        // Long lists lie in order best where their slabs do.
+        run_ = slabs_.Take(slabsInRun_);
+        if (run_.empty())
+            return false;
+        slabsInRun_ = std::min(2 * slabsInRun_, kMostSlabsInRun);
+    }
+    untouched_ = reinterpret_cast<unsigned char*>(new (run_.data()) Slab{this} + 1);
+    end_ = untouched_ + (kSlabBytes - sizeof(Slab)) / blockBytes_ * blockBytes_;
+    run_ = run_.subspan(kSlabBytes);
     return true;
 }
 
-CObjectAllocator::CObjectAllocator() : pools_(MakePools(std::make_index_sequence<std::size(kBlockBytes)>()))
+CObjectAllocator::CObjectAllocator()
+    : pools_(MakePools(slabs_, std::make_index_sequence<std::size(kBlockBytes)>()))
 {
 }
 
@@ -114,11 +124,8 @@ void* CObjectAllocator::Allocate(size_t bytes) noexcept
 {
     void* block = nullptr;
     if (bytes > kLargestBlock) {
-        if (void* memory = AllocateBytes(sizeof(SPooledBlockHeader) + bytes)) {
-            auto* header = static_cast<SPooledBlockHeader*>(memory);
-            header->pool = nullptr;
-            block = header->Block();
-        }
+        if (void* memory = AllocateBytes(kGranule / 2 + bytes))
+            block = static_cast<unsigned char*>(memory) + kGranule / 2;
     } else if (AllocationAllowed()) {
         block = pools_[kClassOfGranules[(bytes + kGranule - 1) / kGranule]].Allocate();
     }
@@ -131,11 +138,10 @@ void CObjectAllocator::Free(void* block) noexcept
 {
     if (!block)
         return;
-    SPooledBlockHeader* header = SPooledBlockHeader::Of(block);
-    if (header->pool)
-        header->pool->Release(block);
+    if (reinterpret_cast<uintptr_t>(block) % kGranule == 0)
+        Slab::Of(block)->pool->Release(block);
     else
-        FreeBytes(header);
+        FreeBytes(static_cast<unsigned char*>(block) - kGranule / 2);
 }
 
 } // namespace OXA

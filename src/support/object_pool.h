@@ -7,18 +7,40 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 namespace OXA {
 
-struct SPooledBlockHeader;
+// Slabs of memory for all the pools of a compile, aligned on their size: a block finds its pool at the start
+// of its slab, so that no block has a header. The heap gets everything back at once.
+class SlabSource
+{
+public:
+    SlabSource() = default;
+    ~SlabSource();
+    SlabSource(const SlabSource&) = delete;
+    SlabSource& operator=(const SlabSource&) = delete;
 
-// Blocks of one size, cut from large chunks of the heap. The block released last is handed out
-// next; the heap gets everything back at once, when the pool goes.
+    // At most so many, one behind the other; none without memory.
+    std::span<unsigned char> Take(size_t slabs) noexcept;
+
+private:
+    struct Region
+    {
+        Region* next;
+        size_t slabs;
+    };
+
+    Region* regions_ = nullptr;
+    unsigned char* untouched_ = nullptr;
+    unsigned char* end_ = nullptr;
+};
+
+// Blocks of one size. The one released last is handed out next.
 class SFixedBlockPool
 {
 public:
-    explicit SFixedBlockPool(size_t blockBytes) : blockBytes_(blockBytes) {}
-    ~SFixedBlockPool();
+    SFixedBlockPool(SlabSource& slabs, size_t blockBytes) : slabs_(slabs), blockBytes_(blockBytes) {}
     SFixedBlockPool(const SFixedBlockPool&) = delete;
     SFixedBlockPool& operator=(const SFixedBlockPool&) = delete;
 
@@ -26,15 +48,20 @@ public:
     void Release(void* block) noexcept;
 
 private:
-    struct Chunk;
+    struct Released
+    {
+        Released* next;
+    };
 
-    bool AddChunk() noexcept;
+    bool AddSlab() noexcept;
 
+    SlabSource& slabs_;
     const size_t blockBytes_;
-    Chunk* chunks_ = nullptr;
-    SPooledBlockHeader* released_ = nullptr;
+    Released* released_ = nullptr;
     unsigned char* untouched_ = nullptr;
     unsigned char* end_ = nullptr;
+    std::span<unsigned char> run_; // slabs to use next
+    size_t slabsInRun_ = 1;
 };
 
 // Serves one compile, on its thread, and outlives all objects made from it.
@@ -56,7 +83,8 @@ public:
     ErrorCode Status() const { return status_; }
 
 private:
-    std::array<SFixedBlockPool, 22> pools_; // one for each size class
+    SlabSource slabs_;
+    std::array<SFixedBlockPool, 20> pools_; // one for each size class
     ErrorCode status_ = ErrorCode::Success;
 };
 

@@ -86,11 +86,11 @@ TEST(ScalarMacros, GiveRoundedQuotientsAndRoots)
                 const RefPtr<CIRInstruction> ir = harness.Create(ScalarMacroMultiplyAdd, 8);
                 ir->Destination(0).reg = step.result.reg;
                 const Value sources[] = {step.addend, step.a, step.b};
-                AsAlu(ir).details.exactPlaces[0] = step.result.place;
+                AsAlu(ir).details.exactPlaces = {step.result.place, step.addend.place, step.a.place,
+                                                 step.b.place};
                 for (uint32_t i = 0; i < 3; ++i) {
                     ir->Source(i).reg = sources[i].reg;
                     ir->Source(i).negate = sources[i].negate;
-                    AsAlu(ir).details.exactPlaces[i + 1] = sources[i].place;
                 }
                 code.Append(ir);
             }

@@ -25,10 +25,6 @@ protected:
 
     // Some operations know no predicate, and in a select the flag chooses between values.
     ErrorCode LayOutAlu(std::span<const SIROperandLayout> layouts, const SIRArguments& arguments);
-
-private:
-    bool predicated_ = false;
-    bool predicateInverse_ = false;
 };
 
 } // namespace OXA

@@ -55,9 +55,6 @@ private:
     void EmitCompare(EmitContext& code);
     void EmitHalfPairs(EmitContext& code);
     void EmitIntoMask(EmitContext& code);
-
-    bool predicated_ = false;
-    bool predicateInverse_ = false;
 };
 
 } // namespace OXA

@@ -39,8 +39,6 @@ private:
     void EmitBranch(EmitContext& code) const;
     PredicateControl GetPredicateControl() const;
     void EmitCall(EmitContext& code) const;
-
-    bool predicateInverse_ = false;
 };
 
 // Of a jump to any label.

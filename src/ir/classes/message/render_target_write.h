@@ -73,7 +73,6 @@ private:
     RefPtr<CIRInstruction> CopyAs(IROpcode form, uint32_t channels, const RenderTargetAccess& what) const;
 
     const bool isPredicated_;
-    bool predicateInverse_ = false;
 };
 
 } // namespace OXA

@@ -57,9 +57,9 @@ uint32_t WidestSample(IROpcode opcode, Generation generation, const Sampling& sa
 
 CIRSample::CIRSample(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
     : CIRMessage(home, TraitsOf(opcode).kind, opcode, width), form_(FindSamplerForm(opcode, home.generation)),
-      vec4Form_(FindVec4SamplerForm(opcode, home.generation)), registersPerValue_(arguments.registers),
-      predicated_(arguments.predicated)
+      vec4Form_(FindVec4SamplerForm(opcode, home.generation)), registersPerValue_(arguments.registers)
 {
+    predicated_ = arguments.predicated;
     if (arguments.sampling)
         sampling = *arguments.sampling;
 }

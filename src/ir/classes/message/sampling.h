@@ -154,8 +154,6 @@ private:
     uint32_t registersPerValue_;
     uint32_t parameters_ = 0; // sources that go into the payload
     bool hasHeader_ = false;
-    bool predicated_;
-    bool predicateInverse_ = false;
 };
 
 void EmitSample(EmitContext& code, const CIRSample& ir);

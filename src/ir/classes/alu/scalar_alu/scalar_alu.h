@@ -9,15 +9,13 @@
 #include "ir/classes/alu/exact_places.h"
 #include "ir/type_codes.h"
 
-#include <array>
-
 namespace OXA {
 
 // What few operations have beside their operands.
 struct SScalarDetails
 {
     // ScalarMacroMultiplyAdd: the places that keep what the registers of its result and of its sources lack.
-    std::array<uint8_t, 4> exactPlaces = {kNotExact, kNotExact, kNotExact, kNotExact};
+    ExactPlaces exactPlaces;
     // ScalarTiledOffset: where memory has two channels, a bit of the row takes part in choosing one.
     bool swizzlesAddress = false;
 
@@ -67,10 +65,11 @@ public:
     void Emit(EmitContext& code) override;
 
 private:
-    Comparison comparison_;
-    bool writesAccumulator_ = false;
-    uint8_t accumulatorSources_ = 0;
+    Comparison comparison_ : 3;
+    bool writesAccumulator_ : 1 = false;
+    uint8_t accumulatorSources_ : 4 = 0; // a bit for each
 };
+static_assert(sizeof(CIRScalarAlu) == 128); // most instructions: see CIRInstruction
 
 // Whether the native instruction compares its result with zero in the same step; false for other kinds.
 bool CanCompareResult(const CIRInstruction& ir, Comparison comparison);

@@ -20,14 +20,14 @@ struct TransferAccess
     uint32_t resourceIndex = 0;
     uint32_t resourceSlot = 0;
     uint32_t component = 0;     // of a scattered read: dwords added to every offset
-    bool pairedOffsets = false; // each half of the register has its offset, whatever the mask
     uint32_t writesBefore = 0;  // to the arrays in scratch memory that it reads
-
-    // Register arrays: one element in the low part of each dword. What is read has zeros above it.
-    uint32_t elementBytes = 4;
-    uint32_t arrayOffset = 0; // in bytes, from the array's first register
+    bool pairedOffsets = false; // each half of the register has its offset, whatever the mask
 
     bool readsDeclaredRegisters = false; // sources mean the values that the program starts with
+
+    // Register arrays: one element in the low part of each dword. What is read has zeros above it.
+    uint8_t elementBytes = 4;
+    uint32_t arrayOffset = 0; // in bytes, from the array's first register
 
     bool operator==(const TransferAccess&) const = default;
 };
@@ -46,12 +46,24 @@ struct SReadAddress
 
 class CIRTransfer : public CIRMessage
 {
+    // Decides about the operands.
+    struct Form
+    {
+        bool isPredicated : 1;
+        bool usesBindingTable : 1;
+        bool hasDynamicIndex : 1;
+        bool isPredicateInverse : 1 = false;
+
+        bool operator==(const Form&) const = default;
+    };
+    Form form_;
+
 public:
     CIRTransfer(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments);
     ErrorCode Initialize(const SIRArguments& arguments);
 
+    uint16_t registerCount = 0; // that a write to memory stores
     TransferAccess access;
-    uint32_t registerCount = 0; // that a write to memory stores
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     RefPtr<CIRInstruction> Widened() const override;
@@ -99,18 +111,6 @@ private:
                          uint32_t span);
     ErrorCode LayOutMessage(uint32_t registersPerValue);
     bool SendsOffsetsAsTheyAre() const;
-
-    // Decides about the operands.
-    struct Form
-    {
-        bool isPredicated;
-        bool usesBindingTable;
-        bool hasDynamicIndex;
-        bool isPredicateInverse = false;
-
-        bool operator==(const Form&) const = default;
-    };
-    Form form_;
 };
 
 } // namespace OXA
