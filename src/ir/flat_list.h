@@ -6,6 +6,8 @@
 
 namespace OXA {
 
+class CFlowGraphBuilder;
+
 class CIRBlock : public RefCounted
 {
 public:
@@ -16,6 +18,10 @@ public:
     // instruction here that it is working on.
     uint32_t sourceIndex = kNoSourceIndex;
     LinkedList<CIRInstruction> instructions;
+    uint32_t length = 0; // with the instructions that have left
+    // Takes over what is complete while the translation goes on, as long as the cache has it. Without one all
+    // stays here.
+    CFlowGraphBuilder* builder = nullptr;
 
     // Takes what a factory returned; an empty pointer means that it had no memory.
     ErrorCode AppendInstruction(RefPtr<CIRInstruction> instruction)
@@ -24,6 +30,7 @@ public:
             return ErrorCode::OutOfMemory;
         instruction->sourceIndex = sourceIndex;
         instructions.Append(std::move(instruction));
+        ++length;
         return ErrorCode::Success;
     }
 };

@@ -1,6 +1,7 @@
 // From the input program of a shader to its IR.
 #include "il/functions.h"
 #include "ir/flat_list.h"
+#include "ir/graph/flow_graph_builder.h"
 #include "ir/program/ir_program.h"
 #include "ir/program/translation_context.h"
 #include "translate/translator.h"
@@ -157,11 +158,13 @@ RefPtr<CIRFunction> CIRProgram::TranslateFunction(ErrorCode& status, CShaderILFu
 ErrorCode CIRFunction::Translate()
 {
     CILTranslator& translator = *program.translator;
-    CIRBlock block(program.home);
     flowGraph = MakeRef<CFlowGraph>(program, *this);
-    ErrorCode status = SuccessIf(static_cast<bool>(flowGraph), ErrorCode::OutOfMemory);
-    if (Ok(status))
-        status = translator.TranslateFunction(*source, block);
+    if (!flowGraph)
+        return ErrorCode::OutOfMemory;
+    CIRBlock block(program.home);
+    CFlowGraphBuilder builder(*flowGraph, block, program.options[CompileOption::LinkBlocks] != 0);
+    block.builder = &builder;
+    ErrorCode status = translator.TranslateFunction(*source, block);
 
     // These are called by an operation of their own, which finds them in every function.
     const CShaderILFunctionList* shared = program.host->Functions(ILFunctionKind::Shared);
@@ -169,7 +172,7 @@ ErrorCode CIRFunction::Translate()
         if (CShaderILFunction* function = shared->GetFunction(i); function && function->Calls().reachable)
             status = translator.TranslateFunction(*function, block);
 
-    return Ok(status) ? flowGraph->Build(block, program.options[CompileOption::LinkBlocks] != 0) : status;
+    return Ok(status) ? builder.Run() : status;
 }
 
 } // namespace OXA

@@ -2,6 +2,7 @@
 
 #include "il/functions.h"
 #include "ir/flat_list.h"
+#include "ir/graph/flow_graph_builder.h"
 #include "ir/program/translation_context.h"
 
 namespace OXA {
@@ -26,9 +27,7 @@ ErrorCode CILTranslator::TranslateFunction(CShaderILFunction& function, CIRBlock
         status = TranslateInstructions(function, block);
     if (Ok(status) && isMain)
         status = EmitEpilogue(block);
-    if (Ok(status))
-        CompleteInstructions(block);
-    return status;
+    return Ok(status) ? CompleteInstructions(block) : status;
 }
 
 ErrorCode CILTranslator::TranslateInstructions(CShaderILFunction& function, CIRBlock& block)
@@ -36,25 +35,29 @@ ErrorCode CILTranslator::TranslateInstructions(CShaderILFunction& function, CIRB
     CShaderInstructionList* program = function.GetInstructions();
     if (!program)
         return ErrorCode::OutOfMemory;
+    constexpr uint32_t kHandedOn = 32; // together, while the first cache has them
     const uint32_t count = program->GetInstructionCount();
     for (uint32_t i = 0; i < count; ++i) {
         const CShaderInstruction* il = program->GetInstruction(i);
         if (!il)
             return ErrorCode::Failure; // a rewrite took it out and put nothing in its place
         block.sourceIndex = il->GetILInstructionIndex();
-        const ErrorCode status = TranslateInstruction(*il, block);
+        ErrorCode status = TranslateInstruction(*il, block);
+        if (Ok(status) && block.builder && block.instructions.Count() >= kHandedOn)
+            status = CompleteInstructions(block);
         if (!Ok(status))
             return status;
     }
     return ErrorCode::Success;
 }
 
-void CILTranslator::CompleteInstructions(CIRBlock& block)
+ErrorCode CILTranslator::CompleteInstructions(CIRBlock& block)
 {
     for (CIRInstruction& instruction : block.instructions) {
         instruction.AddTiedSources();
         AssignSharedScratchRegisters(instruction, Context().sharedScratch, Context().translated);
     }
+    return block.builder ? block.builder->Cut() : ErrorCode::Success;
 }
 
 } // namespace OXA

@@ -122,8 +122,8 @@ protected:
     virtual ErrorCode EmitEpilogue(CIRBlock&) { return ErrorCode::Success; }
 
     ErrorCode TranslateInstructions(CShaderILFunction& function, CIRBlock& block);
-    // What every instruction gets when its operands are complete.
-    void CompleteInstructions(CIRBlock& block);
+    // Gives every instruction what it gets when its operands are complete, and hands it on.
+    ErrorCode CompleteInstructions(CIRBlock& block);
 
     CShaderILFunction* currentFunction_ = nullptr;
 };

@@ -3,6 +3,7 @@
 #include "ir/classes/control/label.h"
 #include "ir/classes/control/subroutine.h"
 #include "ir/flat_list.h"
+#include "ir/graph/flow_graph_builder.h"
 #include "shared/plain_instruction.h"
 
 #include <algorithm>
@@ -381,7 +382,9 @@ ErrorCode AddCode(CFlowGraph& graph, const std::vector<Text>& lines)
     ErrorCode status = ErrorCode::Success;
     for (const Text line : lines)
         Merge(status, code.AppendInstruction(ParseLine(home, line)));
-    return Ok(status) ? graph.Build(code, graph.program.options[CompileOption::LinkBlocks] != 0) : status;
+    return Ok(status)
+               ? CFlowGraphBuilder(graph, code, graph.program.options[CompileOption::LinkBlocks] != 0).Run()
+               : status;
 }
 
 ErrorCode AddBlocks(CFlowGraph& graph, const std::vector<Text>& lines)

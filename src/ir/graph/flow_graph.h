@@ -8,7 +8,6 @@
 
 namespace OXA {
 
-class CIRBlock;
 class CIRFunction;
 
 // What a copy of another function's blocks became.
@@ -44,9 +43,7 @@ public:
     void RenumberBlocks(); // by their place in the code
 
     // --- Building.
-    // Cuts the instructions of a translated function into blocks. With followsChannels no edge leads from the
-    // first arm of a branch to the second, nor from a jump out of a loop or its round to the code behind it.
-    ErrorCode Build(CIRBlock& instructions, bool followsChannels);
+    // CFlowGraphBuilder makes the first blocks.
     // Cuts them again after passes moved and merged code, and resolves the jumps that they left.
     ErrorCode SplitBlocks();
     // Tells every jump to a label which join comes next.

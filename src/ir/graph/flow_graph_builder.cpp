@@ -66,14 +66,11 @@ ErrorCode CJumpResolver::Connect() const
     return ErrorCode::Success;
 }
 
-ErrorCode CFlowGraph::Build(CIRBlock& instructions, bool followsChannels)
-{
-    return CFlowGraphBuilder(*this, instructions, followsChannels).Run();
-}
-
 ErrorCode CFlowGraphBuilder::Run()
 {
     ErrorCode status = Cut();
+    if (Ok(status) && waiting_)
+        status = Add(std::move(waiting_), nullptr);
     if (!Ok(status))
         return status;
     graph_.entry = graph_.Blocks().First();
@@ -100,29 +97,33 @@ ErrorCode CFlowGraphBuilder::Run()
 
 ErrorCode CFlowGraphBuilder::Cut()
 {
-    ErrorCode status = OpenBlock(nullptr);
+    ErrorCode status = current_ ? ErrorCode::Success : OpenBlock(nullptr);
     for (CIRInstruction& instruction : code_.instructions) {
+        if (Ok(status) && waiting_)
+            status = Add(std::move(waiting_), &instruction);
         if (!Ok(status))
             break;
-        graph_.hasWideData |= instruction.IsWideData();
-        graph_.hasTypedOperands |= instruction.HasTypedOperand();
-        const bool endsRun = EndsRun(instruction);
-        const bool endsLoop = ClosesLoop(&instruction);
-        RefPtr<CIRInstruction> taken = code_.instructions.Remove(instruction);
-        if (!endsRun) {
-            status = current_->AppendInstruction(std::move(taken));
-            continue;
-        }
-        status = Place(std::move(taken));
-        loopEnded_[1] = std::exchange(loopEnded_[0], endsLoop);
+        waiting_ = code_.instructions.Remove(instruction);
     }
     return status;
 }
 
-bool CFlowGraphBuilder::EndsRun(const CIRInstruction& instruction)
+ErrorCode CFlowGraphBuilder::Add(RefPtr<CIRInstruction> instruction, const CIRInstruction* next)
+{
+    graph_.hasWideData |= instruction->IsWideData();
+    graph_.hasTypedOperands |= instruction->HasTypedOperand();
+    if (!EndsRun(*instruction, next))
+        return current_->AppendInstruction(std::move(instruction));
+    const bool endsLoop = ClosesLoop(instruction.Get());
+    const ErrorCode status = Place(std::move(instruction));
+    loopEnded_[1] = std::exchange(loopEnded_[0], endsLoop);
+    return status;
+}
+
+bool CFlowGraphBuilder::EndsRun(const CIRInstruction& instruction, const CIRInstruction* next)
 {
     const bool endsBlock = instruction.EndsBlock();
-    const bool nextContinues = (endsBlock || inGroup_) && ContinuesGroup(instruction.next);
+    const bool nextContinues = (endsBlock || inGroup_) && ContinuesGroup(next);
     const bool opensGroup = endsBlock && nextContinues;
     inGroup_ |= opensGroup;
     const bool closesGroup = inGroup_ && !nextContinues;

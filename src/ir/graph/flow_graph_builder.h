@@ -1,4 +1,4 @@
-// Cuts the instructions of a function into basic blocks. Used by CFlowGraph alone.
+// Cuts the instructions of a function into basic blocks: all at once, or while they are translated.
 #pragma once
 
 #include "ir/graph/flow_graph.h"
@@ -7,6 +7,7 @@
 
 namespace OXA {
 
+class CIRBlock;
 class CIRLabel;
 
 // Jumps and the labels that they name, until the edges between their blocks can be drawn. Both are
@@ -27,10 +28,15 @@ private:
 class CFlowGraphBuilder
 {
 public:
+    // With followsChannels no edge leads from the first arm of a branch to the second, nor from a jump out of
+    // a loop or its round to the code behind it.
     CFlowGraphBuilder(CFlowGraph& graph, CIRBlock& code, bool followsChannels)
         : graph_(graph), code_(code), followsChannels_(followsChannels)
     {
     }
+    // Takes what is in the code now. The last instruction waits for the one behind it.
+    ErrorCode Cut();
+    // Takes the rest, and builds what needs all blocks.
     ErrorCode Run();
 
 private:
@@ -41,8 +47,8 @@ private:
     };
 
     // Cutting, instruction by instruction.
-    ErrorCode Cut();
-    bool EndsRun(const CIRInstruction& instruction);
+    ErrorCode Add(RefPtr<CIRInstruction> instruction, const CIRInstruction* next);
+    bool EndsRun(const CIRInstruction& instruction, const CIRInstruction* next);
     ErrorCode Place(RefPtr<CIRInstruction> instruction);
     ErrorCode PlaceLabel(RefPtr<CIRInstruction> instruction);
     ErrorCode PlaceFlow(RefPtr<CIRInstruction> instruction);
@@ -64,6 +70,7 @@ private:
     CIRBlock& code_;
     const bool followsChannels_;
 
+    RefPtr<CIRInstruction> waiting_;
     CBasicBlock* current_ = nullptr;
     SBlockDepths depths_;
     CJumpResolver jumps_;

@@ -367,7 +367,7 @@ uint32_t ReadVertexInput(ScalarOperation& op, uint32_t source, uint8_t component
         op.il.GetSourceAccessRegister(source).kind == ILRegister::OutputControlPointID) {
         constexpr uint64_t kInputs = uint64_t{1} << 63; // constants have the other keys
         const uint64_t key = kInputs | input;
-        const uint32_t place = op.ir.block.instructions.Count();
+        const uint32_t place = op.ir.block.length;
         if (const std::optional<uint32_t> known = op.translator.knownReads.Find(key, place))
             return *known;
         into = op.NewValue();

@@ -89,7 +89,7 @@ std::optional<IRValue> ReadBufferVector(ScalarOperation& op, uint32_t source, ui
     const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
     const bool isShared = op.setup.sharesReads && !token.hasAccess && !token.hasAccessOffset;
     const uint64_t key = uint64_t{token.number} << 32 | index.offset;
-    const uint32_t place = op.ir.block.instructions.Count();
+    const uint32_t place = op.ir.block.length;
     if (isShared)
         if (const std::optional<uint32_t> known = op.translator.knownReads.Find(key, place))
             return IRValue(*known).Quad(0);
