@@ -122,6 +122,7 @@ private:
     ErrorCode PrepareEmitter(const SKernelForm& form);
     bool SharesCallDistances(const SKernelForm& form) const;
     ErrorCode Translate(Attempt& attempt);
+    void PackLongFunctions();
     RefPtr<CIRProgram> ProgramFor(const Attempt& attempt);
     ErrorCode FilterThreads(const CIRProgram& program);
     ErrorCode Emit(Attempt& attempt, const SKernelForm& form, SKernelFigures& figures);

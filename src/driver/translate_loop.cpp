@@ -111,9 +111,20 @@ ErrorCode CCompileDriver::Translate(Attempt& attempt)
         attempt.program = ProgramFor(attempt);
     if (!attempt.program)
         return ErrorCode::OutOfMemory;
+    PackLongFunctions();
     attempt.program->emitter = emitter_.Get();
     options_ = attempt.program->options;
     return ErrorCode::Success;
+}
+
+// Passes get the memory of their instructions. Another attempt, for which the packed form does, is rare.
+void CCompileDriver::PackLongFunctions()
+{
+    constexpr uint32_t kLong = 8192; // instructions
+    for (const RefPtr<CShaderILFunctionList>& list : program_.functions)
+        for (uint32_t i = 0; list && i < list->Size(); ++i)
+            if (CShaderILFunction& function = *list->GetFunction(i); function.Length() >= kLong)
+                (void)function.Pack(); // it stays as it is where that fails
 }
 
 RefPtr<CIRProgram> CCompileDriver::ProgramFor(const Attempt& attempt)

@@ -75,6 +75,7 @@ public:
 
     // The program with its instructions as objects; null when there is no memory to unpack it.
     CShaderInstructionList* GetInstructions();
+    uint32_t Length() const { return instructions_ ? instructions_->GetInstructionCount() : 0; }
     // Leaves only the packed form of the program.
     ErrorCode Pack() { return instructions_ ? instructions_->Pack() : ErrorCode::Success; }
     // Puts a rewritten program in the place of the old one.
