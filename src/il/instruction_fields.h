@@ -11,7 +11,7 @@ namespace OXA {
 
 // One value that every destination, or every source, has. The first operands keep theirs in the
 // instruction itself; those of a variable-length instruction continue in an extension array.
-template <class T, uint32_t InlineCount>
+template <class T, uint32_t InlineCount, SShaderOpcodeToken CShaderInstruction::*header>
 struct ILOperandField
 {
     T (CShaderInstruction::*inlineValues)[InlineCount];
@@ -24,6 +24,10 @@ struct ILOperandField
     auto Find(Instruction& instruction, uint32_t index) const
     {
         using Value = std::conditional_t<std::is_const_v<Instruction>, const T, T>;
+        // All others have room for the first operands. The capacity lies far from those, where the cache
+        // would have to fetch it.
+        if (index < InlineCount && !IsVariableLengthOpcode(instruction.*header))
+            return static_cast<Value*>(&(instruction.*inlineValues)[index]);
         if (index >= instruction.*capacity)
             return static_cast<Value*>(nullptr);
         if (index < InlineCount)
@@ -56,9 +60,9 @@ struct ILInstructionFields
 {
     using I = CShaderInstruction;
     template <class T>
-    using OfDestination = ILOperandField<T, I::kInlineDestinations>;
+    using OfDestination = ILOperandField<T, I::kInlineDestinations, &I::header_>;
     template <class T>
-    using OfSource = ILOperandField<T, I::kInlineSources>;
+    using OfSource = ILOperandField<T, I::kInlineSources, &I::header_>;
 
     static constexpr OfDestination<SShaderDestinationRegisterToken> kDestinationRegister{
         &I::destinations_, &I::moreDestinations_, &I::destinationCapacity_};
