@@ -39,10 +39,10 @@ ErrorCode CBlockWorklist::SortByCalls(const CIRProgram& program, Array<CIRFuncti
         return status;
     for (uint32_t i = 0; i < functions.Size() && Ok(status); ++i)
         for (const CBasicBlock& block : functions[i]->flowGraph->Blocks())
-            for (const CIRInstruction& ir : block.Instructions())
-                if (CIRFunction* callee = FindCallee(program, ir);
-                    callee && --callee->flowGraph->entry->position == 0)
-                    Merge(status, functions.PushBack(callee));
+            ForEachCall(program, block, [&](const CIRInstruction&, CIRFunction& callee) {
+                if (--callee.flowGraph->entry->position == 0)
+                    Merge(status, functions.PushBack(&callee));
+            });
     ForEachFunction(program, [&](CIRFunction& function) {
         if (function.flowGraph->entry->position != 0)
             Merge(status, functions.PushBack(&function));

@@ -28,9 +28,9 @@ ErrorCode FindCallers(CIRProgram& program)
     ForEachFunction(program, [](CIRFunction& function) { function.callers.Clear(); });
     if (program.functions.Size() > 1)
         ForEachBlock(program, [&](CBasicBlock& block) {
-            for (const CIRInstruction& ir : block.Instructions())
-                if (CIRFunction* callee = FindCallee(program, ir))
-                    Merge(status, callee->callers.PushBack(&block));
+            ForEachCall(program, block, [&](const CIRInstruction&, CIRFunction& callee) {
+                Merge(status, callee.callers.PushBack(&block));
+            });
         });
     return status;
 }

@@ -52,6 +52,17 @@ inline CIRFunction* FindCallee(const CIRProgram& program, const CIRInstruction& 
     return callee && callee->flowGraph ? callee : nullptr;
 }
 
+// The calls of a block, each with the function that it calls.
+template <class Visit>
+void ForEachCall(const CIRProgram& program, const CBasicBlock& block, Visit visit)
+{
+    if (!block.holdsCall)
+        return;
+    for (CIRInstruction& ir : block.Instructions())
+        if (CIRFunction* callee = FindCallee(program, ir))
+            visit(ir, *callee);
+}
+
 // What the called function leaves in registers: in front of the call, these hold nothing that anybody reads.
 template <class Visit>
 void ForEachCallResult(const CIRProgram& program, const CIRInstruction& ir, Visit visit)

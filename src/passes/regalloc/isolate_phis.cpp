@@ -44,28 +44,49 @@ void CIsolatePhisPass::VisitProgram()
     // They spare most copies, which would take the allocators far longer than this.
     if (program.context && program.valid.dominators && !program.valid.liveness)
         Check(FindLifetimes(program, {.count = program.context->registers.Bound()}));
+    ForEachBlock(program, [this](CBasicBlock& block) { NoteInstructions(block); });
     CPass::VisitProgram();
+    for (CIRInstruction* ir : flagWriters_)
+        if (Ok(Status()) && LeavesLoopInParts(*ir))
+            CopyFlags(*ir);
+}
+
+// All that some instructions ask for is found on one way through the program.
+void CIsolatePhisPass::NoteInstructions(CBasicBlock& block)
+{
+    uint32_t position = 0;
+    const uint32_t first = flagWriters_.Size();
+    for (CIRInstruction& ir : block.Instructions()) {
+        ir.position = position += CMergeWebs::kStep;
+        if (ir.TiedExtraSourceCount() != 0)
+            Check(flagWriters_.PushBack(&ir));
+        if (HoldsSharedData(ir))
+            MarkMergesOf(ir);
+    }
+    std::reverse(flagWriters_.begin() + first, flagWriters_.end());
 }
 
 void CIsolatePhisPass::VisitFunction(CIRFunction& function)
 {
-    for (CBasicBlock* block : function.flowGraph->ForwardOrder())
-        for (CIRPhi& phi : block->Phis())
-            if (!phi.HasPhiMark() && HoldsSharedData(phi))
-                MarkShared(phi);
     CMergeWebs webs(program);
-    if (program.valid.dominators && program.valid.liveness)
-        Check(webs.AddMerges(*function.flowGraph));
     // More come on the way.
     Array<CIRPhi*> phis;
-    for (CBasicBlock& block : function.flowGraph->Blocks())
+    for (CBasicBlock& block : function.flowGraph->Blocks()) {
+        webs.AddMerges(block);
         for (CIRPhi& phi : block.Phis())
             Check(phis.PushBack(&phi));
+    }
     behindPhis_ = nullptr;
     apart_.Clear();
-    for (CIRPhi* phi : phis)
+    uint32_t count = 0; // of those that change
+    for (CIRPhi* phi : phis) {
+        const uint32_t known = apart_.Size();
         if (Ok(Status()))
             FindValuesApart(*phi, webs);
+        if (apart_.Size() != known || !KeepsPlace(*phi, webs))
+            phis[count++] = phi;
+    }
+    Check(phis.Resize(count));
     SValueApart* next = apart_.begin();
     for (CIRPhi* phi : phis) {
         SValueApart* const first = next;
@@ -75,16 +96,8 @@ void CIsolatePhisPass::VisitFunction(CIRFunction& function)
             Isolate(*phi, {first, next}, webs);
     }
     Check(webs.Status());
-    Array<CIRInstruction*> compares; // without the copies that calls add
-    for (CBasicBlock& block : function.flowGraph->Blocks())
-        for (CIRInstruction& ir : block.Instructions().Reversed())
-            if (ir.TiedExtraSourceCount() != 0)
-                Check(compares.PushBack(&ir));
     if (program.functions.Size() > 1)
         VisitCalls(function);
-    for (CIRInstruction* ir : compares)
-        if (Ok(Status()) && LeavesLoopInParts(*ir))
-            CopyFlags(*ir);
 }
 
 // Merges where a function starts have a value for every call of it, thousands maybe. So the chains forget and
@@ -94,20 +107,21 @@ void CIsolatePhisPass::VisitCalls(const CIRFunction& function)
     HashMap<uint64_t, CIRFunction*> callees;
     Array<CIRPhi*> merges;
     for (CBasicBlock& block : function.flowGraph->Blocks())
-        for (CIRInstruction& ir : block.Instructions()) {
-            CIRFunction* const callee = block.holdsCall ? FindCallee(program, ir) : nullptr;
-            const auto name = reinterpret_cast<uintptr_t>(callee);
-            if (!callee || callees.Find(name))
-                continue;
-            Check(callees.Insert(name, callee));
-            for (CIRPhi& phi : callee->flowGraph->entry->Phis())
+        ForEachCall(program, block, [&](const CIRInstruction&, CIRFunction& callee) {
+            const auto name = reinterpret_cast<uintptr_t>(&callee);
+            if (callees.Find(name))
+                return;
+            Check(callees.Insert(name, &callee));
+            for (CIRPhi& phi : callee.flowGraph->entry->Phis())
                 Check(merges.PushBack(&phi));
-        }
+        });
     for (CIRPhi* phi : merges)
         chains.Unregister(*phi);
     for (CBasicBlock& block : function.flowGraph->Blocks()) {
+        if (!block.holdsCall)
+            continue;
         for (CIRInstruction& ir : block.Instructions().Reversed()) {
-            const CIRFunction* callee = block.holdsCall ? FindCallee(program, ir) : nullptr;
+            const CIRFunction* callee = FindCallee(program, ir);
             if (!callee)
                 continue;
             IsolateArguments(static_cast<CIRSubroutine&>(ir), *callee);
@@ -118,41 +132,37 @@ void CIsolatePhisPass::VisitCalls(const CIRFunction& function)
         Check(chains.Register(*phi));
 }
 
-bool CIsolatePhisPass::IsPartOfAnswer(const CIRInstruction& definition) const
-{
-    const CIRInstruction* const answer =
-        definition.opcode == IROpcode::RegisterSplit ? chains.Definition(definition.Source(0).reg) : nullptr;
-    return answer && answer->kind == IRKind::ComputeMessage;
-}
-
 // Fields of a message header or an answer, or words of flags: whether a channel is enabled says nothing about
 // the dword that has its number.
-bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& phi) const
+bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& ir)
 {
-    return std::ranges::any_of(phi.AllSources(), [this](const SIRSource& source) {
-        const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
-        const bool isRequestHeader =
-            definition && definition->kind == IRKind::ComputeSetup && definition->NeedsTiedSources();
-        return definition &&
-               (definition->kind == IRKind::FieldWrite || isRequestHeader || IsPartOfAnswer(*definition) ||
-                definition->HasPhiMark() || definition->opcode == IROpcode::ScalarMaskWordAnd ||
-                (definition->opcode == IROpcode::DeclareRegisterBlock && definition->noMask));
-    });
+    return ir.kind == IRKind::FieldWrite || ir.kind == IRKind::ComputeMessage ||
+           (ir.kind == IRKind::ComputeSetup && ir.NeedsTiedSources()) ||
+           ir.opcode == IROpcode::ScalarMaskWordAnd ||
+           (ir.opcode == IROpcode::DeclareRegisterBlock && ir.noMask);
 }
 
 // A merge may hand its value on to others, in loops also to those that stand before it.
-void CIsolatePhisPass::MarkShared(CIRPhi& phi)
+void CIsolatePhisPass::MarkMergesOf(const CIRInstruction& value)
 {
-    Array<CIRPhi*> marked;
-    const auto mark = [&](CIRPhi& next) {
-        next.SetPhiMark(true);
-        Check(marked.PushBack(&next));
-    };
-    mark(phi);
-    while (Ok(Status()) && !marked.Empty())
-        for (CIRInstruction& user : chains.UsersOf(marked.PopBack()->Destination(0).reg))
-            if (user.IsPhi() && !user.HasPhiMark())
-                mark(static_cast<CIRPhi&>(user));
+    Array<const CIRInstruction*> holders;
+    Check(holders.PushBack(&value));
+    while (Ok(Status()) && !holders.Empty()) {
+        const CIRInstruction& holder = *holders.PopBack();
+        const bool isAnswer = holder.kind == IRKind::ComputeMessage; // of which only parts are merged
+        for (const SIRDestination& result : holder.AllDestinations()) {
+            if (!result.IsRegister())
+                continue;
+            for (CIRInstruction& user : chains.UsersOf(result.reg)) {
+                const bool isMarked =
+                    isAnswer ? user.opcode == IROpcode::RegisterSplit : user.IsPhi() && !user.HasPhiMark();
+                if (!isMarked)
+                    continue;
+                user.SetPhiMark(true);
+                Check(holders.PushBack(&user));
+            }
+        }
+    }
 }
 
 // Some flags of a compare come along from the register that held them before, those of all channels at
@@ -203,13 +213,16 @@ bool CIsolatePhisPass::LeavesBehind(const SValueApart& before, const SValueApart
            FindOnlyPredecessor(next) == &first && !IsBareLoopEnd(first) && !IsBareLoopEnd(next);
 }
 
+// From a loop's end, the next merges take the value elsewhere.
+bool CIsolatePhisPass::KeepsPlace(const CIRPhi& phi, const CMergeWebs& webs)
+{
+    return webs.KeepsResult(phi) || IsBareLoopEnd(*phi.block);
+}
+
 void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const CMergeWebs& webs)
 {
     CBasicBlock& block = *phi.block;
-    // From a loop's end, the next merges take the value elsewhere.
-    const bool keepsPlace = IsBareLoopEnd(block) || webs.KeepsResult(phi);
-    if (apart.empty() && keepsPlace)
-        return;
+    const bool keepsPlace = KeepsPlace(phi, webs);
     chains.Unregister(phi);
     const SValueApart* before = nullptr;
     for (SValueApart& value : apart) {

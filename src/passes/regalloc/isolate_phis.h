@@ -51,13 +51,14 @@ private:
     }
     void VisitProgram() override;
     void VisitFunction(CIRFunction& function) override;
-    bool HoldsSharedData(const CIRInstruction& phi) const;
-    bool IsPartOfAnswer(const CIRInstruction& definition) const;
-    void MarkShared(CIRPhi& phi);
+    void NoteInstructions(CBasicBlock& block);
+    static bool HoldsSharedData(const CIRInstruction& ir);
+    void MarkMergesOf(const CIRInstruction& value);
     bool LeavesLoopInParts(const CIRInstruction& ir) const;
     void CopyFlags(CIRInstruction& ir);
     void FindValuesApart(CIRPhi& phi, CMergeWebs& webs);
     static bool LeavesBehind(const SValueApart& before, const SValueApart& value);
+    static bool KeepsPlace(const CIRPhi& phi, const CMergeWebs& webs);
     void Isolate(CIRPhi& phi, std::span<SValueApart> apart, const CMergeWebs& webs);
     void VisitCalls(const CIRFunction& function);
     // The values that a call brings to the merges where its function starts.
@@ -70,6 +71,7 @@ private:
                     uint32_t from);
     CIRInstruction* FindPlaceBehindPhis(const CBasicBlock& block);
 
+    Array<CIRInstruction*> flagWriters_; // that keep the flags of some channels; without copies
     const CIRInstruction* copiedPhi_ = nullptr;
     const CIRInstruction* lastCopy_ = nullptr; // for it
     CIRInstruction* behindPhis_ = nullptr;     // of the block where somebody asked last

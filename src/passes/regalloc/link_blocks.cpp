@@ -150,19 +150,24 @@ const SWaitingPlace* CLinkBlocksPass::NewPlace(const CBasicBlock& block, const S
 // their jump runs for none of them. Its instructions without a mask write all the same.
 void CLinkBlocksPass::FindEmptyRuns()
 {
-    HashMap<uint32_t, uint32_t> places; // by label
-    Array<uint32_t> begins, ends;       // of such code, by position
+    Array<uint32_t> begins, ends; // of such code, by position
+    Array<const CIRInstruction*> jumps;
+    runsEmpty_.Clear();
     if (!Check(runsEmpty_.Resize(code_.Size())) || !Check(begins.Resize(code_.Size() + 1)) ||
         !Check(ends.Resize(code_.Size() + 1)))
         return;
+    for (const CBasicBlock* block : code_)
+        if (const CIRInstruction* const last = block->Instructions().Last(); HasBothPlaces(last))
+            Check(jumps.PushBack(last));
+    if (jumps.Empty())
+        return;
+    HashMap<uint32_t, uint32_t> places; // by label
     for (uint32_t i = 0; i < code_.Size(); ++i)
-        for (const CIRInstruction& ir : code_[i]->Instructions())
-            if (ir.kind == IRKind::Label)
-                Check(places.Insert(ir.Source(0).Immediate(), i));
-    for (const CBasicBlock* block : code_) {
-        const CIRInstruction* const jump = block->Instructions().Last();
-        if (!HasBothPlaces(jump))
-            continue;
+        for (const CIRInstruction* ir = code_[i]->Instructions().First(); ir && LeadsBlock(*ir);
+             ir = ir->next)
+            if (ir->kind == IRKind::Label)
+                Check(places.Insert(ir->Source(0).Immediate(), i));
+    for (const CIRInstruction* jump : jumps) {
         const uint32_t* const next = places.Find(jump->Source(0).Immediate());
         const uint32_t* const waiting = places.Find(jump->Source(1).Immediate());
         if (next && waiting && *next < *waiting) {
@@ -216,21 +221,19 @@ void CLinkBlocksPass::LinkCallees()
     });
     while (Ok(Status()) && !callers.Empty()) {
         const CIRFunction& caller = *callers.PopBack();
-        for (const CBasicBlock& block : caller.flowGraph->Blocks()) {
-            for (const CIRInstruction& ir : block.Instructions()) {
-                CIRFunction* const callee = block.holdsCall ? FindCallee(program, ir) : nullptr;
-                if (!callee || !Ok(Status()))
-                    continue;
-                CDynamicBitSet& known = *waitingFor(*callee);
+        for (const CBasicBlock& block : caller.flowGraph->Blocks())
+            ForEachCall(program, block, [&](const CIRInstruction&, CIRFunction& callee) {
+                if (!Ok(Status()))
+                    return;
+                CDynamicBitSet& known = *waitingFor(callee);
                 bool added = false;
                 for (const SWaitingPlace* at = block.elsewhere; at; at = at->others)
                     if (!known.Test(at->block->position))
                         added = Check(known.Set(at->block->position));
                 Check(known.UnionWith(*waitingFor(caller), added));
                 if (added)
-                    Check(callers.PushBack(callee));
-            }
-        }
+                    Check(callers.PushBack(&callee));
+            });
     }
 
     ForEachFunction(program, [&](const CIRFunction& function) {

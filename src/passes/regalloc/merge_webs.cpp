@@ -10,9 +10,6 @@
 namespace OXA {
 namespace {
 
-// Copies stand between two instructions.
-constexpr uint32_t kStep = 2;
-
 bool HasNumber(const CBasicBlock& block) { return block.dominators.first != block.dominators.last; }
 
 bool Dominates(const CBasicBlock& above, const CBasicBlock& block)
@@ -41,19 +38,12 @@ bool IsPlainComputation(const CIRInstruction& ir)
            !ir.IsWideData() && (!ir.noMask || (ServesThread(ir) && MayServeThread(*ir.block)));
 }
 
-uint64_t OrderOf(const CBasicBlock& block, uint32_t place)
-{
-    return uint64_t{block.dominators.first} << 32 | place;
-}
-
-bool Precedes(const CMergeWebs::SValue& a, const CMergeWebs::SValue& b) { return a.order < b.order; }
-
-bool IsCopy(const CMergeWebs::SValue& value) { return value.place != 0 && value.reg == 0; }
+bool Precedes(const CMergeWebs::SValue& a, const CMergeWebs::SValue& b) { return a.Order() < b.Order(); }
 
 // Of a value that precedes the other one.
 bool Dominates(const CMergeWebs::SValue& above, const CMergeWebs::SValue& value)
 {
-    return value.order >> 32 < above.endOfDominated;
+    return value.first < above.last;
 }
 
 // Where copies for a merge go, when that is one place.
@@ -67,58 +57,49 @@ const CBasicBlock& CopyingBlock(const CBasicBlock& predecessor)
 
 // --- Merges
 
-ErrorCode CMergeWebs::AddMerges(const CFlowGraph& graph)
-{
-    Merge(status_, webs_.Resize(1));
-    Merge(status_, values_.Resize(1));
-    for (CBasicBlock& block : graph.Blocks()) {
-        uint32_t position = 0;
-        for (CIRInstruction& ir : block.Instructions())
-            ir.position = position += kStep;
-    }
-    for (CBasicBlock& block : graph.Blocks()) {
-        for (CIRPhi& phi : block.Phis())
-            phi.value = 0;
-        if (&block != graph.entry && block.Phis() != block.Phis().end() && HasNumber(block) &&
-            !IsBareLoopEnd(block))
-            AddMerges(block);
-    }
-    return status_;
-}
-
 // Copies for all merges of a block stand in the same places.
 void CMergeWebs::AddMerges(CBasicBlock& block)
 {
-    SWeb copies;
-    for (const CBasicBlock* predecessor : block.predecessors)
-        if (!AddCopies(copies, *predecessor))
-            return;
+    for (CIRPhi& phi : block.Phis())
+        phi.value = 0;
+    if (!knowsLifetimes_ || block.Phis() == block.Phis().end() || &block == block.graph->entry ||
+        !HasNumber(block) || IsBareLoopEnd(block) || !FindCopies(block))
+        return;
     bool mayServeThread = true;
-    for (uint32_t i = copies.first; i != 0; i = values_[i].next)
-        mayServeThread &= MayServeThread(*values_[i].block);
+    for (const SValue& copy : copies_)
+        mayServeThread &= MayServeThread(*copy.block);
     for (CIRPhi& phi : block.Phis())
         if (phi.opcode == IROpcode::Phi && (!phi.noMask || (ServesThread(phi) && mayServeThread)) &&
             !phi.HasPhiMark() && Ok(status_))
-            Add(phi, copies);
+            Add(phi);
 }
 
-void CMergeWebs::Add(CIRPhi& phi, const SWeb& copies)
+bool CMergeWebs::FindCopies(const CBasicBlock& block)
+{
+    const uint32_t first = values_.Size();
+    SWeb web;
+    const bool hasFew = std::ranges::all_of(
+        block.predecessors, [&](const CBasicBlock* predecessor) { return AddCopies(web, *predecessor); });
+    copies_.Clear();
+    for (uint32_t i = web.first; i != 0 && hasFew; i = values_[i].next)
+        Merge(status_, copies_.PushBack(values_[i]));
+    Merge(status_, values_.Resize(first));
+    return hasFew && Ok(status_);
+}
+
+void CMergeWebs::Add(CIRPhi& phi)
 {
     const CBasicBlock& block = *phi.block;
     const uint32_t result = phi.Destination(0).reg;
     SValue merged{.block = &block, .reg = result};
     bool keepsResult = IsReadPlainly(phi, *block.graph);
-    for (uint32_t i = copies.first; i != 0 && keepsResult; i = values_[i].next)
-        keepsResult = !Dominates(block, *values_[i].block) || !Meets(merged, values_[i]);
+    for (uint32_t i = 0; i < copies_.Size() && keepsResult; ++i)
+        keepsResult = !Dominates(block, *copies_[i].block) || !Meets(merged, copies_[i]);
     if (!keepsResult)
         merged.reg = 0;
-    SWeb web{.count = copies.count};
-    uint32_t last = 0;
-    for (uint32_t i = copies.first; i != 0 && Ok(status_); i = values_[i].next) {
-        SValue copy = values_[i];
-        copy.next = 0;
-        (last != 0 ? values_[last].next : web.first) = values_.Size();
-        last = values_.Size();
+    SWeb web{.first = copies_.Empty() ? 0 : values_.Size(), .count = copies_.Size()};
+    for (SValue& copy : copies_) {
+        copy.next = &copy == &copies_.Back() ? 0 : values_.Size() + 1;
         Merge(status_, values_.PushBack(copy));
     }
     if (!Ok(status_) || !Insert(web, merged))
@@ -151,8 +132,8 @@ bool CMergeWebs::Insert(SWeb& web, const SValue& value)
     if (web.count == kMostValues || !HasNumber(*value.block) || !Ok(status_))
         return false;
     SValue added = value;
-    added.order = OrderOf(*value.block, value.place);
-    added.endOfDominated = value.block->dominators.last;
+    added.first = value.block->dominators.first;
+    added.last = value.block->dominators.last;
     uint32_t* link = &web.first;
     while (*link != 0 && Precedes(values_[*link], added))
         link = &values_[*link].next;
@@ -181,9 +162,10 @@ bool CMergeWebs::IsReadPlainly(const CIRInstruction& definition, const CFlowGrap
     const auto isPlain = [reg](const SIRSource& source) {
         return !source.IsRegister(reg) || (!source.elementSelected && !source.quadReplicated);
     };
+    const bool isOnlyFunction = program_.functions.Size() == 1;
     for (const CIRInstruction& user : program_.chains.UsersOf(reg)) {
-        const bool isArgument = user.IsPhi() && user.block == graph.entry;
-        if (user.block->graph != &graph || isArgument)
+        const auto isArgument = [&] { return user.IsPhi() && user.block == graph.entry; };
+        if (!isOnlyFunction && (user.block->graph != &graph || isArgument()))
             return false;
         // Merges read whole values, often hundreds of them.
         if (!user.IsPhi() &&
@@ -237,7 +219,7 @@ bool CMergeWebs::Join(const CIRPhi& phi, uint32_t source)
 uint32_t CMergeWebs::FindCopy(uint32_t web, const CBasicBlock& copying) const
 {
     uint32_t copy = webs_[web].first;
-    while (copy != 0 && (values_[copy].block != &copying || !IsCopy(values_[copy])))
+    while (copy != 0 && (values_[copy].block != &copying || !values_[copy].IsCopy()))
         copy = values_[copy].next;
     return copy;
 }
@@ -250,7 +232,7 @@ void CMergeWebs::NameCopy(const CIRPhi& phi, uint32_t source, uint32_t name)
     if (!Has(phi) || IsBareLoopEnd(predecessor))
         return;
     if (const uint32_t copy = FindCopy(FindWeb(phi.value), predecessor); copy != 0) {
-        values_[copy].original = phi.Source(source).reg;
+        values_[copy].reg = phi.Source(source).reg;
         values_[copy].name = name;
     }
 }
@@ -262,11 +244,11 @@ uint32_t CMergeWebs::FindFirstCopy(const CIRPhi& phi, uint32_t source, uint32_t 
     const CBasicBlock* block = phi.block->predecessors[source];
     while (const CBasicBlock* const before = FindOnlyPredecessor(*block)) {
         const uint32_t earlier = FindCopy(web, *before);
-        if (earlier == 0 || values_[earlier].original != value)
+        if (earlier == 0 || values_[earlier].reg != value)
             break;
         bool isWrittenBetween = false;
         for (uint32_t i = webs_[web].first; i != 0; i = values_[i].next)
-            isWrittenBetween |= values_[i].block == block && !IsCopy(values_[i]);
+            isWrittenBetween |= values_[i].block == block && !values_[i].IsCopy();
         if (isWrittenBetween)
             break;
         name = values_[earlier].name;
@@ -280,26 +262,27 @@ bool CMergeWebs::Meets(const SValue& first, const SValue& second) const
 {
     if (first.block == second.block && first.place == second.place)
         return true;
-    if (first.reg == 0)
+    const uint32_t reg = first.Register();
+    if (reg == 0)
         return false;
     const CBasicBlock& block = *second.block;
     const SBlockRegisters& known = block.registers;
-    if (first.reg >= known.liveOut.Size())
+    if (reg >= known.liveOut.Size())
         return true;
     if (second.place == 0) {
         const bool hasPhis = block.Phis().begin() != block.Phis().end();
-        return (hasPhis ? known.behindPhis : known.liveIn).TestBit(first.reg);
+        return (hasPhis ? known.behindPhis : known.liveIn).TestBit(reg);
     }
-    if (known.liveOut.TestBit(first.reg))
+    if (known.liveOut.TestBit(reg))
         return true;
-    for (const CIRInstruction& user : program_.chains.UsersOf(first.reg)) {
+    for (const CIRInstruction& user : program_.chains.UsersOf(reg)) {
         if (user.block != &block || user.IsPhi())
             continue;
         if (user.position == second.place) {
             // What reads its sources first may write its result there, also for more channels.
             if (!WritesInStep(user))
                 return true;
-        } else if (user.position > second.place || (mayBeReordered_ && second.reg != 0)) {
+        } else if (user.position > second.place || (mayBeReordered_ && second.Register() != 0)) {
             return true;
         }
     }

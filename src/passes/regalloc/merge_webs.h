@@ -11,31 +11,41 @@ namespace OXA {
 // is the result of one merge and a copy of each value that arrives. Then values join in the place of their
 // copies, and bring along whatever shares a register with them.
 //
-// The lifetimes of registers, the dominator trees and where channels wait must be known. They tell that as it
-// is before the first copy is made.
+// Without the lifetimes of registers and the dominator trees there are none. These, where channels wait and
+// the positions of instructions tell what is so before the first copy is made.
 class CMergeWebs
 {
 public:
+    // From one instruction's position to the next, for copies stand between two.
+    static constexpr uint32_t kStep = 2;
+
     struct SValue
     {
         const CBasicBlock* block = nullptr; // that writes it
         uint32_t place = 0;                 // there, as CIRInstruction::position counts; 0: a merge
         uint32_t reg = 0;                   // 0: only the next merge needs it
         uint32_t next = 0;                  // of the web, in the order of the dominator tree; 0: none
-        uint32_t original = 0;              // of a copy that has a name: what it copies
-        uint32_t name = 0;
-        // Insert fills these in.
-        uint64_t order = 0;          // there
-        uint32_t endOfDominated = 0; // the next block that its own doesn't dominate
+        uint32_t name = 0;                  // of a copy; its `reg` is what it copies then
+        // Insert fills these in: the numbers of its block in that tree.
+        uint32_t first = 0;
+        uint32_t last = 0;
+
+        uint64_t Order() const { return uint64_t{first} << 32 | place; }
+        bool IsCopy() const { return place != 0 && (reg == 0 || name != 0); }
+        // That somebody may still read behind the next merge.
+        uint32_t Register() const { return name == 0 ? reg : 0; }
     };
 
     explicit CMergeWebs(const CIRProgram& program)
-        : program_(program), mayBeReordered_(program.options[CompileOption::SchedulePressure] != 0)
+        : program_(program), knowsLifetimes_(program.valid.dominators && program.valid.liveness),
+          mayBeReordered_(program.options[CompileOption::SchedulePressure] != 0)
     {
+        Merge(status_, webs_.Resize(1));
+        Merge(status_, values_.Resize(1));
     }
 
-    ErrorCode AddMerges(const CFlowGraph& graph);
-    bool Has(const CIRPhi& phi) const { return !webs_.Empty() && phi.value != 0; }
+    void AddMerges(CBasicBlock& block);
+    static bool Has(const CIRPhi& phi) { return phi.value != 0; }
     // Otherwise the result is needed where the next values arrive, so it goes on elsewhere.
     bool KeepsResult(const CIRPhi& phi) const { return webOf_.Get(phi.Destination(0).reg) != 0; }
     // Whether an arriving value needs no copy.
@@ -60,9 +70,10 @@ private:
         uint32_t joined = 0; // the web that took its values
     };
 
-    void AddMerges(CBasicBlock& block);
+    // False where they can't be compared.
+    bool FindCopies(const CBasicBlock& block);
     bool AddCopies(SWeb& web, const CBasicBlock& predecessor);
-    void Add(CIRPhi& phi, const SWeb& copies);
+    void Add(CIRPhi& phi);
     bool Insert(SWeb& web, const SValue& value);
     uint32_t FindWeb(uint32_t web) const;
     uint32_t FindCopy(uint32_t web, const CBasicBlock& copying) const;
@@ -74,10 +85,12 @@ private:
     void Unite(uint32_t web, uint32_t other);
 
     const CIRProgram& program_;
+    const bool knowsLifetimes_;
     const bool mayBeReordered_; // the instructions of a block, but for the copies
     Array<uint32_t> webOf_;     // by register; 0: none
     Array<SWeb> webs_;
     Array<SValue> values_;
+    Array<SValue> copies_;                     // for each merge of the block that is added
     std::array<uint32_t, kMostValues> joined_; // of two webs that may become one, in their order
     uint32_t joinedCount_ = 0;
     ErrorCode status_ = ErrorCode::Success;
