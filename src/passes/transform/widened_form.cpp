@@ -118,7 +118,9 @@ void CSaveWidenedFormPass::FindSharedRegisters()
     for (CBasicBlock* block : program.functions[0]->flowGraph->ForwardOrder())
         for (const CIRInstruction& ir : block->Instructions()) {
             const bool isUniform = ir.narrowingClass == kNarrowedToOneRun;
-            if (!isUniform && !ServesThread(ir))
+            if (isUniform)
+                Check(uniformValues_.PushBack(&ir));
+            else if (!ServesThread(ir))
                 continue;
             for (const SIRDestination& result : ir.Destinations()) {
                 if (!result.IsRegister())
@@ -152,14 +154,13 @@ bool CSaveWidenedFormPass::IsShared(const CIRInstruction& ir) const
 
 void CSaveWidenedFormPass::WidenSpreadValues()
 {
-    for (CBasicBlock* block : std::views::reverse(program.functions[0]->flowGraph->ForwardOrder()))
-        for (const CIRInstruction& ir : block->Instructions().Reversed())
-            if (ir.narrowingClass == kNarrowedToOneRun && FormOf(ir) == Form::Whole && IsSpread(ir))
-                for (const SIRDestination& result : ir.Destinations())
-                    if (result.IsRegister()) {
-                        Check(shared_.ClearBit(result.reg));
-                        Check(uniform_.ClearBit(result.reg));
-                    }
+    for (const CIRInstruction* ir : std::views::reverse(uniformValues_))
+        if (FormOf(*ir) == Form::Whole && IsSpread(*ir))
+            for (const SIRDestination& result : ir->Destinations())
+                if (result.IsRegister()) {
+                    Check(shared_.ClearBit(result.reg));
+                    Check(uniform_.ClearBit(result.reg));
+                }
 }
 
 bool CSaveWidenedFormPass::IsSpread(const CIRInstruction& ir) const

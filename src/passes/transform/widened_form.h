@@ -51,11 +51,12 @@ private:
     bool Append(RefPtr<CIRInstruction> ir);
 
     CBasicBlock* block_ = nullptr;
-    bool hasHalves_ = false;             // some message goes out as two
-    CDynamicBitSet shared_;              // one register for the thread
-    CDynamicBitSet uniform_;             // and all its elements are the same
-    HashMap<uint32_t, Halves> answers_;  // of messages that went out as two
-    HashMap<uint32_t, uint32_t> copies_; // of uniform values, for all channels
+    bool hasHalves_ = false;                     // some message goes out as two
+    CDynamicBitSet shared_;                      // one register for the thread
+    CDynamicBitSet uniform_;                     // and all its elements are the same
+    Array<const CIRInstruction*> uniformValues_; // that compute once for all channels
+    HashMap<uint32_t, Halves> answers_;          // of messages that went out as two
+    HashMap<uint32_t, uint32_t> copies_;         // of uniform values, for all channels
 };
 
 // Puts the saved instructions in the place of those for eight channels. The chains then tell who defines a
