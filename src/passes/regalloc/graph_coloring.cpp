@@ -128,8 +128,13 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
         triedInputs_ = true;
         CSparseSet homeless;
         Check(coloring.AddSpilledGroups(homeless));
+        CDynamicBitSet fixed;
+        ForEachBlock(program, [&](const CBasicBlock& block) {
+            for (const CIRInstruction& ir : block.Instructions())
+                Check(AddFixedRegisters(ir, graph.classes, fixed));
+        });
         ErrorCode status = Status();
-        movedInputs_ = MoveInputs(program, graph, {homeless.begin(), homeless.end()}, status);
+        movedInputs_ = MoveInputs(program, graph, fixed, {homeless.begin(), homeless.end()}, status);
         if (!Check(status) || movedInputs_ != 0)
             return;
     }

@@ -3,7 +3,6 @@
 #include "ir/classes/factories.h"
 #include "ir/program/translation_context.h"
 #include "passes/base/program_walks.h"
-#include "passes/regalloc/spill_costs.h"
 #include "support/bit_set.h"
 
 #include <algorithm>
@@ -54,14 +53,13 @@ ErrorCode CopyRegister(CIRProgram& program, CBasicBlock& block, CIRInstruction* 
     return block.InsertInstructionBefore(place, std::move(move));
 }
 
-uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::span<const uint32_t> homeless,
-                    ErrorCode& status)
+uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, const CDynamicBitSet& fixed,
+                    std::span<const uint32_t> homeless, ErrorCode& status)
 {
     CTranslationContext& context = *program.context;
     const uint32_t inputs = std::min(context.registers.base, groups.registerCount);
-    CDynamicBitSet moved, fixed;
+    CDynamicBitSet moved;
     Merge(status, moved.Resize(inputs));
-    Merge(status, AddFixedRegisters(program, groups.classes, fixed));
     for (uint32_t reg = 0; reg < inputs && Ok(status); ++reg) {
         const uint32_t index = groups.GroupOf(reg);
         if (index == CRegisterGroupSet::kNoGroup || groups.Group(index).first != reg)
@@ -82,12 +80,12 @@ uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::s
     });
     CBasicBlock& entry = *program.functions[0]->flowGraph->entry;
     CIRInstruction* const place = entry.FindFirstNonLeadingInstruction(false);
-    for (const uint32_t live : entry.registers.liveIn) {
-        const uint32_t reg = groups.classes.Find(live);
-        if (reg >= inputs || !moved.Test(reg))
-            continue;
+    CDynamicBitSet arriving; // each once, whatever else its class consists of
+    for (const uint32_t live : entry.registers.liveIn)
+        if (const uint32_t reg = groups.classes.Find(live); reg < inputs && moved.Test(reg))
+            Merge(status, arriving.Set(reg));
+    for (uint32_t reg = arriving.FindNext(0); reg < arriving.Size(); reg = arriving.FindNext(reg + 1))
         Merge(status, CopyRegister(program, entry, place, first + reg, reg));
-    }
     return Ok(status) ? first : 0;
 }
 

@@ -10,6 +10,7 @@
 namespace OXA {
 
 class CBasicBlock;
+class CDynamicBitSet;
 class CIRInstruction;
 class CIRProgram;
 
@@ -19,8 +20,8 @@ ErrorCode CopyRegister(CIRProgram& program, CBasicBlock& block, CIRInstruction* 
 
 // Moves inputs that lie in the way of these groups to registers that an allocator may choose: each to the
 // register that lies as far behind the returned one as the input behind register 0. The live registers are to
-// be found anew then. Returns 0 when there were none.
-uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, std::span<const uint32_t> homeless,
-                    ErrorCode& status);
+// be found anew then. Returns 0 when there were none. Operands name classes, and the fixed registers stay.
+uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, const CDynamicBitSet& fixed,
+                    std::span<const uint32_t> homeless, ErrorCode& status);
 
 } // namespace OXA

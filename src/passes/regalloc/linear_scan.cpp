@@ -50,21 +50,31 @@ void CLinearScanRegisterPass::VisitProgram()
     for (; outcome == Outcome::MadeRoom && round_ < kMostRounds && Ok(Status()); ++round_)
         outcome = TryAllocate();
     hasPlaces = outcome == Outcome::Placed && Ok(Status());
-    if (hasPlaces && round_ > 1)
+    if (hasPlaces && hasLoads_)
         Check(RunPass<CRedundantReloadsPass>(program, budget_.registers, budget_.extraRegisters));
     if (!hasPlaces && Ok(Status()))
         TakeBack();
     program.valid.liveness = false;
 }
 
-void CLinearScanRegisterPass::NoteNames()
+// Registers that became one have one name from here on.
+void CLinearScanRegisterPass::NameClasses(const UnionFind& classes)
 {
-    ForEachBlock(program, [this](CBasicBlock& block) {
+    const bool isFirst = round_ == 0;
+    fixed_.ClearAll();
+    ForEachBlock(program, [&](CBasicBlock& block) {
         for (CIRInstruction& ir : block.Instructions()) {
-            Check(instructions_.PushBack(RefPtr<CIRInstruction>(&ir)));
-            ForEachRegisterOperand(ir, [this](SIROperand& operand) { Check(names_.PushBack(operand.reg)); });
+            if (isFirst)
+                Check(instructions_.PushBack(RefPtr<CIRInstruction>(&ir)));
+            ForEachRegisterOperand(ir, [&](SIROperand& operand) {
+                if (isFirst)
+                    Check(names_.PushBack(operand.reg));
+                operand.reg = classes.Find(operand.reg);
+            });
+            Check(AddFixedRegisters(ir, classes, fixed_));
         }
-        Check(instructions_.PushBack(nullptr));
+        if (isFirst)
+            Check(instructions_.PushBack(nullptr));
     });
 }
 
@@ -166,21 +176,21 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     const bool isLastChance = isLong && mayFit;
     if (!Ok(Status()) || HasFunctions() || (onlyPlaces && !isLastChance && !SpillsBest(alive)))
         return Outcome::GaveUp;
-    if (round_ == 0)
-        NoteNames();
-    ForEachRegisterOperand(
-        program, [&ranges](SIROperand& operand) { operand.reg = ranges.classes.Find(operand.reg); });
-    // A single block did without them so far. Those of others still name registers that became one.
-    if ((isSingleBlock || round_ == 0) && !Check(FindLifetimes(program, {context_.allocated, true})))
+    NameClasses(ranges.classes);
+    // A single block did without them so far.
+    if (isSingleBlock && !Check(FindLifetimes(program, {context_.allocated, true})))
         return Outcome::GaveUp;
     if (!urgent.Empty() && round_ == 0) {
         ErrorCode status = Status();
-        movedInputs_ = MoveInputs(program, ranges, {urgent.begin(), urgent.end()}, status);
+        movedInputs_ = MoveInputs(program, ranges, fixed_, {urgent.begin(), urgent.end()}, status);
         if (!Check(status))
             return Outcome::GaveUp;
         if (movedInputs_ != 0)
             return Outcome::MadeRoom;
     }
+    // Those of other programs still name registers that became one.
+    if (!isSingleBlock && round_ == 0 && !Check(FindLifetimes(program, {context_.allocated, true})))
+        return Outcome::GaveUp;
     rules.balancesBanks = rules.rotates = false;
     if (mayFit && !HasSpilled()) {
         const Outcome outcome = MoveValues(ranges, footprints, rules);
@@ -246,7 +256,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::MoveValues(const CLive
         return Outcome::GaveUp;
     const SRegisterGroup& group = ranges.Group(placement.homeless[0]);
     ErrorCode status = Status();
-    CValueMoves moves(program, ranges, footprints, placement.places, budget_.registers);
+    CValueMoves moves(program, ranges, footprints, fixed_, placement.places, budget_.registers);
     const bool hasMoved = group.space == RegisterSpace::Ordinary && moves.MakeRoom(group, newPlaces_, status);
     return Check(status) && hasMoved ? Outcome::MadeRoom : Outcome::GaveUp;
 }
@@ -309,6 +319,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
     for (uint32_t reg = 0; reg < ranges.registerCount; ++reg)
         if (placement.spilled.Test(reg))
             Check((!leavesLate || spilledOnce_.Test(reg) ? settled_ : spilledOnce_).Set(reg));
+    hasLoads_ = true;
     if (!Check(CSpillCode(program, ranges, costs, constants, request, values_).Insert()))
         return Outcome::GaveUp;
     for (uint32_t reg = ranges.registerCount; reg < context_.allocated; ++reg)

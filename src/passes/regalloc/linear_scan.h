@@ -41,7 +41,7 @@ private:
     };
 
     void VisitProgram() override;
-    void NoteNames();
+    void NameClasses(const UnionFind& classes);
     void TakeBack();
     void RestoreNotedProgram();
     Outcome TryAllocate();
@@ -70,9 +70,11 @@ private:
     // What else the program had before values left their registers. Empty as long as none did.
     Array<RefPtr<CIRInstruction>> instructions_; // null behind the last one of each block
     Array<uint32_t> names_;                      // by register operand
+    CDynamicBitSet fixed_;                       // registers that others look for at their places
     uint32_t movedInputs_ = 0;                   // see MoveInputs
     Array<uint32_t> newPlaces_;                  // see SPlacingRules
     uint32_t movingRounds_ = 0;
+    bool hasLoads_ = false; // of values that left
     SStoredValues values_;
     CDynamicBitSet spilledOnce_; // registers that may still be read in front of the place where they left
     CDynamicBitSet settled_;     // registers that spilling gains nothing from any more

@@ -42,14 +42,11 @@ std::span<const SIRSource> FindFixedSources(const CIRInstruction& ir)
                                                      : std::span<const SIRSource>();
 }
 
-ErrorCode AddFixedRegisters(const CIRProgram& program, const UnionFind& classes, CDynamicBitSet& registers)
+ErrorCode AddFixedRegisters(const CIRInstruction& ir, const UnionFind& classes, CDynamicBitSet& registers)
 {
     ErrorCode status = ErrorCode::Success;
-    ForEachBlock(program, [&](const CBasicBlock& block) {
-        for (const CIRInstruction& ir : block.Instructions())
-            ForEachRegister(FindFixedSources(ir),
-                            [&](uint32_t reg) { Merge(status, registers.Set(classes.Find(reg))); });
-    });
+    ForEachRegister(FindFixedSources(ir),
+                    [&](uint32_t reg) { Merge(status, registers.Set(classes.Find(reg))); });
     return status;
 }
 

@@ -37,8 +37,8 @@ bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live);
 // Sources whose registers others look for at their places: a table points there, the instruction changes
 // them, or they are the thread's inputs, and more code follows that begins with these.
 std::span<const SIRSource> FindFixedSources(const CIRInstruction& ir);
-// Those of the whole program, by what stands for their classes.
-ErrorCode AddFixedRegisters(const CIRProgram& program, const UnionFind& classes, CDynamicBitSet& registers);
+// Their registers, by what stands for their classes.
+ErrorCode AddFixedRegisters(const CIRInstruction& ir, const UnionFind& classes, CDynamicBitSet& registers);
 
 class CSpillCosts
 {

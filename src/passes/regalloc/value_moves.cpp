@@ -5,7 +5,6 @@
 #include "passes/regalloc/input_moves.h"
 #include "passes/regalloc/isolate_phis.h"
 #include "passes/regalloc/register_places.h"
-#include "passes/regalloc/spill_costs.h"
 
 #include <algorithm>
 
@@ -60,14 +59,14 @@ CIRInstruction* CValueMoves::FindWriter(const SRegisterGroup& group)
     start_ = std::numeric_limits<int32_t>::max();
     for (uint32_t reg = group.first; reg < group.End(); ++reg)
         start_ = std::min(start_, ranges_.FirstOf(reg));
-    CIRInstruction* writer = nullptr;
     for (CBasicBlock& block : program_.functions[0]->flowGraph->Blocks())
-        for (CIRInstruction& ir : block.Instructions()) {
-            if (PositionOf(ir) > start_)
-                break;
+        if (const CIRInstruction* first = block.Instructions().First(); first && PositionOf(*first) <= start_)
             block_ = &block;
-            writer = &ir;
-        }
+    CIRInstruction* writer = nullptr;
+    if (block_)
+        for (CIRInstruction& ir : block_->Instructions())
+            if (PositionOf(ir) <= start_)
+                writer = &ir;
     const auto writes = [&](const SIRDestination& destination) {
         return destination.IsRegister() && &ranges_.Group(ranges_.GroupOf(destination.reg)) == &group;
     };
@@ -76,13 +75,12 @@ CIRInstruction* CValueMoves::FindWriter(const SRegisterGroup& group)
 
 ErrorCode CValueMoves::FindPinned()
 {
-    ErrorCode status = pinned_.Resize(ranges_.registerCount);
+    ErrorCode status = pinned_.CopyFrom(fixed_);
     const auto pin = [&](const SIROperand& operand) {
         for (uint32_t part = 0; part < operand.span && operand.IsRegister(); ++part)
             Merge(status, pinned_.Set(ranges_.classes.Find(operand.reg + part)));
     };
     ForEachRegisterOperand(*writer_, pin);
-    Merge(status, AddFixedRegisters(program_, ranges_.classes, pinned_));
     return status;
 }
 

@@ -17,8 +17,9 @@ public:
     // The places are those of all groups that begin before the one that found none. Without footprints,
     // channels never follow different branches.
     CValueMoves(CIRProgram& program, const CLiveRanges& ranges, const CRegisterFootprints* footprints,
-                const Array<uint32_t>& places, uint32_t registers)
-        : program_(program), ranges_(ranges), footprints_(footprints), places_(places), registers_(registers)
+                const CDynamicBitSet& fixed, const Array<uint32_t>& places, uint32_t registers)
+        : program_(program), ranges_(ranges), footprints_(footprints), fixed_(fixed), places_(places),
+          registers_(registers)
     {
     }
 
@@ -85,12 +86,13 @@ private:
     CIRProgram& program_;
     const CLiveRanges& ranges_;
     const CRegisterFootprints* const footprints_;
+    const CDynamicBitSet& fixed_; // registers that others look for at their places
     const Array<uint32_t>& places_;
     const uint32_t registers_;
     CBasicBlock* block_ = nullptr;
     CIRInstruction* writer_ = nullptr;
     int32_t start_ = 0;     // where it writes the group
-    CDynamicBitSet pinned_; // registers that the writer names, or tables point to
+    CDynamicBitSet pinned_; // the fixed ones and those that the writer names
     Array<SPlace> file_;
     Array<SRun> runs_;
 
