@@ -5,6 +5,7 @@
 #include "passes/analysis/register_pressure.h"
 #include "passes/analysis/uniform_values.h"
 #include "passes/analysis/wide_threads.h"
+#include "passes/base/program_walks.h"
 #include "passes/base/recompute_features.h"
 #include "passes/late/fold_compares.h"
 #include "passes/memory/combine_loads.h"
@@ -140,19 +141,18 @@ void SaveMovedForm(CPipelineRun& run)
     run.program.savedCodeHasMoved = true;
 }
 
+// Its instructions tell their features as they come.
 void TakeWidenedForm(CPipelineRun& run)
 {
-    run.program.features.enabled = false; // the next step counts them
+    CIRFeatures& features = run.program.features;
+    features.Clear();
+    features.enabled = true;
     Merge(run.status, RestoreWidenedForm(run.program));
+    ForEachBlock(run.program,
+                 [&](const CBasicBlock& block) { CRecomputeFeaturesPass::RecordBlock(features, block); });
 }
 
 void FindUses(CPipelineRun& run) { Merge(run.status, BuildChains(run.program)); }
-
-void RecountFeatures(CPipelineRun& run)
-{
-    run.program.features.Clear();
-    Merge(run.status, RunPass<CRecomputeFeaturesPass>(run.program));
-}
 
 // Translators number the registers; passes rename them and count on.
 void FindLifetimes(CPipelineRun& run)

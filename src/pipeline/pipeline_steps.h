@@ -14,7 +14,6 @@ void RebuildFlowGraphs(CPipelineRun& run);
 void NameUniquely(CPipelineRun& run);
 void EnableChains(CPipelineRun& run);
 void DisableChains(CPipelineRun& run);
-void RecountFeatures(CPipelineRun& run);
 void MoveForBothWidths(CPipelineRun& run);
 void SaveMovedForm(CPipelineRun& run);
 void TakeWidenedForm(CPipelineRun& run);

@@ -175,7 +175,6 @@ constexpr SPipelineStep kLate[] = {
 // In place of all of the above, where a kernel for eight pixels left its program for one for sixteen.
 constexpr SPipelineStep kWidened[] = {
     Step("widened form",             Always,                                               TakeWidenedForm),
-    Step("features",                 Always,                                               RecountFeatures),
     // Most programs that have moved before only get their registers now.
     Step("uses of values",           !MovedBefore || MaySplitWide || MaySchedule || Has<PrivateMemoryAccess>, FindUses),
     Step("access versions",          !MovedBefore && (On<HoistFromLoops> || On<SinkInstructions>), AccessVersions),

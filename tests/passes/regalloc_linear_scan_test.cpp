@@ -183,7 +183,7 @@ TEST(LinearScan, MovesValuesOfRandomPrograms)
         CLiveRanges ranges(context.allocated, &footprints);
         ASSERT_TRUE(Ok(ranges.Initialize()) && Ok(BuildRegisterGroups(program, {}, ranges, &footprints)) &&
                     Ok(CRangeBuilder(program, ranges, true).Run()) && Ok(ranges.SortGroups()));
-        const CDynamicBitSet settled;
+        const CDynamicBitSet settled, fixed;
         const SPlacingRules rules(program, kBudget, allocation.options);
         CRangePlacement placement(context, ranges, rules, settled);
         ASSERT_TRUE(Ok(placement.Run(nullptr, nullptr, {})) && placement.hasPlaces);
@@ -197,7 +197,7 @@ TEST(LinearScan, MovesValuesOfRandomPrograms)
                 placement.places[reg] = kBudget.registers;
         Array<uint32_t> newPlaces;
         ErrorCode status = ErrorCode::Success;
-        moved += CValueMoves(program, ranges, &footprints, placement.places, kBudget.registers)
+        moved += CValueMoves(program, ranges, &footprints, fixed, placement.places, kBudget.registers)
                      .MakeRoom(group, newPlaces, status);
         EXPECT_TRUE(Ok(status));
         TestTools::IRInterpreter after(program);

@@ -1,5 +1,6 @@
 // The pass pipeline: which steps run when, what a failure ends, and what the steps that it owns note.
 #include "ir/program/scalar_contexts.h"
+#include "passes/base/recompute_features.h"
 #include "pipeline/driver_steps.h"
 #include "pipeline/pipeline_steps.h"
 #include "pipeline/step_table.h"
@@ -144,7 +145,7 @@ TEST(PassPipeline, ChoosesTheAllocator)
         pipeline.program->options[CompileOption::LinearScan] = c.allowsLinearScan;
         pipeline.request.simdWidth = c.width;
         CPipelineRun run = pipeline.Start();
-        RecountFeatures(run);
+        EXPECT_TRUE(Ok(RunPass<CRecomputeFeaturesPass>(run.program)));
         run.widestInstruction = c.widest;
         FindRegions(run);
         ConsiderLinearScan(run);

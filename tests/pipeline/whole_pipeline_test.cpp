@@ -1,4 +1,5 @@
 // Random programs through the whole pass pipeline: after every step they do what they did before.
+#include "passes/base/recompute_features.h"
 #include "passes/random_arithmetic.h"
 #include "passes/random_flow.h"
 #include "pipeline/pipeline_steps.h"
@@ -195,7 +196,7 @@ TEST(WholePipeline, BlamesNothingForWhatWasTooMuchBefore)
         SPipelineResult result;
         CPipelineRun run(*program, request, result);
         run.Run(kSetUpSteps);
-        RecountFeatures(run);
+        EXPECT_TRUE(Ok(RunPass<CRecomputeFeaturesPass>(run.program)));
         run.Run(kMotionSteps);
         EXPECT_TRUE(Ok(run.status));
         EXPECT_EQ(run.pressure > run.registers, !isShort);

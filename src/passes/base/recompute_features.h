@@ -12,24 +12,26 @@ class CRecomputeFeaturesPass : public CPass
 public:
     using CPass::CPass;
 
+    // What a block tells beside its instructions.
+    static void RecordBlock(CIRFeatures& features, const CBasicBlock& block)
+    {
+        if (block.graph->BlockCount() > 1)
+            features.Set(IRFeature::SeveralBlocks);
+        if (block.dominators.firstChild)
+            features.Set(IRFeature::DominatorTree);
+        if (block.isLoopHeader)
+            features.Set(IRFeature::Loop);
+    }
+
 private:
     void VisitProgram() override
     {
         program.features.enabled = true;
         CPass::VisitProgram();
     }
-    void VisitFunction(CIRFunction& function) override
-    {
-        if (function.flowGraph->BlockCount() > 1)
-            program.features.Set(IRFeature::SeveralBlocks);
-        CPass::VisitFunction(function);
-    }
     void VisitBlock(CBasicBlock& block) override
     {
-        if (block.dominators.firstChild)
-            program.features.Set(IRFeature::DominatorTree);
-        if (block.isLoopHeader)
-            program.features.Set(IRFeature::Loop);
+        RecordBlock(program.features, block);
         for (const CIRInstruction& ir : block.Instructions())
             program.features.Record(ir);
     }

@@ -16,6 +16,8 @@ CIRRenderTargetWrite* AsOutput(CIRInstruction* ir)
 
 void CRedundantOutputsPass::VisitBlock(CBasicBlock& block)
 {
+    if (!block.kinds.Has(IRKind::RenderTargetWrite))
+        return;
     CIRRenderTargetWrite* previous[2] = {}; // of each half of a wide dispatch
     CIRRenderTargetWrite* last = nullptr;
     const CIRRenderTargetWrite* first = nullptr; // that names its target

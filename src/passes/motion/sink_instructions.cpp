@@ -14,15 +14,18 @@ bool ReadsOtherChannels(const CIRInstruction& user, const SIRSource& source, con
 
 } // namespace
 
-// The next block towards the user, if that is no more often run and on fewer ways.
+// Whether a block that this one dominates is no more often run, and on fewer ways.
+bool CSinkInstructionsPass::RunsLess(const CBasicBlock& child, const CBasicBlock& block) const
+{
+    return GetBlockLoopDepth(child) == GetBlockLoopDepth(block) && !CFlowGraph::PostDominates(child, block);
+}
+
+// The next block towards the user, if it gains something.
 CBasicBlock* CSinkInstructionsPass::FindTargetFor(const CIRInstruction& ir, const CBasicBlock& user) const
 {
     for (CBasicBlock& child : ir.block->Dominated())
         if (CFlowGraph::Dominates(child, user))
-            return GetBlockLoopDepth(child) == GetBlockLoopDepth(*ir.block) &&
-                           !CFlowGraph::PostDominates(child, *ir.block)
-                       ? &child
-                       : nullptr;
+            return RunsLess(child, *ir.block) ? &child : nullptr;
     return nullptr;
 }
 
@@ -59,7 +62,10 @@ CBasicBlock* CSinkInstructionsPass::FindTarget(const CIRInstruction& ir) const
 
 void CSinkInstructionsPass::VisitBlock(CBasicBlock& block)
 {
-    if (!block.dominators.firstChild)
+    bool hasTargets = false;
+    for (const CBasicBlock& child : block.Dominated())
+        hasTargets |= RunsLess(child, block);
+    if (!hasTargets)
         return;
     const CAccessVersions* versions = block.graph->function.accessVersions.Get();
     for (CIRInstruction *ir = block.Instructions().Last(), *previous; ir && Ok(Status()); ir = previous) {

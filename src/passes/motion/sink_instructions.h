@@ -20,6 +20,7 @@ private:
     }
     void VisitBlock(CBasicBlock& block) override;
 
+    bool RunsLess(const CBasicBlock& child, const CBasicBlock& block) const;
     CBasicBlock* FindTarget(const CIRInstruction& ir) const;
     CBasicBlock* FindTargetFor(const CIRInstruction& ir, const CBasicBlock& user) const;
 };
