@@ -1,5 +1,6 @@
 // Groups of registers, the places that keep them apart, and their banks.
 #include "passes/regalloc/bank_balancing.h"
+#include "passes/regalloc/group_building.h"
 #include "passes/regalloc/interference_graph.h"
 #include "shared/ir_program_text.h"
 
@@ -272,18 +273,17 @@ TEST(BankBalancing, SeparatesWhatIsReadTogether)
         ScalarMultiplyAdd r20 = r15, r15, r1
         ScalarMultiplyAdd r20 = r8, r9, r1
     )");
+    Graph graph(30);
+    ASSERT_TRUE(Ok(BuildRegisterGroups(*program, {}, graph)));
     CRegisterPairs pairs;
-    ASSERT_TRUE(Ok(pairs.Build(program.Graph(), UnionFind(), 10, 30)));
+    ASSERT_TRUE(Ok(pairs.Build({graph.pairs.Data(), graph.pairs.Size()}, UnionFind(), 10, 30)));
     std::vector<uint32_t> order;
     for (const CRegisterPairs::Entry& entry : pairs.Entries())
         order.push_back(entry.reg);
     EXPECT_THAT(order, ElementsAre(10, 9, 11, 12, 13, 14));
     EXPECT_THAT(pairs.PartnersOf(pairs.Entries()[0]), ElementsAre(11, 12, 13, 9));
 
-    Graph graph(30);
-    for (uint32_t reg = 8; reg < 16; ++reg)
-        graph.Add(reg, 1);
-    ASSERT_TRUE(Ok(BalanceGroupBanks(*program, graph, 10, 1)));
+    ASSERT_TRUE(Ok(BalanceGroupBanks(graph, 10, 1)));
     const auto bank = [&graph](uint32_t reg) { return uint32_t{graph.Group(graph.GroupOf(reg)).bank}; };
     EXPECT_EQ(bank(9), BankOf(9, 1));
     EXPECT_EQ(bank(15), kNoBank) << "one register read twice is no pair";

@@ -37,25 +37,6 @@ constexpr PairRow kPairs[] = {
 };
 static_assert(IsSortedByOpcode(kPairs));
 
-template <class Visitor>
-void ForEachPair(const CFlowGraph& graph, const UnionFind& classes, uint32_t registerBase,
-                 uint32_t registerCount, Visitor visit)
-{
-    for (const CBasicBlock& block : graph.Blocks()) {
-        for (const CIRInstruction& ir : block.Instructions()) {
-            const PairRow* row = FindRow<kPairs>(ir.opcode);
-            if (!row || row->first + 1u >= ir.SourceCount())
-                continue;
-            if (!ir.Source(row->first).IsRegister() || !ir.Source(row->first + 1).IsRegister())
-                continue;
-            const uint32_t a = classes.Find(ir.Source(row->first).reg);
-            const uint32_t b = classes.Find(ir.Source(row->first + 1).reg);
-            if (a != b && std::max(a, b) >= registerBase && std::max(a, b) < registerCount)
-                visit(a, b);
-        }
-    }
-}
-
 using BankCosts = std::array<uint32_t, kBanks>;
 
 // How badly two banks go together. A register without a bank counts as the last one.
@@ -98,50 +79,62 @@ private:
     uint32_t used_[kBanks] = {};
 };
 
-// Runs on every function's pairs.
-template <class Balance>
-ErrorCode BalanceFunctions(const CIRProgram& program, const CRegisterGroupSet& groups, uint32_t registerBase,
-                           Balance balance)
+void ChooseBank(const CRegisterGroupSet& groups, const CRegisterPairs::Entry& entry,
+                std::span<const uint32_t> partners, BankChooser& chooser)
 {
-    CRegisterPairs pairs;
-    for (uint32_t i = program.functions.Size(); i-- > 0;) {
-        const CIRFunction* function = program.functions[i].Get();
-        if (!function || !function->flowGraph)
+    const uint32_t index = groups.GroupOf(entry.reg);
+    if (index == CRegisterGroupSet::kNoGroup || groups.Group(index).bank != kNoBank)
+        return;
+    SRegisterGroup& group = groups.Group(index);
+    BankCosts costs{};
+    for (const uint32_t partner : partners) {
+        const uint32_t other = groups.GroupOf(partner);
+        if (other == CRegisterGroupSet::kNoGroup)
             continue;
-        if (const ErrorCode status =
-                pairs.Build(*function->flowGraph, groups.classes, registerBase, groups.registerCount);
-            !Ok(status))
-            return status;
-        BankChooser chooser;
-        for (const CRegisterPairs::Entry& entry : pairs.Entries())
-            balance(entry, pairs.PartnersOf(entry), chooser);
+        const uint8_t bank = BankAt(groups.Group(other).bank, partner - groups.Group(other).first);
+        for (uint32_t i = 0; i < group.count; ++i) {
+            const BankCosts& conflicts = kConflicts[bank != kNoBank ? bank : kBanks + i % 2];
+            for (uint32_t candidate = 0; candidate < kBanks; ++candidate)
+                costs[candidate] += conflicts[candidate];
+        }
     }
-    return ErrorCode::Success;
+    group.bank = chooser.Choose(costs);
+    for (uint32_t i = 0; i < group.count; ++i)
+        chooser.Use(BankAt(group.bank, i));
 }
 
 } // namespace
 
-ErrorCode CRegisterPairs::Build(const CFlowGraph& graph, const UnionFind& classes, uint32_t registerBase,
-                                uint32_t registerCount)
+std::optional<SRegisterPair> FindPair(const CBasicBlock& block, const CIRInstruction& ir)
+{
+    const PairRow* const row = FindRow<kPairs>(ir.opcode);
+    if (!row || row->first + 1u >= ir.SourceCount())
+        return std::nullopt;
+    const SIRSource &a = ir.Source(row->first), &b = ir.Source(row->first + 1);
+    return a.IsRegister() && b.IsRegister() ? std::optional(SRegisterPair{a.reg, b.reg, block.graph})
+                                            : std::nullopt;
+}
+
+ErrorCode CRegisterPairs::Build(std::span<const SRegisterPair> read, const UnionFind& classes,
+                                uint32_t registerBase, uint32_t registerCount)
 {
     constexpr uint32_t kMany = 4;
     entries_.Clear();
     partners_.Clear();
-    struct SPair
-    {
-        uint32_t a, b;
-    };
-    Array<SPair> pairs;
+    Array<SRegisterPair> pairs;
     Array<uint32_t> registers; // of the function, which may be one of thousands
     ErrorCode status = counts_.Resize(registerCount);
     if (!Ok(status))
         return status;
-    ForEachPair(graph, classes, registerBase, registerCount, [&](uint32_t a, uint32_t b) {
+    for (const SRegisterPair& pair : read) {
+        const uint32_t a = classes.Find(pair.a), b = classes.Find(pair.b);
+        if (a == b || std::max(a, b) < registerBase || std::max(a, b) >= registerCount)
+            continue;
         for (const uint32_t reg : {a, b})
             if (counts_[reg]++ == 0)
                 Merge(status, registers.PushBack(reg));
         Merge(status, pairs.PushBack({a, b}));
-    });
+    }
     std::ranges::sort(registers);
 
     // From here on a count says where the register's next partner goes.
@@ -160,7 +153,7 @@ ErrorCode CRegisterPairs::Build(const CFlowGraph& graph, const UnionFind& classe
     Merge(status, partners_.Resize(total));
     if (!Ok(status))
         return status;
-    for (const SPair& pair : pairs) {
+    for (const SRegisterPair& pair : pairs) {
         partners_[counts_[pair.a]++] = pair.b;
         partners_[counts_[pair.b]++] = pair.a;
     }
@@ -169,37 +162,29 @@ ErrorCode CRegisterPairs::Build(const CFlowGraph& graph, const UnionFind& classe
     return status;
 }
 
-ErrorCode BalanceGroupBanks(const CIRProgram& program, CRegisterGroupSet& groups, uint32_t registerBase,
-                            uint32_t bankDivisor)
+ErrorCode BalanceGroupBanks(CRegisterGroupSet& groups, uint32_t registerBase, uint32_t bankDivisor)
 {
     for (uint32_t i = 0; i < groups.GroupCount(); ++i) {
         SRegisterGroup& group = groups.Group(i);
         const bool isFixed = group.first < registerBase;
         group.bank = isFixed ? static_cast<uint8_t>(BankOf(group.first, bankDivisor)) : kNoBank;
     }
-    const auto balance = [&groups](const CRegisterPairs::Entry& entry, std::span<const uint32_t> partners,
-                                   BankChooser& chooser) {
-        const uint32_t index = groups.GroupOf(entry.reg);
-        if (index == CRegisterGroupSet::kNoGroup || groups.Group(index).bank != kNoBank)
-            return;
-        SRegisterGroup& group = groups.Group(index);
-        BankCosts costs{};
-        for (const uint32_t partner : partners) {
-            const uint32_t other = groups.GroupOf(partner);
-            if (other == CRegisterGroupSet::kNoGroup)
-                continue;
-            const uint8_t bank = BankAt(groups.Group(other).bank, partner - groups.Group(other).first);
-            for (uint32_t i = 0; i < group.count; ++i) {
-                const BankCosts& conflicts = kConflicts[bank != kNoBank ? bank : kBanks + i % 2];
-                for (uint32_t candidate = 0; candidate < kBanks; ++candidate)
-                    costs[candidate] += conflicts[candidate];
-            }
-        }
-        group.bank = chooser.Choose(costs);
-        for (uint32_t i = 0; i < group.count; ++i)
-            chooser.Use(BankAt(group.bank, i));
-    };
-    return BalanceFunctions(program, groups, registerBase, balance);
+    // Function by function, from the last one on.
+    CRegisterPairs pairs;
+    for (std::span<const SRegisterPair> left = {groups.pairs.Data(), groups.pairs.Size()}; !left.empty();) {
+        size_t first = left.size() - 1;
+        while (first > 0 && left[first - 1].graph == left.back().graph)
+            --first;
+        const ErrorCode status =
+            pairs.Build(left.subspan(first), groups.classes, registerBase, groups.registerCount);
+        if (!Ok(status))
+            return status;
+        BankChooser chooser;
+        for (const CRegisterPairs::Entry& entry : pairs.Entries())
+            ChooseBank(groups, entry, pairs.PartnersOf(entry), chooser);
+        left = left.first(first);
+    }
+    return ErrorCode::Success;
 }
 
 } // namespace OXA

@@ -2,16 +2,17 @@
 // together go to different banks.
 #pragma once
 
-#include "support/arrays.h"
+#include "passes/regalloc/register_groups.h"
 
+#include <optional>
 #include <span>
 
 namespace OXA {
 
-class CFlowGraph;
-class CRegisterGroupSet;
-class CIRProgram;
-class UnionFind;
+class CBasicBlock;
+class CIRInstruction;
+
+std::optional<SRegisterPair> FindPair(const CBasicBlock& block, const CIRInstruction& ir);
 
 // The registers of a function that instructions read in pairs, with their partners. Serves one after the
 // other.
@@ -19,7 +20,7 @@ class CRegisterPairs
 {
 public:
     // Registers of one class are one. Those below the base lie in the payload: two of them are no pair.
-    ErrorCode Build(const CFlowGraph& graph, const UnionFind& classes, uint32_t registerBase,
+    ErrorCode Build(std::span<const SRegisterPair> read, const UnionFind& classes, uint32_t registerBase,
                     uint32_t registerCount);
 
     struct Entry
@@ -42,7 +43,6 @@ private:
 };
 
 // Chooses the bank that each group would like to have. Those below the base have the bank where they lie.
-ErrorCode BalanceGroupBanks(const CIRProgram& program, CRegisterGroupSet& groups, uint32_t registerBase,
-                            uint32_t bankDivisor);
+ErrorCode BalanceGroupBanks(CRegisterGroupSet& groups, uint32_t registerBase, uint32_t bankDivisor);
 
 } // namespace OXA

@@ -1,6 +1,7 @@
 #include "passes/regalloc/group_building.h"
 
 #include "ir/type_codes.h"
+#include "passes/regalloc/bank_balancing.h"
 #include "passes/regalloc/renumbering.h"
 
 #include <algorithm>
@@ -185,6 +186,8 @@ ErrorCode BuildRegisterGroups(const CIRProgram& program, const SGroupRules& rule
             if (!Ok(status))
                 return;
             status = builder.Add(ir);
+            if (const std::optional<SRegisterPair> pair = FindPair(block, ir))
+                Merge(status, groups.pairs.PushBack(*pair));
             if (footprints)
                 footprints->Record(ir);
             if (ir.IsEndOfThread())

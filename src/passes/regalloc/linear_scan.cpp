@@ -167,7 +167,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     }
     const bool mayFit = alive <= budget_.registers;
     if (mayFit && rules.balancesBanks &&
-        !Check(BalanceGroupBanks(program, ranges, context_.registers.base, rules.bankDivisor)))
+        !Check(BalanceGroupBanks(ranges, context_.registers.base, rules.bankDivisor)))
         return Outcome::GaveUp;
     CSparseSet urgent;
     if (mayFit && FindPlaces(ranges, rules, urgent))

@@ -6,6 +6,8 @@
 
 namespace OXA {
 
+class CFlowGraph;
+
 enum class RegisterSpace : uint8_t
 {
     Ordinary = 1,
@@ -44,6 +46,14 @@ struct SRegisterGroup
     float cost = 0;           // of spilling it
 
     uint32_t End() const { return first + count; }
+};
+
+// Two registers that an instruction reads at the same time.
+struct SRegisterPair
+{
+    uint32_t a = 0;
+    uint32_t b = 0;
+    const CFlowGraph* graph = nullptr; // of the function where it stands
 };
 
 // What may be joined depends on what a derived class knows of the registers.
@@ -85,7 +95,8 @@ public:
     uint32_t GroupCount() const { return groups_.Size(); }
 
     const uint32_t registerCount;
-    UnionFind classes; // registers that became one
+    UnionFind classes;          // registers that became one
+    Array<SRegisterPair> pairs; // in the order of the code
 
     // Messages that end a thread are sent from the end of the register file: their payload, and the
     // second part of a split one.
