@@ -48,6 +48,10 @@ private:
         bool knowsWritten = false;
         bool isAsked = false; // by a predecessor that came before it
     };
+    struct SWrittenWord : SetWord
+    {
+        uint64_t unneeded = 0; // those that an instruction writes which is not needed until now
+    };
     enum class Phase
     {
         FunctionInputs, // nothing is alive behind a function, and all that it does is needed
@@ -148,7 +152,7 @@ private:
         Note(block.registers.liveOut);
         if (!isAgain)
             VisitInstructions(block, results);
-        else if (!results.knowsWritten || (results.unneeded != 0 && MeetsWritten(results)))
+        else if (!results.knowsWritten || (results.unneeded != 0 && MeetsUnneeded(results)))
             VisitInstructionsAgain(block, results);
         else
             for (uint32_t i = results.first; i < results.past; ++i)
@@ -173,26 +177,30 @@ private:
             results.unneeded += !isNeeded;
             if (results.knowsWritten)
                 for (const SIRDestination& destination : ir.AllDestinations())
-                    registers_.ForEach(destination, [&](uint32_t reg) { NoteWritten(results, reg); });
+                    registers_.ForEach(destination,
+                                       [&](uint32_t reg) { NoteWritten(results, reg, isNeeded); });
             if (isNeeded)
                 Need(ir);
         }
         results.past = written_.Size();
     }
 
-    void NoteWritten(const SBlockResults& results, uint32_t reg)
+    void NoteWritten(const SBlockResults& results, uint32_t reg, bool isNeeded)
     {
         // Neighbours mostly write registers of one word.
         if (written_.Size() == results.first || written_.Back().index != reg / 64)
-            Merge(status_, written_.PushBack({reg / 64, 0}));
-        if (Ok(status_))
-            written_.Back().bits |= uint64_t{1} << (reg % 64);
+            Merge(status_, written_.PushBack({{reg / 64, 0}}));
+        if (!Ok(status_))
+            return;
+        const uint64_t bit = uint64_t{1} << (reg % 64);
+        written_.Back().bits |= bit;
+        written_.Back().unneeded |= isNeeded ? 0 : bit;
     }
 
-    bool MeetsWritten(const SBlockResults& results) const
+    bool MeetsUnneeded(const SBlockResults& results) const
     {
         for (uint32_t i = results.first; i < results.past; ++i)
-            if (live_.Meets(written_[i]))
+            if (live_.Meets({written_[i].index, written_[i].unneeded}))
                 return true;
         return false;
     }
@@ -328,7 +336,7 @@ private:
     CMergeEdges edges_{&CBasicBlock::position};
     // Most blocks that come again lie in loops: some way leads from one to a block that comes behind it. Only
     // for these it pays to know what they write.
-    Array<SetWord> written_;
+    Array<SWrittenWord> written_;
     uint32_t loopEnd_ = 0;         // the last position of such a block
     Array<SBlockResults> results_; // of each block, by position
     Array<CIRPhi*> needed_;        // that were not until now
