@@ -35,16 +35,19 @@ void CResolvePhisPass::VisitProgram()
 {
     if (HasSharedFunctions(program))
         ReplaceRedundantPhis();
+    Check(merged_.Resize(chains.DefinitionCount()));
     ForEachPhi(program, [this](CIRPhi& phi) { LearnFromValues(phi); });
     Spread();
-    ForEachPhi(program, [this](CIRPhi& phi) {
+    for (CIRPhi* phi : incomplete_) {
         if (!Ok(Status()))
             return;
-        if (phi.value == kNothingLearned)
-            return DeclareResult(phi);
-        DeclareMissingValues(phi);
-        LearnPacking(phi);
-    });
+        if (phi->value == kNothingLearned)
+            DeclareResult(*phi);
+        else
+            DeclareMissingValues(*phi);
+    }
+    if (arePacked_)
+        ForEachPhi(program, [this](CIRPhi& phi) { LearnPacking(phi); });
 }
 
 uint32_t CResolvePhisPass::FindOnlyValue(const CIRInstruction& phi) const
@@ -99,28 +102,40 @@ bool CResolvePhisPass::Learn(CIRPhi& phi, const CIRInstruction& value, uint32_t 
     return true;
 }
 
+// Notes on the way what is left to do, so that most merges are looked at only once.
 void CResolvePhisPass::LearnFromValues(CIRPhi& phi)
 {
-    bool isNew = false;
+    bool isMissing = false;
     phi.value = kNothingLearned;
-    for (const SIRSource& source : phi.AllSources())
-        if (const CIRInstruction* value = chains.Definition(source.reg); value && !value->IsPhi())
-            isNew |= Learn(phi, *value, source.reg);
-    if (isNew)
-        Check(changed_.PushBack(&phi));
+    for (const SIRSource& source : phi.AllSources()) {
+        arePacked_ |= source.packing != Packing::Dword;
+        const CIRInstruction* value = chains.Definition(source.reg);
+        if (!value)
+            isMissing = true;
+        else if (value->IsPhi())
+            Check(merged_.Set(source.reg));
+        else
+            Learn(phi, *value, source.reg);
+    }
+    if (phi.value == kLearned)
+        Check(changed_.PushBack(phi.Destination(0).reg));
+    if (phi.value == kNothingLearned || isMissing)
+        Check(incomplete_.PushBack(&phi));
 }
 
 void CResolvePhisPass::Spread()
 {
     while (Ok(Status()) && !changed_.Empty()) {
-        const CIRPhi& phi = *changed_.PopBack();
-        const uint32_t result = phi.Destination(0).reg;
+        const uint32_t result = changed_.PopBack();
+        if (!merged_.Test(result))
+            continue;
+        const CIRInstruction& phi = *chains.Definition(result);
         for (CIRInstruction& user : chains.UsersOf(result)) {
             if (!user.IsPhi())
                 continue;
             auto& reader = static_cast<CIRPhi&>(user);
             if (Learn(reader, phi, result))
-                Check(changed_.PushBack(&reader));
+                Check(changed_.PushBack(reader.Destination(0).reg));
         }
     }
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "passes/base/pass.h"
+#include "support/bit_set.h"
 
 namespace OXA {
 
@@ -26,7 +27,10 @@ private:
     void DeclareMissingValues(CIRPhi& phi);
     void LearnPacking(CIRPhi& phi);
 
-    Array<CIRPhi*> changed_; // that other merges may read
+    CDynamicBitSet merged_;     // results of merges that other merges read
+    Array<uint32_t> changed_;   // results of merges that learned something
+    Array<CIRPhi*> incomplete_; // lack values, or knew none that isn't a merge itself
+    bool arePacked_ = false;    // some value is
 };
 
 } // namespace OXA
