@@ -68,6 +68,19 @@ TEST(VertexCompile, KernelsWriteWhatTheProgramSays)
     }
 }
 
+// Passes get the memory of their instructions, which come back for the next compile.
+TEST(VertexCompile, LongProgramsCompileAgain)
+{
+    VertexCompile vertex(RenderCoreFamily::FamC);
+    WriteProgram(vertex);
+    for (uint32_t i = 0; i < 10000; ++i)
+        vertex.Add(ILOpcode::AddFloat, {Output, 1}, {{Input, 0}, {Constant, 0}});
+    for (uint32_t compile = 0; compile < 2; ++compile) {
+        ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
+        ExpectKernel(vertex);
+    }
+}
+
 TEST(VertexCompile, RecordTellsHowToLaunchTheKernel)
 {
     VertexCompile vertex(RenderCoreFamily::FamA);
