@@ -87,6 +87,7 @@ public:
     // An instruction of another program: the first form takes it over, the second leaves it there.
     void Move(CShaderInstructionList& from, uint32_t index);
     void Copy(const CShaderInstruction& instruction);
+    const CShaderInstructionList& Program() const { return program_; }
     // To change what was written last. Null after a failure.
     CShaderInstruction* Last() const;
 

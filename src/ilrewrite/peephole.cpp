@@ -7,6 +7,7 @@
 #include <array>
 #include <bit>
 #include <iterator>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -107,30 +108,42 @@ bool PeepholeRewriter::IsMove(uint32_t distance) const
     return Has(distance) && OXA::IsMove(At(distance).GetHeader().opcode);
 }
 
-ErrorCode PeepholeRewriter::CountReaders()
+// Few programs have a sequence for which this matters.
+bool PeepholeRewriter::HasOneReader(uint32_t temporary, CILEmitter& emit)
 {
-    return ForEachFunction(shader_, [this](CShaderILFunction& function) {
-        return ForEachInstruction(function, [this](CShaderInstruction& il) {
-            ErrorCode status = ErrorCode::Success;
-            ForEachRegister(il, [&](const auto& token, int32_t) {
-                if constexpr (!requires { token.writeMask; }) {
-                    if (token.kind != ILRegister::Temporary || token.number >= kCountedTemporaries)
-                        return;
-                    const uint8_t count = readers_.Get(token.number);
-                    Merge(status, readers_.SetAt(token.number, count ? 2 : 1));
-                }
-            });
-            return status;
-        });
-    });
+    if (!std::exchange(areReadersCounted_, true))
+        CountReaders(emit);
+    return readers_.Get(temporary) == 1;
+}
+
+void PeepholeRewriter::CountReaders(CILEmitter& emit)
+{
+    const auto visit = [&](const auto& token, int32_t) {
+        if constexpr (!requires { token.writeMask; }) {
+            if (token.kind != ILRegister::Temporary || token.number >= kCountedTemporaries)
+                return;
+            const uint8_t count = readers_.Get(token.number);
+            emit.Check(readers_.SetAt(token.number, count ? 2 : 1));
+        }
+    };
+    const auto count = [&](const CShaderInstructionList& program) {
+        for (uint32_t i = 0; i < program.GetInstructionCount(); ++i)
+            if (CShaderInstruction* il = program.GetInstruction(i))
+                ForEachRegister(*il, visit);
+    };
+    // The first instructions of the function at hand have moved to its new program.
+    count(emit.Program());
+    emit.Check(ForEachFunction(shader_, [&](CShaderILFunction& function) {
+        const CShaderInstructionList* const program = function.GetInstructions();
+        if (program)
+            count(*program);
+        return SuccessIf(program != nullptr, ErrorCode::OutOfMemory);
+    }));
 }
 
 ErrorCode PeepholeOptimizeIL(SShaderILState& program, const SCompileControls& controls, bool isPrecise)
 {
     PeepholeRewriter rewriter(program, controls, isPrecise);
-    if (program.use.hasFlowControl)
-        if (const ErrorCode status = rewriter.CountReaders(); !Ok(status))
-            return status;
     return ForEachFunction(program, [&](CShaderILFunction& function) {
         return RewriteFunction(program, function, [&](CShaderInstructionList& old, CILEmitter& emit) {
             rewriter.Run(old, emit);

@@ -17,7 +17,6 @@ public:
     PeepholeRewriter(SShaderILState& shader, const SCompileControls& controls, bool isPrecise);
 
     // Before all functions, as they share the temporaries.
-    ErrorCode CountReaders();
     void Run(CShaderInstructionList& program, CILEmitter& emit);
 
 private:
@@ -68,13 +67,15 @@ private:
         return Has(distance) && At(distance).GetHeader().opcode == opcode;
     }
     bool IsMove(uint32_t distance) const; // of 32-bit channels
-    bool HasOneReader(uint32_t temporary) const { return readers_.Get(temporary) == 1; }
+    bool HasOneReader(uint32_t temporary, CILEmitter& emit);
+    void CountReaders(CILEmitter& emit);
 
     SShaderILState& shader_;
     const SCompileControls& controls_;
     const bool mayRound_;
     const bool keepsMovesAtReturns_;
     Array<uint8_t> readers_; // by temporary, of the whole shader: 0, 1, or 2 for more
+    bool areReadersCounted_ = false;
 
     CShaderInstructionList* program_ = nullptr;
     uint32_t size_ = 0;

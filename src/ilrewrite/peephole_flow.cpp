@@ -125,8 +125,8 @@ uint32_t PeepholeRewriter::LoopHeadSelects(CILEmitter& emit)
         second.GetSourceImmediateValue(2, 0) == chosen && second.GetSourceImmediateValue(3, 0) == 0;
     if ((comparison != ILComparison::Less && comparison != ILComparison::LessEqual) || !isNegation ||
         between == result || !ReadsFirstComponent(second.GetSourceRegister(0), between) ||
-        !ReadsFirstComponent(At(2).GetSourceRegister(0), result) || !HasOneReader(between) ||
-        !HasOneReader(result))
+        !ReadsFirstComponent(At(2).GetSourceRegister(0), result) || !HasOneReader(between, emit) ||
+        !HasOneReader(result, emit))
         return 0;
 
     SShaderOpcodeToken header = first.GetHeader();

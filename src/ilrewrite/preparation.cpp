@@ -46,6 +46,7 @@ enum class Occurrence : uint8_t
     Call,
     InterfaceCall,
     Loop,
+    RepeatLoop,
     Branch, // of any sort
     Switch,
     Printf,
@@ -88,9 +89,10 @@ uint32_t FindIn(ILOpcode opcode)
     case ILOpcode::IfCompareUInt:
     case ILOpcode::If:
     case ILOpcode::WhileLoop:
+        return BitsOf(Branch);
     case ILOpcode::RepeatLoop:
     case ILOpcode::EndRepeatLoop:
-        return BitsOf(Branch);
+        return BitsOf(RepeatLoop, Branch);
     case ILOpcode::Printf:
         return BitsOf(Printf);
     default:
@@ -389,7 +391,7 @@ constexpr Step kSteps[] = {
     {"constants",                PropagateConstants, Control::PropagateConstants},
 
     // Loops, arrays and branches
-    {"repeat loops",             Run<ConvertRepeatLoops>, {}, BitOf(Occurrence::Branch)},
+    {"repeat loops",             Run<ConvertRepeatLoops>, {}, BitOf(Occurrence::RepeatLoop)},
     {"loop unrolling",           Unroll, Control::UnrollLoops, BitOf(Occurrence::Loop)},
     {"ordered accesses",         MarkOrderedAccesses},
     {"arrays without an index",  ScalarizeArrays, Control::ScalarizeIndexedTemporaries},

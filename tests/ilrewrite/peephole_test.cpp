@@ -241,6 +241,13 @@ TEST(Peephole, ShortensLoops)
                 BreakConditional.NonZero r2.x
                 Move r3 = r1
             EndLoop)"},
+        {"condition read in front", R"(
+            Move r3 = r1
+            Loop
+                CompareSelectInt.Less r1.x = r0.x, 5, 1, 0
+                CompareSelectInt.Equal r2.x = r1.x, 0, 1, 0
+                BreakConditional.NonZero r2.x
+            EndLoop)"},
     });
 }
 
