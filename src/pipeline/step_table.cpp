@@ -84,8 +84,9 @@ constexpr SPipelineStep kSetUp[] = {
 constexpr SPipelineStep kMain[] = {
     Step("dead code",                Always,                                               DeadCode),
     Step("call targets",             !Vec4 && Is<&R::DeclaresInterfaces>,                  Run<CUnmaskCallTargetsPass>),
-    Step("features",                 Always,                                               Run<CRecomputeFeaturesPass>),
-    Then("costly passes off",        Has<RequestHeader>,                                   SwitchOff<HoistFromLoops, SchedulePressure>),
+    // Those of several blocks were counted with their chains, for the lifetimes left no dead code there.
+    Step("features",                 SingleBlock,                                          Run<CRecomputeFeaturesPass>),
+    Step("costly passes off",        Has<RequestHeader>,                                   SwitchOff<HoistFromLoops, SchedulePressure>),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("unused results",           On<TrimUnusedResults> && !Vec4 && Has<LongLatency>,   Run<CTrimResultsPass, TrimRound::First>),

@@ -4,6 +4,7 @@
 #include "ir/classes/control/subroutine.h"
 #include "ir/program/translation_context.h"
 #include "passes/base/program_walks.h"
+#include "passes/base/recompute_features.h"
 #include "passes/ssa/phi_placement.h"
 
 #include <algorithm>
@@ -27,7 +28,7 @@ void CUniqueNamesPass::VisitProgram()
     ForEachFunction(program, [this](CIRFunction& function) { VisitFunction(function); });
     DefineUndefinedPayload();
     if (Ok(Status()))
-        Check(BuildChains(program));
+        Check(BuildChains(program, !program.IsSingleBlock()));
 }
 
 void CUniqueNamesPass::NamePayloadRegisters()
@@ -261,16 +262,22 @@ void CUniqueNamesPass::FillPhi(CIRPhi& phi, uint32_t source) const
     phi.Source(source).packing = name.packing;
 }
 
-ErrorCode BuildChains(CIRProgram& program)
+ErrorCode BuildChains(CIRProgram& program, bool countsFeatures)
 {
     CDefUseChains& chains = program.chains;
     ErrorCode status = chains.Reset(program.context->registers.Bound());
     chains.enabled = true;
+    program.features.enabled |= countsFeatures;
     for (CIRInstruction& ir : program.declarations)
         Merge(status, chains.Register(ir));
     ForEachBlock(program, [&](CBasicBlock& block) {
-        for (CIRInstruction& ir : block.Instructions())
+        if (countsFeatures)
+            CRecomputeFeaturesPass::RecordBlock(program.features, block);
+        for (CIRInstruction& ir : block.Instructions()) {
             Merge(status, chains.Register(ir));
+            if (countsFeatures)
+                program.features.Record(ir);
+        }
     });
     return status;
 }

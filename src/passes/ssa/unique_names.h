@@ -75,7 +75,8 @@ private:
     CMergeEdges edges_{&CBasicBlock::number}; // of the function at hand
 };
 
-// Tells the definition-use chains of all instructions.
-ErrorCode BuildChains(CIRProgram& program);
+// Tells the definition-use chains of all instructions. May count the features on the same way, which spares a
+// walk over long programs.
+ErrorCode BuildChains(CIRProgram& program, bool countsFeatures = false);
 
 } // namespace OXA
