@@ -30,13 +30,15 @@ struct Row
 std::optional<Row> FindBufferRow(const CShaderInstruction& il, uint32_t source)
 {
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    if (token.kind != ILRegister::ConstantBuffer)
+        return {};
     const ILOperandPlaces& places = InfoOf(il.GetHeader()).places;
     constexpr uint32_t kMostRows = 4096;
     const uint32_t row =
         token.hasIndirectOffset ? static_cast<uint32_t>(il.GetSourceIndirectOffset(source)) : 0;
-    if (token.kind != ILRegister::ConstantBuffer || IsChosenAtRunTime(token) || token.hasAccessOffset ||
-        Contains(places.memory, source) || Contains(places.moreResources, source) ||
-        il.GetHeader().opcode == Op::InterfaceCall || token.number >= kMostBuffers || row >= kMostRows)
+    if (IsChosenAtRunTime(token) || token.hasAccessOffset || Contains(places.memory, source) ||
+        Contains(places.moreResources, source) || il.GetHeader().opcode == Op::InterfaceCall ||
+        token.number >= kMostBuffers || row >= kMostRows)
         return {};
     return Row{token.number, row};
 }
@@ -59,11 +61,9 @@ public:
 
     ErrorCode Run()
     {
-        for (const ILFunctionKind kind : {ILFunctionKind::Main, ILFunctionKind::Entry})
-            if (const RefPtr<CShaderILFunctionList>& list = program_.FunctionsOf(kind))
-                for (uint32_t i = 0; i < list->Size(); ++i)
-                    if (CShaderILFunction& function = *list->GetFunction(i); function.Kind() == kind)
-                        Merge(status_, Weigh(function));
+        Merge(status_, ForEachFunction(program_, [this](CShaderILFunction& function) {
+                  return IsWeighed(function) ? Weigh(function) : ErrorCode::Success;
+              }));
         if (Ok(status_))
             Choose();
         if (Ok(status_))
@@ -74,11 +74,17 @@ public:
 private:
     // --- What loads cost
 
+    // Subroutines only take part in what these choose.
+    static bool IsWeighed(const CShaderILFunction& function)
+    {
+        return function.Kind() == ILFunctionKind::Main || function.Kind() == ILFunctionKind::Entry;
+    }
+
     ErrorCode Weigh(CShaderILFunction& function)
     {
         float weight = 1;
         uint32_t at = 0;
-        return ForEachInstruction(function, [&](const CShaderInstruction& il) {
+        return ForEachInstruction(function, [&](CShaderInstruction& il) {
             const Op opcode = il.GetHeader().opcode;
             const ILNesting nesting = NestingOf(opcode);
             const bool isLabel = IsArmLabel(opcode);
@@ -88,12 +94,23 @@ private:
             weight *= FactorOf(nesting.opens) / FactorOf(nesting.closes);
             if (nesting.opens != ILConstruct::None || isLabel)
                 Merge(status_, loaded_.PushBack(kScope));
+            ++at;
+            if (!ReadsBuffer(il))
+                return status_;
+            Merge(status_, readers_.PushBack(&il));
             for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
                 if (const std::optional<Row> row = FindBufferRow(il, s); row && row->row < limits_.rows)
                     Add(*row, ComponentsRead(il.GetSourceRegister(s), SShaderWriteMask::XYZW), at, weight);
-            ++at;
             return status_;
         });
+    }
+
+    static bool ReadsBuffer(const CShaderInstruction& il)
+    {
+        for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s)
+            if (il.GetSourceRegister(s).kind == ILRegister::ConstantBuffer)
+                return true;
+        return false;
     }
 
     static float FactorOf(ILConstruct construct)
@@ -255,18 +272,21 @@ private:
     {
         uint32_t read = 0; // a bit for each buffer
         bool choosesBuffers = false;
+        const auto replace = [&](CShaderInstruction& il) {
+            for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
+                const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+                if (token.kind != ILRegister::ConstantBuffer)
+                    continue;
+                choosesBuffers |= token.hasAccess;
+                if (!ReplaceSource(il, s) && token.number < kMostBuffers)
+                    read |= 1u << token.number;
+            }
+            return ErrorCode::Success;
+        };
+        for (CShaderInstruction* il : readers_)
+            (void)replace(*il);
         const ErrorCode status = ForEachFunction(program_, [&](CShaderILFunction& function) {
-            return ForEachInstruction(function, [&](CShaderInstruction& il) {
-                for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
-                    const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-                    if (token.kind != ILRegister::ConstantBuffer)
-                        continue;
-                    choosesBuffers |= token.hasAccess;
-                    if (!ReplaceSource(il, s) && token.number < kMostBuffers)
-                        read |= 1u << token.number;
-                }
-                return ErrorCode::Success;
-            });
+            return IsWeighed(function) ? ErrorCode::Success : ForEachInstruction(function, replace);
         });
         // The client need not bind the others.
         for (uint32_t buffer = 0; buffer < kMostBuffers && !choosesBuffers && Ok(status); ++buffer)
@@ -307,6 +327,7 @@ private:
     const SPushLimits& limits_;
     ErrorCode status_ = ErrorCode::Success;
 
+    Array<CShaderInstruction*> readers_; // of buffers, in the functions that are weighed
     Array<Constants> constants_;
     HashMap<uint32_t, uint32_t> places_; // of components: among the constants, then in registers
     HashMap<uint32_t, uint32_t> rowsOfGroups_;
