@@ -295,33 +295,40 @@ std::array<double, 3> PointOn(uint32_t face, double s, double t)
 // Wherever a direction points, the four texels lie round that point, also across edges.
 TEST(TextureState, CubesContinueOnTheNextFace)
 {
-    constexpr uint32_t kSize = 4;
-    Synthesis synthesis(R"(Gather o1 = v0, t1, s0.x
-                           EndProgram)",
-                        SHADER_RESOURCE_TYPE::TextureCube, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
-    ASSERT_NE(synthesis.Run(), "");
-    for (uint32_t face = 0; face < 6; ++face) {
-        for (double s = -0.96; s < 1; s += 0.24) {
-            for (double t = -0.96; t < 1; t += 0.24) {
-                const std::array<double, 3> point = PointOn(face, s, t);
-                ILInterpreter interpreter(*synthesis.target->program->mainProgram);
-                Vector& direction = interpreter.registers[{ILRegister::Input, 0}];
-                std::ranges::transform(point, direction.begin(),
-                                       [](double v) { return Bits(static_cast<float>(v * 3)); });
-                interpreter.texture = [&](const CShaderInstruction& il, const std::vector<Vector>& sources) {
-                    if (il.GetHeader().opcode == ILOpcode::ResourceInfoUInt)
-                        return Vector{kSize, kSize};
-                    return Vector{sources[0][0] | sources[0][1] << 8 | sources[0][2] << 16};
-                };
-                interpreter.Run();
-                for (uint32_t texel : interpreter.registers[{ILRegister::Output, 1}]) {
-                    const double pitch = 2.0 / kSize;
-                    const auto centre = PointOn(texel >> 16, ((texel & 0xFF) + 0.5) * pitch - 1,
-                                                ((texel >> 8 & 0xFF) + 0.5) * pitch - 1);
-                    const double distance =
-                        std::hypot(centre[0] - point[0], centre[1] - point[1], centre[2] - point[2]);
-                    ASSERT_LT(distance, pitch * 1.42) << "face " << face << " at " << s << ", " << t;
-                    ASSERT_LT(texel >> 16, 6u);
+    constexpr uint32_t kSize = 4, kFaces = 6;
+    for (const uint32_t layer : {0, 2}) {
+        Synthesis synthesis(R"(Gather o1 = v0, t1, s0.x
+                               EndProgram)",
+                            layer ? SHADER_RESOURCE_TYPE::TextureCubeArray
+                                  : SHADER_RESOURCE_TYPE::TextureCube,
+                            SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
+        ASSERT_NE(synthesis.Run(), "");
+        for (uint32_t face = 0; face < kFaces; ++face) {
+            for (double s = -0.96; s < 1; s += 0.24) {
+                for (double t = -0.96; t < 1; t += 0.24) {
+                    const std::array<double, 3> point = PointOn(face, s, t);
+                    ILInterpreter interpreter(*synthesis.target->program->mainProgram);
+                    Vector& direction = interpreter.registers[{ILRegister::Input, 0}];
+                    std::ranges::transform(point, direction.begin(),
+                                           [](double v) { return Bits(static_cast<float>(v * 3)); });
+                    direction[3] = Bits(static_cast<float>(layer) + 0.25f);
+                    interpreter.texture = [&](const CShaderInstruction& il,
+                                              const std::vector<Vector>& sources) {
+                        if (il.GetHeader().opcode == ILOpcode::ResourceInfoUInt)
+                            return Vector{kSize, kSize, 3};
+                        return Vector{sources[0][0] | sources[0][1] << 8 | sources[0][2] << 16};
+                    };
+                    interpreter.Run();
+                    for (uint32_t texel : interpreter.registers[{ILRegister::Output, 1}]) {
+                        const double pitch = 2.0 / kSize;
+                        ASSERT_EQ((texel >> 16) / kFaces, layer);
+                        const auto centre =
+                            PointOn((texel >> 16) % kFaces, ((texel & 0xFF) + 0.5) * pitch - 1,
+                                    ((texel >> 8 & 0xFF) + 0.5) * pitch - 1);
+                        const double distance =
+                            std::hypot(centre[0] - point[0], centre[1] - point[1], centre[2] - point[2]);
+                        ASSERT_LT(distance, pitch * 1.42) << "face " << face << " at " << s << ", " << t;
+                    }
                 }
             }
         }
