@@ -468,6 +468,9 @@ TEST(Textures, AreFoundThroughIndicesAndBehindTheFirstSamplers)
         {"SampleLevel.2D o0 = v0, t0[r0.y+1], s3, v1", 5, 3},
         {"SampleLevel o0 = v0, t2, s0[r0.y], v1", 2, 4, true},
         {"SampleLevel.2D o0 = v0, t0[r0.y], s0[r0.y+1], v1", 4, 5, true},
+        // The rewrites of the program know these.
+        {"MoveInt r1.x = 2\nSampleLevel.2D o0 = v0, t0[r1.x+3], s0[r1.x+1], v1", 5, 3, true},
+        {"MoveInt r1.x = 2\nSampleLevel.2D o0 = v0, t0[r1.x], s0[r1.x+19], v1", 2, 42, true, 21},
         // These lie two places apart.
         {"SampleLevel o0 = v0, t2, s0[r0.y], v1", 2, 8, true, 17},
         {"SampleLevel o0 = v0, t2, s0[r0.z+1], v1", 2, 28, true, 17},
