@@ -334,10 +334,10 @@ TEST(OpenCL, FindsAWidthForWholeThreads)
         }
 }
 
-// Each lane appends its number and a pair up to three times, until the buffer is full.
+// Each lane appends its number, a pair, a text and a pointer up to three times, until the buffer is full.
 TEST(OpenCL, KernelsPrint)
 {
-    constexpr uint32_t kItems = 64, kFormat = 77, kRecord = 4 + 8 + 12, kRecords = 50;
+    constexpr uint32_t kItems = 64, kFormat = 77, kText = 33, kRecord = 4 + 8 + 12 + 8 + 12, kRecords = 50;
     ForEachKernel(
         [](KernelClient& client) {
             client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
@@ -345,18 +345,22 @@ TEST(OpenCL, KernelsPrint)
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareUAVRaw(1, false);
             client.kernel->DeclareTemporaryRegisters(3);
-            client.Write("MultiplyAddUInt r0.xy = v0.xxxx, 3, (7, 9, 0, 0)");
+            client.kernel->DeclarePointer(0);
+            client.Write("MultiplyAddUInt r0.xy = v0.xxxx, 3, (7, 9, 0, 0)\nMove pointer0 = r0.yxxx");
             CShaderInstruction print;
-            ASSERT_EQ(print.InitVariable(2, 3), ErrorCode::Success);
+            ASSERT_EQ(print.InitVariable(2, 5), ErrorCode::Success);
             print.GetHeader() = ILOpcode::Printf;
             print.GetDestinationRegister(0) = {ILRegister::Temporary, 1, SShaderWriteMask::X};
             print.GetDestinationRegister(1) = {ILRegister::UAV, 0};
             print.GetSourceRegister(0) = {ILRegister::Immediate, 1};
-            const uint32_t format = kFormat;
+            const uint32_t format = kFormat, name = kText;
             print.SetSourceImmediateValue(0, 0, &format);
             print.GetSourceRegister(1) = {ILRegister::Input, 0, SShaderSwizzle::XXXX};
             print.GetSourceRegister(2) = {ILRegister::Temporary, 0};
-            for (const auto& [source, type] : {std::pair{0u, 3u}, {1u, 1u}, {2u, 6u}})
+            print.GetSourceRegister(3) = {ILRegister::Immediate, 1};
+            print.SetSourceImmediateValue(3, 0, &name);
+            print.GetSourceRegister(4) = {ILRegister::Pointer, 0};
+            for (const auto& [source, type] : {std::pair{0u, 3u}, {1u, 1u}, {2u, 6u}, {3u, 5u}, {4u, 7u}})
                 print.SetPrintfDataType(source, type);
             client.Write("Move r1.x = 0\nAnd r2.x = v0.x, 3\nLoop\nBreakConditional.Zero r2.x");
             EXPECT_EQ(client.kernel->AddInstruction(print, 0, 0), ErrorCode::Success);
@@ -380,8 +384,9 @@ TEST(OpenCL, KernelsPrint)
                 const uint32_t lane = dword(2);
                 ASSERT_LT(lane, std::size(records));
                 ++records[lane];
-                const uint32_t expected[] = {kFormat, 1, lane, 6, 3 * lane + 7, 3 * lane + 9};
-                for (uint32_t number = 0; number < 6; ++number)
+                const uint32_t expected[] = {
+                    kFormat, 1, lane, 6, 3 * lane + 7, 3 * lane + 9, 5, kText, 6, 3 * lane + 9, 3 * lane + 7};
+                for (uint32_t number = 0; number < std::size(expected); ++number)
                     EXPECT_EQ(dword(number), expected[number]) << i;
             }
             EXPECT_EQ(client.Buffer(0).Dword(1 + kRecords * kRecord / 4), ~0u);
