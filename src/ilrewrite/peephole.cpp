@@ -86,11 +86,11 @@ void PeepholeRewriter::Run(CShaderInstructionList& program, CILEmitter& emit)
     size_ = program.GetInstructionCount();
     previous_ = ILOpcode::None;
     for (at_ = 0; at_ < size_ && emit;) {
-        emit.InPlaceOf(At(0));
         uint32_t done = 0;
         const ILOpcode opcode = At(0).GetHeader().opcode;
         for (uint32_t left = on; done == 0 && (left &= FindRules(At(0).GetHeader().opcode)) != 0;) {
             const int rule = std::countr_zero(left);
+            emit.InPlaceOf(At(0));
             done = (this->*kRules[rule].body)(emit);
             left = on & ~0u << (rule + 1); // it may have made another instruction of it
         }
