@@ -125,6 +125,8 @@ struct Triangles
             RandomBytecode::DeclareViews(code);
         code.Add(Opcode::DclGsInputPrimitive, {}, {.controls = program.input.code << 11});
         code.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = program.topology.code << 11});
+        for (uint32_t stream = 0; stream < 4 && program.hasStreams; ++stream)
+            code.Add(Opcode::DclStream, {MakeOperand(Stream, 0, {stream})});
         DeclareOutputs(code, 0, kRandomOutputs);
         if (setup.indexesOutputs)
             DeclareOutputRange(code, 0, kRandomOutputs);
