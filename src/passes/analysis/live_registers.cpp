@@ -116,10 +116,6 @@ private:
         // Until somebody turns out to read them. Predecessors ask.
         for (CIRPhi& phi : block.Phis())
             phi.removed = !isAllNeeded_;
-        for (const CBasicBlock* successor : block.successors) {
-            loopEnd_ = std::max(loopEnd_, successor->position);
-            results_[successor->position].isAsked |= successor->position >= block.position;
-        }
     }
     // Blocks that are still to come keep what an earlier analysis found.
     bool HasCome(const CBasicBlock& successor, const CBasicBlock& block) const
@@ -247,8 +243,11 @@ private:
         if (&block == block.graph->exit)
             live_.UnionWith(block.graph->function.registers.liveOut);
         for (const CBasicBlock* successor : block.successors) {
-            if (!HasCome(*successor, block))
+            if (!HasCome(*successor, block)) {
+                loopEnd_ = std::max(loopEnd_, successor->position);
+                results_[successor->position].isAsked = true;
                 continue;
+            }
             const auto heads = successor->Phis();
             if (heads == heads.end()) {
                 live_.UnionWith(successor->registers.liveIn);

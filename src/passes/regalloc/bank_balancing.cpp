@@ -115,25 +115,24 @@ std::optional<SRegisterPair> FindPair(const CBasicBlock& block, const CIRInstruc
                                             : std::nullopt;
 }
 
-ErrorCode CRegisterPairs::Build(std::span<const SRegisterPair> read, const UnionFind& classes,
+ErrorCode CRegisterPairs::Build(std::span<SRegisterPair> read, const UnionFind& classes,
                                 uint32_t registerBase, uint32_t registerCount)
 {
     constexpr uint32_t kMany = 4;
     entries_.Clear();
     partners_.Clear();
-    Array<SRegisterPair> pairs;
     Array<uint32_t> registers; // of the function, which may be one of thousands
     ErrorCode status = counts_.Resize(registerCount);
     if (!Ok(status))
         return status;
-    for (const SRegisterPair& pair : read) {
-        const uint32_t a = classes.Find(pair.a), b = classes.Find(pair.b);
-        if (a == b || std::max(a, b) < registerBase || std::max(a, b) >= registerCount)
-            continue;
+    for (SRegisterPair& pair : read) {
+        const uint32_t a = classes.Find(pair.a), b = classes.Find(pair.b), last = std::max(a, b);
+        const bool isPair = a != b && last >= registerBase && last < registerCount;
+        pair.a = a;
+        pair.b = isPair ? b : a;
         for (const uint32_t reg : {a, b})
-            if (counts_[reg]++ == 0)
+            if (isPair && counts_[reg]++ == 0)
                 Merge(status, registers.PushBack(reg));
-        Merge(status, pairs.PushBack({a, b}));
     }
     std::ranges::sort(registers);
 
@@ -153,7 +152,9 @@ ErrorCode CRegisterPairs::Build(std::span<const SRegisterPair> read, const Union
     Merge(status, partners_.Resize(total));
     if (!Ok(status))
         return status;
-    for (const SRegisterPair& pair : pairs) {
+    for (const SRegisterPair& pair : read) {
+        if (pair.a == pair.b)
+            continue;
         partners_[counts_[pair.a]++] = pair.b;
         partners_[counts_[pair.b]++] = pair.a;
     }
@@ -171,7 +172,7 @@ ErrorCode BalanceGroupBanks(CRegisterGroupSet& groups, uint32_t registerBase, ui
     }
     // Function by function, from the last one on.
     CRegisterPairs pairs;
-    for (std::span<const SRegisterPair> left = {groups.pairs.Data(), groups.pairs.Size()}; !left.empty();) {
+    for (std::span<SRegisterPair> left = {groups.pairs.Data(), groups.pairs.Size()}; !left.empty();) {
         size_t first = left.size() - 1;
         while (first > 0 && left[first - 1].graph == left.back().graph)
             --first;

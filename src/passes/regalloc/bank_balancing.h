@@ -19,8 +19,9 @@ std::optional<SRegisterPair> FindPair(const CBasicBlock& block, const CIRInstruc
 class CRegisterPairs
 {
 public:
-    // Registers of one class are one. Those below the base lie in the payload: two of them are no pair.
-    ErrorCode Build(std::span<const SRegisterPair> read, const UnionFind& classes, uint32_t registerBase,
+    // Registers of one class are one, and the pairs name that. Those below the base lie in the payload: two
+    // of them are no pair.
+    ErrorCode Build(std::span<SRegisterPair> read, const UnionFind& classes, uint32_t registerBase,
                     uint32_t registerCount);
 
     struct Entry
