@@ -14,7 +14,7 @@ ErrorCode CDefUseChains::Reset(uint32_t registers)
     uses_.Clear();
     free_ = 0;
     maybeUnread.Clear();
-    maybeAllUnread = true;
+    maybeUnreadBelow = kAllRegisters;
     ErrorCode status = definitions_.Resize(registers);
     Merge(status, heads_.Resize(registers));
     Merge(status, uses_.Reserve(2 * registers));

@@ -56,9 +56,10 @@ public:
 
     bool enabled = false;
     // Registers that lost their last use, or got a definition before any use, since somebody looked for those
-    // that nothing reads. As long as nobody did, that may be any.
+    // that nothing reads. Below the bound, which goes down while somebody does, that may be any.
     Array<uint32_t> maybeUnread;
-    bool maybeAllUnread = true;
+    uint32_t maybeUnreadBelow = kAllRegisters;
+    static constexpr uint32_t kAllRegisters = 0xFFFFFFFF;
 
     // Forgets everything and makes room for that many registers.
     ErrorCode Reset(uint32_t registers);
@@ -120,8 +121,8 @@ private:
     void MoveUse(uint32_t use, uint32_t newRegister);
     void NoteUnread(uint32_t reg)
     {
-        if (!maybeAllUnread && !Ok(maybeUnread.PushBack(reg)))
-            maybeAllUnread = true;
+        if (reg >= maybeUnreadBelow && !Ok(maybeUnread.PushBack(reg)))
+            maybeUnreadBelow = kAllRegisters;
     }
 
     Array<CIRInstruction*> definitions_;

@@ -4,7 +4,6 @@
 #include "ir/classes/control/declaration.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace OXA {
 namespace {
@@ -38,12 +37,15 @@ bool HasEffects(const CIRInstruction& ir)
 
 void CRemoveDeadCodePass::VisitProgram()
 {
-    if (!chains.maybeAllUnread && chains.maybeUnread.Empty())
+    uint32_t& below = chains.maybeUnreadBelow;
+    if (below == 0 && chains.maybeUnread.Empty())
         return;
     // Later values first, for what served only them goes then.
-    if (std::exchange(chains.maybeAllUnread, false))
-        for (uint32_t reg = chains.DefinitionCount(); reg-- > 0;)
-            RemoveUnread(reg);
+    while (const uint32_t bound = std::min(below, chains.DefinitionCount())) {
+        below = bound - 1;
+        RemoveUnread(below);
+    }
+    below = 0;
     while (!chains.maybeUnread.Empty())
         RemoveUnread(chains.maybeUnread.PopBack());
     RemoveUnusedDeclarations(program);
