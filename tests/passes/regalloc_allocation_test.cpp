@@ -750,6 +750,31 @@ TEST_P(RegisterAllocation, FailsCleanlyWithoutMemory)
     EXPECT_GT(failures, 100u);
 }
 
+// So many merges that what is known of them grows on the way.
+TEST(IsolatedPhis, FailCleanlyWithoutMemory)
+{
+    std::string phis, rest, readers;
+    for (uint32_t i = 10; i < 90; ++i) {
+        const std::string merged = "r" + std::to_string(i), next = "r" + std::to_string(100 + i);
+        phis += "Phi " + merged + " = r1, " + next + "\n";
+        rest += "ScalarAddS32 " + next + " = " + merged + ", 1\n";
+        readers += "KeepAlive = " + next + "\n";
+    }
+    const std::string text = "b0 -> b1\n ChannelIndex r1\n b1 loop 1 -> b1, b2\n" + phis + rest +
+                             "ScalarCompareU32 ; r7 = r110, 9 {less}\n LoopEndConditional = 0; r7\n"
+                             "b2\n" +
+                             readers;
+    bool happened = true;
+    for (uint64_t allowed = 0; happened && !HasFailure(); ++allowed) {
+        Allocation allocation(text, false);
+        allocation.Analyze();
+        const TestTools::FailAllocation failure(allowed);
+        const ErrorCode status = RunPass<CIsolatePhisPass>(*allocation.program);
+        happened = failure.Happened();
+        EXPECT_EQ(status, happened ? ErrorCode::OutOfMemory : ErrorCode::Success) << "allocation " << allowed;
+    }
+}
+
 // Two objects share the registers, four channels for each. Messages are made of whole ones.
 TEST_P(RegisterAllocation, PairsHalfRegistersForMessages)
 {

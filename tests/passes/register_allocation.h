@@ -52,6 +52,11 @@ struct Allocation
     // What the pipeline does ahead.
     void Prepare()
     {
+        Analyze();
+        EXPECT_TRUE(Ok(RunPass<CIsolatePhisPass>(*program)));
+    }
+    void Analyze()
+    {
         ForEachRegisterOperand(*program, [this](const SIROperand& operand) {
             context->registers.used = std::max(context->registers.used, operand.reg + operand.span);
         });
@@ -63,7 +68,6 @@ struct Allocation
         program->valid.dominators = true;
         EXPECT_TRUE(Ok(FindLifetimes(*program, {.count = context->registers.Bound()})));
         EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
-        EXPECT_TRUE(Ok(RunPass<CIsolatePhisPass>(*program)));
     }
     // Returns the number of blocks that changed.
     uint32_t Schedule()

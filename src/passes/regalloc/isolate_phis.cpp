@@ -76,6 +76,7 @@ void CIsolatePhisPass::VisitFunction(CIRFunction& function)
         for (CIRPhi& phi : block.Phis())
             Check(phis.PushBack(&phi));
     }
+    Check(webs.Status()); // merges may name a web that there was no memory for
     behindPhis_ = nullptr;
     apart_.Clear();
     uint32_t count = 0; // of those that change
