@@ -204,8 +204,7 @@ bool HasLoopBeyond(SShaderILState& program, uint32_t length)
 {
     bool hasOne = false;
     const ErrorCode status = ForEachFunction(program, [&](CShaderILFunction& function) {
-        const CShaderInstructionList* instructions = function.GetInstructions();
-        if (!instructions || instructions->GetInstructionCount() <= length)
+        if (function.Length() <= length) // which leaves packed programs as they are
             return ErrorCode::Success;
         Array<ILLoop> loops;
         const ErrorCode found = FindLoops(function, loops);

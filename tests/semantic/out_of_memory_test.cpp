@@ -2,6 +2,8 @@
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
 #include "shared/allocation_failure.h"
+#include "shared/environment.h"
+#include "shared/platform.h"
 #include "shared/vertex_compile.h"
 
 #include <gtest/gtest.h>
@@ -55,6 +57,30 @@ TEST(OutOfMemory, EndsCompilesCleanly)
                 EXPECT_TRUE(isRefused);
         }
         EXPECT_EQ(ThreadPagesInUse(), pages);
+    }
+}
+
+// Longer ones, whose lists grow on the way. FIRST=300 begins with that program, PROGRAMS=5000 tries more.
+TEST(OutOfMemory, EndsCompilesOfRandomProgramsCleanly)
+{
+    const TestTools::ProgramRange seeds(4);
+    for (uint32_t seed = seeds.first; seed < seeds.end && !HasFailure(); ++seed) {
+        const TestTools::ShaderProgram program(
+            ToText(TestTools::ProgramGenerator(seed).Program()),
+            [seed](const TestTools::ILInterpreter::Register& reg, uint32_t vertex) {
+                return RandomValues(TestTools::kOperations[0], reg, {seed, vertex});
+            });
+        bool isRefused = true;
+        for (uint64_t allowed = seed % 64; isRefused && !HasFailure(); allowed += allowed / 32 + 1) {
+            SCOPED_TRACE(testing::Message() << "program " << seed << ", allocation " << allowed);
+            VertexCompile vertex(TestTools::kFamilies[seed % std::size(TestTools::kFamilies)],
+                                 COMPILER_CLIENT_TYPE::Direct3D10);
+            program.Write(vertex);
+            const TestTools::FailAllocation failure(allowed);
+            const ErrorCode status = vertex.Compile(OPTIMIZER_LEVEL::Full);
+            isRefused = failure.Happened();
+            EXPECT_TRUE(Ok(status) || isRefused);
+        }
     }
 }
 
