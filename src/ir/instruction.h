@@ -1,5 +1,6 @@
 // The root of all IR instructions. A kind's class derives from it, or from CIRMessage
-// when it sends a message, and overrides only the answers that differ from the ones here.
+// when it sends a message, and overrides only the answers that differ from the ones here. Its members own no
+// memory but the pool's, for at the end of a compile no destructor runs.
 #pragma once
 
 #include "ir/home.h"

@@ -110,6 +110,12 @@ public:
         while (first_)
             Remove(*first_);
     }
+    // Without a look at the objects: for those whose memory goes with that of their pool.
+    void Abandon()
+    {
+        first_ = last_ = nullptr;
+        count_ = 0;
+    }
 
 private:
     T* first_ = nullptr;

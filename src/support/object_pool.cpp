@@ -19,9 +19,9 @@ constexpr size_t kMostSlabsInRun = 16;
 constexpr size_t kGranule = 16;
 constexpr size_t kLargestBlock = 1024;
 
-// Closest together where most IR instructions and operand arrays lie.
+// Closest together where most IR instructions and operand arrays lie. Basic blocks take 448.
 constexpr uint16_t kBlockBytes[] = {16,  32,  48,  64,  80,  96,  112, 128, 144, 160,
-                                    176, 192, 208, 224, 256, 320, 400, 512, 704, kLargestBlock};
+                                    176, 192, 208, 224, 256, 320, 448, 512, 704, kLargestBlock};
 
 // The smallest size class that holds so many granules.
 constexpr auto kClassOfGranules = [] {
@@ -118,14 +118,32 @@ CObjectAllocator::CObjectAllocator()
 {
 }
 
-CObjectAllocator::~CObjectAllocator() = default;
+// Stands in front of a block that is the heap's own. These form a list, for those that nobody frees.
+struct CObjectAllocator::LargeBlock
+{
+    LargeBlock* next;
+    LargeBlock** link; // that leads here
+    void* padding;     // so that the block lies where no pool has one
+};
+
+CObjectAllocator::~CObjectAllocator()
+{
+    while (largeBlocks_)
+        Free(largeBlocks_ + 1);
+}
 
 void* CObjectAllocator::Allocate(size_t bytes) noexcept
 {
     void* block = nullptr;
     if (bytes > kLargestBlock) {
-        if (void* memory = AllocateBytes(kGranule / 2 + bytes))
-            block = static_cast<unsigned char*>(memory) + kGranule / 2;
+        static_assert(sizeof(LargeBlock) % kGranule != 0);
+        if (void* memory = AllocateBytes(sizeof(LargeBlock) + bytes)) {
+            auto* large = new (memory) LargeBlock{largeBlocks_, &largeBlocks_, nullptr};
+            if (largeBlocks_)
+                largeBlocks_->link = &large->next;
+            largeBlocks_ = large;
+            block = large + 1;
+        }
     } else if (AllocationAllowed()) {
         block = pools_[kClassOfGranules[(bytes + kGranule - 1) / kGranule]].Allocate();
     }
@@ -138,10 +156,15 @@ void CObjectAllocator::Free(void* block) noexcept
 {
     if (!block)
         return;
-    if (reinterpret_cast<uintptr_t>(block) % kGranule == 0)
+    if (reinterpret_cast<uintptr_t>(block) % kGranule == 0) {
         Slab::Of(block)->pool->Release(block);
-    else
-        FreeBytes(static_cast<unsigned char*>(block) - kGranule / 2);
+        return;
+    }
+    LargeBlock* const large = static_cast<LargeBlock*>(block) - 1;
+    *large->link = large->next;
+    if (large->next)
+        large->next->link = large->link;
+    FreeBytes(large);
 }
 
 } // namespace OXA

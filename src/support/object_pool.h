@@ -64,7 +64,8 @@ private:
     size_t slabsInRun_ = 1;
 };
 
-// Serves one compile, on its thread, and outlives all objects made from it.
+// Serves one compile, on its thread, and outlives all objects made from it. What wasn't freed by then goes
+// with it.
 class CObjectAllocator
 {
 public:
@@ -83,7 +84,10 @@ public:
     ErrorCode Status() const { return status_; }
 
 private:
+    struct LargeBlock;
+
     SlabSource slabs_;
+    LargeBlock* largeBlocks_ = nullptr;
     std::array<SFixedBlockPool, 20> pools_; // one for each size class
     ErrorCode status_ = ErrorCode::Success;
 };

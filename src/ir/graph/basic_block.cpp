@@ -32,11 +32,16 @@ ErrorCode Replace(Array<CBasicBlock*>& blocks, const CBasicBlock& oldBlock, CBas
 } // namespace
 
 CBasicBlock::CBasicBlock(CFlowGraph& graph, uint32_t number, const SBlockDepths& depths)
-    : graph(&graph), number(number), depths(depths), registers(graph.program.pool)
+    : number(number), graph(&graph), depths(depths), registers(graph.program.pool)
 {
 }
 
-CBasicBlock::~CBasicBlock() = default;
+CBasicBlock::~CBasicBlock()
+{
+    // Instructions own nothing but memory of the pool.
+    if (graph->program.isEnding)
+        instructions_.Abandon();
+}
 
 bool CBasicBlock::HasPredecessor(const CBasicBlock& block) const
 {

@@ -80,39 +80,41 @@ struct SWaitingPlace
 
 // Instructions enter and leave a block through its operations only: they keep the instruction's
 // block, the definition-use chains and the program's features true.
-class CBasicBlock : public RefCounted
+class CBasicBlock : public PooledObject
 {
 public:
     CBasicBlock(CFlowGraph& graph, uint32_t number, const SBlockDepths& depths);
     ~CBasicBlock() override;
 
-    CFlowGraph* graph;
+    // Blocks begin in the middle of a line of the cache, as instructions do. What walks read of every block
+    // fills the line behind, and what few programs need stands last.
     uint32_t number; // unique in the graph, below its BlockNumberLimit
-    SBlockDepths depths;
+    CFlowGraph* graph;
 
     // Kept by the graph: its blocks in the order of the code.
     CBasicBlock* previous = nullptr;
+    // --- The line begins here.
     CBasicBlock* next = nullptr;
 
-    uint32_t labelAttribute = 0; // of the label that opened it
-    bool isLoopHeader = false;   // ends by opening a loop
+private:
+    LinkedList<CIRInstruction> instructions_;
+    CIRPhi* firstPhi_ = nullptr;
+
+public:
+    // That the block holds, or held once. Who looks for others needn't walk through it.
+    KindSet kinds;
+    uint32_t position = 0; // among the blocks of the program, where an analysis counted them
+    // kUniform when all channels of the thread are here, or none. As long as nobody knows, some may have gone
+    // another way.
+    int32_t controlLevel = kVarying;
+    bool isLoopHeader = false; // ends by opening a loop
     bool isSubroutineEntry = false;
     bool holdsCall = false; // of a function
     bool holdsSubroutineCall = false;
     bool holdsReturn = false;
-    bool isMarked = false;    // holds an instruction that answers MarksBlock
-    bool isTemporary = false; // exists for one width of the program only
-    // That the block holds, or held once. Who looks for others needn't walk through it.
-    KindSet kinds;
     bool holdsUniformValue = false; // see CIRInstruction::narrowingClass
-    // kUniform when all channels of the thread are here, or none. As long as nobody knows, some may have gone
-    // another way.
-    int32_t controlLevel = kVarying;
-    // Where those may wait meanwhile. Their values stay in the register file.
-    const SWaitingPlace* elsewhere = nullptr;
-    bool halvesWideLogic = false; // emits logic on 64-bit integers as two halves
-    // What the region tree found: it also sees loops that are made of gotos.
-    uint32_t regionLoopDepth = 0;
+    bool isMarked = false;          // holds an instruction that answers MarksBlock
+    bool isTemporary = false;       // exists for one width of the program only
 
     // Source i of a phi is the value that arrives from predecessor i.
     Array<CBasicBlock*> predecessors;
@@ -133,9 +135,16 @@ public:
     // Visits a whole tree from the entry on, dominators first; null at the end.
     CBasicBlock* NextInDominatorTree() const;
 
-    SBlockRegisters registers;
-    uint32_t position = 0; // among the blocks of the program, where an analysis counted them
+    SBlockDepths depths;
+    // What the region tree found: it also sees loops that are made of gotos.
+    uint32_t regionLoopDepth = 0;
+    // Where channels that went another way may wait meanwhile. Their values stay in the register file.
+    const SWaitingPlace* elsewhere = nullptr;
 
+    SBlockRegisters registers;
+
+    bool halvesWideLogic = false; // emits logic on 64-bit integers as two halves
+    uint32_t labelAttribute = 0;  // of the label that opened it
     // Of a called subroutine: where its callers go on, and what belongs to it.
     CBasicBlock* continuation = nullptr;
     Array<CBasicBlock*> subroutineBlocks;
@@ -204,9 +213,6 @@ private:
     }
     void Link(CIRInstruction* place, RefPtr<CIRInstruction> instruction);
     RefPtr<CIRInstruction> Unlink(CIRInstruction& instruction);
-
-    LinkedList<CIRInstruction> instructions_;
-    CIRPhi* firstPhi_ = nullptr;
 };
 
 inline DominatedBlocks& DominatedBlocks::operator++()

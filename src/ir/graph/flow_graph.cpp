@@ -76,7 +76,7 @@ void CFlowGraph::RenumberBlocks()
 
 CBasicBlock* CFlowGraph::CreateBlockBefore(CBasicBlock* place, const SBlockDepths& depths)
 {
-    RefPtr<CBasicBlock> block = MakeRef<CBasicBlock>(*this, numberLimit_, depths);
+    RefPtr<CBasicBlock> block = MakePooled<CBasicBlock>(program.pool, *this, numberLimit_, depths);
     CBasicBlock* created = block.Get();
     if (created) {
         ++numberLimit_;

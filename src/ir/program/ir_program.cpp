@@ -28,7 +28,7 @@ CIRProgram::CIRProgram(const PLATFORM_STR& platform, const SHardwareFlags& hardw
 {
 }
 
-CIRProgram::~CIRProgram() = default;
+CIRProgram::~CIRProgram() { isEnding = true; }
 
 uint32_t CIRProgram::NewRegister(uint32_t count) { return context->registers.Take(count); }
 

@@ -190,6 +190,8 @@ public:
     // Payload registers, as opcode DeclarePayloadRegister. The context appends to them.
     LinkedList<CIRInstruction> declarations;
 
+    bool isEnding = false; // and with it the pool
+
     // OpenCL keeps calls and returns in blocks of their own, and values are not reused around them.
     bool isOpenCL = false;
 
