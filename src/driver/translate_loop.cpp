@@ -35,7 +35,7 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
     // Hardly any loop this long is short enough as native code, and to find that out takes a whole compile.
     if (Ok(status) &&
         HasLoopBeyond(program_, 2 * ReachOfBranches(emitter_->GetGeneration(), emitter_->Limits())))
-        DividesLoops(form);
+        DivideLoops(form);
     while (Ok(status)) {
         Attempt attempt;
         result = {};
@@ -83,7 +83,7 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
 bool CCompileDriver::BringsTargetsCloser(const SKernelForm& form)
 {
     CNativeCode& code = *emitter_->Code();
-    if (!code.hasFarTargets || !DividesLoops(form))
+    if (!code.hasFarTargets || !DivideLoops(form))
         return false;
     code.Reset();
     if (emitter_->sourceMap)
@@ -92,7 +92,7 @@ bool CCompileDriver::BringsTargetsCloser(const SKernelForm& form)
 }
 
 // Other programs of the same kernel stand in front of one that continues it.
-bool CCompileDriver::DividesLoops(const SKernelForm& form)
+bool CCompileDriver::DivideLoops(const SKernelForm& form)
 {
     constexpr uint32_t kMostNative = 16; // instructions for one of the program, on average
     const uint32_t reach = ReachOfBranches(emitter_->GetGeneration(), emitter_->Limits());

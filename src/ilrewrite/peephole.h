@@ -16,7 +16,6 @@ class PeepholeRewriter
 public:
     PeepholeRewriter(SShaderILState& shader, const SCompileControls& controls, bool isPrecise);
 
-    // Before all functions, as they share the temporaries.
     void Run(CShaderInstructionList& program, CILEmitter& emit);
 
 private:

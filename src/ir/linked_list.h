@@ -6,16 +6,17 @@
 
 #include <cassert>
 #include <cstddef>
+#include <cstdint>
 
 namespace OXA {
 
 // Where objects of a long list mostly lie in its order, a walk fetches those that are some way ahead: each
-// would otherwise be waited for. Addresses that hold nothing do no harm.
+// would otherwise be waited for. Addresses that hold nothing do no harm, but no pointer may be moved there.
 inline void FetchAhead(const void* object, ptrdiff_t bytes)
 {
-    const char* const there = static_cast<const char*>(object) + bytes;
-    __builtin_prefetch(there);
-    __builtin_prefetch(there + 64);
+    const uintptr_t there = reinterpret_cast<uintptr_t>(object) + static_cast<uintptr_t>(bytes);
+    __builtin_prefetch(reinterpret_cast<const void*>(there));
+    __builtin_prefetch(reinterpret_cast<const void*>(there + 64));
 }
 
 // Bytes to fetch ahead: as T says, or 0.

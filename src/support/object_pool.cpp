@@ -17,6 +17,7 @@ constexpr size_t kMostSlabsInRun = 16;
 
 // Blocks of pools are aligned on it, those of the heap's own lie between: that tells them apart.
 constexpr size_t kGranule = 16;
+static_assert(alignof(std::max_align_t) % kGranule == 0); // as the heap aligns what it gives
 constexpr size_t kLargestBlock = 1024;
 
 // Closest together where most IR instructions and operand arrays lie. Basic blocks take 448.

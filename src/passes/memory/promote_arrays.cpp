@@ -176,7 +176,7 @@ void CPromoteArraysPass::Read(const CIRMemoryMessage& access, const Distance& di
                               CIRBuilder& ir)
 {
     const uint32_t registers = access.RegistersPerValue();
-    const auto bytes = static_cast<uint8_t>(access.access.elementBytes);
+    const uint8_t bytes = access.access.elementBytes;
     const auto count = static_cast<uint32_t>(std::popcount(access.access.components));
     const uint32_t result = access.Destination(0).reg;
     const uint32_t first = count == 1 ? result : NewRegister(count * registers);
@@ -210,7 +210,7 @@ void CPromoteArraysPass::Write(const CIRMemoryMessage& access, Distance& distanc
                                CIRBuilder& ir)
 {
     const uint32_t parts = access.RegistersPerValue();
-    const auto bytes = static_cast<uint8_t>(access.access.elementBytes);
+    const uint8_t bytes = access.access.elementBytes;
     if (distance.halves[0] == 0)
         Halve(access, distance.sum->Destination(0).reg, distance.halves, ir);
     uint32_t data = access.FirstDataSource();
