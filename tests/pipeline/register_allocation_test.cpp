@@ -2,6 +2,7 @@
 #include "passes/regalloc/bank_balancing.h"
 #include "passes/regalloc/group_building.h"
 #include "passes/regalloc/interference_graph.h"
+#include "shared/allocation_failure.h"
 #include "shared/ir_program_text.h"
 
 #include <gmock/gmock.h>
@@ -62,6 +63,20 @@ std::string Describe(const SRegisterGroup& group)
     constexpr const char* kAlignments[] = {"", " even", " odd"};
     return std::to_string(group.first) + "+" + std::to_string(group.count) +
            kAlignments[static_cast<uint32_t>(group.alignment)];
+}
+
+// An instruction may name the register once more before anybody looks at the status.
+TEST(RegisterGroups, HaveNoRegistersWithoutMemory)
+{
+    Graph graph(100);
+    const TestTools::FailAllocation failure(1); // the first ones find room
+    ErrorCode status = ErrorCode::Success;
+    uint32_t reg = 0;
+    for (; reg < graph.registerCount && Ok(status); ++reg)
+        status = graph.AddRange(reg, 1, RegisterSpace::Ordinary);
+    ASSERT_EQ(status, ErrorCode::OutOfMemory);
+    EXPECT_EQ(graph.GroupOf(reg - 1), Graph::kNoGroup);
+    EXPECT_EQ(graph.AddRange(reg - 1, 1, RegisterSpace::Ordinary), ErrorCode::Success);
 }
 
 TEST(RegisterGroups, GrowOverWhateverTheyTouch)

@@ -35,8 +35,10 @@ ErrorCode CRegisterGroupSet::AddNewRange(uint32_t first, uint32_t count, Registe
         end = std::max(end, groups_[group].End());
     }
     if (surviving == kNoGroup) {
-        SetGroup(first, end, groups_.Size());
-        return groups_.PushBack({.first = first, .count = count, .space = space});
+        const ErrorCode status = groups_.PushBack({.first = first, .count = count, .space = space});
+        if (Ok(status)) // otherwise nobody may look for it
+            SetGroup(first, end, groups_.Size() - 1);
+        return status;
     }
 
     SRegisterGroup& grown = groups_[surviving];
