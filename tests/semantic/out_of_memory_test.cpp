@@ -63,7 +63,7 @@ TEST(OutOfMemory, EndsCompilesCleanly)
 // Longer ones, whose lists grow on the way. FIRST=300 begins with that program, PROGRAMS=5000 tries more.
 TEST(OutOfMemory, EndsCompilesOfRandomProgramsCleanly)
 {
-    const TestTools::ProgramRange seeds(4);
+    const TestTools::ProgramRange seeds(16);
     for (uint32_t seed = seeds.first; seed < seeds.end && !HasFailure(); ++seed) {
         const TestTools::ShaderProgram program(
             ToText(TestTools::ProgramGenerator(seed).Program()),
@@ -76,6 +76,8 @@ TEST(OutOfMemory, EndsCompilesOfRandomProgramsCleanly)
             VertexCompile vertex(TestTools::kFamilies[seed % std::size(TestTools::kFamilies)],
                                  COMPILER_CLIENT_TYPE::Direct3D10);
             program.Write(vertex);
+            if (seed / 4 % 2 == 1) // so that values go through memory
+                vertex.compiler->hardware.generalRegisters = 24;
             const TestTools::FailAllocation failure(allowed);
             const ErrorCode status = vertex.Compile(OPTIMIZER_LEVEL::Full);
             isRefused = failure.Happened();

@@ -510,6 +510,8 @@ void CSpillCode::LoadFlags(const Run& run)
 
 void CSpillCode::Rename(const Run& run)
 {
+    if (!Ok(status_)) // some uses may be forgotten
+        return;
     for (uint32_t reg = run.first; reg < run.first + run.count; ++reg) {
         for (uint32_t use = firstUse_[reg]; use != kNone; use = uses_[use].next)
             uses_[use].ir->Source(uses_[use].source).reg += run.loaded - run.first;
