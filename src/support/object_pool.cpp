@@ -11,8 +11,8 @@ namespace OXA {
 namespace {
 
 constexpr size_t kSlabBytes = 16384;
-constexpr size_t kSlabsInFirstRegion = 32; // enough for short programs
-constexpr size_t kMostSlabsInRegion = 256;
+constexpr size_t kSlabsInFirstRegion = 32;  // enough for short programs
+constexpr size_t kMostSlabsInRegion = 1024; // 16 MB, mostly large pages
 constexpr size_t kMostSlabsInRun = 16;
 
 // Blocks of pools are aligned on it, those of the heap's own lie between: that tells them apart.
