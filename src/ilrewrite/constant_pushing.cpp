@@ -124,6 +124,8 @@ private:
     // Where a row was read already, it costs next to nothing to read it again.
     void Add(const Row& row, uint32_t mask, uint32_t at, float weight)
     {
+        if (!Ok(status_)) // components may name constants that there was no memory for
+            return;
         constexpr float kNext = 1e-6f;
         uint32_t* counts = timesLoaded_.Find(row.Key());
         if (!counts) {

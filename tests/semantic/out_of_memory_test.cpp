@@ -77,7 +77,7 @@ TEST(OutOfMemory, EndsCompilesOfRandomProgramsCleanly)
                                  COMPILER_CLIENT_TYPE::Direct3D10);
             program.Write(vertex);
             if (seed / 4 % 2 == 1) // so that values go through memory
-                vertex.compiler->hardware.generalRegisters = 24;
+                vertex.compiler->hardware.generalRegisters = 40;
             const TestTools::FailAllocation failure(allowed);
             const ErrorCode status = vertex.Compile(OPTIMIZER_LEVEL::Full);
             isRefused = failure.Happened();
