@@ -200,19 +200,4 @@ ErrorCode DivideLongLoops(SShaderILState& program, uint32_t section, bool& chang
     return status;
 }
 
-bool HasLoopBeyond(SShaderILState& program, uint32_t length)
-{
-    bool hasOne = false;
-    const ErrorCode status = ForEachFunction(program, [&](CShaderILFunction& function) {
-        if (function.Length() <= length) // which leaves packed programs as they are
-            return ErrorCode::Success;
-        Array<ILLoop> loops;
-        const ErrorCode found = FindLoops(function, loops);
-        hasOne |=
-            std::ranges::any_of(loops, [&](const ILLoop& loop) { return loop.end > loop.begin + length; });
-        return found;
-    });
-    return Ok(status) && hasOne;
-}
-
 } // namespace OXA

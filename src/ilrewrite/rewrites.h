@@ -70,7 +70,6 @@ ErrorCode LowerSwitches(SShaderILState& program);
 // For generations that only leave loops whose end is near: cuts long ones into sections of so many
 // instructions, once.
 ErrorCode DivideLongLoops(SShaderILState& program, uint32_t section, bool& changed);
-bool HasLoopBeyond(SShaderILState& program, uint32_t length);
 
 // Replaces short sequences of instructions by shorter ones. `isPrecise` keeps all rounding as it is.
 ErrorCode PeepholeOptimizeIL(SShaderILState& program, const SCompileControls& controls, bool isPrecise);
