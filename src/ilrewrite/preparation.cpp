@@ -1,5 +1,6 @@
 // The way of a shader's program from what its front end wrote to what its stage translates.
 #include "device/compiler.h"
+#include "il/declarations_indexed_temp.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/ordered_accesses.h"
 #include "ilrewrite/printf.h"
@@ -17,6 +18,11 @@ namespace {
 
 using Control = CompileControl;
 
+struct IndexedArray
+{
+    uint32_t number, size;
+};
+
 struct Preparation
 {
     const CShaderCompiler& compiler;
@@ -25,6 +31,7 @@ struct Preparation
     uint32_t found = 0;   // a bit for each Occurrence
     bool changed = false; // by the last propagation of constants
     SettledPrograms settled = {};
+    Array<IndexedArray> arrays = {}; // that a rewrite may have taken apart
 
     bool IsClient(std::initializer_list<COMPILER_CLIENT_TYPE> clients) const
     {
@@ -274,9 +281,15 @@ ErrorCode MarkOrderedAccesses(Preparation& p)
 
 ErrorCode ScalarizeArrays(Preparation& p)
 {
-    if (p.program.use.indexesTemporaries || p.program.use.offsetsTemporaries)
-        p.settled.Clear();
-    return ScalarizeConstantIndexedTemps(p.program);
+    if (!p.program.use.indexesTemporaries && !p.program.use.offsetsTemporaries)
+        return ErrorCode::Success;
+    p.settled.Clear();
+    const CShaderIndexedTempDecl& declared = *p.program.indexedTemporaries;
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t array = 0; array <= declared.GetMaxNumber(); ++array)
+        if (declared.IsDeclared(array))
+            Merge(status, p.arrays.PushBack({array, declared.GetArraySize(array)}));
+    return Ok(status) ? ScalarizeConstantIndexedTemps(p.program) : status;
 }
 
 ErrorCode LowerIndices(Preparation& p)
@@ -417,6 +430,19 @@ constexpr Step kSteps[] = {
 };
 // clang-format on
 
+// The next attempt begins with the main program: others may be rewritten by half.
+void StartOver(Preparation& p)
+{
+    for (RefPtr<CShaderILFunctionList>& list : p.program.functions)
+        list.Reset();
+    CShaderIndexedTempDecl& declared = *p.program.indexedTemporaries;
+    for (const IndexedArray& array : p.arrays)
+        if (!declared.IsDeclared(array.number)) {
+            declared.Declare(array.number);
+            declared.SetArraySize(array.number, array.size);
+        }
+}
+
 } // namespace
 
 ErrorCode CShaderCompiler::PrepareShader(CShader& shader) const
@@ -431,9 +457,7 @@ ErrorCode CShaderCompiler::PrepareShader(CShader& shader) const
         if ((step.control && !shader.controls[*step.control]) || !(preparation.found & step.occurrences))
             continue;
         if (const ErrorCode status = step.run(preparation); !Ok(status)) {
-            // Some of them may be rewritten by half. The next attempt begins with the main program.
-            for (RefPtr<CShaderILFunctionList>& list : program.functions)
-                list.Reset();
+            StartOver(preparation);
             return status;
         }
     }

@@ -171,6 +171,7 @@ private:
 
 TEST(Direct3DRandom, PlacesOfPatchesBecomeWhatTheirProgramSays) { ExpectSoundKernels<Domains>(60); }
 TEST(Direct3DRandom, DamagedDomainProgramsDoNoHarm) { ExpectNoHarmFromDamage<Domains>(30); }
+TEST(Direct3DRandom, DomainProgramsEndWithoutMemory) { ExpectNoHarmWithoutMemory<Domains>(8); }
 TEST(Direct3DRandom, DomainKernelsStayTheSame) { ExpectSameKernelsAgain<Domains>(20); }
 
 } // namespace

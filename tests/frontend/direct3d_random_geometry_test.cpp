@@ -249,6 +249,7 @@ private:
 
 TEST(Direct3DRandom, TrianglesBecomeWhatTheirProgramSays) { ExpectSoundKernels<Triangles>(60); }
 TEST(Direct3DRandom, DamagedGeometryProgramsDoNoHarm) { ExpectNoHarmFromDamage<Triangles>(30); }
+TEST(Direct3DRandom, GeometryProgramsEndWithoutMemory) { ExpectNoHarmWithoutMemory<Triangles>(8); }
 TEST(Direct3DRandom, GeometryKernelsStayTheSame) { ExpectSameKernelsAgain<Triangles>(20); }
 
 } // namespace

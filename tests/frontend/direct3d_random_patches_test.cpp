@@ -290,6 +290,7 @@ private:
 
 TEST(Direct3DRandom, PatchesHaveWhatTheirPhasesSay) { ExpectSoundKernels<Patches>(60); }
 TEST(Direct3DRandom, DamagedHullProgramsDoNoHarm) { ExpectNoHarmFromDamage<Patches>(30); }
+TEST(Direct3DRandom, HullProgramsEndWithoutMemory) { ExpectNoHarmWithoutMemory<Patches>(8); }
 TEST(Direct3DRandom, HullKernelsStayTheSame) { ExpectSameKernelsAgain<Patches>(20); }
 
 } // namespace

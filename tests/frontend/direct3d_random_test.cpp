@@ -792,8 +792,11 @@ TEST(Direct3DRandom, PixelsAreWhatTheirProgramSays) { ExpectSoundKernels<Pixels>
 TEST(Direct3DRandom, VerticesAreWhatTheirProgramSays) { ExpectSoundKernels<VerticesOfPrograms>(30); }
 TEST(Direct3DRandom, GroupsWriteWhatTheirProgramSays) { ExpectSoundKernels<Groups>(30); }
 TEST(Direct3DRandom, DamagedPixelProgramsDoNoHarm) { ExpectNoHarmFromDamage<Pixels>(30); }
+TEST(Direct3DRandom, PixelProgramsEndWithoutMemory) { ExpectNoHarmWithoutMemory<Pixels>(8); }
 TEST(Direct3DRandom, DamagedVertexProgramsDoNoHarm) { ExpectNoHarmFromDamage<VerticesOfPrograms>(30); }
+TEST(Direct3DRandom, VertexProgramsEndWithoutMemory) { ExpectNoHarmWithoutMemory<VerticesOfPrograms>(8); }
 TEST(Direct3DRandom, DamagedComputeProgramsDoNoHarm) { ExpectNoHarmFromDamage<Groups>(30); }
+TEST(Direct3DRandom, ComputeProgramsEndWithoutMemory) { ExpectNoHarmWithoutMemory<Groups>(8); }
 TEST(Direct3DRandom, PixelKernelsStayTheSame) { ExpectSameKernelsAgain<Pixels>(20); }
 TEST(Direct3DRandom, VertexKernelsStayTheSame) { ExpectSameKernelsAgain<VerticesOfPrograms>(20); }
 TEST(Direct3DRandom, ComputeKernelsStayTheSame) { ExpectSameKernelsAgain<Groups>(20); }

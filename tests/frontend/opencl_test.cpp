@@ -1,5 +1,6 @@
 // Kernels as OpenCL's runtime meets them: from its calls to groups of threads that run.
 #include "frontend/kernel_client.h"
+#include "shared/allocation_failure.h"
 
 #include <cstring>
 
@@ -806,6 +807,41 @@ TEST(OpenCL, CompilesTheSameKernelAgain)
             used.kernel->SetRequiredSimdWidth(250);
             EXPECT_EQ(used.Compile(), ErrorCode::Failure);
         }
+}
+
+// Runtimes keep a kernel whose compile failed. Its program is rewritten once, and then for good.
+TEST(OpenCL, KernelsCompileOnceThereIsMemoryAgain)
+{
+    bool isRefused = true;
+    for (uint64_t allowed = 0; isRefused && !testing::Test::HasFailure(); ++allowed) {
+        SCOPED_TRACE(allowed);
+        KernelClient client(RenderCoreFamily::FamC);
+        client.kernel->DeclareThreadGroupSize(8, 1, 1);
+        client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+        client.kernel->DeclareTemporaryRegisters(4);
+        client.kernel->DeclareIndexedTemporaryArray(20, 4); // which becomes single registers
+        client.kernel->DeclareUAVRaw(0, false);
+        client.Write(R"(
+            Move x20[1].x = 0
+            Move r1.x = 3
+            Loop
+                BreakConditional.Zero r1.x
+                AddInt r1.x = r1.x, -1
+                AddInt x20[1].x = x20[1].x, v0.x
+            EndLoop
+            ShiftLeft r2.x = v0.x, 2
+            StoreRaw u0.x = r2.x, x20[1].x)");
+        {
+            const TestTools::FailAllocation failure(allowed);
+            isRefused = !Ok(client.Compile()) || failure.Happened();
+        }
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.groupSize = {8, 1, 1};
+        client.Buffer(0) = Surface::Zeros(4 * 8);
+        client.Run({1, 1, 1});
+        for (uint32_t i = 0; i < 8; ++i)
+            EXPECT_EQ(client.Buffer(0).Dword(i), 3 * i);
+    }
 }
 
 TEST(OpenCL, RefusesWhatDoesNotFit)

@@ -12,6 +12,7 @@
 #include "frontend/random_bytecode_parts.h"
 #include "profiling_info.h"
 #include "shader/hull_shader.h"
+#include "shared/allocation_failure.h"
 #include "shared/il_text.h"
 #include "shared/random_programs.h"
 
@@ -305,6 +306,34 @@ void ExpectNoHarmFromDamage(uint32_t programs)
         const TokenList exact = program.bytecode.Words();
         damage.Compile(*clients[random() % clients.size()], type, exact.data());
         damage.Compile(*newest[random() % newest.size()], type, exact.data());
+    }
+}
+
+// One allocation of a compile fails. Its client gets a kernel or none, and everything back.
+template <class Stage>
+void ExpectNoHarmWithoutMemory(uint32_t programs)
+{
+    const ProgramRange range(programs);
+    for (uint32_t seed = range.first; seed < range.end && !testing::Test::HasFailure(); ++seed) {
+        auto program = Stage::Make(seed, {});
+        const uint32_t* const tokens = program.bytecode.Tokens();
+        const Direct3DClient client(kFamilies[seed / 2 % std::size(kFamilies)]);
+        if (seed % 2 == 1) // so that values go through memory
+            client.compiler->hardware.generalRegisters = 48;
+        const auto compile = [&] {
+            return CompileAndDelete(client, static_cast<ProgramType>(*tokens >> 16), tokens,
+                                    {.level = OPTIMIZER_LEVEL::Full});
+        };
+        const uint32_t pages = ThreadPagesInUse();
+        bool isRefused = !compile().empty(); // some have what this generation lacks
+        for (uint64_t allowed = seed % 32; isRefused; allowed += allowed / 32 + 1) {
+            SCOPED_TRACE(testing::Message() << "program " << seed << ", allocation " << allowed);
+            const FailAllocation failure(allowed);
+            const bool isCompiled = !compile().empty();
+            isRefused = failure.Happened();
+            EXPECT_TRUE(isCompiled || isRefused);
+            EXPECT_EQ(ThreadPagesInUse(), pages);
+        }
     }
 }
 
