@@ -128,6 +128,7 @@ private:
     ErrorCode Emit(Attempt& attempt, const SKernelForm& form, SKernelFigures& figures);
     // Whether another attempt may reach what the branches of this one didn't.
     bool BringsTargetsCloser(const SKernelForm& form);
+    bool DivideLoops(const SKernelForm& form);
     // As the hardware counts it for each thread.
     uint32_t ScratchSizeFor(uint32_t bytes) const;
 

@@ -32,6 +32,11 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
     SKernelFigures& result = figures ? *figures : own;
     callVariant_ = SharesCallDistances(form) ? 0 : form.callVariant;
     ErrorCode status = PrepareEmitter(form);
+    // To find this out at the end takes a whole compile. A kernel that starts from another one's program has
+    // that one's loops.
+    if (Ok(status) && !widened_ &&
+        HasLoopBeyond(program_, ReachOfBranches(emitter_->GetGeneration(), emitter_->Limits())))
+        DivideLoops(form);
     while (Ok(status)) {
         Attempt attempt;
         result = {};
@@ -76,20 +81,24 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
     return status;
 }
 
-// Other programs of the same kernel stand in front of one that continues it.
 bool CCompileDriver::BringsTargetsCloser(const SKernelForm& form)
 {
-    constexpr uint32_t kMostNative = 16; // instructions for one of the program, on average
     CNativeCode& code = *emitter_->Code();
-    const uint32_t reach = ReachOfBranches(emitter_->GetGeneration(), emitter_->Limits());
-    bool isDivided = false;
-    if (!code.hasFarTargets || form.partOf ||
-        !Ok(DivideLongLoops(program_, reach / kMostNative, isDivided)) || !isDivided)
+    if (!code.hasFarTargets || !DivideLoops(form))
         return false;
     code.Reset();
     if (emitter_->sourceMap)
         emitter_->sourceMap->Restart();
     return true;
+}
+
+// Other programs of the same kernel stand in front of one that continues it.
+bool CCompileDriver::DivideLoops(const SKernelForm& form)
+{
+    constexpr uint32_t kMostNative = 16; // instructions for one of the program, on average
+    const uint32_t reach = ReachOfBranches(emitter_->GetGeneration(), emitter_->Limits());
+    bool isDivided = false;
+    return !form.partOf && Ok(DivideLongLoops(program_, reach / kMostNative, isDivided)) && isDivided;
 }
 
 // A plain kernel stands behind each one that filters its threads.

@@ -55,7 +55,9 @@ private:
         uint32_t branches = 0; // that are open in it
     };
 
-    bool IsDivided(const ILLoop& loop) const { return loop.end > loop.begin + 2 * length_; }
+    // Loops within may stand elsewhere in the kernel, so that they make no way longer. In deep nests, all
+    // loops would have sections otherwise, and a temporary each.
+    bool IsDivided(const ILLoop& loop) const { return loop.length > 2 * length_; }
 
     ErrorCode FindLongBranches()
     {
@@ -186,7 +188,30 @@ private:
     Array<uint32_t> longBranches_; // where those begin that are longer than a section
 };
 
+// Whether that many branches stand between the loop's begin and its end that they alone are too much.
+bool IsBeyond(const ILLoop& loop, uint32_t reach)
+{
+    constexpr uint32_t kLeastNative = 2; // instructions of the kernel for an exit: it has a condition
+    return kLeastNative * loop.exits > reach;
+}
+
 } // namespace
+
+bool HasLoopBeyond(SShaderILState& program, uint32_t reach)
+{
+    bool hasOne = false;
+    if (!program.use.hasFlowControl)
+        return false;
+    const ErrorCode status = ForEachFunction(program, [&](CShaderILFunction& function) {
+        Array<ILLoop> loops;
+        if (function.Length() <= reach / 2) // which leaves packed programs as they are
+            return ErrorCode::Success;
+        const ErrorCode found = FindLoops(function, loops);
+        hasOne |= std::ranges::any_of(loops, [&](const ILLoop& loop) { return IsBeyond(loop, reach); });
+        return found;
+    });
+    return Ok(status) && hasOne;
+}
 
 ErrorCode DivideLongLoops(SShaderILState& program, uint32_t section, bool& changed)
 {

@@ -12,7 +12,10 @@ struct ILLoop
     uint32_t begin = 0; // the places of its first and last instruction
     uint32_t end = 0;
     ILOpcode closing = {};
-    bool hasContinue = false; // not counting those of loops within
+    // Not counting loops within:
+    bool hasContinue = false;
+    uint32_t exits = 0;  // breaks and continues
+    uint32_t length = 0; // instructions
 };
 
 // In the order of their begins.
@@ -31,8 +34,11 @@ inline ErrorCode FindLoops(CShaderILFunction& function, Array<ILLoop>& loops)
             ILLoop& loop = loops[open.PopBack()];
             loop.end = at;
             loop.closing = opcode;
-        } else if (IsContinue(opcode) && !open.Empty()) {
-            loops[open.Back()].hasContinue = true;
+        } else if (!open.Empty()) {
+            ILLoop& loop = loops[open.Back()];
+            loop.hasContinue |= IsContinue(opcode);
+            loop.exits += IsContinue(opcode) || IsBreak(opcode);
+            ++loop.length;
         }
         ++at;
         return status;

@@ -70,6 +70,8 @@ ErrorCode LowerSwitches(SShaderILState& program);
 // For generations that only leave loops whose end is near: cuts long ones into sections of so many
 // instructions, once.
 ErrorCode DivideLongLoops(SShaderILState& program, uint32_t section, bool& changed);
+// Whether a loop surely needs that when branches reach so many instructions of the kernel.
+bool HasLoopBeyond(SShaderILState& program, uint32_t reach);
 
 // Replaces short sequences of instructions by shorter ones. `isPrecise` keeps all rounding as it is.
 ErrorCode PeepholeOptimizeIL(SShaderILState& program, const SCompileControls& controls, bool isPrecise);

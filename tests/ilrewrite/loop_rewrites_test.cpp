@@ -117,6 +117,32 @@ TEST(UnrolledLoops, MakeIndicesConstant)
     EXPECT_THAT(shader.Text(), Not(HasSubstr("[r0")));
 }
 
+// Each loop that is cut has a temporary, which lives through all loops within.
+TEST(LongLoops, AreCutWhereTheyAreLongWithoutThoseWithin)
+{
+    constexpr uint32_t kLoops = 300, kLong = 100, kSection = 8;
+    const std::string round = Loop("", R"(AddInt r0.x = r0.x, 1
+                                          CompareInt.GreaterEqual r1.x = r0.x, 1000
+                                          BreakConditional.NonZero r1.x)",
+                                   "", "");
+    std::string text = "Move r0.x = 0";
+    for (uint32_t i = 0; i < kLoops; ++i) {
+        text += "\nLoop" + round;
+        for (uint32_t k = 0; k < 2 * kSection && i == kLong; ++k)
+            text += round;
+    }
+    for (uint32_t i = 0; i < kLoops; ++i)
+        text += "\nEndLoop";
+    ILShader shader(text);
+    const std::string before = Behaviour(shader);
+    const uint32_t temporaries = shader.Program().temporaries->GetMaxNumber();
+    bool changed = false;
+    EXPECT_EQ(DivideLongLoops(shader.Split(), kSection, changed), ErrorCode::Success);
+    EXPECT_TRUE(changed);
+    EXPECT_EQ(shader.Program().temporaries->GetMaxNumber(), temporaries + 1);
+    EXPECT_EQ(Behaviour(shader), before);
+}
+
 TEST(Inlining, StaysWithinBounds)
 {
     // Each function calls the next one twice: 2^20 bodies.

@@ -519,6 +519,12 @@ TEST(Programs, LeaveLoopsThatAreLongerThanBranchesReach)
                 cases = R"(
         And r4 = r4, 255
         Switch r4.x
+)",
+                nest = R"(
+        And r4 = r4, 255
+        And r5 = r5, 255
+        AddInt r5 = r5, 300
+        Loop
 )";
     for (uint32_t i = 0; i < kExits; ++i) {
         const std::string number = std::to_string(i);
@@ -532,12 +538,24 @@ TEST(Programs, LeaveLoopsThatAreLongerThanBranchesReach)
             loop += "And r5.y = r4.x, 3\nContinueConditional.Zero r5.y\n"
                     "IfCompareInt.Equal r5.y, 1\nContinue\nEndIf\n";
         returns += step + "CompareInt.Equal r5.y = r4.x, r5.x\nReturnConditional.NonZero r5.y\n";
+        nest += i == 100   ? "And r5.z = r4.y, 63\nAddInt r5.z = r4.x, r5.z\nAddInt r5.z = r5.z, 1\nLoop\n"
+                : i == 200 ? "EndLoop\n"
+                           : "";
+        const bool isInner = i / 100 == 1;
+        for (uint32_t k = isInner; k < 2; ++k)
+            nest += step +
+                    (isInner ? "IfCompareInt.Equal r4.x, r5.z" : "IfCompareInt.GreaterEqual r4.x, r5.x") +
+                    "\nBreak\nEndIf\n";
         cases += "Case " + number + "\nAddInt r6 = r6.yzwx, " + number + "\n" + (i % 5 ? "Break\n" : "");
     }
     loop += "EndLoop";
     returns += "Return";
     cases += "EndSwitch";
-    const Row rows[] = {{"breaks", loop.c_str()}, {"returns", returns.c_str()}, {"cases", cases.c_str()}};
+    nest += "EndLoop";
+    const Row rows[] = {{"breaks", loop.c_str()},
+                        {"returns", returns.c_str()},
+                        {"cases", cases.c_str()},
+                        {"nest", nest.c_str()}};
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         ExpectSoundPrograms(stage, rows, 3, kReach);
 }
