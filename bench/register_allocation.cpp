@@ -64,7 +64,7 @@ struct Compile
         }
         for (uint32_t value = values - window; value <= values; ++value)
             Append(*graph.exit, IROpcode::KeepAlive, 0, {value});
-        Check(graph.ComputeBlockOrders());
+        Check(graph.ComputeTrees());
         Check(program->functions.PushBack(std::move(function)));
     }
 

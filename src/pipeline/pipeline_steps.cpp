@@ -44,9 +44,8 @@ ErrorCode ComputeTrees(CFlowGraph& graph)
     // What a function starts with meets the values of a loop where the loop begins.
     if (!graph.entry->predecessors.Empty())
         status = SuccessIf(graph.PrependEntryBlock() != nullptr, ErrorCode::OutOfMemory);
-    Merge(status, graph.ComputeBlockOrders());
-    Merge(status, graph.ComputeDominatorTree());
-    Merge(status, graph.ComputePostDominatorTree());
+    if (Ok(status))
+        status = graph.ComputeTrees();
     if (Ok(status) && graph.hasGotos)
         status = graph.ResolveJoinTargets();
     return status;
@@ -116,7 +115,6 @@ void RebuildFlowGraphs(CPipelineRun& run)
         run.options[CompileOption::AnalyzeRegions] && (run.program.hasRegionTree || HasGotos(run));
     ForEachGraph(run, [](CFlowGraph& graph) {
         const ErrorCode status = graph.SplitBlocks();
-        graph.ClearDominators();
         return Ok(status) ? ComputeTrees(graph) : status;
     });
     run.program.valid.dominators = Ok(run.status);

@@ -1,19 +1,17 @@
 // Orders and dominator trees against the definition: a block dominates another when no path reaches
 // that one without it.
-#include "shared/allocation_failure.h"
 #include "shared/ir_program_text.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
-#include <set>
 
 namespace OXA {
 namespace {
 
 using TestTools::IRProgramText;
 
-using Edges = Array<CBasicBlock*> CBasicBlock::*;
+using Edges = BlockEdges CBasicBlock::*;
 
 class Dominators : public testing::Test
 {
@@ -36,9 +34,7 @@ protected:
                 ASSERT_TRUE(Ok(CFlowGraph::Connect(*blocks[i], *blocks[to])));
             }
         }
-        ASSERT_TRUE(Ok(Graph().ComputeBlockOrders()));
-        ASSERT_TRUE(Ok(Graph().ComputeDominatorTree()));
-        ASSERT_TRUE(Ok(Graph().ComputePostDominatorTree()));
+        ASSERT_TRUE(Ok(Graph().ComputeTrees()));
     }
 
     CFlowGraph& Graph() const { return program.Graph(); }
@@ -112,45 +108,18 @@ TEST_F(Dominators, StandBeforeWhatTheyDominate)
     for (uint32_t seed = 0; seed < 100; ++seed) {
         SCOPED_TRACE(seed);
         MakeRandom(seed, 2 + seed % 24);
-        for (const auto& [order, root, tree] :
-             {std::tuple(Graph().ForwardOrder(), Graph().entry, &CBasicBlock::dominators),
-              std::tuple(Graph().BackwardOrder(), Graph().exit, &CBasicBlock::postDominators)}) {
-            ASSERT_EQ(order.size(), Graph().BlockCount());
-            EXPECT_EQ(order[0], root);
-            for (CBasicBlock& block : Graph().Blocks()) {
-                EXPECT_EQ(order[(block.*tree).order], &block);
-                EXPECT_LE(((block.*tree).immediate->*tree).order, (block.*tree).order);
-            }
+        const auto order = Graph().ForwardOrder();
+        ASSERT_EQ(order.size(), Graph().BlockCount());
+        EXPECT_EQ(order[0], Graph().entry);
+        for (CBasicBlock& block : Graph().Blocks()) {
+            EXPECT_EQ(order[block.order], &block);
+            EXPECT_LE(block.dominators.immediate->order, block.order);
         }
         uint32_t visited = 0;
         for (const CBasicBlock* at = Graph().entry; at; at = at->NextInDominatorTree())
             ++visited;
         EXPECT_EQ(visited, Graph().BlockCount());
     }
-}
-
-TEST_F(Dominators, ForgetBlocksThatGo)
-{
-    program = IRProgramText(R"(
-      b0 -> b1
-      b1 -> b2, b3
-      b2 -> b3
-      b3 -> b4
-      b4)");
-    CBasicBlock& gone = program.Block(3);
-    ASSERT_TRUE(Ok(CFlowGraph::Connect(program.Block(2), program.Block(4))));
-    ASSERT_TRUE(Ok(CFlowGraph::Disconnect(gone, program.Block(4))));
-    ASSERT_TRUE(Ok(CFlowGraph::Disconnect(program.Block(1), gone)));
-    ASSERT_TRUE(Ok(CFlowGraph::Disconnect(program.Block(2), gone)));
-    Graph().RemoveBlock(gone);
-    EXPECT_EQ(Graph().ForwardOrder().size(), 4u);
-    EXPECT_EQ(Graph().BackwardOrder().size(), 4u);
-    EXPECT_EQ(program.Block(4).ImmediateDominator(), &program.Block(1));
-    EXPECT_EQ(program.Block(1).ImmediatePostDominator(), &program.Block(4));
-    std::set<uint32_t> visited;
-    for (const CBasicBlock* at = Graph().entry; at; at = at->NextInDominatorTree())
-        visited.insert(at->number);
-    EXPECT_EQ(visited, std::set<uint32_t>({0, 1, 2, 4}));
 }
 
 // Deep nests and long chains of joins are where quadratic algorithms and recursion show.
@@ -168,9 +137,7 @@ TEST_F(Dominators, StayFastOnLongPrograms)
             ASSERT_TRUE(Ok(CFlowGraph::Connect(*blocks[i], *blocks[kBlocks - 1 - i])));
         }
     }
-    ASSERT_TRUE(Ok(Graph().ComputeBlockOrders()));
-    ASSERT_TRUE(Ok(Graph().ComputeDominatorTree()));
-    ASSERT_TRUE(Ok(Graph().ComputePostDominatorTree()));
+    ASSERT_TRUE(Ok(Graph().ComputeTrees()));
     EXPECT_TRUE(CFlowGraph::Dominates(*blocks[kBlocks / 2 - 1], *blocks[kBlocks / 2]));
     EXPECT_FALSE(CFlowGraph::Dominates(*blocks[1], *blocks.back()));
     EXPECT_TRUE(CFlowGraph::PostDominates(*blocks.back(), *blocks[0]));

@@ -360,7 +360,7 @@ TEST(FlowGraph, CutsBlocksAgainWherePassesJoinedCode)
       b1
         EndOfThread)");
     ASSERT_TRUE(Ok(program.EnableChains()));
-    ASSERT_TRUE(Ok(program.Graph().SplitBlocks()));
+    ASSERT_TRUE(Ok(program.Graph().SplitBlocks()) && Ok(program.Graph().ComputeTrees()));
     EXPECT_EQ(ToText(program.Graph()), Graph(R"(
       b0 -> b1, b2
         ScalarMove r1 = 1

@@ -61,10 +61,8 @@ struct Allocation
             context->registers.used = std::max(context->registers.used, operand.reg + operand.span);
         });
         EXPECT_TRUE(Ok(program.EnableChains()));
-        ForEachFunction(*program, [](CIRFunction& function) {
-            CFlowGraph& graph = *function.flowGraph;
-            EXPECT_TRUE(Ok(graph.ComputeBlockOrders()) && Ok(graph.ComputeDominatorTree()));
-        });
+        ForEachFunction(*program,
+                        [](CIRFunction& function) { EXPECT_TRUE(Ok(function.flowGraph->ComputeTrees())); });
         program->valid.dominators = true;
         EXPECT_TRUE(Ok(FindLifetimes(*program, {.count = context->registers.Bound()})));
         EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));

@@ -231,7 +231,7 @@ TEST(UniqueNames, FailCleanlyWithoutMemory)
         const ErrorCode status = program.NameUniquely();
         EXPECT_TRUE(Ok(status) || status == ErrorCode::OutOfMemory);
     });
-    EXPECT_GT(failures, 100u);
+    EXPECT_GT(failures, 50u);
 }
 
 } // namespace

@@ -422,7 +422,6 @@ ErrorCode AddBlocks(CFlowGraph& graph, const std::vector<Text>& lines)
                 Merge(status, CFlowGraph::Connect(*current, *to));
         }
     }
-    Merge(status, graph.ComputeBlockOrders());
     return status;
 }
 
@@ -437,9 +436,7 @@ ErrorCode AddFunction(CIRProgram& program, const Function& text, bool isMain)
     const bool hasBlocks = std::ranges::any_of(text.lines, OpensBlock);
     ErrorCode status = hasBlocks ? AddBlocks(graph, text.lines) : AddCode(graph, text.lines);
     if (Ok(status))
-        status = graph.ComputeDominatorTree();
-    if (Ok(status))
-        status = graph.ComputePostDominatorTree();
+        status = graph.ComputeTrees();
     if (text.kind == "subroutine")
         Merge(status, program.subroutines.Insert(text.identifier, function));
     else

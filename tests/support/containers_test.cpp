@@ -2,6 +2,7 @@
 #include "support/hash_map.h"
 #include "support/page_pool.h"
 #include "support/ref_ptr.h"
+#include "support/short_array.h"
 #include "support/small_stack.h"
 #include "support/sparse_set.h"
 
@@ -105,6 +106,27 @@ TEST(Array, BehavesLikeAVector)
     EXPECT_FALSE(Ok(array.SetAt(UINT32_MAX, 1)));
 }
 
+TEST(ShortArray, KeepsItsEntriesWhenItMovesThemOut)
+{
+    ShortArray<uint32_t, 2> array;
+    std::vector<uint32_t> expected;
+    for (int round = 0; round < 3; ++round) {
+        for (uint32_t value = 1; value <= 100; ++value) {
+            ASSERT_TRUE(Ok(array.PushBack(value)));
+            expected.push_back(value);
+            ASSERT_EQ(Values(array), expected);
+            ASSERT_EQ(array.Back(), value);
+        }
+        for (uint32_t value = 100; value > static_cast<uint32_t>(3 * round); --value) {
+            array.PopBack();
+            expected.pop_back();
+        }
+        ASSERT_EQ(Values(array), expected);
+    }
+    array.Clear();
+    EXPECT_TRUE(array.Empty());
+}
+
 TEST(SmallStack, IsDeepAndForgivesAnEmptyOne)
 {
     SmallStack<uint32_t> stack;
@@ -150,15 +172,17 @@ TEST(Containers, SurviveEveryFailedAllocation)
         {
             HashMap<const Tracked*, RefPtr<Tracked>> map;
             Array<RefPtr<Tracked>> array;
+            ShortArray<Tracked*, 2> shortArray;
             SmallStack<Tracked*> stack;
             CSparseSet set;
-            uint32_t inMap = 0, inArray = 0, inStack = 0, inSet = 0;
+            uint32_t inMap = 0, inArray = 0, inShortArray = 0, inStack = 0, inSet = 0;
             for (uint32_t i = 0; i < 70; ++i) {
                 const RefPtr<Tracked> object = MakeRef<Tracked>(alive);
                 if (!object)
                     continue;
                 inMap += Ok(map.Insert(object.Get(), object));
                 inArray += Ok(array.PushBack(object));
+                inShortArray += Ok(shortArray.PushBack(object.Get()));
                 inStack += Ok(stack.Push(object.Get()));
                 inSet += Ok(set.Insert(i * 3));
                 if (i % 3 == 0)
@@ -166,6 +190,7 @@ TEST(Containers, SurviveEveryFailedAllocation)
             }
             EXPECT_EQ(map.Size(), inMap);
             EXPECT_EQ(array.Size(), inArray);
+            EXPECT_EQ(shortArray.Size(), inShortArray);
             EXPECT_EQ(stack.Size(), inStack);
             EXPECT_EQ(set.Size(), inSet);
             for (const RefPtr<Tracked>& object : array)

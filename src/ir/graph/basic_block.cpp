@@ -10,7 +10,7 @@
 namespace OXA {
 namespace {
 
-ErrorCode Erase(Array<CBasicBlock*>& blocks, const CBasicBlock& block)
+ErrorCode Erase(BlockEdges& blocks, const CBasicBlock& block)
 {
     CBasicBlock** found = std::ranges::find(blocks, &block);
     if (found == blocks.end())
@@ -20,7 +20,7 @@ ErrorCode Erase(Array<CBasicBlock*>& blocks, const CBasicBlock& block)
     return ErrorCode::Success;
 }
 
-ErrorCode Replace(Array<CBasicBlock*>& blocks, const CBasicBlock& oldBlock, CBasicBlock& newBlock)
+ErrorCode Replace(BlockEdges& blocks, const CBasicBlock& oldBlock, CBasicBlock& newBlock)
 {
     CBasicBlock** found = std::ranges::find(blocks, &oldBlock);
     if (found == blocks.end())

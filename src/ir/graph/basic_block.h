@@ -4,6 +4,7 @@
 #include "ir/classes/control/phi.h"
 #include "ir/linked_list.h"
 #include "support/arrays.h"
+#include "support/short_array.h"
 #include "support/word_set.h"
 
 namespace OXA {
@@ -27,17 +28,20 @@ struct SBlockDepths
     }
 };
 
+// Most blocks have two at most, which then lie in the block.
+using BlockEdges = ShortArray<CBasicBlock*, 2>;
+
 // A block in the dominator tree, or in that of the post-dominators. Valid until edges change.
 struct SDominance
 {
     CBasicBlock* immediate = nullptr; // the root is its own
     CBasicBlock* firstChild = nullptr;
     CBasicBlock* nextSibling = nullptr;
-    uint32_t order = kNotNumbered; // in reverse postorder: 0 is the root
-    // A block dominates those whose first number lies in its range. Empty for a block that came
-    // after the trees.
+    // A block dominates those whose first number lies in its range.
     uint32_t first = 0;
     uint32_t last = 0;
+
+    bool Holds(const SDominance& other) const { return other.first >= first && other.first < last; }
 };
 
 // The blocks that another one dominates at once.
@@ -114,17 +118,19 @@ public:
     bool holdsReturn = false;
     bool holdsUniformValue = false; // see CIRInstruction::narrowingClass
     bool isMarked = false;          // holds an instruction that answers MarksBlock
-    bool isTemporary = false;       // exists for one width of the program only
 
     // Source i of a phi is the value that arrives from predecessor i.
-    Array<CBasicBlock*> predecessors;
-    Array<CBasicBlock*> successors;
+    BlockEdges predecessors;
+    BlockEdges successors;
     bool HasPredecessor(const CBasicBlock& block) const;
     // One side of an edge; the first one found. Failure when there is none.
     ErrorCode RemovePredecessor(const CBasicBlock& block);
     ErrorCode RemoveSuccessor(const CBasicBlock& block);
     ErrorCode ReplacePredecessor(const CBasicBlock& oldBlock, CBasicBlock& newBlock);
 
+    uint32_t order = 0; // its place in the graph's forward order
+    // What the region tree found: it also sees loops that are made of gotos.
+    uint32_t regionLoopDepth = 0;
     SDominance dominators;
     SDominance postDominators;
     // Null for the root of the tree.
@@ -136,8 +142,6 @@ public:
     CBasicBlock* NextInDominatorTree() const;
 
     SBlockDepths depths;
-    // What the region tree found: it also sees loops that are made of gotos.
-    uint32_t regionLoopDepth = 0;
     // Where channels that went another way may wait meanwhile. Their values stay in the register file.
     const SWaitingPlace* elsewhere = nullptr;
 
@@ -151,8 +155,6 @@ public:
 
     // What a pass keeps to start over with another width.
     LinkedList<CIRInstruction> savedInstructions;
-    Array<CBasicBlock*> savedPredecessors;
-    Array<CBasicBlock*> savedSuccessors;
 
     const LinkedList<CIRInstruction>& Instructions() const { return instructions_; }
     LinkWalk<CIRPhi, &CIRPhi::nextPhi> Phis() const { return LinkWalk<CIRPhi, &CIRPhi::nextPhi>(firstPhi_); }

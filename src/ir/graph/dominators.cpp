@@ -1,6 +1,7 @@
 #include "ir/graph/dominators.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace OXA {
 namespace {
@@ -8,117 +9,201 @@ namespace {
 constexpr uint32_t kNone = 0xFFFFFFFF;
 constexpr uint32_t kRoot = 0;
 
-// A depth-first walk over all blocks, with a stack of its own: its depth follows the program.
-class DepthFirstWalk
+// Edges by the number of the block that they leave. The blocks themselves lie far apart: a walk along them
+// would wait for each.
+class CEdgeTable
 {
 public:
-    struct Visit
+    ErrorCode Fill(std::span<CBasicBlock* const> code);
+    ErrorCode Reverse(const CEdgeTable& edges);
+    std::span<const uint32_t> Of(uint32_t block) const
     {
-        CBasicBlock* block;
-        uint32_t parent; // index of a visit
-    };
-
-    Array<Visit> visits;          // in the order in which blocks were reached
-    Array<CBasicBlock*> finished; // a block behind everything that it leads to
-    Array<uint32_t> visitOf;      // by block number
-
-    ErrorCode Run(const LinkedList<CBasicBlock>& blocks, uint32_t numberLimit, CBasicBlock& root,
-                  const SFlowDirection& direction);
+        return {targets_.Data() + first_[block], first_[block + 1] - first_[block]};
+    }
 
 private:
-    struct Open
-    {
-        uint32_t visit;
-        uint32_t edges; // not yet followed; the last one goes first
-    };
-
-    bool IsVisited(const CBasicBlock& block) const { return visitOf[block.number] != kNone; }
-    // Run made room for every block.
-    void Enter(CBasicBlock& block, uint32_t parent, uint32_t edges)
-    {
-        visitOf[block.number] = visits.Size();
-        (void)open_.PushBack({visits.Size(), edges});
-        (void)visits.PushBack({&block, parent});
-    }
-    void Follow(Array<CBasicBlock*> CBasicBlock::*ahead);
-
-    Array<Open> open_;
+    Array<uint32_t> first_; // by block, and one behind the last
+    Array<uint32_t> targets_;
 };
 
-void DepthFirstWalk::Follow(Array<CBasicBlock*> CBasicBlock::*ahead)
+ErrorCode CEdgeTable::Fill(std::span<CBasicBlock* const> code)
 {
-    while (!open_.Empty()) {
-        Open& top = open_.Back();
-        CBasicBlock* block = visits[top.visit].block;
-        if (top.edges != 0) {
-            CBasicBlock* next = (block->*ahead)[--top.edges];
-            if (!IsVisited(*next))
-                Enter(*next, top.visit, (next->*ahead).Size());
-            continue;
-        }
-        if (top.visit != kRoot)
-            (void)finished.PushBack(block);
-        open_.PopBack();
+    const auto blocks = static_cast<uint32_t>(code.size());
+    ErrorCode status = first_.Reserve(blocks + 1);
+    Merge(status, targets_.Reserve(2 * blocks));
+    for (const CBasicBlock* block : code) {
+        Merge(status, first_.PushBack(targets_.Size()));
+        for (const CBasicBlock* successor : block->successors)
+            Merge(status, targets_.PushBack(successor->number));
     }
+    Merge(status, first_.PushBack(targets_.Size()));
+    return status;
 }
 
-ErrorCode DepthFirstWalk::Run(const LinkedList<CBasicBlock>& blocks, uint32_t numberLimit, CBasicBlock& root,
-                              const SFlowDirection& direction)
+ErrorCode CEdgeTable::Reverse(const CEdgeTable& edges)
 {
-    ErrorCode status = visits.Reserve(blocks.Count());
-    Merge(status, finished.Reserve(blocks.Count()));
-    Merge(status, open_.Reserve(blocks.Count()));
-    Merge(status, visitOf.Resize(numberLimit));
+    const uint32_t blocks = edges.first_.Size() - 1;
+    ErrorCode status = first_.Resize(blocks + 2);
+    Merge(status, targets_.Resize(edges.targets_.Size()));
     if (!Ok(status))
         return status;
-    std::ranges::fill(visitOf, kNone);
-
-    Enter(root, kRoot, (root.*direction.ahead).Size());
-    Follow(direction.ahead);
-    // What the root does not reach hangs on it: first the other ends, with all that they lead to,
-    // then the loops that nothing enters or leaves, block by block.
-    for (CBasicBlock& block : blocks) {
-        if (!IsVisited(block) && (block.*direction.back).Empty()) {
-            Enter(block, kRoot, (block.*direction.ahead).Size());
-            Follow(direction.ahead);
-        }
-    }
-    for (CBasicBlock& block : blocks) {
-        if (!IsVisited(block)) {
-            Enter(block, kRoot, 0);
-            Follow(direction.ahead);
-        }
-    }
-    return finished.PushBack(&root);
+    // Each block's place is that of the next one until its edges fill it.
+    for (const uint32_t target : edges.targets_)
+        ++first_[target + 2];
+    for (uint32_t i = 2; i < first_.Size(); ++i)
+        first_[i] += first_[i - 1];
+    for (uint32_t block = 0; block < blocks; ++block)
+        for (const uint32_t target : edges.Of(block))
+            targets_[first_[target + 1]++] = block;
+    return status;
 }
 
-// Semidominators with path compression (Lengauer and Tarjan): near linear on every graph. Vertices
-// are the visits of the walk.
-class DominatorFinder
+// One tree after the other, in the same memory.
+class CTreeBuilder
 {
 public:
-    ErrorCode Run(const DepthFirstWalk& walk, Array<CBasicBlock*> CBasicBlock::*back);
-    // A vertex that dominates another one has the smaller number.
-    uint32_t ImmediateOf(uint32_t vertex) const { return vertices_[vertex].immediate; }
+    explicit CTreeBuilder(std::span<CBasicBlock* const> code) : code_(code) {}
+
+    ErrorCode Build(const CEdgeTable& ahead, const CEdgeTable& back, const CBasicBlock& root,
+                    SDominance CBasicBlock::*tree);
+    // The blocks that the last walk reached, each behind everything that it leads to.
+    std::span<const uint32_t> Finished() const { return {finished_.Data(), finished_.Size()}; }
 
 private:
-    struct Vertex
+    // A block where the walk came by. One that dominates another has the smaller index.
+    struct SVertex
     {
-        uint32_t semi;              // smallest number that reaches it past its parents
+        uint32_t block;
+        uint32_t parent;
+        uint32_t semi;              // smallest index that reaches it past its parents
         uint32_t best;              // the vertex with the smallest semi on the compressed path up
         uint32_t ancestor = kNone;  // in the forest of finished vertices
         uint32_t immediate = kNone; // until the end, one that has the same dominator
         uint32_t firstWaiting = kNone;
         uint32_t nextWaiting = kNone; // among those with the same semidominator
     };
+    struct SOpen
+    {
+        uint32_t vertex;
+        uint32_t edges; // not yet followed; the last one goes first
+    };
+    struct SNode
+    {
+        uint32_t size = 1;  // of the subtree
+        uint32_t first = 0; // of the consecutive numbers that it takes
+        uint32_t next = 1;  // for another child
+        uint32_t firstChild = kNone;
+        uint32_t nextSibling = kNone;
+    };
 
+    ErrorCode MakeRoom();
+    void Walk(const CEdgeTable& ahead, const CEdgeTable& back, uint32_t root);
+    void Enter(uint32_t block, uint32_t parent, uint32_t edges);
+    void Follow(const CEdgeTable& ahead);
     uint32_t Evaluate(uint32_t vertex);
+    void FindImmediate(const CEdgeTable& back);
+    void NumberNodes();
 
-    Array<Vertex> vertices_;
+    std::span<CBasicBlock* const> code_;
+    Array<SVertex> vertices_;
+    Array<uint32_t> vertexOf_; // by block
+    Array<uint32_t> finished_;
+    Array<SOpen> open_;
     Array<uint32_t> path_;
+    Array<SNode> nodes_; // by vertex
 };
 
-uint32_t DominatorFinder::Evaluate(uint32_t vertex)
+ErrorCode CTreeBuilder::Build(const CEdgeTable& ahead, const CEdgeTable& back, const CBasicBlock& root,
+                              SDominance CBasicBlock::*tree)
+{
+    const ErrorCode status = MakeRoom();
+    if (!Ok(status))
+        return status;
+    Walk(ahead, back, root.number);
+    FindImmediate(back);
+    NumberNodes();
+    const auto blockOf = [this](uint32_t vertex) {
+        return vertex == kNone ? nullptr : code_[vertices_[vertex].block];
+    };
+    for (uint32_t i = 0; i < code_.size(); ++i) {
+        const SNode& node = nodes_[vertexOf_[i]];
+        code_[i]->*tree = {.immediate = blockOf(vertices_[vertexOf_[i]].immediate),
+                           .firstChild = blockOf(node.firstChild),
+                           .nextSibling = blockOf(node.nextSibling),
+                           .first = node.first,
+                           .last = node.first + node.size};
+    }
+    return status;
+}
+
+ErrorCode CTreeBuilder::MakeRoom()
+{
+    const auto blocks = static_cast<uint32_t>(code_.size());
+    vertices_.Clear();
+    finished_.Clear();
+    nodes_.Clear();
+    ErrorCode status = vertices_.Reserve(blocks);
+    Merge(status, finished_.Reserve(blocks));
+    Merge(status, open_.Reserve(blocks));
+    Merge(status, path_.Reserve(blocks));
+    Merge(status, nodes_.Resize(blocks));
+    Merge(status, vertexOf_.Resize(blocks));
+    return status;
+}
+
+// --- A depth-first walk over all blocks, with a stack of its own: its depth follows the program.
+
+void CTreeBuilder::Enter(uint32_t block, uint32_t parent, uint32_t edges)
+{
+    const uint32_t vertex = vertices_.Size();
+    vertexOf_[block] = vertex;
+    (void)open_.PushBack({vertex, edges});
+    (void)vertices_.PushBack({.block = block, .parent = parent, .semi = vertex, .best = vertex});
+}
+
+void CTreeBuilder::Follow(const CEdgeTable& ahead)
+{
+    while (!open_.Empty()) {
+        SOpen& top = open_.Back();
+        const uint32_t block = vertices_[top.vertex].block;
+        if (top.edges != 0) {
+            const uint32_t next = ahead.Of(block)[--top.edges];
+            if (vertexOf_[next] == kNone)
+                Enter(next, top.vertex, static_cast<uint32_t>(ahead.Of(next).size()));
+            continue;
+        }
+        if (top.vertex != kRoot)
+            (void)finished_.PushBack(block);
+        open_.PopBack();
+    }
+}
+
+void CTreeBuilder::Walk(const CEdgeTable& ahead, const CEdgeTable& back, uint32_t root)
+{
+    std::ranges::fill(vertexOf_, kNone);
+    Enter(root, kRoot, static_cast<uint32_t>(ahead.Of(root).size()));
+    Follow(ahead);
+    // What the root does not reach hangs on it: first the other ends, with all that they lead to,
+    // then the loops that nothing enters or leaves, block by block.
+    const uint32_t blocks = vertexOf_.Size();
+    for (uint32_t block = 0; block < blocks && vertices_.Size() < blocks; ++block) {
+        if (vertexOf_[block] == kNone && back.Of(block).empty()) {
+            Enter(block, kRoot, static_cast<uint32_t>(ahead.Of(block).size()));
+            Follow(ahead);
+        }
+    }
+    for (uint32_t block = 0; block < blocks && vertices_.Size() < blocks; ++block) {
+        if (vertexOf_[block] == kNone) {
+            Enter(block, kRoot, 0);
+            Follow(ahead);
+        }
+    }
+    (void)finished_.PushBack(root);
+}
+
+// --- Semidominators with path compression (Lengauer and Tarjan): near linear on every graph.
+
+uint32_t CTreeBuilder::Evaluate(uint32_t vertex)
 {
     if (vertices_[vertex].ancestor == kNone)
         return vertex;
@@ -127,8 +212,8 @@ uint32_t DominatorFinder::Evaluate(uint32_t vertex)
          at = vertices_[at].ancestor)
         (void)path_.PushBack(at);
     for (; !path_.Empty(); path_.PopBack()) {
-        Vertex& at = vertices_[path_.Back()];
-        const Vertex& above = vertices_[at.ancestor];
+        SVertex& at = vertices_[path_.Back()];
+        const SVertex& above = vertices_[at.ancestor];
         if (vertices_[above.best].semi < vertices_[at.best].semi)
             at.best = above.best;
         at.ancestor = above.ancestor;
@@ -136,22 +221,15 @@ uint32_t DominatorFinder::Evaluate(uint32_t vertex)
     return vertices_[vertex].best;
 }
 
-ErrorCode DominatorFinder::Run(const DepthFirstWalk& walk, Array<CBasicBlock*> CBasicBlock::*back)
+void CTreeBuilder::FindImmediate(const CEdgeTable& back)
 {
-    const uint32_t count = walk.visits.Size();
-    ErrorCode status = vertices_.Resize(count);
-    Merge(status, path_.Reserve(count));
-    if (!Ok(status))
-        return status;
-    for (uint32_t i = 0; i < count; ++i)
-        vertices_[i] = {.semi = i, .best = i};
-
+    const uint32_t count = vertices_.Size();
     for (uint32_t i = count - 1; i != kRoot; --i) {
-        Vertex& vertex = vertices_[i];
-        const uint32_t parent = walk.visits[i].parent;
+        SVertex& vertex = vertices_[i];
+        const uint32_t parent = vertex.parent;
         vertex.semi = parent;
-        for (const CBasicBlock* from : walk.visits[i].block->*back)
-            vertex.semi = std::min(vertex.semi, vertices_[Evaluate(walk.visitOf[from->number])].semi);
+        for (const uint32_t from : back.Of(vertex.block))
+            vertex.semi = std::min(vertex.semi, vertices_[Evaluate(vertexOf_[from])].semi);
         vertex.nextWaiting = std::exchange(vertices_[vertex.semi].firstWaiting, i);
         vertex.ancestor = parent;
         for (uint32_t waiting = std::exchange(vertices_[parent].firstWaiting, kNone); waiting != kNone;
@@ -164,64 +242,47 @@ ErrorCode DominatorFinder::Run(const DepthFirstWalk& walk, Array<CBasicBlock*> C
     for (uint32_t i = 1; i < count; ++i)
         if (vertices_[i].immediate != vertices_[i].semi)
             vertices_[i].immediate = vertices_[vertices_[i].immediate].immediate;
-    return status;
+}
+
+void CTreeBuilder::NumberNodes()
+{
+    const uint32_t count = vertices_.Size();
+    for (uint32_t i = count - 1; i != kRoot; --i)
+        nodes_[vertices_[i].immediate].size += nodes_[i].size;
+    for (uint32_t i = 1; i < count; ++i) {
+        SNode& node = nodes_[i];
+        uint32_t& next = nodes_[vertices_[i].immediate].next;
+        node.first = std::exchange(next, next + node.size);
+        node.next = node.first + 1;
+    }
+    // Last to first, so that children stand in the order of the code.
+    for (uint32_t block = count; block-- > 0;)
+        if (const uint32_t i = vertexOf_[block]; i != kRoot)
+            nodes_[i].nextSibling = std::exchange(nodes_[vertices_[i].immediate].firstChild, i);
 }
 
 } // namespace
 
-ErrorCode OrderBlocks(const LinkedList<CBasicBlock>& blocks, uint32_t numberLimit, CBasicBlock& root,
-                      const SFlowDirection& direction, Array<CBasicBlock*>& order)
+ErrorCode FindDominators(std::span<CBasicBlock* const> code, const CBasicBlock& entry,
+                         const CBasicBlock& exit, Array<CBasicBlock*>& order)
 {
-    DepthFirstWalk walk;
-    const ErrorCode status = walk.Run(blocks, numberLimit, root, direction);
-    if (!Ok(status))
-        return status;
-    std::ranges::reverse(walk.finished);
-    order.Swap(walk.finished);
-    for (uint32_t i = 0; i < order.Size(); ++i)
-        (order[i]->*direction.tree).order = i;
-    return status;
-}
-
-ErrorCode BuildDominatorTree(const LinkedList<CBasicBlock>& blocks, uint32_t numberLimit, CBasicBlock& root,
-                             const SFlowDirection& direction)
-{
-    DepthFirstWalk walk;
-    DominatorFinder finder;
-    ErrorCode status = walk.Run(blocks, numberLimit, root, direction);
+    CEdgeTable forward, backward;
+    CTreeBuilder builder(code);
+    ErrorCode status = forward.Fill(code);
     if (Ok(status))
-        status = finder.Run(walk, direction.back);
+        status = backward.Reverse(forward);
+    if (Ok(status))
+        status = builder.Build(forward, backward, entry, &CBasicBlock::dominators);
+    order.Clear();
+    if (Ok(status))
+        status = order.Reserve(static_cast<uint32_t>(code.size()));
     if (!Ok(status))
         return status;
-
-    const uint32_t count = walk.visits.Size();
-    Array<uint32_t> sizes; // of the subtrees
-    status = sizes.Resize(count);
-    if (!Ok(status))
-        return status;
-    for (uint32_t i = count - 1; i != kRoot; --i)
-        sizes[finder.ImmediateOf(i)] += ++sizes[i];
-
-    // A subtree takes consecutive numbers: each child the next that its parent has left.
-    Array<uint32_t>& unused = sizes;
-    for (uint32_t i = 0; i < count; ++i) {
-        const uint32_t parent = finder.ImmediateOf(i);
-        const uint32_t size = i == kRoot ? count : sizes[i];
-        const uint32_t first = i == kRoot ? 0 : std::exchange(unused[parent], unused[parent] + size);
-        SDominance& node = walk.visits[i].block->*direction.tree;
-        node = {.immediate = walk.visits[parent].block,
-                .order = node.order,
-                .first = first,
-                .last = first + size};
-        unused[i] = first + 1;
+    for (const uint32_t block : std::views::reverse(builder.Finished())) {
+        code[block]->order = order.Size();
+        (void)order.PushBack(code[block]);
     }
-    // Last to first, so that children stand in the order of the code.
-    for (CBasicBlock& block : blocks.Reversed()) {
-        SDominance& node = block.*direction.tree;
-        if (node.immediate != &block)
-            node.nextSibling = std::exchange((node.immediate->*direction.tree).firstChild, &block);
-    }
-    return status;
+    return builder.Build(backward, forward, exit, &CBasicBlock::postDominators);
 }
 
 } // namespace OXA

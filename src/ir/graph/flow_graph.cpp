@@ -3,67 +3,7 @@
 #include "ir/graph/dominators.h"
 #include "ir/program/ir_program.h"
 
-#include <algorithm>
-
 namespace OXA {
-namespace {
-
-// Blocks inserted after the trees were built have no numbers; their own links lead up to older ones.
-bool DominatesIn(SDominance CBasicBlock::*tree, const CBasicBlock& a, const CBasicBlock& b)
-{
-    if (a.graph != b.graph) // each function has numbers of its own
-        return false;
-    const SDominance& above = a.*tree;
-    for (const CBasicBlock* at = &b; at; at = (at->*tree).immediate) {
-        const SDominance& node = at->*tree;
-        if (at == &a)
-            return true;
-        if (node.first != node.last && above.first != above.last)
-            return node.first >= above.first && node.first < above.last;
-        if (node.immediate == at)
-            return false;
-    }
-    return false;
-}
-
-void UnlinkFromParent(SDominance CBasicBlock::*tree, CBasicBlock& block)
-{
-    CBasicBlock* parent = (block.*tree).immediate;
-    if (!parent || parent == &block)
-        return;
-    CBasicBlock** link = &(parent->*tree).firstChild;
-    while (*link != &block)
-        link = &((*link)->*tree).nextSibling;
-    *link = (block.*tree).nextSibling;
-}
-
-void LinkToParent(SDominance CBasicBlock::*tree, CBasicBlock& block, CBasicBlock& parent)
-{
-    (block.*tree).immediate = &parent;
-    (block.*tree).nextSibling = std::exchange((parent.*tree).firstChild, &block);
-}
-
-// What a block dominated falls to the one above it.
-void LeaveTree(SDominance CBasicBlock::*tree, CBasicBlock& block)
-{
-    SDominance& node = block.*tree;
-    UnlinkFromParent(tree, block);
-    while (CBasicBlock* child = node.firstChild) {
-        node.firstChild = (child->*tree).nextSibling;
-        if (node.immediate && node.immediate != &block)
-            LinkToParent(tree, *child, *node.immediate);
-        else
-            (child->*tree).immediate = nullptr;
-    }
-}
-
-void LeaveOrder(Array<CBasicBlock*>& order, const CBasicBlock& block)
-{
-    if (std::remove(order.begin(), order.end(), &block) != order.end())
-        order.PopBack();
-}
-
-} // namespace
 
 CFlowGraph::~CFlowGraph() = default;
 
@@ -80,7 +20,6 @@ CBasicBlock* CFlowGraph::CreateBlockBefore(CBasicBlock* place, const SBlockDepth
     CBasicBlock* created = block.Get();
     if (created) {
         ++numberLimit_;
-        created->isTemporary = hasSavedEdges_;
         blocks_.InsertBefore(place, std::move(block));
     }
     return created;
@@ -107,39 +46,7 @@ RefPtr<CBasicBlock> CFlowGraph::RemoveBlock(CBasicBlock& block)
 {
     for (CIRInstruction& instruction : block.Instructions())
         program.chains.Unregister(instruction);
-    LeaveTree(&CBasicBlock::dominators, block);
-    LeaveTree(&CBasicBlock::postDominators, block);
-    LeaveOrder(forward_, block);
-    LeaveOrder(backward_, block);
     return blocks_.Remove(block);
-}
-
-ErrorCode CFlowGraph::SaveEdges()
-{
-    ErrorCode status = ErrorCode::Success;
-    const auto save = [&status](Array<CBasicBlock*>& saved, const Array<CBasicBlock*>& blocks) {
-        saved.Clear();
-        for (CBasicBlock* block : blocks)
-            Merge(status, saved.PushBack(block));
-    };
-    for (CBasicBlock& block : blocks_) {
-        save(block.savedPredecessors, block.predecessors);
-        save(block.savedSuccessors, block.successors);
-    }
-    hasSavedEdges_ = Ok(status);
-    return status;
-}
-
-void CFlowGraph::RestoreEdges()
-{
-    if (!std::exchange(hasSavedEdges_, false))
-        return;
-    for (CBasicBlock& block : blocks_) {
-        block.predecessors.Swap(block.savedPredecessors);
-        block.successors.Swap(block.savedSuccessors);
-        if (block.isTemporary)
-            RemoveBlock(block);
-    }
 }
 
 ErrorCode CFlowGraph::Connect(CBasicBlock& from, CBasicBlock& to)
@@ -170,9 +77,8 @@ ErrorCode CFlowGraph::TakeOverSuccessors(CBasicBlock& block, CBasicBlock& oldBlo
     return status;
 }
 
-ErrorCode CFlowGraph::ComputeBlockOrders()
+ErrorCode CFlowGraph::LeaveEndlessLoops()
 {
-    // A block that can only loop on itself gets a way out to the code behind it.
     for (CBasicBlock& block : blocks_) {
         if (block.successors.Size() != 1 || block.successors[0] != &block || !block.next ||
             block.next->depths.loop >= block.depths.loop)
@@ -180,37 +86,19 @@ ErrorCode CFlowGraph::ComputeBlockOrders()
         if (!Ok(Connect(block, *block.next)))
             return ErrorCode::OutOfMemory;
     }
-    ErrorCode status = OrderBlocks(blocks_, numberLimit_, *entry, kForward, forward_);
-    Merge(status, OrderBlocks(blocks_, numberLimit_, *exit, kBackward, backward_));
-    return status;
+    return ErrorCode::Success;
 }
 
-ErrorCode CFlowGraph::ComputeDominatorTree()
+ErrorCode CFlowGraph::ComputeTrees()
 {
-    return BuildDominatorTree(blocks_, numberLimit_, *entry, kForward);
-}
-
-ErrorCode CFlowGraph::ComputePostDominatorTree()
-{
-    return BuildDominatorTree(blocks_, numberLimit_, *exit, kBackward);
-}
-
-void CFlowGraph::ClearDominators()
-{
-    for (CBasicBlock& block : blocks_) {
-        block.dominators = {.order = block.dominators.order};
-        block.postDominators = {.order = block.postDominators.order};
-    }
-}
-
-bool CFlowGraph::Dominates(const CBasicBlock& a, const CBasicBlock& b)
-{
-    return a.graph == b.graph && DominatesIn(&CBasicBlock::dominators, a, b);
-}
-
-bool CFlowGraph::PostDominates(const CBasicBlock& a, const CBasicBlock& b)
-{
-    return a.graph == b.graph && DominatesIn(&CBasicBlock::postDominators, a, b);
+    Array<CBasicBlock*> code;
+    const ErrorCode status = code.Reserve(blocks_.Count());
+    if (!Ok(status))
+        return status;
+    RenumberBlocks();
+    for (CBasicBlock& block : blocks_)
+        (void)code.PushBack(&block);
+    return FindDominators({code.Data(), code.Size()}, *entry, *exit, order_);
 }
 
 } // namespace OXA

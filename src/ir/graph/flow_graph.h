@@ -46,11 +46,12 @@ public:
     // CFlowGraphBuilder makes the first blocks.
     // Cuts them again after passes moved and merged code, and resolves the jumps that they left.
     ErrorCode SplitBlocks();
+    // A block that can only loop on itself gets a way out to the code behind it.
+    ErrorCode LeaveEndlessLoops();
     // Tells every jump to a label which join comes next.
     ErrorCode ResolveJoinTargets();
 
-    // --- Editing. New blocks are null without memory, and stand in no order or tree until those are
-    // computed again. Removed blocks leave them at once.
+    // --- Editing. New blocks are null without memory.
     CBasicBlock* CreateBlockBefore(CBasicBlock* place,
                                    const SBlockDepths& depths); // at the end without a place
     // At the end of the code; with a previous block also the edge from it.
@@ -63,11 +64,6 @@ public:
     // The caller takes care of the edges.
     RefPtr<CBasicBlock> RemoveBlock(CBasicBlock& block);
 
-    // The kernels of a shader may start from the same blocks. What is added behind SaveEdges belongs to one
-    // of them only: RestoreEdges takes it out again.
-    ErrorCode SaveEdges();
-    void RestoreEdges();
-
     // An edge stands in both blocks, or in none when memory runs out.
     static ErrorCode Connect(CBasicBlock& from, CBasicBlock& to);
     static ErrorCode Disconnect(CBasicBlock& from, CBasicBlock& to); // Failure when there is no edge
@@ -76,18 +72,18 @@ public:
 
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) const;
 
-    // --- Orders and trees, as of their last computation.
-    ErrorCode ComputeBlockOrders();
-    ErrorCode ComputeDominatorTree();
-    ErrorCode ComputePostDominatorTree();
-    void ClearDominators();
-
+    // --- The order and the trees of the blocks. They hold until edges change.
+    ErrorCode ComputeTrees();
     // A block stands behind the blocks that lead to it, loops aside.
-    std::span<CBasicBlock* const> ForwardOrder() const { return {forward_.Data(), forward_.Size()}; }
-    // The same along the edges backwards, from the exit on.
-    std::span<CBasicBlock* const> BackwardOrder() const { return {backward_.Data(), backward_.Size()}; }
-    static bool Dominates(const CBasicBlock& a, const CBasicBlock& b);
-    static bool PostDominates(const CBasicBlock& a, const CBasicBlock& b);
+    std::span<CBasicBlock* const> ForwardOrder() const { return {order_.Data(), order_.Size()}; }
+    static bool Dominates(const CBasicBlock& a, const CBasicBlock& b)
+    {
+        return a.graph == b.graph && a.dominators.Holds(b.dominators);
+    }
+    static bool PostDominates(const CBasicBlock& a, const CBasicBlock& b)
+    {
+        return a.graph == b.graph && a.postDominators.Holds(b.postDominators);
+    }
 
     // Built on request: regions.Build(graph).
     CRegionTree regions;
@@ -95,9 +91,7 @@ public:
 private:
     LinkedList<CBasicBlock> blocks_;
     uint32_t numberLimit_ = 0;
-    bool hasSavedEdges_ = false;
-    Array<CBasicBlock*> forward_;
-    Array<CBasicBlock*> backward_;
+    Array<CBasicBlock*> order_;
 };
 
 } // namespace OXA

@@ -82,15 +82,15 @@ ErrorCode CFlowGraphBuilder::Run()
         status = jumps_.Connect();
     if (Ok(status))
         status = ConnectSubroutines();
+    graph_.RenumberBlocks();
     if (Ok(status) && followsChannels_)
         CutBehindJumps();
     if (Ok(status))
         status = RemoveUnreachableBlocks();
     if (!Ok(status))
         return status;
-    graph_.RenumberBlocks();
     CountLoopDepths();
-    return graph_.ComputeBlockOrders();
+    return graph_.LeaveEndlessLoops();
 }
 
 // --- Cutting.
@@ -309,7 +309,6 @@ ErrorCode CFlowGraphBuilder::ConnectSubroutines()
 // nobody else gets there it keeps its edge, for it may hold the end of the loop.
 void CFlowGraphBuilder::CutBehindJumps()
 {
-    graph_.RenumberBlocks();
     for (CBasicBlock& block : graph_.Blocks()) {
         const FlowRole role = RoleOf(LastOf(block));
         const bool leaves = role == FlowRole::LeavesLoop || role == FlowRole::StartsRound;
@@ -325,7 +324,6 @@ void CFlowGraphBuilder::CutBehindJumps()
 
 ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
 {
-    graph_.RenumberBlocks();
     Array<bool> reached;
     Array<CBasicBlock*> open;
     ErrorCode status = reached.Resize(graph_.BlockCount());
@@ -376,7 +374,7 @@ ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
         }
     }
 
-    const auto keepReached = [&isLost](Array<CBasicBlock*>& blocks) {
+    const auto keepReached = [&isLost](auto& blocks) {
         CBasicBlock** kept = std::remove_if(blocks.begin(), blocks.end(), isLost);
         while (blocks.end() != kept)
             blocks.PopBack();

@@ -67,7 +67,7 @@ ErrorCode BlockSplitter::Note(CIRInstruction& flow, bool isLast)
     case FlowRole::Goto:
     case FlowRole::EndsBlock:
         return ErrorCode::Failure; // they stand at a block's end only
-    case FlowRole::JoinsGotos: // only execution goes on elsewhere, where no channel is there
+    case FlowRole::JoinsGotos:     // only execution goes on elsewhere, where no channel is there
         return ErrorCode::Success;
     default:
         return jumps_.AddJump(flow);
@@ -108,10 +108,7 @@ ErrorCode CFlowGraph::SplitBlocks()
             return status;
     }
     const ErrorCode status = jumps.Connect();
-    if (!Ok(status))
-        return status;
-    RenumberBlocks();
-    return ComputeBlockOrders();
+    return Ok(status) ? LeaveEndlessLoops() : status;
 }
 
 ErrorCode CFlowGraph::ResolveJoinTargets()

@@ -21,10 +21,7 @@ bool IsStageDataAccess(IROpcode opcode)
     return kOpcodes.Has(opcode);
 }
 
-bool IsBehind(const CBasicBlock& from, const CBasicBlock& block)
-{
-    return from.dominators.order >= block.dominators.order;
-}
+bool IsBehind(const CBasicBlock& from, const CBasicBlock& block) { return from.order >= block.order; }
 
 // All others touch no memory that somebody writes.
 constexpr KindSet kAccessKinds = {

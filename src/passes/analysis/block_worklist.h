@@ -3,6 +3,8 @@
 
 #include "ir/program/ir_program.h"
 
+#include <span>
+
 namespace OXA {
 
 // Hands the blocks out as they stand in the code, or from its end, and goes on with the next round as long as
@@ -26,7 +28,7 @@ public:
     {
         waiting_[block.position / 64] |= uint64_t{1} << (block.position % 64);
     }
-    void Add(const Array<CBasicBlock*>& blocks)
+    void Add(std::span<CBasicBlock* const> blocks)
     {
         for (const CBasicBlock* block : blocks)
             Add(*block);

@@ -1,12 +1,22 @@
 // Where the influence of each block ends: the joins that it reaches without dominating them.
 #pragma once
 
-#include "ir/graph/dominators.h"
+#include "ir/graph/basic_block.h"
 #include "support/arrays.h"
 
 namespace OXA {
 
 class CFlowGraph;
+
+// Which way to look: from the entry along successors, or from the exit along predecessors.
+struct SFlowDirection
+{
+    BlockEdges CBasicBlock::*back;
+    SDominance CBasicBlock::*tree;
+};
+
+constexpr SFlowDirection kForward = {&CBasicBlock::predecessors, &CBasicBlock::dominators};
+constexpr SFlowDirection kBackward = {&CBasicBlock::successors, &CBasicBlock::postDominators};
 
 class CDominanceFrontiers
 {

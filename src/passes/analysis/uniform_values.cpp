@@ -37,7 +37,6 @@ CUniformValuesPass::CUniformValuesPass(CIRProgram& program, bool marksClasses)
 void CUniformValuesPass::VisitFunction(CIRFunction& function)
 {
     graph_ = function.flowGraph.Get();
-    Check(function.flowGraph->ComputeBlockOrders());
     Check(decidingBranches_.Find(*graph_, kBackward));
     Check(FindLoops());
     branchLevels_.Clear();
@@ -96,7 +95,7 @@ void CUniformValuesPass::SettleAsVarying(const CIRInstruction& ir)
     for (const SIRDestination& result : ir.AllDestinations())
         if (result.IsRegister())
             for (const CIRInstruction& user : chains.UsersOf(result.reg))
-                isStable_ &= !user.IsPhi() || user.block->dominators.order > ir.block->dominators.order;
+                isStable_ &= !user.IsPhi() || user.block->order > ir.block->order;
 }
 
 // --- Loops.
@@ -112,7 +111,7 @@ ErrorCode CUniformValuesPass::FindLoops()
         const CBasicBlock* dominator = block->ImmediateDominator();
         const uint32_t depth = GetBlockLoopDepth(*block);
         const bool isHeader = std::ranges::any_of(block->predecessors, [block](const CBasicBlock* before) {
-            return before->dominators.order >= block->dominators.order;
+            return before->order >= block->order;
         });
         const CBasicBlock* around = dominator ? LoopOf(*dominator).header : nullptr;
         while (around && GetBlockLoopDepth(*around) + isHeader > depth)
@@ -142,15 +141,15 @@ ErrorCode CUniformValuesPass::FindLoopsWithSeveralEntries()
         for (const CBasicBlock* target : block.successors) {
             if (target == block.next || CFlowGraph::Dominates(*target, block))
                 continue;
-            ++begins[target->dominators.order];
-            ++ends[block.dominators.order];
+            ++begins[target->order];
+            ++ends[block.order];
         }
     }
     uint32_t loops = 0;
     for (const CBasicBlock& block : graph_->Blocks()) {
-        loops += begins[block.dominators.order];
+        loops += begins[block.order];
         LoopOf(block).isApart = loops != 0;
-        loops -= ends[block.dominators.order];
+        loops -= ends[block.order];
     }
     return status;
 }
@@ -180,14 +179,14 @@ bool CUniformValuesPass::Holds(Level level, const CBasicBlock& block) const
 {
     const CBasicBlock& from = BlockOf(level);
     const uint32_t depth = GetBlockLoopDepth(block);
-    if (level <= block.dominators.order)
+    if (level <= block.order)
         return CFlowGraph::Dominates(from, block) && IsInSameLoop(block, from);
     // The block comes first, so its loop must bring it there. Other ways into the loop would mix its rounds.
     if (!CFlowGraph::Dominates(block, from))
         return false;
     return std::ranges::all_of(block.predecessors, [&](const CBasicBlock* before) {
         const uint32_t depthBefore = GetBlockLoopDepth(*before);
-        if (before->dominators.order <= block.dominators.order)
+        if (before->order <= block.order)
             return depthBefore < depth;
         return before != &from && CFlowGraph::Dominates(from, *before) && depthBefore >= depth &&
                IsInSameLoop(*before, from); // channels leave one within in different rounds
@@ -220,9 +219,8 @@ CUniformValuesPass::Level CUniformValuesPass::MeetIn(const CBasicBlock& block, L
 bool CUniformValuesPass::JumpsBackApart(const CBasicBlock& header) const
 {
     return std::ranges::any_of(header.predecessors, [&](const CBasicBlock* before) {
-        return before->dominators.order >= header.dominators.order &&
-               RoleOf(before->Instructions().Last()) == FlowRole::Goto &&
-               (before->controlLevel != kUniform || branchLevels_[before->dominators.order] != kEverywhere);
+        return before->order >= header.order && RoleOf(before->Instructions().Last()) == FlowRole::Goto &&
+               (before->controlLevel != kUniform || branchLevels_[before->order] != kEverywhere);
     });
 }
 
@@ -263,7 +261,7 @@ CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock
     // Some channels call a subroutine from within a loop.
     const CIRInstruction* last = block.Instructions().Last();
     if (last && last->opcode == IROpcode::SubroutineEntry)
-        return block.predecessors.Size() == 1 ? levelOf(*block.predecessors[0]) : block.dominators.order;
+        return block.predecessors.Size() == 1 ? levelOf(*block.predecessors[0]) : block.order;
     if (const CBasicBlock* loop = FindLoopThatEnds(block))
         return levelOf(*loop->ImmediateDominator());
 
@@ -276,7 +274,7 @@ CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock
         dominator = FindStart(*dominator, depth + 1).ImmediateDominator();
     const Level around = dominator ? Meet(levelOf(block), levelOf(*dominator)) : levelOf(block);
     const Level level = MeetBranches(block, around);
-    return level == kNowhere ? block.dominators.order : level;
+    return level == kNowhere ? block.order : level;
 }
 
 // With the branches that decide whether the block runs. Of those that dominate it the nearest will do: the
@@ -286,12 +284,12 @@ CUniformValuesPass::Level CUniformValuesPass::MeetBranches(const CBasicBlock& bl
     const CBasicBlock* nearest = nullptr;
     decidingBranches_.ForEach(block, [&](const CBasicBlock& branch) {
         if (&branch != &block && CFlowGraph::Dominates(branch, block) &&
-            (!nearest || branch.dominators.order > nearest->dominators.order))
+            (!nearest || branch.order > nearest->order))
             nearest = &branch;
     });
     decidingBranches_.ForEach(block, [&](const CBasicBlock& branch) {
         if (&branch == nearest || &branch == &block || !CFlowGraph::Dominates(branch, block))
-            level = Meet(branchLevels_[branch.dominators.order], level);
+            level = Meet(branchLevels_[branch.order], level);
     });
     return level;
 }
@@ -389,8 +387,8 @@ CUniformValuesPass::Level CUniformValuesPass::MeetWays(const CIRInstruction& hea
         const CBasicBlock* const from = definition->block;
         const CBasicBlock* const way = i < block.predecessors.Size() ? block.predecessors[i] : nullptr;
         const bool isShortened =
-            from && way && way->dominators.order < block.dominators.order &&
-            (from->controlLevel != way->controlLevel || branchLevels_[way->dominators.order] == kNowhere);
+            from && way && way->order < block.order &&
+            (from->controlLevel != way->controlLevel || branchLevels_[way->order] == kNowhere);
         valuesFromBefore += !from || isShortened || (from != &block && CFlowGraph::Dominates(*from, block));
     }
     if (valuesFromBefore < 2)
@@ -419,7 +417,7 @@ bool CUniformValuesPass::Visit(CIRInstruction& ir)
     else
         level = Settle(old, level);
     if (ir.IsControlFlow() || ir.IsSubroutineInstruction())
-        RaiseTo(branchLevels_[block.dominators.order], level);
+        RaiseTo(branchLevels_[block.order], level);
     ir.uniformity = static_cast<int32_t>(level);
     if (ir.narrowingClass != kNarrowedToOneRun)
         ir.narrowingClass = ChooseClass(ir, level, ways) & 3;
@@ -445,14 +443,13 @@ uint8_t CUniformValuesPass::ChooseClass(const CIRInstruction& ir, Level level, L
 
 bool CUniformValuesPass::IsCarriedByLoop(const CIRInstruction& ir, Level ways) const
 {
-    const uint32_t order = ir.block->dominators.order;
+    const uint32_t order = ir.block->order;
     if (ways != kEverywhere && ways >= order)
         return true;
     return std::ranges::any_of(ir.AllSources(), [&](const SIRSource& source) {
         const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
-        return definition &&
-               (definition->narrowingClass == kNarrowInLoop ||
-                (ir.IsPhi() && definition->block && definition->block->dominators.order >= order));
+        return definition && (definition->narrowingClass == kNarrowInLoop ||
+                              (ir.IsPhi() && definition->block && definition->block->order >= order));
     });
 }
 

@@ -36,7 +36,7 @@ private:
     };
     ErrorCode FindLoops();
     ErrorCode FindLoopsWithSeveralEntries();
-    Loop& LoopOf(const CBasicBlock& block) const { return loops_[block.dominators.order]; }
+    Loop& LoopOf(const CBasicBlock& block) const { return loops_[block.order]; }
     // Where control came to so deep a loop on its way to a block in it: the last on the way up the dominators
     // before one that is less deep.
     const CBasicBlock& FindStart(const CBasicBlock& block, uint32_t depth) const;

@@ -18,7 +18,7 @@ ErrorCode CValueSections::Compute(const CFlowGraph& graph)
 
     const auto meetsBarrier = [this](const CBasicBlock& block, bool alongLoops) {
         return std::ranges::any_of(block.predecessors, [&](const CBasicBlock* from) {
-            return (from->dominators.order >= block.dominators.order) == alongLoops &&
+            return (from->order >= block.order) == alongLoops &&
                    At(*from).section != At(*block.ImmediateDominator()).section;
         });
     };
@@ -28,8 +28,7 @@ ErrorCode CValueSections::Compute(const CFlowGraph& graph)
         for (const CBasicBlock* block : behindEntry) {
             State& state = At(*block);
             state.startsSection |= meetsBarrier(*block, false);
-            state.section =
-                state.startsSection ? block->dominators.order : At(*block->ImmediateDominator()).section;
+            state.section = state.startsSection ? block->order : At(*block->ImmediateDominator()).section;
         }
         // What a loop meets on its way back counts from the next round on.
         for (const CBasicBlock* block : behindEntry)

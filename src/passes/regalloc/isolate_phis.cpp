@@ -312,7 +312,7 @@ void CIsolatePhisPass::CopyAtEnd(const CIRPhi& phi, const SCopy& wanted)
 // Lets the predecessors of a block copy the value, each on its way.
 void CIsolatePhisPass::MergeAtPhi(const CIRPhi& phi, const SCopy& copy)
 {
-    const Array<CBasicBlock*>& predecessors = copy.block->predecessors;
+    const BlockEdges& predecessors = copy.block->predecessors;
     const CIRInstruction* definition = chains.Definition(copy.from);
     const bool isMergedHere = definition && definition->IsPhi() && definition->block == copy.block;
     passesMergesBy_ |= isMergedHere;

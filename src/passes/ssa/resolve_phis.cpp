@@ -161,7 +161,7 @@ void CResolvePhisPass::DeclareResult(CIRPhi& phi)
 // At the end of the way on which the value is missing.
 void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
 {
-    const Array<CBasicBlock*>& predecessors = phi.block->predecessors;
+    const BlockEdges& predecessors = phi.block->predecessors;
     Array<uint32_t> missing; // of thousands, perhaps, which the chains learn at once
     for (uint32_t i = 0; i < phi.AllSourceCount(); ++i)
         if (!chains.Definition(phi.Source(i).reg))

@@ -102,7 +102,7 @@ void CSaveWidenedFormPass::VisitProgram()
         isWhole = isWhole && SaveBlock(block);
     // Messages in halves may answer more than anybody reads.
     program.savedCodeIsNeeded = program.valid.allNeeded && !hasHalves_;
-    if (isWhole && SaveCopies() && Ok(graph.SaveEdges()))
+    if (isWhole && SaveCopies())
         program.savedRegisterCount = program.context->registers.Bound();
     else
         DropWidenedForm(program);
@@ -389,7 +389,6 @@ ErrorCode RestoreWidenedForm(CIRProgram& program)
             append(from.Remove(*first));
     };
     program.chains.enabled = false; // they know nothing of the old instructions any more
-    ForEachFunction(program, [](CIRFunction& function) { function.flowGraph->RestoreEdges(); });
     ForEachBlock(program, [&](CBasicBlock& block) {
         for (CIRInstruction& ir : block.Instructions())
             block.RemoveInstruction(ir);
