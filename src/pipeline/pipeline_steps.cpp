@@ -282,6 +282,7 @@ void ScanLinearly(CPipelineRun& run)
         return;
     CLinearScanRegisterPass pass(run.program, BudgetOf(run), run.options);
     pass.onlyPlaces = run.ColorsGraph();
+    pass.isOptional = !run.request.maySpill;
     Merge(run.status, pass.Run());
     if (pass.hasPlaces)
         NoteRegisters(run, pass.registersUsed, pass.pressure);

@@ -172,6 +172,12 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     CSparseSet urgent;
     if (mayFit && FindPlaces(ranges, rules, urgent))
         return Outcome::Placed;
+    const bool lacksFlags = std::ranges::any_of(
+        urgent, [&](uint32_t group) { return ranges.Group(group).space == RegisterSpace::Second; });
+    // Instead of analysing a long program again for each value that might make room, another kernel has to
+    // do.
+    if (isLong && isOptional && urgent.Size() > kMostHomeless && !lacksFlags)
+        return Outcome::GaveUp;
     // A long program is not coloured, but translated again where it may not spill.
     const bool isLastChance = isLong && mayFit;
     if (!Ok(Status()) || HasFunctions() || (onlyPlaces && !isLastChance && !SpillsBest(alive)))
@@ -199,8 +205,6 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     }
     rules.repacks = alive <= budget_.registers * 5 / 4; // otherwise there is hardly any room
     rules.maySpill &= SpillsBest(alive);
-    const bool lacksFlags = std::ranges::any_of(
-        urgent, [&](uint32_t group) { return ranges.Group(group).space == RegisterSpace::Second; });
     return rules.maySpill || lacksFlags || IsOn(CompileOption::SpillConstants) ? Spill(ranges, rules)
                                                                                : Outcome::GaveUp;
 }
@@ -217,16 +221,19 @@ bool CLinearScanRegisterPass::FindPlaces(const CLiveRanges& ranges, SPlacingRule
 {
     for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
         CRangePlacement placement(context_, ranges, rules, settled_);
+        // Rotation leaves gaps all over a long program, so that many homeless ones tell nothing of the next
+        // order.
+        const bool isTrial = isLong && rules.rotates;
         // Before values leave, all the homeless ones tell which inputs are in the way and whether flags are.
         if (!rules.repacks)
             placement.mostHomeless = 0;
-        else if (budget_.maySpill && HasSpilled())
+        else if (isTrial || (isLong && isOptional) || (budget_.maySpill && HasSpilled()))
             placement.mostHomeless = kMostHomeless;
         if (!Check(placement.Run(nullptr, nullptr, urgent)))
             return false;
         if (placement.hasPlaces)
             return Apply(ranges, placement);
-        if (rules.repacks)
+        if (rules.repacks && (!isTrial || placement.homeless.Size() <= kMostHomeless))
             homeless = AddTo(urgent, placement.homeless);
         // Both may cost registers.
         rules.balancesBanks = false;

@@ -25,6 +25,8 @@ public:
 
     // Gives up at once where the colouring finds places for more values.
     bool onlyPlaces = false;
+    // Where the driver can do without the kernel, a long program that hardly has room gets none.
+    bool isOptional = false;
 
     // --- After the run.
     bool hasPlaces = false; // otherwise the registers have their numbers only
