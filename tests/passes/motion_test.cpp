@@ -87,11 +87,11 @@ TEST(HoistFromLoops, TakesWhatTheLoopDoesNotChange)
           KeepAlive = r4)";
     const std::string text = After<CHoistFromLoopsPass>(loops, kManyRegisters);
     EXPECT_THAT(text.substr(0, text.find("b1 loop")), HasSubstr("r1, 0x1"));
-    EXPECT_THAT(text.substr(0, text.find("b1 loop")), HasSubstr("r4, 0x40")) << "out of both";
+    EXPECT_THAT(text.substr(0, text.find("b1 loop")), HasSubstr(", 0x40")) << "out of both";
     const std::string tight = After<CHoistFromLoopsPass>(loops, 1u);
-    EXPECT_THAT(tight.substr(0, tight.find("b1 loop")), Not(HasSubstr("r4, 0x40"))) << "registers are short";
+    EXPECT_THAT(tight.substr(0, tight.find("b1 loop")), Not(HasSubstr(", 0x40"))) << "registers are short";
     const std::string enough = After<CHoistFromLoopsPass>(loops, 2u);
-    EXPECT_THAT(enough.substr(0, enough.find("b1 loop")), HasSubstr("r6, 0x20")) << "in place of r6";
+    EXPECT_THAT(enough.substr(0, enough.find("b1 loop")), HasSubstr(", 0x20")) << "in place of r6";
 }
 
 TEST(HoistFromLoops, StopsWhereNoRegisterIsLeft)

@@ -184,12 +184,23 @@ void CHoistFromLoopsPass::HoistFrom(CBasicBlock& block, const Loop& loop, uint32
                     SetSourceRegister(*ir, i, reg);
         before.MoveInstructionHere(*ir, before.Instructions().Last());
         CountChange();
-        for (const SIRDestination& destination : ir->Destinations())
-            if (destination.IsRegister())
-                Check(hoisted_.Set(destination.reg));
+        for (uint32_t i = 0; i < ir->DestinationCount(); ++i)
+            if (const SIRDestination& destination = ir->Destination(i);
+                destination.IsRegister() && !hoisted_.Test(destination.reg))
+                NumberAnew(*ir, i);
         for (uint32_t i = 0; i < loops_.Size(); ++i)
             loops_[i].registers += registers;
     }
+}
+
+// Results that are alive in the whole loop get neighbouring numbers, for all of its blocks keep them in sets.
+void CHoistFromLoopsPass::NumberAnew(CIRInstruction& ir, uint32_t index)
+{
+    SIRDestination result = ir.Destination(index);
+    const uint32_t old = result.reg;
+    result.reg = NewRegister(result.span);
+    if (Rename(old, result.reg) && SetDestination(ir, index, result))
+        Check(hoisted_.Set(result.reg));
 }
 
 } // namespace OXA

@@ -33,6 +33,7 @@ private:
     ErrorCode IndexBlocks(const CFlowGraph& graph);
     void HoistFrom(const Loop& loop, uint32_t last);
     void HoistFrom(CBasicBlock& block, const Loop& loop, uint32_t last);
+    void NumberAnew(CIRInstruction& ir, uint32_t index);
     uint32_t CountAdded(const CIRInstruction& ir, const Loop& loop, uint32_t last) const;
     bool OnlyFeedsMerges(const CIRInstruction& ir) const;
     bool MayHoist(const CIRInstruction& ir, const Loop& loop, uint32_t last) const;
