@@ -51,12 +51,22 @@ ErrorCode ComputeTrees(CFlowGraph& graph)
     return status;
 }
 
-// Only regions show the loops that jumps make.
 bool HasGotos(const CPipelineRun& run)
 {
     return std::ranges::any_of(run.program.functions, [](const RefPtr<CIRFunction>& function) {
         return function && function->flowGraph->hasGotos;
     });
+}
+
+// Whether branches and loops are all that the main function consists of.
+bool IsStructured(CPipelineRun& run)
+{
+    CFlowGraph& graph = *run.program.functions[0]->flowGraph;
+    if (!run.program.valid.regions) {
+        Merge(run.status, graph.regions.Build(graph));
+        run.program.valid.regions = Ok(run.status);
+    }
+    return graph.regions.IsStructured();
 }
 
 SRegisterBudget BudgetOf(const CPipelineRun& run)
@@ -94,31 +104,24 @@ void FindDominators(CPipelineRun& run)
         run.options[CompileOption::HoistFromLoops] = 0;
 }
 
+// Only regions show the loops that jumps make. Programs without them rarely need regions.
 void FindRegions(CPipelineRun& run)
 {
-    const bool isOneFunction = run.program.functions.Size() <= 1 && !run.hasSharedFunctions;
-    bool isStructured = isOneFunction;
-    if (isOneFunction || HasGotos(run)) {
-        ForEachGraph(run, [&isStructured](CFlowGraph& graph) {
-            const ErrorCode status = graph.regions.Build(graph);
-            isStructured &= graph.regions.IsStructured();
-            return status;
-        });
-        run.program.valid.regions = Ok(run.status);
-    }
-    run.program.hasRegionTree = isStructured;
+    if (!HasGotos(run))
+        return;
+    ForEachGraph(run, [](CFlowGraph& graph) { return graph.regions.Build(graph); });
+    run.program.valid.regions = Ok(run.status);
 }
 
 void RebuildFlowGraphs(CPipelineRun& run)
 {
-    const bool rebuildsRegions =
-        run.options[CompileOption::AnalyzeRegions] && (run.program.hasRegionTree || HasGotos(run));
     ForEachGraph(run, [](CFlowGraph& graph) {
         const ErrorCode status = graph.SplitBlocks();
         return Ok(status) ? ComputeTrees(graph) : status;
     });
     run.program.valid.dominators = Ok(run.status);
-    if (rebuildsRegions && Ok(run.status))
+    run.program.valid.regions = false;
+    if (run.options[CompileOption::AnalyzeRegions] && Ok(run.status))
         FindRegions(run);
 }
 
@@ -246,13 +249,13 @@ void ConsiderLinearScan(CPipelineRun& run)
     const bool wantsNarrow = isOn(CompileOption::LinearScanSimd8);
 
     run.usesLinearScan =
-        run.stage == SHADER_TYPE::Pixel && program.hasRegionTree && program.functions.Size() == 1 &&
-        program.functions[0] && !program.functions[0]->flowGraph->hasGotos &&
+        run.stage == SHADER_TYPE::Pixel && isOn(CompileOption::AnalyzeRegions) && !run.hasSharedFunctions &&
+        program.functions.Size() == 1 && program.functions[0] && !program.functions[0]->flowGraph->hasGotos &&
         !features.Has(IRFeature::Loop) && (isSingleBlock || !needsSingleBlock) &&
         (run.request.simdWidth == 8 || !wantsNarrow) &&
         !(features.Has(IRFeature::TypedOperands) && run.request.simdWidth > 8 && run.maySpill) &&
         !(features.Has(IRFeature::EarlyEndOfThread) && features.Has(IRFeature::MaskedEndOfThread)) &&
-        !run.DeclaresInterfaces();
+        !run.DeclaresInterfaces() && IsStructured(run);
     program.allowsLinearScan = run.usesLinearScan;
 }
 

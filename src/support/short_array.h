@@ -16,18 +16,23 @@ public:
 
     ShortArray() = default;
     ShortArray(const ShortArray&) = delete;
+    ShortArray(ShortArray&& other) noexcept
+        : entries_(other.entries_), size_(std::exchange(other.size_, 0)),
+          capacity_(std::exchange(other.capacity_, kInside))
+    {
+    }
     ShortArray& operator=(const ShortArray&) = delete;
     ~ShortArray()
     {
         if (capacity_ > kInside)
-            FreeBytes(outside_);
+            FreeBytes(entries_.outside);
     }
 
     uint32_t Size() const { return size_; }
     bool Empty() const { return size_ == 0; }
-    T* begin() { return capacity_ > kInside ? outside_ : inside_; }
+    T* begin() { return capacity_ > kInside ? entries_.outside : entries_.inside; }
     T* end() { return begin() + size_; }
-    const T* begin() const { return capacity_ > kInside ? outside_ : inside_; }
+    const T* begin() const { return capacity_ > kInside ? entries_.outside : entries_.inside; }
     const T* end() const { return begin() + size_; }
 
     T& operator[](uint32_t index)
@@ -59,9 +64,9 @@ public:
 
 private:
     union {
-        T inside_[kInside];
-        T* outside_;
-    };
+        T inside[kInside];
+        T* outside;
+    } entries_ = {};
     uint32_t size_ = 0;
     uint32_t capacity_ = kInside;
 };
@@ -77,8 +82,8 @@ ErrorCode ShortArray<T, kInside>::Reserve(uint32_t capacity)
         return ErrorCode::OutOfMemory;
     std::uninitialized_copy(begin(), end(), entries);
     if (capacity_ > kInside)
-        FreeBytes(outside_);
-    outside_ = entries;
+        FreeBytes(entries_.outside);
+    entries_.outside = entries;
     capacity_ = newCapacity;
     return ErrorCode::Success;
 }

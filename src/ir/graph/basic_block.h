@@ -200,6 +200,8 @@ public:
     // The same with all that follow.
     void MoveInstructionsFrom(CIRInstruction* first);
 
+    // Most blocks call no subroutine and return from none, and tell so without a look at their code.
+    bool MayUseSubroutine() const { return holdsSubroutineCall || kinds.Has(IRKind::Subroutine); }
     // Whether values may be reused across the block's ends.
     bool IsOutsideMarkedRegion() const;
 

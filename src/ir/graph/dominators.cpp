@@ -9,55 +9,6 @@ namespace {
 constexpr uint32_t kNone = 0xFFFFFFFF;
 constexpr uint32_t kRoot = 0;
 
-// Edges by the number of the block that they leave. The blocks themselves lie far apart: a walk along them
-// would wait for each.
-class CEdgeTable
-{
-public:
-    ErrorCode Fill(std::span<CBasicBlock* const> code);
-    ErrorCode Reverse(const CEdgeTable& edges);
-    std::span<const uint32_t> Of(uint32_t block) const
-    {
-        return {targets_.Data() + first_[block], first_[block + 1] - first_[block]};
-    }
-
-private:
-    Array<uint32_t> first_; // by block, and one behind the last
-    Array<uint32_t> targets_;
-};
-
-ErrorCode CEdgeTable::Fill(std::span<CBasicBlock* const> code)
-{
-    const auto blocks = static_cast<uint32_t>(code.size());
-    ErrorCode status = first_.Reserve(blocks + 1);
-    Merge(status, targets_.Reserve(2 * blocks));
-    for (const CBasicBlock* block : code) {
-        Merge(status, first_.PushBack(targets_.Size()));
-        for (const CBasicBlock* successor : block->successors)
-            Merge(status, targets_.PushBack(successor->number));
-    }
-    Merge(status, first_.PushBack(targets_.Size()));
-    return status;
-}
-
-ErrorCode CEdgeTable::Reverse(const CEdgeTable& edges)
-{
-    const uint32_t blocks = edges.first_.Size() - 1;
-    ErrorCode status = first_.Resize(blocks + 2);
-    Merge(status, targets_.Resize(edges.targets_.Size()));
-    if (!Ok(status))
-        return status;
-    // Each block's place is that of the next one until its edges fill it.
-    for (const uint32_t target : edges.targets_)
-        ++first_[target + 2];
-    for (uint32_t i = 2; i < first_.Size(); ++i)
-        first_[i] += first_[i - 1];
-    for (uint32_t block = 0; block < blocks; ++block)
-        for (const uint32_t target : edges.Of(block))
-            targets_[first_[target + 1]++] = block;
-    return status;
-}
-
 // One tree after the other, in the same memory.
 class CTreeBuilder
 {
@@ -65,7 +16,7 @@ public:
     explicit CTreeBuilder(std::span<CBasicBlock* const> code) : code_(code) {}
 
     ErrorCode Build(const CEdgeTable& ahead, const CEdgeTable& back, const CBasicBlock& root,
-                    SDominance CBasicBlock::*tree);
+                    SDominance CBasicBlock::*tree, Array<uint32_t>& immediate);
     // The blocks that the last walk reached, each behind everything that it leads to.
     std::span<const uint32_t> Finished() const { return {finished_.Data(), finished_.Size()}; }
 
@@ -114,9 +65,10 @@ private:
 };
 
 ErrorCode CTreeBuilder::Build(const CEdgeTable& ahead, const CEdgeTable& back, const CBasicBlock& root,
-                              SDominance CBasicBlock::*tree)
+                              SDominance CBasicBlock::*tree, Array<uint32_t>& immediate)
 {
-    const ErrorCode status = MakeRoom();
+    ErrorCode status = MakeRoom();
+    Merge(status, immediate.Resize(static_cast<uint32_t>(code_.size())));
     if (!Ok(status))
         return status;
     Walk(ahead, back, root.number);
@@ -127,7 +79,8 @@ ErrorCode CTreeBuilder::Build(const CEdgeTable& ahead, const CEdgeTable& back, c
     };
     for (uint32_t i = 0; i < code_.size(); ++i) {
         const SNode& node = nodes_[vertexOf_[i]];
-        code_[i]->*tree = {.immediate = blockOf(vertices_[vertexOf_[i]].immediate),
+        immediate[i] = vertices_[vertices_[vertexOf_[i]].immediate].block;
+        code_[i]->*tree = {.immediate = code_[immediate[i]],
                            .firstChild = blockOf(node.firstChild),
                            .nextSibling = blockOf(node.nextSibling),
                            .first = node.first,
@@ -263,26 +216,28 @@ void CTreeBuilder::NumberNodes()
 
 } // namespace
 
-ErrorCode FindDominators(std::span<CBasicBlock* const> code, const CBasicBlock& entry,
-                         const CBasicBlock& exit, Array<CBasicBlock*>& order)
+ErrorCode FindDominators(SFlowTables& tables, const CBasicBlock& entry, const CBasicBlock& exit,
+                         Array<CBasicBlock*>& order)
 {
-    CEdgeTable forward, backward;
+    const std::span<CBasicBlock* const> code(tables.code.Data(), tables.code.Size());
+    ErrorCode status = tables.successors.Fill(code);
+    if (Ok(status))
+        status = tables.predecessors.Reverse(tables.successors);
     CTreeBuilder builder(code);
-    ErrorCode status = forward.Fill(code);
     if (Ok(status))
-        status = backward.Reverse(forward);
-    if (Ok(status))
-        status = builder.Build(forward, backward, entry, &CBasicBlock::dominators);
+        status = builder.Build(tables.successors, tables.predecessors, entry, &CBasicBlock::dominators,
+                               tables.dominators);
     order.Clear();
     if (Ok(status))
-        status = order.Reserve(static_cast<uint32_t>(code.size()));
+        status = order.Reserve(tables.code.Size());
     if (!Ok(status))
         return status;
     for (const uint32_t block : std::views::reverse(builder.Finished())) {
         code[block]->order = order.Size();
         (void)order.PushBack(code[block]);
     }
-    return builder.Build(backward, forward, exit, &CBasicBlock::postDominators);
+    return builder.Build(tables.predecessors, tables.successors, exit, &CBasicBlock::postDominators,
+                         tables.postDominators);
 }
 
 } // namespace OXA

@@ -2,15 +2,14 @@
 #pragma once
 
 #include "ir/graph/basic_block.h"
-
-#include <span>
+#include "ir/graph/flow_tables.h"
 
 namespace OXA {
 
-// Of the blocks in the order of the code, which are numbered so. Puts them in reverse postorder, the entry
-// first, and fills both trees. Blocks that no path from the root of a tree reaches hang on it as if it led
+// Fills the tables but for the blocks themselves, puts these in reverse postorder, the entry first, and
+// links them in both trees. Blocks that no path from the root of a tree reaches hang on it as if it led
 // there.
-ErrorCode FindDominators(std::span<CBasicBlock* const> code, const CBasicBlock& entry,
-                         const CBasicBlock& exit, Array<CBasicBlock*>& order);
+ErrorCode FindDominators(SFlowTables& tables, const CBasicBlock& entry, const CBasicBlock& exit,
+                         Array<CBasicBlock*>& order);
 
 } // namespace OXA

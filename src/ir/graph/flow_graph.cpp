@@ -79,6 +79,8 @@ ErrorCode CFlowGraph::TakeOverSuccessors(CBasicBlock& block, CBasicBlock& oldBlo
 
 ErrorCode CFlowGraph::LeaveEndlessLoops()
 {
+    if (!hasLoops)
+        return ErrorCode::Success;
     for (CBasicBlock& block : blocks_) {
         if (block.successors.Size() != 1 || block.successors[0] != &block || !block.next ||
             block.next->depths.loop >= block.depths.loop)
@@ -91,14 +93,14 @@ ErrorCode CFlowGraph::LeaveEndlessLoops()
 
 ErrorCode CFlowGraph::ComputeTrees()
 {
-    Array<CBasicBlock*> code;
-    const ErrorCode status = code.Reserve(blocks_.Count());
+    tables_.code.Clear();
+    const ErrorCode status = tables_.code.Reserve(blocks_.Count());
     if (!Ok(status))
         return status;
     RenumberBlocks();
     for (CBasicBlock& block : blocks_)
-        (void)code.PushBack(&block);
-    return FindDominators({code.Data(), code.Size()}, *entry, *exit, order_);
+        (void)tables_.code.PushBack(&block);
+    return FindDominators(tables_, *entry, *exit, order_);
 }
 
 } // namespace OXA

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ir/graph/basic_block.h"
+#include "ir/graph/flow_tables.h"
 #include "ir/graph/region_tree.h"
 
 #include <span>
@@ -72,8 +73,9 @@ public:
 
     ErrorCode EmitNativeCode(CNativeCodeEmitter& emitter) const;
 
-    // --- The order and the trees of the blocks. They hold until edges change.
+    // --- The order, the trees and the tables of the blocks. They hold until edges change.
     ErrorCode ComputeTrees();
+    const SFlowTables& Tables() const { return tables_; }
     // A block stands behind the blocks that lead to it, loops aside.
     std::span<CBasicBlock* const> ForwardOrder() const { return {order_.Data(), order_.Size()}; }
     static bool Dominates(const CBasicBlock& a, const CBasicBlock& b)
@@ -92,6 +94,7 @@ private:
     LinkedList<CBasicBlock> blocks_;
     uint32_t numberLimit_ = 0;
     Array<CBasicBlock*> order_;
+    SFlowTables tables_;
 };
 
 } // namespace OXA

@@ -89,7 +89,8 @@ ErrorCode CFlowGraphBuilder::Run()
         status = RemoveUnreachableBlocks();
     if (!Ok(status))
         return status;
-    CountLoopDepths();
+    if (graph_.hasLoops)
+        CountLoopDepths();
     return graph_.LeaveEndlessLoops();
 }
 
@@ -258,7 +259,8 @@ ErrorCode CFlowGraphBuilder::ConnectSubroutines()
 {
     bool found = false;
     for (CBasicBlock& block : graph_.Blocks()) {
-        if (!EndsWith(block, IROpcode::SubroutineCall) && !EndsWith(block, IROpcode::SubroutineReturn))
+        if (!block.MayUseSubroutine() ||
+            (!EndsWith(block, IROpcode::SubroutineCall) && !EndsWith(block, IROpcode::SubroutineReturn)))
             continue;
         found = true;
         if (block.next)
@@ -310,9 +312,11 @@ ErrorCode CFlowGraphBuilder::ConnectSubroutines()
 void CFlowGraphBuilder::CutBehindJumps()
 {
     for (CBasicBlock& block : graph_.Blocks()) {
+        if (!block.next || block.successors.Size() < 2)
+            continue;
         const FlowRole role = RoleOf(LastOf(block));
         const bool leaves = role == FlowRole::LeavesLoop || role == FlowRole::StartsRound;
-        if (!leaves || FallsThrough(*LastOf(block)) || !block.next || block.successors.Size() < 2)
+        if (!leaves || FallsThrough(*LastOf(block)))
             continue;
         const auto comesFromBefore = [&block](const CBasicBlock* before) {
             return before->number < block.number;
@@ -330,9 +334,12 @@ ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
     Merge(status, open.Reserve(graph_.BlockCount()));
     if (!Ok(status))
         return status;
+    uint32_t lost = graph_.BlockCount();
     const auto reach = [&](CBasicBlock* block) {
-        if (!std::exchange(reached[block->number], true))
-            (void)open.PushBack(block);
+        if (std::exchange(reached[block->number], true))
+            return;
+        (void)open.PushBack(block);
+        --lost;
     };
     reach(graph_.entry);
     while (!open.Empty()) {
@@ -341,6 +348,8 @@ ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
         for (CBasicBlock* successor : block->successors)
             reach(successor);
     }
+    if (lost == 0)
+        return status;
 
     // Code behind an endless loop still ends the thread.
     CBasicBlock* exit = graph_.exit;

@@ -8,12 +8,15 @@
 namespace OXA {
 namespace {
 
+struct Node;
+using Edges = ShortArray<Node*, 2>;
+
 // A region while the graph collapses: step by step, those that form a shape become one.
 struct Node
 {
     SRegion* region = nullptr;
-    Array<Node*> predecessors;
-    Array<Node*> successors;
+    Edges predecessors;
+    Edges successors;
     // Where a jump out of a loop leads. No edge until the loop has become a region.
     Node* exitTarget = nullptr;
     // All that jump here: one loop may have thousands of breaks.
@@ -57,21 +60,23 @@ void Node::SetExit(Node* target)
     }
 }
 
-void AddOnce(ErrorCode& status, Array<Node*>& nodes, Node* node)
+bool Contains(const Edges& nodes, const Node* node) { return std::ranges::find(nodes, node) != nodes.end(); }
+
+void AddOnce(ErrorCode& status, Edges& nodes, Node* node)
 {
-    if (!nodes.Contains(node))
+    if (!Contains(nodes, node))
         Merge(status, nodes.PushBack(node));
 }
 
-void Remove(Array<Node*>& nodes, const Node* node)
+void Remove(Edges& nodes, const Node* node)
 {
     if (std::remove(nodes.begin(), nodes.end(), node) != nodes.end())
         nodes.PopBack();
 }
 
-void Replace(Array<Node*>& nodes, Node* old, Node* replacement)
+void Replace(Edges& nodes, Node* old, Node* replacement)
 {
-    if (nodes.Contains(replacement))
+    if (Contains(nodes, replacement))
         Remove(nodes, old);
     else
         std::ranges::replace(nodes, old, replacement);
@@ -372,10 +377,10 @@ RegionKind CRegionBuilder::MatchTwoWayBranch(Node& start)
     Node& a = *start.successors[0];
     Node& b = *start.successors[1];
     // The second test may go where the first one goes.
-    if (HasEdges(a, 2, 1) && HasEdges(b, 1, 2) && b.successors.Contains(a.successors[0]))
+    if (HasEdges(a, 2, 1) && HasEdges(b, 1, 2) && Contains(b.successors, a.successors[0]))
         return List(RegionKind::CompoundCondition, {&start, &b, &a});
-    if (HasEdges(b, 2, 1) && HasEdges(a, 1, 2) && a.successors.Contains(b.successors[0]) &&
-        a.successors.Contains(&b))
+    if (HasEdges(b, 2, 1) && HasEdges(a, 1, 2) && Contains(a.successors, b.successors[0]) &&
+        Contains(a.successors, &b))
         return List(RegionKind::CompoundCondition, {&start, &a, &b});
     if (HasEdges(a, 1, 1) && HasEdges(b, 1, 1) && a.successors[0] == b.successors[0])
         return List(RegionKind::IfThenElse, {&start, &a, &b});
@@ -414,7 +419,7 @@ RegionKind CRegionBuilder::MatchLoop(Node& header)
     } else if (HasEdges(header, 2, 1)) {
         const Node& middle = *header.successors[0];
         if (middle.successors.Size() == 1 && middle.successors[0]->successors.Size() == 2 &&
-            middle.successors[0]->successors.Contains(&header))
+            Contains(middle.successors[0]->successors, &header))
             kind = RegionKind::BottomTestLoop;
     }
     if (kind != RegionKind::Block) {

@@ -214,7 +214,6 @@ public:
     SValidAnalyses valid;
     uint32_t simdWidth = 0;           // of the dispatch: 8, 16 or 32; 0 on the vec4 path
     CTreeBitSet extraRegisters{pool}; // those that extra operands name, as of the last liveness analysis
-    bool hasRegionTree = false;       // liveness then follows it
     bool allowsLinearScan = true;
     bool blocksAreLinked = false; // ahead of the allocator, once
     bool scratchHeaderPlaced = false;

@@ -1,26 +1,23 @@
 #include "passes/analysis/dominance_frontiers.h"
 
-#include "ir/graph/flow_graph.h"
-
 namespace OXA {
 
 ErrorCode CDominanceFrontiers::Find(const CFlowGraph& graph, const SFlowDirection& direction)
 {
+    const CEdgeTable& back = graph.Tables().*direction.back;
+    const Array<uint32_t>& immediate = graph.Tables().*direction.immediate;
     first_.Clear();
     entries_.Clear();
-    ErrorCode status = first_.Resize(graph.BlockNumberLimit());
+    ErrorCode status = first_.Resize(graph.BlockCount());
     Merge(status, entries_.PushBack({}));
-    for (CBasicBlock& join : graph.Blocks()) {
-        const CBasicBlock* dominator = (join.*direction.tree).immediate;
-        for (const CBasicBlock* at : join.*direction.back) {
+    for (uint32_t join = 0; join < graph.BlockCount() && Ok(status); ++join)
+        for (uint32_t at : back.Of(join))
             // Where another edge came by, everything above knows the join, too.
-            while (Ok(status) && at != dominator && entries_[first_[at->number]].join != &join) {
-                status = entries_.PushBack({&join, first_[at->number]});
-                first_[at->number] = entries_.Size() - 1;
-                at = (at->*direction.tree).immediate;
+            while (Ok(status) && at != immediate[join] && entries_[first_[at]].join != join) {
+                status = entries_.PushBack({join, first_[at]});
+                first_[at] = entries_.Size() - 1;
+                at = immediate[at];
             }
-        }
-    }
     return status;
 }
 

@@ -1,22 +1,19 @@
 // Where the influence of each block ends: the joins that it reaches without dominating them.
 #pragma once
 
-#include "ir/graph/basic_block.h"
-#include "support/arrays.h"
+#include "ir/graph/flow_graph.h"
 
 namespace OXA {
-
-class CFlowGraph;
 
 // Which way to look: from the entry along successors, or from the exit along predecessors.
 struct SFlowDirection
 {
-    BlockEdges CBasicBlock::*back;
-    SDominance CBasicBlock::*tree;
+    CEdgeTable SFlowTables::*back;
+    Array<uint32_t> SFlowTables::*immediate;
 };
 
-constexpr SFlowDirection kForward = {&CBasicBlock::predecessors, &CBasicBlock::dominators};
-constexpr SFlowDirection kBackward = {&CBasicBlock::successors, &CBasicBlock::postDominators};
+constexpr SFlowDirection kForward = {&SFlowTables::predecessors, &SFlowTables::dominators};
+constexpr SFlowDirection kBackward = {&SFlowTables::successors, &SFlowTables::postDominators};
 
 class CDominanceFrontiers
 {
@@ -30,13 +27,13 @@ public:
     void ForEach(const CBasicBlock& block, Visit visit) const
     {
         for (uint32_t entry = first_.Get(block.number); entry != 0; entry = entries_[entry].next)
-            visit(*entries_[entry].join);
+            visit(*block.graph->Tables().code[entries_[entry].join]);
     }
 
 private:
     struct Entry
     {
-        CBasicBlock* join = nullptr;
+        uint32_t join = kNotNumbered;
         uint32_t next = 0; // of the same block; 0: none
     };
 

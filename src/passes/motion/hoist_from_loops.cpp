@@ -47,30 +47,17 @@ void CHoistFromLoopsPass::VisitProgram()
         Check(RunPass<CRemoveDeadCodePass>(program));
 }
 
-ErrorCode CHoistFromLoopsPass::IndexBlocks(const CFlowGraph& graph)
-{
-    blocks_.Clear();
-    loops_.Clear();
-    ErrorCode status = places_.Resize(graph.BlockNumberLimit());
-    for (CBasicBlock& block : graph.Blocks()) {
-        if (Ok(status))
-            places_[block.number] = blocks_.Size();
-        Merge(status, blocks_.PushBack(&block));
-    }
-    Merge(status, ends_.Resize(blocks_.Size()));
-    if (Ok(status))
-        std::fill_n(&ends_[0], ends_.Size(), 0);
-    return status;
-}
-
 // Inner loops come first: what they hand on stands in front of them then, where the loop around them finds
 // it.
 void CHoistFromLoopsPass::VisitFunction(CIRFunction& function)
 {
-    const CFlowGraph& graph = *function.flowGraph;
-    if (graph.BlockCount() == 0 || !Check(IndexBlocks(graph)))
+    const Array<CBasicBlock*>& code = function.flowGraph->Tables().code;
+    blocks_ = {code.Data(), code.Size()};
+    loops_.Clear();
+    ends_.Clear();
+    if (!Check(ends_.Resize(code.Size())))
         return;
-    for (uint32_t i = 0; i < blocks_.Size() && Ok(Status()); ++i) {
+    for (uint32_t i = 0; i < blocks_.size() && Ok(Status()); ++i) {
         if (blocks_[i]->isMarked && !loops_.Empty())
             loops_.Back().isMarked = true;
         if (ClosesLoop(*blocks_[i]) && !loops_.Empty()) {
@@ -102,7 +89,7 @@ const CIRInstruction* CHoistFromLoopsPass::DefinitionInside(uint32_t reg, const 
     const CIRInstruction* definition = chains.Definition(reg);
     if (!definition || !definition->block || definition->block->graph != blocks_[0]->graph)
         return nullptr;
-    const uint32_t place = places_[definition->block->number];
+    const uint32_t place = definition->block->number;
     return place > loop.before && place <= last ? definition : nullptr;
 }
 

@@ -30,7 +30,6 @@ private:
     }
     void VisitProgram() override;
     void VisitFunction(CIRFunction& function) override;
-    ErrorCode IndexBlocks(const CFlowGraph& graph);
     void HoistFrom(const Loop& loop, uint32_t last);
     void HoistFrom(CBasicBlock& block, const Loop& loop, uint32_t last);
     void NumberAnew(CIRInstruction& ir, uint32_t index);
@@ -42,11 +41,10 @@ private:
                                         uint32_t last) const;
 
     const uint32_t spareRegisters_;
-    Array<CBasicBlock*> blocks_; // in the order of the code
-    Array<uint32_t> places_;     // in that order, by number
-    Array<uint32_t> ends_;       // of loops that are done, by the block that opens them; 0: none
-    Array<Loop> loops_;          // those around the block at hand
-    CDynamicBitSet hoisted_;     // results that the loops around them count already
+    std::span<CBasicBlock* const> blocks_; // by number, in the order of the code
+    Array<uint32_t> ends_;                 // of loops that are done, by the block that opens them; 0: none
+    Array<Loop> loops_;                    // those around the block at hand
+    CDynamicBitSet hoisted_;               // results that the loops around them count already
 };
 
 } // namespace OXA

@@ -17,9 +17,8 @@ bool HasBothPlaces(const CIRInstruction* last)
 }
 
 // Where a subroutine is called, or returns.
-bool LeavesOrder(const CBasicBlock& block)
+bool LeavesOrder(const CIRInstruction* last)
 {
-    const CIRInstruction* last = block.Instructions().Last();
     return last && (last->opcode == IROpcode::SubroutineCall || last->opcode == IROpcode::SubroutineReturn);
 }
 
@@ -34,16 +33,19 @@ void CLinkBlocksPass::VisitProgram()
 
 void CLinkBlocksPass::VisitFunction(CIRFunction& function)
 {
-    CFlowGraph& graph = *function.flowGraph;
-    code_.Clear();
-    if (!Check(positions_.Resize(graph.BlockNumberLimit())) ||
-        !Check(firstBehind_.Resize(graph.BlockCount())))
+    tables_ = &function.flowGraph->Tables();
+    const uint32_t blocks = tables_->code.Size();
+    jumps_.Clear();
+    if (!Check(leavesOrder_.Resize(blocks)) || !Check(firstBehind_.Resize(blocks)))
         return;
-    for (CBasicBlock& block : graph.Blocks()) {
+    for (uint32_t i = 0; i < blocks; ++i) {
+        CBasicBlock& block = *tables_->code[i];
+        const CIRInstruction* const last = block.Instructions().Last();
         block.elsewhere = nullptr;
-        positions_[block.number] = code_.Size();
-        firstBehind_[code_.Size()] = code_.Size();
-        Check(code_.PushBack(&block));
+        firstBehind_[i] = i;
+        leavesOrder_[i] = LeavesOrder(last);
+        if (HasBothPlaces(last))
+            Check(jumps_.PushBack(last));
     }
     if (!Ok(Status()))
         return;
@@ -64,14 +66,15 @@ void CLinkBlocksPass::FindFirstBehind()
     // The first block that channels may reach which jump back: jumps on their way may lead further.
     Array<uint32_t> starts;
     Array<SRound> rounds; // those in front that begin earlier than all that end later
-    if (!Check(starts.Resize(code_.Size())))
+    const uint32_t blocks = tables_->code.Size();
+    if (!Check(starts.Resize(blocks)))
         return;
-    for (uint32_t i = 0; i < code_.Size() && Ok(Status()); ++i) {
+    for (uint32_t i = 0; i < blocks && Ok(Status()); ++i) {
         uint32_t& start = starts[i];
         start = i + 1;
-        for (const CBasicBlock* successor : code_[i]->successors)
-            if (!LeavesOrder(*code_[i]))
-                start = std::min(start, positions_[successor->number]);
+        for (const uint32_t target : tables_->successors.Of(i))
+            if (!leavesOrder_[i])
+                start = std::min(start, target);
         if (start > i)
             continue;
         const SRound* const met =
@@ -85,18 +88,17 @@ void CLinkBlocksPass::FindFirstBehind()
 
     // From the last block to the first one: those behind it that begin earlier than all that end earlier.
     rounds.Clear();
-    for (uint32_t i = code_.Size(); i-- > 0 && Ok(Status());) {
+    for (uint32_t i = blocks; i-- > 0 && Ok(Status());) {
         if (starts[i] <= i) {
             while (!rounds.Empty() && rounds.Back().start >= starts[i])
                 rounds.PopBack();
             Check(rounds.PushBack({i, starts[i]}));
         }
-        for (const CBasicBlock* successor : code_[i]->successors) {
-            const uint32_t target = positions_[successor->number];
+        for (const uint32_t target : tables_->successors.Of(i)) {
             if (target <= i)
                 continue;
             uint32_t& first = firstBehind_[target];
-            if (!LeavesOrder(*code_[i]))
+            if (!leavesOrder_[i])
                 first = std::min(first, i + 1);
             // Who leaves a loop waits behind it while the others go round.
             const SRound* const left = std::ranges::partition_point(
@@ -113,25 +115,26 @@ void CLinkBlocksPass::LinkCode()
     // By the first block that may run meanwhile: the last of its places, which leads to the one before. The
     // first block of the code is none.
     Array<uint32_t> added, before;
-    if (!Check(added.Resize(code_.Size())) || !Check(before.Resize(code_.Size())))
+    const Array<CBasicBlock*>& code = tables_->code;
+    if (!Check(added.Resize(code.Size())) || !Check(before.Resize(code.Size())))
         return;
-    for (uint32_t place = 0; place < code_.Size(); ++place)
+    for (uint32_t place = 0; place < code.Size(); ++place)
         if (firstBehind_[place] < place)
             before[place] = std::exchange(added[firstBehind_[place]], place);
     const SWaitingPlace* waiting = nullptr; // the next one in the code comes first
     Array<uint32_t> nearer;
-    for (uint32_t i = 0; i < code_.Size() && Ok(Status()); ++i) {
-        while (waiting && positions_[waiting->block->number] <= i)
+    for (uint32_t i = 0; i < code.Size() && Ok(Status()); ++i) {
+        while (waiting && waiting->block->number <= i)
             waiting = waiting->others;
         for (uint32_t place = added[i]; place != 0; place = before[place]) {
-            for (; waiting && positions_[waiting->block->number] < place; waiting = waiting->others)
-                Check(nearer.PushBack(positions_[waiting->block->number]));
-            waiting = NewPlace(*code_[place], waiting);
+            for (; waiting && waiting->block->number < place; waiting = waiting->others)
+                Check(nearer.PushBack(waiting->block->number));
+            waiting = NewPlace(*code[place], waiting);
             while (!nearer.Empty())
-                waiting = NewPlace(*code_[nearer.PopBack()], waiting);
+                waiting = NewPlace(*code[nearer.PopBack()], waiting);
         }
-        if (waiting && (code_[i]->controlLevel != kUniform || runsEmpty_[i])) {
-            code_[i]->elsewhere = waiting;
+        if (waiting && (code[i]->controlLevel != kUniform || runsEmpty_[i])) {
+            code[i]->elsewhere = waiting;
             CountChange();
         }
     }
@@ -151,23 +154,17 @@ const SWaitingPlace* CLinkBlocksPass::NewPlace(const CBasicBlock& block, const S
 void CLinkBlocksPass::FindEmptyRuns()
 {
     Array<uint32_t> begins, ends; // of such code, by position
-    Array<const CIRInstruction*> jumps;
+    const Array<CBasicBlock*>& code = tables_->code;
     runsEmpty_.Clear();
-    if (!Check(runsEmpty_.Resize(code_.Size())) || !Check(begins.Resize(code_.Size() + 1)) ||
-        !Check(ends.Resize(code_.Size() + 1)))
-        return;
-    for (const CBasicBlock* block : code_)
-        if (const CIRInstruction* const last = block->Instructions().Last(); HasBothPlaces(last))
-            Check(jumps.PushBack(last));
-    if (jumps.Empty())
+    if (!Check(runsEmpty_.Resize(code.Size())) || jumps_.Empty() || !Check(begins.Resize(code.Size() + 1)) ||
+        !Check(ends.Resize(code.Size() + 1)))
         return;
     HashMap<uint32_t, uint32_t> places; // by label
-    for (uint32_t i = 0; i < code_.Size(); ++i)
-        for (const CIRInstruction* ir = code_[i]->Instructions().First(); ir && LeadsBlock(*ir);
-             ir = ir->next)
+    for (uint32_t i = 0; i < code.Size(); ++i)
+        for (const CIRInstruction* ir = code[i]->Instructions().First(); ir && LeadsBlock(*ir); ir = ir->next)
             if (ir->kind == IRKind::Label)
                 Check(places.Insert(ir->Source(0).Immediate(), i));
-    for (const CIRInstruction* jump : jumps) {
+    for (const CIRInstruction* jump : jumps_) {
         const uint32_t* const next = places.Find(jump->Source(0).Immediate());
         const uint32_t* const waiting = places.Find(jump->Source(1).Immediate());
         if (next && waiting && *next < *waiting) {
@@ -175,7 +172,7 @@ void CLinkBlocksPass::FindEmptyRuns()
             ++ends[*waiting];
         }
     }
-    for (uint32_t i = 0, runs = 0; i < code_.Size(); ++i) {
+    for (uint32_t i = 0, runs = 0; i < code.Size(); ++i) {
         runs += begins[i] - ends[i];
         runsEmpty_[i] = runs != 0;
     }
@@ -185,7 +182,7 @@ void CLinkBlocksPass::FindEmptyRuns()
 void CLinkBlocksPass::LinkSubroutines()
 {
     Array<CBasicBlock*> callers;
-    for (CBasicBlock* block : code_)
+    for (CBasicBlock* block : tables_->code)
         if (block->holdsSubroutineCall)
             Check(callers.PushBack(block));
     while (Ok(Status()) && !callers.Empty()) {

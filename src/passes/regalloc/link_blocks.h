@@ -28,11 +28,12 @@ private:
                                 HashMap<uint64_t, const SWaitingPlace*>& known);
     bool AddWaiting(CBasicBlock& block, const SWaitingPlace* waiting);
 
-    Array<CBasicBlock*> code_;
-    Array<uint32_t> positions_; // in the code, by block number
-    // Of each block in the code: the first one that somebody may still run while others wait here.
-    Array<uint32_t> firstBehind_;
-    Array<bool> runsEmpty_; // while all channels wait elsewhere
+    const SFlowTables* tables_ = nullptr; // of the function
+    Array<const CIRInstruction*> jumps_;  // with one place where execution goes on, and another to wait
+    // By the number of a block.
+    Array<bool> leavesOrder_;     // calls a subroutine or returns from it
+    Array<uint32_t> firstBehind_; // the first one that somebody may still run while others wait here
+    Array<bool> runsEmpty_;       // while all channels wait elsewhere
 };
 
 } // namespace OXA

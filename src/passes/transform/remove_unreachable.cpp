@@ -28,13 +28,15 @@ bool ClosesBracket(IROpcode opcode)
 // The successor to which a jump on a known condition never leads; null where both are possible.
 const CBasicBlock* CRemoveUnreachablePass::FindDeadSuccessor(const CBasicBlock& block) const
 {
+    if (block.successors.Size() != 2)
+        return nullptr;
     const CIRInstruction* jump = block.Instructions().Last();
     // Channels come to the second arm of a branch from its start, not from the first one.
-    if (jump && jump->opcode == Else && block.successors.Size() == 2)
+    if (jump && jump->opcode == Else)
         return block.next;
     const bool mayLeave = jump && (jump->opcode == If || jump->opcode == LoopContinueConditional ||
                                    jump->opcode == LoopBreakConditional || jump->opcode == GotoConditional);
-    if (!mayLeave || block.successors.Size() != 2 || jump->ExtraSourceCount() == 0)
+    if (!mayLeave || jump->ExtraSourceCount() == 0)
         return nullptr;
     const uint32_t behind = block.successors[0] == block.next ? 0 : 1;
     const CIRInstruction* compare = DefinitionOf(jump->ExtraSource(0));
@@ -57,11 +59,13 @@ ErrorCode CRemoveUnreachablePass::FindReachable(const CFlowGraph& graph)
 {
     Array<const CBasicBlock*> waiting;
     reachable_.ClearAll();
+    reached_ = 0;
     ErrorCode status = reachable_.Resize(graph.BlockNumberLimit());
     const auto visit = [&](const CBasicBlock& block) {
         if (!Ok(status) || reachable_.Test(block.number))
             return;
         Merge(status, reachable_.Set(block.number));
+        ++reached_;
         Merge(status, waiting.PushBack(&block));
     };
     visit(*graph.entry);
@@ -72,7 +76,7 @@ ErrorCode CRemoveUnreachablePass::FindReachable(const CFlowGraph& graph)
     while (!waiting.Empty() && Ok(status)) {
         const CBasicBlock& block = *waiting.Back();
         waiting.PopBack();
-        const CIRInstruction* const last = block.Instructions().Last();
+        const CIRInstruction* const last = block.MayUseSubroutine() ? block.Instructions().Last() : nullptr;
         if (last && last->opcode == SubroutineReturn)
             continue; // only to those who can call it
         if (last && last->opcode == SubroutineCall && block.next)
@@ -120,9 +124,7 @@ void CRemoveUnreachablePass::RemoveButDeclare(CBasicBlock& block, CIRInstruction
 void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
 {
     CFlowGraph& graph = *function.flowGraph;
-    if (graph.BlockCount() < 2 || !Check(FindReachable(graph)) ||
-        std::ranges::all_of(graph.Blocks(),
-                            [this](const CBasicBlock& b) { return reachable_.Test(b.number); }))
+    if (graph.BlockCount() < 2 || !Check(FindReachable(graph)) || reached_ == graph.BlockCount())
         return;
     // Brackets that reachable code has opened stay, wherever they are closed.
     Array<bool> open;
