@@ -5,7 +5,6 @@
 #include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/base/program_walks.h"
-#include "passes/regalloc/merge_webs.h"
 #include "support/hash_map.h"
 
 #include <algorithm>
@@ -44,6 +43,7 @@ void CIsolatePhisPass::VisitProgram()
     // They spare most copies, which would take the allocators far longer than this.
     if (program.context && program.valid.dominators && !program.valid.liveness)
         Check(FindLifetimes(program, {.count = program.context->registers.Bound()}));
+    Check(reads_.Resize(chains.DefinitionCount()));
     ForEachBlock(program, [this](CBasicBlock& block) { NoteInstructions(block); });
     CPass::VisitProgram();
     for (CIRInstruction* ir : flagWriters_)
@@ -62,13 +62,14 @@ void CIsolatePhisPass::NoteInstructions(CBasicBlock& block)
             Check(flagWriters_.PushBack(&ir));
         if (HoldsSharedData(ir))
             MarkMergesOf(ir);
+        Check(reads_.Note(ir));
     }
     std::reverse(flagWriters_.begin() + first, flagWriters_.end());
 }
 
 void CIsolatePhisPass::VisitFunction(CIRFunction& function)
 {
-    CMergeWebs webs(program);
+    CMergeWebs webs(program, reads_);
     // More come on the way.
     Array<CIRPhi*> phis;
     for (CBasicBlock& block : function.flowGraph->Blocks()) {

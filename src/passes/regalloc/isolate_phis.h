@@ -5,12 +5,12 @@
 #pragma once
 
 #include "passes/base/pass.h"
+#include "passes/regalloc/merge_webs.h"
 
 namespace OXA {
 
 class CIRSubroutine;
 class CIRPhi;
-class CMergeWebs;
 
 // Jumps that start the next round of a loop land on its end, past whatever would stand in front of that.
 bool IsBareLoopEnd(const CBasicBlock& block);
@@ -71,6 +71,7 @@ private:
                     uint32_t from);
     CIRInstruction* FindPlaceBehindPhis(const CBasicBlock& block);
 
+    CMergeWebs::SReads reads_;
     Array<CIRInstruction*> flagWriters_; // that keep the flags of some channels; without copies
     const CIRInstruction* copiedPhi_ = nullptr;
     const CIRInstruction* lastCopy_ = nullptr; // for it

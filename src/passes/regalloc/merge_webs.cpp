@@ -53,7 +53,41 @@ const CBasicBlock& CopyingBlock(const CBasicBlock& predecessor)
                                                                               : predecessor;
 }
 
+// Where a copy stands, only what ends the block may follow.
+bool IsReadBehind(uint32_t reg, const CMergeWebs::SValue& copy)
+{
+    for (const CIRInstruction* ir = copy.block->Instructions().Last(); ir && ir->position > copy.place;
+         ir = ir->previous)
+        if (std::ranges::any_of(ir->AllSources(),
+                                [reg](const SIRSource& source) { return source.IsRegister(reg); }))
+            return true;
+    return false;
+}
+
 } // namespace
+
+ErrorCode CMergeWebs::SReads::Resize(uint32_t registers)
+{
+    ErrorCode status = inParts.Resize(registers);
+    Merge(status, unmasked.Resize(registers));
+    Merge(status, crowded.Resize(registers));
+    return status;
+}
+
+ErrorCode CMergeWebs::SReads::Note(const CIRInstruction& ir)
+{
+    ErrorCode status = ErrorCode::Success;
+    if (ir.IsPhi()) // they read whole values, often hundreds of them
+        return status;
+    for (const SIRSource& source : ir.Sources())
+        if (source.IsRegister() && (source.elementSelected || source.quadReplicated))
+            Merge(status, inParts.Set(source.reg));
+    if (ir.noMask)
+        for (const SIRSource& source : ir.AllSources())
+            if (source.IsRegister())
+                Merge(status, unmasked.Set(source.reg));
+    return status;
+}
 
 // --- Merges
 
@@ -159,19 +193,13 @@ uint32_t CMergeWebs::FindWeb(uint32_t web) const
 bool CMergeWebs::IsReadPlainly(const CIRInstruction& definition, const CFlowGraph& graph) const
 {
     const uint32_t reg = definition.Destination(0).reg;
-    const auto isPlain = [reg](const SIRSource& source) {
-        return !source.IsRegister(reg) || (!source.elementSelected && !source.quadReplicated);
-    };
-    const bool isOnlyFunction = program_.functions.Size() == 1;
-    for (const CIRInstruction& user : program_.chains.UsersOf(reg)) {
-        const auto isArgument = [&] { return user.IsPhi() && user.block == graph.entry; };
-        if (!isOnlyFunction && (user.block->graph != &graph || isArgument()))
+    if (reads_.inParts.Test(reg) || (!definition.noMask && reads_.unmasked.Test(reg)))
+        return false;
+    if (program_.functions.Size() == 1)
+        return true;
+    for (const CIRInstruction& user : program_.chains.UsersOf(reg))
+        if (user.block->graph != &graph || (user.IsPhi() && user.block == graph.entry))
             return false;
-        // Merges read whole values, often hundreds of them.
-        if (!user.IsPhi() &&
-            ((user.noMask && !definition.noMask) || !std::ranges::all_of(user.Sources(), isPlain)))
-            return false;
-    }
     return true;
 }
 
@@ -180,8 +208,12 @@ uint32_t CMergeWebs::WebOfValue(uint32_t reg, const CIRPhi& phi)
 {
     const CIRInstruction* definition = program_.chains.Definition(reg);
     const uint32_t web = webOf_.Get(reg);
-    if (program_.chains.HasMoreUsesThan(reg, kMostUses))
+    if (reads_.crowded.Test(reg))
         return 0;
+    if (program_.chains.HasMoreUsesThan(reg, kMostUses)) {
+        Merge(status_, reads_.crowded.Set(reg));
+        return 0;
+    }
     if (!definition || !definition->block || definition->block->graph != phi.block->graph ||
         (web == 0 && !IsPlainComputation(*definition)) || !IsWrittenLike(*definition, phi))
         return 0;
@@ -205,10 +237,11 @@ bool CMergeWebs::Join(const CIRPhi& phi, uint32_t source)
     if (!Has(phi) || !Ok(status_))
         return false;
     const CBasicBlock& copying = CopyingBlock(*phi.block->predecessors[source]);
+    if (IsBareLoopEnd(copying))
+        return false;
     const uint32_t web = FindWeb(phi.value);
     const uint32_t other = WebOfValue(phi.Source(source).reg, phi);
-    if (other == 0 || other == web || IsBareLoopEnd(copying) ||
-        webs_[web].count + webs_[other].count > kMostValues)
+    if (other == 0 || other == web || webs_[web].count + webs_[other].count > kMostValues)
         return false;
     if (!MayShare(webs_[web].first, webs_[other].first, FindCopy(web, copying)))
         return false;
@@ -275,6 +308,8 @@ bool CMergeWebs::Meets(const SValue& first, const SValue& second) const
     }
     if (known.liveOut.TestBit(reg))
         return true;
+    if (second.IsCopy())
+        return IsReadBehind(reg, second);
     for (const CIRInstruction& user : program_.chains.UsersOf(reg)) {
         if (user.block != &block || user.IsPhi())
             continue;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ir/program/ir_program.h"
+#include "support/bit_set.h"
 
 #include <array>
 
@@ -36,8 +37,21 @@ public:
         uint32_t Register() const { return name == 0 ? reg : 0; }
     };
 
-    explicit CMergeWebs(const CIRProgram& program)
-        : program_(program), knowsLifetimes_(program.valid.dominators && program.valid.liveness),
+    // How all but merges read registers. One walk over the program finds it: on the way from a register to
+    // its readers, each of them would have to come from memory.
+    struct SReads
+    {
+        CDynamicBitSet inParts;  // somewhere by element
+        CDynamicBitSet unmasked; // somewhere for all channels
+        CDynamicBitSet crowded;  // too often to be compared
+
+        ErrorCode Resize(uint32_t registers);
+        ErrorCode Note(const CIRInstruction& ir);
+    };
+
+    CMergeWebs(const CIRProgram& program, SReads& reads)
+        : program_(program), reads_(reads),
+          knowsLifetimes_(program.valid.dominators && program.valid.liveness),
           mayBeReordered_(program.options[CompileOption::SchedulePressure] != 0)
     {
         Merge(status_, webs_.Resize(1));
@@ -85,6 +99,7 @@ private:
     void Unite(uint32_t web, uint32_t other);
 
     const CIRProgram& program_;
+    SReads& reads_;
     const bool knowsLifetimes_;
     const bool mayBeReordered_; // the instructions of a block, but for the copies
     Array<uint32_t> webOf_;     // by register; 0: none
