@@ -1,5 +1,7 @@
 #include "passes/analysis/infer_types.h"
 
+#include "passes/base/program_walks.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -43,6 +45,24 @@ TypeOrigin OriginOf(IROpcode opcode)
     }
 }
 
+// Of an operation that doesn't tell their types itself.
+uint32_t CountResults(const CIRInstruction& ir, TypeOrigin origin)
+{
+    return origin == TypeOrigin::Users ? ir.DestinationCount() : std::min(ir.DestinationCount(), 1u);
+}
+
+bool LacksType(const SIRDestination& result)
+{
+    return result.type == IRDataType::None && result.IsRegister();
+}
+
+bool LacksTypes(const CIRInstruction& ir)
+{
+    const TypeOrigin origin = OriginOf(ir.opcode);
+    return origin != TypeOrigin::Known &&
+           std::ranges::any_of(ir.Destinations().first(CountResults(ir, origin)), LacksType);
+}
+
 void MergeKnown(MergedDataType& merged, IRDataType type)
 {
     if (type != IRDataType::None)
@@ -55,34 +75,54 @@ void MergeKnown(MergedDataType& merged, IRDataType type)
 void CInferTypesPass::VisitProgram()
 {
     constexpr uint32_t kMostSweeps = 8;
+    NoteTypes();
     CPass::VisitProgram();
     for (uint32_t sweep = 1; sweep < kMostSweeps && std::exchange(foundTypes_, false); ++sweep)
         for (CIRInstruction* ir : open_)
             FindTypesOfResults(*ir);
 }
 
+void CInferTypesPass::NoteTypes()
+{
+    Check(types_.Resize(chains.DefinitionCount()));
+    const auto note = [this](const CIRInstruction& ir) {
+        for (const SIRDestination& result : ir.AllDestinations())
+            if (result.IsRegister() && result.type != IRDataType::None)
+                Check(types_.SetAt(result.reg, result.type));
+    };
+    for (const CIRInstruction& ir : program.declarations)
+        note(ir);
+    ForEachBlock(program, [&](CBasicBlock& block) {
+        block.position = firstLacking_.Size();
+        Check(firstLacking_.PushBack(lacking_.Size()));
+        for (CIRInstruction& ir : block.Instructions()) {
+            note(ir);
+            if (LacksTypes(ir))
+                Check(lacking_.PushBack(&ir));
+        }
+    });
+    Check(firstLacking_.PushBack(lacking_.Size()));
+}
+
 void CInferTypesPass::VisitBlock(CBasicBlock& block)
 {
-    for (CIRInstruction& ir : block.Instructions())
-        if (!FindTypesOfResults(ir))
-            Check(open_.PushBack(&ir));
+    for (uint32_t i = firstLacking_[block.position]; i < firstLacking_[block.position + 1]; ++i)
+        if (!FindTypesOfResults(*lacking_[i]))
+            Check(open_.PushBack(lacking_[i]));
 }
 
 bool CInferTypesPass::FindTypesOfResults(CIRInstruction& ir)
 {
     const TypeOrigin origin = OriginOf(ir.opcode);
-    if (origin == TypeOrigin::Known)
-        return true;
     bool areKnown = true;
-    const uint32_t results =
-        origin == TypeOrigin::Users ? ir.DestinationCount() : std::min(ir.DestinationCount(), 1u);
-    for (uint32_t i = 0; i < results; ++i) {
-        SIRDestination& result = ir.Destination(i);
-        if (result.type != IRDataType::None || !result.IsRegister())
+    for (SIRDestination& result : ir.Destinations().first(CountResults(ir, origin))) {
+        if (!LacksType(result))
             continue;
         result.type =
             origin == TypeOrigin::Operands ? FindTypeOfOperands(ir) : FindTypeOfUsers(result.reg).type;
         const bool isKnown = result.type != IRDataType::None;
+        if (isKnown)
+            Check(types_.SetAt(result.reg, result.type));
         foundTypes_ |= isKnown;
         areKnown &= isKnown;
     }
@@ -109,8 +149,8 @@ IRDataType CInferTypesPass::FindTypeOfOperands(const CIRInstruction& ir) const
 {
     MergedDataType merged;
     for (const SIRSource& source : ir.Sources())
-        if (const CIRInstruction* definition = DefinitionOf(source))
-            MergeKnown(merged, definition->Destination(definition->FindRegisterOperand(source.reg)).type);
+        if (source.IsRegister())
+            MergeKnown(merged, types_.Get(source.reg));
     for (uint32_t i = 0; i < ir.DestinationCount() && !merged.conflict &&
                          GetDataTypeClass(merged.type) == DataTypeClass::Untyped;
          ++i)

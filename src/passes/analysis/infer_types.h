@@ -17,12 +17,17 @@ private:
     void VisitProgram() override;
     void VisitBlock(CBasicBlock& block) override;
 
+    // On one way through the program in its order: types that are known, and who lacks them.
+    void NoteTypes();
     // False when some result still has none.
     bool FindTypesOfResults(CIRInstruction& ir);
     MergedDataType FindTypeOfUsers(uint32_t reg) const;
     IRDataType FindTypeOfOperands(const CIRInstruction& ir) const;
 
-    Array<CIRInstruction*> open_; // whose results have no type yet
+    Array<IRDataType> types_;        // by register, for many ask where it is merged
+    Array<CIRInstruction*> lacking_; // block by block
+    Array<uint32_t> firstLacking_;   // by the position of the block, and one more
+    Array<CIRInstruction*> open_;    // whose results have no type yet
     bool foundTypes_ = false;
 };
 
