@@ -112,6 +112,8 @@ void CSaveWidenedFormPass::VisitProgram()
 
 void CSaveWidenedFormPass::FindSharedRegisters()
 {
+    Check(shared_.Resize(program.context->registers.Bound()));
+    Check(uniform_.Resize(program.context->registers.Bound()));
     for (const CIRInstruction& ir : program.declarations)
         if (ir.widthPlan == WidthPlan::Keep)
             Check(shared_.Set(ir.Destination(0).reg));
