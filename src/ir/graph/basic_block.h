@@ -157,7 +157,8 @@ public:
     LinkedList<CIRInstruction> savedInstructions;
 
     const LinkedList<CIRInstruction>& Instructions() const { return instructions_; }
-    LinkWalk<CIRPhi, &CIRPhi::nextPhi> Phis() const { return LinkWalk<CIRPhi, &CIRPhi::nextPhi>(firstPhi_); }
+    using PhiWalk = LinkWalk<CIRPhi, &CIRPhi::nextPhi, CIRPhi::kBytesAhead>;
+    PhiWalk Phis() const { return PhiWalk(firstPhi_); }
 
     // These take what a factory returned: an empty pointer means that it had no memory. Without a
     // place the instruction goes to the end.

@@ -8,6 +8,10 @@ namespace OXA {
 
 uint32_t CPressureMeasure::Measure(const CBasicBlock& block)
 {
+    if (alive_.Empty()) {
+        Merge(status, alive_.Resize(program_.chains.DefinitionCount()));
+        Merge(status, spans_.Resize(program_.chains.DefinitionCount()));
+    }
     ++measure_;
     atStart = 0;
     for (const uint32_t reg : block.registers.liveOut)
@@ -74,8 +78,10 @@ ErrorCode MeasureRegisterPressure(CIRProgram& program, SRegisterPressure& pressu
 {
     CPressureMeasure measure(program);
     pressure.highest = 0;
-    ForEachBlock(program, [&](const CBasicBlock& block) {
-        pressure.highest = std::max(pressure.highest, measure.Measure(block));
+    // Blocks are measured from their end on. So are functions, for memory that is read in order comes early.
+    ForEachFunction(program, [&](const CIRFunction& function) {
+        for (const CBasicBlock& block : function.flowGraph->Blocks().Reversed())
+            pressure.highest = std::max(pressure.highest, measure.Measure(block));
     });
     pressure.widestInstruction = measure.widestInstruction;
     return measure.status;

@@ -68,19 +68,18 @@ void CSinkInstructionsPass::VisitBlock(CBasicBlock& block)
     if (!hasTargets)
         return;
     const CAccessVersions* versions = block.graph->function.accessVersions.Get();
-    for (CIRInstruction *ir = block.Instructions().Last(), *previous; ir && Ok(Status()); ir = previous) {
-        previous = ir->previous;
-        if (!ir->IsMovable() || ir->BlocksSinkingIntoUse() || ir->kind == IRKind::Declaration ||
-            ir->AllDestinationCount() == 0)
+    for (CIRInstruction& ir : block.Instructions().Reversed()) {
+        if (!ir.IsMovable() || ir.BlocksSinkingIntoUse() || ir.kind == IRKind::Declaration ||
+            ir.AllDestinationCount() == 0)
             continue;
-        CBasicBlock* target = FindTarget(*ir);
-        const uint32_t item = target && versions ? versions->ItemOf(*ir) : CAccessVersions::kUntracked;
+        CBasicBlock* target = FindTarget(ir);
+        const uint32_t item = target && versions ? versions->ItemOf(ir) : CAccessVersions::kUntracked;
         const bool mayRead = item == CAccessVersions::kUntracked ||
-                             (versions->AtEndOf(block, item) == ir->GetAccessVersion() &&
-                              versions->AtEndOf(*target, item) == ir->GetAccessVersion());
+                             (versions->AtEndOf(block, item) == ir.GetAccessVersion() &&
+                              versions->AtEndOf(*target, item) == ir.GetAccessVersion());
         if (!target || !mayRead)
             continue;
-        target->MoveInstructionHere(*ir, target->FindFirstNonLeadingInstruction(true));
+        target->MoveInstructionHere(ir, target->FindFirstNonLeadingInstruction(true));
         CountChange();
     }
 }
