@@ -157,7 +157,11 @@ TEST(OpenGLHull, LevelsMayComeWithThePayload)
     constexpr Usage kLevels[] = {Usage::QuadInsideFactorV, Usage::QuadInsideFactorU, Usage::QuadEdgeFactorV1,
                                  Usage::QuadEdgeFactorU1,  Usage::QuadEdgeFactorV0,  Usage::QuadEdgeFactorU0};
     for (const RenderCoreFamily family : kFamilies)
-        for (const uint32_t points : {3u, 20u}) {
+        for (const uint32_t points : {3u, 20u, 4u, 21u}) {
+            // Threads for single control points are for what others can't do.
+            const bool isScalar = points == 4 || points == 21;
+            if (isScalar && family < RenderCoreFamily::FamC)
+                continue;
             HullClient client(family);
             client.program->DeclareInputControlPointCount(1); // the driver knows better
             client.program->DeclareOutputControlPointCount(1);
@@ -169,7 +173,9 @@ TEST(OpenGLHull, LevelsMayComeWithThePayload)
             // Behind the levels come constants of the program. Early chips of FamC read them themselves.
             const bool hasConstants = family != RenderCoreFamily::FamC;
             client.program->DeclareConstantBuffer(3);
-            client.Write(std::string("AddFloat o0 = v0@[point0.x], ") + (hasConstants ? "cb3[1]" : "0.5") +
+            client.program->DeclareTemporaryRegisters(1);
+            client.Write(std::string(isScalar ? "AddUInt r0 = point0.x, 1\n" : "") +
+                         "AddFloat o0 = v0@[point0.x], " + (hasConstants ? "cb3[1]" : "0.5") +
                          "\nEndProgram");
             InputState state = {};
             state.controlPoints = points;
