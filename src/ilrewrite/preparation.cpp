@@ -190,6 +190,12 @@ ErrorCode ConvertConstructs(Preparation& p)
     return Ok(status) ? FindOccurrences(p) : status;
 }
 
+ErrorCode BranchToPatchWrites(Preparation& p)
+{
+    return p.IsClient({OpenGL}) && p.shader.stage == SHADER_TYPE::Hull ? LowerPredicatedPatchWrites(p.program)
+                                                                       : ErrorCode::Success;
+}
+
 ErrorCode RemoveOutputs(Preparation& p)
 {
     const ErrorCode status = RemoveUnconsumedOutputs(p.program);
@@ -388,6 +394,7 @@ constexpr Step kSteps[] = {
     {"call graph",               Run<BuildCallGraph>},
     {"extensions",               LowerExtensions, Control::LowerExtensions},
     {"unread outputs",           RemoveOutputs, Control::RemoveUnconsumedOutputs},
+    {"writes for a patch",       BranchToPatchWrites},
     {"occurrences",              FindOccurrences},
     {"jumps",                    ConvertConstructs, {}, BitOf(Occurrence::Jump)},
 

@@ -31,6 +31,9 @@ ErrorCode ConvertConstructsToJumps(SShaderILState& program);
 // Puts calls under a condition into blocks of their own.
 ErrorCode LowerConditionalCalls(SShaderILState& program);
 
+// Puts what an OpenGL hull program writes for its patch under a predicate into blocks of its own.
+ErrorCode LowerPredicatedPatchWrites(SShaderILState& program);
+
 // Leaves each function one return, at its end.
 ErrorCode StructureReturns(SShaderILState& program);
 

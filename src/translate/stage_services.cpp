@@ -21,7 +21,7 @@ void IStageServices::ReadPatchConstant(ScalarOperation& op, uint32_t, const std:
 }
 void IStageServices::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister&, uint32_t) { ir.Refuse(); }
 void IStageServices::ReadPatchRegister(ScalarOperation& op, const SPatchRegister&, uint32_t) { op.Refuse(); }
-void IStageServices::WritePatchRegister(ScalarOperation& op, const SPatchRegister&, uint32_t, const IRValue&)
+void IStageServices::WritePatchRegister(ScalarOperation& op, const SPatchRegister&, uint32_t, uint8_t)
 {
     op.Refuse();
 }

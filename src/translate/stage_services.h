@@ -150,10 +150,9 @@ public:
     // may lie before.
     virtual void ReadPatchRegister(CIRBuilder&, const SPatchRegister&, uint32_t into);
     virtual void WritePatchRegister(CIRBuilder&, const SPatchRegister&, uint32_t from, uint8_t mask);
-    // The same on the scalar path. Each object says in the upper half of a number which components it writes.
+    // The same on the scalar path.
     virtual void ReadPatchRegister(ScalarOperation&, const SPatchRegister&, uint32_t into);
-    virtual void WritePatchRegister(ScalarOperation&, const SPatchRegister&, uint32_t from,
-                                    const IRValue& components);
+    virtual void WritePatchRegister(ScalarOperation&, const SPatchRegister&, uint32_t from, uint8_t mask);
     // From a register of one control point to the same of the next.
     virtual uint32_t GetControlPointPitch(ILRegister) const { return 0; }
     // Pixel: lines of the render target have their numbers from below, against those of the hardware.

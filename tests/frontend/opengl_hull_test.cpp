@@ -258,6 +258,42 @@ TEST(OpenGLHull, FewMessagesTakeWhatThePatchHasInCommon)
     }
 }
 
+// Each component of the patch comes from the control point whose predicate passes. Some operations only
+// threads for single control points have.
+TEST(OpenGLHull, PredicatesChooseWhoWritesForThePatch)
+{
+    constexpr uint32_t kPoints = 3, kFirst = 2;
+    for (const RenderCoreFamily family : kFamilies)
+        for (const bool isScalar : {false, true}) {
+            if (isScalar && family < RenderCoreFamily::FamC)
+                continue;
+            HullClient client(family);
+            client.program->DeclareInputControlPointCount(kPoints);
+            client.program->DeclareOutputControlPointCount(kPoints);
+            client.program->DeclareOutputControlPointID();
+            client.program->DeclareTemporaryRegisters(3);
+            client.program->DeclareInput(0, Usage::None, Mask::XYZW);
+            client.program->DeclareOutput(0, Usage::None, 0, Mask::XYZW);
+            for (uint32_t reg = 0; reg < 3; ++reg)
+                client.program->DeclarePatchConstant(reg, Usage::None, Mask::XYZW);
+            client.Write(std::string(isScalar ? "AddUInt r2 = point0.x, 1\n" : "") + R"(
+                Move o0 = v0@[point0.x]
+                IntToFloat r0 = point0.x
+                AddFloat r0 = r0, 10.0
+                CompareInt.Equal p0 = point0.x, (0, 1, 2, 1)
+                (p0) Move shared0 = r0
+                (p0.y) Move shared1.xz = r0
+                (!p0.x) Move shared2.y = 5.0
+                EndProgram)");
+            ASSERT_TRUE(client.Compile());
+            const Rows patch = client.Run(MakePoints(kPoints, 1));
+            EXPECT_THAT(RowAt(patch, kFirst), ElementsAre(10, 11, 12, 11)) << isScalar;
+            EXPECT_EQ(RowAt(patch, kFirst + 1)[0], 11) << isScalar;
+            EXPECT_EQ(RowAt(patch, kFirst + 1)[2], 11) << isScalar;
+            EXPECT_EQ(RowAt(patch, kFirst + 2)[1], 5) << isScalar;
+        }
+}
+
 // What lies behind a patch belongs to another one.
 TEST(OpenGLHull, IndicesChooseRegistersOfTheirPatch)
 {

@@ -11,25 +11,6 @@ void LoadNumber(ScalarOperation& op, uint32_t into, const IRValue& number)
     op.Op(IROpcode::Vec4Move).Dst({into, kAllComponents, IRDataType::S32}).Src(number);
 }
 
-// In the upper half of a number. The program's predicate may leave some out.
-IRValue WrittenComponents(ScalarOperation& op, uint32_t mask)
-{
-    constexpr uint32_t kFirstBit = 16;
-    if (!op.il.GetHeader().hasPredicate)
-        return IRValue::Immediate(mask << kFirstBit);
-    const uint32_t bits = op.NewValue(), all = op.context.translated.Take(1);
-    op.One(IROpcode::ScalarMove, 0).Dst(all).Src(IRValue::Immediate(0u));
-    for (uint32_t component = 0; component < kChannelCount; ++component) {
-        if (!(mask >> component & 1))
-            continue;
-        const auto only = static_cast<uint8_t>(1 << component);
-        op.Op(IROpcode::Vec4Move).Dst({bits, only, IRDataType::S32}).Src(IRValue::Immediate(0u));
-        op.MoveIfPassed({bits, only, IRDataType::S32}).Src(IRValue::Immediate(1u << (kFirstBit + component)));
-        op.One(IROpcode::ScalarOr, 0).Dst(all).Src(all).Src(op.RegisterOf(bits, component, 0));
-    }
-    return all;
-}
-
 } // namespace
 
 bool IsInPatch(const ScalarOperation& op, uint32_t source)
@@ -81,7 +62,7 @@ void WritePatchDestination(ScalarOperation& op, uint32_t destination, uint32_t f
         place.index = op.Scratch(1);
         op.WithComponents(SShaderWriteMask::X, [&] { LoadNumber(op, *place.index, ReadIndex(op, index)); });
     }
-    op.stage.WritePatchRegister(op, place, from, WrittenComponents(op, token.writeMask));
+    op.stage.WritePatchRegister(op, place, from, token.writeMask);
 }
 
 } // namespace OXA

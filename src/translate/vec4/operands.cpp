@@ -159,12 +159,7 @@ void Vec4Operation::PrepareDestination(uint32_t destination)
         return ReadOutput(*this, index, into);
     case ILRegister::UAV:
         return ReadTableIndex(*this, token.kind, index, into);
-    case ILRegister::PatchOutput:
-        // What is not written stays in the patch, and nothing needs it here.
-        if (il.GetHeader().hasPredicate)
-            return ReadPatchOutput(*this, index, into);
-        Op(IROpcode::DeclareRegister).Dst(into);
-        return;
+    case ILRegister::PatchOutput: // what is not written stays in the patch
     case ILRegister::Null:
         Op(IROpcode::DeclareRegister).Dst(into);
         return;

@@ -29,28 +29,26 @@ void CScalarHullShaderTranslator::ReadPatchRegister(ScalarOperation& op, const S
 }
 
 void CScalarHullShaderTranslator::WritePatchRegister(ScalarOperation& op, const SPatchRegister& place,
-                                                     uint32_t from, const IRValue& components)
+                                                     uint32_t from, uint8_t mask)
 {
-    if (!components.isImmediate || !PatchWrites::CanWait(*this, place))
-        return WriteRegister(op, KeepInPatch(op, place), from, components);
+    if (!PatchWrites::CanWait(*this, place))
+        return WriteRegister(op, KeepInPatch(op, place), from, mask);
     PatchWrites::Write& write = writes_.Of(place);
     if (write.components == 0)
         write.value = op.NewValue();
-    const auto written = static_cast<uint8_t>(components.reg >> kFirstComponentBit);
-    op.Op(IROpcode::Vec4Move).Dst({write.value, written, IRDataType::S32}).Src(from);
-    write.components |= written;
+    op.Op(IROpcode::Vec4Move).Dst({write.value, mask, IRDataType::S32}).Src(from);
+    write.components |= mask;
 }
 
 void CScalarHullShaderTranslator::FlushWrites(ScalarOperation& op)
 {
     writes_.Flush([&](uint32_t reg, const PatchWrites::Write& write) {
-        WriteRegister(op, {ILRegister::PatchOutput, reg, {}}, write.value,
-                      IRValue::Immediate(uint32_t{write.components} << kFirstComponentBit));
+        WriteRegister(op, {ILRegister::PatchOutput, reg, {}}, write.value, write.components);
     });
 }
 
 void CScalarHullShaderTranslator::WriteRegister(ScalarOperation& op, const SPatchRegister& place,
-                                                uint32_t from, const IRValue& components)
+                                                uint32_t from, uint8_t mask)
 {
     const SScalarStageAccess access = {
         .row = dispatch_.patch.RowOf(place), .addsRows = place.index.has_value(), .choosesComponents = true};
@@ -59,7 +57,7 @@ void CScalarHullShaderTranslator::WriteRegister(ScalarOperation& op, const SPatc
     write.Src(hull_.outputHandle());
     if (place.index)
         write.Src(*place.index);
-    write.Src(components);
+    write.Src(IRValue::Immediate(uint32_t{mask} << kFirstComponentBit));
     for (uint32_t channel = 0; channel < kChannelCount; ++channel)
         write.Src(op.RegisterOf(from, channel, 0));
 }
@@ -187,7 +185,7 @@ void CScalarHullShaderTranslator::WriteDefaultLevels(ScalarOperation& op)
             .Dst(op.RegisterOf(value, place.channel, 0))
             .Src(IRValue(hull_.tessellationLevels()).Element(i));
         WritePatchRegister(op, {ILRegister::PatchOutput, place.reg, {}}, value,
-                           IRValue::Immediate(1u << (kFirstComponentBit + place.channel)));
+                           static_cast<uint8_t>(1 << place.channel));
     }
     FlushWrites(op);
     CloseConditional(op);

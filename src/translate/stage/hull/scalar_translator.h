@@ -36,7 +36,7 @@ public:
     void ReadPatchRegister(ScalarOperation& op, const SPatchRegister& place, uint32_t into) override;
     using IStageServices::WritePatchRegister;
     void WritePatchRegister(ScalarOperation& op, const SPatchRegister& place, uint32_t from,
-                            const IRValue& components) override;
+                            uint8_t mask) override;
 
 protected:
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override;
@@ -56,8 +56,7 @@ private:
 
     // outputs.cpp: an index that the program computes chooses none of another patch.
     SPatchRegister KeepInPatch(ScalarOperation& op, const SPatchRegister& place);
-    void WriteRegister(ScalarOperation& op, const SPatchRegister& place, uint32_t from,
-                       const IRValue& components);
+    void WriteRegister(ScalarOperation& op, const SPatchRegister& place, uint32_t from, uint8_t mask);
     void FlushWrites(ScalarOperation& op);
     void WriteRows(ScalarOperation& op, uint32_t row, const std::optional<uint32_t>& furtherRows,
                    bool choosesComponents);

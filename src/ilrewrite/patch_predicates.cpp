@@ -1,0 +1,75 @@
+// Control points share what they write for their patch. Two of them send one message, which writes the same
+// components for both: one whose predicate fails would put an old value over what the other wrote. So only
+// those that pass come to the write:
+//
+//     (p0) AddFloat shared0.xy = r0, r1       (p0) AddFloat r2.xy = r0, r1
+//                                             If.NonZero p0.x; Move shared0.x = r2; EndIf
+//                                             If.NonZero p0.y; Move shared0.y = r2; EndIf
+#include "il/opcode_table.h"
+#include "ilrewrite/functions.h"
+#include "ilrewrite/rewrites.h"
+
+#include <bit>
+
+namespace OXA {
+namespace {
+
+// Such an instruction has one destination that matters.
+bool IsPredicatedWrite(const CShaderInstruction& il)
+{
+    return il.GetHeader().hasPredicate && GetOpcodeNumDestinations(il.GetHeader()) != 0 &&
+           il.GetDestinationRegister(0).kind == ILRegister::PatchOutput;
+}
+
+void WriteWherePassed(const CShaderInstruction& il, uint32_t temporary, CILEmitter& emit)
+{
+    const SShaderSourceRegisterToken predicate = il.GetPredicateRegister();
+    const SShaderSwizzle decides = predicate.Swizzle();
+    for (uint32_t left = il.GetDestinationRegister(0).writeMask; left != 0 && emit;) {
+        const uint32_t by = decides[static_cast<uint32_t>(std::countr_zero(left))];
+        uint32_t written = 0;
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            written |= decides[c] == by ? left & 1u << c : 0;
+        left &= ~written;
+        emit.Op(Testing(ILOpcode::If, predicate.negate ? ILTest::Zero : ILTest::NonZero))
+            .Src({ILRegister::Predicate, predicate.number, SShaderSwizzle::Replicate(by)});
+        emit.Op(ILOpcode::Move).DstOf(il, SShaderWriteMask(written)).Src({ILRegister::Temporary, temporary});
+        emit.Op(ILOpcode::EndIf);
+    }
+}
+
+} // namespace
+
+ErrorCode LowerPredicatedPatchWrites(SShaderILState& program)
+{
+    if (!program.use.usesPredicates)
+        return ErrorCode::Success;
+    return ForEachFunction(program, [&program](CShaderILFunction& function) {
+        bool isNeeded = false;
+        const ErrorCode status = ForEachInstruction(function, [&](const CShaderInstruction& il) {
+            isNeeded |= IsPredicatedWrite(il);
+            return ErrorCode::Success;
+        });
+        if (!Ok(status) || !isNeeded)
+            return status;
+        program.use.hasFlowControl = true;
+        const uint32_t temporary = DeclareNewTemporary(program);
+        return RewriteFunction(program, function, [temporary](CShaderInstructionList& old, CILEmitter& emit) {
+            for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
+                const CShaderInstruction& il = *old.GetInstruction(i);
+                if (!IsPredicatedWrite(il)) {
+                    emit.Move(old, i);
+                    continue;
+                }
+                emit.InPlaceOf(il);
+                emit.Copy(il);
+                if (CShaderInstruction* value = emit.Last())
+                    value->SetDestinationRegister(
+                        0, {ILRegister::Temporary, temporary, il.GetDestinationRegister(0).WriteMask()});
+                WriteWherePassed(il, temporary, emit);
+            }
+        });
+    });
+}
+
+} // namespace OXA
