@@ -14,18 +14,21 @@
 namespace OXA {
 namespace {
 
-// Such an instruction has one destination that matters.
-bool IsPredicatedWrite(const CShaderInstruction& il)
+// Some instructions have several results.
+template <class Use>
+void ForEachPredicatedWrite(const CShaderInstruction& il, const Use& use)
 {
-    return il.GetHeader().hasPredicate && GetOpcodeNumDestinations(il.GetHeader()) != 0 &&
-           il.GetDestinationRegister(0).kind == ILRegister::PatchOutput;
+    for (uint32_t i = 0; il.GetHeader().hasPredicate && i < GetOpcodeNumDestinations(il.GetHeader()); ++i)
+        if (il.GetDestinationRegister(i).kind == ILRegister::PatchOutput)
+            use(i);
 }
 
-void WriteWherePassed(const CShaderInstruction& il, uint32_t temporary, CILEmitter& emit)
+void WriteWherePassed(const CShaderInstruction& il, uint32_t destination, uint32_t temporary,
+                      CILEmitter& emit)
 {
     const SShaderSourceRegisterToken predicate = il.GetPredicateRegister();
     const SShaderSwizzle decides = predicate.Swizzle();
-    for (uint32_t left = il.GetDestinationRegister(0).writeMask; left != 0 && emit;) {
+    for (uint32_t left = il.GetDestinationRegister(destination).writeMask; left != 0 && emit;) {
         const uint32_t by = decides[static_cast<uint32_t>(std::countr_zero(left))];
         uint32_t written = 0;
         for (uint32_t c = 0; c < kChannelCount; ++c)
@@ -33,7 +36,9 @@ void WriteWherePassed(const CShaderInstruction& il, uint32_t temporary, CILEmitt
         left &= ~written;
         emit.Op(Testing(ILOpcode::If, predicate.negate ? ILTest::Zero : ILTest::NonZero))
             .Src({ILRegister::Predicate, predicate.number, SShaderSwizzle::Replicate(by)});
-        emit.Op(ILOpcode::Move).DstOf(il, SShaderWriteMask(written)).Src({ILRegister::Temporary, temporary});
+        emit.Op(ILOpcode::Move).DstOf(il, destination).Src({ILRegister::Temporary, temporary});
+        if (CShaderInstruction* write = emit.Last())
+            write->GetDestinationRegister(0).writeMask = SShaderWriteMask(written);
         emit.Op(ILOpcode::EndIf);
     }
 }
@@ -47,26 +52,27 @@ ErrorCode LowerPredicatedPatchWrites(SShaderILState& program)
     return ForEachFunction(program, [&program](CShaderILFunction& function) {
         bool isNeeded = false;
         const ErrorCode status = ForEachInstruction(function, [&](const CShaderInstruction& il) {
-            isNeeded |= IsPredicatedWrite(il);
+            ForEachPredicatedWrite(il, [&](uint32_t) { isNeeded = true; });
             return ErrorCode::Success;
         });
         if (!Ok(status) || !isNeeded)
             return status;
         program.use.hasFlowControl = true;
-        const uint32_t temporary = DeclareNewTemporary(program);
-        return RewriteFunction(program, function, [temporary](CShaderInstructionList& old, CILEmitter& emit) {
+        uint32_t temporaries[CShaderInstruction::kInlineDestinations];
+        for (uint32_t& temporary : temporaries)
+            temporary = DeclareNewTemporary(program);
+        return RewriteFunction(program, function, [&](CShaderInstructionList& old, CILEmitter& emit) {
             for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
                 const CShaderInstruction& il = *old.GetInstruction(i);
-                if (!IsPredicatedWrite(il)) {
-                    emit.Move(old, i);
-                    continue;
-                }
                 emit.InPlaceOf(il);
                 emit.Copy(il);
-                if (CShaderInstruction* value = emit.Last())
-                    value->SetDestinationRegister(
-                        0, {ILRegister::Temporary, temporary, il.GetDestinationRegister(0).WriteMask()});
-                WriteWherePassed(il, temporary, emit);
+                ForEachPredicatedWrite(il, [&](uint32_t d) {
+                    if (CShaderInstruction* const value = emit.Last())
+                        value->SetDestinationRegister(d, {ILRegister::Temporary, temporaries[d],
+                                                          il.GetDestinationRegister(d).WriteMask()});
+                });
+                ForEachPredicatedWrite(il,
+                                       [&](uint32_t d) { WriteWherePassed(il, d, temporaries[d], emit); });
             }
         });
     });

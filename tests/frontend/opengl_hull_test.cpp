@@ -284,6 +284,7 @@ TEST(OpenGLHull, PredicatesChooseWhoWritesForThePatch)
                 (p0) Move shared0 = r0
                 (p0.y) Move shared1.xz = r0
                 (!p0.x) Move shared2.y = 5.0
+                (p0.z) DivideInt shared2.z, shared2.w = 17, 5
                 EndProgram)");
             ASSERT_TRUE(client.Compile());
             const Rows patch = client.Run(MakePoints(kPoints, 1));
@@ -291,6 +292,8 @@ TEST(OpenGLHull, PredicatesChooseWhoWritesForThePatch)
             EXPECT_EQ(RowAt(patch, kFirst + 1)[0], 11) << isScalar;
             EXPECT_EQ(RowAt(patch, kFirst + 1)[2], 11) << isScalar;
             EXPECT_EQ(RowAt(patch, kFirst + 2)[1], 5) << isScalar;
+            EXPECT_EQ(std::bit_cast<uint32_t>(RowAt(patch, kFirst + 2)[2]), 3u) << isScalar;
+            EXPECT_EQ(std::bit_cast<uint32_t>(RowAt(patch, kFirst + 2)[3]), 2u) << isScalar;
         }
 }
 
