@@ -36,17 +36,42 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
                 Merge(status_, homeless.PushBack(pinned));
         return status_;
     }
-    hasPlaces = Ok(SortGroups(urgent));
-    for (uint32_t i = 0; i < order_.Size() && Ok(status_) && homeless.Size() <= mostHomeless; ++i) {
-        const SRegisterGroup& group = ranges_.Group(order_[i].group);
-        start_ = order_[i].position;
-        if (i >= urgent.Size() && !rules_.repacks && !rules_.keepsPlaces)
-            reached_ = start_;
-        if (!Place(group))
-            Merge(status_, homeless.PushBack(order_[i].group));
+    for (uint32_t i = urgent.Size(); i-- > 0 && !IsOver();) {
+        const uint32_t group = urgent.begin()[i];
+        PlaceNext({ranges_.StartOf(ranges_.Group(group)), group});
     }
-    hasPlaces &= homeless.Empty();
+    const auto isKept = [this](const SRegisterGroup& group) {
+        return rules_.keepsPlaces && rules_.OldPlaceOf(group);
+    };
+    if (rules_.keepsPlaces)
+        PlaceOthers(urgent, isKept);
+    PlaceOthers(urgent, [&isKept](const SRegisterGroup& group) { return !isKept(group); });
+    hasPlaces = Ok(status_) && homeless.Empty();
     return status_;
+}
+
+void CRangePlacement::PlaceNext(const CLiveRanges::SStart& next)
+{
+    start_ = next.position;
+    if (!Place(ranges_.Group(next.group)))
+        Merge(status_, homeless.PushBack(next.group));
+}
+
+// All that have no place yet, in the order of the code.
+template <class IsWanted>
+void CRangePlacement::PlaceOthers(const CSparseSet& urgent, IsWanted isWanted)
+{
+    for (const CLiveRanges::SStart& start : ranges_.order) {
+        if (IsOver())
+            return;
+        const SRegisterGroup& group = ranges_.Group(start.group);
+        if (places[group.first] != unplaced_ || spilled.Test(group.first) || urgent.Contains(start.group) ||
+            !isWanted(group))
+            continue;
+        if (!rules_.repacks && !rules_.keepsPlaces)
+            reached_ = start.position;
+        PlaceNext(start);
+    }
 }
 
 // The payload lies where it arrives, and the last message at the end of the file.
@@ -88,29 +113,6 @@ bool CRangePlacement::SpillInputs(const SPlace& place, uint32_t reg)
         Spill(ranges_.Group(ranges_.GroupOf(input->reg)), ordinary_);
     }
     return true;
-}
-
-ErrorCode CRangePlacement::SortGroups(const CSparseSet& urgent)
-{
-    for (uint32_t i = urgent.Size(); i-- > 0;) {
-        const uint32_t group = urgent.begin()[i];
-        Merge(status_, order_.PushBack({ranges_.StartOf(ranges_.Group(group)), group}));
-    }
-    const auto addOthers = [&](auto isWanted) {
-        for (const CLiveRanges::SStart& start : ranges_.order) {
-            const SRegisterGroup& group = ranges_.Group(start.group);
-            if (places[group.first] == unplaced_ && !spilled.Test(group.first) &&
-                !urgent.Contains(start.group) && isWanted(group))
-                Merge(status_, order_.PushBack(start));
-        }
-    };
-    const auto isKept = [this](const SRegisterGroup& group) {
-        return rules_.keepsPlaces && rules_.OldPlaceOf(group);
-    };
-    if (rules_.keepsPlaces)
-        addOthers(isKept);
-    addOthers([&isKept](const SRegisterGroup& group) { return !isKept(group); });
-    return status_;
 }
 
 void CRangePlacement::SOccupants::MeasureFrom(uint32_t index)

@@ -194,7 +194,10 @@ private:
 
     bool PlaceFixedGroups();
     bool SpillInputs(const SPlace& place, uint32_t reg);
-    ErrorCode SortGroups(const CSparseSet& urgent);
+    bool IsOver() const { return !Ok(status_) || homeless.Size() > mostHomeless; }
+    void PlaceNext(const CLiveRanges::SStart& next);
+    template <class IsWanted>
+    void PlaceOthers(const CSparseSet& urgent, IsWanted isWanted);
     SBeginning BeginningOf(const SRegisterGroup& group) const; // of its first register
     static void FindTaken(SFile& file, int32_t position);
     bool Place(const SRegisterGroup& group);
@@ -244,7 +247,6 @@ private:
     ErrorCode status_ = ErrorCode::Success;
     SFile ordinary_;
     SFile extra_;
-    Array<CLiveRanges::SStart> order_;
     Array<SLeaving> leavings_; // by register
     Array<float> leastCosts_;  // by place, of the group that makes room
     uint32_t triedMoves_ = 0;
