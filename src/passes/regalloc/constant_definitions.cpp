@@ -23,16 +23,16 @@ bool LoadSame(const CIRInstruction& a, const CIRInstruction& b)
 
 } // namespace
 
-ErrorCode CConstantDefinitions::Run(const CIRProgram& program, uint32_t registers)
+ErrorCode CConstantDefinitions::Run(const CIRProgram& program, const CRegisterGroupSet& groups)
 {
     definitions_.Clear();
-    if (!Ok(definitions_.Resize(registers)))
+    if (!Ok(definitions_.Resize(groups.registerCount)))
         return ErrorCode::OutOfMemory;
     // What is live when the program starts comes from outside.
     for (const RefPtr<CIRFunction>& function : program.functions)
         if (function && function->flowGraph)
             for (const uint32_t reg : function->flowGraph->entry->registers.liveIn)
-                Write(reg, {State::Varying});
+                Write(groups.classes.Find(reg), {State::Varying});
     // A register only ever goes on from unwritten to constant to varying, so this ends.
     do {
         changed_ = false;

@@ -12,7 +12,8 @@ class CIRProgram;
 class CConstantDefinitions
 {
 public:
-    ErrorCode Run(const CIRProgram& program, uint32_t registers);
+    // Instructions name the registers that stand for their classes; live ones may still have their own names.
+    ErrorCode Run(const CIRProgram& program, const CRegisterGroupSet& groups);
 
     // The instruction that loads the constant; null for other registers.
     const CIRInstruction* DefinitionOf(uint32_t reg) const

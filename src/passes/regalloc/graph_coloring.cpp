@@ -85,7 +85,7 @@ bool CGraphColoringRegisterPass::TryAllocate()
     const CConstantDefinitions* constants = nullptr;
     if (IsOn(CompileOption::SpillConstants)) {
         constants = &found;
-        Check(found.Run(program, graph.registerCount));
+        Check(found.Run(program, graph));
     }
     CSpillCosts costs;
     if (!Ok(Status()) || !Check(costs.Measure(program, graph, constants, settled_, sharesLoads_)))

@@ -194,8 +194,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         if (movedInputs_ != 0)
             return Outcome::MadeRoom;
     }
-    // Those of other programs still name registers that became one.
-    if (!isSingleBlock && round_ == 0 && !Check(FindLifetimes(program, {context_.allocated, true})))
+    // Those of other programs still name registers that became one. Spills know that.
+    if (!isSingleBlock && round_ == 0 && mayFit && !Check(FindLifetimes(program, {context_.allocated, true})))
         return Outcome::GaveUp;
     rules.balancesBanks = rules.rotates = false;
     if (mayFit && !HasSpilled()) {
@@ -292,7 +292,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
     const CConstantDefinitions* constants = nullptr;
     if (IsOn(CompileOption::SpillConstants)) {
         constants = &found;
-        Check(found.Run(program, ranges.registerCount));
+        Check(found.Run(program, ranges));
     }
     constexpr bool kSharesLoads = true; // as SSpillRequest does
     CSpillCosts costs;
