@@ -24,12 +24,12 @@ CChunkBuffer::Chunk* CChunkBuffer::NewChunk(uint32_t capacity)
 
 bool CChunkBuffer::MakeRoom(uint32_t bytes)
 {
-    constexpr uint32_t kChunkBytes = 4096;
+    constexpr uint32_t kChunkBytes = 4096, kMostChunkBytes = 1 << 20;
     if (bytes > UINT32_MAX - size_)
         return false;
     Chunk*& next = current_ ? current_->next : first_;
     if (!next || !next->HasRoom(bytes)) {
-        Chunk* chunk = NewChunk(std::max(bytes, kChunkBytes));
+        Chunk* chunk = NewChunk(std::max(bytes, std::clamp(size_, kChunkBytes, kMostChunkBytes)));
         if (!chunk)
             return false;
         chunk->next = next;

@@ -3,79 +3,44 @@
 #pragma once
 
 #include "support/arrays.h"
+#include "support/chunk_buffer.h"
 #include "support/tree_bit_set.h"
 
 #include <algorithm>
 #include <bit>
+#include <span>
 
 namespace OXA {
 
-// Keeps the words that have members, in their order, in memory of the compile. Without memory it is empty,
-// and the pool's status tells so.
+// The words that have members, in their order. They lie in a store that outlives the set.
 class WordSet
 {
 public:
-    explicit WordSet(CObjectAllocator& pool) : pool_(&pool) {}
-    WordSet(const WordSet&) = delete;
-    WordSet& operator=(const WordSet&) = delete;
-    ~WordSet() { CObjectAllocator::Free(words_); }
+    WordSet() = default;
+    WordSet(std::span<const SetWord> words, uint32_t size)
+        : words_(words.data()), count_(static_cast<uint32_t>(words.size())), size_(size)
+    {
+    }
 
     // Above every number that may be a member.
     uint32_t Size() const { return size_; }
-    void Reset(uint32_t size)
-    {
-        size_ = size;
-        count_ = 0;
-    }
-
-    // From a set that tells its words in their order.
-    template <class Set>
-    void CopyFrom(const Set& set)
-    {
-        if (const uint32_t most = set.MostWords(); most > capacity_) {
-            CObjectAllocator::Free(words_);
-            words_ = static_cast<SetWord*>(pool_->Allocate(most * sizeof(SetWord)));
-            capacity_ = words_ ? most : 0;
-        }
-        count_ = 0;
-        if (words_)
-            set.ForEachWord([this](const SetWord& word) { words_[count_++] = word; });
-    }
-
-    // Whether there were new members among them.
-    template <class Set>
-    bool UnionWith(const Set& set)
-    {
-        bool isNew = false;
-        set.ForEachWord([&](const SetWord& word) {
-            SetWord* const known = FindOrInsert(word.index);
-            isNew |= known && (word.bits & ~known->bits) != 0;
-            if (known)
-                known->bits |= word.bits;
-        });
-        return isNew;
-    }
-
+    std::span<const SetWord> Words() const { return {words_, count_}; }
+    // True for equal sets only, and for most of them.
+    bool SharesWords(const WordSet& other) const { return words_ == other.words_; }
     bool TestBit(uint32_t bit) const
     {
-        const SetWord* const word = Find(bit / 64);
-        return word && (word->bits >> (bit % 64) & 1) != 0;
-    }
-    void ClearBit(uint32_t bit)
-    {
-        if (SetWord* const word = Find(bit / 64))
-            word->bits &= ~(uint64_t{1} << (bit % 64));
+        const SetWord* const word = std::ranges::lower_bound(Words(), bit / 64, {}, &SetWord::index).base();
+        return word != words_ + count_ && word->index == bit / 64 && (word->bits >> (bit % 64) & 1) != 0;
     }
 
     template <class Visit>
     void ForEachWord(Visit visit) const
     {
-        for (uint32_t i = 0; i < count_; ++i)
-            if (words_[i].bits != 0)
-                visit(words_[i]);
+        for (const SetWord& word : Words())
+            visit(word);
     }
 
-    // Visits the members in ascending order. Those that it has visited may leave meanwhile.
+    // Visits the members in ascending order.
     class Iterator
     {
     public:
@@ -96,12 +61,7 @@ public:
         bool operator==(const Iterator& other) const { return word_ == other.word_ && bits_ == other.bits_; }
 
     private:
-        void Enter()
-        {
-            while (word_ != end_ && word_->bits == 0)
-                ++word_;
-            bits_ = word_ != end_ ? word_->bits : 0;
-        }
+        void Enter() { bits_ = word_ != end_ ? word_->bits : 0; }
         const SetWord* word_;
         const SetWord* end_;
         uint64_t bits_ = 0;
@@ -110,44 +70,8 @@ public:
     Iterator end() const { return {words_ + count_, words_ + count_}; }
 
 private:
-    // The first word that doesn't stand in front of this one.
-    SetWord* PlaceOf(uint32_t index) const
-    {
-        return std::lower_bound(words_, words_ + count_, index,
-                                [](const SetWord& known, uint32_t wanted) { return known.index < wanted; });
-    }
-    SetWord* Find(uint32_t index) const
-    {
-        SetWord* const word = PlaceOf(index);
-        return word != words_ + count_ && word->index == index ? word : nullptr;
-    }
-    // Null without memory.
-    SetWord* FindOrInsert(uint32_t index)
-    {
-        SetWord* word = PlaceOf(index);
-        if (word != words_ + count_ && word->index == index)
-            return word;
-        if (count_ == capacity_) {
-            const uint32_t capacity = std::max(2 * capacity_, 4u);
-            auto* const grown = static_cast<SetWord*>(pool_->Allocate(capacity * sizeof(SetWord)));
-            if (!grown)
-                return nullptr;
-            word = grown + (word - words_);
-            std::copy(words_, words_ + count_, grown);
-            CObjectAllocator::Free(words_);
-            words_ = grown;
-            capacity_ = capacity;
-        }
-        std::copy_backward(word, words_ + count_, words_ + count_ + 1);
-        ++count_;
-        *word = {index, 0};
-        return word;
-    }
-
-    CObjectAllocator* pool_;
-    SetWord* words_ = nullptr;
+    const SetWord* words_ = nullptr;
     uint32_t count_ = 0;
-    uint32_t capacity_ = 0;
     uint32_t size_ = 0;
 };
 
@@ -254,17 +178,6 @@ public:
             for (uint64_t bits = words_[index] & ~other.words_.Get(index); bits != 0; bits &= bits - 1)
                 visit(index * 64 + static_cast<uint32_t>(std::countr_zero(bits)));
     }
-    bool operator==(const WordSet& other) const
-    {
-        uint32_t words = 0, equal = 0;
-        ForEachWord([&words](const SetWord&) { ++words; });
-        other.ForEachWord([&](const SetWord& word) {
-            const bool isSame = words_.Get(word.index) == word.bits;
-            words += !isSame;
-            equal += isSame;
-        });
-        return words == equal;
-    }
 
 private:
     ErrorCode ResizeWords(uint32_t words)
@@ -293,6 +206,29 @@ private:
     Array<uint64_t> words_;
     Array<bool> isUsed_;
     Array<uint32_t> used_;
+    ErrorCode status_ = ErrorCode::Success;
+};
+
+// Neighbouring blocks mostly have the same registers alive. Sets that are equal to one of the two
+// before share its words.
+class WordSetStore
+{
+public:
+    // All sets end.
+    void Clear()
+    {
+        words_.Reset();
+        last_[0] = last_[1] = {};
+    }
+    // Adds the members of a sorted set. Whether there were new ones among them.
+    bool Grow(WordSet& set, const WorkingSet& more);
+    // OutOfMemory once a member found no place.
+    ErrorCode Status() const { return status_; }
+
+private:
+    CChunkBuffer words_;
+    std::span<const SetWord> last_[2]; // where blocks begin and end
+    Array<SetWord> grown_;             // room for the words of the set at hand
     ErrorCode status_ = ErrorCode::Success;
 };
 

@@ -232,7 +232,8 @@ TEST(WorkingSet, KeepsCopiesOfItsMembers)
     CObjectAllocator pool;
     WorkingSet set;
     ASSERT_TRUE(Ok(set.Resize(1000)));
-    WordSet kept(pool), before(pool);
+    WordSetStore store;
+    WordSet before({}, 5000);
     CTreeBitSet removed(pool, 5000);
     std::set<uint32_t> expected, expectedBefore;
     for (uint32_t step = 0; step < 3000; ++step) {
@@ -254,8 +255,8 @@ TEST(WorkingSet, KeepsCopiesOfItsMembers)
             break;
         case 3:
             set.Sort();
-            before.CopyFrom(set);
-            expectedBefore = expected;
+            ASSERT_EQ(store.Grow(before, set), !std::ranges::includes(expectedBefore, expected));
+            expectedBefore.insert(expected.begin(), expected.end());
             break;
         default:
             if (random() % 3 == 0) {
@@ -267,16 +268,16 @@ TEST(WorkingSet, KeepsCopiesOfItsMembers)
             }
         }
         set.Sort();
-        kept.CopyFrom(set);
+        WordSet kept({}, 5000);
+        store.Grow(kept, set);
         std::vector<uint32_t> members;
         for (const uint32_t member : kept)
             members.push_back(member);
         ASSERT_THAT(members, testing::ElementsAreArray(expected));
         ASSERT_EQ(kept.TestBit(bit), expected.contains(bit));
-        ASSERT_TRUE(set == kept);
-        ASSERT_EQ(set == before, expected == expectedBefore);
+        ASSERT_EQ(before.TestBit(bit), expectedBefore.contains(bit));
     }
-    EXPECT_TRUE(Ok(set.Status()) && Ok(pool.Status()));
+    EXPECT_TRUE(Ok(set.Status()) && Ok(store.Status()) && Ok(pool.Status()));
 }
 
 } // namespace

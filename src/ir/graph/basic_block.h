@@ -63,10 +63,7 @@ private:
 // Registers that the dataflow analyses record for a block.
 struct SBlockRegisters
 {
-    explicit SBlockRegisters(CObjectAllocator& pool)
-        : liveIn(pool), liveOut(pool), behindPhis(pool), writtenAtExit(pool)
-    {
-    }
+    explicit SBlockRegisters(CObjectAllocator& pool) : writtenAtExit(pool) {}
     WordSet liveIn; // with whatever the block's phis read
     WordSet liveOut;
     WordSet behindPhis;        // alive there, without the results of the merges; empty in other blocks

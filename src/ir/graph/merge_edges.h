@@ -34,7 +34,12 @@ public:
     template <class Visit>
     void ForEachPhi(const CBasicBlock& from, Visit visit) const
     {
-        for (uint32_t edge = firstEdge_[from.*number_]; edge != 0; edge = edges_[edge].next)
+        ForEachPhi(from.*number_, visit);
+    }
+    template <class Visit>
+    void ForEachPhi(uint32_t from, Visit visit) const
+    {
+        for (uint32_t edge = firstEdge_[from]; edge != 0; edge = edges_[edge].next)
             for (CIRPhi& phi : edges_[edge].to->Phis())
                 visit(phi, edges_[edge].source);
     }

@@ -214,6 +214,7 @@ public:
     SValidAnalyses valid;
     uint32_t simdWidth = 0;           // of the dispatch: 8, 16 or 32; 0 on the vec4 path
     CTreeBitSet extraRegisters{pool}; // those that extra operands name, as of the last liveness analysis
+    WordSetStore liveSets;            // holds the words of SBlockRegisters
     bool allowsLinearScan = true;
     bool blocksAreLinked = false; // ahead of the allocator, once
     bool scratchHeaderPlaced = false;

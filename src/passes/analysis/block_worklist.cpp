@@ -63,7 +63,9 @@ ErrorCode CBlockWorklist::Fill(const CFlowGraph& graph)
 ErrorCode CBlockWorklist::Start(ErrorCode status)
 {
     waiting_.Clear();
+    waitingWords_.Clear();
     Merge(status, waiting_.Resize((blocks_.Size() + 63) / 64));
+    Merge(status, waitingWords_.Resize((waiting_.Size() + 63) / 64));
     if (!Ok(status))
         return status;
     for (uint32_t i = 0; i < blocks_.Size(); ++i) {
@@ -75,29 +77,37 @@ ErrorCode CBlockWorklist::Start(ErrorCode status)
     return status;
 }
 
-CBasicBlock* CBlockWorklist::Take()
+uint32_t CBlockWorklist::TakePosition()
 {
-    if (!FindNext()) {
-        next_ = 0;
+    uint32_t position = FindFrom(next_);
+    if (position == kNone) {
         isLaterRound_ = true;
-        if (!FindNext())
-            return nullptr;
+        position = FindFrom(0);
+        if (position == kNone)
+            return kNone;
     }
-    waiting_[next_ / 64] &= ~(uint64_t{1} << (next_ % 64));
-    return blocks_[next_++];
+    uint64_t& word = waiting_[position / 64];
+    word &= ~(uint64_t{1} << (position % 64));
+    if (word == 0)
+        waitingWords_[position / 4096] &= ~(uint64_t{1} << (position / 64 % 64));
+    next_ = position + 1;
+    return position;
 }
 
-// Whether somebody waits from there on.
-bool CBlockWorklist::FindNext()
+// The first one that waits there or behind.
+uint32_t CBlockWorklist::FindFrom(uint32_t position) const
 {
-    uint32_t word = next_ / 64;
-    if (word >= waiting_.Size())
-        return false;
-    uint64_t bits = waiting_[word] >> (next_ % 64) << (next_ % 64);
-    while (bits == 0 && ++word < waiting_.Size())
-        bits = waiting_[word];
-    next_ = word * 64 + static_cast<uint32_t>(std::countr_zero(bits));
-    return bits != 0;
+    const uint64_t bits = waiting_.Get(position / 64) >> (position % 64);
+    if (bits != 0)
+        return position + static_cast<uint32_t>(std::countr_zero(bits));
+    uint32_t word = position / 64 + 1, group = word / 64;
+    uint64_t words = waitingWords_.Get(group) >> (word % 64) << (word % 64);
+    while (words == 0 && ++group < waitingWords_.Size())
+        words = waitingWords_[group];
+    if (words == 0)
+        return kNone;
+    word = group * 64 + static_cast<uint32_t>(std::countr_zero(words));
+    return word * 64 + static_cast<uint32_t>(std::countr_zero(waiting_[word]));
 }
 
 } // namespace OXA

@@ -24,28 +24,40 @@ public:
     ErrorCode Fill(const CIRProgram& program, uint32_t order);
     ErrorCode Fill(const CFlowGraph& graph);
 
-    void Add(const CBasicBlock& block)
+    void Add(const CBasicBlock& block) { Add(block.position); }
+    void Add(uint32_t position)
     {
-        waiting_[block.position / 64] |= uint64_t{1} << (block.position % 64);
+        waiting_[position / 64] |= uint64_t{1} << (position % 64);
+        waitingWords_[position / 4096] |= uint64_t{1} << (position / 64 % 64);
     }
     void Add(std::span<CBasicBlock* const> blocks)
     {
         for (const CBasicBlock* block : blocks)
             Add(*block);
     }
+    uint32_t Size() const { return blocks_.Size(); }
     CBasicBlock& At(uint32_t position) const { return *blocks_[position]; }
     // Null when no block is waiting.
-    CBasicBlock* Take();
+    CBasicBlock* Take()
+    {
+        const uint32_t position = TakePosition();
+        return position != kNone ? blocks_[position] : nullptr;
+    }
+    static constexpr uint32_t kNone = UINT32_MAX;
+    uint32_t TakePosition();
     // So that those it hands out now come again.
     bool HasHandedOutAll() const { return isLaterRound_; }
 
 private:
     ErrorCode Start(ErrorCode status);
-    bool FindNext();
+    uint32_t FindFrom(uint32_t position) const;
     static ErrorCode SortByCalls(const CIRProgram& program, Array<CIRFunction*>& functions);
 
     Array<CBasicBlock*> blocks_; // by their position
-    Array<uint64_t> waiting_;    // a bit for each of them
+    // A bit for each of them, and one for each word of these that isn't empty: where loops lie in loops, a
+    // round has little to do and all blocks to look through.
+    Array<uint64_t> waiting_;
+    Array<uint64_t> waitingWords_;
     uint32_t next_ = 0;
     bool isLaterRound_ = false;
 };

@@ -73,17 +73,23 @@ ErrorCode DeclareEntryRegisters(CIRProgram& program, uint32_t payloadRegisters)
         if (!block.predecessors.Empty())
             continue;
         WordSet& live = block.registers.liveIn;
+        WorkingSet others;
         const bool hasPayload = &block == main.flowGraph->entry;
         for (const uint32_t reg : live) {
             const bool isFlag = program.extraRegisters.TestBit(reg);
-            if (!isFlag && hasPayload && reg < payloadRegisters)
+            if (!isFlag && hasPayload && reg < payloadRegisters) {
+                others.SetBit(reg);
                 continue;
-            live.ClearBit(reg);
+            }
             const CIRInstruction* declaration =
                 block.InsertDeclarationBefore(block.Instructions().First(), reg, 1,
                                               isFlag ? IROpcode::DeclareFlag : IROpcode::DeclareRegister);
             Merge(status, SuccessIf(declaration, ErrorCode::OutOfMemory));
         }
+        live = {{}, live.Size()};
+        program.liveSets.Grow(live, others);
+        Merge(status, others.Status());
+        Merge(status, program.liveSets.Status());
     }
     return status;
 }

@@ -27,11 +27,15 @@ public:
             status = Solve(Phase::FunctionInputs);
         if (Ok(status))
             status = Solve(Phase::Lifetimes);
-        if (!Ok(status))
+        if (!Ok(status)) { // what an earlier analysis found is lost, too
+            ForEachBlock(program_, [](CBasicBlock& block) { HandOut({}, block); });
             return status;
-        for (uint32_t i = 0; i < results_.Size(); ++i)
-            if (results_[i].unneeded != 0)
+        }
+        for (uint32_t i = 0; i < nodes_.Size(); ++i) {
+            HandOut(nodes_[i], blocks_.At(i));
+            if (nodes_[i].unneeded != 0)
                 blocks_.At(i).PurgeRemovedInstructions();
+        }
         ForEachFunction(program_, [](CIRFunction& function) {
             function.registers.results.CopyFrom(function.registers.alwaysWritten);
             function.registers.results.IntersectWith(function.registers.liveOut);
@@ -40,13 +44,37 @@ public:
     }
 
 private:
-    struct SBlockResults
+    // What rounds look for in every block, close together: those of a long program lie far apart.
+    struct SNode
     {
-        uint32_t first = 0; // of the words that it has written
+        WordSet liveIn, liveOut, behindPhis; // see SBlockRegisters
+        uint32_t first = 0;                  // of the words that the block has written
         uint32_t past = 0;
         uint32_t unneeded = 0; // instructions, until now
-        bool knowsWritten = false;
-        bool isAsked = false; // by a predecessor that came before it
+        bool knowsWritten : 1 = false;
+        bool isAsked : 1 = false; // by a predecessor that came before it
+        bool hasPhis : 1 = false;
+        bool holdsCall : 1 = false;
+        bool isExit : 1 = false;
+        bool isToldOfPhis : 1 = false; // that read more of what it brings along, since its last visit
+    };
+    // What later rounds look at in a block, but for what it writes.
+    struct SSituation
+    {
+        WordSet liveIn, liveOut;
+        WordSet arriving[2]; // from its successors
+
+        bool operator==(const SSituation& other) const
+        {
+            return liveIn.SharesWords(other.liveIn) && liveOut.SharesWords(other.liveOut) &&
+                   arriving[0].SharesWords(other.arriving[0]) && arriving[1].SharesWords(other.arriving[1]);
+        }
+    };
+    struct SEdge
+    {
+        uint32_t from = 0;
+        uint32_t to = 0;
+        uint32_t next = 0; // that leads to the same block; 0 behind the last one
     };
     struct SWrittenWord : SetWord
     {
@@ -68,37 +96,67 @@ private:
         ErrorCode status = blocks_.Fill(program_, functions | CBlockWorklist::kFromEnd);
         written_.Clear();
         loopEnd_ = 0;
+        knowsLast_ = false;
         if (Ok(status))
             status = FindEdges();
-        while (Ok(status)) {
-            CBasicBlock* block = blocks_.Take();
-            if (!block)
+        // Where only the sets at hand lack memory, nothing grows any more.
+        while (Ok(status) && Ok(program_.pool.Status())) {
+            const uint32_t position = blocks_.TakePosition();
+            if (position == CBlockWorklist::kNone)
                 break;
-            Visit(*block);
-            status = program_.pool.Status();
-            Merge(status, live_.Status());
-            Merge(status, status_);
+            Visit(position);
         }
+        for (const ErrorCode more :
+             {program_.pool.Status(), live_.Status(), program_.liveSets.Status(), status_})
+            Merge(status, more);
         return status;
     }
 
     ErrorCode FindEdges()
     {
-        uint32_t blocks = 0;
-        ForEachFunction(program_,
-                        [&](const CIRFunction& function) { blocks += function.flowGraph->BlockCount(); });
-        ErrorCode status = edges_.Reset(blocks);
-        results_.Clear();
-        Merge(status, results_.Resize(blocks));
-        if (Ok(status))
+        const uint32_t blocks = blocks_.Size();
+        ErrorCode status = merges_.Reset(blocks);
+        nodes_.Clear();
+        edges_.Clear();
+        firstEdge_.Clear();
+        lastEdgeTo_.Clear();
+        Merge(status, nodes_.Resize(blocks));
+        Merge(status, edges_.Resize(1));
+        Merge(status, firstEdge_.Resize(blocks + 1));
+        Merge(status, lastEdgeTo_.Resize(blocks));
+        for (uint32_t from = 0; from < blocks && Ok(status); ++from) {
+            const CBasicBlock& block = blocks_.At(from);
+            SNode& node = nodes_[from];
+            node.liveIn = node.liveOut = node.behindPhis = {{}, registers_.count};
+            node.hasPhis = block.Phis() != block.Phis().end();
+            node.holdsCall = block.holdsCall;
+            node.isExit = &block == block.graph->exit;
+            firstEdge_[from] = edges_.Size();
+            for (const CBasicBlock* successor : block.successors) {
+                uint32_t& last = lastEdgeTo_[successor->position];
+                Merge(status,
+                      edges_.PushBack({from, successor->position, std::exchange(last, edges_.Size())}));
+            }
+        }
+        if (Ok(status)) {
+            firstEdge_[blocks] = edges_.Size();
             ForEachFunction(program_, [&](const CIRFunction& function) {
-                Merge(status, edges_.Add(*function.flowGraph));
+                Merge(status, merges_.Add(*function.flowGraph));
             });
+        }
         return status;
+    }
+
+    static void HandOut(const SNode& node, CBasicBlock& block)
+    {
+        block.registers.liveIn = node.liveIn;
+        block.registers.liveOut = node.liveOut;
+        block.registers.behindPhis = node.behindPhis;
     }
 
     void Reset()
     {
+        program_.liveSets.Clear();
         registers_.Reset(program_.extraRegisters);
         ForEachFunction(program_, [this](CIRFunction& function) {
             if (phase_ == Phase::FunctionInputs)
@@ -107,20 +165,10 @@ private:
         });
     }
 
-    // When its turn comes for the first time.
-    void Reset(CBasicBlock& block)
+    // Whether somebody has looked at the successor of a block.
+    bool HasCome(uint32_t successor, uint32_t position) const
     {
-        SBlockRegisters& known = block.registers;
-        for (WordSet* set : {&known.liveIn, &known.liveOut, &known.behindPhis})
-            set->Reset(registers_.count);
-        // Until somebody turns out to read them. Predecessors ask.
-        for (CIRPhi& phi : block.Phis())
-            phi.removed = !isAllNeeded_;
-    }
-    // Blocks that are still to come keep what an earlier analysis found.
-    bool HasCome(const CBasicBlock& successor, const CBasicBlock& block) const
-    {
-        return blocks_.HasHandedOutAll() || successor.position < block.position;
+        return blocks_.HasHandedOutAll() || successor < position;
     }
 
     void NoteExtraRegisters(const CIRInstruction& ir)
@@ -131,60 +179,82 @@ private:
             registers_.Add(program_.extraRegisters, ir.Destination(i));
     }
 
-    void Visit(CBasicBlock& block)
+    void Visit(uint32_t position)
     {
-        if (!blocks_.HasHandedOutAll())
-            Reset(block);
-        FindLiveOut(block);
-        SBlockResults& results = results_[block.position];
-        // What a block needs already keeps its sources alive, so that later rounds ask only what is new
-        // behind it. Calls hand on all that is alive there.
-        const bool isAgain = blocks_.HasHandedOutAll() && !block.holdsCall;
-        if (isAgain) {
-            live_.SubtractWith(block.registers.liveOut);
-            if (live_.IsEmpty())
-                return;
+        // Calls hand on all that is alive there.
+        if (!blocks_.HasHandedOutAll() || nodes_[position].holdsCall) {
+            knowsLast_ = false;
+            FindLiveOut(position);
+            FindLiveIn(position, false);
+            return;
         }
-        Note(block.registers.liveOut);
-        if (!isAgain)
-            VisitInstructions(block, results);
-        else if (!results.knowsWritten || (results.unneeded != 0 && MeetsUnneeded(results)))
-            VisitInstructionsAgain(block, results);
-        else
-            for (uint32_t i = results.first; i < results.past; ++i)
-                live_.Subtract(written_[i]);
-        const bool hasPhis = block.Phis() != block.Phis().end();
-        const bool readsMore = hasPhis && VisitPhis(block, results, isAgain);
-        const bool isNew = Note(block.registers.liveIn);
-        if (hasPhis ? readsMore : isNew)
-            TellOthers(block);
+        // In long loops, many blocks with the same sets hear the same, one after the other.
+        SNode& node = nodes_[position];
+        const uint32_t first = firstEdge_[position], successors = firstEdge_[position + 1] - first;
+        const bool isPlain = node.knowsWritten && !node.hasPhis && !node.isExit && !node.isToldOfPhis &&
+                             successors != 0 && successors <= 2;
+        SSituation before{node.liveIn, node.liveOut, {}};
+        for (uint32_t i = 0; i < successors && isPlain; ++i)
+            before.arriving[i] = Arriving(nodes_[edges_[first + i].to]);
+        if (isPlain && knowsLast_ && before == last_ && !WritesAlive(node)) {
+            node.liveIn = learnt_.liveIn;
+            node.liveOut = learnt_.liveOut;
+            if (!node.liveIn.SharesWords(before.liveIn))
+                TellOthers(position);
+            return;
+        }
+        FindLiveOut(position);
+        // What a block needs already keeps its sources alive, so that only what is new behind it counts.
+        live_.SubtractWith(node.liveOut);
+        knowsLast_ = isPlain && !WritesAlive(node);
+        if (!live_.IsEmpty())
+            FindLiveIn(position, true);
+        last_ = before;
+        learnt_ = {node.liveIn, node.liveOut, {}};
     }
 
-    void VisitInstructions(CBasicBlock& block, SBlockResults& results)
+    // From what is alive behind the block, or has turned out to be.
+    void FindLiveIn(uint32_t position, bool isAgain)
     {
-        results.first = written_.Size();
-        results.unneeded = 0;
-        results.knowsWritten = block.position <= loopEnd_;
+        SNode& node = nodes_[position];
+        Note(node.liveOut);
+        if (!isAgain)
+            VisitInstructions(blocks_.At(position), node);
+        else if (!node.knowsWritten || (node.unneeded != 0 && MeetsUnneeded(node)))
+            VisitInstructionsAgain(blocks_.At(position), node);
+        else
+            for (uint32_t i = node.first; i < node.past; ++i)
+                live_.Subtract(written_[i]);
+        const bool readsMore = node.hasPhis && VisitPhis(blocks_.At(position), node, isAgain);
+        const bool isNew = Note(node.liveIn);
+        if (node.hasPhis ? readsMore : isNew)
+            TellOthers(position);
+    }
+
+    void VisitInstructions(CBasicBlock& block, SNode& node)
+    {
+        node.first = written_.Size();
+        node.unneeded = 0;
+        node.knowsWritten = block.position <= loopEnd_;
         for (CIRInstruction& ir : block.Instructions().Reversed()) {
             if (ir.IsPhi())
                 continue;
             const bool isNeeded = RemoveResults(ir) || IsNeededAnyway(ir);
             ir.removed = !isNeeded;
-            results.unneeded += !isNeeded;
-            if (results.knowsWritten)
+            node.unneeded += !isNeeded;
+            if (node.knowsWritten)
                 for (const SIRDestination& destination : ir.AllDestinations())
-                    registers_.ForEach(destination,
-                                       [&](uint32_t reg) { NoteWritten(results, reg, isNeeded); });
+                    registers_.ForEach(destination, [&](uint32_t reg) { NoteWritten(node, reg, isNeeded); });
             if (isNeeded)
                 Need(ir);
         }
-        results.past = written_.Size();
+        node.past = written_.Size();
     }
 
-    void NoteWritten(const SBlockResults& results, uint32_t reg, bool isNeeded)
+    void NoteWritten(const SNode& node, uint32_t reg, bool isNeeded)
     {
         // Neighbours mostly write registers of one word.
-        if (written_.Size() == results.first || written_.Back().index != reg / 64)
+        if (written_.Size() == node.first || written_.Back().index != reg / 64)
             Merge(status_, written_.PushBack({{reg / 64, 0}}));
         if (!Ok(status_))
             return;
@@ -193,20 +263,25 @@ private:
         written_.Back().unneeded |= isNeeded ? 0 : bit;
     }
 
-    bool MeetsUnneeded(const SBlockResults& results) const
+    bool WritesAlive(const SNode& node) const
     {
-        for (uint32_t i = results.first; i < results.past; ++i)
+        return std::any_of(written_.begin() + node.first, written_.begin() + node.past,
+                           [this](const SWrittenWord& word) { return live_.Meets(word); });
+    }
+    bool MeetsUnneeded(const SNode& node) const
+    {
+        for (uint32_t i = node.first; i < node.past; ++i)
             if (live_.Meets({written_[i].index, written_[i].unneeded}))
                 return true;
         return false;
     }
 
-    void VisitInstructionsAgain(CBasicBlock& block, SBlockResults& results)
+    void VisitInstructionsAgain(CBasicBlock& block, SNode& node)
     {
         for (CIRInstruction& ir : block.Instructions().Reversed())
             if (!ir.IsPhi() && RemoveResults(ir) && ir.removed) {
                 ir.removed = false;
-                --results.unneeded;
+                --node.unneeded;
                 Need(ir);
             }
     }
@@ -214,73 +289,83 @@ private:
     // Adds what is alive now to what is known. Whether that had to grow.
     bool Note(WordSet& known)
     {
-        if (blocks_.HasHandedOutAll())
-            return known.UnionWith(live_);
         live_.Sort();
-        known.CopyFrom(live_);
-        return known.begin() != known.end();
+        return program_.liveSets.Grow(known, live_);
     }
 
-    void TellOthers(CBasicBlock& block)
+    void TellOthers(uint32_t position)
     {
+        const SNode& node = nodes_[position];
         // Others are waiting anyway.
-        if (blocks_.HasHandedOutAll() || results_[block.position].isAsked)
-            blocks_.Add(block.predecessors);
-        CIRFunction& function = block.graph->function;
-        if (phase_ == Phase::FunctionInputs && &block == block.graph->entry) {
+        if (blocks_.HasHandedOutAll() || node.isAsked)
+            for (uint32_t edge = lastEdgeTo_[position]; edge != 0; edge = edges_[edge].next)
+                if (SNode& other = nodes_[edges_[edge].from];
+                    node.hasPhis || !node.liveIn.SharesWords(other.liveOut)) {
+                    other.isToldOfPhis |= node.hasPhis;
+                    blocks_.Add(edges_[edge].from);
+                }
+        if (phase_ != Phase::FunctionInputs)
+            return;
+        const CFlowGraph& graph = *blocks_.At(position).graph;
+        if (&blocks_.At(position) == graph.entry) {
             // What only some callers bring along is alive with them.
-            const bool hasPhis = block.Phis().begin() != block.Phis().end();
+            CIRFunction& function = graph.function;
             registers_.Reset(function.registers.liveIn);
-            for (const uint32_t reg : hasPhis ? block.registers.behindPhis : block.registers.liveIn)
+            for (const uint32_t reg : Arriving(node))
                 function.registers.liveIn.SetBit(reg);
             blocks_.Add(function.callers);
         }
     }
 
-    void FindLiveOut(const CBasicBlock& block)
+    // Alive where all predecessors end.
+    static const WordSet& Arriving(const SNode& node) { return node.hasPhis ? node.behindPhis : node.liveIn; }
+
+    void FindLiveOut(uint32_t position)
     {
         live_.ClearAll();
-        if (&block == block.graph->exit)
-            live_.UnionWith(block.graph->function.registers.liveOut);
-        for (const CBasicBlock* successor : block.successors) {
-            if (!HasCome(*successor, block)) {
-                loopEnd_ = std::max(loopEnd_, successor->position);
-                results_[successor->position].isAsked = true;
-                continue;
+        if (nodes_[position].isExit)
+            live_.UnionWith(blocks_.At(position).graph->function.registers.liveOut);
+        for (uint32_t edge = firstEdge_[position]; edge < firstEdge_[position + 1]; ++edge) {
+            const uint32_t successor = edges_[edge].to;
+            if (HasCome(successor, position)) {
+                live_.UnionWith(Arriving(nodes_[successor]));
+            } else {
+                loopEnd_ = std::max(loopEnd_, successor);
+                nodes_[successor].isAsked = true;
             }
-            const auto heads = successor->Phis();
-            if (heads == heads.end()) {
-                live_.UnionWith(successor->registers.liveIn);
-                continue;
-            }
-            live_.UnionWith(successor->registers.behindPhis);
         }
-        edges_.ForEachPhi(block, [&](const CIRPhi& phi, uint32_t source) {
-            const bool isRead = HasCome(*phi.block, block) ? !phi.removed : isAllNeeded_;
+        if (blocks_.HasHandedOutAll() && !nodes_[position].holdsCall && !nodes_[position].isToldOfPhis)
+            return; // it knows what they read
+        nodes_[position].isToldOfPhis = false;
+        merges_.ForEachPhi(position, [&](const CIRPhi& phi, uint32_t source) {
+            const bool isRead = HasCome(phi.block->position, position) ? !phi.removed : isAllNeeded_;
             if (isRead && source < phi.AllSourceCount())
                 registers_.Add(live_, phi.Source(source));
         });
     }
 
     // Returns whether predecessors have more to bring along.
-    bool VisitPhis(CBasicBlock& block, SBlockResults& results, bool isAgain)
+    bool VisitPhis(CBasicBlock& block, SNode& node, bool isAgain)
     {
         bool readsMore = false;
         needed_.Clear();
         for (CIRPhi& phi : block.Phis()) {
+            // Until somebody turns out to read them. Predecessors ask.
+            if (!blocks_.HasHandedOutAll())
+                phi.removed = !isAllNeeded_;
             const bool isKnown = isAgain && !phi.removed;
             if (!isKnown &&
                 (registers_.Meets(live_, phi.Destination(0)) || (!isAgain && IsNeededAnyway(phi)))) {
                 Merge(status_, needed_.PushBack(&phi));
-                results.unneeded -= isAgain;
+                node.unneeded -= isAgain;
                 readsMore |= phi.removed;
                 phi.removed = false;
             }
-            results.unneeded += !isAgain && phi.removed;
+            node.unneeded += !isAgain && phi.removed;
         }
         for (const CIRPhi& phi : block.Phis())
             registers_.Remove(live_, phi.Destination(0));
-        readsMore |= Note(block.registers.behindPhis);
+        readsMore |= Note(node.behindPhis);
         for (const CIRPhi* phi : needed_) {
             AddSources(*phi);
             NoteExtraRegisters(*phi);
@@ -332,13 +417,19 @@ private:
     const SOperandRegisters& registers_;
     WorkingSet live_;
     CBlockWorklist blocks_;
-    CMergeEdges edges_{&CBasicBlock::position};
+    Array<SNode> nodes_; // by position
+    CMergeEdges merges_{&CBasicBlock::position};
+    Array<SEdge> edges_; // those that leave a block lie together
+    Array<uint32_t> firstEdge_;
+    Array<uint32_t> lastEdgeTo_;
     // Most blocks that come again lie in loops: some way leads from one to a block that comes behind it. Only
     // for these it pays to know what they write.
     Array<SWrittenWord> written_;
-    uint32_t loopEnd_ = 0;         // the last position of such a block
-    Array<SBlockResults> results_; // of each block, by position
-    Array<CIRPhi*> needed_;        // that were not until now
+    uint32_t loopEnd_ = 0;  // the last position of such a block
+    Array<CIRPhi*> needed_; // that were not until now
+    // What the last block knew before and after its visit in a later round, while live_ holds what was new.
+    SSituation last_, learnt_;
+    bool knowsLast_ = false;
     ErrorCode status_ = ErrorCode::Success;
     Phase phase_ = Phase::Lifetimes;
     bool isAllNeeded_ = false;
