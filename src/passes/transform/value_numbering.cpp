@@ -11,11 +11,20 @@ namespace OXA {
 
 // --- The table
 
+namespace {
+
+// A value from farther back would keep a register all the way. Long programs have many such values, and would
+// run out of registers for no more than one instruction each.
+constexpr uint32_t kFarthest = 3000;
+
+} // namespace
+
 ErrorCode CValueTable::Reset(uint32_t instructions)
 {
     values_.Clear();
     buckets_.Clear();
-    return buckets_.Resize(std::bit_ceil(std::max(instructions, 1u)));
+    // As many as there are values within reach: in long programs, too, they stay in the cache.
+    return buckets_.Resize(std::bit_ceil(std::clamp(instructions, 1u, kFarthest)));
 }
 
 ErrorCode CValueTable::Add(CIRInstruction& instruction, uint32_t hash)
@@ -28,9 +37,6 @@ ErrorCode CValueTable::Add(CIRInstruction& instruction, uint32_t hash)
 
 CIRInstruction* CValueTable::Find(const CIRInstruction& instruction, uint32_t hash, bool exactTypes) const
 {
-    // A value from farther back would keep a register all the way. Long programs have many such values, and
-    // would run out of registers for no more than one instruction each.
-    constexpr uint32_t kFarthest = 3000;
     for (uint32_t i = Bucket(hash); i != 0 && values_.Size() - i < kFarthest; i = values_[i - 1].older) {
         const Value& value = values_[i - 1];
         if (value.hash == hash && IsSameComputation(instruction, *value.instruction,
