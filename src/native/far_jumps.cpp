@@ -47,7 +47,9 @@ public:
             status = ChooseMoved();
         if (Ok(status))
             status = SplitMoved();
-        return Ok(status) ? Move() : status;
+        if (Ok(status))
+            status = Move();
+        return Ok(status) ? LeadFromEndToEnd() : status;
     }
 
 private:
@@ -75,6 +77,7 @@ private:
     void SortMoved();
     ErrorCode Move();
     ErrorCode LayOut(CodeLayout& layout);
+    ErrorCode LeadFromEndToEnd();
 
     CNativeCodeEmitter& emitter_;
     CNativeCode& code_;
@@ -296,6 +299,33 @@ ErrorCode FarJumps::Move()
     jump.StartRelativeJump();
     jump.SetSourceImmediate(1, 0, ImmediateType::S32);
     return Ok(status) ? code_.Rearrange(layout, jump.Instruction()) : status;
+}
+
+// Without channels, execution goes on at the end of the block around one that ended. Where that is still far,
+// it takes the way over the ends of its later blocks, at which nobody waits.
+ErrorCode FarJumps::LeadFromEndToEnd()
+{
+    const std::span<const SNativeInstruction> code = code_.Instructions();
+    ErrorCode status = SuccessIf(code.size() == code_.Count(), ErrorCode::OutOfMemory);
+    Array<CNativeCode::Jump*> ends;
+    for (CNativeCode::Jump& jump : code_.Jumps())
+        if (Ok(status) && OpcodeOf(code[jump.instruction]) == NativeOpcode::EndIf)
+            status = ends.PushBack(&jump);
+    // Those with the same way, the last one first.
+    std::ranges::sort(ends, [](const CNativeCode::Jump* a, const CNativeCode::Jump* b) {
+        return a->jump != b->jump ? a->jump < b->jump : a->instruction > b->instruction;
+    });
+    const DistanceForm form = DistanceFormOf(NativeOpcode::EndIf, emitter_.GetGeneration());
+    uint32_t way = kNoLabel, next = 0, landing = 0;
+    for (CNativeCode::Jump* end : ends) {
+        if (end->jump != way)
+            way = next = landing = end->jump;
+        if (!form.Reaches(end->instruction, landing, emitter_.Limits()))
+            landing = next;
+        end->jump = landing;
+        next = end->instruction;
+    }
+    return status;
 }
 
 } // namespace

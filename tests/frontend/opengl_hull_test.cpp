@@ -1,4 +1,5 @@
 // Hull shaders as OpenGL's driver meets them: one program for all control points of a patch.
+#include "device/compiler.h"
 #include "frontend/gathered_constants.h"
 #include "frontend/tessellation_clients.h"
 #include "shared/platform.h"
@@ -73,6 +74,37 @@ TEST(OpenGLHull, ControlPointsAndFactorsReachThePatch)
                 EXPECT_EQ(RowAt(patch, 8 + 4 * point), second);
             }
         }
+}
+
+// One thread may have several rounds, and branches of the first generations reach no loop's end from afar.
+TEST(OpenGLHull, RoundsMayBeLongerThanBranchesReach)
+{
+    constexpr uint32_t kPoints = 5, kBranches = 300, kReach = 600;
+    for (const RenderCoreFamily family : kFamilies) {
+        HullClient client(family);
+        SHardwareInfo& hardware = static_cast<CShaderCompiler*>(client.compiler)->hardware;
+        hardware.maxJumpDistance = static_cast<int32_t>(kReach * (family < RenderCoreFamily::FamC ? 2 : 16));
+        hardware.minJumpDistance = -hardware.maxJumpDistance;
+        client.program->DeclareInputControlPointCount(kPoints);
+        client.program->DeclareOutputControlPointCount(kPoints);
+        client.program->DeclareOutputControlPointID();
+        client.program->DeclareInput(0, Usage::None, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::None, 0, Mask::XYZW);
+        client.program->DeclareTemporaryRegisters(2);
+        std::string text = "Move r0 = v0@[point0.x]\n";
+        for (uint32_t i = 0; i < kBranches; ++i)
+            text += "CompareInt.Equal r1.x = point0.x, " + std::to_string(i % kPoints) +
+                    "\nIf.NonZero r1.x\nAddFloat r0 = r0.yzwx, 1.0\nMultiplyFloat r0.x = r0.x, 0.5\nEndIf\n";
+        client.Write(text + "Move o0 = r0\nEndProgram");
+        ASSERT_TRUE(client.Compile());
+        const Rows patch = client.Run(MakePoints(kPoints, 1));
+        for (uint32_t point = 0; point < kPoints; ++point) {
+            Vec4 value = Numbers(point, 0);
+            for (uint32_t i = 0; i < kBranches / kPoints; ++i)
+                value = {(value[1] + 1) / 2, value[2] + 1, value[3] + 1, value[0] + 1};
+            EXPECT_EQ(RowAt(patch, 2 + 2 * point), value);
+        }
+    }
 }
 
 // Each control point takes over what its neighbour has computed. Several threads share the work where one

@@ -20,6 +20,9 @@ struct HullFrame
         if (HasLoop()) {
             op.ir.Check(op.translator.constructs.Enter(ILOpcode::Loop));
             EmitLoopBegin(op, false);
+            // Branches can't span all of a long program. What stands in a block of its own may lie elsewhere.
+            if (IsLong(op))
+                OpenIf(op, ILComparison::Less, dispatch.outputPoints);
         } else if (!role.IsForControlPoints()) {
             if (dispatch.mode != SHullDispatch::Mode::EightPatches || dispatch.threads > 1)
                 OpenForThread(op, role.thread);
@@ -36,6 +39,8 @@ struct HullFrame
                 CloseConditional(op);
             return;
         }
+        if (IsLong(op))
+            CloseConditional(op);
         const IRValue step = IRValue::Immediate(dispatch.pointsOfThread);
         if constexpr (Operation::kIsVec4)
             op.Op(IROpcode::Vec4AddS32).Dst(point).Src(point).Src(step);
@@ -69,6 +74,13 @@ private:
     {
         return role.IsForControlPoints() && dispatch.threads == 1 &&
                dispatch.outputPoints > dispatch.pointsOfThread;
+    }
+    template <class Operation>
+    static bool IsLong(const Operation& op)
+    {
+        constexpr uint32_t kLong = 1024; // instructions
+        const STranslationSetup& setup = op.translator.setup;
+        return setup.generation < Generation::FamC && setup.program->GetMainFunction()->Length() > kLong;
     }
     bool HasIdlePoints() const { return dispatch.threads * dispatch.pointsOfThread != dispatch.outputPoints; }
 
