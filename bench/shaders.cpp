@@ -90,6 +90,9 @@ Statement Compute(uint32_t number)
     return {Verb::MultiplyAdd, to, {first, Constant(number), Temporary(number + 7)}};
 }
 
+// Numbers that far apart give the same statements. All patterns fit into the phase.
+constexpr uint32_t kPhase = 24, kPeriod = kPhase * 5 * 7 * 11, kEnd = 1000 / kPhase * kPhase;
+
 struct PatternStep
 {
     uint32_t step;
@@ -207,11 +210,14 @@ std::vector<Statement> StatementsOf(const ShaderSpec& spec)
     const Pattern& pattern = PatternOf(spec.shape);
     const uint32_t length = HasFunctions(spec.shape) ? 0 : spec.length;
     const uint32_t count = length / pattern.length, whole = count * pattern.length;
+    // How a program ends decides which of its values are needed at all, so that those of 1,000, 10,000 and
+    // 100,000 only compare when they end alike.
+    const uint32_t shift = (kPeriod + kEnd - length / kPhase * kPhase % kPeriod) % kPeriod;
     add(pattern.opens);
     for (uint32_t i = 0; i < length; ++i)
         statements.push_back(spec.shape == Shape::ManyValues ? ManyValuesAt(spec, i)
-                             : i < whole                     ? StatementAt(spec, pattern, i)
-                                                             : Compute(i));
+                             : i < whole                     ? StatementAt(spec, pattern, i + shift)
+                                                             : Compute(i + shift));
     for (uint32_t i = 0; i < count; ++i)
         add(pattern.closesEach);
     add(pattern.closes);
