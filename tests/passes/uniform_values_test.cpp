@@ -155,6 +155,31 @@ TEST(UniformValues, DifferWhereSomeChannelsLeave)
     EXPECT_EQ(program->chains.Definition(6)->narrowingClass, 0);
 }
 
+// A hundred jumps lead back to where the loop begins. The last one takes each channel there a number of times
+// of its own.
+TEST(UniformValues, DifferWhereOneOfManyJumpsDoes)
+{
+    std::string text = R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarMove r2 = 0
+        b1 loop 1 -> b2
+          ScalarAddS32 r2 = r2, 1
+)";
+    for (uint32_t block = 2; block <= 101; ++block)
+        text += "b" + std::to_string(block) + " loop 1 -> b" + std::to_string(block + 1) + ", b1\n" +
+                "ScalarCompareU32 ; r3 = r2, " + (block == 101 ? "r1" : std::to_string(block % 3)) +
+                " {less}\nLoopBreakConditional = 0, 0; r3\n";
+    const IRProgramText program(text + "b102\nKeepAlive = r2");
+    CTranslationContext context({}, 1);
+    program->context = &context;
+    ASSERT_TRUE(Ok(program.status) && Ok(FindLifetimes(*program, {1000})));
+    ASSERT_TRUE(Ok(RunPass<CUniqueNamesPass>(*program, 8u)) && Ok(RunPass<CResolvePhisPass>(*program)));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    ExpectTrueClaims(*program);
+    ExpectOneWillDo(*program);
+}
+
 // Each channel goes a number of inner rounds of its own, and keeps their count for the next outer one.
 TEST(UniformValues, DifferWhereChannelsLeftALoopWithin)
 {

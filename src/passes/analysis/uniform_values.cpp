@@ -12,6 +12,9 @@ namespace {
 // Levels settle within a few rounds. What still changes then is taken for varying, which it stays.
 constexpr uint32_t kPatience = 11;
 
+// Where so many branches decide whether a block runs, channels are taken to part at one of them.
+constexpr uint32_t kManyBranches = 64;
+
 constexpr uint8_t kNotNarrow = 0; // CIRInstruction::narrowingClass
 constexpr uint8_t kNarrowInLoop = 1;
 constexpr uint8_t kNarrow = 2;
@@ -37,7 +40,7 @@ CUniformValuesPass::CUniformValuesPass(CIRProgram& program, bool marksClasses)
 void CUniformValuesPass::VisitFunction(CIRFunction& function)
 {
     graph_ = function.flowGraph.Get();
-    Check(decidingBranches_.Find(*graph_, kBackward));
+    Check(decidingBranches_.Find(*graph_, kBackward, kManyBranches));
     Check(FindLoops());
     branchLevels_.Clear();
     Check(branchLevels_.Resize(graph_->BlockCount()));
@@ -281,6 +284,8 @@ CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock
 // others decide about that one. A block that begins a loop may decide about its own next round.
 CUniformValuesPass::Level CUniformValuesPass::MeetBranches(const CBasicBlock& block, Level level) const
 {
+    if (decidingBranches_.IsCut(block))
+        return kNowhere;
     const CBasicBlock* nearest = nullptr;
     decidingBranches_.ForEach(block, [&](const CBasicBlock& branch) {
         if (&branch != &block && CFlowGraph::Dominates(branch, block) &&
