@@ -5,6 +5,8 @@
 #include "ir/graph/flow_graph_builder.h"
 #include "ir/program/translation_context.h"
 
+#include <algorithm>
+
 namespace OXA {
 
 bool CILTranslator::IsMainFunction() const
@@ -53,11 +55,37 @@ ErrorCode CILTranslator::TranslateInstructions(CShaderILFunction& function, CIRB
 
 ErrorCode CILTranslator::CompleteInstructions(CIRBlock& block)
 {
+    ErrorCode status = ErrorCode::Success;
     for (CIRInstruction& instruction : block.instructions) {
         instruction.AddTiedSources();
+        Merge(status, DeclareNewValues(instruction, block));
         AssignSharedScratchRegisters(instruction, Context().sharedScratch, Context().translated);
     }
-    return block.builder ? block.builder->Cut() : ErrorCode::Success;
+    return Ok(status) && block.builder ? block.builder->Cut() : status;
+}
+
+// An instruction that writes a part of a new value keeps the rest, which nobody has written. Without a
+// declaration each of these would count as alive from the program's start.
+ErrorCode CILTranslator::DeclareNewValues(CIRInstruction& instruction, CIRBlock& block)
+{
+    const Array<bool>& isNew = Context().isNew;
+    for (const SIRDestination& destination : instruction.AllDestinations()) {
+        if (!destination.IsRegister() || !isNew.Get(destination.reg))
+            continue;
+        const uint32_t end = std::min(destination.reg + destination.span, isNew.Size());
+        std::fill(isNew.begin() + destination.reg, isNew.begin() + end, false);
+        const auto keepsRest = [&](const SIRSource& source) { return source.IsRegister(destination.reg); };
+        if (std::ranges::none_of(instruction.AllSources(), keepsRest))
+            continue;
+        RefPtr<CIRInstruction> declaration =
+            CreateInstruction(block.home, IROpcode::DeclareRegister, 0, {.registers = destination.span});
+        if (!declaration)
+            return ErrorCode::OutOfMemory;
+        declaration->Destination(0).reg = destination.reg;
+        declaration->sourceIndex = instruction.sourceIndex;
+        block.instructions.InsertBefore(&instruction, std::move(declaration));
+    }
+    return ErrorCode::Success;
 }
 
 } // namespace OXA

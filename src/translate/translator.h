@@ -124,6 +124,7 @@ protected:
     ErrorCode TranslateInstructions(CShaderILFunction& function, CIRBlock& block);
     // Gives every instruction what it gets when its operands are complete, and hands it on.
     ErrorCode CompleteInstructions(CIRBlock& block);
+    ErrorCode DeclareNewValues(CIRInstruction& instruction, CIRBlock& block);
 
     CShaderILFunction* currentFunction_ = nullptr;
 };

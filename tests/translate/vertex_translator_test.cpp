@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <set>
 
 namespace OXA {
 namespace {
@@ -77,6 +78,35 @@ TEST(VertexTranslator, HeaderStaysAliveToTheProgramsEnd)
     ASSERT_TRUE(program);
     EXPECT_THAT(TestTools::ToText(*program->functions[0]->flowGraph),
                 testing::EndsWith("Vec4StageWrite(8) r8..11 = r0, r6, r7, r5\n  KeepAlive(8) = r0\n"));
+}
+
+// Else every value that a long program computes in parts would be alive from its start.
+TEST(VertexTranslator, ProgramsReadNothingThatTheyHaveNotWritten)
+{
+    for (const ILOpcode opcode : {ILOpcode::LoadRaw, ILOpcode::DivideDouble}) {
+        SCOPED_TRACE(static_cast<uint32_t>(opcode));
+        VertexTranslation vertex(RenderCoreFamily::FamC, Client::OpenGL);
+        vertex.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        vertex.program->DeclareOutput(0, Usage::Position, Mask::XYZW);
+        vertex.program->DeclareUAV(0, SResourceProperties::Raw());
+        vertex.Add(ILOpcode::Move, {Output, 0}, {{Input, 0}});
+        for (uint32_t i = 0; i < 2; ++i)
+            vertex.Add(opcode, {Output, 0, SShaderWriteMask::XY},
+                       {{Input, 0}, {opcode == ILOpcode::LoadRaw ? UAV : Input, 0}});
+        ASSERT_EQ(vertex.Translate(), ErrorCode::Success);
+
+        std::set<uint32_t> written;
+        std::vector<uint32_t> unknown;
+        for (const auto* instructions : {&vertex.declarations, &vertex.block->instructions})
+            for (const CIRInstruction& ir : *instructions) {
+                for (const SIRSource& source : ir.AllSources())
+                    if (source.IsRegister() && !written.contains(source.reg))
+                        unknown.push_back(source.reg);
+                for (const SIRDestination& destination : ir.AllDestinations())
+                    written.insert(destination.reg);
+            }
+        EXPECT_THAT(unknown, IsEmpty()) << testing::PrintToString(vertex.Text());
+    }
 }
 
 // --- What leaves

@@ -97,6 +97,7 @@ public:
 
     NamedRegisters<> threadHeader{translated};
     SSharedScratch sharedScratch{64}; // for the scratch destinations of all instructions
+    Array<bool> isNew; // by register: the value of one operation, which nothing has written yet
     NamedRegisters<96> constants{translated};
 
     // For the end of a measured thread.

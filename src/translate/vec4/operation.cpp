@@ -113,7 +113,13 @@ uint32_t Vec4Operation::AddressRegister(uint32_t index) const
     return PartOf(context.addressRegisters, index, 0, RegistersPerValue());
 }
 
-uint32_t Vec4Operation::NewValue() const { return context.translated.Take(RegistersPerValue()); }
+uint32_t Vec4Operation::NewValue() const
+{
+    const uint32_t value = context.translated.Take(RegistersPerValue());
+    for (uint32_t part = 0; part < RegistersPerValue(); ++part)
+        ir.Check(context.isNew.SetAt(value + part, true));
+    return value;
+}
 
 uint32_t Vec4Operation::Flag(uint32_t index) const { return context.flags(index); }
 

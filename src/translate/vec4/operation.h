@@ -70,7 +70,7 @@ struct Vec4Operation
     // The same two registers, free between the last operand that is fetched and the first that is stored.
     uint32_t Scratch(uint32_t index) const { return AddressRegister(index); }
 
-    // A value of its own.
+    // A value of its own, which holds nothing yet.
     uint32_t NewValue() const;
 
     // --- Sources
