@@ -199,6 +199,24 @@ const Row kPrograms[] = {
         Label #2
         Move r0 = r1
         Return)"},
+    {"a loop left by a return, behind a function that others call, too", R"(
+        CompareInt.Less p0 = r4, r5
+        CallConditional.NonZero p0.y #1
+        Call #0
+        Label #0
+        Call #1
+        MoveInt r5.w = 4
+        RepeatLoop
+            AddInt r5.w = r5.w, -1
+            IfCompareUInt.Equal r5.z, c4.y
+                Return
+            EndIf
+            ContinueConditional.Zero p0.z
+        EndRepeatLoop.Zero r5.w
+        AddInt r5.xz = r5, 1
+        Return
+        Label #1
+        Return)"},
     {"a call from a switch that nobody reaches", R"(
         And r4 = r4, 3
         If.Zero 3

@@ -56,6 +56,7 @@ void CIsolatePhisPass::NoteInstructions(CBasicBlock& block)
 {
     uint32_t position = 0;
     const uint32_t first = flagWriters_.Size();
+    Check(reads_.Note(block));
     for (CIRInstruction& ir : block.Instructions()) {
         ir.position = position += CMergeWebs::kStep;
         if (ir.TiedExtraSourceCount() != 0)

@@ -53,6 +53,13 @@ const CBasicBlock& CopyingBlock(const CBasicBlock& predecessor)
                                                                               : predecessor;
 }
 
+// Alive where all ways into the block end.
+const WordSet& ArrivingIn(const CBasicBlock& block)
+{
+    const bool hasPhis = block.Phis().begin() != block.Phis().end();
+    return hasPhis ? block.registers.behindPhis : block.registers.liveIn;
+}
+
 // Where a copy stands, only what ends the block may follow.
 bool IsReadBehind(uint32_t reg, const CMergeWebs::SValue& copy)
 {
@@ -71,6 +78,16 @@ ErrorCode CMergeWebs::SReads::Resize(uint32_t registers)
     ErrorCode status = inParts.Resize(registers);
     Merge(status, unmasked.Resize(registers));
     Merge(status, crowded.Resize(registers));
+    Merge(status, behindCalls.Resize(registers));
+    return status;
+}
+
+ErrorCode CMergeWebs::SReads::Note(const CBasicBlock& block)
+{
+    ErrorCode status = ErrorCode::Success;
+    if (block.isSubroutineEntry && block.predecessors.Size() > 1)
+        for (const uint32_t reg : ArrivingIn(block))
+            Merge(status, behindCalls.Set(reg));
     return status;
 }
 
@@ -193,7 +210,8 @@ uint32_t CMergeWebs::FindWeb(uint32_t web) const
 bool CMergeWebs::IsReadPlainly(const CIRInstruction& definition, const CFlowGraph& graph) const
 {
     const uint32_t reg = definition.Destination(0).reg;
-    if (reads_.inParts.Test(reg) || (!definition.noMask && reads_.unmasked.Test(reg)))
+    if (reads_.inParts.Test(reg) || reads_.behindCalls.Test(reg) ||
+        (!definition.noMask && reads_.unmasked.Test(reg)))
         return false;
     if (program_.functions.Size() == 1)
         return true;
@@ -302,10 +320,8 @@ bool CMergeWebs::Meets(const SValue& first, const SValue& second) const
     const SBlockRegisters& known = block.registers;
     if (reg >= known.liveOut.Size())
         return true;
-    if (second.place == 0) {
-        const bool hasPhis = block.Phis().begin() != block.Phis().end();
-        return (hasPhis ? known.behindPhis : known.liveIn).TestBit(reg);
-    }
+    if (second.place == 0)
+        return ArrivingIn(block).TestBit(reg);
     if (known.liveOut.TestBit(reg))
         return true;
     if (second.IsCopy())

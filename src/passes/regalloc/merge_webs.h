@@ -44,8 +44,12 @@ public:
         CDynamicBitSet inParts;  // somewhere by element
         CDynamicBitSet unmasked; // somewhere for all channels
         CDynamicBitSet crowded;  // too often to be compared
+        // Behind a subroutine with several callers. The dominator tree leads there from the subroutine, not
+        // from the value, which webs would take for dead.
+        CDynamicBitSet behindCalls;
 
         ErrorCode Resize(uint32_t registers);
+        ErrorCode Note(const CBasicBlock& block);
         ErrorCode Note(const CIRInstruction& ir);
     };
 
