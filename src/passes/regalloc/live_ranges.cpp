@@ -121,24 +121,21 @@ bool CLiveRanges::Clash(const Segment& segment, uint32_t reg, const Segment& oth
     return later.isWritten && !takesOver;
 }
 
-// Long programs ask for the same two values again and again, which mostly still meet where they did.
-bool CLiveRanges::MeetAgain(uint32_t a, uint32_t b) const
+// Long programs ask for the same two values again and again, which mostly still meet where they did. A value
+// that joined one of them since may have settled that place: then they mostly meet a little further on.
+bool CLiveRanges::MeetAgain(uint32_t a, uint32_t b, uint32_t steps) const
 {
-    Value &value = values_[a], &other = values_[b];
+    const Value &value = values_[a], &other = values_[b];
     if (value.rival != b && other.rival != a)
         return false;
-    const int32_t position = value.rival == b ? value.clash : other.clash;
-    const uint32_t i = FindFrom(value.alive, position), k = FindFrom(other.alive, position);
-    return i != kNone && k != kNone && segments_[i].first <= position && segments_[k].first <= position &&
-           Clash(segments_[i], a, segments_[k], b);
+    return MeetAlive(a, b, value.rival == b ? value.clash : other.clash, steps);
 }
 
-bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b) const
+bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b, int32_t start, uint32_t steps) const
 {
     Value &value = values_[a], &other = values_[b];
-    const int32_t start = std::max(value.first, other.first);
     for (uint32_t i = FindFrom(value.alive, start), k = FindFrom(other.alive, start);
-         i != kNone && k != kNone;) {
+         i != kNone && k != kNone && steps != 0; --steps) {
         const Segment &x = segments_[i], &y = segments_[k];
         if (x.last >= y.first && y.last >= x.first && Clash(x, a, y, b)) {
             value.rival = b;
@@ -194,9 +191,9 @@ bool CLiveRanges::Interferes(uint32_t a, uint32_t b) const
     constexpr uint32_t kMany = 64; // segments
     constexpr uint32_t kFew = 8;
     if (value.count + other.count > kMany &&
-        (overwrites(x, y, kFew) || overwrites(y, x, kFew) || MeetAgain(x, y)))
+        (overwrites(x, y, kFew) || overwrites(y, x, kFew) || MeetAgain(x, y, kFew)))
         return true;
-    return MeetAlive(x, y) || overwrites(x, y) || overwrites(y, x);
+    return MeetAlive(x, y, std::max(value.first, other.first), kNone) || overwrites(x, y) || overwrites(y, x);
 }
 
 // Whether a segment of the register only keeps what was there before.

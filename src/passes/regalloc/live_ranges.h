@@ -160,9 +160,9 @@ private:
 
     bool NeedAgain(Value& value, int32_t position, int32_t lastRead);
     bool Clash(const Segment& segment, uint32_t reg, const Segment& other, uint32_t otherReg) const;
-    bool MeetAgain(uint32_t a, uint32_t b) const;
-    bool MeetAlive(uint32_t a, uint32_t b) const;
-    // Looks at no more segments than it is told to.
+    // These look at no more segments than they are told to.
+    bool MeetAgain(uint32_t a, uint32_t b, uint32_t steps) const;
+    bool MeetAlive(uint32_t a, uint32_t b, int32_t start, uint32_t steps) const;
     bool Overwrites(uint32_t writer, uint32_t waiting, uint32_t steps) const;
     bool Continues(const Segment& segment, uint32_t reg) const;
     void Prepend(Segments& segments, const Segment& segment);
