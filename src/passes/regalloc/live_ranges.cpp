@@ -191,7 +191,7 @@ bool CLiveRanges::Interferes(uint32_t a, uint32_t b) const
     constexpr uint32_t kMany = 64; // segments
     constexpr uint32_t kFew = 8;
     if (value.count + other.count > kMany &&
-        (overwrites(x, y, kFew) || overwrites(y, x, kFew) || MeetAgain(x, y, kFew)))
+        (overwrites(x, y, kFew) || overwrites(y, x, kFew) || MeetAgain(x, y, kMany)))
         return true;
     return MeetAlive(x, y, std::max(value.first, other.first), kNone) || overwrites(x, y) || overwrites(y, x);
 }
