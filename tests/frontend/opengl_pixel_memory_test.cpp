@@ -1,6 +1,8 @@
 // Pixel shaders that write to memory do so for pixels that are there.
 #include "frontend/pixel_client.h"
 
+#include <set>
+
 namespace OXA {
 namespace {
 
@@ -47,6 +49,35 @@ TEST(OpenGLPixelMemory, IsWrittenByLivePixels)
             };
             TestTools::ForEachKernel(write, expect);
         }
+}
+
+// One lane adds for all, and the others learn what was there when it was their turn.
+TEST(OpenGLPixelMemory, CountsLivePixels)
+{
+    for (const bool discards : {false, true}) {
+        const auto write = [&](PixelClient& client) {
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareTemporaryRegister(0);
+            client.program->DeclareUAVRaw(0, false);
+            client.Write(std::string("LaneIndex r0.x =\nAnd r0.x = r0.x, 2\n") +
+                         (discards ? "Discard.NonZero r0.x\n" : "") +
+                         "AtomicReturnAdd r0.y, u0 = 0, 1\nAtomicAdd u0 = 4, 3\nUIntToFloat o0 = r0.y");
+            client.covered = 0xDDBBFFED;
+            client.units.surfaces[PixelClient::kFirstUAV] = Surface::Zeros(8);
+        };
+        TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            SCOPED_TRACE(discards ? "some discarded" : "all stay");
+            Surface& memory = client.units.surfaces[PixelClient::kFirstUAV];
+            EXPECT_EQ(memory.Dword(0), pixels.size());
+            EXPECT_EQ(memory.Dword(1), 3 * pixels.size());
+            std::set<float> numbers;
+            for (const PixelWrite& pixel : pixels)
+                numbers.insert(std::bit_cast<float>(pixel.color[0]));
+            EXPECT_EQ(numbers.size(), pixels.size());
+            EXPECT_LT(*numbers.rbegin(), static_cast<float>(pixels.size()));
+            memory = Surface::Zeros(8);
+        });
+    }
 }
 
 // A pixel that lies outside of the primitive still tells its neighbour how the texels change.

@@ -178,11 +178,7 @@ U PrefixSum(const OperationRun& run, uint32_t last, Counts counts)
             sum += counts(channel);
     return sum;
 }
-// The mask word of the dispatch's first or second sixteen channels.
-U MaskWord(const OperationRun& run, const All<U, Extent::Register>& header)
-{
-    return header[kMaskDword] >> (run.firstChannel < 16 ? 0 : 16) & 0xFFFF;
-}
+U MaskWord(const All<U, Extent::Register>& header) { return header[kMaskDword] & 0xFFFF; }
 
 // Where a pixel lies in memory that is tiled: the bits of x and y take turns.
 U TiledOffset(U pitch, U x, U y)
@@ -629,13 +625,13 @@ const Row kAcrossChannels[] = {
     {SCALAR(PrefixSumMasked),
      [](All<U> a, All<U> bit, All<U, Extent::Register> header, Element i, const OperationRun& run) {
          return PrefixSum(run, i, [&](uint32_t channel) {
-             return MaskWord(run, header) >> (bit[channel] & 31) & 1 ? a[channel] : 0;
+             return MaskWord(header) >> (bit[channel] & 31) & 1 ? a[channel] : 0;
          });
      }},
     {SCALAR(PrefixSumImmediateMasked),
      [](All<U> bit, All<U, Extent::Register> header, Constant<kSmall> a, Element i, const OperationRun& run) {
          return PrefixSum(run, i, [&](uint32_t channel) {
-             return MaskWord(run, header) >> (bit[channel] & 31) & 1 ? U{a} : 0;
+             return MaskWord(header) >> (bit[channel] & 31) & 1 ? U{a} : 0;
          });
      }},
     // The second source is one value for all channels.

@@ -1,4 +1,5 @@
-// Message headers with a mask of channels: their last dword has a word for each sixteen of the dispatch.
+// Message headers with a mask of channels, in the lower word of their last dword. Each half of a wide
+// dispatch has a header of its own.
 #pragma once
 
 #include "ir/emit/emit_helpers.h"
@@ -7,9 +8,9 @@ namespace OXA {
 
 constexpr uint32_t kMaskDword = 7;
 
-constexpr NativeOperand MaskWord(const NativeOperand& header, uint32_t word = 0)
+constexpr NativeOperand MaskWord(const NativeOperand& header)
 {
-    return GeneralRegister(header.reg, 2 * kMaskDword + word).As(NativeType::U16).Element(0);
+    return GeneralRegister(header.reg, 2 * kMaskDword).As(NativeType::U16).Element(0);
 }
 
 // The destination becomes a copy of the header.

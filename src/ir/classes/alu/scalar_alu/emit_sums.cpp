@@ -67,10 +67,7 @@ void EmitMaskedPrefixSum(EmitContext& code, const AluEmission& row)
     const NativeOperand counts = code.Destination(1).Plain();
     const uint32_t width = code.Width();
 
-    code.SetUp(NativeOpcode::ShiftRight, row.type, width)
-        .Dst(counts)
-        .Src(MaskWord(header, code.ir.channelGroup / 2))
-        .Src(bit);
+    code.SetUp(NativeOpcode::ShiftRight, row.type, width).Dst(counts).Src(MaskWord(header)).Src(bit);
     code.SetUp(NativeOpcode::And, row.type, width).Dst(counts).Src(counts).Src(Immediate(1));
     code.SetUp(NativeOpcode::Move, NativeType::S32, width).Dst(counts).Src(-counts);
     ClearSums(code);
