@@ -130,6 +130,9 @@ struct SResourceProperties
     }
 };
 
+// What a declaration says of its register.
+SResourceProperties PropertiesOf(const SShaderResourceDeclType& record);
+
 // Outputs that the hardware reads, whatever the next stage does.
 constexpr bool IsReadByHardware(SHADER_USAGE usage)
 {

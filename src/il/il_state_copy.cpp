@@ -28,17 +28,6 @@ SRegisterRange RangeOf(const Declaration& declaration, uint32_t reg)
     return {declaration.GetLBound(reg), declaration.GetUBound(reg), declaration.GetSpace(reg)};
 }
 
-SResourceProperties PropertiesOf(const SShaderResourceDeclType& record)
-{
-    return {.type = record.resourceType,
-            .returnType = record.returnType,
-            .stride = record.stride,
-            .format = record.surfaceFormat,
-            .accessMode = record.accessMode,
-            .coherent = record.coherent,
-            .rasterizerOrdered = record.rasterizerOrdered};
-}
-
 void Copy(const CShaderIndexedTempDecl& from, CShaderIndexedTempDecl& to)
 {
     CopyRegisters(from, to, [&](uint32_t reg) {
@@ -78,6 +67,17 @@ void CopyOutputs(const CShaderInOutDecl& from, CShaderInOutDecl& to, const Decla
 }
 
 } // namespace
+
+SResourceProperties PropertiesOf(const SShaderResourceDeclType& record)
+{
+    return {.type = record.resourceType,
+            .returnType = record.returnType,
+            .stride = record.stride,
+            .format = record.surfaceFormat,
+            .accessMode = record.accessMode,
+            .coherent = record.coherent,
+            .rasterizerOrdered = record.rasterizerOrdered};
+}
 
 ErrorCode SShaderILState::CopyDeclarations(const SShaderILState& other)
 {

@@ -45,7 +45,7 @@ void CPixelShader::DeclareInputsOf(const CPixelShader& phase)
     }
 }
 
-void CPixelShader::DeclareRegistersOf(const CPixelShader& phase)
+ErrorCode CPixelShader::DeclareRegistersOf(const CPixelShader& phase)
 {
     const SShaderILState& from = *phase.program;
     SShaderILState& to = *program;
@@ -59,13 +59,23 @@ void CPixelShader::DeclareRegistersOf(const CPixelShader& phase)
     ForEachMissing<CShaderDecl>(*from.constantRegisters, *to.constantRegisters,
                                 [&](uint32_t reg) { to.constantRegisters->Declare(reg); });
     ForEachMissing(*from.resources, *to.resources, [&](uint32_t reg) {
-        to.DeclareResource(reg, {.type = from.resources->GetResourceType(reg),
-                                 .returnType = from.resources->GetReturnType(reg)});
+        to.DeclareResource(reg, PropertiesOf(from.resources->GetResourceDeclElement(reg)));
+    });
+    ForEachMissing(*from.uavs, *to.uavs, [&](uint32_t reg) {
+        to.DeclareUAV(reg, PropertiesOf(from.uavs->GetResourceDeclElement(reg)));
     });
     ForEachMissing(*from.samplers, *to.samplers,
                    [&](uint32_t reg) { to.DeclareSampler(reg, from.samplers->GetSamplerType(reg)); });
     ForEachMissing(*from.temporaries, *to.temporaries, [&](uint32_t reg) { to.temporaries->Declare(reg); });
     properties->pairedValues = std::max(properties->pairedValues, phase.properties->pairedValues);
+
+    // The kernel has one table of them.
+    const Array<uint32_t>& constants = from.immediateConstants;
+    if (constants.Size() == 0 || std::ranges::equal(constants, to.immediateConstants))
+        return ErrorCode::Success;
+    return to.immediateConstants.Size() != 0
+               ? ErrorCode::Failure
+               : to.DeclareImmediateConstants(bindings, constants.Size(), constants.Data());
 }
 
 ErrorCode CPixelShader::AddPhase(CPixelShader& phase)

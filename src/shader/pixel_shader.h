@@ -84,7 +84,7 @@ public:
 
     // pixel_phases.cpp. A phase is a shader of its own, prepared for its compile. This one declares what the
     // phase uses before it is prepared, and takes its program afterwards.
-    void DeclareRegistersOf(const CPixelShader& phase);
+    ErrorCode DeclareRegistersOf(const CPixelShader& phase);
     ErrorCode AddPhase(CPixelShader& phase);
 
     // pixel_compile.cpp. The record is that of the compiler's generation. It belongs to the caller, even

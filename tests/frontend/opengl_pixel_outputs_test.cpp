@@ -635,6 +635,49 @@ TEST(OpenGLPixelOutputs, PhasesShareWhatBelongsToPixels)
         }
 }
 
+// Of the two tables of constants that parts may bring, a kernel has room for one.
+TEST(OpenGLPixelOutputs, PhasesBringWhatOnlyTheyDeclare)
+{
+    constexpr uint32_t kSlot = 14; // of the program's own constants
+    constexpr unsigned kSamples = 4;
+    const std::array<uint32_t, 8> numbers = {1, 2, 3, 4}, others = {5, 6, 7, 8}; // reads take two rows
+    for (const bool hasOthers : {false, true}) {
+        PixelClient client(RenderCoreFamily::FamD);
+        ASSERT_EQ(client.program->SetIsMultiRateShader(), ErrorCode::Success);
+        client.program->SetShadingRate(OXA_SHADING_RATE::Pixel);
+        client.program->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
+        if (hasOthers)
+            client.program->DeclareImmConstantBuffer(8, others.data());
+        client.Write("Move o1 = 1.0");
+        CPixelShaderIfc* phase = nullptr;
+        ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase), ErrorCode::Success);
+        phase->DeclareImmConstantBuffer(8, numbers.data());
+        phase->DeclareUAVRaw(2, false);
+        phase->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        phase->DeclareTemporaryRegister(0);
+        EXPECT_EQ(TestTools::AddProgram(*phase, "Move r0 = cb14[0]\nAtomicAdd u2 = 4, r0.y\n"
+                                                "UIntToFloat o0 = r0"),
+                  ErrorCode::Success);
+        ASSERT_EQ(client.Compile(), !hasOthers);
+        if (!client.output)
+            continue;
+        const SCompilerOutputCommon& common = client.output->core->common;
+        ASSERT_EQ(common.immediateConstantBytes, sizeof numbers);
+        client.buffers[kSlot].resize(2);
+        std::memcpy(client.buffers[kSlot].data(), common.immediateConstants, sizeof numbers);
+        client.units.textures[PixelClient::kFirstTarget] = {.samples = kSamples};
+        for (unsigned kernel = 0; kernel < 3 && client.HasKernel(kernel); ++kernel) {
+            TestTools::Surface& memory = client.units.surfaces[PixelClient::kFirstUAV + 2];
+            memory = TestTools::Surface::Zeros(8);
+            auto targets = ByTarget(client.Run(kernel));
+            EXPECT_EQ(targets[0].size(), kSamples * client.width);
+            for (const PixelWrite& write : targets[0])
+                EXPECT_EQ(ColorOf(write), (Vec4{1, 2, 3, 4}));
+            EXPECT_EQ(memory.Dword(1), numbers[1] * kSamples * client.width);
+        }
+    }
+}
+
 // --- What faulty chips need
 
 TEST(OpenGLPixelOutputs, HeadersGoAroundFaults)

@@ -82,10 +82,9 @@ ErrorCode BuildPhase(const SOpenGLShaderHandle& handle, const InputState* state,
         main.properties->hasPhases = phase->properties->hasPhases = true;
         status = handle.compiler->PrepareShader(*phase);
     }
-    if (!Ok(status))
-        return status;
-    main.DeclareRegistersOf(*phase);
-    return CloseEmptyProgram(main);
+    if (Ok(status))
+        status = main.DeclareRegistersOf(*phase);
+    return Ok(status) ? CloseEmptyProgram(main) : status;
 }
 
 // Round points ask where the pixel lies, also when the program reads only its depth, or nothing of it.
