@@ -4,6 +4,7 @@
 #include "frontend/kernel_client.h"
 #include "il/program.h"
 #include "ilrewrite/registers.h"
+#include "semantic/kernel_memory.h"
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
 #include "shared/environment.h"
@@ -21,6 +22,7 @@ namespace {
 using TestTools::ILInterpreter;
 using TestTools::KernelClient;
 using TestTools::Longs;
+using TestTools::MemoryOfKernel;
 using TestTools::ProgramGenerator;
 using TestTools::StatementText;
 using TestTools::Surface;
@@ -54,7 +56,7 @@ class Kernel
 {
 public:
     explicit Kernel(const std::vector<StatementText>& statements, uint32_t seed)
-        : text_(WithoutStages(ToText(statements))), seed_(seed)
+        : text_(WithoutStages(ToText(statements))), seed_(seed), memory_(text_, seed)
     {
         const size_t end = std::min(text_.find("Label #"), text_.size());
         main_ = text_.substr(0, end);
@@ -100,7 +102,9 @@ private:
                 interpreter.registers[reg] = ValueOf(reg, object);
             if (usesPredicate_)
                 interpreter.registers[{ILRegister::Predicate, 0}] = {};
+            memory_.Put(interpreter, object);
             interpreter.Run();
+            memory_.Note(interpreter, object);
             if (interpreter.inexact)
                 inexactLine =
                     *interpreter.inexact - (*interpreter.inexact >= std::ranges::count(main_, '\n'));
@@ -114,6 +118,8 @@ private:
     {
         KernelClient client(family);
         client.level = level;
+        if (!memory_.IsEmpty() && seed_ / 5 % 3 == 0)
+            client.Measure(seed_ % 2 != 0 ? ProfilingMode::Counters : ProfilingMode::Accumulated);
         if (seed_ / 48 % 2 != 0) // which changes no exact results
             client.input.ignoresZeroSign = client.input.ignoresNonFinite = client.input.changesRounding =
                 client.input.fusesMultiplyAdds = true;
@@ -127,10 +133,15 @@ private:
         const bool keepsFlow = seed_ / 24 % 2 != 0; // the kernel has the program's loops and calls
         set(CompileControl::InlineFunctions, !keepsFlow);
         set(CompileControl::UnrollLoops, !keepsFlow);
-        client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+        if (!memory_.IsEmpty() && seed_ / 6 % 4 == 0)
+            client.kernel->DeclareVariableThreadGroupSize();
+        else
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
         client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
         client.kernel->DeclareUAVRaw(0, false);
         client.kernel->DeclareTemporaryRegister(kPlace);
+        memory_.Declare(*client.kernel, kItems);
+        client.input.addressBytes = seed_ / 5 % 2 != 0 ? 8 : 4;
         std::map<uint32_t, std::vector<uint32_t>> buffers;
         for (const auto& reg : registers_) {
             if (reg.kind == ILRegister::Constant) {
@@ -157,10 +168,15 @@ private:
         if (client.Compile() != ErrorCode::Success)
             return "no kernel for\n" + text_;
         client.groupSize = {kItems, 1, 1};
+        std::set<uint32_t> constantBuffers;
         const uint32_t firstBuffer = TestTools::PlainLayout()[SHADER_TYPE::Compute].firstConstantBuffer;
-        for (const auto& [number, contents] : buffers)
+        for (const auto& [number, contents] : buffers) {
             client.units.surfaces[firstBuffer + number] = Surface::Buffer(contents);
-        client.driverValues.resize(client.driverRegisters - 1); // nobody asks for addresses
+            constantBuffers.insert(number);
+        }
+        client.driverValues.resize(client.driverRegisters - 1);
+        memory_.Fill(client, kItems);
+        memory_.TellAddresses(client, constantBuffers);
         std::vector<uint32_t> values;
         for (uint32_t item = 0; item < kItems; ++item)
             for (const auto& reg : registers_)
@@ -170,6 +186,9 @@ private:
         client.Buffer(0) = Surface::Buffer(values);
         client.mayCopyUndefined = true;
         client.Run({1, 1, 1});
+        if (const std::string fault = memory_.Fault(client, kItems); !fault.empty())
+            return fault + " after\n" + text_ + "\n" +
+                   TestTools::Disassemble(client.code, static_cast<TestTools::Family>(family));
         uint32_t place = 0;
         for (uint32_t item = 0; item < kItems; ++item)
             for (uint32_t i = 0; i < results_[0].size(); ++i)
@@ -188,6 +207,8 @@ private:
     template <class Token>
     void Add(const Token& token)
     {
+        if (MemoryOfKernel::IsOwn(token.kind, token.number))
+            return;
         const bool isArray =
             token.kind == ILRegister::Temporary && (token.hasIndirect || token.hasIndirectOffset);
         if (isArray) {
@@ -197,7 +218,7 @@ private:
         } else if (token.kind == ILRegister::Predicate) {
             usesPredicate_ = true;
         } else if (token.kind == ILRegister::Resource) {
-            usesTextures_ = true;
+            usesTextures_ |= token.number < TestTools::ShaderProgram::kTextures;
         } else if (token.kind == ILRegister::ConstantBuffer) {
             for (uint32_t i = 0; i <= TestTools::ShaderProgram::kBufferSize; ++i)
                 registers_.insert({token.kind, token.number, i});
@@ -237,22 +258,23 @@ private:
             }
         const std::string start =
             "MultiplyAddUInt " + place + " = v0.x, " + std::to_string(16 * count) + ", 0\n";
-        return start + before + (usesPredicate_ ? "CompareInt.Less p0 = 1, 0\n" : "") + main_ + start +
-               after + (functions_.empty() ? "" : "Return\n" + functions_);
+        return memory_.Begin() + start + before + (usesPredicate_ ? "CompareInt.Less p0 = 1, 0\n" : "") +
+               main_ + memory_.End() + start + after + (functions_.empty() ? "" : "Return\n" + functions_);
     }
 
     const std::string text_;
     std::string main_, functions_;
     const uint32_t seed_;
+    MemoryOfKernel memory_;
     std::set<ILInterpreter::Register> registers_;
     std::vector<Vector> results_[kObjects];
     bool usesPredicate_ = false, usesTextures_ = false;
     bool isPossible_ = true;
 };
 
-TEST(RandomKernels, ComputeWhatTheySay)
+void ExpectRandomKernelsToWork(uint32_t usual, bool hasMemory)
 {
-    const TestTools::ProgramRange programs(100);
+    const TestTools::ProgramRange programs(usual);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         const auto family =
             static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
@@ -261,11 +283,16 @@ TEST(RandomKernels, ComputeWhatTheySay)
         const Longs longs = seed % 7 != 0                      ? Longs::None
                             : family >= RenderCoreFamily::FamC ? Longs::All
                                                                : Longs::Sums;
-        ProgramGenerator generator(seed, hasHalves, longs);
+        ProgramGenerator generator(seed, hasHalves, longs, hasMemory);
         const bool samples = seed % 3 == 0 && !hasHalves; // with places that are exact
         std::vector<StatementText> statements = jumps     ? generator.JumpingProgram(true)
                                                 : samples ? generator.SamplingProgram()
                                                           : generator.Program();
+        const bool readsLanes = seed % 2 != 0;
+        if (hasMemory)
+            TestTools::AccessGenerator(seed, readsLanes,
+                                       family >= RenderCoreFamily::FamC && seed / 16 % 2 != 0)
+                .AddTo(statements, !jumps);
         while (std::optional<uint32_t> line = Kernel(statements, seed).inexactLine)
             if (!RemoveLine(statements, *line))
                 break;
@@ -274,6 +301,8 @@ TEST(RandomKernels, ComputeWhatTheySay)
             continue;
         const auto level = static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3);
         for (const uint32_t width : {8, 16, 32}) {
+            if (width == 32 && readsLanes && hasMemory) // which has no way to other lanes
+                break;
             std::string fault = kernel.Fault(family, width, level);
             if (fault.empty())
                 continue;
@@ -291,6 +320,10 @@ TEST(RandomKernels, ComputeWhatTheySay)
         }
     }
 }
+
+TEST(RandomKernels, ComputeWhatTheySay) { ExpectRandomKernelsToWork(100, false); }
+
+TEST(RandomKernels, FindTheirMemory) { ExpectRandomKernelsToWork(40, true); }
 
 // Channels that have left a loop have another value than those that all reached its end.
 TEST(RandomKernels, KeepWhatTheyTakeOutOfLoops)

@@ -31,7 +31,8 @@ Numbers NumbersOf(ILData data, const Operation& operation)
 
 bool WritesPredicate(ILOpcode opcode)
 {
-    return opcode == Op::CompareFloat || opcode == Op::CompareInt || opcode == Op::CompareUInt;
+    return opcode == Op::CompareFloat || opcode == Op::CompareInt || opcode == Op::CompareUInt ||
+           opcode == Op::CompareInt8 || opcode == Op::CompareUInt16;
 }
 
 } // namespace
@@ -221,6 +222,20 @@ const std::vector<Operation> kLongOperations = {
     {Op::UInt64ToDouble, kDoubles},
 };
 
+// On integers of 8 and 16 bits.
+const std::vector<Operation> kSmallOperations = [] {
+    std::vector<Operation> operations;
+    for (uint32_t i = 0; i < kILOpcodeCount; ++i) {
+        const auto opcode = static_cast<ILOpcode>(i);
+        const ILOperation* const operation = FindILOperation(opcode);
+        const ILWideOperation* const wide = FindILWideOperation(opcode);
+        if (InfoOf(opcode).Has(ILOpcodeInfo::NarrowData) &&
+            (operation || (wide && wide->gives == ILData::Double)))
+            operations.push_back({opcode, wide ? kDoubles : operation->isFloat ? kFloats : kIntegers});
+    }
+    return operations;
+}();
+
 ILInterpreter::Vector RandomValues(const Operation& operation, const ILInterpreter::Register& reg,
                                    const std::array<uint32_t, 2>& seeds)
 {
@@ -294,9 +309,10 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
         source = "cb" + other + "[" + std::to_string(Below(ShaderProgram::kBufferSize)) + "]";
     if (Chance())
         source += !Is64Bit(data) ? Components(4) : Chance() ? ".zwxy" : Chance() ? ".xyxy" : ".zwzw";
-    const bool isLong = data == ILData::Int64 && source[0] != 'c'; // constants have none there
+    const bool isSmall = hasSmall_ && (data == ILData::Int16 || data == ILData::Int8);
+    const bool isOther = (data == ILData::Int64 || isSmall) && source[0] != 'c'; // constants have none there
     const bool hasSign =
-        numbers == kIntegers ? data == ILData::Int || isLong : operation.low < 0 && data != ILData::None;
+        numbers == kIntegers ? data == ILData::Int || isOther : operation.low < 0 && data != ILData::None;
     if (hasSign && Chance(4))
         source = "|" + source + "|";
     if (hasSign && Chance(4))
@@ -407,9 +423,10 @@ StatementText ProgramGenerator::Operate()
 {
     if (discards_ && Chance(16))
         return {Condition("Discard")};
-    const std::vector<Operation>& operations = longs_ == Longs::None || Chance() ? kOperations
-                                               : longs_ == Longs::Sums           ? kLongSums
-                                                                                 : kLongOperations;
+    const std::vector<Operation>& operations = hasSmall_ && Chance()               ? kSmallOperations
+                                               : longs_ == Longs::None || Chance() ? kOperations
+                                               : longs_ == Longs::Sums             ? kLongSums
+                                                                                   : kLongOperations;
     const Operation* operation;
     do
         operation = &operations[Below(static_cast<uint32_t>(operations.size()))];

@@ -41,8 +41,9 @@ enum class Longs : uint8_t
 class ProgramGenerator
 {
 public:
-    explicit ProgramGenerator(uint32_t seed, bool hasHalves = false, Longs longs = Longs::None)
-        : random_(seed), hasHalves_(hasHalves), longs_(longs)
+    explicit ProgramGenerator(uint32_t seed, bool hasHalves = false, Longs longs = Longs::None,
+                              bool hasSmall = false)
+        : random_(seed), hasHalves_(hasHalves), longs_(longs), hasSmall_(hasSmall)
     {
     }
 
@@ -87,6 +88,7 @@ private:
     std::mt19937 random_;
     const bool hasHalves_; // 16 bits are enough for some floats
     const Longs longs_;
+    const bool hasSmall_; // integers of 8 and 16 bits, which kernels have
     uint32_t depth_ = 0;
     static constexpr uint32_t kFirstCounter = 12, kDepth = 3;
     uint32_t firstCounter_ = kFirstCounter; // of the loops in this function, one for each depth

@@ -43,7 +43,10 @@ uint32_t ApplyModifiers(const SShaderSourceRegisterToken& token, ILData data, ui
         value = token.absolute ? value & ~kSign : value;
         return token.negate ? value ^ kSign : value;
     }
-    if (value == kSign && (token.absolute || token.negate)) // compilers may compute with the true result
+    const uint32_t unused = data == ILData::Int8 ? 24 : data == ILData::Int16 ? 16 : 0;
+    value = static_cast<uint32_t>(static_cast<int32_t>(value << unused) >> unused);
+    if (value << unused == kSign &&
+        (token.absolute || token.negate)) // compilers may compute with the true result
         std::feraiseexcept(FE_OVERFLOW);
     value = token.absolute && (value & kSign) ? 0 - value : value;
     return token.negate ? 0 - value : value;
@@ -545,20 +548,27 @@ ILInterpreter::Register ILInterpreter::TexelAt(const CShaderInstruction& il, ILR
     return {kind, number, element};
 }
 
+// In a buffer or a texture, or the counter beside it.
+ILInterpreter::Register ILInterpreter::ChangedPlace(const CShaderInstruction& il,
+                                                    const Register& buffer) const
+{
+    if (GetOpcodeNumSources(il.GetHeader()) == 0)
+        return CounterOf(buffer.number);
+    if (buffer.kind == ILRegister::UAV && coordinates.contains(buffer.number))
+        return TexelAt(il, buffer.kind, buffer.number);
+    Register place = buffer;
+    const bool isStructured = structured.contains({buffer.kind, buffer.number});
+    place.element = isStructured ? ReadChannel(il, 0, 0) : 0;
+    place.access = ReadChannel(il, 0, isStructured);
+    return place;
+}
+
 void ILInterpreter::StepAtomic(const CShaderInstruction& il, const ILAtomicOperation& operation)
 {
-    const bool returns = il.GetHeader().opcode != operation.opcodes[0];
-    const Register buffer = LocateDestination(il, returns);
-    Register place = buffer;
-    if (GetOpcodeNumSources(il.GetHeader()) == 0) {
-        place = CounterOf(buffer.number);
-    } else if (buffer.kind == ILRegister::UAV && coordinates.contains(buffer.number)) {
-        place = TexelAt(il, buffer.kind, buffer.number);
-    } else {
-        const bool isStructured = structured.contains({buffer.kind, buffer.number});
-        place.element = isStructured ? ReadChannel(il, 0, 0) : 0;
-        place.access = ReadChannel(il, 0, isStructured);
-    }
+    const bool returns = il.GetHeader().opcode != operation.opcodes[0],
+               isPointed = il.GetHeader().opcode == operation.opcodes[3];
+    const Register buffer = isPointed ? DwordAt(ReadChannel(il, 1, 0)) : LocateDestination(il, returns);
+    const Register place = isPointed ? buffer : ChangedPlace(il, buffer);
     const uint32_t first = std::countr_zero(il.GetDestinationRegister(0).writeMask | 1u << kChannelCount);
     if (!Runs(il, first % kChannelCount))
         return;
@@ -566,13 +576,63 @@ void ILInterpreter::StepAtomic(const CShaderInstruction& il, const ILAtomicOpera
     const auto value = [&](uint32_t source) {
         return source < GetOpcodeNumSources(il.GetHeader()) ? ReadChannel(il, source, 0) : 0;
     };
-    const uint32_t old = std::exchange(values[0], operation.run(values[0], value(1), value(2)));
+    const uint32_t old =
+        std::exchange(values[0], operation.run(values[0], value(1 + isPointed), value(2 + isPointed)));
     registers[place] = values;
     Log(Name(place), values, 1);
     if (returns) {
         const uint32_t result = operation.returnsNew ? values[0] : old;
         Write(il, 0, {result, result, result, result}, false);
     }
+}
+
+// Addresses name the memory in their upper half. Lanes find themselves only.
+ILInterpreter::Register ILInterpreter::DwordAt(uint32_t address)
+{
+    return {static_cast<ILRegister>(address >> 24), address >> 16 & 0xFF, 0, (address & 0xFFFF) / 4 * 4};
+}
+
+bool ILInterpreter::StepPointer(const CShaderInstruction& il)
+{
+    const Op opcode = il.GetHeader().opcode;
+    const auto elementBytes = [opcode](Op byte, Op word, Op element) {
+        return opcode == byte ? 1u : opcode == word ? 2u : opcode == element ? 4u : 0u;
+    };
+    if (opcode == Op::AddressOf) {
+        const Register memory = Locate(il, 0);
+        Write(il, 0, {static_cast<uint32_t>(memory.kind) << 24 | memory.number << 16}, false);
+        return true;
+    }
+    if (opcode == Op::Printf) {
+        printed.push_back(ReadChannel(il, 1, 0));
+        Write(il, 0, {}, false);
+        return true;
+    }
+    if (opcode == Op::LaneRead || opcode == Op::LaneReadRelative) {
+        Write(il, 0, Read(il, 0), false);
+        return true;
+    }
+    if (const uint32_t bytes = elementBytes(Op::LoadByte, Op::LoadWord, Op::LoadElement)) {
+        Vector value;
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            const uint32_t byte = ReadChannel(il, 0, 0) + bytes * il.GetSourceRegister(1).Selector(c);
+            value[c] = Load(DwordAt(byte))[0] >> 8 * (byte % 4) & ~0u >> (32 - 8 * bytes);
+        }
+        Write(il, 0, value, false);
+        return true;
+    }
+    if (const uint32_t bytes = elementBytes(Op::StoreByte, Op::StoreWord, Op::StoreElement)) {
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            if (!il.GetDestinationRegister(0).Writes(c) || !Runs(il, c))
+                continue;
+            const uint32_t byte = ReadChannel(il, 0, 0) + bytes * c;
+            const uint32_t mask = ~0u >> (32 - 8 * bytes) << 8 * (byte % 4);
+            const Register place = DwordAt(byte);
+            registers[place] = {(Load(place)[0] & ~mask) | (ReadChannel(il, 1, c) << 8 * (byte % 4) & mask)};
+        }
+        return true;
+    }
+    return false;
 }
 
 bool ILInterpreter::StepMemory(const CShaderInstruction& il)
@@ -582,6 +642,8 @@ bool ILInterpreter::StepMemory(const CShaderInstruction& il)
         StepAtomic(il, *atomic);
         return true;
     }
+    if (StepPointer(il))
+        return true;
     uint32_t byte = 0;
     switch (header.opcode) {
     case Op::LoadRaw:

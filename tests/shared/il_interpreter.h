@@ -68,6 +68,8 @@ public:
     // For rewrites that are free to: results that are 0 come without their sign.
     bool keepsSignOfZero = true;
 
+    std::vector<uint32_t> printed; // of each print the first number
+
     // The place of the first instruction whose result had to be rounded, or was no number. Without one, the
     // order in which a compiler computes sums makes no difference.
     std::optional<uint32_t> inexact;
@@ -89,7 +91,9 @@ private:
     void Step();
     bool StepFlow(const CShaderInstruction& il);
     bool StepMemory(const CShaderInstruction& il);
+    Register ChangedPlace(const CShaderInstruction& il, const Register& buffer) const;
     void StepAtomic(const CShaderInstruction& il, const ILAtomicOperation& operation);
+    bool StepPointer(const CShaderInstruction& il);
     void StepOperation(const CShaderInstruction& il);
     void NoteRounding();
     void Compute(const CShaderInstruction& il, const ILWideOperation& operation,
@@ -111,6 +115,7 @@ private:
     void Write(const CShaderInstruction& il, uint32_t destination, const Vector& value, bool isFloat,
                bool isWide = false);
     Register TexelAt(const CShaderInstruction& il, ILRegister kind, uint32_t number) const;
+    static Register DwordAt(uint32_t address);
     Register MemoryAt(const CShaderInstruction& il, ILRegister kind, uint32_t number, uint32_t& byte) const;
 
     uint32_t NumberFor(const Register& reg, uint32_t channel) const;
@@ -159,7 +164,8 @@ struct ILWideOperation
 };
 struct ILAtomicOperation
 {
-    ILOpcode opcodes[3]; // without a result, with one, on a single sample
+    // Without a result, with one, on a single sample, and through a pointer.
+    ILOpcode opcodes[4];
     uint32_t (*run)(uint32_t old, uint32_t a, uint32_t b);
     bool returnsNew = false; // or what was there before
 };

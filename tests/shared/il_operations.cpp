@@ -20,6 +20,10 @@ using Vector = ILInterpreter::Vector;
 using F = float;
 using S = int32_t;
 using U = uint32_t;
+using S16 = int16_t;
+using U16 = uint16_t;
+using S8 = int8_t;
+using U8 = uint8_t;
 
 template <class T>
 T As(uint32_t bits)
@@ -73,6 +77,67 @@ U Mask(U width)
         std::feraiseexcept(FE_OVERFLOW);
     return (1u << (width & 31)) - 1;
 }
+
+// Of sources only the low bits count; results fill a register with their sign.
+template <class From, class To, class Meaning, class Result, class... Numbers>
+void ComputeSmall(const ILLane& lane, uint32_t (&results)[2], Result (*)(Numbers...))
+{
+    const Result value = [&]<size_t... I>(std::index_sequence<I...>)
+    {
+        return Meaning{}(static_cast<S>(static_cast<From>(lane.s[I]))...);
+    }
+    (std::index_sequence_for<Numbers...>());
+    const auto extend = [](S number) {
+        if constexpr (std::is_same_v<To, F>)
+            return std::bit_cast<U>(static_cast<F>(number));
+        else
+            return static_cast<U>(static_cast<To>(number));
+    };
+    if constexpr (requires { value.first; }) {
+        results[0] = extend(value.first);
+        results[1] = extend(value.second);
+    } else {
+        results[0] = extend(value);
+    }
+}
+template <class From, class To = From, class Meaning>
+constexpr ILOperation Small(Op opcode, Meaning)
+{
+    return {opcode,
+            [](const ILLane& lane, uint32_t(&results)[2]) {
+                ComputeSmall<From, To, Meaning>(lane, results, +Meaning{});
+            },
+            std::is_same_v<To, F>};
+}
+template <class T>
+constexpr ILOperation SmallFromFloat(Op opcode)
+{
+    return {opcode,
+            [](const ILLane& lane, uint32_t(&results)[2]) { results[0] = Convert<T>(As<F>(lane.s[0])); }};
+}
+template <class T>
+void CompareSmall(const ILLane& lane, uint32_t (&results)[2])
+{
+    const auto extend = [](U value) { return static_cast<U>(static_cast<T>(value)); };
+    results[0] =
+        ILCompare(lane.comparison, ILData::Int, extend(lane.s[0]), extend(lane.s[1])) ? UINT32_MAX : 0;
+}
+
+constexpr auto kCopy = [](S a) { return a; };
+constexpr auto kSum = [](S a, S b) { return a + b; };
+constexpr auto kDifference = [](S a, S b) { return a - b; };
+constexpr auto kProduct = [](S a, S b) { return As<S>(static_cast<U>(a) * static_cast<U>(b)); };
+constexpr auto kProductAndSum = [](S a, S b, S c) {
+    return As<S>(static_cast<U>(a) * static_cast<U>(b) + static_cast<U>(c));
+};
+constexpr auto kNegative = [](S a) { return -a; };
+constexpr auto kLarger = [](S a, S b) { return std::max(a, b); };
+constexpr auto kSmaller = [](S a, S b) { return std::min(a, b); };
+constexpr auto kQuotient = [](S a, S b) {
+    if (b == 0)
+        std::feraiseexcept(FE_DIVBYZERO);
+    return std::pair(b ? a / b : -1, b ? a % b : -1);
+};
 
 constexpr auto kSame = [](U a) { return a; };
 constexpr auto kAdd = [](U a, U b) { return a + b; };
@@ -215,6 +280,81 @@ constexpr ILOperation kOperations[] = {
     Float(Op::FloatToUInt, [](F a) { return Convert<U>(a); }),
     Signed(Op::IntToFloat, [](S a) { return static_cast<F>(a); }),
     Bits(Op::UIntToFloat, [](U a) { return static_cast<F>(a); }),
+
+    Small<S8>(Op::AddInt8, kSum),
+    Small<S8>(Op::DivideInt8, kQuotient),
+    Small<S8>(Op::MultiplyAddInt8, kProductAndSum),
+    Small<S8>(Op::MaximumInt8, kLarger),
+    Small<S8>(Op::MinimumInt8, kSmaller),
+    Small<S8>(Op::MultiplyInt8, kProduct),
+    Small<S8>(Op::NegateInt8, kNegative),
+    SmallFromFloat<S8>(Op::FloatToInt8),
+    {Op::CompareInt8, CompareSmall<S8>},
+    Small<U8>(Op::AddUInt8, kSum),
+    Small<U8>(Op::DivideUInt8, kQuotient),
+    Small<U8>(Op::MultiplyAddUInt8, kProductAndSum),
+    Small<U8>(Op::MaximumUInt8, kLarger),
+    Small<U8>(Op::MinimumUInt8, kSmaller),
+    Small<U8>(Op::MultiplyUInt8, kProduct),
+    Small<U8>(Op::SubtractUInt8, kDifference),
+    SmallFromFloat<U8>(Op::FloatToUInt8),
+    {Op::CompareUInt8, CompareSmall<U8>},
+    Small<U8>(Op::LeadingZeroCount8, [](S a) { return std::countl_zero(static_cast<U8>(a)); }),
+    Small<U8>(Op::TrailingZeroCount8, [](S a) { return std::countr_zero(static_cast<U8>(a)); }),
+    Small<U8>(Op::BitCount8, [](S a) { return std::popcount(static_cast<U8>(a)); }),
+    Small<S16>(Op::AddInt16, kSum),
+    Small<S16>(Op::DivideInt16, kQuotient),
+    Small<S16>(Op::MultiplyAddInt16, kProductAndSum),
+    Small<S16>(Op::MaximumInt16, kLarger),
+    Small<S16>(Op::MinimumInt16, kSmaller),
+    Small<S16>(Op::MultiplyInt16, kProduct),
+    Small<S16>(Op::NegateInt16, kNegative),
+    SmallFromFloat<S16>(Op::FloatToInt16),
+    {Op::CompareInt16, CompareSmall<S16>},
+    Small<U16>(Op::AddUInt16, kSum),
+    Small<U16>(Op::DivideUInt16, kQuotient),
+    Small<U16>(Op::MultiplyAddUInt16, kProductAndSum),
+    Small<U16>(Op::MaximumUInt16, kLarger),
+    Small<U16>(Op::MinimumUInt16, kSmaller),
+    Small<U16>(Op::MultiplyUInt16, kProduct),
+    Small<U16>(Op::SubtractUInt16, kDifference),
+    SmallFromFloat<U16>(Op::FloatToUInt16),
+    {Op::CompareUInt16, CompareSmall<U16>},
+    Small<U16>(Op::LeadingZeroCount16, [](S a) { return std::countl_zero(static_cast<U16>(a)); }),
+    Small<U16>(Op::TrailingZeroCount16, [](S a) { return std::countr_zero(static_cast<U16>(a)); }),
+    Small<U16>(Op::BitCount16, [](S a) { return std::popcount(static_cast<U16>(a)); }),
+    Small<S, S16>(Op::IntToInt16, kCopy),
+    Small<S, U16>(Op::IntToUInt16, kCopy),
+    Small<S, S8>(Op::IntToInt8, kCopy),
+    Small<S, U8>(Op::IntToUInt8, kCopy),
+    Small<U, S16>(Op::UIntToInt16, kCopy),
+    Small<U, U16>(Op::UIntToUInt16, kCopy),
+    Small<U, S8>(Op::UIntToInt8, kCopy),
+    Small<U, U8>(Op::UIntToUInt8, kCopy),
+    Small<S16, S>(Op::Int16ToInt, kCopy),
+    Small<S16, U>(Op::Int16ToUInt, kCopy),
+    Small<S16, U16>(Op::Int16ToUInt16, kCopy),
+    Small<S16, S8>(Op::Int16ToInt8, kCopy),
+    Small<S16, U8>(Op::Int16ToUInt8, kCopy),
+    Small<S16, F>(Op::Int16ToFloat, kCopy),
+    Small<U16, S>(Op::UInt16ToInt, kCopy),
+    Small<U16, U>(Op::UInt16ToUInt, kCopy),
+    Small<U16, S16>(Op::UInt16ToInt16, kCopy),
+    Small<U16, S8>(Op::UInt16ToInt8, kCopy),
+    Small<U16, U8>(Op::UInt16ToUInt8, kCopy),
+    Small<U16, F>(Op::UInt16ToFloat, kCopy),
+    Small<S8, S>(Op::Int8ToInt, kCopy),
+    Small<S8, U>(Op::Int8ToUInt, kCopy),
+    Small<S8, S16>(Op::Int8ToInt16, kCopy),
+    Small<S8, U16>(Op::Int8ToUInt16, kCopy),
+    Small<S8, U8>(Op::Int8ToUInt8, kCopy),
+    Small<S8, F>(Op::Int8ToFloat, kCopy),
+    Small<U8, S>(Op::UInt8ToInt, kCopy),
+    Small<U8, U>(Op::UInt8ToUInt, kCopy),
+    Small<U8, S16>(Op::UInt8ToInt16, kCopy),
+    Small<U8, U16>(Op::UInt8ToUInt16, kCopy),
+    Small<U8, S8>(Op::UInt8ToInt8, kCopy),
+    Small<U8, F>(Op::UInt8ToFloat, kCopy),
 };
 
 // --- 64-bit values
@@ -269,10 +409,6 @@ constexpr ILWideOperation Wide(Op opcode, ILData gives, Meaning)
             [](const uint64_t(&s)[3], ILComparison) { return ComputeWide<T, Meaning>(s, +Meaning{}); }};
 }
 using D = double;
-using S16 = int16_t;
-using U16 = uint16_t;
-using S8 = int8_t;
-using U8 = uint8_t;
 constexpr ILWideOperation Doubles(Op opcode, auto meaning)
 {
     return Wide<D>(opcode, ILData::Double, meaning);
@@ -379,31 +515,38 @@ constexpr ILWideOperation kWideOperations[] = {
 };
 
 constexpr ILAtomicOperation kAtomicOperations[] = {
-    {{Op::AtomicAnd, Op::AtomicReturnAnd, Op::AtomicMultisampleAnd}, [](U old, U a, U) { return old & a; }},
-    {{Op::AtomicOr, Op::AtomicReturnOr, Op::AtomicMultisampleOr}, [](U old, U a, U) { return old | a; }},
-    {{Op::AtomicExclusiveOr, Op::AtomicReturnExclusiveOr, Op::AtomicMultisampleExclusiveOr},
+    {{Op::AtomicAnd, Op::AtomicReturnAnd, Op::AtomicMultisampleAnd, Op::MemoryAtomicAnd},
+     [](U old, U a, U) { return old & a; }},
+    {{Op::AtomicOr, Op::AtomicReturnOr, Op::AtomicMultisampleOr, Op::MemoryAtomicOr},
+     [](U old, U a, U) { return old | a; }},
+    {{Op::AtomicExclusiveOr, Op::AtomicReturnExclusiveOr, Op::AtomicMultisampleExclusiveOr,
+      Op::MemoryAtomicExclusiveOr},
      [](U old, U a, U) { return old ^ a; }},
-    {{Op::AtomicCompareStore, Op::AtomicReturnCompareExchange, Op::AtomicMultisampleCompareExchange},
+    {{Op::AtomicCompareStore, Op::AtomicReturnCompareExchange, Op::AtomicMultisampleCompareExchange,
+      Op::MemoryAtomicCompareExchange},
      [](U old, U a, U b) { return old == a ? b : old; }},
-    {{Op::AtomicAdd, Op::AtomicReturnAdd, Op::AtomicMultisampleAdd}, [](U old, U a, U) { return old + a; }},
-    {{Op::AtomicMaximumInt, Op::AtomicReturnMaximumInt, Op::AtomicMultisampleMaximumInt},
+    {{Op::AtomicAdd, Op::AtomicReturnAdd, Op::AtomicMultisampleAdd, Op::MemoryAtomicAdd},
+     [](U old, U a, U) { return old + a; }},
+    {{Op::AtomicMaximumInt, Op::AtomicReturnMaximumInt, Op::AtomicMultisampleMaximumInt,
+      Op::MemoryAtomicMaximumInt},
      [](U old, U a, U) { return static_cast<U>(std::max(static_cast<S>(old), static_cast<S>(a))); }},
-    {{Op::AtomicMinimumInt, Op::AtomicReturnMinimumInt, Op::AtomicMultisampleMinimumInt},
+    {{Op::AtomicMinimumInt, Op::AtomicReturnMinimumInt, Op::AtomicMultisampleMinimumInt,
+      Op::MemoryAtomicMinimumInt},
      [](U old, U a, U) { return static_cast<U>(std::min(static_cast<S>(old), static_cast<S>(a))); }},
-    {{Op::AtomicMaximumUInt, Op::AtomicReturnMaximumUInt, Op::AtomicMultisampleMaximumUInt},
+    {{Op::AtomicMaximumUInt, Op::AtomicReturnMaximumUInt, Op::AtomicMultisampleMaximumUInt,
+      Op::MemoryAtomicMaximumUInt},
      [](U old, U a, U) { return std::max(old, a); }},
-    {{Op::AtomicMinimumUInt, Op::AtomicReturnMinimumUInt, Op::AtomicMultisampleMinimumUInt},
+    {{Op::AtomicMinimumUInt, Op::AtomicReturnMinimumUInt, Op::AtomicMultisampleMinimumUInt,
+      Op::MemoryAtomicMinimumUInt},
      [](U old, U a, U) { return std::min(old, a); }},
-    {{Op::AtomicFloatFirst, Op::None, Op::None},
-     [](U old, U a, U) { return As<F>(old) < As<F>(a) ? a : old; }},
-    {{Op::AtomicFloatSecond, Op::None, Op::None},
-     [](U old, U a, U) { return As<F>(a) < As<F>(old) ? a : old; }},
-    {{Op::AtomicFloatCompareStore, Op::None, Op::None},
-     [](U old, U a, U b) { return As<F>(old) == As<F>(a) ? b : old; }},
-    {{Op::None, Op::AtomicReturnExchange, Op::AtomicMultisampleExchange}, [](U, U a, U) { return a; }},
-    {{Op::None, Op::AtomicReturnDecrement, Op::None}, [](U old, U, U) { return old - 1; }, true},
-    {{Op::None, Op::CounterIncrement, Op::None}, [](U old, U, U) { return old + 1; }},
-    {{Op::None, Op::CounterDecrement, Op::None}, [](U old, U, U) { return old - 1; }, true},
+    {{Op::AtomicFloatFirst}, [](U old, U a, U) { return As<F>(old) < As<F>(a) ? a : old; }},
+    {{Op::AtomicFloatSecond}, [](U old, U a, U) { return As<F>(a) < As<F>(old) ? a : old; }},
+    {{Op::AtomicFloatCompareStore}, [](U old, U a, U b) { return As<F>(old) == As<F>(a) ? b : old; }},
+    {{Op::None, Op::AtomicReturnExchange, Op::AtomicMultisampleExchange, Op::MemoryAtomicExchange},
+     [](U, U a, U) { return a; }},
+    {{Op::None, Op::AtomicReturnDecrement}, [](U old, U, U) { return old - 1; }, true},
+    {{Op::None, Op::CounterIncrement}, [](U old, U, U) { return old + 1; }},
+    {{Op::None, Op::CounterDecrement}, [](U old, U, U) { return old - 1; }, true},
 };
 
 template <uint32_t kComponents>

@@ -120,6 +120,15 @@ public:
         ReadPredicate(il);
         ReadHeader(il);
         const SShaderOpcodeToken& header = il.GetHeader();
+        uint32_t sources = GetOpcodeNumSources(header);
+        if (header.opcode == ILOpcode::Printf) { // a format, and numbers
+            const SShaderOpcodeToken before = header;
+            sources = 1 + static_cast<uint32_t>(std::ranges::count(std::string(std::strchr(at_, '=')), ','));
+            EXPECT_TRUE(Ok(il.InitVariable(2, sources)));
+            il.GetHeader() = before;
+            for (uint32_t s = 0; s < sources; ++s)
+                il.SetPrintfDataType(s, s == 0 ? 3 : 1);
+        }
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(header); ++d) {
             if (d > 0)
                 Expect(",");
@@ -127,7 +136,7 @@ public:
         }
         if (GetOpcodeNumDestinations(header) != 0)
             Expect("=");
-        for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s) {
+        for (uint32_t s = 0; s < sources; ++s) {
             if (s > 0)
                 Expect(",");
             ReadSource(il, s);
