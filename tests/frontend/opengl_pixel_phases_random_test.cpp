@@ -27,15 +27,20 @@ constexpr uint32_t kPairs = 2, kSamples = 4;
 constexpr uint32_t kPixelOutput = 2; // the samples have those in front of it
 constexpr Mode kModes[] = {Mode::Linear, Mode::LinearNoPerspective, Mode::Constant}; // by input
 constexpr uint32_t kSampleIndex = std::size(kModes);
+constexpr uint32_t kLongValues = 40, kFirstLong = 20; // registers that are needed all the time
 
 struct Program
 {
     std::vector<StatementText> pixel, sample;
+    uint32_t longValues = 0; // of each part
 
-    static std::string Text(const std::vector<StatementText>& part, const char* outputs)
+    std::string Text(const std::vector<StatementText>& part, const char* outputs) const
     {
-        return TestTools::RandomObjects::kStart + std::string(outputs) + TestTools::ToText(part) +
-               "EndProgram\n";
+        std::string text = TestTools::RandomObjects::kStart + std::string(outputs);
+        for (uint32_t i = 0; i < longValues; ++i)
+            text += "MultiplyAddFloat r" + std::to_string(kFirstLong + i) + " = v" + std::to_string(i % 3) +
+                    ", (0.5, 0.25, 1.0, 2.0), c" + std::to_string(i % 2) + "\n";
+        return text + TestTools::ToText(part) + "EndProgram\n";
     }
     std::string PixelText() const { return Text(pixel, "Move o2 = 0\nMove pair0 = 1.0\nMove pair1 = 2\n"); }
     std::string SampleText() const { return Text(sample, "Move o0 = 0\nMove o1 = 0\n"); }
@@ -49,15 +54,28 @@ public:
     Program Make()
     {
         Program program;
+        longValues_ = program.longValues = Chance(3) ? kLongValues >> Below(4) : 0;
         program.pixel = Block();
+        Use(program.pixel);
         isSample_ = true;
         program.sample = Block();
+        Use(program.sample);
         return program;
     }
 
 private:
+    void Use(std::vector<StatementText>& part)
+    {
+        for (uint32_t i = 0; i < longValues_; ++i)
+            part.push_back({"MaximumFloat r0 = r0, r" + std::to_string(kFirstLong + i) + Swizzle()});
+        part.push_back({WriteOutput()});
+    }
     std::string ReadInput(bool isInteger) override
     {
+        if (!isInteger && Chance(4))
+            return (Chance() ? "c1" : "cb3[2]") + Swizzle();
+        if (!isInteger && longValues_ && Chance(4))
+            return "r" + std::to_string(kFirstLong + Below(longValues_)) + Swizzle();
         if (isInteger)
             return !isSample_ ? ""
                    : Chance() ? "v" + std::to_string(kSampleIndex) + ".xxxx"
@@ -83,6 +101,7 @@ private:
     }
 
     bool isSample_ = false;
+    uint32_t longValues_ = 0;
 };
 
 ILInterpreter::Vector ValueOf(const PixelClient& client, uint32_t input, uint32_t pixel,
@@ -126,6 +145,11 @@ void Declare(CPixelShaderIfc& part, uint32_t firstOutput, uint32_t outputs)
         part.DeclareOutput(i, Usage::Color, i, Mask::XYZW);
     for (const uint32_t temporary : TestTools::RandomObjects::kTemporaries)
         part.DeclareTemporaryRegister(temporary);
+    for (uint32_t i = 0; i < kLongValues; ++i)
+        part.DeclareTemporaryRegister(kFirstLong + i);
+    part.DeclareConstantRegister(0);
+    part.DeclareConstantRegister(1);
+    part.DeclareConstantBuffer(3);
 }
 
 void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
@@ -149,6 +173,14 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
             start += 0.25f;
         }
     }
+    client.constants = {{0, {1, 2, 3, 4}}, {1, {-1, 0.5f, 0.25f, 5}}};
+    client.buffers[3] = {{}, {}, {9, 8, 7, 6.5f}, {}};
+    const auto bind = [&](ILInterpreter& to) {
+        for (const auto& [reg, value] : client.constants)
+            to.registers[{ILRegister::Constant, reg}] = std::bit_cast<ILInterpreter::Vector>(value);
+        to.registers[{ILRegister::ConstantBuffer, 3, 2}] =
+            std::bit_cast<ILInterpreter::Vector>(client.buffers[3][2]);
+    };
     ASSERT_TRUE(client.Compile(nullptr, level));
     client.units.textures[PixelClient::kFirstTarget] = {.samples = kSamples};
     client.covered = 0xD0BBFFE0;
@@ -175,6 +207,7 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
                 continue;
             ILInterpreter whole(*pixelList);
             whole.keepsSignOfZero = false;
+            bind(whole);
             whole.registers[{ILRegister::Temporary, 9}] = {pixel};
             for (uint32_t i = 0; i < std::size(kModes); ++i)
                 whole.registers[{ILRegister::Input, i}] = ValueOf(client, i, pixel, {});
@@ -187,6 +220,7 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
                 SCOPED_TRACE(testing::Message() << "sample " << sample);
                 ILInterpreter one(*sampleList);
                 one.keepsSignOfZero = false;
+                bind(one);
                 one.registers[{ILRegister::Temporary, 9}] = {pixel};
                 for (uint32_t i = 0; i < std::size(kModes); ++i)
                     one.registers[{ILRegister::Input, i}] = ValueOf(client, i, pixel, sample);

@@ -9,6 +9,7 @@
 #include "il/program.h"
 #include "shared/failures.h"
 #include "shared/il_interpreter.h"
+#include "shared/il_textures.h"
 #include "shared/random_programs.h"
 
 #include <algorithm>
@@ -28,9 +29,12 @@ using Mask = SHADER_MASK;
 using Mode = SHADER_INTERPOLATION_MODE;
 using Usage = SHADER_USAGE;
 
-constexpr uint32_t kNone = ~0u, kPixels = 32, kSlots = 2; // dwords of memory for each pixel
-constexpr uint32_t kFogInput = 20, kPointInput = 21;      // that no program declares
-constexpr float kHeight = 480, kHeldScale = 1.0f / 256;   // of the colours in targets
+constexpr uint32_t kNone = ~0u, kPixels = 32, kSlots = 2;      // dwords of memory for each pixel
+constexpr uint32_t kCount = kPixels * kSlots;                  // the dword to which all of them add
+constexpr uint32_t kEvaluated = 5, kRead = 6, kFirstLong = 20; // temporaries that the program begins with
+constexpr uint32_t kTextures = 2;
+constexpr uint32_t kFogInput = 20, kPointInput = 21;    // that no program declares
+constexpr float kHeight = 480, kHeldScale = 1.0f / 256; // of the colours in targets
 constexpr Vec4 kFog = {0.125f, 0.25f, 1, 8}, kFogParameters = {1.25f, 0.75f, 1.5f, 0.5f};
 constexpr Vec4 kPointEdge[2] = {{6.25f, 0, 0, 1}, {1.75f, -2.25f, -1.0625f, 0.9375f}};
 constexpr Vec4 kUnknown = {-1e9f, -1e9f, -1e9f, -1e9f}; // any colour will do
@@ -126,7 +130,10 @@ struct Program
     std::vector<uint32_t> colors; // outputs by their render target
     Usage depth = Usage::None;
     uint32_t depthOutput = 0, depthChannel = 0, coverageOutput = kNone;
-    bool hasStencil = false, hasMemory = false;
+    bool hasStencil = false, hasMemory = false, hasTextures = false;
+    std::optional<uint32_t> evaluation; // of the first input at another place
+    uint32_t readTarget = kNone, readSample = kNone;
+    uint32_t longValues = 0; // registers that are needed all the time
     // The input whose change down the lines the program begins with.
     uint32_t derived = kNone, derivedChannel = 0;
     std::vector<StatementText> statements;
@@ -143,15 +150,46 @@ struct Program
             text += "Move o" + std::to_string(coverageOutput) + ".x = 7\n";
         if (hasStencil)
             text += "Move stencil0.x = 9\n";
+        for (uint32_t i = 0; i < longValues; ++i) {
+            const Input& input = inputs[i % inputs.size()];
+            const std::string from = input.IsInteger() ? "r0" : "v" + std::to_string(input.reg),
+                              n = std::to_string(i);
+            text += "MultiplyAddFloat r" + std::to_string(kFirstLong + i) + " = " + from + "." +
+                    "xyzw"[std::countr_zero(input.channels)] + ", (0.5, 0.25, 1.0, 2.0), (" + n + ".0, " + n +
+                    ".5, -" + n + ".0, " + n + ".25)\n";
+        }
+        if (hasMemory)
+            text += "AtomicAdd u0 = " + std::to_string(4 * kCount) + ", r9.x\n";
         if (derived != kNone)
             text += "DerivativeY r2 = v" + std::to_string(derived) + "." + "xyzw"[derivedChannel] + "\n";
         return text + TestTools::ToText(statements) + "EndProgram\n";
+    }
+    // What the interpreter is told.
+    std::string Start() const
+    {
+        constexpr const char* kEvaluations[][2] = {
+            {"Offset", ", (3, -2, 0, 0)"}, {"Sample", ", 5"}, {"Centroid", ""}};
+        std::string text = "LaneIndex r9.x =\n";
+        if (evaluation)
+            text += std::string("EvaluateAt") + kEvaluations[*evaluation][0] + " r" +
+                    std::to_string(kEvaluated) + " = v" + std::to_string(inputs[0].reg) +
+                    kEvaluations[*evaluation][1] + "\n";
+        if (readTarget != kNone)
+            text += (readSample == kNone ? "ReadRenderTarget r" : "ReadRenderTargetSample r") +
+                    std::to_string(kRead) + " = " + std::to_string(readTarget) +
+                    (readSample == kNone ? "" : ", " + std::to_string(readSample)) + "\n";
+        return text;
     }
     Situation MakeSituation() const
     {
         Situation situation;
         for (const auto& [setting, value] : settings)
             setting->apply(situation, value);
+        // Nobody knows where to add in a half without pixels. It adds nothing there.
+        if (hasMemory)
+            situation.covered |= 0x00010001;
+        if (readSample != kNone) // that blending would find, too
+            situation.state.blendEquation = 0;
         if (hasStencil && situation.widths == SIMD_LEVEL::NoSimd8) // there is no such message
             situation.widths = SIMD_LEVEL::All;
         return situation;
@@ -170,16 +208,26 @@ public:
         ChooseOutputs(isLast);
         ChooseSettings();
         program_.statements = Block();
+        const auto add = [&](const std::string& line) {
+            if (!line.empty())
+                program_.statements.push_back({"", {}, "", {}, line});
+        };
+        for (uint32_t i = 0; i < program_.longValues; ++i) {
+            add("MaximumFloat r0 = r0, r" + std::to_string(kFirstLong + i) + Swizzle());
+            if (i % 5 == 0)
+                add(WriteOutput());
+        }
         return program_;
     }
 
 private:
     void ChooseInputs()
     {
-        constexpr Usage kAttributes[] = {Usage::None, Usage::TextureCoordinate, Usage::Color};
+        constexpr Usage kAttributes[] = {Usage::None, Usage::TextureCoordinate, Usage::Color,
+                                         Usage::SecondaryColor, Usage::FogFactor};
         uint32_t reg = 0;
         for (uint32_t count = 1 + Below(4); count > 0; --count) {
-            const Usage usage = kAttributes[Below(3)];
+            const Usage usage = kAttributes[Below(std::size(kAttributes))];
             program_.inputs.push_back({reg, usage, static_cast<Mode>(1 + Below(8)), 1 + Below(15)});
             reg += 1 + Below(2);
         }
@@ -221,6 +269,15 @@ private:
             program_.coverageOutput = 9;
         program_.hasStencil = Chance(6) && isLast;
         program_.hasMemory = Chance(4);
+        program_.hasTextures = Chance();
+        if (Chance(5))
+            program_.evaluation = Below(3);
+        if (Chance(6) && !program_.colors.empty()) {
+            program_.readTarget = program_.colors[Below(static_cast<uint32_t>(program_.colors.size()))];
+            program_.readSample = Chance() ? Below(4) : kNone;
+        }
+        constexpr uint32_t kLong[] = {6, 14, 30, 60};
+        program_.longValues = Chance(3) ? kLong[Below(std::size(kLong))] : 0;
     }
 
     void ChooseSettings()
@@ -233,6 +290,12 @@ private:
 
     std::string ReadInput(bool isInteger) override
     {
+        if (!isInteger && program_.evaluation && Chance(3))
+            return "r" + std::to_string(kEvaluated) + Swizzle(program_.inputs[0].channels);
+        if (!isInteger && program_.readTarget != kNone && Chance(3))
+            return "r" + std::to_string(kRead) + Swizzle();
+        if (!isInteger && program_.longValues && Chance())
+            return "r" + std::to_string(kFirstLong + Below(program_.longValues)) + Swizzle();
         const Input& input = program_.inputs[Below(static_cast<uint32_t>(program_.inputs.size()))];
         if (input.IsInteger() == isInteger)
             return "v" + std::to_string(input.reg) + Swizzle(input.channels);
@@ -242,8 +305,25 @@ private:
     {
         return Chance() ? Condition("Discard") : Chance() ? TestBit() + "ReturnConditional.NonZero r9.z" : "";
     }
+    std::string SampleTexture()
+    {
+        constexpr const char* kKinds[][2] = {{"Sample", ""},
+                                             {"SampleBias", ", r1.y"},
+                                             {"SampleLevel", ", r2.x"},
+                                             {"Gather", ""},
+                                             {"SampleCompareLevelZero", ", r0.x"},
+                                             {"SampleCompare", ", r2.w"}};
+        const auto& [operation, further] = kKinds[Below(std::size(kKinds))];
+        const bool loads = Chance(6);
+        const std::string into = (Chance(3) ? " half r" : " r") + std::to_string(Below(3)) + MaskText(),
+                          texture = ", t" + std::to_string(Below(kTextures)) + Swizzle();
+        return loads ? "And r4 = " + Value(true) + ", 31\nLoadTexel" + into + " = r4" + texture
+                     : operation + into + " = " + Value(false) + texture + ", s1.z" + further;
+    }
     std::string WriteOutput() override
     {
+        if (program_.hasTextures && Chance(3))
+            return SampleTexture();
         const uint32_t kind = Below(8);
         if (kind == 0 && program_.depth != Usage::None)
             return "Move o" + std::to_string(program_.depthOutput) + "." + "xyzw"[program_.depthChannel] +
@@ -280,6 +360,7 @@ public:
     }
 
     bool isExact = true;
+    uint32_t count = 0; // that the pixels have added up
 
     void Check(uint32_t pixel, const std::map<uint32_t, PixelWrite>& written)
     {
@@ -291,6 +372,13 @@ public:
         interpreter.registers[{ILRegister::CoverageMask, 0}] = {CoverageOf(pixel)};
         for (uint32_t slot = 0; slot < kSlots; ++slot)
             interpreter.registers[{ILRegister::UAV, 0, 0, 4 * (pixel * kSlots + slot)}] = {};
+        interpreter.texture = TestTools::SampleTexture;
+        if (program_.evaluation)
+            interpreter.registers[{ILRegister::Temporary, kEvaluated}] = EvaluatedAt(pixel);
+        if (program_.readTarget != kNone)
+            interpreter.registers[{ILRegister::Temporary, kRead}] = std::bit_cast<ILInterpreter::Vector>(
+                client_.HeldBy(program_.readTarget, pixel,
+                               program_.readSample == kNone ? client_.SampleOf(pixel) : program_.readSample));
         interpreter.derivative = [&](ILOpcode, const ILInterpreter::Vector&) {
             const Input& input = program_.inputs[0];
             const auto at = [&](uint32_t place) { return F(ValueOf(input, place)[program_.derivedChannel]); };
@@ -298,6 +386,7 @@ public:
             const uint32_t bits = U(state_.negatesDerivativesY ? -change : change);
             return ILInterpreter::Vector{bits, bits, bits, bits};
         };
+        interpreter.registers[{ILRegister::UAV, 0, 0, 4 * kCount}] = {};
         bool isWritten = interpreter.Run().find("discard") == std::string::npos;
         isExact &= !interpreter.inexact;
         const bool isCovered = (client_.covered >> pixel & 1) != 0;
@@ -307,6 +396,8 @@ public:
             EXPECT_EQ(client_.units.surfaces[PixelClient::kFirstUAV].Dword(dword), isCovered ? value : 0)
                 << "memory";
         }
+        if (isCovered)
+            count += interpreter.registers[{ILRegister::UAV, 0, 0, 4 * kCount}][0];
 
         const auto output = [&](uint32_t reg) { return interpreter.registers[{ILRegister::Output, reg}]; };
         float depth = program_.depth != Usage::None ? F(output(program_.depthOutput)[program_.depthChannel])
@@ -356,14 +447,24 @@ public:
 private:
     bool RunsPerSample() const { return client_.output->core->runsPerSample != 0; }
 
-    Mode ModeOf(const Input& input) const
+    Mode ModeOf(const Input& input, uint32_t channel = 0) const
     {
         const auto orLinear = [](Mode mode) { return mode == Mode::None ? Mode::Linear : mode; };
         if (input.mode == Mode::Default)
-            return input.usage == Usage::Color                 ? orLinear(state_.colorInterpolation)
-                   : input.usage != Usage::TextureCoordinate   ? Mode::Constant
-                   : state_.textureInterpolation == Mode::None ? Mode::LinearNoPerspective
-                                                               : state_.textureInterpolation;
+            switch (input.usage) {
+            case Usage::TextureCoordinate:
+                return state_.textureInterpolation == Mode::None ? Mode::LinearNoPerspective
+                                                                 : state_.textureInterpolation;
+            case Usage::SecondaryColor:
+            case Usage::FogFactor:
+                if (channel == 3 || input.usage == Usage::FogFactor)
+                    return state_.appliesFog ? orLinear(state_.fogInterpolation) : Mode::Linear;
+                [[fallthrough]];
+            case Usage::Color:
+                return orLinear(state_.colorInterpolation);
+            default:
+                return Mode::Constant;
+            }
         if (state_.interpolatesPerSample && input.mode == Mode::Linear)
             return Mode::LinearSample;
         if (state_.interpolatesPerSample && input.mode == Mode::LinearNoPerspective)
@@ -378,6 +479,29 @@ private:
             return plane.constant;
         return plane.At(PixelClient::PositionOf(
             pixel, kKinds[static_cast<uint32_t>(mode) - static_cast<uint32_t>(Mode::Linear)]));
+    }
+
+    ILInterpreter::Vector EvaluatedAt(uint32_t pixel) const
+    {
+        const Input& input = program_.inputs[0];
+        const TestTools::InterpolationRequest requests[] = {
+            {.position = 3u | (state_.negatesDerivativesY ? 2u : 14u) << 4},
+            {.mode = 1, .position = 5},
+            {.mode = 2}};
+        TestTools::InterpolationRequest request = requests[*program_.evaluation];
+        request.pixel = pixel;
+        ILInterpreter::Vector value;
+        for (uint32_t c = 0; c < 4; ++c) {
+            const Plane& plane = client_.inputs[input.reg][c];
+            const Mode mode = ModeOf(input, c);
+            request.isLinear = mode == Mode::LinearNoPerspective ||
+                               mode == Mode::LinearNoPerspectiveCentroid ||
+                               mode == Mode::LinearNoPerspectiveSample;
+            value[c] =
+                U(mode == Mode::Constant ? plane.constant
+                                         : plane.At(std::array{F(request.Weight(0)), F(request.Weight(1))}));
+        }
+        return value;
     }
 
     std::array<float, 2> PlaceOf(uint32_t pixel, Mode mode) const
@@ -416,7 +540,9 @@ private:
             return value;
         default:
             for (uint32_t c = 0; c < 4; ++c)
-                value[c] = U(AttributeAt(input.reg, c, ModeOf(input), pixel));
+                value[c] = U(AttributeAt(input.reg, c, ModeOf(input, c), pixel));
+            if (input.usage == Usage::SecondaryColor && state_.appliesFog)
+                value[3] = 0;
             return value;
         }
     }
@@ -525,6 +651,16 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
         client.program->DeclareOutput(10, Usage::Stencil, 0, Mask::X);
     if (program.hasMemory)
         client.program->DeclareUAVRaw(0, false);
+    for (uint32_t i = 0; i < kTextures && program.hasTextures; ++i) {
+        client.program->DeclareResource(i, TestTools::TypeOfTexture(i), SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.units.textures[TestTools::kFirstTexture + i] = {.coordinates = i + 2};
+    }
+    if (program.hasTextures)
+        client.program->DeclareSampler(1, SHADER_SAMPLER_TYPE::Default);
+    for (const uint32_t temporary : {kEvaluated, kRead})
+        client.program->DeclareTemporaryRegister(temporary);
+    for (uint32_t i = 0; i < program.longValues; ++i)
+        client.program->DeclareTemporaryRegister(kFirstLong + i);
     for (const uint32_t temporary : TestTools::RandomObjects::kTemporaries)
         client.program->DeclareTemporaryRegister(temporary);
 
@@ -539,6 +675,14 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
     client.covered = situation.covered;
     for (uint32_t target = 0; target < 8; ++target)
         client.units.textures[PixelClient::kFirstTarget + target] = {.samples = 8, .scale = 1.0f / 256};
+    // On FamD other messages read them, which shall find the same.
+    for (uint32_t pixel = 0; pixel < kPixels && program.readTarget != kNone; ++pixel)
+        for (uint32_t target = 0; target < 8; ++target) {
+            client.held[{target, pixel}] = client.HeldBy(target, pixel, client.SampleOf(pixel));
+            for (uint32_t sample = 0; sample < 8 && program.readSample != kNone; ++sample)
+                client.units.targetSamples[{{PixelClient::kFirstTarget + target, pixel}, sample}] =
+                    std::bit_cast<std::array<uint32_t, 4>>(client.HeldBy(target, pixel, sample));
+        }
 }
 
 // What the record asks the driver for, in registers of 32 bytes.
@@ -565,7 +709,7 @@ std::string Describe(const Program& program)
              << static_cast<int>(input.mode) << ", channels " << input.channels << "\n";
     for (const auto& [setting, value] : program.settings)
         text << setting->name << ": " << value << "\n";
-    return text.str() + program.Text();
+    return text.str() + program.Start() + program.Text();
 }
 
 void ExpectPixels(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVEL level)
@@ -577,14 +721,15 @@ void ExpectPixels(const Program& program, RenderCoreFamily family, OPTIMIZER_LEV
     PixelClient client(family);
     static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 5;
     Declare(program, situation, client);
-    client.Write("LaneIndex r9.x =\n" + text);
+    client.Write(program.Start() + text);
     ASSERT_TRUE(client.Compile(&situation.state, level, situation.widths));
     PutDriverConstants(client);
     Expectation expectation(program, situation.state, client, *list);
     for (uint32_t kernel = 0; kernel < 3; ++kernel) {
         if (!client.HasKernel(kernel))
             continue;
-        client.units.surfaces[PixelClient::kFirstUAV] = TestTools::Surface::Zeros(4 * kPixels * kSlots);
+        client.units.surfaces[PixelClient::kFirstUAV] = TestTools::Surface::Zeros(4 * (kCount + 1));
+        expectation.count = 0;
         std::map<uint32_t, std::map<uint32_t, PixelWrite>> pixels;
         for (const PixelWrite& write : client.Run(kernel))
             EXPECT_TRUE(pixels[write.pixel].emplace(write.binding, write).second) << "written twice";
@@ -595,6 +740,7 @@ void ExpectPixels(const Program& program, RenderCoreFamily family, OPTIMIZER_LEV
                 return;
             }
         }
+        EXPECT_EQ(client.units.surfaces[PixelClient::kFirstUAV].Dword(kCount), expectation.count);
     }
 }
 

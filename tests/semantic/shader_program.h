@@ -12,6 +12,7 @@
 #include "error_code.h"
 #include "il_tokens.h"
 #include "shared/il_interpreter.h"
+#include "shared/il_textures.h"
 
 #include <array>
 #include <functional>
@@ -99,13 +100,6 @@ inline std::span<const CompileTarget> TargetsOf(SHADER_TYPE stage)
 {
     return stage == SHADER_TYPE::Pixel ? std::span<const CompileTarget>(kPixelTargets) : kCompileTargets;
 }
-
-// Textures of random programs, from this place of the binding table on.
-constexpr uint32_t kFirstTexture = 32;
-SHADER_RESOURCE_TYPE TypeOfTexture(uint32_t number);
-// As the sampler of the thread model answers.
-ILInterpreter::Vector SampleTexture(const CShaderInstruction& il,
-                                    const std::vector<ILInterpreter::Vector>& sources);
 
 class ShaderProgram
 {
