@@ -42,6 +42,8 @@ public:
     // For tables with an entry for each block.
     uint32_t BlockNumberLimit() const { return numberLimit_; }
     void RenumberBlocks(); // by their place in the code
+    // That of the first one among the blocks of a program, where an analysis counts them through.
+    uint32_t firstPosition = 0;
 
     // --- Building.
     // CFlowGraphBuilder makes the first blocks.

@@ -7,8 +7,7 @@ namespace OXA {
 ErrorCode CEdgeTable::Fill(std::span<CBasicBlock* const> code)
 {
     const auto blocks = static_cast<uint32_t>(code.size());
-    first_.Clear();
-    targets_.Clear();
+    Clear();
     ErrorCode status = first_.Reserve(blocks + 1);
     Merge(status, targets_.Reserve(2 * blocks));
     for (const CBasicBlock* block : code) {
@@ -36,6 +35,27 @@ ErrorCode CEdgeTable::Reverse(const CEdgeTable& edges)
     for (uint32_t block = 0; block < blocks; ++block)
         for (const uint32_t target : edges.Of(block))
             targets_[first_[target + 1]++] = block;
+    first_.PopBack();
+    return status;
+}
+
+void CEdgeTable::Clear()
+{
+    first_.Clear();
+    targets_.Clear();
+}
+
+ErrorCode CEdgeTable::Append(const CEdgeTable& edges)
+{
+    if (!first_.Empty())
+        first_.PopBack();
+    const uint32_t blocks = first_.Size(), before = targets_.Size();
+    ErrorCode status = first_.Reserve(blocks + edges.first_.Size());
+    Merge(status, targets_.Reserve(before + edges.targets_.Size()));
+    for (const uint32_t first : edges.first_)
+        Merge(status, first_.PushBack(before + first));
+    for (const uint32_t target : edges.targets_)
+        Merge(status, targets_.PushBack(blocks + target));
     return status;
 }
 

@@ -16,6 +16,9 @@ public:
     // The successors of the blocks.
     ErrorCode Fill(std::span<CBasicBlock* const> code);
     ErrorCode Reverse(const CEdgeTable& edges);
+    void Clear();
+    // The edges of another function, whose blocks are counted on from here.
+    ErrorCode Append(const CEdgeTable& edges);
     std::span<const uint32_t> Of(uint32_t block) const
     {
         return {targets_.Data() + first_[block], first_[block + 1] - first_[block]};

@@ -9,9 +9,6 @@ namespace OXA {
 class CMergeEdges
 {
 public:
-    // Blocks have a number in their function and a position in the program.
-    explicit CMergeEdges(uint32_t CBasicBlock::*number) : number_(number) {}
-
     // Forgets all edges. The numbers of the blocks lie below the limit.
     ErrorCode Reset(uint32_t limit)
     {
@@ -20,22 +17,17 @@ public:
         const ErrorCode status = edges_.Resize(1);
         return Ok(status) ? firstEdge_.Resize(limit) : status;
     }
-    ErrorCode Add(const CFlowGraph& graph)
+    // Those that lead to a block. Numbers of other functions may come before its own.
+    ErrorCode Add(const CBasicBlock& block, uint32_t firstNumber = 0)
     {
         ErrorCode status = ErrorCode::Success;
-        for (const CBasicBlock& block : graph.Blocks())
-            for (uint32_t i = 0; i < block.predecessors.Size() && block.Phis() != block.Phis().end(); ++i) {
-                uint32_t& first = firstEdge_[block.predecessors[i]->*number_];
-                Merge(status, edges_.PushBack({&block, i, std::exchange(first, edges_.Size())}));
-            }
+        for (uint32_t i = 0; i < block.predecessors.Size() && block.Phis() != block.Phis().end(); ++i) {
+            uint32_t& first = firstEdge_[firstNumber + block.predecessors[i]->number];
+            Merge(status, edges_.PushBack({&block, i, std::exchange(first, edges_.Size())}));
+        }
         return status;
     }
     // By the phis to which a block leads, and by the number of their source.
-    template <class Visit>
-    void ForEachPhi(const CBasicBlock& from, Visit visit) const
-    {
-        ForEachPhi(from.*number_, visit);
-    }
     template <class Visit>
     void ForEachPhi(uint32_t from, Visit visit) const
     {
@@ -52,7 +44,6 @@ private:
         uint32_t next = 0; // from the same block; 0 behind the last one
     };
 
-    uint32_t CBasicBlock::*const number_;
     Array<SEdge> edges_;
     Array<uint32_t> firstEdge_; // by the number of the block that it leaves
 };

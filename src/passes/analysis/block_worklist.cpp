@@ -10,28 +10,25 @@ namespace OXA {
 ErrorCode CBlockWorklist::Fill(const CIRProgram& program, uint32_t order)
 {
     blocks_.Clear();
+    isFromEnd_ = (order & kFromEnd) != 0;
     Array<CIRFunction*> functions;
     ErrorCode status = SortByCalls(program, functions);
-    if ((order & kCallersFirst) == 0)
+    const bool areCallersFirst = (order & kCallersFirst) != 0;
+    if (areCallersFirst == isFromEnd_)
         std::ranges::reverse(functions);
-    for (const CIRFunction* function : functions) {
-        const uint32_t first = blocks_.Size();
-        for (CBasicBlock& block : function->flowGraph->Blocks())
-            Merge(status, blocks_.PushBack(&block));
-        if ((order & kFromEnd) != 0)
-            std::reverse(blocks_.begin() + first, blocks_.end());
-    }
-    return Start(status);
+    for (const CIRFunction* function : functions)
+        Merge(status, Append(*function->flowGraph));
+    return Ok(status) ? Start() : status;
 }
 
 // Callers first. Those that call one another in a circle come last.
 ErrorCode CBlockWorklist::SortByCalls(const CIRProgram& program, Array<CIRFunction*>& functions)
 {
     ErrorCode status = ErrorCode::Success;
-    // Until the blocks have their positions, that of its entry tells how many calls of a function are still
-    // to come.
+    // Until the blocks have their positions, that of the first one tells how many calls of a function are
+    // still to come.
     ForEachFunction(program, [&](CIRFunction& function) {
-        function.flowGraph->entry->position = function.callers.Size();
+        function.flowGraph->firstPosition = function.callers.Size();
         if (function.callers.Empty())
             Merge(status, functions.PushBack(&function));
     });
@@ -40,38 +37,44 @@ ErrorCode CBlockWorklist::SortByCalls(const CIRProgram& program, Array<CIRFuncti
     for (uint32_t i = 0; i < functions.Size() && Ok(status); ++i)
         for (const CBasicBlock& block : functions[i]->flowGraph->Blocks())
             ForEachCall(program, block, [&](const CIRInstruction&, CIRFunction& callee) {
-                if (--callee.flowGraph->entry->position == 0)
+                if (--callee.flowGraph->firstPosition == 0)
                     Merge(status, functions.PushBack(&callee));
             });
     ForEachFunction(program, [&](CIRFunction& function) {
-        if (function.flowGraph->entry->position != 0)
+        if (function.flowGraph->firstPosition != 0)
             Merge(status, functions.PushBack(&function));
     });
     return status;
 }
 
-ErrorCode CBlockWorklist::Fill(const CFlowGraph& graph)
+ErrorCode CBlockWorklist::Fill(CFlowGraph& graph)
 {
     blocks_.Clear();
-    ErrorCode status = ErrorCode::Success;
-    for (CBasicBlock& block : graph.Blocks())
-        Merge(status, blocks_.PushBack(&block));
-    return Start(status);
+    isFromEnd_ = false;
+    const ErrorCode status = Append(graph);
+    return Ok(status) ? Start() : status;
+}
+
+// Asks the tables of the graph alone, for long programs have many blocks.
+ErrorCode CBlockWorklist::Append(CFlowGraph& graph)
+{
+    const Array<CBasicBlock*>& code = graph.Tables().code;
+    graph.firstPosition = blocks_.Size();
+    ErrorCode status = blocks_.Reserve(blocks_.Size() + code.Size());
+    for (CBasicBlock* block : code)
+        Merge(status, blocks_.PushBack(block));
+    return status;
 }
 
 // All of them wait.
-ErrorCode CBlockWorklist::Start(ErrorCode status)
+ErrorCode CBlockWorklist::Start()
 {
     waiting_.Clear();
     waitingWords_.Clear();
-    Merge(status, waiting_.Resize((blocks_.Size() + 63) / 64));
+    ErrorCode status = waiting_.Resize((blocks_.Size() + 63) / 64);
     Merge(status, waitingWords_.Resize((waiting_.Size() + 63) / 64));
-    if (!Ok(status))
-        return status;
-    for (uint32_t i = 0; i < blocks_.Size(); ++i) {
-        blocks_[i]->position = i;
-        Add(*blocks_[i]);
-    }
+    for (uint32_t position = 0; position < blocks_.Size() && Ok(status); ++position)
+        Add(position);
     next_ = 0;
     isLaterRound_ = false;
     return status;
@@ -79,28 +82,28 @@ ErrorCode CBlockWorklist::Start(ErrorCode status)
 
 uint32_t CBlockWorklist::TakePosition()
 {
-    uint32_t position = FindFrom(next_);
-    if (position == kNone) {
+    uint32_t turn = FindFrom(next_);
+    if (turn == kNone) {
         isLaterRound_ = true;
-        position = FindFrom(0);
-        if (position == kNone)
+        turn = FindFrom(0);
+        if (turn == kNone)
             return kNone;
     }
-    uint64_t& word = waiting_[position / 64];
-    word &= ~(uint64_t{1} << (position % 64));
+    uint64_t& word = waiting_[turn / 64];
+    word &= ~(uint64_t{1} << (turn % 64));
     if (word == 0)
-        waitingWords_[position / 4096] &= ~(uint64_t{1} << (position / 64 % 64));
-    next_ = position + 1;
-    return position;
+        waitingWords_[turn / 4096] &= ~(uint64_t{1} << (turn / 64 % 64));
+    next_ = turn + 1;
+    return TurnOf(turn);
 }
 
 // The first one that waits there or behind.
-uint32_t CBlockWorklist::FindFrom(uint32_t position) const
+uint32_t CBlockWorklist::FindFrom(uint32_t turn) const
 {
-    const uint64_t bits = waiting_.Get(position / 64) >> (position % 64);
+    const uint64_t bits = waiting_.Get(turn / 64) >> (turn % 64);
     if (bits != 0)
-        return position + static_cast<uint32_t>(std::countr_zero(bits));
-    uint32_t word = position / 64 + 1, group = word / 64;
+        return turn + static_cast<uint32_t>(std::countr_zero(bits));
+    uint32_t word = turn / 64 + 1, group = word / 64;
     uint64_t words = waitingWords_.Get(group) >> (word % 64) << (word % 64);
     while (words == 0 && ++group < waitingWords_.Size())
         words = waitingWords_[group];

@@ -22,13 +22,16 @@ public:
     // All blocks wait. Needs the callers of functions: facts that travel along the calls find most functions
     // once, too.
     ErrorCode Fill(const CIRProgram& program, uint32_t order);
-    ErrorCode Fill(const CFlowGraph& graph);
+    ErrorCode Fill(CFlowGraph& graph);
 
-    void Add(const CBasicBlock& block) { Add(block.position); }
+    // The positions of a function's blocks follow one another as they stand in the code.
+    static uint32_t PositionOf(const CBasicBlock& block) { return block.graph->firstPosition + block.number; }
+    void Add(const CBasicBlock& block) { Add(PositionOf(block)); }
     void Add(uint32_t position)
     {
-        waiting_[position / 64] |= uint64_t{1} << (position % 64);
-        waitingWords_[position / 4096] |= uint64_t{1} << (position / 64 % 64);
+        const uint32_t turn = TurnOf(position);
+        waiting_[turn / 64] |= uint64_t{1} << (turn % 64);
+        waitingWords_[turn / 4096] |= uint64_t{1} << (turn / 64 % 64);
     }
     void Add(std::span<CBasicBlock* const> blocks)
     {
@@ -49,16 +52,20 @@ public:
     bool HasHandedOutAll() const { return isLaterRound_; }
 
 private:
-    ErrorCode Start(ErrorCode status);
-    uint32_t FindFrom(uint32_t position) const;
+    ErrorCode Append(CFlowGraph& graph);
+    ErrorCode Start();
+    // Blocks have their turns by their positions, or against them. The other way round, it is the same.
+    uint32_t TurnOf(uint32_t position) const { return isFromEnd_ ? blocks_.Size() - 1 - position : position; }
+    uint32_t FindFrom(uint32_t turn) const;
     static ErrorCode SortByCalls(const CIRProgram& program, Array<CIRFunction*>& functions);
 
     Array<CBasicBlock*> blocks_; // by their position
-    // A bit for each of them, and one for each word of these that isn't empty: where loops lie in loops, a
+    // A bit for each turn, and one for each word of these that isn't empty: where loops lie in loops, a
     // round has little to do and all blocks to look through.
     Array<uint64_t> waiting_;
     Array<uint64_t> waitingWords_;
-    uint32_t next_ = 0;
+    uint32_t next_ = 0; // turn
+    bool isFromEnd_ = false;
     bool isLaterRound_ = false;
 };
 

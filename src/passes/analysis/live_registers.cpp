@@ -32,7 +32,8 @@ public:
             return status;
         }
         for (uint32_t i = 0; i < nodes_.Size(); ++i) {
-            HandOut(nodes_[i], blocks_.At(i));
+            if (nodes_[i].hasComeAgain)
+                HandOut(nodes_[i], blocks_.At(i));
             if (nodes_[i].unneeded != 0)
                 blocks_.At(i).PurgeRemovedInstructions();
         }
@@ -56,6 +57,7 @@ private:
         bool hasPhis : 1 = false;
         bool holdsCall : 1 = false;
         bool isExit : 1 = false;
+        bool hasComeAgain : 1 = false; // since it got its sets
         bool isToldOfPhis : 1 = false; // that read more of what it brings along, since its last visit
     };
     // What later rounds look at in a block, but for what it writes.
@@ -69,12 +71,6 @@ private:
             return liveIn.SharesWords(other.liveIn) && liveOut.SharesWords(other.liveOut) &&
                    arriving[0].SharesWords(other.arriving[0]) && arriving[1].SharesWords(other.arriving[1]);
         }
-    };
-    struct SEdge
-    {
-        uint32_t from = 0;
-        uint32_t to = 0;
-        uint32_t next = 0; // that leads to the same block; 0 behind the last one
     };
     struct SWrittenWord : SetWord
     {
@@ -95,16 +91,23 @@ private:
             phase == Phase::FunctionInputs ? CBlockWorklist::kCalleesFirst : CBlockWorklist::kCallersFirst;
         ErrorCode status = blocks_.Fill(program_, functions | CBlockWorklist::kFromEnd);
         written_.Clear();
-        loopEnd_ = 0;
+        loopStart_ = blocks_.Size();
         knowsLast_ = false;
         if (Ok(status))
-            status = FindEdges();
+            status = MakeRoom();
         // Where only the sets at hand lack memory, nothing grows any more.
         while (Ok(status) && Ok(program_.pool.Status())) {
             const uint32_t position = blocks_.TakePosition();
             if (position == CBlockWorklist::kNone)
                 break;
-            Visit(position);
+            if (blocks_.HasHandedOutAll()) {
+                nodes_[position].hasComeAgain = true;
+                Visit(position);
+            } else {
+                Enter(position);
+                Visit(position);
+                HandOut(nodes_[position], blocks_.At(position));
+            }
         }
         for (const ErrorCode more :
              {program_.pool.Status(), live_.Status(), program_.liveSets.Status(), status_})
@@ -112,39 +115,39 @@ private:
         return status;
     }
 
-    ErrorCode FindEdges()
+    ErrorCode MakeRoom()
     {
-        const uint32_t blocks = blocks_.Size();
-        ErrorCode status = merges_.Reset(blocks);
         nodes_.Clear();
-        edges_.Clear();
-        firstEdge_.Clear();
-        lastEdgeTo_.Clear();
-        Merge(status, nodes_.Resize(blocks));
-        Merge(status, edges_.Resize(1));
-        Merge(status, firstEdge_.Resize(blocks + 1));
-        Merge(status, lastEdgeTo_.Resize(blocks));
-        for (uint32_t from = 0; from < blocks && Ok(status); ++from) {
-            const CBasicBlock& block = blocks_.At(from);
-            SNode& node = nodes_[from];
-            node.liveIn = node.liveOut = node.behindPhis = {{}, registers_.count};
-            node.hasPhis = block.Phis() != block.Phis().end();
-            node.holdsCall = block.holdsCall;
-            node.isExit = &block == block.graph->exit;
-            firstEdge_[from] = edges_.Size();
-            for (const CBasicBlock* successor : block.successors) {
-                uint32_t& last = lastEdgeTo_[successor->position];
-                Merge(status,
-                      edges_.PushBack({from, successor->position, std::exchange(last, edges_.Size())}));
-            }
-        }
-        if (Ok(status)) {
-            firstEdge_[blocks] = edges_.Size();
-            ForEachFunction(program_, [&](const CIRFunction& function) {
-                Merge(status, merges_.Add(*function.flowGraph));
-            });
+        successors_.Clear();
+        predecessors_.Clear();
+        ErrorCode status = nodes_.Resize(blocks_.Size());
+        Merge(status, merges_.Reset(blocks_.Size()));
+        for (uint32_t i = 0; i < blocks_.Size(); i += blocks_.At(i).graph->BlockCount()) {
+            const SFlowTables& tables = blocks_.At(i).graph->Tables();
+            Merge(status, successors_.Append(tables.successors));
+            Merge(status, predecessors_.Append(tables.predecessors));
         }
         return status;
+    }
+
+    // Notes what its visits must know. That and the first visit are all that most blocks need.
+    void Enter(uint32_t position)
+    {
+        const CBasicBlock& block = blocks_.At(position);
+        SNode& node = nodes_[position];
+        node.liveIn = node.liveOut = node.behindPhis = {{}, registers_.count};
+        node.hasPhis = block.Phis() != block.Phis().end();
+        node.holdsCall = block.holdsCall;
+        node.isExit = &block == block.graph->exit;
+        if (!node.isAsked)
+            AddMerges(position);
+    }
+
+    // For the blocks that lead there.
+    void AddMerges(uint32_t position)
+    {
+        const CBasicBlock& block = blocks_.At(position);
+        Merge(status_, merges_.Add(block, block.graph->firstPosition));
     }
 
     static void HandOut(const SNode& node, CBasicBlock& block)
@@ -168,7 +171,7 @@ private:
     // Whether somebody has looked at the successor of a block.
     bool HasCome(uint32_t successor, uint32_t position) const
     {
-        return blocks_.HasHandedOutAll() || successor < position;
+        return blocks_.HasHandedOutAll() || successor > position;
     }
 
     void NoteExtraRegisters(const CIRInstruction& ir)
@@ -190,12 +193,12 @@ private:
         }
         // In long loops, many blocks with the same sets hear the same, one after the other.
         SNode& node = nodes_[position];
-        const uint32_t first = firstEdge_[position], successors = firstEdge_[position + 1] - first;
+        const std::span<const uint32_t> successors = successors_.Of(position);
         const bool isPlain = node.knowsWritten && !node.hasPhis && !node.isExit && !node.isToldOfPhis &&
-                             successors != 0 && successors <= 2;
+                             !successors.empty() && successors.size() <= 2;
         SSituation before{node.liveIn, node.liveOut, {}};
-        for (uint32_t i = 0; i < successors && isPlain; ++i)
-            before.arriving[i] = Arriving(nodes_[edges_[first + i].to]);
+        for (uint32_t i = 0; i < successors.size() && isPlain; ++i)
+            before.arriving[i] = Arriving(nodes_[successors[i]]);
         if (isPlain && knowsLast_ && before == last_ && !WritesAlive(node)) {
             node.liveIn = learnt_.liveIn;
             node.liveOut = learnt_.liveOut;
@@ -219,7 +222,7 @@ private:
         SNode& node = nodes_[position];
         Note(node.liveOut);
         if (!isAgain)
-            VisitInstructions(blocks_.At(position), node);
+            VisitInstructions(position);
         else if (!node.knowsWritten || (node.unneeded != 0 && MeetsUnneeded(node)))
             VisitInstructionsAgain(blocks_.At(position), node);
         else
@@ -231,12 +234,13 @@ private:
             TellOthers(position);
     }
 
-    void VisitInstructions(CBasicBlock& block, SNode& node)
+    void VisitInstructions(uint32_t position)
     {
+        SNode& node = nodes_[position];
         node.first = written_.Size();
         node.unneeded = 0;
-        node.knowsWritten = block.position <= loopEnd_;
-        for (CIRInstruction& ir : block.Instructions().Reversed()) {
+        node.knowsWritten = position >= loopStart_;
+        for (CIRInstruction& ir : blocks_.At(position).Instructions().Reversed()) {
             if (ir.IsPhi())
                 continue;
             const bool isNeeded = RemoveResults(ir) || IsNeededAnyway(ir);
@@ -298,11 +302,10 @@ private:
         const SNode& node = nodes_[position];
         // Others are waiting anyway.
         if (blocks_.HasHandedOutAll() || node.isAsked)
-            for (uint32_t edge = lastEdgeTo_[position]; edge != 0; edge = edges_[edge].next)
-                if (SNode& other = nodes_[edges_[edge].from];
-                    node.hasPhis || !node.liveIn.SharesWords(other.liveOut)) {
+            for (const uint32_t before : predecessors_.Of(position))
+                if (SNode& other = nodes_[before]; node.hasPhis || !node.liveIn.SharesWords(other.liveOut)) {
                     other.isToldOfPhis |= node.hasPhis;
-                    blocks_.Add(edges_[edge].from);
+                    blocks_.Add(before);
                 }
         if (phase_ != Phase::FunctionInputs)
             return;
@@ -325,20 +328,22 @@ private:
         live_.ClearAll();
         if (nodes_[position].isExit)
             live_.UnionWith(blocks_.At(position).graph->function.registers.liveOut);
-        for (uint32_t edge = firstEdge_[position]; edge < firstEdge_[position + 1]; ++edge) {
-            const uint32_t successor = edges_[edge].to;
+        for (const uint32_t successor : successors_.Of(position)) {
             if (HasCome(successor, position)) {
                 live_.UnionWith(Arriving(nodes_[successor]));
-            } else {
-                loopEnd_ = std::max(loopEnd_, successor);
-                nodes_[successor].isAsked = true;
+                continue;
             }
+            loopStart_ = std::min(loopStart_, successor);
+            if (!nodes_[successor].isAsked)
+                AddMerges(successor);
+            nodes_[successor].isAsked = true;
         }
         if (blocks_.HasHandedOutAll() && !nodes_[position].holdsCall && !nodes_[position].isToldOfPhis)
             return; // it knows what they read
         nodes_[position].isToldOfPhis = false;
         merges_.ForEachPhi(position, [&](const CIRPhi& phi, uint32_t source) {
-            const bool isRead = HasCome(phi.block->position, position) ? !phi.removed : isAllNeeded_;
+            const bool isRead =
+                HasCome(CBlockWorklist::PositionOf(*phi.block), position) ? !phi.removed : isAllNeeded_;
             if (isRead && source < phi.AllSourceCount())
                 registers_.Add(live_, phi.Source(source));
         });
@@ -418,15 +423,13 @@ private:
     WorkingSet live_;
     CBlockWorklist blocks_;
     Array<SNode> nodes_; // by position
-    CMergeEdges merges_{&CBasicBlock::position};
-    Array<SEdge> edges_; // those that leave a block lie together
-    Array<uint32_t> firstEdge_;
-    Array<uint32_t> lastEdgeTo_;
-    // Most blocks that come again lie in loops: some way leads from one to a block that comes behind it. Only
-    // for these it pays to know what they write.
+    CEdgeTable successors_, predecessors_;
+    CMergeEdges merges_;
+    // Most blocks that come again lie in loops: some way leads from one to a block that comes before it in
+    // the code. Only for these it pays to know what they write.
     Array<SWrittenWord> written_;
-    uint32_t loopEnd_ = 0;  // the last position of such a block
-    Array<CIRPhi*> needed_; // that were not until now
+    uint32_t loopStart_ = 0; // the first position of such a block
+    Array<CIRPhi*> needed_;  // that were not until now
     // What the last block knew before and after its visit in a later round, while live_ holds what was new.
     SSituation last_, learnt_;
     bool knowsLast_ = false;

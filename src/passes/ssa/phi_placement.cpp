@@ -148,7 +148,7 @@ private:
     }
 
     CIRProgram& program_;
-    const CFlowGraph& graph_;
+    CFlowGraph& graph_;
     CDominanceFrontiers frontiers_;
     CBlockWorklist blocks_;
     BlockWords<SetWord> written_;

@@ -62,9 +62,12 @@ void CUniqueNamesPass::DefineUndefinedPayload()
 
 void CUniqueNamesPass::VisitFunction(CIRFunction& function)
 {
-    if (!Check(edges_.Reset(function.flowGraph->BlockNumberLimit())) ||
-        !Check(edges_.Add(*function.flowGraph)))
+    const SFlowTables& tables = function.flowGraph->Tables();
+    if (!Check(edges_.Reset(tables.code.Size())))
         return;
+    for (const CBasicBlock* block : tables.code)
+        if (tables.predecessors.Of(block->number).size() > 1)
+            Check(edges_.Add(*block));
     for (CBasicBlock* block = function.flowGraph->entry; block && Ok(Status());
          block = block->NextInDominatorTree()) {
         while (!path_.Empty() && path_.Back().block != block->ImmediateDominator())
@@ -74,7 +77,7 @@ void CUniqueNamesPass::VisitFunction(CIRFunction& function)
         VisitBlock(*block);
         if (block == function.flowGraph->exit)
             CopyOutputs(function);
-        edges_.ForEachPhi(*block, [this](CIRPhi& phi, uint32_t source) { FillPhi(phi, source); });
+        edges_.ForEachPhi(block->number, [this](CIRPhi& phi, uint32_t source) { FillPhi(phi, source); });
     }
     while (!path_.Empty())
         CloseBlock();

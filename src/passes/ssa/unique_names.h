@@ -72,7 +72,7 @@ private:
     // What the blocks on the way down the dominator tree replaced.
     Array<SOpenBlock> path_;
     Array<SReplacedName> replaced_;
-    CMergeEdges edges_{&CBasicBlock::number}; // of the function at hand
+    CMergeEdges edges_; // of the function at hand
 };
 
 // Tells the definition-use chains of all instructions. May count the features on the same way, which spares a
