@@ -80,6 +80,64 @@ TEST(OpenGLPixelMemory, CountsLivePixels)
     }
 }
 
+// Messages for texels serve eight pixels, and each has a sum of its own.
+TEST(OpenGLPixelMemory, SumsUpWhatPixelsAddToOnePlace)
+{
+    constexpr uint32_t kPlace = 3, kDifferent = 7; // bits of the pixel's number by which the pixels differ
+    struct Case
+    {
+        const char* text;
+        uint32_t (*added)(uint32_t number);
+        SHADER_RESOURCE_TYPE type = SHADER_RESOURCE_TYPE::Texture2D;
+    };
+    const Case cases[] = {
+        {"AtomicAdd u0 = (3, 0, 0, 0), 1", [](uint32_t) { return 1u; }},
+        {"AtomicReturnAdd r1.x, u0 = (3, 0, 0, 0), r0.x", [](uint32_t number) { return number; }},
+        {"AtomicReturnAdd r1.x, u0 = c0, r0.x", [](uint32_t number) { return number; },
+         SHADER_RESOURCE_TYPE::Texture1D},
+        {"Move r1 = 0 \n If.NonZero r0.y \n Move r1 = 12 \n AtomicAdd u0 = r1.x, r0.x \n EndIf",
+         [](uint32_t number) { return number & 2 ? number : 0; }, SHADER_RESOURCE_TYPE::Buffer},
+        {"Loop \n AtomicAdd u0 = (3, 0, 0, 0), r0.x \n BreakConditional.Zero r0.x \n AddInt r0.x = r0.x, -1 "
+         "\n"
+         "EndLoop",
+         [](uint32_t number) { return number * (number + 1) / 2; }},
+    };
+    for (const Case& test : cases)
+        for (const bool discards : {false, true}) {
+            const bool isBuffer = test.type == SHADER_RESOURCE_TYPE::Buffer;
+            const Surface zeros =
+                isBuffer
+                    ? Surface::Zeros(16)
+                    : Surface::Typed(
+                          std::vector<unsigned>(test.type == SHADER_RESOURCE_TYPE::Texture2D ? 2 : 1, 4), 1);
+            const auto write = [&](PixelClient& client) {
+                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                client.program->DeclareTemporaryRegister(0);
+                client.program->DeclareTemporaryRegister(1);
+                client.program->DeclareConstantRegister(0);
+                client.constants[0] = {std::bit_cast<float>(kPlace)};
+                if (isBuffer)
+                    client.program->DeclareUAVRaw(0, false);
+                else
+                    client.program->DeclareUAVTyped(0, test.type, SURFACE_FORMAT::Undeclared, {},
+                                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+                client.Write("LaneIndex r0.x = \n And r0 = r0.x, (7, 2, 4, 0) \n" +
+                             std::string(discards ? "Discard.NonZero r0.z \n" : "") + test.text +
+                             "\n Move o0 = 1.0");
+                client.covered = 0xDDBBFFED;
+                client.units.surfaces[PixelClient::kFirstUAV] = zeros;
+            };
+            TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                SCOPED_TRACE(testing::Message() << test.text << (discards ? ", some discarded" : ""));
+                uint32_t sum = 0;
+                for (const PixelWrite& pixel : pixels)
+                    sum += test.added(pixel.pixel & kDifferent);
+                EXPECT_EQ(client.units.surfaces[PixelClient::kFirstUAV].Dword(kPlace), sum);
+                client.units.surfaces[PixelClient::kFirstUAV] = zeros;
+            });
+        }
+}
+
 // A pixel that lies outside of the primitive still tells its neighbour how the texels change.
 TEST(OpenGLPixelMemory, IsReadForNeighbours)
 {

@@ -2,6 +2,7 @@
 
 #include "ir/classes/control/declaration.h"
 #include "ir/classes/factories.h"
+#include "ir/classes/message/surface_access.h"
 #include "ir/program/translation_context.h"
 #include "ir/values/replacement.h"
 #include "passes/base/program_walks.h"
@@ -67,6 +68,13 @@ Form FormOf(const CIRInstruction& ir)
             (row.first == IROpcode::None || (ir.opcode >= row.first && ir.opcode <= row.last)))
             return row.form;
     return Form::None;
+}
+
+// What it adds is the sum over the thread. With two of them, the second would have the first one's part, too.
+bool AddsForAllChannels(const CIRInstruction& ir)
+{
+    return (ir.kind == IRKind::SurfaceRead || ir.kind == IRKind::SurfaceWrite) &&
+           static_cast<const CIRSurfaceAccess&>(ir).access.isSingleLane;
 }
 
 bool ReadsWhole(const SIRSource& source) { return source.IsRegister() && !source.elementSelected; }
@@ -236,7 +244,7 @@ bool CSaveWidenedFormPass::Save(const CIRInstruction& ir)
     RefPtr<CIRInstruction> wide = servesEight ? RefPtr<CIRInstruction>() : ir.Widened();
     if (wide)
         return SaveWide(ir, std::move(wide));
-    return form == Form::Halves && !ir.IsEndOfThread() && SaveHalves(ir);
+    return form == Form::Halves && !ir.IsEndOfThread() && !AddsForAllChannels(ir) && SaveHalves(ir);
 }
 
 bool CSaveWidenedFormPass::SaveWide(const CIRInstruction& ir, RefPtr<CIRInstruction> wide)
