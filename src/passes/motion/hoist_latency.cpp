@@ -42,11 +42,11 @@ bool CHoistLatencyPass::MeasurePressure(const CBasicBlock& block)
     if (std::ranges::none_of(block.Instructions(), IsCandidate))
         return false;
     alive_.Clear();
-    live_.ClearAll();
+    counted_.Clear();
     uint32_t pressure = 0, highest = 0, results = 0;
     for (const uint32_t reg : block.registers.liveOut) {
         const CIRInstruction* definition = chains.Definition(reg);
-        if (!definition || program.extraRegisters.TestBit(reg) || !Check(live_.Set(reg)))
+        if (!definition || program.extraRegisters.TestBit(reg) || !Check(counted_.Insert(reg)))
             continue;
         pressure += definition->Destination(definition->FindRegisterOperand(reg)).span;
     }
@@ -55,15 +55,15 @@ bool CHoistLatencyPass::MeasurePressure(const CBasicBlock& block)
         for (const SIRDestination& destination : ir.Destinations()) {
             if (!destination.IsRegister())
                 continue;
-            if (live_.Test(destination.reg)) {
+            if (counted_.Contains(destination.reg)) {
                 pressure -= destination.span;
-                Check(live_.ClearBit(destination.reg));
+                counted_.Remove(destination.reg);
             } else {
                 unread += destination.span;
             }
         }
         for (const SIRSource& source : ir.Sources())
-            if (source.IsRegister() && !live_.Test(source.reg) && Check(live_.Set(source.reg)))
+            if (source.IsRegister() && !counted_.Contains(source.reg) && Check(counted_.Insert(source.reg)))
                 pressure += source.span;
         if (!Check(alive_.Insert(KeyOf(ir), pressure + unread)))
             return false;
@@ -117,12 +117,12 @@ bool CHoistLatencyPass::FitsAt(const CIRInstruction& first, uint32_t count, cons
     if (!isTight_)
         return true;
     uint32_t results = 0, freed = 0;
-    lastRead_.ClearAll();
+    counted_.Clear();
     ForEachOf(first, count, [&](const CIRInstruction& member) {
         results += CountResults(member);
         for (const SIRSource& source : member.Sources())
             if (source.IsRegister() && chains.OnlyUser(source.reg) == &member &&
-                Check(lastRead_.Set(source.reg)))
+                Check(counted_.Insert(source.reg)))
                 freed += source.span;
     });
     for (const bool counts : {false, true})

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "passes/base/pass.h"
-#include "support/bit_set.h"
 #include "support/hash_map.h"
+#include "support/sparse_set.h"
 
 namespace OXA {
 
@@ -34,8 +34,7 @@ private:
 
     bool isTight_ = false;              // in this block registers may run out
     HashMap<uint64_t, uint32_t> alive_; // registers at an instruction, by its address
-    CDynamicBitSet live_;
-    CDynamicBitSet lastRead_; // registers that the moved instruction reads last
+    CSparseSet counted_;                // registers: those alive, or those that moved instructions read last
 };
 
 } // namespace OXA
