@@ -126,9 +126,9 @@ private:
     RefPtr<CIRProgram> ProgramFor(const Attempt& attempt);
     ErrorCode FilterThreads(const CIRProgram& program);
     ErrorCode Emit(Attempt& attempt, const SKernelForm& form, SKernelFigures& figures);
-    // Whether another attempt may reach what the branches of this one didn't.
-    bool BringsTargetsCloser(const SKernelForm& form);
-    bool DivideLoops(const SKernelForm& form);
+    // For another attempt to reach what the branches of this one didn't. A failure if that is all there is.
+    ErrorCode BringTargetsCloser(const SKernelForm& form);
+    ErrorCode DivideLoops(const SKernelForm& form, bool& isDivided);
     // As the hardware counts it for each thread.
     uint32_t ScratchSizeFor(uint32_t bytes) const;
 

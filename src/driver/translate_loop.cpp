@@ -34,9 +34,12 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
     ErrorCode status = PrepareEmitter(form);
     // To find this out at the end takes a whole compile. A kernel that starts from another one's program has
     // that one's loops.
-    if (Ok(status) && !widened_ &&
-        HasLoopBeyond(program_, ReachOfBranches(emitter_->GetGeneration(), emitter_->Limits())))
-        DivideLoops(form);
+    bool isLong = false, isDivided = false;
+    if (Ok(status) && !widened_)
+        status =
+            FindLoopsBeyond(program_, ReachOfBranches(emitter_->GetGeneration(), emitter_->Limits()), isLong);
+    if (Ok(status) && isLong)
+        status = DivideLoops(form, isDivided);
     while (Ok(status)) {
         Attempt attempt;
         result = {};
@@ -67,9 +70,10 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
         result.firstGroupDimension = attempt.program->groupDimensions.chosen;
         if (!result.isGivenUp)
             status = Emit(attempt, form, result);
-        if (status == ErrorCode::Failure && BringsTargetsCloser(form)) {
-            status = ErrorCode::Success;
-            continue;
+        if (status == ErrorCode::Failure && emitter_->Code()->hasFarTargets) {
+            status = BringTargetsCloser(form);
+            if (Ok(status))
+                continue;
         }
         program_.promotedConstants.isSettled |= Ok(status) && !result.isGivenUp;
         if (attempt.program->HasWidenedForm())
@@ -81,24 +85,26 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
     return status;
 }
 
-bool CCompileDriver::BringsTargetsCloser(const SKernelForm& form)
+ErrorCode CCompileDriver::BringTargetsCloser(const SKernelForm& form)
 {
-    CNativeCode& code = *emitter_->Code();
-    if (!code.hasFarTargets || !DivideLoops(form))
-        return false;
-    code.Reset();
+    bool isDivided = false;
+    if (const ErrorCode status = DivideLoops(form, isDivided); !Ok(status))
+        return status;
+    if (!isDivided)
+        return ErrorCode::Failure;
+    emitter_->Code()->Reset();
     if (emitter_->sourceMap)
         emitter_->sourceMap->Restart();
-    return true;
+    return ErrorCode::Success;
 }
 
 // Other programs of the same kernel stand in front of one that continues it.
-bool CCompileDriver::DivideLoops(const SKernelForm& form)
+ErrorCode CCompileDriver::DivideLoops(const SKernelForm& form, bool& isDivided)
 {
     constexpr uint32_t kMostNative = 16; // instructions for one of the program, on average
     const uint32_t reach = ReachOfBranches(emitter_->GetGeneration(), emitter_->Limits());
-    bool isDivided = false;
-    return !form.partOf && Ok(DivideLongLoops(program_, reach / kMostNative, isDivided)) && isDivided;
+    isDivided = false;
+    return form.partOf ? ErrorCode::Success : DivideLongLoops(program_, reach / kMostNative, isDivided);
 }
 
 // A plain kernel stands behind each one that filters its threads.

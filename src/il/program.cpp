@@ -105,6 +105,24 @@ ErrorCode CShaderInstructionList::MoveInstructionFromAndGet(CShaderInstructionLi
     return other.DetachInstruction(index);
 }
 
+ErrorCode CShaderInstructionList::InsertInstructionsFrom(CShaderInstructionList& other,
+                                                         const Array<uint32_t>& places)
+{
+    ErrorCode status = Unpack();
+    uint32_t old = instructions_.Size(), to = old + places.Size();
+    if (Ok(status))
+        status = instructions_.Resize(to);
+    if (!Ok(status))
+        return status;
+    for (uint32_t i = places.Size(); i-- > 0;) {
+        while (old > places[i])
+            instructions_[--to] = instructions_[--old];
+        instructions_[--to] = std::exchange(other.instructions_[i], nullptr);
+    }
+    DropPacked();
+    return ErrorCode::Success;
+}
+
 ErrorCode CShaderInstructionList::DetachInstruction(uint32_t index)
 {
     if (index >= instructions_.Size())

@@ -40,6 +40,9 @@ public:
     ErrorCode MoveInstructionFrom(CShaderInstructionList& other, uint32_t index);
     ErrorCode MoveInstructionFromAndGet(CShaderInstructionList& other, uint32_t index,
                                         CShaderInstruction*& moved);
+    // Takes over all of another program's instructions: each stands in front of the one that now has its
+    // place. Places ascend, up to the end. If this fails, nothing has changed.
+    ErrorCode InsertInstructionsFrom(CShaderInstructionList& other, const Array<uint32_t>& places);
     // Empties a slot without deleting its instruction: who took the pointer owns it.
     ErrorCode DetachInstruction(uint32_t index);
 

@@ -39,11 +39,22 @@ public:
             std::ranges::none_of(loops_, [this](const ILLoop& loop) { return IsDivided(loop); }))
             return status;
         status = FindLongBranches();
+        CShaderInstructionList* const instructions = function_.GetInstructions();
+        const RefPtr<CShaderInstructionList> added = CShaderInstructionList::Create(program_.version);
+        if (!Ok(status) || !instructions || !added)
+            return ErrorCode::OutOfMemory;
+        CILEmitter emit(*added, program_.version);
+        AddSections(*instructions, emit);
+        // A shader that compiled once keeps its program if memory ends: nothing of it has changed until here.
+        status = emit.Status();
+        if (Ok(status))
+            status = instructions->InsertInstructionsFrom(*added, places_);
         if (!Ok(status))
             return status;
+        for (const Replacement& replacement : replacements_)
+            replacement.instruction->SetHeader(replacement.header);
         changed = true;
-        return RewriteFunction(program_, function_,
-                               [this](CShaderInstructionList& old, CILEmitter& emit) { Rewrite(old, emit); });
+        return ErrorCode::Success;
     }
 
 private:
@@ -53,6 +64,11 @@ private:
         uint32_t left = 0;     // a temporary
         uint32_t section = 0;  // where it begins
         uint32_t branches = 0; // that are open in it
+    };
+    struct Replacement
+    {
+        CShaderInstruction* instruction;
+        SShaderOpcodeToken header;
     };
 
     // Loops within may stand elsewhere in the kernel, so that they make no way longer. In deep nests, all
@@ -77,23 +93,21 @@ private:
         return status;
     }
 
-    // Instructions are copied: a shader that compiled once keeps its program if this fails.
-    void Rewrite(CShaderInstructionList& old, CILEmitter& emit)
+    // Writes what stands between the program's instructions from now on.
+    void AddSections(CShaderInstructionList& program, CILEmitter& emit)
     {
         Array<OpenLoop> open;
         uint32_t next = 0;
-        for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
-            const CShaderInstruction& il = *old.GetInstruction(i);
+        for (uint32_t i = 0; emit && i < program.GetInstructionCount(); ++i) {
+            CShaderInstruction& il = *program.GetInstruction(i);
             const ILNesting nesting = NestingOf(il.GetHeader().opcode);
             emit.InPlaceOf(il);
             if (nesting.Loops() < 0 && !open.Empty())
                 if (const OpenLoop loop = open.PopBack(); loop.isDivided)
                     EndRound(loop, emit);
-            if (nesting.Loops() == 0 && !open.Empty() && open.Back().isDivided) {
+            if (nesting.Loops() == 0 && !open.Empty() && open.Back().isDivided)
                 AddToSection(il, i, open.Back(), emit);
-                continue;
-            }
-            emit.Copy(il);
+            PlaceInFrontOf(i, emit);
             if (nesting.Loops() > 0) {
                 OpenLoop loop = {.isDivided = IsDivided(loops_[next++])};
                 if (loop.isDivided) {
@@ -103,10 +117,18 @@ private:
                 }
                 emit.Check(open.PushBack(loop));
             }
+            PlaceInFrontOf(i + 1, emit);
         }
     }
 
-    void AddToSection(const CShaderInstruction& il, uint32_t at, OpenLoop& loop, CILEmitter& emit)
+    // What was written since the last call.
+    void PlaceInFrontOf(uint32_t instruction, CILEmitter& emit)
+    {
+        while (emit && places_.Size() < emit.Program().GetInstructionCount())
+            emit.Check(places_.PushBack(instruction));
+    }
+
+    void AddToSection(CShaderInstruction& il, uint32_t at, OpenLoop& loop, CILEmitter& emit)
     {
         const ILNesting nesting = NestingOf(il.GetHeader().opcode);
         const bool opens = nesting.Branches() > 0,
@@ -116,21 +138,20 @@ private:
             EndSection(loop, emit);
             if (opens)
                 BeginIfHere(loop, emit);
-            emit.Copy(il);
+            PlaceInFrontOf(at, emit);
             if (nesting.Branches() < 0)
                 emit.Op(ILOpcode::EndIf);
             BeginSection(loop, at, emit);
-            return;
+            return PlaceInFrontOf(at + 1, emit);
         }
         if (IsContinue(il.GetHeader().opcode))
-            LeaveRound(il, loop, emit);
-        else
-            emit.Copy(il);
+            LeaveRound(il, at, loop, emit);
         loop.branches += static_cast<uint32_t>(nesting.Branches());
         if (loop.branches == 0 && at - loop.section >= length_) {
             EndSection(loop, emit);
             BeginSection(loop, at, emit);
         }
+        PlaceInFrontOf(at + 1, emit);
     }
 
     SShaderSourceRegisterToken LeftBy(const OpenLoop& loop) const
@@ -164,15 +185,19 @@ private:
         emit.Op(Testing(ILOpcode::EndRepeatLoop, ILTest::Zero)).Src(ILImmediate(0));
         emit.Op(ILOpcode::EndIf);
     }
-    void LeaveRound(const CShaderInstruction& il, const OpenLoop& loop, CILEmitter& emit) const
+    void LeaveRound(CShaderInstruction& il, uint32_t at, const OpenLoop& loop, CILEmitter& emit)
     {
         const bool isConditional = il.GetHeader().opcode == ILOpcode::ContinueConditional;
-        if (isConditional)
-            emit.Op(Testing(ILOpcode::If, il.GetHeader().test)).SrcOf(il, 0);
-        SetLeft(loop, LeftRound, emit);
-        emit.Op(ILOpcode::Break);
-        if (isConditional)
+        if (isConditional) {
+            emit.Check(replacements_.PushBack({&il, Testing(ILOpcode::If, il.GetHeader().test)}));
+            SetLeft(loop, LeftRound, emit);
+            emit.Op(ILOpcode::Break);
             emit.Op(ILOpcode::EndIf);
+        } else {
+            SetLeft(loop, LeftRound, emit);
+            PlaceInFrontOf(at, emit);
+            emit.Check(replacements_.PushBack({&il, ILOpcode::Break}));
+        }
     }
     void EndRound(const OpenLoop& loop, CILEmitter& emit) const
     {
@@ -186,6 +211,8 @@ private:
     const uint32_t length_; // of a section
     Array<ILLoop> loops_;
     Array<uint32_t> longBranches_; // where those begin that are longer than a section
+    Array<uint32_t> places_;       // for each added instruction: the one in front of which it stands
+    Array<Replacement> replacements_;
 };
 
 // Whether that many branches stand between the loop's begin and its end that they alone are too much.
@@ -197,12 +224,12 @@ bool IsBeyond(const ILLoop& loop, uint32_t reach)
 
 } // namespace
 
-bool HasLoopBeyond(SShaderILState& program, uint32_t reach)
+ErrorCode FindLoopsBeyond(SShaderILState& program, uint32_t reach, bool& hasOne)
 {
-    bool hasOne = false;
+    hasOne = false;
     if (!program.use.hasFlowControl)
-        return false;
-    const ErrorCode status = ForEachFunction(program, [&](CShaderILFunction& function) {
+        return ErrorCode::Success;
+    return ForEachFunction(program, [&](CShaderILFunction& function) {
         Array<ILLoop> loops;
         if (function.Length() <= reach / 2) // which leaves packed programs as they are
             return ErrorCode::Success;
@@ -210,7 +237,6 @@ bool HasLoopBeyond(SShaderILState& program, uint32_t reach)
         hasOne |= std::ranges::any_of(loops, [&](const ILLoop& loop) { return IsBeyond(loop, reach); });
         return found;
     });
-    return Ok(status) && hasOne;
 }
 
 ErrorCode DivideLongLoops(SShaderILState& program, uint32_t section, bool& changed)

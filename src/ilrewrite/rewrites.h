@@ -74,7 +74,7 @@ ErrorCode LowerSwitches(SShaderILState& program);
 // instructions, once.
 ErrorCode DivideLongLoops(SShaderILState& program, uint32_t section, bool& changed);
 // Whether a loop surely needs that when branches reach so many instructions of the kernel.
-bool HasLoopBeyond(SShaderILState& program, uint32_t reach);
+ErrorCode FindLoopsBeyond(SShaderILState& program, uint32_t reach, bool& hasOne);
 
 // Replaces short sequences of instructions by shorter ones. `isPrecise` keeps all rounding as it is.
 ErrorCode PeepholeOptimizeIL(SShaderILState& program, const SCompileControls& controls, bool isPrecise);

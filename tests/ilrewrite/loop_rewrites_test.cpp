@@ -1,5 +1,7 @@
 // Loops that tell their rounds, and calls.
+#include "il/il_state.h"
 #include "ilrewrite/rewrites.h"
+#include "shared/allocation_failure.h"
 #include "shared/il_interpreter.h"
 #include "shared/il_shader.h"
 
@@ -141,6 +143,51 @@ TEST(LongLoops, AreCutWhereTheyAreLongWithoutThoseWithin)
     EXPECT_TRUE(changed);
     EXPECT_EQ(shader.Program().temporaries->GetMaxNumber(), temporaries + 1);
     EXPECT_EQ(Behaviour(shader), before);
+}
+
+// A shader that compiled once keeps its program.
+TEST(LongLoops, StayWholeWithoutMemory)
+{
+    constexpr uint32_t kSection = 8;
+    const std::string round = "AddInt r5.x = r5.x, 16\nStoreRaw u1 = r5.x, r0\n";
+    std::string text = R"(
+        Move r0.x = 0
+        Loop
+            AddInt r0.x = r0.x, 1
+            CompareInt.GreaterEqual r1.x = r0.x, 6
+            BreakConditional.NonZero r1.x
+            CompareInt.Equal r1.x = r0.x, 2
+            ContinueConditional.NonZero r1.x
+    )";
+    for (uint32_t i = 0; i < 2 * kSection; ++i)
+        text += round;
+    text += "CompareInt.Equal r1.x = r0.x, 4\nIf.NonZero r1.x\n";
+    for (uint32_t i = 0; i < kSection; ++i)
+        text += round;
+    text += "Continue\nEndIf\n" + round + "EndLoop";
+    const std::string before = Behaviour(ILShader(text));
+
+    bool isRefused = true;
+    for (uint64_t allowed = 0; isRefused && !HasFailure(); ++allowed) {
+        SCOPED_TRACE(allowed);
+        ILShader shader(text);
+        SShaderILState& program = shader.Split();
+        const std::string whole = shader.Text();
+        bool isLong = false, changed = false;
+        ErrorCode status;
+        {
+            const TestTools::FailAllocation failure(allowed);
+            status = FindLoopsBeyond(program, 4, isLong);
+            EXPECT_EQ(isLong, Ok(status));
+            if (Ok(status))
+                status = DivideLongLoops(program, kSection, changed);
+            isRefused = failure.Happened();
+        }
+        EXPECT_EQ(status, isRefused ? ErrorCode::OutOfMemory : ErrorCode::Success);
+        EXPECT_EQ(changed, !isRefused);
+        EXPECT_EQ(shader.Text() == whole, isRefused);
+        EXPECT_EQ(Behaviour(shader), before);
+    }
 }
 
 TEST(Inlining, StaysWithinBounds)
