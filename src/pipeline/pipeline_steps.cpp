@@ -132,7 +132,8 @@ void NameUniquely(CPipelineRun& run)
 }
 
 void EnableChains(CPipelineRun& run) { run.program.chains.enabled = true; }
-void DisableChains(CPipelineRun& run) { run.program.chains.enabled = false; }
+// Whoever gives the registers their places needs the memory.
+void DisableChains(CPipelineRun& run) { run.program.chains = {}; }
 
 void MoveForBothWidths(CPipelineRun& run) { run.movesForBoth = true; }
 
