@@ -90,7 +90,7 @@ ErrorCode CHullPhase::Initialize()
     return Ok(status) ? program->CopyDeclarations(*shared) : status;
 }
 
-ErrorCode CHullPhase::Append(SHullPhase& phase, uint32_t instance)
+ErrorCode CHullPhase::Append(SHullPhase& phase, uint32_t instance, bool isLast)
 {
     program->TakeRegistersOf(*phase.program);
     TakeRegisters(*phase.controlPoints, *controlPoints);
@@ -126,7 +126,8 @@ ErrorCode CHullPhase::Append(SHullPhase& phase, uint32_t instance)
         }
         CShaderInstruction* added = nullptr;
         if (Ok(status))
-            status = to.AddCheckedInstruction(*il, added);
+            status =
+                isLast ? to.MoveInstructionFromAndGet(from, i, added) : to.AddCheckedInstruction(*il, added);
         if (!Ok(status) || !readsNumber)
             continue;
         ForEachRead(*added, [&](SShaderSourceRegisterToken& token) {
@@ -137,6 +138,8 @@ ErrorCode CHullPhase::Append(SHullPhase& phase, uint32_t instance)
         });
         status = added->Compile(version);
     }
+    if (isLast)
+        from.GiveAway();
     return status;
 }
 

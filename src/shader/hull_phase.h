@@ -67,8 +67,8 @@ public:
     bool passesPointsOn = false; // the client has no program for control points
     uint32_t instructions = 0;   // of the client
 
-    // Appends the work of a phase for one of its instances.
-    ErrorCode Append(SHullPhase& phase, uint32_t instance);
+    // Appends the work of a phase for one of its instances. The last one takes the instructions over.
+    ErrorCode Append(SHullPhase& phase, uint32_t instance, bool isLast);
     // Nothing is appended any more. The subroutines are those that all phases share.
     ErrorCode Close(CShaderInstructionList& subroutines, uint32_t temporariesOfAll);
 

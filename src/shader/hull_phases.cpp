@@ -140,7 +140,7 @@ private:
         const ErrorCode status = Begin(Kind::ControlPoints, program);
         if (!Ok(status))
             return status;
-        return isWritten ? program->Append(*phase, 0) : PassOnControlPoints(*program);
+        return isWritten ? program->Append(*phase, 0, true) : PassOnControlPoints(*program);
     }
 
     // Programs without code for them leave the control points as they are.
@@ -274,7 +274,7 @@ private:
                     status = Begin(kind, program);
                 if (Ok(status)) {
                     program->continuesOutputs = i != 0 && group.isClosed;
-                    status = program->Append(*phase, i);
+                    status = program->Append(*phase, i, i + 1 == instances);
                 }
             }
         }
