@@ -1,6 +1,7 @@
 // Lifetime and copies of instructions.
 #include "il_instruction.h"
 
+#include "il/instruction_block.h"
 #include "il/instruction_fields.h"
 #include "support/heap.h"
 #include "support/status.h"
@@ -26,8 +27,11 @@ CShaderInstruction::CShaderInstruction()
 
 CShaderInstruction::~CShaderInstruction() { DeallocateExtendedRegisters(); }
 
-void* CShaderInstruction::operator new(size_t bytes) noexcept { return AllocateBytes(bytes); }
-void CShaderInstruction::operator delete(void* block) noexcept { FreeBytes(block); }
+void* CShaderInstruction::operator new(size_t bytes) noexcept
+{
+    return ILInstructionBlock::PlaceAlone(bytes);
+}
+void CShaderInstruction::operator delete(void* place) noexcept { ILInstructionBlock::Free(place); }
 
 void CShaderInstruction::Init()
 {

@@ -4,6 +4,7 @@
 #include "il/instruction_fields.h"
 #include "support/status.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace OXA {
@@ -20,6 +21,22 @@ void CShaderInstructionList::Clear()
     for (CShaderInstruction* instruction : instructions_)
         delete instruction;
     Array<CShaderInstruction*>().Swap(instructions_);
+    block_.Reset();
+}
+
+// Null without memory.
+CShaderInstruction* CShaderInstructionList::NewInstruction()
+{
+    constexpr uint32_t kLong = 1024;
+    constexpr uint32_t kMostInBlock = 21200; // as large as a region of the pools, which follow
+    const uint32_t count = instructions_.Size();
+    if (std::max(count, packedCount_) < kLong)
+        return new CShaderInstruction;
+    if (!block_ || block_->IsFull()) {
+        const uint32_t expected = packedCount_ > count ? packedCount_ - count : count;
+        block_ = ILInstructionBlock::Create(std::min(expected, kMostInBlock));
+    }
+    return new (block_ ? block_->Take() : nullptr) CShaderInstruction;
 }
 
 void CShaderInstructionList::DropPacked()
@@ -43,7 +60,7 @@ ErrorCode CShaderInstructionList::Append(CShaderInstruction* instruction)
 
 ErrorCode CShaderInstructionList::AddNewInstruction(CShaderInstruction*& added)
 {
-    added = new CShaderInstruction;
+    added = NewInstruction();
     const ErrorCode status = Append(added);
     if (!Ok(status))
         delete std::exchange(added, nullptr);
@@ -68,7 +85,7 @@ ErrorCode CShaderInstructionList::AddCheckedInstruction(const CShaderInstruction
                                                         CShaderInstruction*& added)
 {
     added = nullptr;
-    auto* copy = new CShaderInstruction;
+    auto* copy = NewInstruction();
     if (!copy)
         return ErrorCode::OutOfMemory;
     ErrorCode status = copy->CopyInstruction(instruction);
@@ -176,7 +193,7 @@ ErrorCode CShaderInstructionList::Unpack()
     const auto* bytes = static_cast<const unsigned char*>(packed_.Flatten());
     ErrorCode status = bytes ? instructions_.Reserve(packedCount_) : ErrorCode::OutOfMemory;
     for (uint32_t position = 0; Ok(status) && position < packed_.Size();) {
-        auto* instruction = new CShaderInstruction;
+        auto* instruction = NewInstruction();
         if (!instruction) {
             status = ErrorCode::OutOfMemory;
             break;

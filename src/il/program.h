@@ -1,7 +1,7 @@
 // One program of the input language: the main program of a shader, or the body of a function.
 #pragma once
 
-#include "il_instruction.h"
+#include "il/instruction_block.h"
 #include "support/arrays.h"
 #include "support/chunk_buffer.h"
 #include "support/ref_ptr.h"
@@ -73,12 +73,14 @@ public:
 
 private:
     ~CShaderInstructionList() override { Clear(); }
+    CShaderInstruction* NewInstruction();
     ErrorCode Append(CShaderInstruction* instruction);
     void DropPacked();
 
     SHADER_VERSION_TYPE version_;
     uint32_t currentILIndex_ = CShaderInstruction::kNoILInstructionIndex;
     Array<CShaderInstruction*> instructions_; // owned; null where one was taken out
+    RefPtr<ILInstructionBlock> block_;        // for the next ones of a long program
     CChunkBuffer packed_;
     uint32_t packedCount_ = 0;
 };

@@ -119,6 +119,27 @@ TEST(Program, HandsInstructionsOver)
     EXPECT_NE(from->GetInstruction(2), nullptr);
 }
 
+TEST(Program, OfAnyLengthLeavesBehindWhatItHandedOver)
+{
+    constexpr uint32_t kCount = 5000;
+    Program from = CShaderInstructionList::Create(kVersion);
+    const Program to = CShaderInstructionList::Create(kVersion);
+    for (uint32_t i = 0; i < kCount; ++i) {
+        CShaderInstruction move;
+        move.SetHeader(ILOpcode::Move);
+        move.SetDestinationRegister(0, {ILRegister::Temporary, i});
+        move.SetSourceRegister(0, {ILRegister::Input, 0});
+        ASSERT_EQ(from->AddInstruction(move), ErrorCode::Success);
+    }
+    ASSERT_EQ(from->Pack(), ErrorCode::Success);
+    ASSERT_EQ(from->Unpack(), ErrorCode::Success);
+    for (uint32_t i = 0; i < kCount; i += 2)
+        ASSERT_EQ(to->MoveInstructionFrom(*from, i), ErrorCode::Success);
+    ReleaseShaderInstructionList(from);
+    for (uint32_t i = 0; i < kCount; i += 2)
+        ASSERT_EQ(to->GetInstruction(i / 2)->GetDestinationRegister(0).number, i);
+}
+
 TEST(Program, SurvivesEveryFailedAllocation)
 {
     ForEachAllocationFailure([] {
