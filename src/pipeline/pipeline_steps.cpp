@@ -22,6 +22,7 @@
 #include "passes/transform/fold.h"
 #include "passes/transform/lower_accesses.h"
 #include "passes/transform/narrow_execution.h"
+#include "passes/transform/single_lane_sums.h"
 #include "passes/transform/widened_form.h"
 #include "pipeline/driver_steps.h"
 
@@ -299,6 +300,13 @@ void ScanLinearly(CPipelineRun& run)
     // The colouring would find room for a few of them, but take longer than all the rest.
     run.isTooLong = pass.isLong && !pass.hasPlaces && !run.maySpill;
     run.result.overBudget |= run.isTooLong;
+}
+
+void SumUpInSingleLanes(CPipelineRun& run)
+{
+    const uint32_t channels =
+        std::max(run.request.simdWidth, run.simdMode); // none are asked for on the vec4 path
+    Merge(run.status, RunPass<CSingleLaneSumsPass>(run.program, channels));
 }
 
 void LowerAccesses(CPipelineRun& run)

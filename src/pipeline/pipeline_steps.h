@@ -42,6 +42,7 @@ void MoveOutOfLoops(CPipelineRun& run);
 void HoistLatencies(CPipelineRun& run);
 
 // --- Memory.
+void SumUpInSingleLanes(CPipelineRun& run);
 void LowerAccesses(CPipelineRun& run);
 void CombineLoads(CPipelineRun& run);
 void MergeConstantReads(CPipelineRun& run);

@@ -40,7 +40,6 @@
 #include "passes/transform/propagate_moves.h"
 #include "passes/transform/remove_unreachable.h"
 #include "passes/transform/separate_words.h"
-#include "passes/transform/single_lane_sums.h"
 #include "passes/transform/sink_planes.h"
 #include "passes/transform/small_numbers.h"
 #include "passes/transform/split_wide.h"
@@ -133,7 +132,7 @@ constexpr SPipelineStep kMain[] = {
     Step("neighbouring reads",       (On<CoalesceReads> || On<ReadCoalescingLimit>) && Has<ScatteredRead>, ShareScatteredReads),
     Step("component copies",         MayForwardCopies,                                     ForwardCopies),
     Then("dead code",                LastChanged,                                          DeadCode),
-    Step("message operations",       MayExpandMessages,                                    Run<CSingleLaneSumsPass>),
+    Step("message operations",       MayExpandMessages,                                    SumUpInSingleLanes),
     Step("compute messages",         Compute,                                              LowerAccesses),
     Then("flow graphs",              LastChanged,                                          RebuildFlowGraphs),
     Then("dead code",                LastChanged,                                          DeadCode),

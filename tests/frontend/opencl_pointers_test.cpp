@@ -555,6 +555,21 @@ TEST(OpenCLPointers, KeepPrivateArrays)
     });
 }
 
+// Wide threads send several messages. Those for lanes that a small group doesn't have know no address.
+TEST(OpenCLPointers, CountInSmallGroups)
+{
+    constexpr uint32_t kFew = 5;
+    ForEachClient(kFew, [](PointerClient& client) {
+        client.kernel->DeclareUAVRaw(0, false);
+        client.Write("AddressOf r0.xyzw = u0\nMemoryAtomicAdd r1.x = u0, r0.xy, 3");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.Bind(0, {1000});
+        client.mayCopyUndefined = true;
+        client.Run({2, 1, 1});
+        EXPECT_EQ(client.Contents(0)[0], 1000 + 2 * kFew * 3);
+    });
+}
+
 // Only the address tells which memory it means.
 TEST(OpenCLPointers, LeadToAnyMemory)
 {

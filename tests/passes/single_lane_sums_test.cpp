@@ -105,7 +105,7 @@ uint32_t Check(const char* text, RenderCoreFamily family = RenderCoreFamily::Fam
 {
     const Program program(text, family);
     const std::string before = Run(*program);
-    EXPECT_TRUE(Ok(RunPass<CSingleLaneSumsPass>(*program)));
+    EXPECT_TRUE(Ok(RunPass<CSingleLaneSumsPass>(*program, 8)));
     EXPECT_EQ(Run(*program), before) << TestTools::ToText(program.Graph());
     uint32_t count = 0;
     for (const CBasicBlock& block : program.Graph().Blocks())
@@ -201,7 +201,6 @@ TEST(SingleLaneSums, StayAwayWhereNoChannelIs)
         KeepAlive = r10
       L1:
         EndIf = L1)");
-    program->path.simdMode = 16;
     for (CBasicBlock& block : program.Graph().Blocks())
         for (CIRInstruction& ir : block.Instructions())
             if (ir.kind == IRKind::MemoryMessage) {
@@ -215,7 +214,7 @@ TEST(SingleLaneSums, StayAwayWhereNoChannelIs)
         return adder.memory.size();
     };
     EXPECT_EQ(placesOf(), 0u);
-    EXPECT_TRUE(Ok(RunPass<CSingleLaneSumsPass>(*program)));
+    EXPECT_TRUE(Ok(RunPass<CSingleLaneSumsPass>(*program, 16)));
     EXPECT_EQ(placesOf(), 0u) << TestTools::ToText(program.Graph());
 }
 
@@ -248,7 +247,7 @@ TEST(SingleLaneSums, LeaveOutPixelsThatOnlyHelp)
             return told;
         };
         const std::vector<uint32_t> before = run();
-        EXPECT_TRUE(Ok(RunPass<CSingleLaneSumsPass>(*program)));
+        EXPECT_TRUE(Ok(RunPass<CSingleLaneSumsPass>(*program, 8)));
         EXPECT_TRUE(static_cast<const CIRSurfaceAccess&>(*ir).access.isSingleLane);
         EXPECT_EQ(run(), before) << TestTools::ToText(program.Graph());
     }

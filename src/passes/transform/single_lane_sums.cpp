@@ -78,7 +78,7 @@ bool CSingleLaneSumsPass::SumUpSurface(CIRSurfaceAccess& access)
                             .returnsChanged = subtracts};
     // Of a wide dispatch the other half may be the only one that is here. Then nobody knows the place, and a
     // pointer may lead anywhere.
-    const bool isSafe = form.address != SurfaceAddress::Address64 || program.path.simdMode <= access.width;
+    const bool isSafe = form.address != SurfaceAddress::Address64 || dispatchedChannels_ <= access.width;
     const bool adds =
         form.action == SurfaceAction::Atomic && IsOperation(form, AtomicOperation::Add) && isSafe;
     if (!isCounter && !(adds && HasOnePlace(addition)))
@@ -108,7 +108,7 @@ bool CSingleLaneSumsPass::SumUpMemory(CIRMemoryMessage& message)
     // There the flags of all channels tell.
     MemoryAccess access = message.access;
     access.isSingleLane = true;
-    access.isPredicated = program.path.simdMode > message.width;
+    access.isPredicated = dispatchedChannels_ > message.width;
     access.predicate = message.width == 16 ? PredicateControl::AnyOfSixteen : PredicateControl::AnyOfEight;
     const IROpcode opcode =
         increments ? static_cast<IROpcode>(static_cast<uint32_t>(message.opcode) - 1) : message.opcode;

@@ -14,7 +14,9 @@ class CIRSurfaceAccess;
 class CSingleLaneSumsPass : public CPass
 {
 public:
-    explicit CSingleLaneSumsPass(CIRProgram& program) : CPass(program)
+    // A thread has all channels of the dispatch, which may take several messages.
+    CSingleLaneSumsPass(CIRProgram& program, uint32_t dispatchedChannels)
+        : CPass(program), dispatchedChannels_(dispatchedChannels)
     {
         VisitOnly({IRKind::SurfaceRead, IRKind::SurfaceWrite, IRKind::MemoryMessage});
     }
@@ -48,6 +50,8 @@ private:
     // Replaces the data by the sum. The answer goes to a register of its own.
     void SumUp(const Addition& addition);
     void TellChannels(const Addition& addition, const SIRSource& sum, const SIRSource& data);
+
+    const uint32_t dispatchedChannels_;
 };
 
 } // namespace OXA
