@@ -99,6 +99,37 @@ TEST_P(Direct3DCompute, SharesMemoryBetweenLanes)
     ExpectSharedNumbers(units.surfaces[kFirstView + 1]);
 }
 
+// The first chips bring two numbers of a lane in one register. Only the second one differs between the lanes
+// of these threads.
+TEST_P(Direct3DCompute, LanesKnowBothNumbersOfARegister)
+{
+    constexpr uint32_t kThread = 8;
+    for (const auto& [first, second] : {std::pair{0, 1}, {0, 2}, {1, 2}}) {
+        SCOPED_TRACE(testing::Message() << "directions " << first << " and " << second);
+        const auto number = [](uint32_t direction) {
+            return MakeOperand(InputThreadIdInGroup, Select(direction));
+        };
+        BytecodeProgram program(ProgramType::Compute);
+        program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
+        program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1 << first | 1 << second))});
+        program.Add(Opcode::DclTemps, {}, {.words = {1}});
+        program.Add(Opcode::DclThreadGroup, {},
+                    {.words = {1, second == 1 ? kThread : 1, second == 2 ? kThread : 1}});
+        program.Add(Opcode::IAdd, {Masked(Temp, 0, 1), number(first), number(second)});
+        program.Add(Opcode::IShl, {Masked(Temp, 0, 1), Selected(Temp, 0, 0), Immediate(2)});
+        program.Add(Opcode::Mov, {Masked(Temp, 0, 2), Immediate(7)});
+        program.Add(Opcode::And, {Masked(Temp, 0, 4), number(second), Immediate(2)});
+        program.Add(Opcode::If, {Selected(Temp, 0, 2)}); // if not
+        program.Add(Opcode::Mov, {Masked(Temp, 0, 2), Immediate(9)}).Add(Opcode::EndIf);
+        program.Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(1), {1}), Selected(Temp, 0, 0),
+                                       Selected(Temp, 0, 1)});
+        units.surfaces[kFirstView + 1] = Surface::Zeros(4 * kThread);
+        RunProgram(program, 1);
+        for (uint32_t i = 0; i < kThread; ++i)
+            EXPECT_EQ(units.surfaces[kFirstView + 1].Dword(i), i & 2 ? 7 : 9) << i;
+    }
+}
+
 // Kernels of every width find their methods.
 TEST_P(Direct3DCompute, CallsTheMethodsThatTheClientBinds)
 {

@@ -44,6 +44,8 @@ std::optional<uint32_t> CCombineStridedLoadsPass::FindStepOfPayload(const CIRIns
 {
     const auto& payload = static_cast<const CIRPayloadDeclaration&>(declaration);
     const SGroupDimensions& group = program.groupDimensions;
+    if (payload.holdsSeveral)
+        return {};
     if (program.isOpenCL && !group.marked[0]) // whose lanes lie along x, whatever is chosen
         return {};
     if (payload.payloadKind == PayloadKind::ComputeLocalIndex && group.marked[0])

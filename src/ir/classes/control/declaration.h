@@ -38,6 +38,7 @@ public:
     PayloadKind payloadKind = PayloadKind::None;
     uint32_t index = 0; // among the registers of that kind
     uint32_t argument = 0;
+    bool holdsSeveral = false; // of which the index names the first
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;

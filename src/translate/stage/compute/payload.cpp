@@ -83,7 +83,9 @@ ErrorCode CComputeShaderTranslator::DeclarePayloadRegisters()
             isPacked ? context_.translated.Take(registers) : NumberRegister(numbers_[first], half);
         if (isPacked && packedCount_ < std::size(packed_))
             packed_[packedCount_++] = {first, numbers, half, reg};
-        context_.DeclareSpecialRegister(status, ItemOf(numbers_[first], half), reg, registers);
+        if (CIRPayloadDeclaration* const declared =
+                context_.DeclareSpecialRegister(status, ItemOf(numbers_[first], half), reg, registers))
+            declared->holdsSeveral = numbers > 1;
     });
     return status;
 }
