@@ -214,6 +214,61 @@ TEST_P(Direct3DVertex, CallsMethodsThatTheFirstVertexSkips)
     EXPECT_EQ(vertices.registers[1].at(kHeaderRows + 1), (Vec4{9, 9, 9, 9}));
 }
 
+// The client tells where the data of the class lies that it binds: a buffer with its first row, a texture and
+// a sampler.
+TEST_P(Direct3DVertex, MethodsFindTheDataOfTheirClass)
+{
+    constexpr uint32_t kBuffer = 3, kRow = 2, kTexture = 5, kSampler = 1, kTexture2D = 3;
+    BytecodeProgram program = Begin();
+    DeclareMethods(program);
+    for (uint32_t buffer = 0; buffer <= kBuffer; ++buffer) {
+        program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, buffer, 8)}, {1 << 11});
+        for (uint32_t row = 0; row < 8; ++row) {
+            const auto value = static_cast<float>(10 * buffer + row);
+            client.buffers[buffer].push_back({value, value, value, value});
+        }
+    }
+    for (uint32_t texture = 0; texture <= kTexture; ++texture) {
+        program.Add(Opcode::DclResource, {Masked(Resource, texture)}, {kTexture2D << 11, {}, {0x5555}});
+        client.textures[texture] = {};
+    }
+    for (uint32_t sampler = 0; sampler <= kSampler; ++sampler)
+        program.Add(Opcode::DclSampler, {Masked(Sampler, sampler)});
+    CallMethod(program);
+    program.Add(Opcode::Mov, {kO1, Swizzled(Temp, 0)}).Add(Opcode::Ret);
+    const auto place = [](uint32_t channel) { return Selected(Temp, 1, channel); };
+    program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {0})});
+    program.Add(Opcode::Mov, {Masked(Temp, 1), MakeOperand(ThisPointer, Swizzle(), {0})});
+    program.Add(Opcode::Mov, {kR0, Element(ConstantBuffer, {place(0), 0}, {place(1), 1})}).Add(Opcode::Ret);
+    program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {1})});
+    program.Add(Opcode::Mov, {Masked(Temp, 1), MakeOperand(ThisPointer, Swizzle(), {0})});
+    program.Add(Opcode::SampleL,
+                {kR0, Swizzled(Input, 1), MakeOperand(Resource, Swizzle(), {{place(2), 0}}),
+                 MakeOperand(Sampler, 0, {{place(3), 0}}), Immediate(0)},
+                {.extended = {2 | kTexture2D << 6, 3 | 0x5555 << 6}});
+    program.Add(Opcode::Ret);
+    ASSERT_TRUE(client.CompileVertexShader(program.Tokens()));
+    const uint32_t data = kTexture << 20 | kSampler << 16 | kBuffer << 12 | kRow;
+    for (const uint32_t method : {0, 1}) {
+        std::vector<Vec4>& rows = client.buffers[15];
+        rows.resize(64);
+        std::vector<uint32_t> callBuffer(4 * rows.size());
+        ASSERT_TRUE(
+            client.functions.updateCallBuffer[0](client.output, 1, &method, &data, callBuffer.data()));
+        std::memcpy(rows.data(), callBuffer.data(), callBuffer.size() * sizeof(uint32_t));
+        const Vec4 value = client.Run().registers[0].at(kHeaderRows + 1);
+        if (method == 0) {
+            EXPECT_EQ(value, (Vec4{33, 33, 33, 33}));
+            continue;
+        }
+        SampleRequest request{SampleOperation::Sample, SampleLevel::Given, kFirstResource + kTexture,
+                              kSampler};
+        request.Set(SampleParameter::U, 0.5f).Set(SampleParameter::V, -2.0f);
+        for (uint32_t c = 0; c < 4; ++c)
+            EXPECT_EQ(value[c], std::bit_cast<float>(request.Component(c)));
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DVertex,
                          testing::Values(RenderCoreFamily::FamA, RenderCoreFamily::FamB,
                                          RenderCoreFamily::FamC, RenderCoreFamily::FamD));

@@ -192,6 +192,17 @@ RandomBytecode::IndexPlace RandomBytecode::PlaceOfIndex(uint32_t channel)
 
 bool RandomBytecode::MayChoose() { return HasRanges(*program_) && Below(2) == 0; }
 
+// The register of that number, by a sum of which the client's buffer has one part.
+Index RandomBytecode::CommonIndex(uint32_t channel, uint32_t number)
+{
+    constexpr uint32_t kIndices = 21, kNumbersRow = 4;
+    const uint32_t part = Below(std::min(number, 3u) + 1);
+    callsMethods_ = true; // only they need it
+    program_->Add(Opcode::Mov, {Masked(Temp, kIndices, 1 << channel),
+                                RowOf(kNumbersRow, SShaderSwizzle::Replicate(part).value)});
+    return {Selected(Temp, kIndices, channel), number - part};
+}
+
 RandomBytecode::ChosenRegister RandomBytecode::ChooseRegister(const RegisterRange& range, uint32_t selection,
                                                               const TokenList& row)
 {

@@ -200,7 +200,9 @@ private:
     LaneStep Conversion();
     LaneStep Derivative();
     std::array<int, 3> TexelOffsets(uint32_t directions);
-    TokenList TextureAt(uint32_t number, uint8_t swizzle, std::function<uint32_t(const LaneState&)>& chosen);
+    TokenList TextureAt(uint32_t number, uint8_t swizzle, InstructionOptions& options,
+                        std::function<uint32_t(const LaneState&)>& chosen);
+    Index CommonIndex(uint32_t channel, uint32_t number);
     LaneStep Sample(bool hasNeighbours);
     LaneStep LoadTexel();
     LaneStep AskTexture();

@@ -248,9 +248,15 @@ LaneStep RandomBytecode::CheckMapping()
     return Store(reg, mask, [](const LaneState&) { return Dwords{~0u, ~0u, ~0u, ~0u}; });
 }
 
-TokenList RandomBytecode::TextureAt(uint32_t number, uint8_t swizzle,
+// Programs of model 5.0 find those of an object by a number that all lanes have in common. The instruction
+// says what such a texture is.
+TokenList RandomBytecode::TextureAt(uint32_t number, uint8_t swizzle, InstructionOptions& options,
                                     std::function<uint32_t(const LaneState&)>& chosen)
 {
+    if (!HasRanges(*program_) && Below(4) == 0) {
+        options.extended.insert(options.extended.end(), {2 | kShapes[number].code << 6, 3 | 0x5555 << 6});
+        return MakeOperand(Resource, Swizzle(swizzle), {CommonIndex(0, kTexture + number)});
+    }
     if (number != 0 || !MayChoose())
         return Bound(*program_, Resource, kTexture + number, Swizzle(swizzle));
     const ChosenRegister choice = ChooseRegister(kPlanes, Swizzle(swizzle));
@@ -307,8 +313,10 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
     }
     SetOffsets(request, offsets);
     std::function<uint32_t(const LaneState&)> chosenTexture, chosenSampler;
-    operands.push_back(TextureAt(texture, swizzle, chosenTexture));
-    if (MayChoose()) {
+    operands.push_back(TextureAt(texture, swizzle, options, chosenTexture));
+    if (!HasRanges(*program_) && Below(4) == 0) {
+        operands.push_back(MakeOperand(Sampler, Select(request.gatheredChannel), {CommonIndex(1, kSampler)}));
+    } else if (MayChoose()) {
         const ChosenRegister sampler = ChooseRegister(kChosenSamplers, Select(request.gatheredChannel));
         operands.push_back(sampler.token);
         chosenSampler = sampler.place;
@@ -385,7 +393,7 @@ LaneStep RandomBytecode::LoadTexel()
     std::function<uint32_t(const LaneState&)> chosenTexture;
     const uint32_t into = shape.hasIntegers ? AnyInteger() : kScratch;
     std::vector<TokenList> operands = {Masked(Temp, into, mask), Swizzled(Temp, kScratch),
-                                       TextureAt(texture, swizzle, chosenTexture)};
+                                       TextureAt(texture, swizzle, options, chosenTexture)};
     const uint32_t fixed = Below(8); // sample
     if (shape.hasSamples)
         operands.push_back(fixed < kSamples ? Immediate(fixed) : Selected(Temp, kScratch, 3));
@@ -431,12 +439,10 @@ LaneStep RandomBytecode::AskTexture()
         const uint32_t directions = shape.isCube ? 2 : shape.Directions();
         std::function<uint32_t(const LaneState&)> chosenTexture; // all have the same size
         program_->Add(Opcode::And, {Masked(Temp, kScratch, 8), Selected(Temp, from, channel), Immediate(3)});
-        program_->Add(Opcode::ResInfo,
-                      {Masked(Temp, kind == 2 ? reg : kScratch, mask), place,
-                       TextureAt(texture, swizzle, chosenTexture)},
-                      {.controls = kind == 0   ? kFloat
-                                   : kind == 1 ? kReciprocal
-                                               : kInteger});
+        InstructionOptions options = {.controls = kind == 0 ? kFloat : kind == 1 ? kReciprocal : kInteger};
+        const TokenList asked = TextureAt(texture, swizzle, options, chosenTexture);
+        program_->Add(Opcode::ResInfo, {Masked(Temp, kind == 2 ? reg : kScratch, mask), place, asked},
+                      options);
         const auto sizes = [=](const LaneState& lane) {
             Dwords values = {0, 0, 0, kLevels};
             for (uint32_t c = 0; c < directions + shape.isArray; ++c)
