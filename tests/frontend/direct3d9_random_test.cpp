@@ -23,13 +23,22 @@ enum Models
 
 constexpr uint32_t kDepth = 2, kMostSteps = 5;
 constexpr Vec4 kInputs[] = {{0.5f, -2, 3, 0.25f}, {2, 0.25f, -1, 1.5f}}; // v1, v2
+// Behind them lie others, of which programs may choose one at run time.
+constexpr uint32_t kLastChosenInput = 9;
+Vec4 ChosenInput(uint32_t number)
+{
+    const auto first = static_cast<float>(number);
+    return {first - 5, 0.5f * first, 3 - first, 0.25f};
+}
+constexpr uint32_t kFirstChosenOutput = 2, kChosenOutputs = 10; // of vertices
 constexpr Vec4 kConstants[] = {
     {1, 2, 0, 0.5f}, {-0.5f, 0.25f, -1, 1}, {3, 0.5f, 2, 1}, {0, 1, 0, -2}}; // c0...
 
 // Where ps_3_0 samples: the upper and the lower pixels have other texels. The sampler takes one coordinate
 // for the colour of its key.
 constexpr Vec4 kPlaces[] = {{0.25f, 0.125f, -1, 2}, {0.5f, 0.125f, -1, 2}}; // v3
-constexpr uint32_t kTextures = 4;                                           // with the key of their number
+constexpr uint32_t kPlaceInput = 3;
+constexpr uint32_t kTextures = 4; // with the key of their number
 constexpr uint32_t kTexels[] = {64, 32};
 constexpr float kKeyedPlace = 0.5f, kTexelScale = 1.0f / 256;
 
@@ -48,6 +57,7 @@ struct State
     bool isCached = false;
     bool isDiscarded = false;
     Vec4 temporaries[kTemporaries] = {kConstants[0], kConstants[1], kConstants[2], kConstants[3]};
+    std::array<Vec4, kChosenOutputs> outputs = {}; // that are chosen
     std::array<bool, 4> predicate = {};
     uint32_t loopRegister = 0;
     std::array<uint32_t, 4> address = {};
@@ -282,14 +292,22 @@ private:
                 return row;
     }
 
+    static std::string NameOf(char kind, uint32_t number, bool isIndexed, std::optional<uint32_t> addressed)
+    {
+        if (!isIndexed && !addressed)
+            return kind + std::to_string(number);
+        return kind + (isIndexed ? std::string("[aL") : std::string("[a0.") + "xyzw"[*addressed]) + " + " +
+               std::to_string(number) + "]";
+    }
+
     Read Source(bool isScalar = false)
     {
         constexpr char kChannels[] = "xyzw";
         const uint32_t number = Below(kTemporaries + 6);
         const uint32_t constant = number - kTemporaries - 2;
-        const bool isIndexed = number >= kTemporaries + 2 && hasLoopRegister_ && Below(2);
-        const bool isAddressed =
-            number >= kTemporaries + 2 && models_ == Vertex && !isIndexed && Below(3) == 0;
+        const bool isInput = number >= kTemporaries && number < kTemporaries + 2;
+        const bool isIndexed = number >= kTemporaries && hasLoopRegister_ && Below(2);
+        const bool isAddressed = number >= kTemporaries && models_ == Vertex && !isIndexed && Below(3) == 0;
         const uint32_t addressed = Below(4);
         const bool isNegated = Below(4) == 0, isAbsolute = models_ != First && Below(6) == 0;
         const Change& modifier = Choose(kModifiers);
@@ -300,23 +318,28 @@ private:
             for (uint32_t& channel : swizzle)
                 channel = Below(4);
         text += isNegated ? " -" : " ";
-        text += number < kTemporaries       ? "r" + std::to_string(number)
-                : number < kTemporaries + 2 ? "v" + std::to_string(number - kTemporaries + (models_ != First))
-                : isIndexed                 ? "c[aL + " + std::to_string(constant) + "]"
-                : isAddressed
-                    ? std::string("c[a0.") + kChannels[addressed] + " + " + std::to_string(constant) + "]"
-                    : "c" + std::to_string(constant);
+        const uint32_t input = number - kTemporaries + (models_ != First);
+        const char kind = number < kTemporaries ? 'r' : isInput ? 'v' : 'c';
+        text += NameOf(kind,
+                       number < kTemporaries ? number
+                       : isInput             ? input
+                                             : constant,
+                       isIndexed, isAddressed ? std::optional(addressed) : std::nullopt);
         text += isAbsolute ? "_abs." : modifier.name + std::string(".");
         for (const uint32_t channel : swizzle)
             text += kChannels[channel];
-        return [=, &modifier](const State& state) {
-            const uint32_t row = constant + (isIndexed     ? state.loopRegister
-                                             : isAddressed ? state.address[addressed]
-                                                           : 0);
-            const Vec4 from = number < kTemporaries         ? state.temporaries[number]
-                              : number < kTemporaries + 2   ? kInputs[number - kTemporaries]
-                              : row < std::size(kConstants) ? kConstants[row]
-                                                            : Vec4{};
+        return [=, &modifier, models = models_](const State& state) {
+            const uint32_t added = isIndexed     ? state.loopRegister
+                                   : isAddressed ? state.address[addressed]
+                                                 : 0,
+                           row = constant + added, reg = input + added;
+            const Vec4 from = number < kTemporaries                              ? state.temporaries[number]
+                              : isInput && models == First                       ? kInputs[reg]
+                              : isInput && reg <= 2                              ? kInputs[reg - 1]
+                              : isInput && models == Pixel && reg == kPlaceInput ? kPlaces[state.row]
+                              : isInput                                          ? ChosenInput(reg)
+                              : row < std::size(kConstants)                      ? kConstants[row]
+                                                                                 : Vec4{};
             Vec4 values;
             for (uint32_t c = 0; c < 4; ++c) {
                 const float value = from[swizzle[c]] * modifier.factor + modifier.addend,
@@ -337,6 +360,8 @@ private:
             return Address();
         if (models_ == Pixel && Below(6) == 0)
             return Sample();
+        if (models_ == Vertex && Below(8) == 0)
+            return ChooseOutput();
         return Arithmetic(Below(2) ? 15 : 1 + Below(15));
     }
 
@@ -380,6 +405,25 @@ private:
                     state.temporaries[target][c] =
                         std::bit_cast<float>(request.Component(isMoved ? kOrder[c] : c)) * kTexelScale;
             state.isDiscarded |= isKeyed && (u == kKeyedPlace) == (texture != 2);
+        };
+    }
+
+    Step ChooseOutput()
+    {
+        const bool isIndexed = hasLoopRegister_ && Below(2), isPredicated = Below(4) == 0;
+        const uint32_t addressed = Below(4), first = Below(3), mask = Below(2) ? 15 : 1 + Below(15);
+        text += std::string(isPredicated ? "(p0) " : "") + "mov " +
+                NameOf('o', kFirstChosenOutput + first, isIndexed,
+                       isIndexed ? std::nullopt : std::optional(addressed)) +
+                "." + MaskText(mask) + ",";
+        const Read from = Source();
+        text += "\n";
+        return [=](State& state) {
+            const Vec4 values = from(state);
+            const uint32_t place = first + (isIndexed ? state.loopRegister : state.address[addressed]);
+            for (uint32_t c = 0; c < 4; ++c)
+                if ((mask >> c & 1) && (!isPredicated || state.predicate[c]))
+                    state.outputs.at(place)[c] = values[c];
         };
     }
 
@@ -593,6 +637,13 @@ std::string ProgramOf(const std::string& version, const std::string& body, const
         text += "\ndefi i0, 0, 0, 1, 0\ndefi i1, 1, 0, 1, 0\ndefi i2, 2, 0, 1, 0\ndefi i3, 3, 0, 1, 0\n"
                 "defi i4, 2, 1, 2, 0\ndefb b0, 0\ndefb b1, 1\n"
                 "setp_ne p0, v1, v1";
+    if (body.find("v[") != std::string::npos || subroutines.find("v[") != std::string::npos)
+        for (uint32_t i = version == "vs_3_0" ? 3 : 4; i <= kLastChosenInput; ++i)
+            text += "\ndcl_texcoord" + std::to_string(i - 2) + " v" + std::to_string(i);
+    if (body.find("o[") != std::string::npos || subroutines.find("o[") != std::string::npos)
+        for (uint32_t i = kFirstChosenOutput; i < kFirstChosenOutput + kChosenOutputs; ++i)
+            text += "\ndcl_texcoord" + std::to_string(i - 1) + " o" + std::to_string(i) + "\nmov o" +
+                    std::to_string(i) + ", c0.z";
     for (size_t i = 0; i < std::size(kConstants) && definesConstants; ++i) {
         text += "\ndef c" + std::to_string(i);
         for (const float value : kConstants[i])
@@ -694,6 +745,7 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
             ProgramOf(version, generator.text, generator.subroutines, !isFirst && seed % 5 < 2);
         // Whose pixels have neither levels nor a loop register.
         const bool isModel2 = !isFirst && seed % 3 == 2 && text.find("texldl") == std::string::npos &&
+                              text.find("v[") == std::string::npos && text.find("o[") == std::string::npos &&
                               (version == "vs_3_0" || text.find("aL") == std::string::npos);
         if (isModel2)
             text = InModel2(text, version == "ps_3_0");
@@ -723,8 +775,15 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
             for (uint32_t c = 0; c < 4; ++c)
                 client.pixels.inputs[(isFirst || isModel2 ? 2 : 3) + i][c] = {.constant = kInputs[i][c]};
         }
+        for (uint32_t i = 3; i <= kLastChosenInput; ++i) {
+            const Vec4 value = ChosenInput(i);
+            client.vertices.inputs[i] = {value, value};
+            for (uint32_t c = 0; c < 4; ++c)
+                client.pixels.inputs[2 + i][c] = {.constant = value[c]};
+        }
         for (uint32_t c = 0; c < 4; ++c)
-            client.pixels.inputs[5][c] = PixelThreads::PlaneOfRows(kPlaces[0][c], kPlaces[1][c]);
+            client.pixels.inputs[2 + kPlaceInput][c] =
+                PixelThreads::PlaneOfRows(kPlaces[0][c], kPlaces[1][c]);
         for (uint32_t i = 0; i < kTextures; ++i) {
             client.pixelState.colorKeys[i] = hasModes && !isCached ? 0 : i;
             client.pixelState.compares[i] = hasModes && modes[i] == kCompares;
@@ -745,7 +804,10 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
                       1);
         }
         if (!client.isPixel) {
-            ExpectNear(client.RunVertices().registers[0].at(client.FirstRow() + 1), expected[0]);
+            const std::vector<Vec4> rows = client.RunVertices().registers[0];
+            ExpectNear(rows.at(client.FirstRow() + 1), expected[0]);
+            for (uint32_t i = 0; i < kChosenOutputs && text.find("o[") != std::string::npos; ++i)
+                ExpectNear(rows.at(client.FirstRow() + kFirstChosenOutput + i), states[0].outputs[i]);
             continue;
         }
         for (unsigned kernel = 0; kernel < 3; ++kernel)
