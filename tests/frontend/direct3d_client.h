@@ -152,6 +152,11 @@ private:
     }
 };
 
+inline SD3D10Signature SignatureOf(const std::vector<SD3D10SignatureElement>& elements)
+{
+    return {elements.data(), static_cast<uint32_t>(elements.size())};
+}
+
 class Direct3DClient : public Direct3DThreads
 {
 public:

@@ -18,20 +18,6 @@ using TestTools::kFamilies;
 
 using enum RenderCoreFamily;
 
-// What a domain has beside its control points: factors in the x components of the first patch constants.
-struct Domain
-{
-    const char* name;
-    uint32_t code;
-    std::vector<uint32_t> systemValues;
-    std::vector<uint32_t> dwords; // of the patch, where the hardware reads them
-};
-const Domain kDomains[] = {
-    {"isoline", 1, {22, 21}, {6, 7}},
-    {"triangle", 2, {17, 18, 19, 20}, {7, 6, 5, 4}},
-    {"quad", 3, {11, 12, 13, 14, 15, 16}, {7, 6, 5, 4, 3, 2}},
-};
-
 constexpr uint32_t kConstant = 9; // between the factors and this one the numbering has a gap
 
 TokenList OwnPoint(uint32_t reg)
@@ -138,10 +124,6 @@ struct Signatures
             constants.push_back({domain.systemValues[i], i, 1, {}});
         constants.push_back({0, kConstant, 15, {}});
     }
-    static SD3D10Signature Of(const std::vector<SD3D10SignatureElement>& elements)
-    {
-        return {elements.data(), static_cast<uint32_t>(elements.size())};
-    }
 };
 
 Vec4 Input(uint32_t point, uint32_t reg)
@@ -160,9 +142,9 @@ TEST(Direct3DTessellation, DomainsFindWhatTheHullLeaves)
                                                     << domain.name << ", " << points << " points, " << steps);
                     Direct3DClient client(family);
                     const Signatures signatures(domain);
-                    const SD3D10SignatureSet ofHull = {Signatures::Of(signatures.inputs),
-                                                       Signatures::Of(signatures.outputs),
-                                                       Signatures::Of(signatures.constants)};
+                    const SD3D10SignatureSet ofHull = {SignatureOf(signatures.inputs),
+                                                       SignatureOf(signatures.outputs),
+                                                       SignatureOf(signatures.constants)};
                     const SD3D10SignatureSet ofDomain = {ofHull.outputs, {}, ofHull.patchConstants};
                     SCompilerOutputCommon *hullOutput = nullptr, *domainOutput = nullptr;
                     ASSERT_TRUE(client.functions.compileHullShader(
@@ -310,7 +292,7 @@ TEST(Direct3DTessellation, DomainsFindRegistersByTheirSignature)
         std::ostringstream fault;
         const SD3D10SignatureElement input = {0, 0, 15, {}};
         const SD3D10SignatureSet ofHull = {
-            {&input, 1}, Signatures::Of(ofPoints.elements), Signatures::Of(ofPatch.elements)};
+            {&input, 1}, SignatureOf(ofPoints.elements), SignatureOf(ofPatch.elements)};
         const SD3D10SignatureSet ofDomain = {ofHull.outputs, {}, ofHull.patchConstants};
         for (const RenderCoreFamily family : kFamilies) {
             Direct3DClient client(family);

@@ -22,6 +22,20 @@ using Rows = std::vector<StageRow>;
 
 inline Vec4 RowAt(const Rows& rows, size_t row) { return std::bit_cast<Vec4>(rows.at(row)); }
 
+// What a domain has beside its control points: factors in the x components of the first patch constants.
+struct Domain
+{
+    const char* name;
+    uint32_t code;
+    std::vector<uint32_t> systemValues;
+    std::vector<uint32_t> dwords; // of the patch, where the hardware reads them
+};
+inline const Domain kDomains[] = {
+    {"isoline", 1, {22, 21}, {6, 7}},
+    {"triangle", 2, {17, 18, 19, 20}, {7, 6, 5, 4}},
+    {"quad", 3, {11, 12, 13, 14, 15, 16}, {7, 6, 5, 4, 3, 2}},
+};
+
 struct ControlPoints
 {
     std::vector<std::vector<Vec4>> inputs; // of each point
