@@ -331,6 +331,25 @@ TEST(MemoryArrays, AreReadBehindEarlierWrites)
         [](CIRProgram& program) { return RunPass<CScheduleBlocksPass>(program, kManyRegisters); });
 }
 
+TEST(ScheduleBlocks, KeepsReturnsBehindWhatFunctionsCompute)
+{
+    std::string text = R"(
+        b0
+          ScalarMove r1 = 1
+          FunctionCall = 4, 0, r90
+          KeepAlive = r200
+      function 4
+        b0)";
+    for (uint32_t reg = 1; reg < 200; ++reg)
+        text += "\n          ScalarAdd r" + std::to_string(reg + 1) + " = r" + std::to_string(reg) + ", r1";
+    const ProgramOfPath program(text + "\n          FunctionReturn = 0, r90", false);
+    ASSERT_TRUE(Ok(program.status) && Ok(RunPass<CNumberAccessesPass>(*program)) &&
+                Ok(FindLifetimes(*program, {.count = 201})));
+    EXPECT_TRUE(Ok(RunPass<CScheduleBlocksPass>(*program, kManyRegisters)));
+    const CBasicBlock& function = *program->functions[1]->flowGraph->exit;
+    EXPECT_EQ(function.Instructions().Last()->opcode, IROpcode::FunctionReturn);
+}
+
 template <class Pass, class... Arguments>
 void ExpectTheSameOfRandomPrograms(Arguments... arguments)
 {

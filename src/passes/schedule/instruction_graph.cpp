@@ -7,11 +7,13 @@
 namespace OXA {
 namespace {
 
-// Whoever writes the accumulator and whoever reads it stay together.
+// Whoever writes the accumulator and whoever reads it stay together. Behind the return of a function nothing
+// runs.
 bool StaysInPlace(const CIRInstruction& ir)
 {
-    return ir.IsFlowBoundary() || ir.kind == IRKind::Label || ir.kind == IRKind::Declaration ||
-           ir.HasImplicitDestination() || (ir.SourceCount() != 0 && ir.IsSourceMarked(0));
+    return ir.IsFlowBoundary() || ir.IsSubroutineInstruction() || ir.kind == IRKind::Label ||
+           ir.kind == IRKind::Declaration || ir.HasImplicitDestination() ||
+           (ir.SourceCount() != 0 && ir.IsSourceMarked(0));
 }
 
 // The copies of a merge may share one register, although nothing says so: those that leave it where the block
