@@ -225,7 +225,8 @@ constexpr SPipelineStep kBudget[] = {
     Step("linear scan",              Always,                                               ConsiderLinearScan),
     Step("single-block allocator",   Always,                                               ConsiderSingleBlockAllocator),
     Step("links off",                !OpenCL && !Has<ControlFlow>,                         SwitchOff<LinkBlocks>),
-    Step("links between blocks",     On<LinkBlocks>,                                       Run<CLinkBlocksPass>),
+    // They stay from a narrower kernel that moved the code.
+    Step("links between blocks",     On<LinkBlocks> && !MovedBefore,                       Run<CLinkBlocksPass>),
     Step("phis apart, early",        !SingleBlock && MaySchedule && !MovedBefore,          IsolatePhis),
     // A narrower kernel that moved the code left room for this one. The scan finds out whether it is enough.
     Step("lifetimes",                LacksLifetimes && !MovedBefore,                       Lifetimes),

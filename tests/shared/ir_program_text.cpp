@@ -407,6 +407,9 @@ ErrorCode AddBlocks(CFlowGraph& graph, const std::vector<Text>& lines)
     for (const Text line : lines) {
         if (!OpensBlock(line)) {
             Merge(status, current->AppendInstruction(ParseLine(graph.program.home, line)));
+            if (const CIRInstruction* last = current->Instructions().Last())
+                current->isSubroutineEntry = last->opcode == IROpcode::SubroutineEntry;
+            graph.hasSubroutines |= current->isSubroutineEntry;
             continue;
         }
         current = current ? current->next : graph.entry;

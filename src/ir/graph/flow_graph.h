@@ -32,6 +32,7 @@ public:
     CBasicBlock* exit = nullptr;
 
     bool hasLoops = false;
+    bool hasSubroutines = false;
     bool hasWideData = false;      // some instruction works on 64-bit channels
     bool hasTypedOperands = false; // some operand is packed
     bool hasGotos = false;

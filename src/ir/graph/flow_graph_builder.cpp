@@ -283,7 +283,7 @@ ErrorCode CFlowGraphBuilder::ConnectSubroutines()
         }
         if (EndsWith(block, IROpcode::SubroutineEntry)) {
             inside = &block;
-            block.isSubroutineEntry = true;
+            block.isSubroutineEntry = graph_.hasSubroutines = true;
             Merge(status, entries.Push(&block));
             for (uint32_t i = block.predecessors.Size(); i-- > 0;)
                 if (CBasicBlock* from = block.predecessors[i]; !EndsWith(*from, IROpcode::SubroutineCall))

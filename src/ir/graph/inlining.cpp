@@ -51,6 +51,7 @@ ErrorCode CFlowGraph::CopyBlocksFrom(const CFlowGraph& function, CBasicBlock* pl
                                      const SBlockDepths& around, SBlockCopy& copy)
 {
     hasLoops |= function.hasLoops;
+    hasSubroutines |= function.hasSubroutines;
     hasWideData |= function.hasWideData;
     hasTypedOperands |= function.hasTypedOperands;
     hasGotos |= function.hasGotos;

@@ -40,18 +40,23 @@ CUniformValuesPass::CUniformValuesPass(CIRProgram& program, bool marksClasses)
 void CUniformValuesPass::VisitFunction(CIRFunction& function)
 {
     graph_ = function.flowGraph.Get();
-    Check(decidingBranches_.Find(*graph_, kBackward, kManyBranches));
-    Check(FindLoops());
+    places_.Clear();
     branchLevels_.Clear();
-    Check(branchLevels_.Resize(graph_->BlockCount()));
-    Check(open_.Reset(*graph_));
-    for (CBasicBlock& block : graph_->Blocks()) {
-        block.controlLevel = kUniform;
-        block.holdsUniformValue = false;
+    if (!Check(decidingBranches_.Find(*graph_, kBackward, kManyBranches)) ||
+        !Check(places_.Resize(graph_->BlockCount())) || !Check(loops_.Resize(graph_->BlockCount())) ||
+        !Check(branchLevels_.Resize(graph_->BlockCount())) || !Check(open_.Reset(*graph_)))
+        return;
+    hasLoops_ = false;
+    for (CBasicBlock* block : graph_->ForwardOrder()) {
+        FindLoop(*block);
+        block->controlLevel = kUniform;
+        block->holdsUniformValue = false;
         if (function.knowsUniformity)
-            for (CIRInstruction& ir : block.Instructions())
+            for (CIRInstruction& ir : block->Instructions())
                 ir.uniformity = kUniform;
     }
+    if (graph_->hasGotos)
+        Check(FindLoopsWithSeveralEntries());
     function.knowsUniformity = true;
     rounds_ = 0;
     // Without loops everything comes behind what it depends on.
@@ -104,28 +109,23 @@ void CUniformValuesPass::SettleAsVarying(const CIRInstruction& ir)
 // --- Loops.
 
 // Each block is in the loop of its dominator, unless one begins with it or its depth says that some ended.
-ErrorCode CUniformValuesPass::FindLoops()
+// Those in front of it know their loops.
+void CUniformValuesPass::FindLoop(const CBasicBlock& block)
 {
-    const ErrorCode status = loops_.Resize(graph_->BlockCount());
-    if (!Ok(status))
-        return status;
-    hasLoops_ = false;
-    for (const CBasicBlock* block : graph_->ForwardOrder()) {
-        const CBasicBlock* dominator = block->ImmediateDominator();
-        const uint32_t depth = GetBlockLoopDepth(*block);
-        const bool isHeader = std::ranges::any_of(block->predecessors, [block](const CBasicBlock* before) {
-            return before->order >= block->order;
-        });
-        const CBasicBlock* around = dominator ? LoopOf(*dominator).header : nullptr;
-        while (around && GetBlockLoopDepth(*around) + isHeader > depth)
-            around = LoopOf(*around).around;
-        hasLoops_ |= isHeader;
-        Loop& loop = LoopOf(*block);
-        loop = isHeader ? Loop{block, around} : Loop{around, around ? LoopOf(*around).around : nullptr};
-        const bool isStart = !dominator || GetBlockLoopDepth(*dominator) < depth;
-        loop.start = isStart ? block : &FindStart(*dominator, depth);
-    }
-    return graph_->hasGotos ? FindLoopsWithSeveralEntries() : status;
+    const CBasicBlock* dominator = block.ImmediateDominator();
+    const uint32_t depth = GetBlockLoopDepth(block);
+    const bool isHeader =
+        std::ranges::any_of(graph_->Tables().predecessors.Of(block.number),
+                            [&](uint32_t before) { return places_[before].order >= block.order; });
+    places_[block.number] = {block.order, depth};
+    const CBasicBlock* around = dominator ? LoopOf(*dominator).header : nullptr;
+    while (around && GetBlockLoopDepth(*around) + isHeader > depth)
+        around = LoopOf(*around).around;
+    hasLoops_ |= isHeader;
+    Loop& loop = LoopOf(block);
+    loop = isHeader ? Loop{&block, around} : Loop{around, around ? LoopOf(*around).around : nullptr};
+    const bool isStart = !dominator || GetBlockLoopDepth(*dominator) < depth;
+    loop.start = isStart ? &block : &FindStart(*dominator, depth);
 }
 
 // No block of such a loop dominates the others. What lies up to the jump back runs while those wait who
@@ -243,10 +243,10 @@ const CBasicBlock* CUniformValuesPass::FindLoopThatEnds(const CBasicBlock& block
 {
     const uint32_t depth = GetBlockLoopDepth(block);
     const CBasicBlock* loop = nullptr;
-    for (const CBasicBlock* before : block.predecessors) {
-        if (GetBlockLoopDepth(*before) <= depth)
+    for (const uint32_t before : graph_->Tables().predecessors.Of(block.number)) {
+        if (places_[before].depth <= depth)
             continue;
-        const CBasicBlock* const start = &FindStart(*before, depth + 1);
+        const CBasicBlock* const start = &FindStart(*graph_->Tables().code[before], depth + 1);
         if (!start->ImmediateDominator() || (loop && start != loop))
             return nullptr;
         loop = start;
@@ -262,8 +262,7 @@ CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock
     if (LoopOf(block).isApart)
         return kNowhere;
     // Some channels call a subroutine from within a loop.
-    const CIRInstruction* last = block.Instructions().Last();
-    if (last && last->opcode == IROpcode::SubroutineEntry)
+    if (block.isSubroutineEntry)
         return block.predecessors.Size() == 1 ? levelOf(*block.predecessors[0]) : block.order;
     if (const CBasicBlock* loop = FindLoopThatEnds(block))
         return levelOf(*loop->ImmediateDominator());

@@ -34,7 +34,7 @@ private:
         const CBasicBlock* start = nullptr;  // FindStart at the depth of the block
         bool isApart = false; // some loop around the block JumpsBackApart or has several entries
     };
-    ErrorCode FindLoops();
+    void FindLoop(const CBasicBlock& block);
     ErrorCode FindLoopsWithSeveralEntries();
     Loop& LoopOf(const CBasicBlock& block) const { return loops_[block.order]; }
     // Where control came to so deep a loop on its way to a block in it: the last on the way up the dominators
@@ -74,6 +74,13 @@ private:
     CDominanceFrontiers decidingBranches_;
     Array<Level> branchLevels_; // by the place of the block in reverse postorder
     Array<Loop> loops_;         // by the same
+    // Where blocks stand, by their numbers: those that lead to one may lie far apart.
+    struct Place
+    {
+        uint32_t order = kNotNumbered; // until the search for loops comes by
+        uint32_t depth = 0;            // of loops
+    };
+    Array<Place> places_;
     bool hasLoops_ = false;
     uint32_t rounds_ = 0;
     bool isStable_ = false;

@@ -53,7 +53,8 @@ void CLinkBlocksPass::VisitFunction(CIRFunction& function)
     FindEmptyRuns();
     if (Ok(Status()))
         LinkCode();
-    LinkSubroutines();
+    if (function.flowGraph->hasSubroutines)
+        LinkSubroutines();
 }
 
 void CLinkBlocksPass::FindFirstBehind()

@@ -70,9 +70,10 @@ ErrorCode CRemoveUnreachablePass::FindReachable(const CFlowGraph& graph)
     };
     visit(*graph.entry);
     visit(*graph.exit); // which an endless loop doesn't reach, but the function must end
-    for (const CBasicBlock& block : graph.Blocks())
-        if (block.isSubroutineEntry)
-            visit(block);
+    if (graph.hasSubroutines)
+        for (const CBasicBlock& block : graph.Blocks())
+            if (block.isSubroutineEntry)
+                visit(block);
     while (!waiting.Empty() && Ok(status)) {
         const CBasicBlock& block = *waiting.Back();
         waiting.PopBack();
