@@ -140,6 +140,23 @@ ErrorCode CShaderInstructionList::InsertInstructionsFrom(CShaderInstructionList&
     return ErrorCode::Success;
 }
 
+void CShaderInstructionList::RemoveInstructions(const Array<const CShaderInstruction*>& removed)
+{
+    uint32_t kept = 0, next = 0;
+    for (CShaderInstruction* instruction : instructions_)
+        if (next < removed.Size() && removed[next] == instruction) {
+            delete instruction;
+            ++next;
+        } else {
+            instructions_[kept++] = instruction;
+        }
+    if (next == 0)
+        return;
+    while (instructions_.Size() > kept)
+        instructions_.PopBack();
+    DropPacked();
+}
+
 ErrorCode CShaderInstructionList::DetachInstruction(uint32_t index)
 {
     if (index >= instructions_.Size())

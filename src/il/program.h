@@ -43,6 +43,8 @@ public:
     // Takes over all of another program's instructions: each stands in front of the one that now has its
     // place. Places ascend, up to the end. If this fails, nothing has changed.
     ErrorCode InsertInstructionsFrom(CShaderInstructionList& other, const Array<uint32_t>& places);
+    // Deletes some of the instructions, which stand in the order of the program.
+    void RemoveInstructions(const Array<const CShaderInstruction*>& removed);
     // Empties a slot without deleting its instruction: who took the pointer owns it.
     ErrorCode DetachInstruction(uint32_t index);
 

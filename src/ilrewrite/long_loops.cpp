@@ -10,6 +10,7 @@
 //
 // Channels that go on with the next round leave 2. Arms of long branches have sections of their own.
 #include "ilrewrite/loops.h"
+#include "ilrewrite/lost_values.h"
 #include "ilrewrite/rewrites.h"
 
 #include <algorithm>
@@ -45,6 +46,9 @@ public:
             return ErrorCode::OutOfMemory;
         CILEmitter emit(*added, program_.version);
         AddSections(*instructions, emit);
+        Array<const CShaderInstruction*> lost;
+        if (HasSingleFunction())
+            emit.Check(FindLostValues(function_, lost));
         // A shader that compiled once keeps its program if memory ends: nothing of it has changed until here.
         status = emit.Status();
         if (Ok(status))
@@ -53,6 +57,7 @@ public:
             return status;
         for (const Replacement& replacement : replacements_)
             replacement.instruction->SetHeader(replacement.header);
+        instructions->RemoveInstructions(lost);
         changed = true;
         return ErrorCode::Success;
     }
@@ -74,6 +79,14 @@ private:
     // Loops within may stand elsewhere in the kernel, so that they make no way longer. In deep nests, all
     // loops would have sections otherwise, and a temporary each.
     bool IsDivided(const ILLoop& loop) const { return loop.length > 2 * length_; }
+
+    bool HasSingleFunction() const
+    {
+        uint32_t functions = 0;
+        for (const RefPtr<CShaderILFunctionList>& list : program_.functions)
+            functions += list ? list->Size() : 0;
+        return functions == 1;
+    }
 
     ErrorCode FindLongBranches()
     {

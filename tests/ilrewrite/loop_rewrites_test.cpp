@@ -145,6 +145,40 @@ TEST(LongLoops, AreCutWhereTheyAreLongWithoutThoseWithin)
     EXPECT_EQ(Behaviour(shader), before);
 }
 
+// The sections of a cut loop would keep them.
+TEST(LongLoops, DropWhatNobodyReadsBehindThem)
+{
+    struct Case
+    {
+        const char* name;
+        const char* body; // of an if that leaves the loop
+        const char* behind;
+        bool isDropped;
+    };
+    for (const Case& c : {
+             Case{"nobody", "AddInt r3 = r2, 7", "", true},
+             {"only the loop", "AddInt r2 = r2, 7", "", true},
+             {"another one that nobody needs", "AddInt r3 = r2, 7\nAddInt r4 = r3, r3", "", true},
+             {"behind the loop", "AddInt r3 = r2, 7", "StoreRaw u1 = 0, r3", false},
+             {"another loop", "AddInt r3 = r2, 7", "Loop\nStoreRaw u1 = 0, r3\nBreak\nEndLoop", false},
+             {"up to the break", "AddInt r2 = r2, 7\nStoreRaw u1 = 64, r2", "", false},
+             {"in part", "AddInt r2 = r2, 7\nMove r2.x = 1\nStoreRaw u1 = 64, r2", "", false},
+             {"through another one", "AddInt r2 = r2, 7\nMove r3 = r2", "StoreRaw u1 = 0, r3", false},
+         }) {
+        SCOPED_TRACE(c.name);
+        ILShader shader(
+            std::string("Move r0.x = 0\nMove r2 = v0\nMove r3 = v1\nLoop\nAddInt r0.x = r0.x, 1\n") +
+            "CompareInt.Equal r1.x = r0.x, 3\nIf.NonZero r1.x\n" + c.body + "\nBreak\nEndIf\n" +
+            "StoreRaw u1 = 32, r2\nStoreRaw u1 = 48, r2\nEndLoop\n" + c.behind);
+        const std::string before = Behaviour(shader);
+        bool changed = false;
+        EXPECT_EQ(DivideLongLoops(shader.Split(), 2, changed), ErrorCode::Success);
+        EXPECT_TRUE(changed);
+        EXPECT_EQ(shader.Text().find(", 7") == std::string::npos, c.isDropped) << shader.Text();
+        EXPECT_EQ(Behaviour(shader), before);
+    }
+}
+
 // A shader that compiled once keeps its program.
 TEST(LongLoops, StayWholeWithoutMemory)
 {

@@ -180,5 +180,24 @@ TEST(RandomLoops, DoTheSameWhenTheyAreUnrolled)
     EXPECT_GT(unrolled, last - first);
 }
 
+TEST(RandomLoops, DoTheSameWhenTheyAreCut)
+{
+    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", 1000);
+    uint32_t cut = 0;
+    for (uint32_t seed = first; seed < last; ++seed) {
+        ILShader shader(LoopWriter(seed).Write());
+        const std::string before[] = {Behaviour(shader, 1), Behaviour(shader, 2)}, text = shader.Text();
+        bool changed = false;
+        ASSERT_EQ(LowerSwitches(shader.Split()), ErrorCode::Success);
+        ASSERT_EQ(DivideLongLoops(shader, 1 + seed % 4, changed), ErrorCode::Success);
+        cut += changed;
+        for (uint32_t inputs : {1, 2})
+            ASSERT_TRUE(Behaviour(shader, inputs) == before[inputs - 1]) << "seed " << seed << "\n"
+                                                                         << text << "---- became\n"
+                                                                         << shader.Text();
+    }
+    EXPECT_GT(cut, (last - first) / 4);
+}
+
 } // namespace
 } // namespace OXA
