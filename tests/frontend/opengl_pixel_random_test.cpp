@@ -133,6 +133,7 @@ struct Program
     bool hasStencil = false, hasMemory = false, hasTextures = false;
     std::optional<uint32_t> evaluation; // of the first input at another place
     uint32_t readTarget = kNone, readSample = kNone;
+    uint32_t halfColors = 0; // for which 16 bits will do
     uint32_t longValues = 0; // registers that are needed all the time
     // The input whose change down the lines the program begins with.
     uint32_t derived = kNone, derivedChannel = 0;
@@ -143,7 +144,7 @@ struct Program
     {
         std::string text = TestTools::RandomObjects::kStart;
         for (const uint32_t color : colors)
-            text += "Move o" + std::to_string(color) + " = 0\n";
+            text += "Move " + ColorText(color) + " = 0\n";
         if (depth != Usage::None)
             text += "Move o" + std::to_string(depthOutput) + "." + "xyzw"[depthChannel] + " = 0.75\n";
         if (coverageOutput != kNone)
@@ -163,6 +164,10 @@ struct Program
         if (derived != kNone)
             text += "DerivativeY r2 = v" + std::to_string(derived) + "." + "xyzw"[derivedChannel] + "\n";
         return text + TestTools::ToText(statements) + "EndProgram\n";
+    }
+    std::string ColorText(uint32_t color) const
+    {
+        return (halfColors >> color & 1 ? "half o" : "o") + std::to_string(color);
     }
     // What the interpreter is told.
     std::string Start() const
@@ -270,6 +275,7 @@ private:
         program_.hasStencil = Chance(6) && isLast;
         program_.hasMemory = Chance(4);
         program_.hasTextures = Chance();
+        program_.halfColors = Chance(4) ? Below(256) : 0;
         if (Chance(5))
             program_.evaluation = Below(3);
         if (Chance(6) && !program_.colors.empty()) {
@@ -339,7 +345,7 @@ private:
         if (program_.colors.empty())
             return "";
         const std::string color =
-            "o" + std::to_string(program_.colors[Below(static_cast<uint32_t>(program_.colors.size()))]);
+            program_.ColorText(program_.colors[Below(static_cast<uint32_t>(program_.colors.size()))]);
         if (program_.MakeSituation().state.blendEquation == 0)
             return "Move " + color + MaskText() + " = " + Value(false);
         return "Move sat r4 = " + Value(false) + "\nMultiplyFloat " + color + ".xyz = r4, r4.w\nMove " +
@@ -613,7 +619,8 @@ private:
 
     void ExpectNear(float is, float expected, const char* what) const
     {
-        EXPECT_NEAR(is, expected, 1e-4f * std::max(1.0f, std::abs(expected))) << what;
+        const float step = program_.halfColors != 0 ? 1e-2f : 1e-4f;
+        EXPECT_NEAR(is, expected, step * std::max(1.0f, std::abs(expected))) << what;
     }
     void ExpectColor(const std::array<uint32_t, 4>& is, uint32_t target, Vec4 expected) const
     {
