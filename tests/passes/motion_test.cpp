@@ -58,6 +58,31 @@ TEST(SinkInstructions, IntoTheArmThatReadsThem)
     EXPECT_THAT(before, HasSubstr("r1, 0x3"));
 }
 
+// Once all channels have left the loop, its last block runs for none of them.
+TEST(SinkInstructions, NotWhereNoChannelIsTheFirst)
+{
+    const std::string text = After<CSinkInstructionsPass>(R"(
+        b0 -> b1
+          ChannelIndex r1
+          LoopStart
+        b1 loop 1 -> b2, b3
+          Phi r2 = r1, r5
+          FirstEnabledChannel r3
+          ChannelRead r4 = r1, r3
+          ScalarAddS32 r5 = r4, 41
+          ScalarCompareS32 ; r9 = r2, 40 {greater}
+          LoopBreakConditional = L1, L2; r9
+        b2 loop 1 -> b1
+          Label = L1
+          LoopEnd = L3
+        b3
+          Label = L2
+          KeepAlive = r2)");
+    const std::string before = text.substr(0, text.find("LoopBreakConditional"));
+    EXPECT_THAT(before, HasSubstr("FirstEnabledChannel"));
+    EXPECT_THAT(before, Not(HasSubstr("ScalarAddS32")));
+}
+
 TEST(HoistFromLoops, TakesWhatTheLoopDoesNotChange)
 {
     const std::string loops = R"(

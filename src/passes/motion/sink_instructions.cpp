@@ -69,6 +69,9 @@ void CSinkInstructionsPass::VisitBlock(CBasicBlock& block)
         return;
     const CAccessVersions* versions = block.graph->function.accessVersions.Get();
     for (CIRInstruction& ir : block.Instructions().Reversed()) {
+        // The last block of a loop may run when all channels have left it: then there is no first one.
+        if (ir.opcode == IROpcode::FirstEnabledChannel)
+            continue;
         if (!ir.IsMovable() || ir.BlocksSinkingIntoUse() || ir.kind == IRKind::Declaration ||
             ir.AllDestinationCount() == 0)
             continue;
