@@ -153,13 +153,18 @@ public:
     // Brings the words that it uses into their order, for the next ones who ask for them.
     void Sort()
     {
-        // Most of them are.
+        // Most of them are. Long programs, which are read from their end, may add all in falling order.
+        constexpr uint32_t kFar = 64;
         for (uint32_t i = 1; i < used_.Size(); ++i) {
             const uint32_t index = used_[i];
             uint32_t place = i;
             for (; place > 0 && used_[place - 1] > index; --place)
                 used_[place] = used_[place - 1];
             used_[place] = index;
+            if (i - place > kFar) {
+                std::sort(used_.begin(), used_.end());
+                return;
+            }
         }
     }
     uint32_t MostWords() const { return used_.Size(); } // that it may tell
