@@ -34,7 +34,9 @@ void CPixelShaderTranslator::FindEarlyDiscards()
         earlyDiscards_ += IsDiscard(il->GetHeader().opcode) && count - i > kWorthTheTest + 1;
         isWorthIt &= !IsStore(il->GetHeader().opcode);
     }
-    if (!isWorthIt || IsInPhase())
+    // Programs with subroutines have a single place where the thread ends.
+    const RefPtr<CShaderILFunctionList>& subroutines = setup.program->FunctionsOf(ILFunctionKind::Shared);
+    if (!isWorthIt || IsInPhase() || (subroutines && subroutines->Size() != 0))
         earlyDiscards_ = 0;
 }
 
