@@ -22,13 +22,19 @@ using TestTools::WidePrograms;
 
 constexpr uint32_t kInputs = 16;
 
-// The payload of r100 to r115 stays in its place. Returns whether the scan finds places alone.
-bool ScanWithInputs(Allocation& allocation, uint32_t registers)
+// The payload of r100 to r115.
+void DeclareInputs(Allocation& allocation)
 {
     allocation.Declare(PayloadKind::ThreadHeader, 100);
     for (uint32_t i = 1; i < kInputs; ++i) // any others
         allocation.Declare(static_cast<PayloadKind>(static_cast<uint32_t>(PayloadKind::PixelHeader) + i),
                            100 + i);
+}
+
+// The payload stays in its place. Returns whether the scan finds places alone.
+bool ScanWithInputs(Allocation& allocation, uint32_t registers)
+{
+    DeclareInputs(allocation);
     allocation.Run({.registers = registers, .extraRegisters = 1, .maySpill = false}, Allocator::LinearScan);
     return allocation.isScanned;
 }
@@ -253,6 +259,70 @@ TEST(LinearScan, UsesScratchMemoryAgain)
     };
     EXPECT_NE(spills(1), 0u);
     EXPECT_LE(spills(50), 2 * spills(2));
+}
+
+// Where the driver can do without the kernel, nobody analyses a long program again for each value that might
+// make room.
+TEST(LinearScan, GivesUpLongProgramsWhereManyRunsLackPlaces)
+{
+    struct Case
+    {
+        const char* what;
+        std::string_view section; // # stands for what is the same in the names of its registers
+        uint32_t sections;
+        bool isOptional;
+        bool hasPlaces;
+        uint32_t registers = kInputs;
+    };
+    // Every second input is needed to the end: until they move, no two free registers lie side by side.
+    constexpr std::string_view kRun = R"(
+        ScalarXor(16) r#0..#1 = r101, 3
+        KeepAlive = r#0..#1)";
+    for (const Case& test : {
+             Case{"a few runs", kRun, 8, true, true},
+             {"many runs", kRun, 9, true, false},
+             {"many runs, but no other kernel", kRun, 9, false, true},
+             {"flags, which have room elsewhere", R"(
+                  ScalarCompareU32 ; r#0 = r101, 3 {less}
+                  ScalarCompareU32 ; r#1 = r101, 5 {less}
+                  FlagToInteger r#2 = ; r#0
+                  KeepAlive = r#2
+                  FlagToInteger r#3 = ; r#1
+                  KeepAlive = r#3)",
+              9, true, true},
+             // As long as values go behind the last one, each run finds another value in its middle, and
+             // there are more runs than tries to move one. From the first place on, all of them fit.
+             {"gaps", R"(
+                  ChannelIndex r#0
+                  ScalarXor(16) r#1..#2 = r101, 3
+                  KeepAlive = r#1..#2
+                  KeepAlive = r#0)",
+              1250, true, true, kInputs + 2},
+         }) {
+        SCOPED_TRACE(test.what);
+        std::string text;
+        uint32_t next = 100000;
+        for (uint32_t i = 0; i < test.sections; ++i) {
+            for (uint32_t others = 10000 / test.sections; others != 0; --others, ++next)
+                text += "\nChannelIndex r" + std::to_string(next) + "\nKeepAlive = r" + std::to_string(next);
+            for (const char c : test.section)
+                text += c == '#' ? std::to_string(1000 + i) : std::string(1, c);
+        }
+        for (uint32_t i = 1; i < kInputs; i += 2)
+            text += "\nKeepAlive = r" + std::to_string(100 + i);
+        Allocation allocation(text, false);
+        DeclareInputs(allocation);
+        AllocationChecker checker(*allocation.program);
+        allocation.Prepare();
+        const SRegisterBudget budget{.registers = test.registers, .extraRegisters = 1, .maySpill = false};
+        CLinearScanRegisterPass pass(*allocation.program, budget, allocation.options);
+        pass.onlyPlaces = true;
+        pass.isOptional = test.isOptional;
+        EXPECT_TRUE(Ok(pass.Run()) && pass.isLong);
+        EXPECT_EQ(pass.hasPlaces, test.hasPlaces);
+        if (pass.hasPlaces)
+            checker.Check(*allocation.program, {budget.registers, budget.extraRegisters});
+    }
 }
 
 // The colouring then decides for itself what has to leave, and which copies to join.
