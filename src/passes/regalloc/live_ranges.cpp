@@ -27,6 +27,9 @@ void CLiveRanges::Prepend(Segments& segments, const Segment& segment)
 // carried along the whole program would otherwise lead each other from one end to the other.
 uint32_t CLiveRanges::FindBehindFirst(Segments& segments, int32_t position) const
 {
+    if (const uint32_t next = segments_[segments.known].next;
+        next != kNone && segments_[segments.known].last < position && segments_[next].last >= position)
+        return segments.Note(next);
     if (segments_[segments.last].last < position)
         return kNone;
     // Constructs that lie in one another begin in one part of the code and end in another, in turns.
@@ -157,8 +160,8 @@ bool CLiveRanges::Overwrites(uint32_t writer, uint32_t waiting, uint32_t steps) 
     if (i == kNone)
         return false;
     // Flags have a bit for each channel.
-    const bool sparesChannels = footprints_ && (Group(GroupOf(writer)).space == RegisterSpace::Second ||
-                                                footprints_->Agree(writer, waiting));
+    const bool sparesChannels = footprints_ && (footprints_->Agree(writer, waiting) ||
+                                                Group(GroupOf(writer)).space == RegisterSpace::Second);
     if (sparesChannels && !values_[writer].ignoresChannels)
         return false;
     const int32_t lastWrite = values_[writer].lastWrite;

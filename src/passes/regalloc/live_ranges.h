@@ -169,9 +169,15 @@ private:
     // The first segment that doesn't end in front of a position.
     uint32_t FindFrom(Segments& segments, int32_t position) const
     {
-        return segments.first == kNone || segments_[segments.first].last >= position
-                   ? segments.first
-                   : FindBehindFirst(segments, position);
+        const uint32_t known = segments.known;
+        if (known == segments.first)
+            return known == kNone || segments_[known].last >= position ? known
+                                                                       : FindBehindFirst(segments, position);
+        // In a long program the first segment and the last one are far from all that was looked at before.
+        if (segments_[known].last >= position && segments_[segments_[known].previous].last < position)
+            return known;
+        return segments_[segments.first].last >= position ? segments.first
+                                                          : FindBehindFirst(segments, position);
     }
     uint32_t FindBehindFirst(Segments& segments, int32_t position) const;
     // How far it is from the end of a segment to a position.
