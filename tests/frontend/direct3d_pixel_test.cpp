@@ -244,7 +244,6 @@ TEST_P(Direct3DPixel, WritesWherePipelinesSay)
     }
 }
 
-// Where the driver must tell, it does so behind the constants.
 // The thread ends in one place, although it may be empty long before.
 TEST_P(Direct3DPixel, DiscardsInFrontOfSubroutines)
 {
@@ -277,6 +276,7 @@ TEST_P(Direct3DPixel, DiscardsInFrontOfSubroutines)
     EXPECT_TRUE(left != 0 && left != kPixels);
 }
 
+// Where the driver must tell, it does so behind the constants.
 TEST_P(Direct3DPixel, KnowsItsSampleInPipelines)
 {
     if (!IsForDirect3D12())
