@@ -285,8 +285,7 @@ TEST_P(Direct3DCompute, ReachesBuffersByTheirAddress)
         ASSERT_TRUE(newer.functions.compileComputeShader(newer.compiler, program.Tokens(), newer.Pipeline(),
                                                          nullptr, nullptr, level, &result));
         const auto& record = *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(result);
-        // FamC has addresses of 64 bits.
-        const uint32_t step = GetParam() == RenderCoreFamily::FamC ? 2 : 1;
+        const uint32_t step = HasWideAddresses(PlatformOf(GetParam())) ? 2 : 1;
         std::vector<uint32_t> prepared(16);
         prepared[0] = kOutput;
         prepared[step] = kInput;

@@ -368,7 +368,7 @@ TEST_P(Direct3DPixel, IndexesItsOwnConstantsInPipelines)
     std::memcpy(memory.data(), values.data(), memory.size());
     const std::vector<uint32_t> unused(8);
     prepared = {{kAddress, 0, 0, 0, 0, 0, 0, 0}};
-    if (GetParam() == RenderCoreFamily::FamC) // with addresses of 64 bits
+    if (HasWideAddresses(PlatformOf(GetParam())))
         prepared.push_back(unused);
     const std::vector<PixelWrite> pixels = Run();
     EXPECT_EQ(pixels.size(), kPixels);

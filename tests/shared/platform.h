@@ -63,4 +63,10 @@ inline uint32_t HalfSpacingOf(const PLATFORM_STR& platform)
     return platform.renderCore == RenderCoreFamily::FamC && platform.product != ProductFamily::TUL ? 4 : 2;
 }
 
+// Whether constants of Direct3D 12 lie at addresses of 64 bits.
+inline bool HasWideAddresses(const PLATFORM_STR& platform)
+{
+    return platform.renderCore == RenderCoreFamily::FamC && platform.product == ProductFamily::NEB;
+}
+
 } // namespace OXA::TestTools
