@@ -223,19 +223,36 @@ TEST(Lifetimes, DeclareWhatNobodyDefines)
     EXPECT_EQ(first(1, 0), "DeclareRegister(0) r3");
 }
 
+// A value that every second block may replace.
+std::string ManyMerges()
+{
+    constexpr uint32_t kMerges = 40;
+    std::string text = "b0 -> b1, b2\n ChannelIndex r1\n";
+    for (uint32_t i = 1; i <= kMerges; ++i) {
+        const auto name = [](const char* kind, uint32_t number) { return kind + std::to_string(number); };
+        const std::string merge = name("b", 2 * i), before = name("r", 2 * i - 1), other = name("r", 2 * i);
+        text += name("b", 2 * i - 1) + " -> " + merge + "\n ScalarAddS32 " + other + " = " + before +
+                ", 1\n" + merge + (i < kMerges ? name(" -> b", 2 * i + 1) + name(", b", 2 * i + 2) : "") +
+                "\n Phi " + name("r", 2 * i + 1) + " = " + before + ", " + other + "\n";
+    }
+    return text + " KeepAlive = r" + std::to_string(2 * kMerges + 1);
+}
+
 TEST(Lifetimes, SurviveTheLackOfMemory)
 {
-    const std::string text = TestTools::RandomFlowProgram(5, {.blocks = 6});
-    const auto liveRegisters = [&text] {
-        const IRProgramText program(text);
-        const bool isFound = Ok(program.status) && Ok(FindLifetimes(*program, kRegisters));
-        return isFound ? ToSet(program.Block(2).registers.liveOut) : Registers();
-    };
-    const Registers expected = liveRegisters();
-    TestTools::ForEachAllocationFailure([&] {
-        const Registers found = liveRegisters();
-        EXPECT_TRUE(found.empty() || found == expected);
-    });
+    for (const std::string& text : {TestTools::RandomFlowProgram(5, {.blocks = 6}), ManyMerges()}) {
+        const auto liveRegisters = [&text] {
+            const IRProgramText program(text);
+            const bool isFound = Ok(program.status) && Ok(FindLifetimes(*program, kRegisters));
+            return isFound ? ToSet(program.Block(2).registers.liveOut) : Registers();
+        };
+        const Registers expected = liveRegisters();
+        EXPECT_FALSE(expected.empty());
+        TestTools::ForEachAllocationFailure([&] {
+            const Registers found = liveRegisters();
+            EXPECT_TRUE(found.empty() || found == expected);
+        });
+    }
 }
 
 TEST(RegisterPressure, CountsWhatIsAliveAtATime)

@@ -20,12 +20,14 @@ public:
     // Those that lead to a block. Numbers of other functions may come before its own.
     ErrorCode Add(const CBasicBlock& block, uint32_t firstNumber = 0)
     {
-        ErrorCode status = ErrorCode::Success;
         for (uint32_t i = 0; i < block.predecessors.Size() && block.Phis() != block.Phis().end(); ++i) {
             uint32_t& first = firstEdge_[firstNumber + block.predecessors[i]->number];
-            Merge(status, edges_.PushBack({&block, i, std::exchange(first, edges_.Size())}));
+            const uint32_t added = edges_.Size();
+            if (const ErrorCode status = edges_.PushBack({&block, i, first}); !Ok(status))
+                return status; // those that are known stay whole
+            first = added;
         }
-        return status;
+        return ErrorCode::Success;
     }
     // By the phis to which a block leads, and by the number of their source.
     template <class Visit>
