@@ -244,36 +244,46 @@ TEST_P(Direct3DPixel, WritesWherePipelinesSay)
     }
 }
 
-// The thread ends in one place, although it may be empty long before.
+// With subroutines the thread ends in one place, although it may be empty long before. Short ones are
+// inlined.
 TEST_P(Direct3DPixel, DiscardsInFrontOfSubroutines)
 {
     if (!IsForDirect3D12())
         return;
-    constexpr uint32_t kNonZero = 1 << 18, kLength = 17000; // too long for two copies
+    constexpr uint32_t kNonZero = 1 << 18, kShort = 5, kLong = 17000; // too long for two copies
     Direct3D12Client pipeline(GetParam());
     pipeline.BindRenderTargets(1, 0);
     const Plane varying = {2, 1, 0.5f};
     inputs[0] = {varying, varying, varying, varying};
-    BytecodeProgram program(ProgramType::Pixel);
-    const TokenList label = MakeOperand(Label, 0, {1}), sum = Swizzled(Temp, 0);
-    program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
-    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
-    program.Add(Opcode::DclTemps, {}, {.words = {2}});
-    program.Add(Opcode::Mov, {Masked(Temp, 0), Swizzled(Input, 0)});
-    program.Add(Opcode::Lt, {Masked(Temp, 1, 1), sum, Immediate(std::bit_cast<uint32_t>(1.0f))});
-    program.Add(Opcode::Discard, {Selected(Temp, 1, 0)}, {kNonZero});
-    program.Add(Opcode::Call, {label}).Add(Opcode::Call, {label});
-    for (uint32_t i = 0; i < 20; ++i)
-        program.Add(Opcode::Add, {Masked(Temp, 0), sum, Immediate(std::bit_cast<uint32_t>(1.0f))});
-    program.Add(Opcode::Mov, {Masked(Output, 0), sum}).Add(Opcode::Ret).Add(Opcode::Label, {label});
-    for (uint32_t i = 0; i < kLength; ++i)
-        program.Add(Opcode::Add, {Masked(Temp, 0), sum, Immediate(std::bit_cast<uint32_t>(1.0f))});
-    ASSERT_NO_FATAL_FAILURE(Compile(program, pipeline));
     uint32_t left = 0;
     for (uint32_t i = 0; i < kPixels; ++i)
         left += varying.At(PixelClient::PositionOf(i, 0)) >= 1;
-    EXPECT_EQ(Run().size(), left);
     EXPECT_TRUE(left != 0 && left != kPixels);
+    for (const uint32_t length : {kShort, kLong}) {
+        BytecodeProgram program(ProgramType::Pixel);
+        const TokenList label = MakeOperand(Label, 0, {1}), sum = Swizzled(Temp, 0);
+        const TokenList one = Immediate(std::bit_cast<uint32_t>(1.0f));
+        program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+        program.Add(Opcode::DclTemps, {}, {.words = {2}});
+        program.Add(Opcode::Mov, {Masked(Temp, 0), Swizzled(Input, 0)});
+        program.Add(Opcode::Lt, {Masked(Temp, 1, 1), sum, one});
+        program.Add(Opcode::Discard, {Selected(Temp, 1, 0)}, {kNonZero});
+        program.Add(Opcode::Call, {label}).Add(Opcode::Call, {label});
+        for (uint32_t i = 0; i < 20; ++i)
+            program.Add(Opcode::Add, {Masked(Temp, 0), sum, one});
+        program.Add(Opcode::Mov, {Masked(Output, 0), sum}).Add(Opcode::Ret).Add(Opcode::Label, {label});
+        for (uint32_t i = 0; i < length; ++i)
+            program.Add(Opcode::Add, {Masked(Temp, 0), sum, one});
+        pipeline.functions.deletePixelOutput(&output, &extension);
+        ASSERT_NO_FATAL_FAILURE(Compile(program, pipeline));
+        EXPECT_EQ(Run().size(), left);
+        const auto& code = Record().code;
+        const std::vector<Instruction> kernel =
+            DecodeAll({static_cast<const uint8_t*>(code.kernels[0]), code.kernelBytes[0]},
+                      static_cast<Family>(GetParam()));
+        EXPECT_EQ(std::ranges::count_if(kernel, &Instruction::endOfThread), length == kShort ? 2 : 1);
+    }
 }
 
 // Where the driver must tell, it does so behind the constants.

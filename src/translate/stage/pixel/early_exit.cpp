@@ -17,6 +17,16 @@ bool IsStore(ILOpcode opcode)
            opcode == ILOpcode::StoreStructured;
 }
 
+// Those that were inlined are still listed.
+bool CallsSubroutines(SShaderILState& program)
+{
+    const RefPtr<CShaderILFunctionList>& list = program.FunctionsOf(ILFunctionKind::Shared);
+    for (uint32_t i = 0; list && i < list->Size(); ++i)
+        if (list->GetFunction(i)->Calls().reachable)
+            return true;
+    return false;
+}
+
 } // namespace
 
 void CPixelShaderTranslator::FindEarlyDiscards()
@@ -35,8 +45,7 @@ void CPixelShaderTranslator::FindEarlyDiscards()
         isWorthIt &= !IsStore(il->GetHeader().opcode);
     }
     // Programs with subroutines have a single place where the thread ends.
-    const RefPtr<CShaderILFunctionList>& subroutines = setup.program->FunctionsOf(ILFunctionKind::Shared);
-    if (!isWorthIt || IsInPhase() || (subroutines && subroutines->Size() != 0))
+    if (!isWorthIt || IsInPhase() || CallsSubroutines(*setup.program))
         earlyDiscards_ = 0;
 }
 
