@@ -32,15 +32,15 @@ struct NarrowOperation
     Op opcode;
     Op wide;
     Width width = kAny;
-    Width sources = kAny;       // whose upper bits would change the result
-    uint32_t kept = ~0u;        // bits of the source that count
-    uint32_t set = 0;           // bits of the source that are taken for set
-    int32_t added = 0;          // to the result
-    bool forMagnitudes = false; // the hardware knows the operation, but would take those of all 32 bits
+    Width sources = kAny;      // whose upper bits would change the result
+    uint32_t kept = ~0u;       // bits of the source that count
+    uint32_t set = 0;          // bits of the source that are taken for set
+    int32_t added = 0;         // to the result
+    bool forModifiers = false; // the hardware knows the operation, but not those of the narrow number
 };
-constexpr NarrowOperation MagnitudeOf(Op opcode, Op wide, Width source)
+constexpr NarrowOperation ModifiedIn(Op opcode, Op wide, Width source)
 {
-    return {.opcode = opcode, .wide = wide, .sources = source, .forMagnitudes = true};
+    return {.opcode = opcode, .wide = wide, .sources = source, .forModifiers = true};
 }
 
 // Products have their low half as second result.
@@ -117,18 +117,18 @@ constexpr NarrowOperation kOperations[] = {
     {Op::UInt8ToInt16, Op::MoveInt, kAny, kU8},
     {Op::UInt8ToUInt16, Op::MoveInt, kAny, kU8},
     {Op::UInt8ToInt8, Op::MoveInt, kS8},
-    MagnitudeOf(Op::Int16ToDouble, Op::IntToDouble, kS16),
-    MagnitudeOf(Op::Int8ToDouble, Op::IntToDouble, kS8),
+    ModifiedIn(Op::Int16ToDouble, Op::IntToDouble, kS16),
+    ModifiedIn(Op::Int8ToDouble, Op::IntToDouble, kS8),
 
     {Op::CompareInt16, Op::CompareInt, kAny, kS16},
     {Op::CompareInt8, Op::CompareInt, kAny, kS8},
     {Op::CompareUInt16, Op::CompareUInt, kAny, kU16},
     {Op::CompareUInt8, Op::CompareUInt, kAny, kU8},
 
-    MagnitudeOf(Op::Int16ToInt64, Op::IntToInt64, kS16),
-    MagnitudeOf(Op::Int8ToInt64, Op::IntToInt64, kS8),
-    MagnitudeOf(Op::Int16ToUInt64, Op::IntToUInt64, kS16),
-    MagnitudeOf(Op::Int8ToUInt64, Op::IntToUInt64, kS8),
+    ModifiedIn(Op::Int16ToInt64, Op::IntToInt64, kS16),
+    ModifiedIn(Op::Int8ToInt64, Op::IntToInt64, kS8),
+    ModifiedIn(Op::Int16ToUInt64, Op::IntToUInt64, kS16),
+    ModifiedIn(Op::Int8ToUInt64, Op::IntToUInt64, kS8),
 
     {Op::LaneRead16, Op::LaneRead, kU16},
     {Op::LaneReadRelative16, Op::LaneReadRelative, kU16},
@@ -143,6 +143,8 @@ constexpr uint32_t Extend(uint32_t value, const Width& width)
     const uint32_t sign = width.isSigned ? (width.Mask() + 1) / 2 : 0;
     return ((value & width.Mask()) ^ sign) - sign;
 }
+
+bool IsModified(const SShaderSourceRegisterToken& token) { return token.negate || token.absolute; }
 
 class NarrowLowering
 {
@@ -290,7 +292,7 @@ ErrorCode LowerNarrowIntegers(SShaderILState& program)
             for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
                 CShaderInstruction& il = *old.GetInstruction(i);
                 const NarrowOperation* const operation = FindRow<kOperations>(il.GetHeader().opcode);
-                if (operation && (!operation->forMagnitudes || il.GetSourceRegister(0).absolute)) {
+                if (operation && (!operation->forModifiers || IsModified(il.GetSourceRegister(0)))) {
                     lowering.Lower(il, *operation, emit);
                 } else {
                     // Only floats change with their precision.
