@@ -45,27 +45,46 @@ public:
 
     ErrorCode Run(CShaderILFunction& function)
     {
-        ErrorCode status = ForEachInstruction(function, [this](CShaderInstruction& il) { return Note(il); });
-        if (!Ok(status) || readsMatrices_)
+        ErrorCode status = FindExits(function);
+        if (!Ok(status) || exits_.Empty()) // most loops end by conditions only
             return status;
-        CShaderInstructionList& program = *function.GetInstructions();
-        depth_ = loop_ = 0;
-        for (uint32_t i = 0; i < program.GetInstructionCount() && Ok(status); ++i) {
-            Enter(program.GetInstruction(i)->GetHeader().opcode);
-            if (program.GetInstruction(i)->GetHeader().opcode == ILOpcode::Break && depth_ == 1)
-                status = FindInFrontOf(program, i);
-        }
+        status = ForEachInstruction(function, [this](CShaderInstruction& il) { return Note(il); });
+        if (readsMatrices_)
+            return status;
+        for (const Exit& exit : exits_)
+            if (Ok(status))
+                status = FindInFrontOf(exit, *function.GetInstructions());
         return status;
     }
 
 private:
     static constexpr uint32_t kNobody = 0, kSeveral = UINT32_MAX;
 
+    struct Exit
+    {
+        uint32_t place;
+        uint32_t loop;
+    };
+
     void Enter(ILOpcode opcode)
     {
         const int32_t change = NestingOf(opcode).Loops();
         loop_ += change > 0 && depth_ == 0;
         depth_ += static_cast<uint32_t>(change);
+    }
+
+    ErrorCode FindExits(CShaderILFunction& function)
+    {
+        uint32_t place = 0;
+        const ErrorCode status = ForEachInstruction(function, [&](const CShaderInstruction& il) {
+            const ILOpcode opcode = il.GetHeader().opcode;
+            Enter(opcode);
+            const bool isExit = opcode == ILOpcode::Break && depth_ == 1;
+            const uint32_t at = place++;
+            return isExit ? exits_.PushBack({at, loop_}) : ErrorCode::Success;
+        });
+        depth_ = loop_ = 0;
+        return status;
     }
 
     ErrorCode Note(CShaderInstruction& il)
@@ -83,18 +102,18 @@ private:
     }
 
     // All channels that come through these instructions leave the loop for good.
-    ErrorCode FindInFrontOf(CShaderInstructionList& program, uint32_t exit)
+    ErrorCode FindInFrontOf(const Exit& exit, CShaderInstructionList& program)
     {
         ErrorCode status = ErrorCode::Success;
         const uint32_t known = lost_.Size();
         needed_.Clear();
-        for (uint32_t i = exit; i-- > 0 && Ok(status);) {
+        for (uint32_t i = exit.place; i-- > 0 && Ok(status);) {
             CShaderInstruction& il = *program.GetInstruction(i);
             if (IsFlowControl(il.GetHeader().opcode))
                 break;
             if (const SShaderDestinationRegisterToken* to = FindComputedTemporary(il)) {
                 const uint32_t reader = readers_.Get(to->number);
-                if ((reader == kNobody || reader == loop_) && !needed_.Contains(to->number)) {
+                if ((reader == kNobody || reader == exit.loop) && !needed_.Contains(to->number)) {
                     status = lost_.PushBack(&il);
                     continue;
                 }
@@ -110,6 +129,7 @@ private:
     Array<const CShaderInstruction*>& lost_;
     Array<uint32_t> readers_;    // of each temporary: the outermost loop, counted from 1
     bool readsMatrices_ = false; // from registers that instructions don't name
+    Array<Exit> exits_;          // of outermost loops, for good
     uint32_t depth_ = 0;
     uint32_t loop_ = 0;
     CSparseSet needed_; // temporaries that are read from here up to the break

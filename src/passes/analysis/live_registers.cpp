@@ -203,7 +203,7 @@ private:
             node.liveIn = learnt_.liveIn;
             node.liveOut = learnt_.liveOut;
             if (!node.liveIn.SharesWords(before.liveIn))
-                TellOthers(position);
+                TellOthers(position, false);
             return;
         }
         FindLiveOut(position);
@@ -228,10 +228,11 @@ private:
         else
             for (uint32_t i = node.first; i < node.past; ++i)
                 live_.Subtract(written_[i]);
+        const WordSet before = Arriving(node);
         const bool readsMore = node.hasPhis && VisitPhis(blocks_.At(position), node, isAgain);
-        const bool isNew = Note(node.liveIn);
-        if (node.hasPhis ? readsMore : isNew)
-            TellOthers(position);
+        Note(node.liveIn);
+        if (readsMore || !Arriving(node).SharesWords(before))
+            TellOthers(position, readsMore);
     }
 
     void VisitInstructions(uint32_t position)
@@ -290,21 +291,22 @@ private:
             }
     }
 
-    // Adds what is alive now to what is known. Whether that had to grow.
-    bool Note(WordSet& known)
+    // Adds what is alive now to what is known.
+    void Note(WordSet& known)
     {
         live_.Sort();
-        return program_.liveSets.Grow(known, live_);
+        program_.liveSets.Grow(known, live_);
     }
 
-    void TellOthers(uint32_t position)
+    // That more is alive where the block begins, or that its phis read more.
+    void TellOthers(uint32_t position, bool readsMore)
     {
         const SNode& node = nodes_[position];
         // Others are waiting anyway.
         if (blocks_.HasHandedOutAll() || node.isAsked)
             for (const uint32_t before : predecessors_.Of(position))
-                if (SNode& other = nodes_[before]; node.hasPhis || !node.liveIn.SharesWords(other.liveOut)) {
-                    other.isToldOfPhis |= node.hasPhis;
+                if (SNode& other = nodes_[before]; readsMore || !Arriving(node).SharesWords(other.liveOut)) {
+                    other.isToldOfPhis |= readsMore;
                     blocks_.Add(before);
                 }
         if (phase_ != Phase::FunctionInputs)
@@ -349,7 +351,7 @@ private:
         });
     }
 
-    // Returns whether predecessors have more to bring along.
+    // Returns whether more of them are read.
     bool VisitPhis(CBasicBlock& block, SNode& node, bool isAgain)
     {
         bool readsMore = false;
@@ -370,7 +372,7 @@ private:
         }
         for (const CIRPhi& phi : block.Phis())
             registers_.Remove(live_, phi.Destination(0));
-        readsMore |= Note(node.behindPhis);
+        Note(node.behindPhis);
         for (const CIRPhi* phi : needed_) {
             AddSources(*phi);
             NoteExtraRegisters(*phi);
