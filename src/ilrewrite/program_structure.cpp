@@ -195,11 +195,14 @@ ErrorCode ConvertSubroutines(SShaderILState& program)
 {
     if (program.GetMainFunction()->Calls().reachesRecursion)
         return ErrorCode::Failure;
-    // They move on to another list, and the main function stays.
+    // They move on to another list, and the main function stays. What was inlined everywhere goes: programs
+    // that call nothing are optimised further.
     const RefPtr<CShaderILFunctionList> functions =
         std::exchange(program.FunctionsOf(ILFunctionKind::Main), nullptr);
     for (uint32_t i = 0; i < functions->Size(); ++i) {
         CShaderILFunction* function = functions->GetFunction(i);
+        if (!function->Calls().reachable)
+            continue;
         ErrorCode status = ConvertSubroutine(*function);
         if (Ok(status))
             status = program.AddFunction(RefPtr(function));

@@ -151,9 +151,13 @@ TEST(ProgramStructure, CopiesSharedBodies)
     }
 }
 
+// Those that are still called.
 TEST(ProgramStructure, ConvertsSubroutines)
 {
     ILShader shader(R"(Call #1
+                       Return
+                       Label #3
+                       Call #2
                        Return
                        Label #1
                        Call #2

@@ -17,16 +17,6 @@ bool IsStore(ILOpcode opcode)
            opcode == ILOpcode::StoreStructured;
 }
 
-// Those that were inlined are still listed.
-bool CallsSubroutines(SShaderILState& program)
-{
-    const RefPtr<CShaderILFunctionList>& list = program.FunctionsOf(ILFunctionKind::Shared);
-    for (uint32_t i = 0; list && i < list->Size(); ++i)
-        if (list->GetFunction(i)->Calls().reachable)
-            return true;
-    return false;
-}
-
 } // namespace
 
 void CPixelShaderTranslator::FindEarlyDiscards()
@@ -45,7 +35,8 @@ void CPixelShaderTranslator::FindEarlyDiscards()
         isWorthIt &= !IsStore(il->GetHeader().opcode);
     }
     // Programs with subroutines have a single place where the thread ends.
-    if (!isWorthIt || IsInPhase() || CallsSubroutines(*setup.program))
+    const RefPtr<CShaderILFunctionList>& subroutines = setup.program->FunctionsOf(ILFunctionKind::Shared);
+    if (!isWorthIt || IsInPhase() || (subroutines && subroutines->Size() != 0))
         earlyDiscards_ = 0;
 }
 
