@@ -8,7 +8,8 @@
 
 namespace OXA {
 
-// In the order of the program, which has no other function.
+// In the order of the program. It has no other function, switches are loops by now, and no jump leads back
+// into a loop: functions with jumps have no loops but those of others that they took in.
 ErrorCode FindLostValues(CShaderILFunction& function, Array<const CShaderInstruction*>& lost);
 
 } // namespace OXA
