@@ -5,6 +5,7 @@
 #include "ilrewrite/functions.h"
 #include "shader/shader.h"
 
+#include <algorithm>
 #include <bit>
 #include <iterator>
 
@@ -235,13 +236,17 @@ private:
 
 } // namespace
 
-ErrorCode FindPlaneRegisters(const CShader& shader, SVideoTextures& video)
+ErrorCode FindPlaneRegisters(std::initializer_list<const CShader*> parts, SVideoTextures& video)
 {
-    const CShaderResourceDecl& resources = *shader.program->resources;
+    const auto isTaken = [parts](uint32_t resource) {
+        return std::ranges::any_of(parts, [resource](const CShader* part) {
+            return part && part->program->resources->IsDeclared(resource);
+        });
+    };
     uint32_t next = 0;
     for (SVideoTextures::Texture& texture : video.textures)
         for (uint32_t plane = 0; plane < FurtherPlanes(texture.planes); ++plane) {
-            while (next < kPlaneRegisters && resources.IsDeclared(next))
+            while (next < kPlaneRegisters && isTaken(next))
                 ++next;
             if (next == kPlaneRegisters)
                 return ErrorCode::Failure;

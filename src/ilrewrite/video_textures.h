@@ -4,12 +4,15 @@
 #include "shader/video_textures.h"
 #include "support/status.h"
 
+#include <initializer_list>
+
 namespace OXA {
 
 class CShader;
 
-// Gives each further plane a resource register that the program leaves free. Fails when there are too few.
-ErrorCode FindPlaneRegisters(const CShader& shader, SVideoTextures& video);
+// Gives each further plane a resource register that all parts of the program leave free. Fails when there are
+// too few. Parts may be null.
+ErrorCode FindPlaneRegisters(std::initializer_list<const CShader*> parts, SVideoTextures& video);
 
 // Writes the program of a shader anew into another one, which declares the same and has no instructions yet.
 // See ApplyTextureState.

@@ -229,41 +229,92 @@ TEST(OpenGLPixelSamples, FindsTheSamplesOfTextures)
 
 // Luma lies in the texture itself, both chroma values in a plane that gets the free resource register, or all
 // in one texture.
-TEST(OpenGLPixelSamples, HaveTheColorsOfVideo)
+struct Video
 {
-    constexpr unsigned kTexture = 32, kPlane = 33; // in the binding table
-    constexpr float kScale = 1.0f / 256;
-    for (const bool hasPlanes : {true, false}) {
-        PixelClient::InputState state = {};
+    static constexpr unsigned kTexture = 32; // in the binding table
+    static constexpr float kScale = 1.0f / 256;
+    static constexpr const char* kSample = "(0.25, 0.5, 0, 0), t0, s3, 0";
+
+    explicit Video(bool hasPlanes, unsigned plane = kTexture + 1) : hasPlanes(hasPlanes), plane(plane)
+    {
         state.videoPlanes[0] = hasPlanes ? 2 : 0;
         state.videoStandards[3] = 2;
         state.convertsVideo[3] = !hasPlanes;
         state.swapsChroma[3] = !hasPlanes;
+    }
+    static void Declare(CPixelShaderIfc& program)
+    {
+        program.DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float);
+        program.DeclareSampler(3, {});
+    }
+    void Bind(PixelClient& client) const
+    {
+        for (unsigned binding : {kTexture, plane})
+            client.units.textures[binding] = {.scale = kScale};
+    }
+    void ExpectColor(const PixelWrite& pixel) const
+    {
+        const auto sampled = [&](unsigned binding, unsigned component) {
+            TestTools::SampleRequest request{TestTools::SampleOperation::Sample,
+                                             TestTools::SampleLevel::Given, binding, 3};
+            request.Set(TestTools::SampleParameter::U, 0.25f).Set(TestTools::SampleParameter::V, 0.5f);
+            return std::bit_cast<float>(request.Component(component)) * kScale;
+        };
+        const float luma = sampled(kTexture, hasPlanes ? 0 : 1);
+        const float u = (hasPlanes ? sampled(plane, 0) : sampled(kTexture, 0)) - 0.5f;
+        const float v = (hasPlanes ? sampled(plane, 1) : sampled(kTexture, 2)) - 0.5f;
+        const float colors[] = {luma + 1.402f * v, luma - 0.3441f * u - 0.7141f * v, luma + 1.772f * u, 1};
+        for (unsigned i = 0; i < 4; ++i)
+            EXPECT_NEAR(Component(pixel, i), std::clamp(colors[i], 0.0f, 1.0f), 1e-6f) << "component " << i;
+    }
+
+    const bool hasPlanes;
+    const unsigned plane;
+    PixelClient::InputState state = {};
+};
+
+TEST(OpenGLPixelSamples, HaveTheColorsOfVideo)
+{
+    for (const bool hasPlanes : {true, false}) {
+        const Video video(hasPlanes);
         const auto write = [&](PixelClient& client) {
-            client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
-                                            SHADER_RESOURCE_RETURN_TYPE::Float);
-            client.program->DeclareSampler(3, {});
-            client.Write("SampleLevel o0 = (0.25, 0.5, 0, 0), t0, s3, 0");
-            for (unsigned binding : {kTexture, kPlane})
-                client.units.textures[binding] = {.scale = kScale};
+            Video::Declare(*client.program);
+            client.Write(std::string("SampleLevel o0 = ") + Video::kSample);
+            video.Bind(client);
         };
-        const auto expect = [&](PixelClient&, const PixelWrite& pixel) {
-            const auto sampled = [&](unsigned binding, unsigned component) {
-                TestTools::SampleRequest request{TestTools::SampleOperation::Sample,
-                                                 TestTools::SampleLevel::Given, binding, 3};
-                request.Set(TestTools::SampleParameter::U, 0.25f).Set(TestTools::SampleParameter::V, 0.5f);
-                return std::bit_cast<float>(request.Component(component)) * kScale;
-            };
-            const float luma = sampled(kTexture, hasPlanes ? 0 : 1);
-            const float u = (hasPlanes ? sampled(kPlane, 0) : sampled(kTexture, 0)) - 0.5f;
-            const float v = (hasPlanes ? sampled(kPlane, 1) : sampled(kTexture, 2)) - 0.5f;
-            const float colors[] = {luma + 1.402f * v, luma - 0.3441f * u - 0.7141f * v, luma + 1.772f * u,
-                                    1};
-            for (unsigned i = 0; i < 4; ++i)
-                EXPECT_NEAR(Component(pixel, i), std::clamp(colors[i], 0.0f, 1.0f), 1e-6f)
-                    << "component " << i;
-        };
-        ForEachPixel(write, expect, &state);
+        ForEachPixel(
+            write, [&](PixelClient&, const PixelWrite& pixel) { video.ExpectColor(pixel); }, &video.state);
+    }
+}
+
+// Also those of a part that runs for each sample, which has a texture that the rest doesn't know.
+TEST(OpenGLPixelSamples, HaveTheColorsOfVideoInPhases)
+{
+    for (const bool hasPlanes : {true, false}) {
+        const Video video(hasPlanes, Video::kTexture + 2);
+        PixelClient client(RenderCoreFamily::FamD);
+        ASSERT_EQ(client.program->SetIsMultiRateShader(), ErrorCode::Success);
+        client.program->SetShadingRate(OXA_SHADING_RATE::Pixel);
+        CPixelShaderIfc* phase = nullptr;
+        ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase), ErrorCode::Success);
+        phase->DeclareResource(1, SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float);
+        for (CPixelShaderIfc* part : {client.program, phase}) {
+            const uint32_t target = part == phase;
+            Video::Declare(*part);
+            part->DeclareOutput(target, Usage::Color, target, SHADER_MASK::XYZW);
+            EXPECT_EQ(TestTools::AddProgram(*part, "SampleLevel o" + std::to_string(target) + " = " +
+                                                       Video::kSample),
+                      ErrorCode::Success);
+        }
+        ASSERT_TRUE(client.Compile(&video.state));
+        video.Bind(client);
+        client.units.textures[PixelClient::kFirstTarget] = {.samples = 4};
+        for (unsigned kernel = 0; kernel < 3 && client.HasKernel(kernel); ++kernel) {
+            const std::vector<PixelWrite> pixels = client.Run(kernel);
+            EXPECT_EQ(pixels.size(), 5 * client.width);
+            for (const PixelWrite& pixel : pixels)
+                video.ExpectColor(pixel);
+        }
     }
 }
 

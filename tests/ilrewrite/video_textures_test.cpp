@@ -82,7 +82,7 @@ void ExpectColor(const Case& test, bool isPredicated)
     SVideoTextures video;
     video.textures[1] = test.texture;
     video.samplers[3] = test.sampler;
-    ASSERT_EQ(FindPlaneRegisters(source, video), ErrorCode::Success);
+    ASSERT_EQ(FindPlaneRegisters({source.shader.Get()}, video), ErrorCode::Success);
     const RefPtr<CShader> target = source.shader->CreateVariant(false);
     ASSERT_EQ(ApplyVideoTextures(source, *target, video), ErrorCode::Success);
 
@@ -119,7 +119,7 @@ TEST(VideoTextures, LeaveOtherSamplesAlone)
             i, {SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float});
     SVideoTextures video;
     video.textures[1].planes = Planes::Three;
-    ASSERT_EQ(FindPlaneRegisters(source, video), ErrorCode::Success);
+    ASSERT_EQ(FindPlaneRegisters({source.shader.Get()}, video), ErrorCode::Success);
     const RefPtr<CShader> target = source.shader->CreateVariant(false);
     ASSERT_EQ(ApplyVideoTextures(source, *target, video), ErrorCode::Success);
     EXPECT_EQ(TestTools::TextOf(*target->program->mainProgram), TestTools::Lines(text));
@@ -127,7 +127,7 @@ TEST(VideoTextures, LeaveOtherSamplesAlone)
     for (uint32_t i = 0; i < 127; ++i)
         source.Program().DeclareResource(
             i, {SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float});
-    EXPECT_NE(FindPlaneRegisters(source, video), ErrorCode::Success);
+    EXPECT_NE(FindPlaneRegisters({source.shader.Get()}, video), ErrorCode::Success);
 }
 
 } // namespace

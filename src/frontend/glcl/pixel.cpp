@@ -9,6 +9,7 @@
 #include "device/compiler.h"
 #include "driver/compile_entry.h"
 #include "driver/pixel_output.h"
+#include "ilrewrite/video_textures.h"
 #include "opengl.h"
 #include "shader/pixel_payload.h"
 #include "shader/pixel_shader.h"
@@ -66,8 +67,7 @@ RefPtr<CPixelShader> CreateShader(const SOpenGLShaderHandle& handle, const s_sha
 }
 
 // A part of the program with a rate of its own; empty where there is none.
-ErrorCode BuildPhase(const SOpenGLShaderHandle& handle, const InputState* state, CPixelShader& main,
-                     RefPtr<CPixelShader>& phase)
+ErrorCode BuildPhase(const SOpenGLShaderHandle& handle, const InputState* state, RefPtr<CPixelShader>& phase)
 {
     const SPixelShaderIfcProperties& from = handle.program->pixel;
     if (!from.multiRate || from.shadingPhaseCount == 0)
@@ -75,13 +75,26 @@ ErrorCode BuildPhase(const SOpenGLShaderHandle& handle, const InputState* state,
     if (GenerationOf(handle.compiler->platform) != Generation::FamD || !from.shadingPhases[0])
         return ErrorCode::Failure;
     phase = CreateShader(handle, *from.shadingPhases[0]);
-    ErrorCode status = phase ? BuildShader(*from.shadingPhases[0], state, *phase) : ErrorCode::OutOfMemory;
+    const ErrorCode status =
+        phase ? BuildShader(*from.shadingPhases[0], state, *phase) : ErrorCode::OutOfMemory;
+    return Ok(status) ? CloseEmptyProgram(*phase) : status;
+}
+
+ErrorCode ApplyVideo(const SVideoTextures& video, RefPtr<CPixelShader>& shader)
+{
+    ErrorCode status = ErrorCode::Success;
+    if (RefPtr<CShader> converting = ConvertVideo(*shader, video, status))
+        shader = RefPtr<CPixelShader>::Adopt(static_cast<CPixelShader*>(converting.Detach()));
+    return status;
+}
+
+// The main program declares what its phase uses.
+ErrorCode PreparePhase(const SVideoTextures& video, CPixelShader& main, RefPtr<CPixelShader>& phase)
+{
+    main.properties->hasPhases = phase->properties->hasPhases = true;
+    ErrorCode status = ApplyVideo(video, phase);
     if (Ok(status))
-        status = CloseEmptyProgram(*phase);
-    if (Ok(status)) {
-        main.properties->hasPhases = phase->properties->hasPhases = true;
-        status = handle.compiler->PrepareShader(*phase);
-    }
+        status = phase->compiler->PrepareShader(*phase);
     if (Ok(status))
         status = main.DeclareRegistersOf(*phase);
     return Ok(status) ? CloseEmptyProgram(main) : status;
@@ -104,16 +117,13 @@ void DeclareWholePlace(CPixelShader& shader, uint32_t center)
                             declared ? inputs.GetInterpolationMode(*place) : Mode::LinearNoPerspective);
 }
 
-ErrorCode ApplyInputState(const InputState& state, RefPtr<CPixelShader>& shader,
-                          SPixelCompileState& compileState)
+ErrorCode ApplyInputState(const InputState& state, const SVideoTextures& video, RefPtr<CPixelShader>& shader)
 {
-    ErrorCode status = TranslatePixelState(state, compileState);
+    ErrorCode status = ErrorCode::Success;
+    if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
+        shader = RefPtr<CPixelShader>::Adopt(static_cast<CPixelShader*>(emulating.Detach()));
     if (Ok(status))
-        if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
-            shader = RefPtr<CPixelShader>::Adopt(static_cast<CPixelShader*>(emulating.Detach()));
-    if (Ok(status))
-        if (RefPtr<CShader> converting = ConvertVideo(*shader, compileState.video, status))
-            shader = RefPtr<CPixelShader>::Adopt(static_cast<CPixelShader*>(converting.Detach()));
+        status = ApplyVideo(video, shader);
     if (state.readsScreenPosition) {
         DeclareWholePlace(*shader, state.screenPositionInput);
         shader->DeclareInput(state.screenPositionInput, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW,
@@ -133,9 +143,15 @@ ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL leve
     SPixelCompileState compileState;
     ErrorCode status = BuildShader(*handle.program, state, *shader);
     if (Ok(status))
-        status = BuildPhase(handle, state, *shader, phase);
+        status = BuildPhase(handle, state, phase);
     if (Ok(status) && state)
-        status = ApplyInputState(*state, shader, compileState);
+        status = TranslatePixelState(*state, compileState);
+    if (Ok(status))
+        status = FindPlaneRegisters({shader.Get(), phase.Get()}, compileState.video);
+    if (Ok(status) && phase)
+        status = PreparePhase(compileState.video, *shader, phase);
+    if (Ok(status) && state)
+        status = ApplyInputState(*state, compileState.video, shader);
     if (Ok(status))
         status = handle.compiler->PrepareShader(*shader);
     if (Ok(status) && phase)

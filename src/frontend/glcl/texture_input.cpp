@@ -54,12 +54,9 @@ RefPtr<CShader> EmulateTextures(CShader& shader, const SCompilerInputStateOpenGL
                      [&](CShader& target) { return ApplyTextureState(shader, target, textures); });
 }
 
-RefPtr<CShader> ConvertVideo(CShader& shader, SVideoTextures& video, ErrorCode& status)
+RefPtr<CShader> ConvertVideo(CShader& shader, const SVideoTextures& video, ErrorCode& status)
 {
     if (!video.HasAny())
-        return {};
-    status = FindPlaneRegisters(shader, video);
-    if (!Ok(status))
         return {};
     return WriteAnew(shader, status,
                      [&](CShader& target) { return ApplyVideoTextures(shader, target, video); });

@@ -12,7 +12,7 @@ struct SVideoTextures;
 // A shader of the same stage whose program does what the samplers can't. Empty when there is no need for one,
 // and after a failure.
 RefPtr<CShader> EmulateTextures(CShader& shader, const SCompilerInputStateOpenGL& state, ErrorCode& status);
-// The same for textures with video, whose further planes get their registers here.
-RefPtr<CShader> ConvertVideo(CShader& shader, SVideoTextures& video, ErrorCode& status);
+// The same for textures with video, whose further planes have their registers.
+RefPtr<CShader> ConvertVideo(CShader& shader, const SVideoTextures& video, ErrorCode& status);
 
 } // namespace OXA
