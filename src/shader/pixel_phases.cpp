@@ -82,10 +82,9 @@ ErrorCode CPixelShader::AddPhase(CPixelShader& phase)
 {
     const OXA_SHADING_RATE rate = phase.properties->shadingRate;
     CShaderILFunction* const source = phase.program->GetMainFunction();
-    const RefPtr<CShaderILFunctionList>& functions = phase.program->FunctionsOf(ILFunctionKind::Main);
-    // Of all rates, only that of samples can follow: once, and without subroutines.
+    // Of all rates, only that of samples can follow: once, and without calling subroutines.
     if (rate != OXA_SHADING_RATE::Sample || properties->shadingRate >= rate ||
-        program->FunctionsOf(ILFunctionKind::Entry) || !source || functions->Size() != 1 ||
+        program->FunctionsOf(ILFunctionKind::Entry) || !source || phase.program->HasReachableSubroutines() ||
         phase.program->indexedTemporaries->GetCount() != 0)
         return ErrorCode::Failure;
     const auto number = static_cast<uint32_t>(rate);

@@ -655,8 +655,9 @@ TEST(OpenGLPixelOutputs, PhasesBringWhatOnlyTheyDeclare)
         phase->DeclareUAVRaw(2, false);
         phase->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
         phase->DeclareTemporaryRegister(0);
-        EXPECT_EQ(TestTools::AddProgram(*phase, "Move r0 = cb14[0]\nAtomicAdd u2 = 4, r0.y\n"
-                                                "UIntToFloat o0 = r0"),
+        EXPECT_EQ(TestTools::AddProgram(*phase,
+                                        "Call #1\nUIntToFloat o0 = r0\nReturn\n"
+                                        "Label #1\nMove r0 = cb14[0]\nAtomicAdd u2 = 4, r0.y\nReturn"),
                   ErrorCode::Success);
         ASSERT_EQ(client.Compile(), !hasOthers);
         if (!client.output)
