@@ -76,8 +76,8 @@ bool CSingleLaneSumsPass::SumUpSurface(CIRSurfaceAccess& access)
                             .hasPixels = access.HasPixels(),
                             .subtracts = subtracts,
                             .returnsChanged = subtracts};
-    // Of a wide dispatch the other half may be the only one that is here. Then nobody knows the place, and a
-    // pointer may lead anywhere.
+    // Of a wide dispatch the other half may be the only one that is here. Then nobody knows the place where
+    // nothing is added: no harm in a view, but a pointer may lead anywhere.
     const bool isSafe = form.address != SurfaceAddress::Address64 || dispatchedChannels_ <= access.width;
     const bool adds =
         form.action == SurfaceAction::Atomic && IsOperation(form, AtomicOperation::Add) && isSafe;
