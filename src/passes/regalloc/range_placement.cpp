@@ -193,15 +193,18 @@ void CRangePlacement::Leave(SFile& file, const SRegisterGroup& group)
 // A value that is needed here and there all over a long program has thousands of others in between.
 const CRangePlacement::SOccupant* CRangePlacement::FindFarConflict(const SPlace& place, uint32_t reg) const
 {
-    const auto find = [&](int32_t first, int32_t last) {
-        return place.Find(first, last,
-                          [&](const SOccupant& occupant) { return ranges_.Interferes(occupant.reg, reg); });
-    };
+    const auto interferes = [&](const SOccupant& occupant) { return ranges_.Interferes(occupant.reg, reg); };
     if (!ranges_.HasFewParts(reg))
-        return find(ranges_.FirstOf(reg), ranges_.LastOf(reg));
+        return place.Find(ranges_.FirstOf(reg), ranges_.LastOf(reg), interferes);
     const SOccupant* found = nullptr;
+    int32_t start = kNowhere, asked = kNowhere;
     ranges_.FindPart(reg, [&](const CLiveRanges::Segment& part) {
-        found = find(part.first, part.last);
+        if (part.first < start) // from here on it only waits
+            asked = kNowhere;
+        // Those that begin in an earlier part, or in front of it, were asked there.
+        found = place.Find(part.first, part.last, interferes, asked);
+        start = part.first;
+        asked = std::max(asked, part.last);
         return found != nullptr;
     });
     return found;

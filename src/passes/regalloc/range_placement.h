@@ -40,6 +40,7 @@ public:
     Array<uint32_t> leaving; // by register, see SSpillRequest
 
 private:
+    static constexpr int32_t kNowhere = std::numeric_limits<int32_t>::min(); // in front of the whole program
     static constexpr float kNever = std::numeric_limits<float>::infinity();
 
     // The registers that have this place, as far as they are still needed. Those that begin last are asked
@@ -54,7 +55,7 @@ private:
     // Where a value is written, and the register that it begins with.
     struct SBeginning
     {
-        int32_t position = std::numeric_limits<int32_t>::min();
+        int32_t position = kNowhere;
         uint32_t original = CLiveRanges::kNone;
     };
     struct SValue
@@ -79,11 +80,14 @@ private:
         // Forgets those that end in front of a position.
         void Pass(int32_t position);
         // Visits those that are needed somewhere from one position to another, until one ends the search.
+        // Those that begin at another position or in front of it are left out.
         template <class Visit>
-        const SOccupant* Find(int32_t first, int32_t last, Visit isWanted) const
+        const SOccupant* Find(int32_t first, int32_t last, Visit isWanted, int32_t behind) const
         {
             for (uint32_t i = CountUpTo(last); i > 0;) {
                 const SOccupant& occupant = all_[i - 1];
+                if (occupant.first <= behind)
+                    break;
                 if (occupant.last < first) {
                     i = occupant.longer;
                     continue;
@@ -135,18 +139,18 @@ private:
             others_.Pass(position);
         }
         template <class Visit>
-        const SOccupant* Find(int32_t first, int32_t last, Visit isWanted) const
+        const SOccupant* Find(int32_t first, int32_t last, Visit isWanted, int32_t behind = kNowhere) const
         {
             if (last_ < first)
                 return nullptr;
-            const SOccupant* const found = others_.Find(first, last, isWanted);
-            return found ? found : first_.Find(first, last, isWanted);
+            const SOccupant* const found = others_.Find(first, last, isWanted, behind);
+            return found ? found : first_.Find(first, last, isWanted, behind);
         }
 
     private:
         SOccupants first_;
         SOccupants others_;
-        int32_t last_ = std::numeric_limits<int32_t>::min(); // nobody is needed behind it
+        int32_t last_ = kNowhere; // nobody is needed behind it
     };
     struct SFile
     {
@@ -250,8 +254,8 @@ private:
     Array<SLeaving> leavings_; // by register
     Array<float> leastCosts_;  // by place, of the group that makes room
     uint32_t triedMoves_ = 0;
-    int32_t start_ = std::numeric_limits<int32_t>::min();   // of the group at hand
-    int32_t reached_ = std::numeric_limits<int32_t>::min(); // all that are to come start behind it
+    int32_t start_ = kNowhere;   // of the group at hand
+    int32_t reached_ = kNowhere; // all that are to come start behind it
 };
 
 } // namespace OXA
