@@ -86,7 +86,7 @@ ErrorCode CIRProgram::Initialize()
         status = TranslateList(host->Functions(ILFunctionKind::Entry), embedded);
     if (Ok(status))
         status = TranslateList(host->Functions(ILFunctionKind::Main), functions);
-    return status;
+    return Ok(status) ? IndexFunctions() : status;
 }
 
 // The thread brings nothing for them; they are declared so that they have a definition.

@@ -497,6 +497,8 @@ IRProgramText::IRProgramText(Text text, RenderCoreFamily family, const SHardware
     for (size_t i = functions.size(); i-- > 0 && Ok(status);)
         status = AddFunction(*program, functions[i], i == 0);
     std::ranges::reverse(program->functions);
+    if (Ok(status))
+        status = program->IndexFunctions();
 }
 
 CBasicBlock& IRProgramText::Block(uint32_t number, uint32_t function) const

@@ -32,12 +32,12 @@ CIRProgram::~CIRProgram() { isEnding = true; }
 
 uint32_t CIRProgram::NewRegister(uint32_t count) { return context->registers.Take(count); }
 
-CIRFunction* CIRProgram::FindFunctionById(uint32_t identifier) const
+ErrorCode CIRProgram::IndexFunctions()
 {
-    for (uint32_t i = 1; i < functions.Size(); ++i)
-        if (functions[i] && functions[i]->identifier == identifier)
-            return functions[i].Get();
-    return nullptr;
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = 1; i < functions.Size() && Ok(status); ++i)
+        status = called_.Insert(functions[i]->identifier, functions[i].Get());
+    return status;
 }
 
 } // namespace OXA

@@ -202,9 +202,11 @@ public:
     // The first of so many fresh ones, for a pass.
     uint32_t NewRegister(uint32_t count = 1);
 
+    // Makes the functions known by identifier, once all are there.
+    ErrorCode IndexFunctions();
     // Never the main program; null when no function has that identifier. Functions that nothing uses are not
     // translated.
-    CIRFunction* FindFunctionById(uint32_t identifier) const;
+    CIRFunction* FindFunctionById(uint32_t identifier) const { return called_.Get(identifier); }
 
     // The instruction that a pass visits. Taken out of its block, it stays here until the visit is over.
     const CIRInstruction* visited = nullptr;
@@ -247,6 +249,8 @@ private:
     ErrorCode TranslateSubroutines();
     ErrorCode TranslateList(const CShaderILFunctionList* list, Array<RefPtr<CIRFunction>>& translated);
     RefPtr<CIRFunction> TranslateFunction(ErrorCode& status, CShaderILFunction& source);
+
+    HashMap<uint32_t, CIRFunction*> called_; // all functions but the main program, by identifier
 };
 
 } // namespace OXA
