@@ -1,10 +1,12 @@
 // Long programs take their time, but no more than their length explains. The processor's time of this thread
 // counts, so that other work on the machine does not matter, and the limit is generous.
 #include "shared/il_text.h"
+#include "shared/scalar_compile.h"
 #include "shared/vertex_compile.h"
 
 #include <algorithm>
 #include <ctime>
+#include <memory>
 
 namespace OXA {
 namespace {
@@ -16,18 +18,28 @@ double ProcessorSeconds()
     return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) * 1e-9;
 }
 
-double SecondsToCompile(const std::string& text)
+// Only the scalar path has jumps.
+std::unique_ptr<TestTools::ProgramCompile> MakeCompile(bool isScalar)
+{
+    if (isScalar)
+        return std::make_unique<TestTools::ScalarCompile>(RenderCoreFamily::FamC,
+                                                          COMPILER_CLIENT_TYPE::OpenGL, 8);
+    return std::make_unique<TestTools::VertexCompile>(RenderCoreFamily::FamA);
+}
+
+double SecondsToCompile(const std::string& text, bool isScalar = false)
 {
     double least = 1e9;
     for (uint32_t run = 0; run < 3; ++run) {
-        TestTools::VertexCompile compile(RenderCoreFamily::FamA);
-        compile.shader->DeclareInput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
-        compile.shader->DeclareOutput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
+        const std::unique_ptr<TestTools::ProgramCompile> compile = MakeCompile(isScalar);
+        CVertexShader& shader = *compile->shader;
+        shader.DeclareInput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
+        shader.DeclareOutput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
         for (uint32_t reg = 0; reg < 8; ++reg)
-            compile.shader->program->temporaries->Declare(reg);
-        TestTools::ParseIL(text, *compile.shader->program->mainProgram);
+            shader.program->temporaries->Declare(reg);
+        TestTools::ParseIL(text, *shader.program->mainProgram);
         const double start = ProcessorSeconds();
-        EXPECT_EQ(compile.Compile(), ErrorCode::Success);
+        EXPECT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
         least = std::min(least, ProcessorSeconds() - start);
     }
     return least;
@@ -88,6 +100,22 @@ std::string NestedBranches(uint32_t depth)
     return text + "Move o0 = r0\n";
 }
 
+// One place jumps to all parts, and they jump back there. Channels that go to a later part wait at its label
+// while others run through those before it.
+std::string JumpsToParts(uint32_t parts)
+{
+    const auto label = [](const char* operation, uint32_t number) {
+        return operation + (" #" + std::to_string(number)) + "\n";
+    };
+    std::string text = "Move r0 = v0\nMove r1 = v0\n" + label("JumpTarget", 0);
+    for (uint32_t i = 1; i <= parts; ++i)
+        text += "AddFloat r0 = r0, r1\n" + label("JumpConditional.Zero r0.x", i);
+    text += label("Jump", parts + 1);
+    for (uint32_t i = 1; i <= parts; ++i)
+        text += label("JumpTarget", i) + "MultiplyFloat r0 = r0, r1\n" + label("Jump", 0);
+    return text + label("JumpTarget", parts + 1) + "Move o0 = r0\n";
+}
+
 TEST(CompileTime, FollowsTheLengthOfThePrograms)
 {
     struct Case
@@ -95,12 +123,14 @@ TEST(CompileTime, FollowsTheLengthOfThePrograms)
         const char* what;
         std::string (*write)(uint32_t length);
         uint32_t length;
+        bool isScalar = false;
     };
-    for (const Case& c : {Case{"calls", CallChain, 25}, Case{"loops and branches", LoopsAndBranches, 40},
-                          Case{"nested branches", NestedBranches, 100}}) {
-        const double once = SecondsToCompile(c.write(c.length));
-        const double tenTimes = SecondsToCompile(c.write(10 * c.length));
-        EXPECT_LT(tenTimes, 80 * once) << c.what;
+    for (const Case& c :
+         {Case{"calls", CallChain, 25}, Case{"loops and branches", LoopsAndBranches, 40},
+          Case{"nested branches", NestedBranches, 100}, Case{"jumps to parts", JumpsToParts, 1000, true}}) {
+        const double once = SecondsToCompile(c.write(c.length), c.isScalar);
+        const double tenTimes = SecondsToCompile(c.write(10 * c.length), c.isScalar);
+        EXPECT_LT(tenTimes, 50 * once) << c.what;
     }
 }
 

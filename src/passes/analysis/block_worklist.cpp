@@ -47,14 +47,6 @@ ErrorCode CBlockWorklist::SortByCalls(const CIRProgram& program, Array<CIRFuncti
     return status;
 }
 
-ErrorCode CBlockWorklist::Fill(CFlowGraph& graph)
-{
-    blocks_.Clear();
-    isFromEnd_ = false;
-    const ErrorCode status = Append(graph);
-    return Ok(status) ? Start() : status;
-}
-
 // Asks the tables of the graph alone, for long programs have many blocks.
 ErrorCode CBlockWorklist::Append(CFlowGraph& graph)
 {

@@ -22,7 +22,6 @@ public:
     // All blocks wait. Needs the callers of functions: facts that travel along the calls find most functions
     // once, too.
     ErrorCode Fill(const CIRProgram& program, uint32_t order);
-    ErrorCode Fill(CFlowGraph& graph);
 
     // The positions of a function's blocks follow one another as they stand in the code.
     static uint32_t PositionOf(const CBasicBlock& block) { return block.graph->firstPosition + block.number; }

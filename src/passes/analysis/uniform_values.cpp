@@ -42,7 +42,7 @@ void CUniformValuesPass::VisitFunction(CIRFunction& function)
     graph_ = function.flowGraph.Get();
     places_.Clear();
     branchLevels_.Clear();
-    if (!Check(decidingBranches_.Find(*graph_, kBackward, kManyBranches)) ||
+    if (!Check(decidingBranches_.Find(*graph_, kManyBranches)) ||
         !Check(places_.Resize(graph_->BlockCount())) || !Check(loops_.Resize(graph_->BlockCount())) ||
         !Check(branchLevels_.Resize(graph_->BlockCount())) || !Check(open_.Reset(*graph_)))
         return;

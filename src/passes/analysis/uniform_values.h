@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ir/graph/instruction_index.h"
-#include "passes/analysis/dominance_frontiers.h"
+#include "passes/analysis/deciding_branches.h"
 #include "passes/base/pass.h"
 
 namespace OXA {
@@ -71,7 +71,7 @@ private:
 
     const CFlowGraph* graph_ = nullptr;
     CInstructionIndex open_; // whose values don't vary by now: only these may change in further rounds
-    CDominanceFrontiers decidingBranches_;
+    CDecidingBranches decidingBranches_;
     Array<Level> branchLevels_; // by the place of the block in reverse postorder
     Array<Loop> loops_;         // by the same
     // Where blocks stand, by their numbers: those that lead to one may lie far apart.
