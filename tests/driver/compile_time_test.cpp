@@ -100,20 +100,37 @@ std::string NestedBranches(uint32_t depth)
     return text + "Move o0 = r0\n";
 }
 
+std::string WithLabel(const char* operation, uint32_t number)
+{
+    return operation + (" #" + std::to_string(number)) + "\n";
+}
+
 // One place jumps to all parts, and they jump back there. Channels that go to a later part wait at its label
 // while others run through those before it.
 std::string JumpsToParts(uint32_t parts)
 {
-    const auto label = [](const char* operation, uint32_t number) {
-        return operation + (" #" + std::to_string(number)) + "\n";
-    };
-    std::string text = "Move r0 = v0\nMove r1 = v0\n" + label("JumpTarget", 0);
+    std::string text = "Move r0 = v0\nMove r1 = v0\n" + WithLabel("JumpTarget", 0);
     for (uint32_t i = 1; i <= parts; ++i)
-        text += "AddFloat r0 = r0, r1\n" + label("JumpConditional.Zero r0.x", i);
-    text += label("Jump", parts + 1);
+        text += "AddFloat r0 = r0, r1\n" + WithLabel("JumpConditional.Zero r0.x", i);
+    text += WithLabel("Jump", parts + 1);
     for (uint32_t i = 1; i <= parts; ++i)
-        text += label("JumpTarget", i) + "MultiplyFloat r0 = r0, r1\n" + label("Jump", 0);
-    return text + label("JumpTarget", parts + 1) + "Move o0 = r0\n";
+        text += WithLabel("JumpTarget", i) + "MultiplyFloat r0 = r0, r1\n" + WithLabel("Jump", 0);
+    return text + WithLabel("JumpTarget", parts + 1) + "Move o0 = r0\n";
+}
+
+// Channels that jump wait with all their values for those that go on.
+std::string JumpsToTheStart(uint32_t jumps)
+{
+    std::string text;
+    for (uint32_t i = 0; i < 8; ++i)
+        text += "Move " + Temporary(i) + " = v0\n";
+    text += WithLabel("JumpTarget", 0);
+    for (uint32_t i = 0; i < jumps; ++i) {
+        for (uint32_t k = 5 * i; k < 5 * i + 5; ++k)
+            text += "AddFloat " + Temporary(k) + " = " + Temporary(k + 5) + ", " + Temporary(k + 7) + "\n";
+        text += WithLabel(("JumpConditional.Zero " + Temporary(i) + ".x").c_str(), 0);
+    }
+    return text + "Move o0 = r0\n";
 }
 
 TEST(CompileTime, FollowsTheLengthOfThePrograms)
@@ -127,7 +144,8 @@ TEST(CompileTime, FollowsTheLengthOfThePrograms)
     };
     for (const Case& c :
          {Case{"calls", CallChain, 25}, Case{"loops and branches", LoopsAndBranches, 40},
-          Case{"nested branches", NestedBranches, 100}, Case{"jumps to parts", JumpsToParts, 1000, true}}) {
+          Case{"nested branches", NestedBranches, 100}, Case{"jumps to parts", JumpsToParts, 1000, true},
+          Case{"jumps to the start", JumpsToTheStart, 1000, true}}) {
         const double once = SecondsToCompile(c.write(c.length), c.isScalar);
         const double tenTimes = SecondsToCompile(c.write(10 * c.length), c.isScalar);
         EXPECT_LT(tenTimes, 50 * once) << c.what;

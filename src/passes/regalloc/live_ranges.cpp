@@ -154,14 +154,25 @@ bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b, int32_t start, uint32_t step
     return false;
 }
 
+// So that it changes no channels that are elsewhere. Flags have a bit for each.
+bool CLiveRanges::WritesLike(uint32_t writer, uint32_t waiting) const
+{
+    return footprints_ &&
+           (footprints_->Agree(writer, waiting) || Group(GroupOf(writer)).space == RegisterSpace::Second);
+}
+
+bool CLiveRanges::SpareEachOther(uint32_t a, uint32_t b) const
+{
+    const uint32_t x = classes.Find(a), y = classes.Find(b);
+    return WritesLike(x, y) && !values_[x].ignoresChannels && !values_[y].ignoresChannels;
+}
+
 bool CLiveRanges::Overwrites(uint32_t writer, uint32_t waiting, uint32_t steps) const
 {
     uint32_t i = FindFrom(values_[waiting].waiting, values_[writer].first);
     if (i == kNone)
         return false;
-    // Flags have a bit for each channel.
-    const bool sparesChannels = footprints_ && (footprints_->Agree(writer, waiting) ||
-                                                Group(GroupOf(writer)).space == RegisterSpace::Second);
+    const bool sparesChannels = WritesLike(writer, waiting);
     if (sparesChannels && !values_[writer].ignoresChannels)
         return false;
     const int32_t lastWrite = values_[writer].lastWrite;

@@ -121,6 +121,9 @@ public:
     // needs come last.
     Array<SStart> order;
 
+    // Whether neither of two registers changes what the other one holds for channels that wait elsewhere.
+    // Those that do so with a third one do so with each other.
+    bool SpareEachOther(uint32_t a, uint32_t b) const;
     // Two registers do when one is written while the other one is needed, unless it takes that one over.
     bool Interferes(uint32_t a, uint32_t b) const override;
     void JoinGroups(uint32_t from, uint32_t into, uint32_t offset) override;
@@ -163,6 +166,7 @@ private:
     // These look at no more segments than they are told to.
     bool MeetAgain(uint32_t a, uint32_t b, uint32_t steps) const;
     bool MeetAlive(uint32_t a, uint32_t b, int32_t start, uint32_t steps) const;
+    bool WritesLike(uint32_t writer, uint32_t waiting) const;
     bool Overwrites(uint32_t writer, uint32_t waiting, uint32_t steps) const;
     bool Continues(const Segment& segment, uint32_t reg) const;
     void Prepend(Segments& segments, const Segment& segment);

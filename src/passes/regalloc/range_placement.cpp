@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 
 namespace OXA {
 
@@ -166,6 +167,8 @@ void CRangePlacement::Occupy(SFile& file, uint32_t reg)
     if (!rules_.repacks)
         place.Pass(reached_);
     place.Add({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}, status_);
+    if (places[reg] < file.crowds.Size() && file.crowds[places[reg]].sample != CLiveRanges::kNone)
+        Merge(status_, Join(file.crowds[places[reg]], reg));
     const CLiveRanges::Segment* const value = ranges_.FirstSegment(reg);
     file.known[places[reg]] = value ? SValue{reg, value->first, value->last} : SValue{};
     if (&file == &ordinary_)
@@ -184,10 +187,47 @@ void CRangePlacement::Leave(SFile& file, const SRegisterGroup& group)
         if (places[reg] == unplaced_)
             continue;
         file.all[places[reg]].Remove(reg);
+        if (places[reg] < file.crowds.Size())
+            file.crowds[places[reg]] = {};
         file.known[places[reg]] = {};
         file.MayBeFree(places[reg]);
         places[reg] = unplaced_;
     }
+}
+
+const CRangePlacement::SCrowd* CRangePlacement::FindCrowd(const SPlace& place, const SFile& file) const
+{
+    if (!Ok(file.crowds.Resize(file.all.Size())))
+        return nullptr;
+    SCrowd& crowd = file.crowds[static_cast<uint32_t>(&place - file.all.begin())];
+    if (crowd.sample != CLiveRanges::kNone)
+        return &crowd;
+    Array<uint32_t> all;
+    ErrorCode status = ErrorCode::Success;
+    place.Find(kNowhere, std::numeric_limits<int32_t>::max(), [&](const SOccupant& occupant) {
+        Merge(status, all.PushBack(occupant.reg));
+        return false;
+    });
+    for (const uint32_t reg : std::views::reverse(all))
+        Merge(status, Join(crowd, reg));
+    if (Ok(status))
+        return &crowd;
+    crowd = {};
+    return nullptr;
+}
+
+ErrorCode CRangePlacement::Join(SCrowd& crowd, uint32_t reg) const
+{
+    ErrorCode status = ErrorCode::Success;
+    if (crowd.sample == CLiveRanges::kNone)
+        crowd.sample = reg;
+    if (ranges_.HasFewParts(reg) && ranges_.SpareEachOther(crowd.sample, reg))
+        ranges_.ForEachSegment(reg, [&](const CLiveRanges::Segment& alive) {
+            crowd.alive.Add({reg, alive.first, alive.last}, status);
+        });
+    else
+        crowd.others.Add({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}, status);
+    return status;
 }
 
 // A value that is needed here and there all over a long program has thousands of others in between.
@@ -196,7 +236,17 @@ const CRangePlacement::SOccupant* CRangePlacement::FindFarConflict(const SPlace&
     const auto interferes = [&](const SOccupant& occupant) { return ranges_.Interferes(occupant.reg, reg); };
     if (!ranges_.HasFewParts(reg))
         return place.Find(ranges_.FirstOf(reg), ranges_.LastOf(reg), interferes);
+    const bool isOrdinary = ranges_.Group(ranges_.GroupOf(reg)).space == RegisterSpace::Ordinary;
     const SOccupant* found = nullptr;
+    const SCrowd* const crowd = FindCrowd(place, isOrdinary ? ordinary_ : extra_);
+    if (crowd && ranges_.SpareEachOther(crowd->sample, reg)) {
+        found = crowd->others.Find(ranges_.FirstOf(reg), ranges_.LastOf(reg), interferes);
+        ranges_.ForEachSegment(reg, [&](const CLiveRanges::Segment& alive) {
+            if (!found)
+                found = crowd->alive.Find(alive.first, alive.last, interferes);
+        });
+        return found;
+    }
     int32_t start = kNowhere, asked = kNowhere;
     ranges_.FindPart(reg, [&](const CLiveRanges::Segment& part) {
         if (part.first < start) // from here on it only waits

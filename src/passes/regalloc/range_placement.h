@@ -152,11 +152,21 @@ private:
         SOccupants others_;
         int32_t last_ = kNowhere; // nobody is needed behind it
     };
+    // The same registers for a closer look. Where thousands of jumps lead around one another, as many values
+    // wait in one place for channels that are elsewhere. Whoever writes the register like they do only minds
+    // those that are alive.
+    struct SCrowd
+    {
+        uint32_t sample = CLiveRanges::kNone; // of those that write alike
+        SPlace alive;                         // these, once for each part of the code where they are alive
+        SPlace others;
+    };
     struct SFile
     {
         Array<SPlace> all;
-        Array<SValue> known; // by place: a value that lies there
-        uint32_t start = 0;  // of the next search
+        mutable Array<SCrowd> crowds; // by place, once somebody looks closely
+        Array<SValue> known;          // by place: a value that lies there
+        uint32_t start = 0;           // of the next search
 
         // Places whose values last from one position to another, which spares most searches a look at them.
         Array<PlaceBits> taken;
@@ -224,6 +234,8 @@ private:
         });
     }
     const SOccupant* FindFarConflict(const SPlace& place, uint32_t reg) const;
+    const SCrowd* FindCrowd(const SPlace& place, const SFile& file) const; // null without memory
+    ErrorCode Join(SCrowd& crowd, uint32_t reg) const;
     void Occupy(SFile& file, uint32_t reg);
     void Occupy(SFile& file, const SRegisterGroup& group);
     void Leave(SFile& file, const SRegisterGroup& group);
