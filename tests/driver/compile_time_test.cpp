@@ -105,13 +105,13 @@ std::string WithLabel(const char* operation, uint32_t number)
     return operation + (" #" + std::to_string(number)) + "\n";
 }
 
-// One place jumps to all parts, and they jump back there. Channels that go to a later part wait at its label
-// while others run through those before it.
+// One place counts down to find its part, and all parts jump back there. Channels that go to a later one wait
+// at its label while others run through those before it.
 std::string JumpsToParts(uint32_t parts)
 {
     std::string text = "Move r0 = v0\nMove r1 = v0\n" + WithLabel("JumpTarget", 0);
     for (uint32_t i = 1; i <= parts; ++i)
-        text += "AddFloat r0 = r0, r1\n" + WithLabel("JumpConditional.Zero r0.x", i);
+        text += "AddInt r0.x = r0.x, -1\n" + WithLabel("JumpConditional.Zero r0.x", i);
     text += WithLabel("Jump", parts + 1);
     for (uint32_t i = 1; i <= parts; ++i)
         text += WithLabel("JumpTarget", i) + "MultiplyFloat r0 = r0, r1\n" + WithLabel("Jump", 0);

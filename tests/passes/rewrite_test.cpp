@@ -421,6 +421,14 @@ TEST(Rewriting, SimplifiesCompares)
         {"not that select what may be an integer",
          "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r1, r2; r9 \n KeepAlive = r10",
          "ScalarSelect(8) r10"},
+        {"with the difference of constants",
+         "ScalarAddS32 r5 = r1, 3 \n ScalarCompareS32 ; r9 = r5, 8 {equal} \n FlagToInteger r10 = ; r9 \n "
+         "KeepAlive = r10",
+         "r9 = r1, 0x5 {equal}"},
+        {"not where the sum stays",
+         "ScalarAddS32 r5 = r1, 3 \n ScalarCompareS32 ; r9 = r5, 8 {equal} \n FlagToInteger r10 = ; r9 \n "
+         "KeepAlive = r10 \n KeepAlive = r5",
+         "r9 = r5, 0x8 {equal}"},
         {"beside an interpolation",
          "ScalarCompare ; r9 = r2, 0 {equal} \n ScalarInterpolate r5 = r2, r4, r3 \n "
          "ScalarSelect r6:f32 = r3, r5; r9 \n KeepAlive = r6",

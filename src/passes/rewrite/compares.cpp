@@ -152,7 +152,7 @@ bool CompareSummands(CRewritePass& pass, CIRInstruction& compare)
     return pass.SetSource(compare, 0, *a) && pass.SetSource(compare, 1, *b);
 }
 
-// x + 2 < 5 is x < 3.
+// x + 2 < 5 is x < 3. A sum that others read, too, would keep x in a register beside it.
 bool CompareWithDifference(CRewritePass& pass, CIRInstruction& compare)
 {
     const bool isFloat = compare.opcode == ScalarCompare;
@@ -162,7 +162,8 @@ bool CompareWithDifference(CRewritePass& pass, CIRInstruction& compare)
     const std::optional<uint32_t> limit = sum ? pass.GetConstantSourceValue(compare, 1) : std::nullopt;
     const std::optional<uint32_t> addend = sum ? pass.GetConstantSourceValue(*sum, 1) : std::nullopt;
     const std::optional<SIRSource> value = sum ? ReadBehind(compare, 0, *sum, 0) : std::nullopt;
-    if (!limit || !addend || !value || !value->IsRegister() || sum->ExtraDestinationCount() != 0)
+    if (!limit || !addend || !value || !value->IsRegister() || sum->ExtraDestinationCount() != 0 ||
+        !pass.chains.OnlyUser(sum->Destination(0).reg))
         return false;
     uint32_t difference = *limit - *addend;
     if (isFloat) {
