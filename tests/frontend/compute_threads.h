@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client_types.h"
+#include "device/compiler.h"
 #include "output_compute.h"
 #include "shared/kernel/shared_units.h"
 #include "shared/kernel/thread_group.h"
@@ -27,6 +28,19 @@ inline std::array<uint32_t, 8> ThreadHeader(uint32_t barrier, const std::array<u
                                             uint32_t scratch)
 {
     return {0x70C31511, group[0], barrier | 0x30A5C3E7, 0x5A5A5A5A, 0xA5A5A5A5, scratch, group[1], group[2]};
+}
+
+// As a chip has them that holds one such group at once, with threads of so many lanes. With few registers
+// most values go through memory.
+inline void LimitThreads(CShaderCompiler& compiler, uint32_t groupLanes, uint32_t threadLanes,
+                         bool hasFewRegisters)
+{
+    if (hasFewRegisters)
+        compiler.hardware.generalRegisters = 40 * std::min(threadLanes, 16u) / 8;
+    const uint32_t threads = (groupLanes + threadLanes - 1) / threadLanes;
+    compiler.hardware.unitsInFirstGroup = 1;
+    // With a thread more they may have 16, too.
+    compiler.hardware.threadsPerUnit = std::max(threads + (threadLanes == 16), 2u);
 }
 
 // `shared` has the registers that the driver fills, which are the same for all threads. It begins with those

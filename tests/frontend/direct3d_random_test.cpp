@@ -19,6 +19,7 @@ struct PixelProgram : Program
     bool writesCoverage = false;
     uint32_t interpolation = 0; // of the floats
     bool readsCoverage = false;
+    bool readsSample = false; // its number
     bool evaluatesCentroid = false;
     // A byte for each pixel, which the kernel compares and changes.
     SD3D10PixelByteTest byteTest = {};
@@ -30,10 +31,11 @@ struct Pixels
     using Program = PixelProgram;
     using Shader = CPixelShader;
     static constexpr uint32_t kPlace = 0, kFloats = 1, kNumbers = 2; // inputs
-    static constexpr uint32_t kChosen = 3, kChoices = 3, kFace = 6, kPrimitive = 7;
+    static constexpr uint32_t kChosen = 3, kChoices = 3, kFace = 6, kPrimitive = 7, kSample = 8;
     static constexpr Plane kPlanes[] = {{4, 2, -3}, {-8, 4, 1}, {0, 8, 2}, {4, 0, 0}};
     static constexpr uint32_t kValues[] = {3, 0x8001, 12, ~2u};
     static constexpr LaneMask kCovered = 0xDF07BED0;
+    static constexpr uint32_t kSamples = 0x63572427; // of each square of four pixels
     // In bytecode, and where the threads have such positions.
     static constexpr std::array<uint32_t, 2> kInterpolations[] = {{2, 0}, {3, 1}, {4, 3},
                                                                   {5, 4}, {6, 2}, {7, 5}};
@@ -51,6 +53,7 @@ struct Pixels
                                 .functions = {seed / 6 % 8, seed / 48 % 8},
                                 .changesPassed = {seed / 12 % 2, seed / 24 % 2}};
         program.readsCoverage = seed % 11 == 3;
+        program.readsSample = seed % 5 == 4;
         program.evaluatesCentroid = seed % 4 == 2;
         constexpr OperandType kDepths[] = {OutputDepth, OutputDepthGreaterEqual, OutputDepthLessEqual};
         program.depth = kDepths[seed / 5 % std::size(kDepths)];
@@ -85,6 +88,8 @@ struct Pixels
         code.Add(Opcode::DclIndexRange, {Masked(Input, kChosen)}, {.words = {kChoices}});
         code.Add(Opcode::DclInputPsSgv, {Masked(Input, kFace, 1)}, {1 << 11, {}, {kIsFrontFace}});
         code.Add(Opcode::DclInputPsSgv, {Masked(Input, kPrimitive, 1)}, {1 << 11, {}, {kPrimitiveId}});
+        if (program.readsSample)
+            code.Add(Opcode::DclInputPsSgv, {Masked(Input, kSample, 1)}, {1 << 11, {}, {kSampleIndex}});
         if (program.readsCoverage)
             code.Add(Opcode::DclInput, {MakeOperand(InputCoverageMask, 0)});
         RandomBytecode::DeclareViews(code);
@@ -137,13 +142,13 @@ struct Pixels
         const bool isRun = program.byteTest.flags == 0 || !record.common.immediateConstants;
         for (uint32_t kernel = 0; kernel < 3 && isRun && fault.view().empty(); ++kernel)
             if (record.code.isPresent[kernel])
-                RunKernel(record, kernel, program, client, extension->size, target.hasPipeline, fault);
+                RunKernel(record, kernel, program, client, *extension, target.hasPipeline, fault);
         client.functions.deletePixelOutput(&output, &extension);
         return fault.str();
     }
 
 private:
-    static constexpr uint32_t kIsFrontFace = 9, kPrimitiveId = 7; // system values
+    static constexpr uint32_t kIsFrontFace = 9, kPrimitiveId = 7, kSampleIndex = 10; // system values
     static constexpr uint32_t kPrimitiveNumber = 70000;
     static float ChosenValue(uint32_t reg, uint32_t channel)
     {
@@ -170,6 +175,13 @@ private:
                          return Vec4{ChosenValue(place, 0), ChosenValue(place, 1), ChosenValue(place, 2),
                                      ChosenValue(place, 3)};
                      }});
+        if (kind == 2 && program.readsSample) {
+            code.Add(Opcode::Mov, {Masked(Temp, integer, mask), Selected(Input, kSample, 0)});
+            return generator.Store(integer, mask, [](const LaneState& lane) {
+                const uint32_t sample = kSamples >> lane.temps[6][3] / 4 * 4 & 15;
+                return Dwords{sample, sample, sample, sample};
+            });
+        }
         if (kind == 2) {
             const bool isFace = generator.Below(2) == 0;
             code.Add(Opcode::Mov,
@@ -300,9 +312,22 @@ private:
         lane.temps[6][3] = number;
     }
 
+    static std::vector<Vec4> DriverValues(const SCompilerOutputPixelShader_FamA& record,
+                                          const SPixelOutputExtension& extension, uint32_t samples)
+    {
+        std::vector<uint32_t> dwords(extension.size / sizeof(uint32_t));
+        for (uint32_t square = 0; square < 8 && record.bringsSampleInfo; ++square)
+            dwords[extension.offsets[0] + square / 4] |= (samples >> 4 * square & 15) << square % 4 * 8;
+        if (record.mixesCentroidAndSample) // pixels that the primitive misses have a centroid here
+            std::fill_n(dwords.begin() + extension.offsets[1], 2, ~0u);
+        std::vector<Vec4> rows(dwords.size() / 4);
+        std::memcpy(rows.data(), dwords.data(), extension.size);
+        return rows;
+    }
+
     static void RunKernel(const SCompilerOutputPixelShader_FamA& record, uint32_t kernel,
-                          const Program& program, const Direct3DClient& client, uint32_t driverBytes,
-                          bool hasPipeline, std::ostream& fault)
+                          const Program& program, const Direct3DClient& client,
+                          const SPixelOutputExtension& extension, bool hasPipeline, std::ostream& fault)
     {
         PixelThreads threads(client.family);
         for (uint32_t input = kPlace; input < kFace; ++input)
@@ -335,9 +360,11 @@ private:
             constants.push_back({});
             threads.units.samplerStates = kUsualSamplers;
         }
-        // Pipelines prepare the driver's values with all others.
-        constants.insert(hasPipeline ? constants.end() : constants.begin(), driverBytes / sizeof(Vec4),
-                         Vec4{});
+        // Some threads count the samples from the one that they begin with.
+        threads.samples = kSamples - 0x11111111 * threads.FirstSample(PixelThreads::kWidths[kernel]);
+        const std::vector<Vec4> values = DriverValues(record, extension, threads.samples);
+        // Pipelines prepare them with all others.
+        constants.insert(hasPipeline ? constants.end() : constants.begin(), values.begin(), values.end());
         const auto pixels = threads.Run(record, kernel, constants);
 
         const LaneMask all = threads.width == 32 ? ~0u : (1u << threads.width) - 1;
@@ -547,6 +574,8 @@ struct GroupProgram : Program
 {
     std::array<uint32_t, 3> size = {};
     uint32_t lanes = 0;
+    uint32_t threadLanes = 0; // where the group fills the chip
+    bool hasFewRegisters = false;
     std::vector<LanesState> parts = {}; // of 32 lanes each
 
     uint32_t NumberOf(uint32_t lane, uint32_t direction) const
@@ -572,8 +601,10 @@ struct Groups
                                                       {5, 3, 2}, {1, 1, 16}, {2, 16, 2}, {9, 5, 1},
                                                       {8, 8, 1}, {1, 1, 1}};
         program.size =
-            seed % 16 == 3 ? std::array<uint32_t, 3>{1024, 1, 1} : kSizes[seed % std::size(kSizes)];
+            seed % 17 == 3 ? std::array<uint32_t, 3>{1024, 1, 1} : kSizes[seed % std::size(kSizes)];
         program.lanes = program.size[0] * program.size[1] * program.size[2];
+        program.threadLanes = 8u << seed / 10 % 3;
+        program.hasFewRegisters = seed / 30 % 4 == 1;
         const TokenList lane = Selected(Temp, 6, 3);
         const auto writeEnd = [&](BytecodeProgram& code) {
             constexpr uint32_t kRowBytes = 16;
@@ -588,7 +619,8 @@ struct Groups
         const RandomBytecodeSetup setup = {
             .hasMemory = true,
             .hasGroupMemory = true,
-            .exchanges = program.lanes % 8 == 0 && program.lanes <= RandomBytecode::kMostExchanging,
+            .groupLanes = program.lanes <= RandomBytecode::kMostExchanging ? program.lanes : 0,
+            .elementSlots = 1u << seed / 3 % 3,
             .hasCounters = HasCounters(seed),
             .tellsMapping = TellsMapping(seed),
             .hasOwnConstants = HasOwnConstants(seed),
@@ -601,7 +633,7 @@ struct Groups
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
         RandomBytecode::DeclareViews(code);
-        RandomBytecode::DeclareGroupMemory(code, program.lanes);
+        RandomBytecode::DeclareGroupMemory(code, program.lanes, setup.elementSlots);
         DeclareBound(code, Opcode::DclUavRaw, UnorderedAccessView, kResults);
         code.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroupFlattened, 0)});
         for (const OperandType place : kPlaces)
@@ -639,16 +671,17 @@ struct Groups
     {
         if (target.hasPipeline)
             return FaultOfAddresses(program, target);
-        if (!target.IsPlain())
-            return "";
         Direct3DClient client(target.family, 0, target.revision);
+        LimitThreads(*client.compiler, program.lanes, program.threadLanes, program.hasFewRegisters);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
+        const SShaderProfilingInfo profiling = ProfilingFor(target);
         if (!client.functions.compileComputeShader(client.compiler, program.bytecode.Tokens(), nullptr,
-                                                   nullptr, target.level, &output))
+                                                   &profiling, target.level, &output))
             return "doesn't compile";
         const auto& record = *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output);
         SharedUnits units;
+        PutThreadRecords(units.surfaces);
         BindMethods(program, client, SHADER_TYPE::Compute, *output);
         client.PutConstantBuffers(*output, units);
         RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
@@ -711,6 +744,7 @@ private:
         client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews,
                     RandomBytecode::kTexelView, 4, kFirstView + RandomBytecode::kTexelView);
         BindResources(client);
+        LimitThreads(*client.compiler, program.lanes, program.threadLanes, program.hasFewRegisters);
         SCompilerOutputCommon* output = nullptr;
         if (!client.functions.compileComputeShader(client.compiler, program.bytecode.Tokens(),
                                                    client.Pipeline(), nullptr, nullptr, target.level,

@@ -81,10 +81,10 @@ public:
         return {0.25f * static_cast<float>(pixel % 2 + pixel / 4) + static_cast<float>(kind),
                 0.5f * static_cast<float>(pixel / 2 % 2) - static_cast<float>(kind)};
     }
-    unsigned SampleOf(unsigned pixel) const
+    unsigned SampleOf(unsigned pixel) const { return (samples >> pixel / 4 * 4 & 15) + FirstSample(width); }
+    unsigned FirstSample(unsigned pixels) const
     {
-        const bool begins = family <= RenderCoreFamily::FamB && width <= 16;
-        return (samples >> pixel / 4 * 4 & 15) + (begins ? kFirstSample : 0);
+        return family <= RenderCoreFamily::FamB && pixels <= 16 ? kFirstSample : 0;
     }
     // From the pixel's corner, where it has eight.
     static std::array<float, 2> PositionOfSample(unsigned sample)

@@ -10,6 +10,7 @@
 #include "frontend/bytecode_program.h"
 #include "shared/kernel/shared_units.h"
 
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <map>
@@ -73,7 +74,8 @@ struct RandomBytecodeSetup
     bool hasQuads = false;  // lanes have neighbours, and may be discarded
     bool hasMemory = false; // views with some dwords for each lane
     bool hasGroupMemory = false;
-    bool exchanges = false;    // lanes of a group wait for each other
+    uint32_t groupLanes = 0;   // that wait for each other
+    uint32_t elementSlots = 4; // dwords of an element in the memory of the group: a power of two
     bool hasCounters = false;  // of a view, which the first chips don't keep beside it
     bool tellsMapping = false; // of textures, as the last chips do
     bool hasOwnConstants = false;
@@ -124,7 +126,7 @@ public:
                              uint32_t number, bool writes, std::ostream& fault);
 
     static void DeclareViews(BytecodeProgram& program);
-    static void DeclareGroupMemory(BytecodeProgram& program, uint32_t lanes);
+    static void DeclareGroupMemory(BytecodeProgram& program, uint32_t lanes, uint32_t elementSlots);
     // Behind the stage's own declarations; the latter for each part of a program.
     static void DeclareResources(BytecodeProgram& program, bool hasOwnConstants = false);
     static void DeclareTemporaries(BytecodeProgram& program);
@@ -220,7 +222,29 @@ private:
         };
     }
     LaneStep Memory(uint32_t depth);
-    LaneStep AccessMemory();
+    // Whose dwords each lane reaches. Those of others lie between barriers.
+    enum class Reach
+    {
+        Own,
+        Neighbour,
+        Chosen, // by a register; several lanes may choose the same
+        Counted // each one's by one lane, which finds it with the counter of a view
+    };
+    struct Owner
+    {
+        TokenList lane;
+        std::function<uint32_t(const LaneState&, uint32_t lane)> number;
+    };
+    Owner FindOwner(Reach reach);
+    LaneStep AccessMemory(Reach reach = Reach::Own);
+    LaneStep AccessMemory(uint32_t memory, Reach reach, const Owner& owner, bool mostlyLoads);
+    LaneStep AccessTogether();
+    // Neighbours that reach each other: a power of two.
+    uint32_t Neighbours() const { return std::min(setup_.groupLanes & (0 - setup_.groupLanes), 32u); }
+    bool MayWait(uint32_t depth) const
+    {
+        return Neighbours() > 1 && depth == togetherDepth_ && !mayBeAlone_ && !isInFunction_;
+    }
     LaneStep Output();
     LaneStep StoreOutput(uint32_t output, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
     LaneStep If(uint32_t depth);
@@ -250,6 +274,8 @@ private:
     uint32_t loops_ = 0;      // around the statement
     bool isInSwitch_ = false; // more closely than in a loop
     bool mayBeAlone_ = false; // some lanes have returned
+    uint32_t togetherDepth_ =
+        0; // of the statements that all lanes come to; loops there are left at their end
     bool isInFunction_ = false;
     uint32_t firstCallable_ = 0;
     bool callsMethods_ = false;

@@ -176,7 +176,11 @@ LaneStep RandomBytecode::Loop(uint32_t depth)
     program_->Add(Opcode::UGe, {Masked(Temp, kScratch, 1), number, limit});
     program_->Add(Opcode::BreakC, {Selected(Temp, kScratch, 0)}, {.controls = kIfNotZero});
     program_->Add(Opcode::IAdd, {Masked(Temp, counter, 1), number, Immediate(1)});
+    const uint32_t togetherDepth = togetherDepth_;
+    if (isFixed && MayWait(depth - 1))
+        togetherDepth_ = depth;
     const LaneStep body = Block(depth, 1 + Below(4));
+    togetherDepth_ = togetherDepth;
     program_->Add(Opcode::EndLoop);
     isInSwitch_ = wasInSwitch;
     --loops_;
@@ -204,7 +208,9 @@ LaneStep RandomBytecode::Loop(uint32_t depth)
 LaneStep RandomBytecode::Jump()
 {
     const bool isInLoop = loops_ % kDepth != 0;
-    const uint32_t kind = Below(3);
+    if (togetherDepth_ != 0 && !isInSwitch_)
+        return [](LanesState&, LaneMask) {};
+    const uint32_t kind = togetherDepth_ != 0 ? 1 : Below(3);
     LaneMask LanesState::*left = &LanesState::returned;
     if (isInLoop && kind == 0) {
         program_->Add(Opcode::Continue);
@@ -231,8 +237,10 @@ LaneStep RandomBytecode::Leave(uint32_t depth)
     if (kind == 0 && setup_.hasQuads) {
         program_->Add(Opcode::Discard, {condition}, {.controls = test});
         left = &LanesState::discarded;
-    } else if ((isInLoop || isInSwitch_) && (kind < 3 || depth < 2)) {
-        const bool breaks = !isInLoop || kind != 2; // which may leave a switch only
+    } else if (togetherDepth_ != 0 && !isInSwitch_) {
+        return [](LanesState&, LaneMask) {};
+    } else if ((isInLoop || isInSwitch_) && (kind < 3 || depth < 2 || togetherDepth_ != 0)) {
+        const bool breaks = !isInLoop || togetherDepth_ != 0 || kind != 2; // which may leave a switch only
         program_->Add(breaks ? Opcode::BreakC : Opcode::ContinueC, {condition}, {.controls = test});
         left = breaks ? &LanesState::broken : &LanesState::continued;
     } else if (Below(3) == 0) {

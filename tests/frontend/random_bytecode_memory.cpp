@@ -69,12 +69,12 @@ void RandomBytecode::DeclareViews(BytecodeProgram& program)
         kChosenViews.Declare(program, Opcode::DclUavRaw);
 }
 
-void RandomBytecode::DeclareGroupMemory(BytecodeProgram& program, uint32_t lanes)
+void RandomBytecode::DeclareGroupMemory(BytecodeProgram& program, uint32_t lanes, uint32_t elementSlots)
 {
     program.Add(Opcode::DclTgsmRaw, {MakeOperand(ThreadGroupSharedMemory, 0, {0})},
                 {.words = {lanes * kLaneBytes}});
     program.Add(Opcode::DclTgsmStructured, {MakeOperand(ThreadGroupSharedMemory, 0, {1})},
-                {.words = {kLaneBytes, lanes}});
+                {.words = {4 * elementSlots, lanes * kSlots / elementSlots}});
     if (lanes <= kMostExchanging)
         program.Add(Opcode::DclTgsmRaw, {MakeOperand(ThreadGroupSharedMemory, 0, {kExchanged})},
                     {.words = {lanes * 16}});
@@ -154,7 +154,8 @@ LaneStep RandomBytecode::Array()
 LaneStep RandomBytecode::Exchange()
 {
     constexpr uint32_t kBarrier = 0b0011 << 11; // of the threads, and their memory
-    const uint32_t from = AnyInteger(), into = AnyInteger(), mask = 1 + Below(15), distance = 1 + Below(7);
+    const uint32_t from = AnyInteger(), into = AnyInteger(), mask = 1 + Below(15),
+                   distance = 1 + Below(Neighbours() - 1);
     const TokenList place = Selected(Temp, kScratch, 0);
     const auto placeOf = [&](const TokenList& lane) {
         program_->Add(Opcode::IShl, {Masked(Temp, kScratch, 1), lane, Immediate(4)});
@@ -184,27 +185,99 @@ LaneStep RandomBytecode::Memory(uint32_t depth)
 {
     if (setup_.hasCounters && MayReadMemory() && Below(3) == 0)
         return Count();
-    if (setup_.exchanges && depth == 0 && !mayBeAlone_ && !isInFunction_ && Below(2) == 0)
-        return Exchange();
+    if (MayWait(depth) && Below(3) != 0)
+        return Below(3) == 0 ? Exchange() : AccessTogether();
     return AccessMemory();
 }
 
-// Stores, loads and atomic operations on the lane's own dwords.
-LaneStep RandomBytecode::AccessMemory()
+// Nobody reaches what is another one's before that one has done so, nor behind it.
+LaneStep RandomBytecode::AccessTogether()
+{
+    constexpr uint32_t kBarriers[] = {0b0111 << 11, 0b1011 << 11, 0b1111 << 11}; // of all memory
+    const uint32_t barrier = kBarriers[Below(std::size(kBarriers))];
+    const Reach reach = static_cast<Reach>(1 + Below(setup_.hasCounters ? 3 : 2));
+    program_->Add(Opcode::Sync, {}, {barrier});
+    const LaneStep step = AccessMemory(reach);
+    program_->Add(Opcode::Sync, {}, {barrier});
+    return [=](LanesState& state, LaneMask lanes) {
+        step(state, lanes);
+        ForEachLane(lanes, [&](uint32_t i) { state.lanes[i].counted += reach == Reach::Counted; });
+    };
+}
+
+RandomBytecode::Owner RandomBytecode::FindOwner(Reach reach)
+{
+    const TokenList own = Selected(Temp, kLane, 3), found = Selected(Temp, kScratch, 3),
+                    into = Masked(Temp, kScratch, 8);
+    const uint32_t last = Neighbours() - 1;
+    switch (reach) {
+    case Reach::Neighbour: {
+        const uint32_t distance = 1 + Below(last);
+        program_->Add(Opcode::Xor, {into, own, Immediate(distance)});
+        return {found, [=](const LaneState&, uint32_t i) { return i ^ distance; }};
+    }
+    case Reach::Chosen: {
+        if (last + 1 == setup_.groupLanes && Below(3) == 0) {
+            const uint32_t number = Below(setup_.groupLanes);
+            program_->Add(Opcode::Mov, {into, Immediate(number)});
+            return {found, [=](const LaneState&, uint32_t) { return number; }};
+        }
+        const uint32_t reg = AnyInteger(), channel = Below(4);
+        program_->Add(Opcode::Bfi, {into, Immediate(static_cast<uint32_t>(std::popcount(last))), Immediate(0),
+                                    Selected(Temp, reg, channel), own});
+        return {found, [=](const LaneState& lane, uint32_t i) {
+                    return (i & ~last) | (lane.temps[reg][channel] & last);
+                }};
+    }
+    case Reach::Counted: // in which order is open, but all do the same there
+        usesCounters_ = true;
+        program_->Add(Opcode::ImmAtomicAlloc, {into, Bound(*program_, UnorderedAccessView, kElementView, 0)});
+        program_->Add(Opcode::UDiv, {MakeOperand(Null, 0), into, found, Immediate(setup_.groupLanes)});
+        return {found, [](const LaneState&, uint32_t i) { return i; }};
+    case Reach::Own:
+        break;
+    }
+    return {own, [](const LaneState&, uint32_t i) { return i; }};
+}
+
+// Often several times, which the compiler may combine. Where lanes share a place, the order of what they do
+// there would count.
+LaneStep RandomBytecode::AccessMemory(Reach reach)
 {
     uint32_t memory = Below(kUsualViews + (setup_.hasGroupMemory ? 2 : 0));
     memory += memory < kUsualViews ? 0 : kViews - kUsualViews;
+    const uint32_t more = reach != Reach::Chosen && Below(3) == 0 ? 1 + Below(4) : 0;
+    const Owner owner = FindOwner(reach);
+    LaneStep step = AccessMemory(memory, reach, owner, more != 0);
+    for (uint32_t i = 0; i < more; ++i)
+        step = Behind(step, AccessMemory(memory, reach, owner, true));
+    return step;
+}
+
+// A store, a load or an atomic operation.
+LaneStep RandomBytecode::AccessMemory(uint32_t memory, Reach reach, const Owner& owner, bool mostlyLoads)
+{
     const uint32_t slot = Below(kSlots), reg = kFirstInteger + Below(kNumbers), channel = Below(4);
     const MemoryRow& row = kMemories[memory];
-    const bool mayRead = MayReadMemory();
-    const uint32_t kind = Below(mayRead ? 4 : 2);
+    const bool mayRead = MayReadMemory(), isCounted = reach == Reach::Counted;
+    // Where the order is open, it makes no difference to these.
+    const bool isOpen = isCounted || !mayRead;
+    const uint32_t kind = reach == Reach::Chosen               ? 1
+                          : mostlyLoads && !isOpen && Below(4) ? 2
+                                                               : Below(isOpen ? 2 : 4);
     mayBeAlone_ |= setup_.hasQuads && kind > 1;
     // Where it is: of elements, the byte stands behind their number.
     const bool isPlane = row.form == MemoryRow::Plane, isTyped = isPlane || row.form == MemoryRow::Texels;
-    const TokenList lane = Selected(Temp, kLane, 3), byte = Immediate(4 * slot),
+    const uint32_t elementSlots =
+        row.form == MemoryRow::Elements && row.type == ThreadGroupSharedMemory ? setup_.elementSlots : kSlots;
+    const TokenList lane = owner.lane, byte = Immediate(4 * (slot % elementSlots)),
                     first = isPlane ? Swizzled(Temp, kScratch) : Selected(Temp, kScratch, 0);
     if (row.form == MemoryRow::Elements) {
-        program_->Add(Opcode::Mov, {Masked(Temp, kScratch, 1), lane});
+        if (elementSlots == kSlots)
+            program_->Add(Opcode::Mov, {Masked(Temp, kScratch, 1), lane});
+        else
+            program_->Add(Opcode::IMad, {Masked(Temp, kScratch, 1), lane, Immediate(kSlots / elementSlots),
+                                         Immediate(slot / elementSlots)});
         program_->Add(Opcode::Mov, {Masked(Temp, kScratch, 2), byte});
     } else if (isPlane) {
         program_->Add(Opcode::Mov, {Masked(Temp, kScratch, 1), Immediate(slot)});
@@ -214,67 +287,77 @@ LaneStep RandomBytecode::AccessMemory()
         program_->Add(Opcode::IMad,
                       {Masked(Temp, kScratch, 1), lane, Immediate(unit * kSlots), Immediate(unit * slot)});
     }
-    const bool loads = kind == 2 && Below(2) == 0, stores = !loads && kind % 2 == 0;
+    const bool loads = kind == 2 && (mostlyLoads || Below(2) == 0), stores = !loads && kind % 2 == 0;
     // Texels have one component, and elements end.
-    const uint32_t dwords = isTyped ? 1 : 1 + Below(kSlots - slot);
+    const uint32_t dwords = isTyped ? 1 : 1 + Below(elementSlots - slot % elementSlots), mask = 1 + Below(15);
+    // A load may have any of them in any component, and a store any component in them.
+    std::array<uint32_t, 4> from;
+    for (uint32_t& component : from)
+        component = Below(loads ? dwords : 4);
+    const uint8_t swizzle = SShaderSwizzle::Of(from[0], from[1], from[2], from[3]);
+    const uint32_t selection = loads ? Swizzle(swizzle) : stores ? Mask(isTyped ? 15 : (1 << dwords) - 1) : 0;
+    TokenList view;
     std::function<uint32_t(const LaneState&)> start = [=](const LaneState&) {
         return memory * kSlots + slot;
     };
-    const auto operand = [&](uint32_t selection) {
-        if (memory == 0 && MayChoose()) {
-            const ChosenRegister view = ChooseRegister(kChosenViews, selection);
-            start = [=](const LaneState& of) { return (kUsualViews + view.place(of)) * kSlots + slot; };
-            return view.token;
-        }
-        return row.type == UnorderedAccessView ? Bound(*program_, row.type, row.number, selection)
+    if (memory == 0 && !isCounted && MayChoose()) {
+        const ChosenRegister chosen = ChooseRegister(kChosenViews, selection);
+        start = [=](const LaneState& of) { return (kUsualViews + chosen.place(of)) * kSlots + slot; };
+        view = chosen.token;
+    } else {
+        view = row.type == UnorderedAccessView ? Bound(*program_, row.type, row.number, selection)
                                                : MakeOperand(row.type, selection, {row.number});
+    }
+    const auto dwordOf = [=](LanesState& state, uint32_t i, uint32_t c) -> uint32_t& {
+        const LaneState& lane = state.lanes[i];
+        return state.lanes[owner.number(lane, i)].memory[start(lane) + c];
     };
+    const Dwords common = ConstantOf(4 + Below(4));
+    const auto given = [=](const LaneState& of, uint32_t c) {
+        return isCounted ? common[c] : of.temps[reg][c];
+    };
+
     if (loads || stores) {
         std::vector<TokenList> operands = {first};
         if (row.form == MemoryRow::Elements)
-            operands = {lane, byte};
+            operands = {elementSlots == kSlots ? lane : first, byte};
         constexpr Opcode kOpcodes[][2] = {{Opcode::LdRaw, Opcode::StoreRaw},
                                           {Opcode::LdStructured, Opcode::StoreStructured},
                                           {Opcode::LdUavTyped, Opcode::StoreUavTyped},
                                           {Opcode::LdUavTyped, Opcode::StoreUavTyped}};
-        const Opcode opcode = kOpcodes[row.form][stores];
-        const uint32_t mask = (1 << dwords) - 1;
-        if (stores) {
-            operands.insert(operands.begin(), operand(Mask(isTyped ? 15 : mask)));
-            operands.push_back(Swizzled(Temp, reg));
-            program_->Add(opcode, operands);
+        operands.insert(operands.begin(), loads ? Masked(Temp, reg, mask) : view);
+        operands.push_back(loads ? view : isCounted ? ImmediateBits(common) : Swizzled(Temp, reg, swizzle));
+        program_->Add(kOpcodes[row.form][stores], operands);
+        if (stores)
             return [=](LanesState& state, LaneMask lanes) {
                 ForEachLane(lanes & ~state.discarded, [&](uint32_t i) {
-                    LaneState& of = state.lanes[i];
                     for (uint32_t c = 0; c < dwords; ++c)
-                        of.memory[start(of) + c] = of.temps[reg][c];
+                        dwordOf(state, i, c) = given(state.lanes[i], isCounted ? c : from[c]);
                 });
             };
-        }
-        operands.insert(operands.begin(), Masked(Temp, reg, mask));
-        operands.push_back(operand(Swizzle()));
-        program_->Add(opcode, operands);
-        return Store(reg, mask, [=](const LaneState& of) {
-            Dwords values = {};
-            for (uint32_t c = 0; c < dwords; ++c)
-                if (const auto found = of.memory.find(start(of) + c); found != of.memory.end())
-                    values[c] = found->second;
-            return values;
-        });
+        return [=](LanesState& state, LaneMask lanes) {
+            ForEachLane(lanes, [&](uint32_t i) {
+                Dwords values;
+                for (uint32_t c = 0; c < 4; ++c)
+                    values[c] = dwordOf(state, i, from[c]);
+                for (uint32_t c = 0; c < 4; ++c)
+                    if (mask >> c & 1)
+                        state.lanes[i].temps[reg][c] = values[c];
+            });
+        };
     }
 
     const bool returns = kind > 1;
-    const uint32_t into = kFirstInteger + Below(kNumbers), mask = 1 + Below(15),
-                   operation = Below(static_cast<uint32_t>(std::size(kAtomics)) + 1 + returns);
+    const uint32_t into = kFirstInteger + Below(kNumbers), others = reach == Reach::Chosen ? 0 : 1 + returns,
+                   operation = Below(static_cast<uint32_t>(std::size(kAtomics)) + others);
     const bool compares = operation == std::size(kAtomics), exchanges = operation > std::size(kAtomics);
-    const TokenList place = row.form == MemoryRow::Elements ? Swizzled(Temp, kScratch) : first,
-                    value = Selected(Temp, reg, channel);
-    std::vector<TokenList> operands = {operand(0), place};
+    std::vector<TokenList> operands = {view,
+                                       row.form == MemoryRow::Elements ? Swizzled(Temp, kScratch) : first};
     if (returns)
         operands.insert(operands.begin(), Masked(Temp, into, mask));
     if (compares)
         operands.push_back(Immediate(0));
-    operands.push_back(value);
+    operands.push_back(isCounted ? Immediate(common[channel]) : Selected(Temp, reg, channel));
     program_->Add(exchanges  ? Opcode::ImmAtomicExch
                   : compares ? (returns ? Opcode::ImmAtomicCmpExch : Opcode::AtomicCmpStore)
                   : returns  ? kAtomics[operation].returning
@@ -282,15 +365,14 @@ LaneStep RandomBytecode::AccessMemory()
                   operands);
     return [=](LanesState& state, LaneMask lanes) {
         ForEachLane(lanes & ~state.discarded, [&](uint32_t i) {
-            LaneState& of = state.lanes[i];
-            uint32_t& dword = of.memory[start(of)];
-            const uint32_t old = dword, given = of.temps[reg][channel];
-            dword = exchanges  ? given
-                    : compares ? (old == 0 ? given : old)
-                               : kAtomics[operation].compute(old, given);
+            uint32_t& dword = dwordOf(state, i, 0);
+            const uint32_t old = dword, value = given(state.lanes[i], channel);
+            dword = exchanges  ? value
+                    : compares ? (old == 0 ? value : old)
+                               : kAtomics[operation].compute(old, value);
             for (uint32_t c = 0; c < 4 && returns; ++c)
                 if (mask >> c & 1)
-                    of.temps[into][c] = old;
+                    state.lanes[i].temps[into][c] = old;
         });
     };
 }

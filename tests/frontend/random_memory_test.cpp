@@ -336,6 +336,8 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenGL)
              {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full}) {
             SCOPED_TRACE(testing::Message() << "kernel " << seed << ", level " << static_cast<int>(level));
             ComputeClient client(family, {kLanes, 1, 1});
+            TestTools::LimitThreads(*static_cast<CShaderCompiler*>(client.compiler), kLanes,
+                                    8u << seed / 4 % 3, seed / 12 % 2 != 0);
             client.DeclareInput(0, SHADER_USAGE::ThreadID);
             client.program->DeclareTemporaryRegisters(20);
             for (uint32_t uav = 0; uav < 4; ++uav)

@@ -59,7 +59,6 @@ struct Target
     ProfilingMode measured = ProfilingMode::None;
     bool hasPipeline = false; // pixels: Direct3D 12
 
-    bool IsPlain() const { return measured == ProfilingMode::None && !hasPipeline; }
     bool Knows(Program& program) const
     {
         // Pipelines have no place for the client's choice.

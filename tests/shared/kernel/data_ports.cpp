@@ -264,10 +264,20 @@ private:
         return units_.Find(binding_, 4 * (texel * surface.components + c), 4);
     }
 
+    // Kernels may send such a message for lanes that aren't there, whose places are anywhere.
+    bool AddsNothing(unsigned who) const
+    {
+        constexpr unsigned kAdd = 7;
+        return sheet_.access == A::Atomic && operation_ == kAdd && Data(who, 0) == 0 && !HasNoTable();
+    }
+
     // Does what the message asks, and tells what it returns.
     uint32_t Access(unsigned who, unsigned i) const
     {
+        const bool forgives = units_.forgivesBounds;
+        units_.forgivesBounds |= AddsNothing(who);
         uint8_t* place = Place(who, components_[i]);
+        units_.forgivesBounds = forgives;
         const unsigned size = Size();
         uint32_t old = 0;
         if (place)

@@ -1,17 +1,23 @@
-// Random kernels whose items work together: they hand each other values through the memory of their group, or
-// through a buffer, and count in both. All of them go the same way through barriers.
+// Random kernels of OpenCL and OpenGL whose items work together: they hand each other values through the
+// memory of their group, or through a buffer, and count in both. All of them go the same way through
+// barriers.
+#include "frontend/compute_client.h"
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
 
 #include <algorithm>
 #include <array>
+#include <functional>
+#include <numeric>
 #include <span>
 #include <sstream>
 
 namespace OXA {
 namespace {
 
+using TestTools::ComputeClient;
 using TestTools::KernelClient;
+using TestTools::KernelTarget;
 using TestTools::Statement;
 using TestTools::Surface;
 
@@ -22,14 +28,14 @@ constexpr uint32_t kMostItems = 50, kBins = 8, kFactor = 1664525, kElements = 4;
 enum Step : uint32_t
 {
     Mix,
-    Exchange,       // in the memory of the group
-    ExchangeBytes,  // there, too
-    ExchangeBuffer, // in a buffer
-    Count,          // in a bin that the state picks
-    Greatest,       // of all in a bin
-    Remember,       // in an array of the item's own
-    Call,           // of a function that does some of these
-    Vote,           // at a barrier, where the hardware counts
+    Exchange,      // what each has
+    ExchangeBytes, // in the memory of the group
+    Count,         // in a bin that the state picks
+    Greatest,      // of all in a bin
+    Append,        // to a list of all
+    Remember,      // in an array of the item's own
+    Call,          // of a function that does some of these
+    Vote,          // at a barrier, where the hardware counts
     StepCount,
 };
 
@@ -38,8 +44,41 @@ bool IsCommon(const Statement& s) { return s.form % 2 != 0; }
 
 std::vector<uint32_t> StepsOfFunction()
 {
-    return {Exchange + StepCount * 3, Count, ExchangeBuffer + StepCount * 5, Remember};
+    return {Exchange + StepCount * 3, Count, Exchange + StepCount * 5, Append + StepCount * 2, Remember};
 }
+
+// Where a step finds a value for each item, or each bin.
+struct Memory
+{
+    const char* name;
+    const char* scope; // of the barriers around it
+    bool isTyped = false;
+
+    std::string Store(const std::string& number, const std::string& value) const
+    {
+        return Place(number) + (isTyped ? "StoreUavTyped " : "StoreRaw ") + name + (isTyped ? "" : ".x") +
+               " = r2.z, " + value + "\n";
+    }
+    std::string Load(const std::string& number) const // into r2.x
+    {
+        return Place(number) + (isTyped ? "LoadUavTyped" : "LoadRaw") + " r2.x = r2.z, " + name + "\n";
+    }
+    std::string Update(const std::string& operation, const std::string& number,
+                       const std::string& value) const
+    {
+        return Place(number) + operation + name + " = r2.z, " + value + "\n";
+    }
+    std::string Wait() const { return std::string("Synchronise.group.") + scope + "\n"; }
+
+private:
+    std::string Place(const std::string& number) const
+    {
+        return (isTyped ? "Move r2.z = " : "ShiftLeft r2.z = ") + number + (isTyped ? "\n" : ", 2\n");
+    }
+};
+constexpr Memory kExchanges[] = {{"g0", "shared"}, {"u1", "uavs"}, {"u3", "allUavs", true}},
+                 kCounts[] = {{"g1", "shared"}, {"u4", "uavs"}, {"u5", "uavs", true}};
+const Memory& MemoryFor(uint32_t value, const Memory (&memories)[3]) { return memories[(value >> 20) % 3]; }
 
 struct Group
 {
@@ -98,7 +137,6 @@ struct Group
         };
         switch (value % StepCount) {
         case Exchange:
-        case ExchangeBuffer:
             return ForEach([&](uint32_t i, uint32_t state) { return state * kFactor + other(i); });
         case ExchangeBytes:
             return ForEach([&](uint32_t i, uint32_t state) { return state * kFactor + (other(i) & 0xFF); });
@@ -111,6 +149,10 @@ struct Group
                 return state * kFactor +
                        inBin(i % kBins, [](uint32_t a, uint32_t b) { return std::max(a, b); });
             });
+        case Append: {
+            const uint32_t sum = std::accumulate(before.begin(), before.begin() + items, 0u);
+            return ForEach([&](uint32_t, uint32_t state) { return state * kFactor + sum; });
+        }
         case Remember:
             return ForEach([&](uint32_t i, uint32_t state) {
                 arrays[i][state % kElements] = state;
@@ -136,47 +178,43 @@ struct Group
 };
 
 // The state is in r0.x, four times the item's number in r1.x, the number itself in r1.y.
-std::string TextOf(uint32_t value, uint32_t items, bool votes)
+std::string TextOf(uint32_t value, uint32_t items, bool votes, bool hasBytes)
 {
     const std::string next = "MultiplyAddUInt r0.x = r0.x, 1664525, ",
                       distance = std::to_string(value / StepCount % items);
     const std::string place =
         "AddInt r2.x = r1.y, " + distance + "\nDivideUInt r2.y, r2.x = r2.x, " + std::to_string(items) + "\n";
-    const std::string clear = R"(
-        CompareUInt.Less r2.x = r1.y, 8
-        If.NonZero r2.x
-            StoreRaw g1.x = r1.x, 0
-        EndIf
-        Synchronise.group.shared
-        And r2.x = r0.x, 7
-        ShiftLeft r2.x = r2.x, 2
-        )",
-                      read = R"(
-        Synchronise.group.shared
-        And r2.x = r1.x, 31
-        LoadRaw r2.x = r2.x, g1
-        Synchronise.group.shared
-        )";
+    const Memory &exchange = MemoryFor(value, kExchanges), &counts = MemoryFor(value / 3, kCounts);
+    const std::string clear = "CompareUInt.Less r2.x = r1.y, 8\nIf.NonZero r2.x\n" +
+                              counts.Store("r1.y", "0") + "EndIf\n" + counts.Wait();
+    const auto countBy = [&](const std::string& operation) {
+        return clear + "And r2.x = r0.x, 7\n" + counts.Update(operation, "r2.x", "r0.x") + counts.Wait() +
+               "And r2.x = r1.y, 7\n" + counts.Load("r2.x") + counts.Wait() + next + "r2.x\n";
+    };
     switch (value % StepCount) {
     case Exchange:
-        return "StoreRaw g0.x = r1.x, r0.x\nSynchronise.group.shared\n" + place +
-               "ShiftLeft r2.x = r2.x, 2\nLoadRaw r2.x = r2.x, g0\nSynchronise.group.shared\n" + next +
-               "r2.x\n";
+        return exchange.Store("r1.y", "r0.x") + exchange.Wait() + place + exchange.Load("r2.x") +
+               exchange.Wait() + next + "r2.x\n";
     case ExchangeBytes:
+        if (!hasBytes)
+            return "StoreRaw g0.x = r1.x, r0.x\nSynchronise.group.shared\n" + place +
+                   "ShiftLeft r2.x = r2.x, 2\nLoadRaw r2.x = r2.x, g0\nSynchronise.group.shared\n"
+                   "And r2.x = r2.x, 255\n" +
+                   next + "r2.x\n";
         return "AddressOf r3.xy = g2\nAddInt r3.x = r3.x, r1.y\nStoreByte g2.x = r3.xy, r0.x, 0\n"
                "Synchronise.group.shared\n" +
                place +
                "AddressOf r3.xy = g2\nAddInt r3.x = r3.x, r2.x\nLoadByte r2.x = r3.xy, g2, 0\n"
                "Synchronise.group.shared\n" +
                next + "r2.x\n";
-    case ExchangeBuffer:
-        return "StoreRaw u1.x = r1.x, r0.x\nSynchronise.group.uavs\n" + place +
-               "ShiftLeft r2.x = r2.x, 2\nLoadRaw r2.x = r2.x, u1\nSynchronise.group.uavs\n" + next +
-               "r2.x\n";
     case Count:
-        return clear + "AtomicAdd g1 = r2.x, r0.x" + read + next + "r2.x\n";
+        return countBy("AtomicAdd ");
     case Greatest:
-        return clear + "AtomicMaximumUInt g1 = r2.x, r0.x" + read + next + "r2.x\n";
+        return countBy("AtomicMaximumUInt ");
+    case Append: // then each adds one of them to the sum
+        return clear + counts.Update("AtomicReturnAdd r2.x, ", "0", "1") + exchange.Store("r2.x", "r0.x") +
+               exchange.Wait() + exchange.Load("r1.y") + counts.Update("AtomicAdd ", "1", "r2.x") +
+               counts.Wait() + counts.Load("1") + "Synchronise.group.shared.uavs.allUavs\n" + next + "r2.x\n";
     case Remember:
         return "And r2.x = r0.x, 3\nMove x20[r2.x].x = r0.x\nShiftRightLogical r2.x = r0.x, 3\n"
                "And r2.x = r2.x, 3\nMove r2.x = x20[r2.x].x\n" +
@@ -193,7 +231,8 @@ std::string TextOf(uint32_t value, uint32_t items, bool votes)
     }
 }
 
-std::string TextOf(const std::vector<Statement>& statements, uint32_t items, bool votes, uint32_t depth = 0)
+std::string TextOf(const std::vector<Statement>& statements, uint32_t items, bool votes, bool hasBytes,
+                   uint32_t depth = 0)
 {
     std::string text;
     for (const Statement& s : statements) {
@@ -203,15 +242,15 @@ std::string TextOf(const std::vector<Statement>& statements, uint32_t items, boo
             text += s.value == 0 ? "Move r2.x = 1\n" : "And r2.x = r12.x, " + bits + "\n";
         }
         if (s.kind == Statement::kMix) {
-            text += TextOf(s.value, items, votes);
+            text += TextOf(s.value, items, votes, hasBytes);
         } else if (s.kind == Statement::kLoop) {
             const std::string counter = "r" + std::to_string(8 + depth) + ".x";
             text += "Move " + counter + " = " + bits + "\nLoop\nBreakConditional.Zero " + counter +
                     "\nAddInt " + counter + " = " + counter + ", -1\n" +
-                    TextOf(s.body, items, votes, depth + 1) + "EndLoop\n";
+                    TextOf(s.body, items, votes, hasBytes, depth + 1) + "EndLoop\n";
         } else if (s.kind == Statement::kIf && IsCommon(s)) {
-            text += "If.NonZero r2.x\n" + TextOf(s.body, items, votes, depth) + "Else\n" +
-                    TextOf(s.otherwise, items, votes, depth) + "EndIf\n";
+            text += "If.NonZero r2.x\n" + TextOf(s.body, items, votes, hasBytes, depth) + "Else\n" +
+                    TextOf(s.otherwise, items, votes, hasBytes, depth) + "EndIf\n";
         } else if (s.kind == Statement::kIf) {
             text += "And r2.x = r0.x, " + bits + "\nIf.NonZero r2.x\nMultiplyAddUInt r0.x = r0.x, 1664525, " +
                     form + "\nElse\nExclusiveOr r0.x = r0.x, " + bits + "\nEndIf\n";
@@ -223,31 +262,30 @@ std::string TextOf(const std::vector<Statement>& statements, uint32_t items, boo
     return text;
 }
 
-std::string FaultOf(const std::vector<Statement>& statements, const TestTools::KernelTarget& target)
+uint32_t ItemsOf(const KernelTarget& target)
 {
     constexpr uint32_t kItems[] = {9, kMostItems, 33}; // by level
-    const uint32_t items = kItems[static_cast<uint32_t>(target.level)];
-    const bool votes = target.family == RenderCoreFamily::FamD;
-    KernelClient client(target.family);
-    client.level = target.level;
-    client.kernel->SetRequiredSimdWidth(target.width);
-    client.kernel->DeclareThreadGroupSize(items, 1, 1);
-    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadIDInGroup, SHADER_MASK::X);
-    client.kernel->DeclareInput(1, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-    client.kernel->DeclareTemporaryRegisters(16);
-    client.kernel->DeclareIndexedTemporaryArray(20, kElements);
-    client.kernel->DeclareUAVRaw(0, false);
-    client.kernel->DeclareUAVRaw(1, false);
-    client.kernel->DeclareUAVRaw(2, false);
-    client.kernel->DeclareRawSharedMemory(0, 4 * items, 4);
-    client.kernel->DeclareRawSharedMemory(1, 4 * kBins, 4);
-    client.kernel->DeclareRawSharedMemory(2, items, 4);
-    const std::string text = TextOf(statements, items, votes);
+    return kItems[static_cast<uint32_t>(target.level)];
+}
+bool Votes(const KernelTarget& target) { return target.family == RenderCoreFamily::FamD; }
+
+// Both clients declare inputs, variables of the group and typed buffers in their own way.
+template <class Client, class Program>
+std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget& target, Client& client,
+                    Program& program, bool hasBytes, const std::function<bool()>& compile)
+{
+    const uint32_t items = ItemsOf(target);
+    const bool votes = Votes(target);
+    program.DeclareTemporaryRegisters(16);
+    program.DeclareIndexedTemporaryArray(20, kElements);
+    for (const uint32_t buffer : {0, 1, 2, 4})
+        program.DeclareUAVRaw(buffer, false);
+    const std::string text = TextOf(statements, items, votes, hasBytes);
     std::string function;
     if (text.find("Call") != text.npos) {
         function = "\nReturn\nLabel #0\n";
         for (const uint32_t step : StepsOfFunction())
-            function += TextOf(step, items, votes);
+            function += TextOf(step, items, votes, hasBytes);
         function += "Return";
     }
     client.Write(R"(
@@ -264,14 +302,20 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
         ShiftLeft r2.x = v1.x, 2
         StoreRaw u0.x = r2.x, r0.x)" +
                  function);
-    if (client.Compile() != ErrorCode::Success)
+    if (!compile())
         return "no kernel for\n" + text;
-    client.groupSize = {items, 1, 1};
     client.Buffer(0) = Surface::Zeros(8 * items);
     client.Buffer(1) = Surface::Zeros(4 * items);
     client.Buffer(2) = Surface::Buffer({kCommon});
+    client.Buffer(3) = Surface::Typed({items}, 1);
+    client.Buffer(4) = Surface::Zeros(4 * kBins);
+    client.Buffer(5) = Surface::Typed({kBins}, 1);
     client.mayCopyUndefined = true;
-    client.Run({2, 1, 1});
+    try {
+        client.Run({2, 1, 1});
+    } catch (const std::exception& error) {
+        return error.what() + (" after\n" + text);
+    }
     for (uint32_t number = 0; number < 2; ++number) {
         Group group{items, votes};
         for (uint32_t i = 0; i < items; ++i)
@@ -288,7 +332,52 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     return "";
 }
 
-TEST(OpenCLRandomGroups, WorkTogether) { TestTools::ExpectRandomKernelsToWork(16, FaultOf); }
+std::string FaultInOpenCL(const std::vector<Statement>& statements, const KernelTarget& target)
+{
+    const uint32_t items = ItemsOf(target);
+    KernelClient client(target.family);
+    client.level = target.level;
+    client.groupSize = {items, 1, 1};
+    client.kernel->SetRequiredSimdWidth(target.width);
+    client.kernel->DeclareThreadGroupSize(items, 1, 1);
+    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadIDInGroup, SHADER_MASK::X);
+    client.kernel->DeclareInput(1, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+    client.kernel->DeclareRawSharedMemory(0, 4 * items, 4);
+    client.kernel->DeclareRawSharedMemory(1, 4 * kBins, 4);
+    client.kernel->DeclareRawSharedMemory(2, items, 4);
+    for (const uint32_t buffer : {3, 5})
+        client.kernel->DeclareUAVTyped(buffer, SHADER_RESOURCE_TYPE::Buffer,
+                                       SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+    return FaultOf(statements, target, client, *client.kernel, true,
+                   [&] { return client.Compile() == ErrorCode::Success; });
+}
+
+std::string FaultInOpenGL(const std::vector<Statement>& statements, const KernelTarget& target,
+                          bool hasFewRegisters)
+{
+    const uint32_t items = ItemsOf(target);
+    ComputeClient client(target.family, {items, 1, 1});
+    TestTools::LimitThreads(*static_cast<CShaderCompiler*>(client.compiler), items, target.width,
+                            hasFewRegisters);
+    client.DeclareInput(0, SHADER_USAGE::ThreadIDInGroup);
+    client.DeclareInput(1, SHADER_USAGE::ThreadID);
+    client.program->DeclareTGSMRaw(0, 4 * items, 4);
+    client.program->DeclareTGSMRaw(1, 4 * kBins, 4);
+    for (const uint32_t buffer : {3, 5})
+        client.program->DeclareUAVTyped(buffer, SHADER_RESOURCE_TYPE::Buffer, SURFACE_FORMAT::Undeclared, {},
+                                        SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+    return FaultOf(statements, target, client, *client.program, false,
+                   [&] { return client.Compile(nullptr, target.level); });
+}
+
+TEST(RandomGroups, WorkTogetherInOpenCL) { TestTools::ExpectRandomKernelsToWork(16, FaultInOpenCL); }
+TEST(RandomGroups, WorkTogetherInOpenGL)
+{
+    TestTools::ExpectRandomKernelsToWork(16, [](const auto& statements, const KernelTarget& target) {
+        const std::string fault = FaultInOpenGL(statements, target, false);
+        return fault.empty() ? FaultInOpenGL(statements, target, true) : fault;
+    });
+}
 
 } // namespace
 } // namespace OXA
