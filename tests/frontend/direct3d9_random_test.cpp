@@ -723,9 +723,9 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
 {
     const std::string version = GetParam();
     const bool isFirst = version == "ps_1_4";
-    const uint32_t first = NumberFrom("FIRST", 0), programs = NumberFrom("PROGRAMS", 240);
+    const ProgramRange range(240);
     uint32_t certain = 0;
-    for (uint32_t seed = first; seed < first + programs && !HasFailure(); ++seed) {
+    for (uint32_t seed = range.first; seed < range.end && !HasFailure(); ++seed) {
         Generator generator(isFirst ? First : version == "vs_3_0" ? Vertex : Pixel, seed);
         const Step program = generator.Block(0);
         const bool hasModes = version == "ps_3_0" && seed % 2 == 1, isCached = hasModes && seed % 4 == 1;
@@ -822,7 +822,7 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
                 }
             }
     }
-    EXPECT_GT(certain, programs / 4);
+    EXPECT_GT(certain, (range.end - range.first) / 4);
 }
 
 // Whatever applications send, a shader is refused or compiled.

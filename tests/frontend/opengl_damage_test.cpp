@@ -194,8 +194,8 @@ void CompileKernel(RenderCoreFamily family, DamagedIL& damage, uint32_t seed)
 
 TEST(OpenGLDamage, DoesNoHarm)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), count = NumberFrom("PROGRAMS", 150);
-    for (uint32_t seed = first; seed < first + count; ++seed) {
+    const ProgramRange programs(150);
+    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
         DamagedIL damage(seed);
         const RenderCoreFamily family = damage.OneOf(kFamilies);
         if (damage.Below(7) == 0) {

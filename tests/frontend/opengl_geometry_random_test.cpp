@@ -358,9 +358,8 @@ void RunProgram(uint32_t seed)
 
 TEST(OpenGLGeometryRandom, ObjectsEmitWhatTheirProgramSays)
 {
-    const uint32_t first = TestTools::NumberFrom("FIRST", 0);
-    const uint32_t last = first + TestTools::NumberFrom("PROGRAMS", 300);
-    for (uint32_t seed = first; seed < last && !HasFailure(); ++seed)
+    const TestTools::ProgramRange programs(300);
+    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed)
         RunProgram(seed);
 }
 

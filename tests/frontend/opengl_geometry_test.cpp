@@ -303,16 +303,15 @@ TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
         Primitive primitive;
         uint32_t instances;
         uint32_t moreInputs;
-        bool isPulledByTwo, isPulledByEight; // objects of a thread
-    } kCases[] = {{Primitive::Triangle, 1, 0, false, false},
-                  {Primitive::TriangleAdjacency, 8, 0, false, false},
-                  {Primitive::TriangleAdjacency, 1, 16, true, true},
-                  {kPatch6, 1, 0, false, false},
-                  {kPatch6, 1, 3, true, true},
-                  {kPatch20, 1, 0, false, true},
-                  {kPatch20, 1, 3, true, true},
-                  {kPatch20, 5, 0, false, false},
-                  {kPatch20, 5, 9, true, true}};
+    } kCases[] = {{Primitive::Triangle, 1, 0},
+                  {Primitive::TriangleAdjacency, 8, 0},
+                  {Primitive::TriangleAdjacency, 1, 16},
+                  {kPatch6, 1, 0},
+                  {kPatch6, 1, 3},
+                  {kPatch20, 1, 0},
+                  {kPatch20, 1, 3},
+                  {kPatch20, 5, 0},
+                  {kPatch20, 5, 9}};
     for (const GeometryClient::Chip& chip : kChips)
         for (const auto& test : kCases) {
             SCOPED_TRACE(testing::Message() << int(chip.family) << " " << chip.revision << " primitive "

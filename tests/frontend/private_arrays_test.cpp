@@ -11,7 +11,7 @@ namespace OXA {
 namespace {
 
 using TestTools::KernelClient;
-using TestTools::NumberFrom;
+using TestTools::ProgramRange;
 using TestTools::Statement;
 using TestTools::Surface;
 
@@ -139,9 +139,9 @@ bool AccessesMemoryOfLanes(const KernelClient& client)
 
 TEST(PrivateArrays, HoldWhatEachLaneWrites)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", 48);
+    const ProgramRange programs(48);
     uint32_t kernels = 0, inRegisters = 0;
-    for (uint32_t seed = first; seed < last && !HasFailure(); ++seed) {
+    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
         std::vector<Statement> statements;
         for (const Statement& statement : TestTools::StatementGenerator(seed).Block(2))
             if (statement.kind <= Statement::kLoop)

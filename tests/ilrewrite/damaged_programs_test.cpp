@@ -19,9 +19,10 @@ TEST(DamagedPrograms, AreRefusedOrPrepared)
     constexpr COMPILER_CLIENT_TYPE kClients[] = {Direct3D9, Direct3D10, Direct3D12, OpenGL, OpenCL};
     constexpr SHADER_TYPE kStages[] = {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel, SHADER_TYPE::Compute};
     constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamD};
-    const uint32_t first = TestTools::NumberFrom("FIRST", 0), count = TestTools::NumberFrom("PROGRAMS", 200);
+    const TestTools::ProgramRange programs(200);
+    const uint32_t count = programs.end - programs.first;
     uint32_t prepared = 0;
-    for (uint32_t seed = first; seed < first + count; ++seed) {
+    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
         DamagedIL damage(seed);
         const RefPtr<TestShader> shader = TestShader::Create({.stage = damage.OneOf(kStages),
                                                               .client = damage.OneOf(kClients),

@@ -11,7 +11,7 @@ namespace {
 
 using TestTools::ILInterpreter;
 using TestTools::ILShader;
-using TestTools::NumberFrom;
+using TestTools::ProgramRange;
 
 constexpr uint32_t kBuffers = 3, kRows = 12;
 
@@ -69,9 +69,9 @@ std::string WriteProgram(std::mt19937& random)
 
 TEST(PushedConstants, HoldWhatProgramsRead)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", 300);
+    const ProgramRange programs(300);
     uint32_t highest = 0;
-    for (uint32_t seed = first; seed < last; ++seed) {
+    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
         std::mt19937 random(seed);
         const std::string text = WriteProgram(random);
         ILShader shader(text);

@@ -12,7 +12,7 @@ namespace {
 
 using TestTools::Behaviour;
 using TestTools::ILShader;
-using TestTools::NumberFrom;
+using TestTools::ProgramRange;
 
 // Loops of depth n count in register n. All of them write what they know to the memory at r9.x.
 class LoopWriter
@@ -155,9 +155,9 @@ private:
 
 TEST(RandomLoops, DoTheSameWhenTheyAreUnrolled)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", 1000);
+    const ProgramRange programs(1000);
     uint32_t unrolled = 0;
-    for (uint32_t seed = first; seed < last; ++seed) {
+    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
         const std::string text = LoopWriter(seed).Write();
         for (const uint32_t factor : {1, 2, 3}) {
             ILShader shader(text);
@@ -177,14 +177,14 @@ TEST(RandomLoops, DoTheSameWhenTheyAreUnrolled)
                     << shader.Text();
         }
     }
-    EXPECT_GT(unrolled, last - first);
+    EXPECT_GT(unrolled, programs.end - programs.first);
 }
 
 TEST(RandomLoops, DoTheSameWhenTheyAreCut)
 {
-    const uint32_t first = NumberFrom("FIRST", 0), last = first + NumberFrom("PROGRAMS", 1000);
+    const ProgramRange programs(1000);
     uint32_t cut = 0;
-    for (uint32_t seed = first; seed < last; ++seed) {
+    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
         ILShader shader(LoopWriter(seed).Write());
         const std::string before[] = {Behaviour(shader, 1), Behaviour(shader, 2)}, text = shader.Text();
         bool changed = false;
@@ -196,7 +196,7 @@ TEST(RandomLoops, DoTheSameWhenTheyAreCut)
                                                                          << text << "---- became\n"
                                                                          << shader.Text();
     }
-    EXPECT_GT(cut, (last - first) / 4);
+    EXPECT_GT(cut, (programs.end - programs.first) / 4);
 }
 
 } // namespace

@@ -102,7 +102,7 @@ TEST(IRInterpreter, AgreesWithNativeCode)
             harness.FillFloats(0.5f, 9);
             RefPtr<CIRInstruction> ir = CreateInstruction(harness, opcode, 8, {});
             if (!ir || !Ok(ir->EmitNativeCode(harness.emitter)))
-                continue; // the generation, or the tree so far, has no code for it
+                continue; // the generation has no code for it
             harness.AssignRegisters(*ir);
             if (opcode == IROpcode::ScalarIndexedRead || opcode == IROpcode::ScalarIndirectRead)
                 harness.registers.general[ir->Source(1).reg].fill(12); // bytes

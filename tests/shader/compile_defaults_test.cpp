@@ -14,7 +14,6 @@ struct Compile
     uint32_t family, client, stage, level;
     bool scalar, refactoring, bigChip, forcesExpansion, setsExpansion, cannotPush;
 
-    bool IsNext() const { return family == 0x7ffffffe; }
     bool IsFrom(uint32_t first) const { return family >= first; }
     bool IsFamAB() const { return family <= 10; }
     bool IsStage(const char* stages) const

@@ -17,7 +17,6 @@ public:
     SCompileSubject subject;
     SCompileOptions options;
     std::map<ILFunctionKind, RefPtr<CShaderILFunctionList>> lists;
-    uint32_t layouts = 0; // how often the payload was laid out
 
     // One that the main program reaches.
     CShaderILFunction& AddFunction(ILFunctionKind kind, uint32_t number)
@@ -47,7 +46,6 @@ public:
     void FillOptions(bool, SCompileOptions& filled) const override { filled = options; }
     ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override
     {
-        ++layouts;
         for (CIRInstruction& ir : context.Declarations()) {
             const auto& declared = static_cast<const CIRPayloadDeclaration&>(ir);
             const SPayloadItem item{declared.payloadKind, declared.index, declared.argument};
