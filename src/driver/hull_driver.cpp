@@ -121,9 +121,9 @@ ErrorCode CHullProgramDriver::BeginKernel(CNativeCodeEmitter& emitter)
                    ? emitter.sourceMap->Record(1, CInstructionMapRecorder::kUnknown)
                    : status;
     };
-    encoder.BuildMovNoMask(headerCopy_, 0, 0, 8, NativeType::U32, false, false, &kWhole);
+    encoder.BuildMovNoMask(headerCopy_, 0, 8, kWhole);
     const ErrorCode status = append();
-    encoder.BuildMovNoMask(0, 0, 0, 1, NativeType::U32, false, false, &kScalarRegion);
+    encoder.BuildMovNoMask(0, 0, 1, kScalarRegion);
     encoder.SetDestination(RegisterFile::General, 0, kThreadElement, NativeType::U32);
     encoder.SetSourceImmediate(0, 0, ImmediateType::U32);
     return Ok(status) ? append() : status;

@@ -6,10 +6,10 @@
 
 namespace OXA {
 
-void CPayloadLayout::PlaceDriverValues(PayloadKind kind, uint32_t count, uint32_t registers)
+void CPayloadLayout::PlaceDriverValues(PayloadKind kind, uint32_t count)
 {
     for (uint32_t i = 0; i < count; ++i)
-        Place({kind, i}, registers);
+        Place({kind, i});
     driverValues += count;
 }
 

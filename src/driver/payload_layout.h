@@ -35,7 +35,7 @@ public:
         Merge(status_, context_.ReserveRegisters(item, vec4s));
     }
     // The same for the items 0 to count - 1 of a kind, which the client's driver fills.
-    void PlaceDriverValues(PayloadKind kind, uint32_t count, uint32_t registers = 1);
+    void PlaceDriverValues(PayloadKind kind, uint32_t count);
     // Registers, or halves, that hold nothing.
     void Skip(uint32_t registers) { context_.ReserveRegisters(registers); }
     // Constants of the program and of the translator; two share a register.

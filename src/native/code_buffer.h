@@ -43,7 +43,7 @@ public:
 
     // The branch leads to the last instruction. Branches to that one land on the new one, as do those to the
     // label, if there is one.
-    ErrorCode InsertBranchBeforeLast(const SNativeInstruction& branch, uint32_t label = kNoLabel);
+    ErrorCode InsertBranchBeforeLast(const SNativeInstruction& branch, uint32_t label);
 
     // Blocks bound what later passes may reorder. They are runs of the code, each known by its last
     // instruction.

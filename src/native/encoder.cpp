@@ -99,20 +99,16 @@ void CNativeEncoder::SetDestinationSubreg3Src(uint32_t byteOffset)
     Put(NativeFields::kThreeSourceSubregister, (byteOffset >> 2) | oddHalf);
 }
 
-void CNativeEncoder::BuildMovNoMask(uint32_t destination, uint32_t source, uint32_t sourceElement,
-                                    uint32_t channels, NativeType type, bool negate, bool absolute,
-                                    const SourceRegion* region)
+void CNativeEncoder::BuildMovNoMask(uint32_t destination, uint32_t source, uint32_t channels,
+                                    const SourceRegion& region)
 {
     ResetToNop();
     SetOpcode(NativeOpcode::Move);
     SetExecSize(channels);
-    SetDestination(RegisterFile::General, destination, 0, type);
-    SetSourceOperand(0, RegisterFile::General, source, sourceElement, type);
-    SetSrcNegate(0, negate);
-    SetSrcAbsolute(0, absolute);
+    SetDestination(RegisterFile::General, destination, 0, NativeType::U32);
+    SetSourceOperand(0, RegisterFile::General, source, 0, NativeType::U32);
     SetMaskControl(MaskControl::AllChannels);
-    if (region)
-        SetSrcRegion(0, *region);
+    SetSrcRegion(0, region);
 }
 
 void CNativeEncoder::StartRelativeJump()

@@ -140,14 +140,6 @@ public:
         SetDstRegType(type);
         PlaceDestination(reg, GetDataTypeSize(type, element));
     }
-    // For packed elements. The offset counts elements of the full type, unless it is scaled already.
-    void SetDestinationOperand(RegisterFile file, uint32_t reg, uint32_t element, NativeType type,
-                               PackedFormat format, bool elementScaled = false)
-    {
-        const NarrowType narrow = NarrowDataType(format, type);
-        SetDestination(file, reg, elementScaled ? element : narrow.ratio * element, narrow.type);
-        SetDstHorzStride(narrow.ratio);
-    }
     void SetDestinationArf(uint32_t reg, uint32_t subregisterBytes)
     {
         SetDstRegFile(RegisterFile::Architecture);
@@ -207,20 +199,16 @@ public:
         PutSource(NativeFields::kSourceRegister, source, reg);
         PutSource(NativeFields::kSourceIndirect, source, 0);
     }
-    // The address element counts elements of the full type, too.
     void SetSourceIndirect(uint32_t source, RegisterFile file, uint32_t addressElement, int32_t offset,
-                           NativeType type, PackedFormat format = {})
+                           NativeType type)
     {
-        NarrowType narrow{type, 1};
-        if (mode_ == AccessMode::Align1) {
-            narrow = NarrowDataType(format, type);
-            PutSource(NativeFields::kSourceRegion, source, RegionOfSize(narrow.ratio));
-        } else {
+        if (mode_ == AccessMode::Align1)
+            PutSource(NativeFields::kSourceRegion, source, RegionOfSize(1));
+        else
             PutSource(NativeFields::kSourceVerticalStride, source, VerticalStride::Elements8);
-        }
         SetSrcRegFile(source, file);
-        SetSrcRegType(source, narrow.type);
-        PlaceIndirect(layout_.Source(source).indirect, narrow.ratio * addressElement, offset);
+        SetSrcRegType(source, type);
+        PlaceIndirect(layout_.Source(source).indirect, addressElement, offset);
         PutSource(NativeFields::kSourceIndirect, source, 1);
     }
 
@@ -276,12 +264,11 @@ public:
                              uint32_t extendedLength);
 
     // Three-source form
-    void SetDestination3Src(uint32_t reg, uint32_t element, NativeType type, PackedFormat format = {})
+    void SetDestination3Src(uint32_t reg, uint32_t element, NativeType type)
     {
-        const NarrowType narrow = NarrowDataType(format, type);
-        SetDestinationType3Src(narrow.type);
+        SetDestinationType3Src(type);
         Put(NativeFields::kThreeSourceRegister, reg);
-        SetDestinationSubreg3Src(GetDataTypeSize(narrow.type, narrow.ratio * element));
+        SetDestinationSubreg3Src(GetDataTypeSize(type, element));
     }
     void SetDestinationType3Src(NativeType type)
     {
@@ -297,18 +284,16 @@ public:
         NativeFields::kGroupDword.Write(instruction_, source, dword);
     }
 
-    void SetSource3Src(uint32_t source, uint32_t reg, uint32_t element, NativeType type,
-                       PackedFormat format = {})
+    void SetSource3Src(uint32_t source, uint32_t reg, uint32_t element, NativeType type)
     {
-        const NarrowType narrow = NarrowDataType(format, type);
-        const uint32_t byteOffset = GetDataTypeSize(narrow.type, narrow.ratio * element);
+        const uint32_t byteOffset = GetDataTypeSize(type, element);
         // The odd 16-bit element, where there are any, has the next bit.
         ThreeSourceField place = NativeFields::kGroupDword;
         const uint32_t dword = (reg << 3 | ((byteOffset >> 2) & 7)) & place.Mask();
         const uint32_t oddHalf = (byteOffset >> 1 & 1) << place.width;
         place.width += layout_.threeSource.subregisterWord.width;
         place.Write(instruction_, source, dword | oddHalf);
-        SetSourceType3Src(source, narrow.type);
+        SetSourceType3Src(source, type);
     }
     // All sources share one type, but for a mark that makes sources 1 and 2 16-bit floats.
     void SetSourceType3Src(uint32_t source, NativeType type)
@@ -338,11 +323,8 @@ public:
     void SetFlagRegister3Src(uint32_t flag) { Put(layout_.threeSource.flagRegister, flag); }
 
     // Whole instructions
-    // A move of general registers that ignores the channel mask, with the region of its size unless
-    // one is given.
-    void BuildMovNoMask(uint32_t destination, uint32_t source, uint32_t sourceElement, uint32_t channels,
-                        NativeType type, bool negate = false, bool absolute = false,
-                        const SourceRegion* region = nullptr);
+    // A move from the first dwords of a general register to those of another, whatever channels run.
+    void BuildMovNoMask(uint32_t destination, uint32_t source, uint32_t channels, const SourceRegion& region);
     // An addition to the instruction pointer, for all channels: source 1 is the distance in bytes.
     void StartRelativeJump();
 

@@ -315,8 +315,7 @@ uint32_t CMessageDescriptorBuilder::BuildScratchWriteDescriptor(MessageShape sha
 
 uint32_t CMessageDescriptorBuilder::BuildSamplerDescriptor(MessageShape shape, SamplerLanes lanes,
                                                            SamplerMessage message, uint32_t sampler,
-                                                           uint32_t bindingIndex, bool halfResponse,
-                                                           bool lastFlag) const
+                                                           uint32_t bindingIndex, bool halfResponse) const
 {
     const uint32_t lanesCode = static_cast<uint32_t>(lanes);
     const uint32_t common = Shape(shape) | Field(lanesCode, 17, 2) |
@@ -324,7 +323,7 @@ uint32_t CMessageDescriptorBuilder::BuildSamplerDescriptor(MessageShape shape, S
                             Field(bindingIndex, 0, 8);
     if (generation_ < Generation::FamC)
         return common;
-    return common | Field(lanesCode >> 2, 29, 1) | Flag(halfResponse, 30) | Flag(lastFlag, 31);
+    return common | Field(lanesCode >> 2, 29, 1) | Flag(halfResponse, 30);
 }
 
 uint32_t CMessageDescriptorBuilder::BuildExtendedDescriptor(uint32_t type, bool flag, uint32_t kind,

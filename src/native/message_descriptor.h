@@ -45,10 +45,9 @@ public:
     uint32_t BuildScratchWriteDescriptor(MessageShape shape, bool wide, uint32_t mode, uint32_t blockCode,
                                          uint32_t offset) const;
 
-    // The last two arguments exist from FamC on.
+    // Responses in halves exist from FamC on.
     uint32_t BuildSamplerDescriptor(MessageShape shape, SamplerLanes lanes, SamplerMessage message,
-                                    uint32_t sampler, uint32_t bindingIndex, bool halfResponse = false,
-                                    bool lastFlag = false) const;
+                                    uint32_t sampler, uint32_t bindingIndex, bool halfResponse = false) const;
     // The second word of FamC's extended sampler messages; nothing on earlier generations.
     uint32_t BuildExtendedDescriptor(uint32_t type, bool flag, uint32_t kind, uint32_t variant,
                                      uint32_t control) const;

@@ -156,9 +156,9 @@ constexpr NativeOperand Indirect(uint32_t addressElement, int32_t offset = 0)
 }
 
 // The same with an address for each channel, in consecutive elements.
-constexpr NativeOperand IndirectPerChannel(uint32_t addressElement, int32_t offset = 0)
+constexpr NativeOperand IndirectPerChannel(uint32_t addressElement)
 {
-    NativeOperand operand = Indirect(addressElement, offset);
+    NativeOperand operand = Indirect(addressElement);
     operand.hasAddressPerChannel = true;
     return operand;
 }

@@ -182,12 +182,12 @@ TEST(EmitHelpers, AddressesChooseRegisters)
             .Dst(code.Address())
             .Src(code.Source(1).As(NativeType::U16))
             .Src(Immediate(32 * code.Source(0).reg));
-        code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(IndirectPerChannel(0, 4));
+        code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(IndirectPerChannel(0));
         code.Op(NativeOpcode::Move, NativeType::U32).Dst(Indirect(1)).Src(Indirect(2).Element(0));
     };
     EXPECT_THAT(LinesOf(emission, *ir, read),
                 ElementsAre("add(8) address0.0<1>:u16, r30.0<16;8,2>:u16, 0x280:u16",
-                            "move(8) r10.0<1>:u32, r[address.0+4]<each;1,0>:u32",
+                            "move(8) r10.0<1>:u32, r[address.0+0]<each;1,0>:u32",
                             "move(8) r[address.1+0]<1>:u32, r[address.2+0]<0;1,0>:u32"));
 }
 

@@ -54,7 +54,8 @@ const Golden kGoldens[] = {
          code.SetPredicateInverse(true);
          code.SetFlagRegister(3);
          code.SetSaturate(true);
-         code.SetDestinationOperand(File::General, 6, 3, Type::U32, {Packing::Word});
+         code.SetDestination(File::General, 6, 6, Type::U16);
+         code.SetDstHorzStride(2);
          code.SetSourceOperand(0, File::General, 9, 2, Type::S32);
      },
      {{FamA, {0x80711201, 0x40cc00a9, 0x068d0128, 0}}, {FamC, {0x80711001, 0x40cc0a4f, 0x008d0128, 0}}}},

@@ -99,8 +99,7 @@ TEST(Vec4Parts, LieSideBySide)
     Vec4Operation op(*on.translator, ir);
     const uint32_t source = op.SourceTemporary(0);
     const uint32_t result = op.ResultTemporary();
-    EXPECT_EQ(op.SourceTemporary(0, 1), source + 1);
-    EXPECT_EQ(op.ResultTemporary(0, 1), result + 1);
+    EXPECT_EQ(result, source + 2);
 
     op.JoinParts(result);
     op.SplitParts(result);

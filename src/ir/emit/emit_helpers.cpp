@@ -407,9 +407,9 @@ NativeStep EmitContext::Vec4Op(NativeOpcode opcode, NativeType type, uint32_t ch
 {
     return {*this, NativeStep::Form::Operation, AccessMode::Align16, opcode, type, channels};
 }
-NativeStep EmitContext::Math(MathFunction function, NativeType type, uint32_t channels)
+NativeStep EmitContext::Math(MathFunction function, NativeType type)
 {
-    return {*this, AccessMode::Align1, function, type, channels};
+    return {*this, AccessMode::Align1, function, type, 0};
 }
 NativeStep EmitContext::Vec4Math(MathFunction function, NativeType type, uint32_t channels)
 {

@@ -93,7 +93,7 @@ public:
         encoder_.SetAccWriteControl(true);
         return *this;
     }
-    NativeStep& Saturate(bool saturate = true)
+    NativeStep& Saturate(bool saturate)
     {
         encoder_.SetSaturate(saturate);
         return *this;
@@ -227,7 +227,7 @@ public:
     // opcode decides whether it is a three-source instruction.
     NativeStep Op(NativeOpcode opcode, NativeType type, uint32_t channels = 0);
     NativeStep Vec4Op(NativeOpcode opcode, NativeType type, uint32_t channels = 0);
-    NativeStep Math(MathFunction function, NativeType type, uint32_t channels = 0);
+    NativeStep Math(MathFunction function, NativeType type);
     NativeStep Vec4Math(MathFunction function, NativeType type, uint32_t channels = 0);
     // On the given number of lanes, whatever the program enables: headers, addresses, flags.
     NativeStep SetUp(NativeOpcode opcode, NativeType type, uint32_t channels);

@@ -18,12 +18,12 @@ constexpr Vec4Row kNoRow = {};
 
 // The registers of one value are numbered together, so that an instruction can take them as a run.
 template <class Table>
-uint32_t PartOf(Table& table, uint32_t row, uint32_t part, uint32_t registersPerValue)
+uint32_t FirstPartOf(Table& table, uint32_t row, uint32_t registersPerValue)
 {
     if (!table.IsAssigned(row, 0))
         for (uint32_t i = 0; i < registersPerValue; ++i)
             table(row, i);
-    return table(row, part);
+    return table(row, 0);
 }
 
 bool KeepsChannels(const CShaderInstruction& il, uint32_t destination = 0)
@@ -96,21 +96,21 @@ uint32_t Vec4Operation::SourceCount() const { return GetOpcodeNumSources(il.GetH
 
 uint32_t Vec4Operation::RegistersPerValue() const { return context.registersPerValue; }
 
-uint32_t Vec4Operation::SourceTemporary(uint32_t source, uint32_t part) const
+uint32_t Vec4Operation::SourceTemporary(uint32_t source) const
 {
-    return PartOf(context.sourceTemporaries, source, part, RegistersPerValue());
+    return FirstPartOf(context.sourceTemporaries, source, RegistersPerValue());
 }
 
-uint32_t Vec4Operation::ResultTemporary(uint32_t destination, uint32_t part) const
+uint32_t Vec4Operation::ResultTemporary(uint32_t destination) const
 {
     if (resultIsInPlace_ && destination == 0)
-        return context.temporaries(il.GetDestinationRegister(0).number) + part;
-    return PartOf(context.resultTemporaries, destination, part, RegistersPerValue());
+        return context.temporaries(il.GetDestinationRegister(0).number);
+    return FirstPartOf(context.resultTemporaries, destination, RegistersPerValue());
 }
 
 uint32_t Vec4Operation::AddressRegister(uint32_t index) const
 {
-    return PartOf(context.addressRegisters, index, 0, RegistersPerValue());
+    return FirstPartOf(context.addressRegisters, index, RegistersPerValue());
 }
 
 uint32_t Vec4Operation::NewValue() const

@@ -62,8 +62,8 @@ struct Vec4Operation
 
     // --- Registers to compute in. Where 16 channels are executed a value takes two, which lie side by side.
     uint32_t RegistersPerValue() const;
-    uint32_t SourceTemporary(uint32_t source, uint32_t part = 0) const;
-    uint32_t ResultTemporary(uint32_t destination = 0, uint32_t part = 0) const;
+    uint32_t SourceTemporary(uint32_t source) const;
+    uint32_t ResultTemporary(uint32_t destination = 0) const;
     uint32_t Flag(uint32_t index = 0) const; // 0 has the program's predicate
     // Indices on their way to an operand.
     uint32_t AddressRegister(uint32_t index) const;
