@@ -18,29 +18,23 @@ struct GenerationRow
 constexpr GenerationRow kDefaults[] = {
     {&SHardwareInfo::maxVertexThreads,        {    128,     280,     504,     336}},
     {&SHardwareInfo::maxHullThreads,          {    128,     256,     504,     336}},
-    {&SHardwareInfo::carried5,                {     64,      64,      31,      31}},
     {&SHardwareInfo::maxDomainThreads,        {    128,     280,     504,     336}},
     {&SHardwareInfo::minGeometryThreads,      {      1,       1,       2,       2}},
     {&SHardwareInfo::maxGeometryThreads,      {    128,     256,     504,     336}},
     {&SHardwareInfo::minPixelThreads,         {      8,       8,       2,       2}},
     {&SHardwareInfo::maxPixelThreads,         {    172,     204,      64,      64}},
-    {&SHardwareInfo::minComputeThreads,       {      8,       8,       2,       2}},
-    {&SHardwareInfo::maxComputeThreads,       {    128,     204,      64,      64}},
     {&SHardwareInfo::threads,                 {    128,     140,     329,     329}},
-    {&SHardwareInfo::levelBytes,              {   4096,    4096,   49088,   49088}},
     {&SHardwareInfo::sharedMemoryGranularity, {   4096,    4096,    4096,    1024}},
-    {&SHardwareInfo::carried24,               {1572864, 2097152, 2097152, 2097152}},
     {&SHardwareInfo::integerConstants,        {     16,      16,      32,      32}},
     {&SHardwareInfo::executionUnits,          {     16,      20,      47,      47}},
     {&SHardwareInfo::unitsInFirstGroup,       {      8,      10,       7,       7}},
-    {&SHardwareInfo::unitsPerGroup,           {      8,      10,       8,       8}},
     {&SHardwareInfo::groups,                  {      2,       2,       6,       6}},
     {&SHardwareInfo::unitsWithSaveArea,       {     16,      64,      64,      64}},
     {&SHardwareInfo::threadsPerUnit,          {      8,       7,       7,       7}},
     {&SHardwareInfo::unrollBudget,            {  32768,   49152,   49152,   49152}},
     {&SHardwareInfo::pixelThreadBudget,       {   8192,   16384,   16384,   16384}},
     {&SHardwareInfo::lastBindingTableIndex,   {    253,     249,     252,     239}},
-    {&SHardwareInfo::hasSystemScratch,             {      0,       0,       1,       1}},
+    {&SHardwareInfo::hasSystemScratch,        {      0,       0,       1,       1}},
 };
 // clang-format on
 
@@ -61,7 +55,7 @@ SHardwareInfo DefaultsOf(Generation generation)
 struct Level
 {
     AdapterFeature feature;
-    uint32_t units, unitsInFirstGroup, unitsPerGroup, groups, threads, levelBytes;
+    uint32_t units, unitsInFirstGroup, groups, threads;
     uint32_t stageThreads = 0; // of vertex, hull, domain and geometry alike
     uint32_t threadsPerUnit = 0;
     uint32_t pooledUnits = 0;
@@ -82,10 +76,8 @@ void Apply(const Level& level, SHardwareInfo& info)
 {
     Override(info.executionUnits, level.units);
     Override(info.unitsInFirstGroup, level.unitsInFirstGroup);
-    Override(info.unitsPerGroup, level.unitsPerGroup);
     Override(info.groups, level.groups);
     Override(info.threads, level.threads);
-    Override(info.levelBytes, level.levelBytes);
     Override(info.threadsPerUnit, level.threadsPerUnit);
     Override(info.pooledUnits, level.pooledUnits);
     if (level.stageThreads)
@@ -103,36 +95,36 @@ void ApplyFirst(const Level (&levels)[Count], const SHardwareFlags& flags, SHard
 
 using enum AdapterFeature;
 constexpr Level kLevelsTUL[] = {
-    {Level5, 8, 4, 4, 0, 56, 0},
-    {Level7, 12, 6, 6, 0, 84, 0},
-    {Level8, 16, 8, 8, 0, 112, 0},
+    {Level5, 8, 4, 0, 56},
+    {Level7, 12, 6, 0, 84},
+    {Level8, 16, 8, 0, 112},
 };
 constexpr Level kLevelsFamC[] = {
-    {Level5, 12, 6, 6, 2, 84, 12224},
-    {Level6, 18, 6, 6, 3, 126, 12224},
-    {Level7, 23, 7, 8, 3, 161, 24512},
+    {Level5, 12, 6, 2, 84},
+    {Level6, 18, 6, 3, 126},
+    {Level7, 23, 7, 3, 161},
 };
 constexpr Level kLevelsFamD[] = {
-    {Level5, 12, 6, 6, 2, 84, 12224},
-    {Level6, 18, 6, 6, 3, 126, 24512},
-    {Level7, 23, 0, 0, 3, 161, 24512},
-    {Level8, 47, 0, 0, 6, 329, 73664},
-    {Level9, 71, 0, 0, 9, 497, 73664},
-    {Level15, 18, 6, 6, 3, 108, 12224, 112, 6, 9},
-    {Level16, 12, 6, 6, 2, 72, 10176, 56, 6, 12},
-    {Level17, 24, 8, 8, 3, 144, 10176, 112, 6, 12},
+    {Level5, 12, 6, 2, 84},
+    {Level6, 18, 6, 3, 126},
+    {Level7, 23, 0, 3, 161},
+    {Level8, 47, 0, 6, 329},
+    {Level9, 71, 0, 9, 497},
+    {Level15, 18, 6, 3, 108, 112, 6, 9},
+    {Level16, 12, 6, 2, 72, 56, 6, 12},
+    {Level17, 24, 8, 3, 144, 112, 6, 12},
 };
 
 void SetPixelThreads(SHardwareInfo& info, uint32_t least, uint32_t most)
 {
-    info.minPixelThreads = info.minComputeThreads = least;
+    info.minPixelThreads = least;
     info.maxPixelThreads = most;
 }
 
-void SetUnits(SHardwareInfo& info, uint32_t units, uint32_t unitsPerGroup, uint32_t groups)
+void SetUnits(SHardwareInfo& info, uint32_t units, uint32_t unitsInFirstGroup, uint32_t groups)
 {
     info.executionUnits = units;
-    info.unitsInFirstGroup = info.unitsPerGroup = unitsPerGroup;
+    info.unitsInFirstGroup = unitsInFirstGroup;
     info.groups = groups;
 }
 
@@ -142,26 +134,23 @@ void AdjustFamA(const SHardwareFlags& flags, const PLATFORM_STR& platform, SHard
         SetStageThreads(info, 36);
         SetPixelThreads(info, 4, 48);
         SetUnits(info, 6, 6, 1);
-        info.maxComputeThreads = info.threads = 36;
+        info.threads = 36;
         info.pushConstantBytes = 1008;
         info.threadsPerUnit = 6;
     }
     if (flags.Has(Workaround::PackedThreadIds))
         info.pushConstantBytes = 480;
-    if (flags.Has(Workaround::SmallScratchSpace))
-        info.carried24 = 0x200000;
     if (platform.product == ProductFamily::Product15) {
         SetStageThreads(info, 36);
         SetPixelThreads(info, 4, 48);
         SetUnits(info, 4, 4, 1);
-        info.carried5 = info.maxComputeThreads = info.threads = 32;
+        info.threads = 32;
         info.unitsWithSaveArea = 4;
         info.threadsPerUnit = 8;
-        info.levelBytes = 3040;
         info.pushConstantBytes = 992;
     }
     if (flags.Has(FewThreads))
-        info.maxVertexThreads = info.maxGeometryThreads = info.maxPixelThreads = info.maxComputeThreads = 30;
+        info.maxVertexThreads = info.maxGeometryThreads = info.maxPixelThreads = 30;
 }
 
 // The levels add up here: a larger one keeps what a smaller one set and it doesn't.
@@ -170,7 +159,6 @@ void AdjustFamB(const SHardwareFlags& flags, SHardwareInfo& info)
     if (flags.Has(Level5)) {
         SetStageThreads(info, 70);
         SetPixelThreads(info, 4, 102);
-        info.maxComputeThreads = 60;
         info.threads = 70;
         info.executionUnits = 10;
         info.groups = 1;
@@ -181,7 +169,7 @@ void AdjustFamB(const SHardwareFlags& flags, SHardwareInfo& info)
     }
     if (flags.Has(Level8)) {
         SetPixelThreads(info, 16, 408);
-        info.maxComputeThreads = info.threads = 280;
+        info.threads = 280;
         info.executionUnits = 40;
         info.groups = 4;
     }
@@ -199,7 +187,6 @@ void AdjustFamC(const SHardwareFlags& flags, const _SOxaAdapterInfo& adapter, co
         SetStageThreads(info, 80);
         SetUnits(info, 16, 8, 2);
         info.threads = 112;
-        info.levelBytes = 12224;
         ApplyFirst(kLevelsTUL, flags, info);
         if (CountsUnits(adapter)) {
             SetUnits(info, adapter.executionUnits, adapter.executionUnits / 2, info.groups);

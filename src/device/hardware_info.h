@@ -68,15 +68,13 @@ struct SHardwareFlags
 
 // What code generation needs to know of one execution unit and of the chip around it. Values
 // that every product shares stand here, the others come from the generation's column and the
-// configuration level. Those named "carried" have no reader yet.
+// configuration level.
 struct SExecutionLimits
 {
-    uint32_t clipDistances = 8;
     uint32_t generalRegisters = 128;
     uint32_t allocationParameter = 4;
     uint32_t executionUnits = 0;
     uint32_t unitsInFirstGroup = 0;
-    uint32_t unitsPerGroup = 0;
     uint32_t groups = 0;
     uint32_t unitsWithSaveArea = 0;
     uint32_t threadsPerUnit = 0;
@@ -85,7 +83,6 @@ struct SExecutionLimits
     int32_t minJumpDistance = 0;
     int32_t maxJumpDistance = 0;
     uint32_t minScratchBytes = 1024;
-    uint32_t carried46 = 2097152;
     uint32_t spillBytes = 131072; // of a thread's scratch memory that spills and fills reach
     uint32_t unrollBudget = 0;
     uint32_t pixelThreadBudget = 0;
@@ -102,29 +99,20 @@ struct SHardwareInfo : SExecutionLimits
     uint32_t maxVertexThreads = 0;
     uint32_t minHullThreads = 1;
     uint32_t maxHullThreads = 0;
-    uint32_t carried4 = 1;
-    uint32_t carried5 = 0;
     uint32_t minDomainThreads = 1;
     uint32_t maxDomainThreads = 0;
     uint32_t minGeometryThreads = 0;
     uint32_t maxGeometryThreads = 0;
     uint32_t minPixelThreads = 0;
     uint32_t maxPixelThreads = 0;
-    uint32_t minComputeThreads = 0;
-    uint32_t maxComputeThreads = 0;
     uint32_t threads = 0; // of the whole chip
-    uint32_t levelBytes = 0;
     uint32_t pushConstantBytes = 1984;
     uint32_t samplersPerGroup = 4;
-    uint32_t carried21 = 64;
     uint32_t registerBytes = 32;
     uint32_t sharedMemoryGranularity = 0;
-    uint32_t carried24 = 0;
     uint32_t scratchBudget = 4194304;
-    uint32_t carried26 = 1024;
     uint32_t floatConstants = 256;
     uint32_t integerConstants = 0;
-    uint32_t boolConstants = 16;
 };
 
 // Fills both records from what the client passed in. Fails for a product that the generation

@@ -55,7 +55,7 @@ constexpr ProductRow kProductRows[] = {
     {Workaround::MaximumKeepsDenormals,        {No     , No     , No     , No     , All    , All    , All    , All    , All}},
     {Workaround::PowerThroughLogarithm,        {Till(0), Till(0), No     , No     , No     , No     , No     , No     , No}},
     {Workaround::NoTexelLoadOffsets,           {Till(0), Till(0), No     , No     , No     , No     , No     , No     , No}},
-    {Workaround::SmallScratchSpace,            {All    , All    , No     , All    , No     , No     , No     , No     , No}},
+    {Silent(8, 3),                             {All    , All    , No     , All    , No     , No     , No     , No     , No}},
     {Workaround::Dot2AsDot3,                   {Till(0), Till(0), No     , No     , No     , No     , No     , No     , No}},
     {Workaround::FractionAbsolute,             {All    , All    , No     , All    , No     , No     , No     , No     , No}},
     {Workaround::FractionBelowOne,             {All    , All    , No     , All    , No     , No     , No     , No     , No}},

@@ -107,7 +107,6 @@ enum class Workaround : uint16_t
     LimitsNestedUnrolling = 1347,  // WA_42_03
 
     // Read by the hardware description only
-    SmallScratchSpace = 259,    // WA_08_03
     NoJoinedGroups = 314,       // WA_09_26
     EightGeometryThreads = 451, // WA_14_03
 

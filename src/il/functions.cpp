@@ -54,20 +54,17 @@ void CShaderILFunction::ResetCalls()
     visit_ = {};
 }
 
-SCallDepth CShaderILFunction::AnalyzeCallDepth(uint32_t depth, uint32_t weightedDepth)
+void CShaderILFunction::AnalyzeCallDepth()
 {
     calls_.reachable = true;
-    if (calls_.analyzed)
-        return DepthFrom(depth, weightedDepth);
-
-    Enter(nullptr, depth, weightedDepth);
+    Enter(nullptr, 0);
     for (CShaderILFunction* current = this;;) {
         Visit& visit = current->visit_;
         if (visit.nextCallee == current->calls_.callees.Size()) {
             CShaderILFunction* caller = visit.caller;
-            const SCallDepth found = current->Leave();
+            const Depth found = current->Leave();
             if (!caller)
-                return found;
+                return;
             caller->NoteCall(found, current->visit_.cycleStart);
             current = caller;
             continue;
@@ -77,62 +74,53 @@ SCallDepth CShaderILFunction::AnalyzeCallDepth(uint32_t depth, uint32_t weighted
         if (!callee)
             continue; // called by a number that no function has
         const uint32_t calleeDepth = visit.depth + 1;
-        const uint32_t calleeWeightedDepth = visit.weightedDepth + callee->Weight();
         callee->calls_.reachable = true;
         if (callee->visit_.active) {
-            current->NoteCall({visit.depth, visit.weightedDepth, true}, callee);
+            current->NoteCall({visit.depth, true}, callee);
         } else if (callee->calls_.analyzed) {
-            current->NoteCall(callee->DepthFrom(calleeDepth, calleeWeightedDepth),
+            const CallGraph& known = callee->calls_;
+            current->NoteCall({calleeDepth + known.depthBelow, known.reachesRecursion},
                               callee->ActiveCycleStart());
         } else {
-            callee->Enter(current, calleeDepth, calleeWeightedDepth);
+            callee->Enter(current, calleeDepth);
             current = callee;
         }
     }
 }
 
-void CShaderILFunction::Enter(CShaderILFunction* caller, uint32_t depth, uint32_t weightedDepth)
+void CShaderILFunction::Enter(CShaderILFunction* caller, uint32_t depth)
 {
     visit_ = {.active = true,
               .depth = depth,
-              .weightedDepth = weightedDepth,
               .nextCallee = 0,
               .caller = caller,
               .cycleStart = nullptr,
-              .found = {depth, weightedDepth, false}};
+              .found = {depth, false}};
 }
 
-SCallDepth CShaderILFunction::Leave()
+CShaderILFunction::Depth CShaderILFunction::Leave()
 {
-    const SCallDepth& found = visit_.found;
+    const Depth& found = visit_.found;
     if (const CShaderILFunction* start = visit_.cycleStart) {
         calls_.recursive = true;
-        calls_.cycleLength = visit_.depth - start->visit_.depth + 1;
         // No caller of the function that a cycle starts with lies on that cycle.
         if (start == this)
             visit_.cycleStart = nullptr;
     }
     calls_.reachesRecursion = found.reachesRecursion;
     calls_.depthBelow = found.deepest - visit_.depth;
-    calls_.weightedDepthBelow = found.deepestWeighted - visit_.weightedDepth;
     calls_.analyzed = true;
     visit_.active = false;
     return found;
 }
 
-void CShaderILFunction::NoteCall(const SCallDepth& call, CShaderILFunction* cycleStart)
+void CShaderILFunction::NoteCall(const Depth& call, CShaderILFunction* cycleStart)
 {
-    SCallDepth& found = visit_.found;
+    Depth& found = visit_.found;
     found.deepest = std::max(found.deepest, call.deepest);
-    found.deepestWeighted = std::max(found.deepestWeighted, call.deepestWeighted);
     found.reachesRecursion |= call.reachesRecursion;
     if (cycleStart && (!visit_.cycleStart || cycleStart->visit_.depth < visit_.cycleStart->visit_.depth))
         visit_.cycleStart = cycleStart;
-}
-
-SCallDepth CShaderILFunction::DepthFrom(uint32_t depth, uint32_t weightedDepth) const
-{
-    return {depth + calls_.depthBelow, weightedDepth + calls_.weightedDepthBelow, calls_.reachesRecursion};
 }
 
 // A function that was left may still lead back into the chain, through the start of its own cycle.

@@ -23,14 +23,6 @@ enum class ILFunctionKind : uint32_t
     Shared = 5,        // stands in the code of each function, see ILOpcode::Kind5FunctionCall
 };
 
-// How deep calls lead.
-struct SCallDepth
-{
-    uint32_t deepest = 0;
-    uint32_t deepestWeighted = 0; // without the calls of interface bodies
-    bool reachesRecursion = false;
-};
-
 class CShaderILFunction : public RefCounted
 {
 public:
@@ -45,8 +37,6 @@ public:
         bool mayCall = false;   // when it runs, fewer calls than allowed lead there: see GuardCallDepth
         uint32_t callsAbove = UINT32_MAX; // on the longest way there that GuardCallDepth has found
         uint32_t depthBelow = 0;
-        uint32_t weightedDepthBelow = 0;
-        uint32_t cycleLength = 0; // from the start of the cycle up to this function
         uint32_t callSites = 0;
         Array<CShaderILFunction*> callers;
         Array<CShaderILFunction*> callees;
@@ -85,32 +75,35 @@ public:
     const CallGraph& Calls() const { return calls_; }
     void ResetCalls();
 
-    // Notes in this function and in all that it calls what lies below them. The arguments count the
-    // calls that lead here, and so does the result.
-    SCallDepth AnalyzeCallDepth(uint32_t depth = 0, uint32_t weightedDepth = 0);
+    // Notes in this function and in all that it calls what lies below them.
+    void AnalyzeCallDepth();
 
 private:
+    // How deep calls lead.
+    struct Depth
+    {
+        uint32_t deepest = 0;
+        bool reachesRecursion = false;
+    };
+
     // The walk keeps its place in the functions themselves: no stack grows with the program.
     struct Visit
     {
         bool active = false;
-        uint32_t depth = 0;
-        uint32_t weightedDepth = 0;
+        uint32_t depth = 0; // calls that lead here
         uint32_t nextCallee = 0;
         CShaderILFunction* caller = nullptr;
         // The first function of the chain that calls from here lead back to.
         CShaderILFunction* cycleStart = nullptr;
-        SCallDepth found;
+        Depth found;
     };
 
     ~CShaderILFunction() override;
 
-    void Enter(CShaderILFunction* caller, uint32_t depth, uint32_t weightedDepth);
-    SCallDepth Leave();
-    void NoteCall(const SCallDepth& found, CShaderILFunction* cycleStart);
-    SCallDepth DepthFrom(uint32_t depth, uint32_t weightedDepth) const;
+    void Enter(CShaderILFunction* caller, uint32_t depth);
+    Depth Leave();
+    void NoteCall(const Depth& found, CShaderILFunction* cycleStart);
     CShaderILFunction* ActiveCycleStart();
-    uint32_t Weight() const { return kind_ == ILFunctionKind::InterfaceBody ? 0 : 1; }
 
     ILFunctionKind kind_;
     uint32_t number_;

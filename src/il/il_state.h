@@ -76,17 +76,10 @@ struct SProgramUse
     bool usesPredicates = false;
     bool hasFlowControl = false;
     bool hasCalls = false;
-    bool readsBuffers = false;
     bool writesUAVs = false;
-    // Openings minus closings, which must even out.
-    uint32_t openBranches = 0;
-    uint32_t openLoops = 0;
 
-    uint32_t wholeOutputs = 0;  // a bit for each, modulo 32, that receives more than 16-bit numbers
-    uint32_t samplers = 0;      // the same
-    uint32_t cubeSamplers = 0;  // those that sample cubes
-    uint32_t otherSamplers = 0; // and those that sample other textures
-    uint32_t levelSamplers = 0; // under a bias or at an explicit level of detail
+    uint32_t wholeOutputs = 0; // a bit for each, modulo 32, that receives more than 16-bit numbers
+    uint32_t samplers = 0;     // the same
     // Two workarounds depend on how a resource is read.
     SResourceSet gatheredFromGreen;
     SResourceSet notGathered; // read by other operations, too

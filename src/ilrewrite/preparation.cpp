@@ -140,7 +140,7 @@ ErrorCode AnalyzeProgram(Preparation& p)
     const ErrorCode status = p.shader.PrepareStage();
     const bool readsFormats = p.IsClient({Direct3D10, OpenGL}) && p.shader.stage != SHADER_TYPE::Hull &&
                               !p.IsFrom(Generation::FamD);
-    return Ok(status) && readsFormats ? p.shader.BuildEntryTable() : status;
+    return Ok(status) && readsFormats ? p.shader.FindUavSubstitutes() : status;
 }
 
 // Drivers recognise two geometry programs, which have these lengths, by their hash.

@@ -93,7 +93,7 @@ ErrorCode PropagateControlPointNumber(SShaderILState& program);
 
 // Drops branches that never run, and ifs that always do. The conditions around them and in front of them
 // tell; the first makes constants of those.
-ErrorCode DecideILConditions(SShaderILState& program, SettledPrograms* settled = nullptr);
+ErrorCode DecideILConditions(SShaderILState& program, SettledPrograms* settled);
 ErrorCode RemoveDecidedBranches(SShaderILState& program, bool& changed, SettledPrograms* settled = nullptr);
 
 // Leaves of a switch on a constant what it chooses, and makes an if of one with a single case.

@@ -1,7 +1,6 @@
 // What the instructions of a program use. Translators, compile drivers and output records read it.
 #include "device/compiler.h"
 #include "il/instruction_fields.h"
-#include "il/nesting.h"
 #include "shader/shader.h"
 
 namespace OXA {
@@ -38,14 +37,11 @@ private:
     {
         using enum ILOpcode;
         const ILOpcode opcode = header_.opcode;
-        use_.readsBuffers |= opcode == LoadRaw || opcode == LoadStructured;
         use_.usesPrecision |= instruction_.UsesPrecision();
         use_.usesNarrowData |= OpcodeUsesNarrowData(header_);
         use_.usesPredicates |= header_.hasPredicate;
         use_.hasFlowControl |= IsFlowControl(opcode) && opcode != Return;
         use_.hasCalls |= opcode == Call || opcode == CallConditional || opcode == Kind5FunctionCall;
-        use_.openBranches += NestingOf(opcode).Branches();
-        use_.openLoops += NestingOf(opcode).Loops();
 
         if (InfoOf(opcode).Has(ILOpcodeInfo::ComputesDoubles)) {
             use_.usesDoubles = true;
@@ -66,20 +62,6 @@ private:
         use_.samplers |= 1u << sampler.number % 32;
         if (sampler.number >= 32)
             return;
-
-        const SHADER_RESOURCE_TYPE type = resource.hasIndirect
-                                              ? instruction_.GetResourceType()
-                                              : program_.resources->GetResourceType(resource.number);
-        const uint32_t bit = 1u << sampler.number;
-        if (type == SHADER_RESOURCE_TYPE::TextureCube || type == SHADER_RESOURCE_TYPE::TextureCubeArray)
-            use_.cubeSamplers |= bit;
-        else if (type >= SHADER_RESOURCE_TYPE::Texture1D && type <= SHADER_RESOURCE_TYPE::Texture2DAlternate)
-            use_.otherSamplers |= bit;
-
-        const ILOpcode opcode = header_.opcode;
-        if (opcode == ILOpcode::SampleBias || opcode == ILOpcode::SampleBiasClamp ||
-            opcode == ILOpcode::SampleLevel)
-            use_.levelSamplers |= bit;
 
         // The sampler's first selector names the channel that is gathered.
         constexpr uint32_t kGreen = 1;

@@ -169,9 +169,6 @@ void CComputeShader::DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK 
     case SHADER_USAGE::ThreadGroupCount:
         to.groupCount |= mask;
         break;
-    case SHADER_USAGE::ThreadGroupID:
-        to.groupId |= mask;
-        break;
     case SHADER_USAGE::ThreadIDInGroup:
         to.localId |= mask;
         break;

@@ -44,7 +44,6 @@ struct SComputeProperties : RefCounted
     // Channels of inputs that carry each of the system values.
     uint32_t threadId = 0;
     uint32_t groupCount = 0;
-    uint32_t groupId = 0;
     uint32_t localId = 0;
     uint32_t localIndex = 0;
     // The three numbers within the group that the thread brings: one bit for each dimension.

@@ -16,7 +16,6 @@ struct SDomainProperties : RefCounted
     TESSELLATOR_DOMAIN_TYPE domain = TESSELLATOR_DOMAIN_TYPE::Quad;
     TESSELLATOR_PARTITIONING_TYPE partitioning = TESSELLATOR_PARTITIONING_TYPE::Integer;
     TESSELLATOR_OUTPUT_PRIMITIVE_TYPE outputPrimitive = TESSELLATOR_OUTPUT_PRIMITIVE_TYPE::Point;
-    SHADER_MASK domainChannels = SHADER_MASK::None; // of the point that the program reads
     uint32_t inputControlPoints = 0;
     OwnedDeclaration<CShaderInputDecl> patchConstants;
     OwnedDeclaration<CShaderInOutDecl> patchConstantSignature; // as the hull shader wrote them

@@ -16,8 +16,6 @@ struct SGeometryProperties : RefCounted
     PRIMITIVE_TOPOLOGY_TYPE outputTopology = PRIMITIVE_TOPOLOGY_TYPE::PointList;
     uint32_t mostVertices = 0; // that an invocation emits
     uint32_t invocations = 1;
-    bool declaresStream = false;
-    uint32_t stream = 0; // the one declared last
     RefPtr<CShaderSignature> streamOutput;
 };
 

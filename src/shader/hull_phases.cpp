@@ -58,7 +58,7 @@ public:
             if (Ok(status))
                 status = shader_.compiler->PrepareShader(program);
             if (Ok(status) && ReplacesFormats())
-                status = program.BuildEntryTable();
+                status = program.FindUavSubstitutes();
             AddUse(program.program->use);
         }
         if (Ok(status))
@@ -66,7 +66,7 @@ public:
         if (shader_.program->use.indexesSamplers && !IsOpenGL())
             for (uint32_t sampler = 0; sampler < 16; ++sampler)
                 shader_.program->samplers->Declare(sampler);
-        return Ok(status) && ReplacesFormats() ? shader_.BuildEntryTable() : status;
+        return Ok(status) && ReplacesFormats() ? shader_.FindUavSubstitutes() : status;
     }
 
 private:

@@ -92,7 +92,7 @@ public:
     // The stage's own rules, once all instructions are known.
     virtual ErrorCode FinishCompile() { return ErrorCode::Success; }
     // Fills uavSubstitutes, for hardware that can't read all formats.
-    ErrorCode BuildEntryTable();
+    ErrorCode FindUavSubstitutes();
     // Ends all changes to the declarations.
     virtual ErrorCode PackDeclarations();
     // Constants may reach the kernel in registers.

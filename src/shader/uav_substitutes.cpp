@@ -1,3 +1,4 @@
+// Other formats for UAVs whose own the hardware can't read.
 #include "shader/shader.h"
 
 #include "shader/surface_formats.h"
@@ -6,7 +7,7 @@
 
 namespace OXA {
 
-ErrorCode CShader::BuildEntryTable()
+ErrorCode CShader::FindUavSubstitutes()
 {
     uavSubstitutes.Clear();
     const CShaderResourceDecl& uavs = *program->uavs;

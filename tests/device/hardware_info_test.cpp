@@ -70,29 +70,28 @@ TEST(HardwareInfo, LevelsAndAdapterCountsShapeTheChip)
     {
         const char* name;
         Gpu gpu;
-        uint32_t units, first, perGroup, groups, threads, vertexThreads;
+        uint32_t units, first, groups, threads, vertexThreads;
     };
     for (const Case& c : std::initializer_list<Case>{
-             {"FamA", kFamA, 16, 8, 8, 2, 128, 128},
-             {"FamA small", With(kFamA, {Level5}), 6, 6, 6, 1, 36, 36},
-             {"FamA product 15", product15, 4, 4, 4, 1, 32, 36},
-             {"FamB", kFamB, 20, 10, 10, 2, 140, 280},
-             {"FamB levels add up", With(kFamB, {Level5, Level8}), 40, 10, 10, 4, 280, 70},
-             {"FamC", kFamC, 47, 7, 8, 6, 329, 504},
-             {"FamC counted", With(kFamC, {Level8}, 24, 168, 0, 3), 24, 8, 8, 3, 168, 504},
-             {"FamC too many groups", With(kFamC, {Level8}, 24, 168, 0, 7), 24, 4, 4, 6, 168, 504},
-             {"TUL counted", With(tul, {Level5}, 10, 60), 10, 5, 5, 2, 60, 80},
-             {"FamD first level wins", With(kFamD, {Level5, Level8}), 12, 6, 6, 2, 84, 336},
-             {"FamD low power", With(kFamD, {Level16}), 12, 6, 6, 2, 72, 56},
-             {"FamD odd units", With(kFamD, {}, 23, 161, 1, 3), 23, 7, 8, 3, 161, 336},
-             {"FamD one unit", With(kFamD, {}, 1, 7), 1, 0, 0, 6, 7, 336},
+             {"FamA", kFamA, 16, 8, 2, 128, 128},
+             {"FamA small", With(kFamA, {Level5}), 6, 6, 1, 36, 36},
+             {"FamA product 15", product15, 4, 4, 1, 32, 36},
+             {"FamB", kFamB, 20, 10, 2, 140, 280},
+             {"FamB levels add up", With(kFamB, {Level5, Level8}), 40, 10, 4, 280, 70},
+             {"FamC", kFamC, 47, 7, 6, 329, 504},
+             {"FamC counted", With(kFamC, {Level8}, 24, 168, 0, 3), 24, 8, 3, 168, 504},
+             {"FamC too many groups", With(kFamC, {Level8}, 24, 168, 0, 7), 24, 4, 6, 168, 504},
+             {"TUL counted", With(tul, {Level5}, 10, 60), 10, 5, 2, 60, 80},
+             {"FamD first level wins", With(kFamD, {Level5, Level8}), 12, 6, 2, 84, 336},
+             {"FamD low power", With(kFamD, {Level16}), 12, 6, 2, 72, 56},
+             {"FamD odd units", With(kFamD, {}, 23, 161, 1, 3), 23, 7, 3, 161, 336},
+             {"FamD one unit", With(kFamD, {}, 1, 7), 1, 0, 6, 7, 336},
          }) {
         SCOPED_TRACE(c.name);
         const Description gpu = Describe(c.gpu);
         ASSERT_TRUE(Ok(gpu.status));
         EXPECT_EQ(gpu.info.executionUnits, c.units);
         EXPECT_EQ(gpu.info.unitsInFirstGroup, c.first);
-        EXPECT_EQ(gpu.info.unitsPerGroup, c.perGroup);
         EXPECT_EQ(gpu.info.groups, c.groups);
         EXPECT_EQ(gpu.info.threads, c.threads);
         EXPECT_EQ(gpu.info.maxVertexThreads, c.vertexThreads);

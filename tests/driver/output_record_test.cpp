@@ -128,12 +128,12 @@ TEST(OutputRecord, SubstitutesFormatsThatTheHardwareCannotRead)
         shader->program->DeclareUAV(
             uav, {.type = SHADER_RESOURCE_TYPE::Texture2D, .format = static_cast<SURFACE_FORMAT>(format)});
     };
-    EXPECT_TRUE(Ok(shader->BuildEntryTable()));
+    EXPECT_TRUE(Ok(shader->FindUavSubstitutes()));
     EXPECT_EQ(OutputRecord(*shader).At(0x38), 0u);
 
     declare(0, 26);
     declare(2, 64);
-    EXPECT_TRUE(Ok(shader->BuildEntryTable()));
+    EXPECT_TRUE(Ok(shader->FindUavSubstitutes()));
     {
         const OutputRecord record(*shader);
         ASSERT_EQ(record.At(0x38), 3u);
@@ -148,7 +148,7 @@ TEST(OutputRecord, SubstitutesFormatsThatTheHardwareCannotRead)
 
     declare(0, 50); // as it is
     declare(2, 10);
-    EXPECT_TRUE(Ok(shader->BuildEntryTable()));
+    EXPECT_TRUE(Ok(shader->FindUavSubstitutes()));
     EXPECT_FALSE(shader->uavSubstitutes[0].isValid);
     EXPECT_EQ(shader->uavSubstitutes[2].binding, 3u);
     EXPECT_TRUE(shader->uavSubstitutes[2].isWide);
@@ -254,7 +254,7 @@ TEST(OutputRecord, SurvivesRunningOutOfMemory)
             !Ok(shader->program->pushedConstants.AddEntry({}, 0, 0, 4)))
             return;
         shader->program->DeclareUAV(0, {.format = static_cast<SURFACE_FORMAT>(64)});
-        if (!Ok(shader->BuildEntryTable()))
+        if (!Ok(shader->FindUavSubstitutes()))
             return;
         const OutputRecord record(*shader);
         const SCompilerOutputCommon& fields = record.fields;

@@ -266,7 +266,6 @@ TEST_F(BytecodeTranslation, GeometryAndDomainShadersSayWhatTheyWorkOn)
     ASSERT_TRUE(d);
     EXPECT_EQ(d->properties->domain, TESSELLATOR_DOMAIN_TYPE::Isoline);
     EXPECT_EQ(d->properties->inputControlPoints, 3);
-    EXPECT_EQ(d->properties->domainChannels, static_cast<SHADER_MASK>(0b0011));
     EXPECT_TRUE(d->properties->patchConstants->IsDeclared(1));
 }
 

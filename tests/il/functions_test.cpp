@@ -15,79 +15,57 @@ using Function = RefPtr<CShaderILFunction>;
 constexpr auto kVersion = SHADER_VERSION_TYPE::V3;
 constexpr uint32_t kFunctions = 6;
 
-// Functions A to F. A call is written "AB"; a function in lower case is the body of an interface.
+// Functions A to F. A call is written "AB".
 struct CallCase
 {
     const char* what;
     std::vector<const char*> calls;
-    std::string bodies;
-    uint32_t depth, weightedDepth; // below A
-    std::string cycles;            // a digit for each function: its place on a cycle of calls
-    std::string reaching;          // functions that lead to one
+    uint32_t depth;        // below A
+    std::string recursive; // functions on a cycle of calls
+    std::string reaching;  // functions that lead to one
 };
 
 std::vector<Function> Linked(const CallCase& test)
 {
     std::vector<Function> functions;
-    for (char name = 'A'; name < static_cast<char>('A' + kFunctions); ++name) {
-        const bool isBody = test.bodies.find(name) != std::string::npos;
-        functions.push_back(CShaderILFunction::Create(
-            kVersion, isBody ? ILFunctionKind::InterfaceBody : ILFunctionKind::Subroutine, name, nullptr));
-    }
+    for (char name = 'A'; name < static_cast<char>('A' + kFunctions); ++name)
+        functions.push_back(CShaderILFunction::Create(kVersion, ILFunctionKind::Subroutine, name, nullptr));
     for (const char* call : test.calls)
         EXPECT_EQ(functions[call[0] - 'A']->Calls().callees.PushBack(functions[call[1] - 'A'].Get()),
                   ErrorCode::Success);
     return functions;
 }
 
-std::string Cycles(const std::vector<Function>& functions)
-{
-    std::string cycles;
-    for (const Function& function : functions) {
-        EXPECT_EQ(function->Calls().recursive, function->Calls().cycleLength != 0);
-        cycles += std::to_string(function->Calls().cycleLength);
-    }
-    return cycles;
-}
-
-std::string ReachingRecursion(const std::vector<Function>& functions)
+std::string NamesWith(bool CShaderILFunction::CallGraph::*mark, const std::vector<Function>& functions)
 {
     std::string names;
     for (const Function& function : functions)
-        if (function->Calls().reachesRecursion)
+        if (function->Calls().*mark)
             names += static_cast<char>(function->Number());
     return names;
 }
 
 TEST(CallGraph, KnowsDepthAndRecursion)
 {
+    using Calls = CShaderILFunction::CallGraph;
     const CallCase kCases[] = {
-        {"no calls", {}, "", 0, 0, "000000", ""},
-        {"chain", {"AB", "BC"}, "", 2, 2, "000000", ""},
-        {"interface body", {"AB", "BC"}, "C", 2, 1, "000000", ""},
-        {"two ways, the longer one second", {"AC", "AB", "BC", "CD"}, "", 3, 3, "000000", ""},
-        {"calls itself", {"AB", "BB"}, "", 1, 1, "010000", "AB"},
-        {"main calls itself", {"AA"}, "", 0, 0, "100000", "A"},
-        {"cycle through main", {"AB", "BA"}, "", 1, 1, "120000", "AB"},
-        {"callers of a cycle are not on it",
-         {"AB", "BC", "CB", "AD", "DC", "DB"},
-         "",
-         3,
-         3,
-         "012000",
-         "ABCD"},
-        {"callers of callers neither", {"AB", "BC", "CC", "AD", "DB"}, "", 3, 3, "001000", "ABCD"},
-        {"cycle closed late", {"AB", "BC", "CB", "BA", "AD", "DC"}, "", 2, 2, "122200", "ABCD"},
+        {"no calls", {}, 0, "", ""},
+        {"chain", {"AB", "BC"}, 2, "", ""},
+        {"two ways, the longer one second", {"AC", "AB", "BC", "CD"}, 3, "", ""},
+        {"calls itself", {"AB", "BB"}, 1, "B", "AB"},
+        {"main calls itself", {"AA"}, 0, "A", "A"},
+        {"cycle through main", {"AB", "BA"}, 1, "AB", "AB"},
+        {"callers of a cycle are not on it", {"AB", "BC", "CB", "AD", "DC", "DB"}, 3, "BC", "ABCD"},
+        {"callers of callers neither", {"AB", "BC", "CC", "AD", "DB"}, 3, "C", "ABCD"},
+        {"cycle closed late", {"AB", "BC", "CB", "BA", "AD", "DC"}, 2, "ABCD", "ABCD"},
     };
     for (const CallCase& test : kCases) {
         SCOPED_TRACE(test.what);
         const std::vector<Function> functions = Linked(test);
-        const SCallDepth found = functions[0]->AnalyzeCallDepth();
-        EXPECT_EQ(found.deepest, test.depth);
-        EXPECT_EQ(found.deepestWeighted, test.weightedDepth);
-        EXPECT_EQ(found.reachesRecursion, !test.reaching.empty());
-        EXPECT_EQ(Cycles(functions), test.cycles);
-        EXPECT_EQ(ReachingRecursion(functions), test.reaching);
+        functions[0]->AnalyzeCallDepth();
+        EXPECT_EQ(functions[0]->Calls().depthBelow, test.depth);
+        EXPECT_EQ(NamesWith(&Calls::recursive, functions), test.recursive);
+        EXPECT_EQ(NamesWith(&Calls::reachesRecursion, functions), test.reaching);
         EXPECT_FALSE(functions[kFunctions - 1]->Calls().reachable);
     }
 }
@@ -102,7 +80,8 @@ TEST(CallGraph, WalksChainsOfAnyLength)
             ASSERT_EQ(chain[number - 1]->Calls().callees.PushBack(chain[number].Get()), ErrorCode::Success);
         }
     }
-    EXPECT_EQ(chain[0]->AnalyzeCallDepth().deepest, kLength - 1);
+    chain[0]->AnalyzeCallDepth();
+    EXPECT_EQ(chain[0]->Calls().depthBelow, kLength - 1);
 }
 
 TEST(FunctionList, FindsFunctionsByNumber)

@@ -231,7 +231,7 @@ TEST(ShaderAnalysis, NotesRegistersThatAreChosenAtRunTime)
     EXPECT_TRUE(UseOf(ILOpcode::Move, array, {{Temporary, 1}}).indexesOutputs);
 }
 
-TEST(ShaderAnalysis, CountsWhatMustEvenOut)
+TEST(ShaderAnalysis, NotesFlowControl)
 {
     const auto shader = MakeRef<StockedShader>(TestShaderSetup{});
     CShaderInstruction instruction;
@@ -242,16 +242,7 @@ TEST(ShaderAnalysis, CountsWhatMustEvenOut)
     record(ILOpcode::Return);
     EXPECT_FALSE(use.hasFlowControl);
     record(ILOpcode::If);
-    record(ILOpcode::Loop);
-    record(ILOpcode::Switch);
     EXPECT_TRUE(use.hasFlowControl);
-    EXPECT_EQ(use.openBranches, 2u);
-    EXPECT_EQ(use.openLoops, 1u);
-    record(ILOpcode::EndSwitch);
-    record(ILOpcode::EndLoop);
-    record(ILOpcode::EndIf);
-    EXPECT_EQ(use.openBranches, 0u);
-    EXPECT_EQ(use.openLoops, 0u);
 }
 
 TEST(ShaderAnalysis, DoublesKeepTheirDenormsUnlessTheProgramSaysOtherwise)
@@ -270,17 +261,11 @@ TEST(ShaderAnalysis, DoublesKeepTheirDenormsUnlessTheProgramSaysOtherwise)
     }
 }
 
-TEST(ShaderAnalysis, SortsSamplersByWhatTheySample)
+TEST(ShaderAnalysis, ReportsSamplersModulo32)
 {
-    const Source address = {Temporary, 1}, texture = {Resource, 1}, sampler = {Sampler, 3};
-    SProgramUse use = UseOf(ILOpcode::SampleLevel, kTemporary, {address, texture, sampler, address});
-    EXPECT_EQ(use.samplers, 8u);
-    EXPECT_EQ(use.otherSamplers, 8u);
-    EXPECT_EQ(use.cubeSamplers, 0u);
-    EXPECT_EQ(use.levelSamplers, 8u);
-    use = UseOf(ILOpcode::Sample, kTemporary, {address, texture, {Sampler, 35}});
-    EXPECT_EQ(use.samplers, 8u); // modulo 32
-    EXPECT_EQ(use.otherSamplers, 0u);
+    const Source address = {Temporary, 1}, texture = {Resource, 1};
+    for (const uint32_t sampler : {3, 35})
+        EXPECT_EQ(UseOf(ILOpcode::Sample, kTemporary, {address, texture, {Sampler, sampler}}).samplers, 8u);
 }
 
 TEST(ShaderAnalysis, AnIndexReachesSixteenSamplers)

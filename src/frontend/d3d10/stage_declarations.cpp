@@ -250,8 +250,7 @@ class DomainTranslator : public StageTranslator<CDomainShader>
                 return inputs_.Add(RegisterOf(instruction, 1), GroupOf(instruction));
             case Type::InputPatchConstant:
                 return patchConstants_.Add(RegisterOf(instruction), GroupOf(instruction));
-            case Type::InputDomainPoint:
-                properties.domainChannels = ChannelsOf(instruction);
+            case Type::InputDomainPoint: // all programs get all of it
                 return ErrorCode::Success;
             default:
                 return Translator::Declare(instruction);
@@ -347,9 +346,7 @@ class GeometryTranslator : public StageTranslator<CGeometryShader>
             return inputs_.Add(RegisterOf(instruction, 1), GroupOf(instruction, SystemValueOf(instruction)));
         case DclOutputSgv:
             return outputs_.Add(RegisterOf(instruction), GroupOf(instruction, SystemValueOf(instruction)));
-        case DclStream:
-            properties.declaresStream = true;
-            properties.stream = instruction.words[0];
+        case DclStream: // each vertex names its own
             return ErrorCode::Success;
         case DclGsInstanceCount:
             properties.invocations = std::max(instruction.words[0], 1u);

@@ -26,7 +26,6 @@ ErrorCode Declare(const s_shader& from, CDomainShader& shader)
     properties.domain = from.domain.domain;
     properties.partitioning = from.domain.partitioning;
     properties.outputPrimitive = from.domain.outputPrimitive;
-    properties.domainChannels = from.domain.domainMask;
     properties.inputControlPoints = from.domain.inputControlPointCount;
     DeclareConstants(from.patchConstantInputs, *properties.patchConstants);
     for (uint32_t reg = 0; reg < from.patchConstantInputs.capacity; ++reg)
