@@ -99,7 +99,6 @@ ErrorCode CIRInstruction::CopyOperandsFrom(const CIRInstruction& other)
     std::ranges::copy(other.AllSources(), FirstSource());
     tiedSources_ = other.tiedSources_;
     tiedExtraSources_ = other.tiedExtraSources_;
-    trailingSource_ = other.trailingSource_;
     return status;
 }
 
@@ -168,7 +167,7 @@ void CIRInstruction::AppendTiedSource(uint32_t span)
 {
     if (tiedSources_ >= destinations_)
         return;
-    SIRSource* place = FirstSource() + sources_ - trailingSource_;
+    SIRSource* place = FirstSource() + sources_;
     SIRSource* end = FirstSource() + allSources_;
     std::copy_backward(place, end, end + 1);
     *place = SIRSource();

@@ -115,7 +115,6 @@ private:
     uint8_t destinations_ = 0;
     uint8_t tiedSources_ = 0;
     uint8_t tiedExtraSources_ = 0;
-    bool trailingSource_ : 1 = false;
 
 protected:
     // For kinds that run under a predicate.
@@ -174,12 +173,10 @@ public:
     std::span<SIRDestination> AllDestinations() { return {operands_, allDestinations_}; }
     std::span<const SIRDestination> AllDestinations() const { return {operands_, allDestinations_}; }
 
-    // The sources end with the tied ones, behind which one trailing source may follow.
+    // The sources end with the tied ones.
     uint32_t TiedSourceCount() const { return tiedSources_; }
     uint32_t TiedExtraSourceCount() const { return tiedExtraSources_; }
-    bool HasTrailingSource() const { return trailingSource_; }
-    void SetTrailingSource(bool present) { trailingSource_ = present; }
-    uint32_t GetRegularSourceCount() const { return sources_ - tiedSources_ - trailingSource_; }
+    uint32_t GetRegularSourceCount() const { return sources_ - tiedSources_; }
     SIRSource& TiedSource(uint32_t index) { return Source(GetRegularSourceCount() + index); }
     const SIRSource& TiedSource(uint32_t index) const { return Source(GetRegularSourceCount() + index); }
 
@@ -250,9 +247,7 @@ public:
     bool IsDotProduct() const { return Has(IRTrait::DotProduct); }
     bool IsMathFunction() const { return Has(IRTrait::Math); }
     bool BlocksSinkingIntoUse() const { return Has(IRTrait::StopsSinking); }
-    bool IsImmediateLoad() const; // loads a constant into a register
-    // Source 0 is the very value that arrives there.
-    bool IsConstantDefinition() const { return opcode == IROpcode::ScalarLoadImmediate; }
+    bool IsImmediateLoad() const;            // loads a constant into a register
     virtual bool IsUniformCandidate() const; // may become one scalar value
     bool IsMultiRegisterMove() const;
     // A move, join or split whose two sides are the same registers, or registers of one class.

@@ -17,16 +17,4 @@ void FreeThreadBlock(void* block) noexcept;
 // Pages in which this thread has blocks. What a finished compile left behind shows here.
 uint32_t ThreadPagesInUse() noexcept;
 
-// Base of classes whose objects live in such blocks.
-class ThreadPooled
-{
-public:
-    static void* operator new(size_t bytes) noexcept { return AllocateThreadBlock(bytes); }
-    static void operator delete(void* block) noexcept
-    {
-        if (block)
-            FreeThreadBlock(block);
-    }
-};
-
 } // namespace OXA

@@ -26,11 +26,10 @@ public:
     void Resize(uint32_t size);
 
     bool TestBit(uint32_t bit) const;
-    // These grow the set where needed. The last two return what the bit was before.
+    // These grow the set where needed. The last one returns what the bit was before.
     void SetBit(uint32_t bit) { Exchange(bit, true); }
     void ClearBit(uint32_t bit) { Exchange(bit, false); }
     bool TestAndSet(uint32_t bit) { return Exchange(bit, true); }
-    bool TestAndClearBit(uint32_t bit) { return Exchange(bit, false); }
 
     // Bits from..to-1, as far as they lie in the set.
     void SetRange(uint32_t from, uint32_t to);

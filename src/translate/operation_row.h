@@ -17,7 +17,7 @@ template <class Operation>
 struct OperationRow
 {
     ILOpcode operation;
-    void (*handler)(Operation& op); // null: not built yet, and the compile fails
+    void (*handler)(Operation& op);
     IROpcode opcode = IROpcode::None;
     IRDataType type = IRDataType::None; // of the result
     uint8_t components = 0;             // that it reads beside those that the destination writes

@@ -8,12 +8,12 @@
 
 namespace OXA {
 
-// Appends the IR of one instruction. Fails without a row, or when its handler is not built yet.
+// Appends the IR of one instruction. Fails without a row.
 template <class Operation, class Translator>
 ErrorCode TranslateByRow(Translator& translator, const OperationRow<Operation>* row,
                          const CShaderInstruction& il, CIRBlock& block)
 {
-    if (!row || !row->handler)
+    if (!row)
         return ErrorCode::Failure;
     CIRBuilder ir(block, translator.setup.simdMode, translator.DispatchedChannels());
     STranslationCounters& counters = translator.stage.counters;

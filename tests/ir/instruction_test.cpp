@@ -73,18 +73,6 @@ TEST_F(Instruction, TiesEverythingUnderAPredicateButNoScratchRegister)
     EXPECT_EQ(ir->GetTiedSource(2, 0).source, ir->AllSourceCount() - 1);
 }
 
-TEST_F(Instruction, PutsTiedSourcesBeforeTheTrailingOne)
-{
-    const auto ir = Make(IROpcode::ScalarAdd, {.sources = 3, .destinations = 1});
-    ir->Source(2).reg = 99;
-    ir->SetTrailingSource(true);
-    ir->Destination(0).reg = 40;
-    ir->predicated = true;
-    ir->AddTiedSources();
-    EXPECT_EQ(ir->TiedSource(0).reg, 40u);
-    EXPECT_EQ(ir->Source(3).reg, 99u);
-}
-
 TEST_F(Instruction, ClonesWithOperandsOfItsOwn)
 {
     const auto ir = Make(IROpcode::ScalarAdd, {.sources = 300, .destinations = 1});

@@ -100,7 +100,10 @@ protected:
         for (uint32_t count = random_() % 20; count > 0; --count) {
             const uint32_t bit = random_() % set.Size();
             const bool value = random_() % 2;
-            ASSERT_EQ(value ? set.TestAndSet(bit) : set.TestAndClearBit(bit), bits[bit]);
+            if (value)
+                ASSERT_EQ(set.TestAndSet(bit), bits[bit]);
+            else
+                set.ClearBit(bit);
             bits[bit] = value;
         }
     }
@@ -196,7 +199,7 @@ TEST_F(TreeBitSet, GrowsWithItsHighestBit)
     EXPECT_FALSE(set.TestBit(0));
     set.SetBit(3);
     EXPECT_FALSE(set.TestAndSet(100000));
-    EXPECT_FALSE(set.TestAndClearBit(200000));
+    set.ClearBit(200000);
     EXPECT_EQ(set.Size(), 200001u);
     std::vector<uint32_t> members;
     for (uint32_t bit : set)

@@ -55,7 +55,6 @@ private:
     ErrorCode PlaceBlockEnd(RefPtr<CIRInstruction> instruction);
     ErrorCode InlineCall(RefPtr<CIRInstruction> call);
     ErrorCode OpenBlock(CBasicBlock* previous);
-    ErrorCode CloseLoop(CIRInstruction& end);
 
     // What needs all blocks.
     ErrorCode EmbedFunctions();

@@ -218,7 +218,6 @@ public:
     CTreeBitSet extraRegisters{pool}; // those that extra operands name, as of the last liveness analysis
     WordSetStore liveSets;            // holds the words of SBlockRegisters
     bool allowsLinearScan = true;
-    bool scratchHeaderPlaced = false;
     // Operands name values, not yet places in the register file: nothing can be emitted.
     bool awaitsRegisters = false;
     bool hasNumberedRegisters = false; // as allocators want them

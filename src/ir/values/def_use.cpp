@@ -150,12 +150,6 @@ void CDefUseChains::MoveUse(uint32_t index, uint32_t newRegister)
     uses_[use.next].previous = index;
 }
 
-void CDefUseChains::RemoveUse(uint32_t reg, CIRInstruction& instruction)
-{
-    if (const uint32_t use = Find(reg, instruction))
-        Unlink(use);
-}
-
 void CDefUseChains::EndUseOfSource(CIRInstruction& instruction, uint32_t index)
 {
     const SIRSource& source = instruction.Source(index);

@@ -101,7 +101,6 @@ public:
 
     // An instruction counts once, however many of its sources name the register.
     ErrorCode AddUse(uint32_t reg, CIRInstruction& instruction, uint32_t source = kAnySource);
-    void RemoveUse(uint32_t reg, CIRInstruction& instruction);
     // Before a source is overwritten: ends its use unless another source names the same register.
     void EndUseOfSource(CIRInstruction& instruction, uint32_t source);
     // Every user of the old register reads the new one.

@@ -53,7 +53,7 @@ public:
 private:
     ErrorCode Append(CFlowGraph& graph);
     ErrorCode Start();
-    // Blocks have their turns by their positions, or against them. The other way round, it is the same.
+    // Blocks have their turns by their positions, or against them. That of a turn is the position.
     uint32_t TurnOf(uint32_t position) const { return isFromEnd_ ? blocks_.Size() - 1 - position : position; }
     uint32_t FindFrom(uint32_t turn) const;
     static ErrorCode SortByCalls(const CIRProgram& program, Array<CIRFunction*>& functions);

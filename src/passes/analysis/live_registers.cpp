@@ -1,3 +1,4 @@
+// Where registers are alive: from their readers back through the code, until nothing changes any more.
 #include "ir/classes/control/subroutine.h"
 #include "ir/graph/merge_edges.h"
 #include "passes/analysis/block_worklist.h"

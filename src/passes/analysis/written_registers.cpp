@@ -1,3 +1,4 @@
+// What functions write, whichever way they take.
 #include "passes/analysis/block_worklist.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/base/program_walks.h"

@@ -139,8 +139,7 @@ bool CForwardPartialWritesPass::WidenBroadcast(CIRInstruction& read)
     CIRInstruction* definition = offset.IsRegister() ? chains.Definition(offset.reg) : nullptr;
     if (!definition || !IsBroadcast(offset.swizzle) || offset.swizzle == kIdentitySwizzle ||
         chains.OnlyUser(offset.reg) != &read || definition->opcode == IROpcode::DeclarePayloadRegister ||
-        definition->TiedSourceCount() != 0 || definition->ExtraSourceCount() != 0 ||
-        definition->HasTrailingSource())
+        definition->TiedSourceCount() != 0 || definition->ExtraSourceCount() != 0)
         return false;
     const uint32_t index = definition->FindRegisterOperand(offset.reg);
     const auto isSameInAll = [](const SIRSource& s) { return !s.IsRegister() || IsBroadcast(s.swizzle); };

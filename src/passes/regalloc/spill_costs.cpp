@@ -167,8 +167,6 @@ void CSpillCosts::NoteProperties(const CIRInstruction& ir)
             if (reg < firstToLeave_)
                 Merge(status_, unspillable.Set(reg));
         });
-    if (ir.HasTrailingSource())
-        ForEachRegister(registersOf(ir.Source(ir.SourceCount() - 1)), addTo(unspillable));
 }
 
 void CSpillCosts::NoteData(const CIRInstruction& ir, uint32_t index)

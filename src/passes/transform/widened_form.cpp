@@ -413,7 +413,7 @@ ErrorCode RestoreWidenedForm(CIRProgram& program)
     };
     program.valid.KeepOnly({.dominators = true, .regions = true});
     program.valid.allNeeded = program.savedCodeIsNeeded;
-    program.scratchHeaderPlaced = program.hasNumberedRegisters = false;
+    program.hasNumberedRegisters = false;
     move(program.savedDeclarations, [&](RefPtr<CIRInstruction> ir) {
         define(*ir);
         program.declarations.Append(std::move(ir));

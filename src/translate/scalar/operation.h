@@ -233,8 +233,6 @@ struct ScalarOperation
     IRTarget PairTarget(uint32_t destination) const;
     void StorePair();
 
-    void LoadPredicate(uint32_t = 0) {} // stores read the program's own
-
     // What other lanes read must be there, whatever branch this one has taken.
     template <class Body>
     void ForAllLanes(Body body)

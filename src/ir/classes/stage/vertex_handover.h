@@ -19,7 +19,6 @@ public:
     ErrorCode Initialize(const SIRArguments& arguments);
 
     bool endOfThread = false; // the program's last one
-    uint32_t writeOffset = 0; // of its registers among the program's outputs, in pairs of registers
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsEndOfThread() const override { return endOfThread; }

@@ -16,7 +16,7 @@ void ReplaceWeights(ScalarOperation& op, uint32_t value, uint32_t by, const Bran
                     uint32_t half);
 
 // At the sample that component x of another value names for each pixel, shifted left by 4. `atSample` is one
-// of the opcodes BarycentricsAtSample... Pixels that are elsewhere keep the weights that they have in the
+// of the opcodes BarycentricsAtSample*. Pixels that are elsewhere keep the weights that they have in the
 // value.
 void FindWeightsAtSamples(ScalarOperation& op, IROpcode atSample, uint32_t samples, uint32_t value);
 

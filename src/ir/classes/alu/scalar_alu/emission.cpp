@@ -1,3 +1,4 @@
+// What only the scalar path has, or does in its own way.
 #include "ir/classes/alu/scalar_alu/emitters.h"
 
 #include "ir/classes/alu/scalar_alu/scalar_alu.h"
