@@ -10,6 +10,7 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <random>
 
 namespace OXA {
 namespace {
@@ -180,7 +181,7 @@ TEST(LiveRanges, SurroundCalls)
 
 struct Placement
 {
-    Placement(CLiveRanges& ranges, const std::function<void(SPlacingRules&)>& change)
+    Placement(CLiveRanges& ranges, const std::function<void(SPlacingRules&)>& change, bool goesBack = false)
     {
         const TestTools::IRProgramText program("KeepAlive = r0");
         CTranslationContext context({}, 1);
@@ -190,6 +191,7 @@ struct Placement
         change(rules);
         const CDynamicBitSet settled;
         CRangePlacement placement(context, ranges, rules, settled);
+        placement.goesBack = goesBack;
         EXPECT_TRUE(Ok(ranges.SortGroups()) && Ok(placement.Run(nullptr, nullptr, {})));
         for (uint32_t i = 0; i < ranges.GroupCount() && placement.hasPlaces; ++i)
             places.push_back(placement.places[ranges.Group(i).first]);
@@ -240,6 +242,43 @@ TEST(RangePlacement, MovesWhatStandsInTheWay)
     };
     EXPECT_THAT(places(false), ElementsAre());
     EXPECT_THAT(places(true), ElementsAre(0, 1, 2, 3, 3, 0));
+}
+
+// Runs of four registers find no place between others, unless those choose theirs anew.
+TEST(RangePlacement, GoesBackForRunsWithoutPlaces)
+{
+    constexpr uint32_t kRegisters = 200;
+    std::mt19937 random(1);
+    uint32_t placed[2] = {};
+    for (uint32_t program = 0; program < 200; ++program) {
+        SCOPED_TRACE(program);
+        CLiveRanges ranges(kRegisters, nullptr);
+        ASSERT_TRUE(Ok(ranges.Initialize()));
+        for (uint32_t reg = 0; reg < kRegisters;) {
+            const uint32_t count = reg % 4 == 0 && random() % 2 == 0 ? 4 : 1;
+            const int32_t start = static_cast<int32_t>(reg * 2), end = start + 1 + random() % 35;
+            ASSERT_TRUE(Ok(ranges.AddRange(reg, count, RegisterSpace::Ordinary)));
+            for (const uint32_t last = reg + count; reg < last; ++reg)
+                Live(ranges, reg, start, end);
+        }
+        for (const bool goesBack : {false, true}) {
+            const auto change = [](SPlacingRules& rules) {
+                rules.registers = 17;
+                rules.repacks = true;
+            };
+            const std::vector<uint32_t> places = Placement(ranges, change, goesBack).places;
+            placed[goesBack] += !places.empty();
+            std::vector<uint32_t> groups[17]; // by place: those that lie there
+            for (uint32_t i = 0; i < places.size(); ++i)
+                for (uint32_t part = 0; part < ranges.Group(i).count; ++part)
+                    groups[places[i] + part].push_back(ranges.Group(i).first);
+            for (const std::vector<uint32_t>& sharing : groups)
+                for (uint32_t i = 1; i < sharing.size(); ++i)
+                    for (uint32_t k = 0; k < i; ++k)
+                        EXPECT_FALSE(ranges.Interferes(sharing[i], sharing[k])) << sharing[i];
+        }
+    }
+    EXPECT_GT(placed[1], placed[0]);
 }
 
 // A run begins where most of its copies have nothing to do.

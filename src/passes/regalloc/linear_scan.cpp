@@ -229,6 +229,8 @@ bool CLinearScanRegisterPass::FindPlaces(const CLiveRanges& ranges, SPlacingRule
             placement.mostHomeless = 0;
         else if (isTrial || (isLong && isOptional) || (budget_.maySpill && HasSpilled()))
             placement.mostHomeless = kMostHomeless;
+        else
+            placement.goesBack = isLong && !rules.keepsPlaces;
         if (!Check(placement.Run(nullptr, nullptr, urgent)))
             return false;
         if (placement.hasPlaces)

@@ -39,40 +39,62 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
     }
     for (uint32_t i = urgent.Size(); i-- > 0 && !IsOver();) {
         const uint32_t group = urgent.begin()[i];
-        PlaceNext({ranges_.StartOf(ranges_.Group(group)), group});
+        Merge(status_, ahead_.Set(group));
+        start_ = ranges_.StartOf(ranges_.Group(group));
+        if (!Place(ranges_.Group(group)))
+            Merge(status_, homeless.PushBack(group));
     }
     const auto isKept = [this](const SRegisterGroup& group) {
         return rules_.keepsPlaces && rules_.OldPlaceOf(group);
     };
     if (rules_.keepsPlaces)
-        PlaceOthers(urgent, isKept);
-    PlaceOthers(urgent, [&isKept](const SRegisterGroup& group) { return !isKept(group); });
+        PlaceOthers(isKept);
+    PlaceOthers([&isKept](const SRegisterGroup& group) { return !isKept(group); });
     hasPlaces = Ok(status_) && homeless.Empty();
     return status_;
 }
 
-void CRangePlacement::PlaceNext(const CLiveRanges::SStart& next)
-{
-    start_ = next.position;
-    if (!Place(ranges_.Group(next.group)))
-        Merge(status_, homeless.PushBack(next.group));
-}
-
 // All that have no place yet, in the order of the code.
 template <class IsWanted>
-void CRangePlacement::PlaceOthers(const CSparseSet& urgent, IsWanted isWanted)
+void CRangePlacement::PlaceOthers(IsWanted isWanted)
 {
-    for (const CLiveRanges::SStart& start : ranges_.order) {
-        if (IsOver())
-            return;
+    for (uint32_t i = 0; i < ranges_.order.Size() && !IsOver(); ++i) {
+        const CLiveRanges::SStart& start = ranges_.order[i];
         const SRegisterGroup& group = ranges_.Group(start.group);
-        if (places[group.first] != unplaced_ || spilled.Test(group.first) || urgent.Contains(start.group) ||
+        if (places[group.first] != unplaced_ || spilled.Test(group.first) || ahead_.Test(start.group) ||
             !isWanted(group))
             continue;
         if (!rules_.repacks && !rules_.keepsPlaces)
             reached_ = start.position;
-        PlaceNext(start);
+        start_ = start.position;
+        if (Place(group))
+            continue;
+        Merge(status_, ahead_.Set(start.group));
+        const uint32_t first = goesBack ? GoBack(i) : i;
+        if (first == i || !Place(group))
+            Merge(status_, homeless.PushBack(start.group));
+        i = first - 1;
     }
+}
+
+// Takes their places from the groups that chose last, which are to choose anew behind the one at hand.
+// Returns the first of them.
+uint32_t CRangePlacement::GoBack(uint32_t index)
+{
+    constexpr uint32_t kMost = 4096;
+    const uint32_t count = std::min(index, kMost);
+    // Altogether this takes no longer than another order would.
+    if (count > ranges_.order.Size() - placedAgain_)
+        return index;
+    placedAgain_ += count;
+    banksFrom_ = std::max(banksFrom_, start_);
+    for (uint32_t i = index; i-- > index - count;) {
+        const uint32_t other = ranges_.order[i].group;
+        const SRegisterGroup& group = ranges_.Group(other);
+        if (!ahead_.Test(other) && !MustStay(group))
+            Leave(group.space == RegisterSpace::Ordinary ? ordinary_ : extra_, group);
+    }
+    return index - count;
 }
 
 // The payload lies where it arrives, and the last message at the end of the file.
@@ -362,9 +384,9 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
     const std::optional<uint32_t> old = isOrdinary ? rules_.OldPlaceOf(group) : std::nullopt;
     uint32_t place = old ? limit : PlaceWithOriginals(group, file, limit);
     if (place == limit)
-        place = FindPlace(
-            group, file, limit,
-            {.start = old.value_or(file.start), .useBank = isOrdinary && !old && rules_.balancesBanks});
+        place = FindPlace(group, file, limit,
+                          {.start = old.value_or(file.start),
+                           .useBank = isOrdinary && !old && rules_.balancesBanks && start_ > banksFrom_});
     if (place == limit && rules_.repacks && group.count > 1)
         place = Repack(group, file, limit);
     if (place == limit) {
@@ -395,8 +417,9 @@ bool CRangePlacement::Rotates() const
 // Makes room for a run of registers by finding others for those that are in the way.
 uint32_t CRangePlacement::Repack(const SRegisterGroup& group, SFile& file, uint32_t limit)
 {
-    constexpr uint32_t kMostMoves = 2000; // then there is hardly any room
-    for (uint32_t start = FirstStart(group); start + group.count <= limit && triedMoves_ < kMostMoves;
+    // Then there is hardly any room.
+    const uint32_t mostMoves = std::max(2000u, ranges_.order.Size() / 16);
+    for (uint32_t start = FirstStart(group); start + group.count <= limit && triedMoves_ < mostMoves;
          start += Stride(group)) {
         SMoves others;
         if (CollectMoves(group, file, start, others) && Move(group, file, limit, start, others))
@@ -412,7 +435,7 @@ bool CRangePlacement::CollectMoves(const SRegisterGroup& group, const SFile& fil
         const SRegisterGroup& other = ranges_.Group(ranges_.GroupOf(occupant.reg));
         if (others.Contains(other))
             return false;
-        if (IsFixed(other) || other.first < context_.registers.base || others.count == SMoves::kMost)
+        if (MustStay(other) || others.count == SMoves::kMost)
             return true;
         others.all[others.count++] = {&other, places[other.first]};
         return false;
@@ -483,6 +506,11 @@ bool CRangePlacement::IsFixed(const SRegisterGroup& group) const
     const uint32_t index = ranges_.GroupOf(group.first);
     return index == ranges_.pending[0] || index == ranges_.pending[1] ||
            (group.first < context_.registers.base && context_.IsReservedRegister(group.first));
+}
+
+bool CRangePlacement::MustStay(const SRegisterGroup& group) const
+{
+    return IsFixed(group) || group.first < context_.registers.base;
 }
 
 // Spills the cheapest of those that lie in the way, or the group itself.

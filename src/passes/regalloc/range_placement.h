@@ -32,6 +32,9 @@ public:
 
     Array<uint32_t> places;             // by register; that of a spilled one up to where it leaves
     uint32_t mostHomeless = UINT32_MAX; // gives up where more groups find no place
+    // Those in front of a group that finds no place choose theirs anew, which spares a long program another
+    // order. Needs groups that may be repacked, and none that keep their places or are spilled.
+    bool goesBack = false;
     uint32_t registersUsed = 0;
     bool hasPlaces = false;   // for all that is not spilled
     Array<uint32_t> homeless; // the groups that have none
@@ -209,9 +212,9 @@ private:
     bool PlaceFixedGroups();
     bool SpillInputs(const SPlace& place, uint32_t reg);
     bool IsOver() const { return !Ok(status_) || homeless.Size() > mostHomeless; }
-    void PlaceNext(const CLiveRanges::SStart& next);
     template <class IsWanted>
-    void PlaceOthers(const CSparseSet& urgent, IsWanted isWanted);
+    void PlaceOthers(IsWanted isWanted);
+    uint32_t GoBack(uint32_t index);
     SBeginning BeginningOf(const SRegisterGroup& group) const; // of its first register
     static void FindTaken(SFile& file, int32_t position);
     bool Place(const SRegisterGroup& group);
@@ -250,6 +253,7 @@ private:
     SLeaving LeavingOf(const SRegisterGroup& group) const;
     float CostOf(uint32_t reg) const;
     bool IsFixed(const SRegisterGroup& group) const;
+    bool MustStay(const SRegisterGroup& group) const; // where it is, unless it is spilled
     uint32_t MakeRoom(const SRegisterGroup& group, SFile& file, uint32_t limit);
     void Spill(const SRegisterGroup& group, SFile& file);
 
@@ -266,8 +270,11 @@ private:
     Array<SLeaving> leavings_; // by register
     Array<float> leastCosts_;  // by place, of the group that makes room
     uint32_t triedMoves_ = 0;
-    int32_t start_ = kNowhere;   // of the group at hand
-    int32_t reached_ = kNowhere; // all that are to come start behind it
+    CDynamicBitSet ahead_;         // groups that chose their places before the others
+    uint32_t placedAgain_ = 0;     // groups
+    int32_t banksFrom_ = kNowhere; // banks are balanced behind it
+    int32_t start_ = kNowhere;     // of the group at hand
+    int32_t reached_ = kNowhere;   // all that are to come start behind it
 };
 
 } // namespace OXA
