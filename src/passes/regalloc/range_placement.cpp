@@ -174,6 +174,8 @@ bool CRangePlacement::SOccupants::Remove(uint32_t reg)
 
 void CRangePlacement::SOccupants::Pass(int32_t position)
 {
+    if (all_.Size() < most_)
+        return;
     uint32_t kept = 0;
     for (const SOccupant& occupant : all_)
         if (occupant.last >= position)
@@ -181,6 +183,7 @@ void CRangePlacement::SOccupants::Pass(int32_t position)
     while (all_.Size() > kept)
         all_.PopBack();
     MeasureFrom(0);
+    most_ = 2 * kept;
 }
 
 void CRangePlacement::Occupy(SFile& file, uint32_t reg)

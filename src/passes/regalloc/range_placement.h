@@ -80,7 +80,7 @@ private:
         void Add(const SOccupant& occupant, ErrorCode& status);
         bool Remove(uint32_t reg); // false when it is not among them
         void Clear() { all_.Clear(); }
-        // Forgets those that end in front of a position.
+        // Forgets those that end in front of a position, once they may be half of all.
         void Pass(int32_t position);
         // Visits those that are needed somewhere from one position to another, until one ends the search.
         // Those that begin at another position or in front of it are left out.
@@ -114,6 +114,7 @@ private:
         void MeasureFrom(uint32_t index);
 
         Array<SOccupant> all_; // in the order of the code
+        uint32_t most_ = 0;    // so many before the next look at those that have ended
     };
     // Groups come in the order of the code, or twice so: where most keep their places, others find theirs in
     // between, and would have to move those that follow.
