@@ -4,6 +4,7 @@
 #include "ir/program/scalar_contexts.h"
 #include "passes/base/program_walks.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace OXA {
@@ -83,6 +84,10 @@ void ArrangeThreadGroup(CIRProgram& program, uint32_t simdMode, SThreadGroup& gr
     constexpr uint32_t kY = 1;
     SGroupDimensions& dimensions = program.groupDimensions;
     const auto fills = [&](uint32_t dimension) { return group.size[dimension] % simdMode == 0; };
+    const auto mark = [&](uint32_t dimension) {
+        dimensions.Mark(dimension);
+        dimensions.holdsThreads = group.size[dimension] % std::max(simdMode, program.simdWidth) == 0;
+    };
 
     group.swapsXAndY = program.features.Has(IRFeature::FirstIndexPreferred);
     if (group.swapsXAndY) {
@@ -93,7 +98,7 @@ void ArrangeThreadGroup(CIRProgram& program, uint32_t simdMode, SThreadGroup& gr
     if (program.features.Has(IRFeature::SecondIndexPreferred) && !group.keepsOrder) {
         dimensions.chosen = kY;
         if (group.isDeclared && fills(kY))
-            dimensions.Mark(kY);
+            mark(kY);
         return;
     }
     if (!group.isDeclared)
@@ -102,7 +107,7 @@ void ArrangeThreadGroup(CIRProgram& program, uint32_t simdMode, SThreadGroup& gr
     for (uint32_t dimension = 0; dimension < std::size(group.size); ++dimension) {
         if (fills(dimension)) {
             dimensions.chosen = dimension;
-            dimensions.Mark(dimension);
+            mark(dimension);
             return;
         }
     }

@@ -599,7 +599,7 @@ struct Groups
         Program program{{BytecodeProgram(ProgramType::Compute, 5, HasRanges(seed))}};
         constexpr std::array<uint32_t, 3> kSizes[] = {{8, 1, 1}, {16, 1, 1}, {32, 1, 1}, {4, 4, 2},
                                                       {5, 3, 2}, {1, 1, 16}, {2, 16, 2}, {9, 5, 1},
-                                                      {8, 8, 1}, {1, 1, 1}};
+                                                      {8, 8, 1}, {1, 1, 1},  {16, 4, 1}};
         program.size =
             seed % 17 == 3 ? std::array<uint32_t, 3>{1024, 1, 1} : kSizes[seed % std::size(kSizes)];
         program.lanes = program.size[0] * program.size[1] * program.size[2];

@@ -60,6 +60,57 @@ TEST(OpenCL, WorkItemsKnowTheirPlace)
             });
 }
 
+// The halves of a thread may lie in two rows of the group, of which one branches: the other needs what all
+// have loaded when its turn comes.
+TEST(OpenCL, RowsOfOneThreadBranchApart)
+{
+    constexpr uint32_t kWidth = 16, kItems = 4 * kWidth;
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kWidth, kItems / kWidth, 1);
+            client.kernel->DeclareInput(0, Usage::FlattenedThreadIDInGroup, Mask::X);
+            client.kernel->DeclareInput(1, Usage::ThreadIDInGroup, Mask::Y);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.kernel->DeclareTemporaryRegisters(6);
+            client.Write(R"(
+                LoadRaw r2 = 0, u1
+                And r1.x = v1.y, 1
+                If.NonZero r1.x
+                    ExclusiveOr r3 = v0.x, (3, 5, 7, 9)
+                    ExclusiveOr r4 = v0.x, (30, 50, 70, 90)
+                    AddInt r5 = r3, r4.yzwx
+                    ExclusiveOr r3 = r3, r5
+                    ExclusiveOr r4 = r3, r4.wxyz
+                    AddInt r3 = r3, r4
+                    AddInt r3.xy = r3, r3.zwzw
+                    AddInt r0.x = r3.x, r3.y
+                Else
+                    AddInt r2.xy = r2, r2.zwzw
+                    AddInt r0.x = r2.x, r2.y
+                EndIf
+                ShiftLeft r1.x = v0.x, 2
+                StoreRaw u0.x = r1.x, r0.x)");
+        },
+        [](KernelClient& client) {
+            client.groupSize = {kWidth, kItems / kWidth, 1};
+            client.dimensions = 0b010;
+            client.hasIndex = client.mayCopyUndefined = true;
+            client.Buffer(0) = Surface::Zeros(4 * kItems);
+            client.Buffer(1) = Surface::Buffer({5, 6, 7, 8});
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kItems; ++i) {
+                uint32_t sum = 0;
+                for (uint32_t c = 0; c < 4; ++c) {
+                    const uint32_t a = i ^ (3 + 2 * c), b = i ^ (30 + 20 * ((c + 1) % 4)),
+                                   before = i ^ (30 + 20 * ((c + 3) % 4)), mixed = a ^ (a + b);
+                    sum += mixed + (mixed ^ before);
+                }
+                EXPECT_EQ(client.Buffer(0).Dword(i), i / kWidth % 2 ? sum : 5u + 6u + 7u + 8u) << i;
+            }
+        });
+}
+
 // The dispatch says where variables begin behind the memory whose size the kernel knows.
 TEST(OpenCL, GroupsShareVariablesOfAnySize)
 {

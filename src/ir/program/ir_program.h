@@ -131,6 +131,9 @@ struct SGroupDimensions
     uint32_t chosen = 0;
     uint32_t lowestMarked = kNone;
     bool marked[4] = {};
+    // All channels of a thread lie along the marked one. Otherwise the halves of a wide dispatch do, each at
+    // another place in the others.
+    bool holdsThreads = false;
 
     void Mark(uint32_t dimension)
     {

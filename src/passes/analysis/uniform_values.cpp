@@ -355,7 +355,7 @@ CUniformValuesPass::Level CUniformValuesPass::LevelOf(const CIRInstruction& defi
     // The threads of a group lie along a dimension that their width divides: the others don't change.
     const SGroupDimensions& group = program.groupDimensions;
     const bool isAcrossThreads = payload.payloadKind == PayloadKind::ComputeLocalId &&
-                                 !payload.holdsSeveral && group.lowestMarked != SGroupDimensions::kNone &&
+                                 !payload.holdsSeveral && group.holdsThreads &&
                                  payload.index < std::size(group.marked) && !group.marked[payload.index];
     return (isHeader && isVec4_ && simdMode_ == 8) || isAcrossThreads ? kEverywhere : kNowhere;
 }
