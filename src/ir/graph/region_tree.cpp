@@ -62,21 +62,15 @@ void Node::SetExit(Node* target)
 
 bool Contains(const Edges& nodes, const Node* node) { return std::ranges::find(nodes, node) != nodes.end(); }
 
-void AddOnce(ErrorCode& status, Edges& nodes, Node* node)
-{
-    if (!Contains(nodes, node))
-        Merge(status, nodes.PushBack(node));
-}
-
 void Remove(Edges& nodes, const Node* node)
 {
     if (std::remove(nodes.begin(), nodes.end(), node) != nodes.end())
         nodes.PopBack();
 }
 
-void Replace(Edges& nodes, Node* old, Node* replacement)
+void Replace(Edges& nodes, Node* old, Node* replacement, bool isKnown)
 {
-    if (Contains(nodes, replacement))
+    if (isKnown)
         Remove(nodes, old);
     else
         std::ranges::replace(nodes, old, replacement);
@@ -433,8 +427,10 @@ void CRegionBuilder::MakeExitAnEdge(Node& node)
 {
     Node& target = *node.exitTarget;
     node.SetExit(nullptr);
-    AddOnce(status_, node.successors, &target);
-    AddOnce(status_, target.predecessors, &node);
+    if (Contains(node.successors, &target))
+        return;
+    Merge(status_, node.successors.PushBack(&target));
+    Merge(status_, target.predecessors.PushBack(&node));
 }
 
 // Jumps out of the listed nodes become edges when nobody else goes there.
@@ -491,21 +487,26 @@ Node* CRegionBuilder::Reduce(Node& at, RegionKind kind)
     return next;
 }
 
+// Where an edge starts tells whether it is there: thousands of jumps may lead to one place.
 void CRegionBuilder::TakeOverEdges(Node& region, Node& member)
 {
     for (Node* predecessor : member.predecessors) {
         if (predecessor->isListed)
             continue;
-        Replace(predecessor->successors, &member, &region);
-        AddOnce(status_, region.predecessors, predecessor);
+        const bool isKnown = Contains(predecessor->successors, &region);
+        Replace(predecessor->successors, &member, &region, isKnown);
+        if (!isKnown)
+            Merge(status_, region.predecessors.PushBack(predecessor));
     }
     for (Node* successor : member.successors) {
         if (successor->isListed)
             continue;
         if (successor->latch == &member)
             successor->latch = &region;
-        Replace(successor->predecessors, &member, &region);
-        AddOnce(status_, region.successors, successor);
+        const bool isKnown = Contains(region.successors, successor);
+        Replace(successor->predecessors, &member, &region, isKnown);
+        if (!isKnown)
+            Merge(status_, region.successors.PushBack(successor));
     }
     for (Node& source : member.ExitSources())
         if (!source.isListed)
