@@ -143,11 +143,19 @@ public:
     }
     void SubtractWith(const CTreeBitSet& set)
     {
-        for (const uint32_t index : used_)
+        uint32_t kept = 0;
+        for (const uint32_t index : used_) {
             for (uint64_t bits = words_[index]; bits != 0; bits &= bits - 1)
                 if (const uint32_t bit = index * 64 + static_cast<uint32_t>(std::countr_zero(bits));
                     set.TestBit(bit))
                     ClearBit(bit);
+            // A block with thousands of calls would leave more and more empty words for the next one.
+            isUsed_[index] = words_[index] != 0;
+            if (isUsed_[index])
+                used_[kept++] = index;
+        }
+        while (used_.Size() > kept)
+            used_.PopBack();
     }
 
     // Brings the words that it uses into their order, for the next ones who ask for them.
