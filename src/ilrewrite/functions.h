@@ -52,8 +52,7 @@ ErrorCode RewriteFunction(SShaderILState& program, CShaderILFunction& function, 
     return emit.Status();
 }
 
-// The operations that leave a function. Interface bodies and the functions that the hardware calls have their
-// own.
+// The operations that leave a function. Interface bodies have their own.
 struct ReturnOpcodes
 {
     ILOpcode plain;
@@ -61,12 +60,9 @@ struct ReturnOpcodes
 };
 constexpr ReturnOpcodes ReturnsOf(ILFunctionKind kind)
 {
-    switch (kind) {
-    case ILFunctionKind::InterfaceBody:
+    if (kind == ILFunctionKind::InterfaceBody)
         return {ILOpcode::InterfaceBodyReturn, ILOpcode::InterfaceBodyReturnConditional};
-    default:
-        return {ILOpcode::Return, ILOpcode::ReturnConditional};
-    }
+    return {ILOpcode::Return, ILOpcode::ReturnConditional};
 }
 
 inline uint32_t DeclareNewTemporary(SShaderILState& program)

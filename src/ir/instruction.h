@@ -320,7 +320,6 @@ public:
     virtual void SetPredicated(bool predicated);
     virtual bool GetPredicateInverse() const;
     virtual void SetPredicateInverse(bool inverse, uint32_t source);
-    virtual bool HasPlainPredicate() const;
 
     // Ties between sources and destinations.
     virtual bool NeedsTiedSources() const;

@@ -179,7 +179,6 @@ bool CIRInstruction::IsPredicated() const { return false; }
 void CIRInstruction::SetPredicated(bool) {}
 bool CIRInstruction::GetPredicateInverse() const { return false; }
 void CIRInstruction::SetPredicateInverse(bool, uint32_t) {}
-bool CIRInstruction::HasPlainPredicate() const { return true; }
 
 void CIRInstruction::SetImplicitDestination(bool) {}
 bool CIRInstruction::HasImplicitDestination() const { return false; }

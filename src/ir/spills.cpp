@@ -10,11 +10,9 @@ namespace {
 RefPtr<CIRInstruction> CreateScratchMessage(CIRProgram& program, IROpcode opcode, const SScratchMove& move)
 {
     const uint32_t headerRegisters = program.path.simdMode == 4 ? 2 : 1;
-    RefPtr<CIRInstruction> message = CreateInstruction(program.home, opcode, move.width,
-                                                       {.registers = headerRegisters,
-                                                        .blockRegisters = move.registers,
-                                                        .spillsInPlace = move.inPlace,
-                                                        .data = move.data});
+    RefPtr<CIRInstruction> message = CreateInstruction(
+        program.home, opcode, move.width,
+        {.registers = headerRegisters, .blockRegisters = move.registers, .data = move.data});
     if (!message)
         return {};
 

@@ -18,7 +18,6 @@ struct SScratchMove
     IRDataType data = IRDataType::Bits32; // Bits16 and Bits64 lie differently in memory
     uint8_t channelGroup = 0;
     bool noMask = false;
-    bool inPlace = false; // a spill without registers for the message, where that is possible
 };
 
 // The instruction is in no block yet, and its scratch destinations have no numbers. Empty without

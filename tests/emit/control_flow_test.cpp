@@ -210,25 +210,6 @@ std::vector<bool> Enter(FlowKernel& kernel, const std::vector<bool>& flags, void
     return entered;
 }
 
-TEST(ControlFlow, BlocksMayOpenOnlyForAllLanesTogether)
-{
-    for (const RenderCoreFamily family : kFamilies)
-        for (const uint32_t width : {8u, 16u})
-            for (const uint32_t set : {0u, 1u, width}) {
-                std::vector<bool> flags(width);
-                std::fill_n(flags.begin(), set, true);
-                FlowKernel plain(family, width), inverse(family, width);
-                EXPECT_EQ(Enter(plain, flags, [](CIRControlFlow& ir) { ir.forAllChannels = true; }),
-                          std::vector<bool>(width, set == width));
-                EXPECT_EQ(Enter(inverse, flags,
-                                [](CIRControlFlow& ir) {
-                                    ir.forAllChannels = true;
-                                    ir.SetPredicateInverse(true, 0);
-                                }),
-                          std::vector<bool>(width, set == 0));
-            }
-}
-
 TEST(ControlFlow, Vec4BlocksFollowTheirFlagsOrOneComponent)
 {
     const std::vector<bool> flags = {true, false, true, false, false, true, true, false};

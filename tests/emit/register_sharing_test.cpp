@@ -196,7 +196,6 @@ RefPtr<CIRInstruction> MovedInstruction::Create(IROpcode opcode, uint32_t width)
                               .sources = 2 + Below(2),
                               .writesRegister = Below(2) != 0,
                               .blockRegisters = 1 + Below(2),
-                              .spillsInPlace = Below(2) != 0,
                               .parts = 2 + Below(2),
                               .arrayRegisters = 4 * registers,
                               .usesBindingTable = !isAddressed && (!isBound || Below(4) != 0),
@@ -564,7 +563,7 @@ void MovedInstruction::SwitchChannelsOff()
 // All opcodes with a class, in all widths and with all sorts of operands.
 void ForEachInstruction(RenderCoreFamily family, void (MovedInstruction::*check)())
 {
-    const ProgramRange rounds(8);
+    const ProgramRange rounds(12); // some messages are mostly too long to exist
     for (uint32_t number = 0; number < kIROpcodeCount; ++number) {
         const auto opcode = static_cast<IROpcode>(number);
         const IRKind kind = TraitsOf(opcode).kind;

@@ -32,11 +32,11 @@ constexpr Case kCases[] = {
     {IRDataType::Bits32, 4, 1, true}, {IRDataType::Bits32, 4, 3, true}, {IRDataType::Bits32, 8, 2, true},
 };
 
-std::string Describe(RenderCoreFamily family, const Case& c, bool inPlace)
+std::string Describe(RenderCoreFamily family, const Case& c)
 {
     std::ostringstream text;
     text << "family " << int(family) << ", data " << int(c.data) << ", width " << c.width << ", registers "
-         << c.registers << (c.isPaired ? ", pairs" : "") << (inPlace ? ", in place" : "");
+         << c.registers << (c.isPaired ? ", pairs" : "");
     return text.str();
 }
 
@@ -56,13 +56,11 @@ public:
         return EmitHarness::Run(ir, channels);
     }
 
-    RefPtr<CIRInstruction> Create(IROpcode opcode, bool inPlace = false)
+    RefPtr<CIRInstruction> Create(IROpcode opcode)
     {
-        auto ir = EmitHarness::Create(opcode, c.width,
-                                      {.registers = c.isPaired ? 2u : 1u,
-                                       .blockRegisters = c.registers,
-                                       .spillsInPlace = inPlace,
-                                       .data = c.data});
+        auto ir = EmitHarness::Create(
+            opcode, c.width,
+            {.registers = c.isPaired ? 2u : 1u, .blockRegisters = c.registers, .data = c.data});
         EXPECT_TRUE(ir);
         ir->Source(ir->SourceCount() - 1).MakeImmediate(kPlace);
         ir->noMask = opcode == ScratchFill;
@@ -95,30 +93,28 @@ TEST(Scratch, KeepsValuesOfAllLayouts)
 {
     for (RenderCoreFamily family : kFamilies)
         for (const Case& c : kCases)
-            for (bool inPlace : {false, true})
-                for (uint32_t channels : {0xFFFFu, 0xA5C3u}) {
-                    SCOPED_TRACE(Describe(family, c, inPlace));
-                    ScratchHarness harness(family, c);
-                    const auto spill = harness.Create(ScratchSpill, inPlace);
-                    const uint32_t reg = spill->Source(1).reg;
-                    // All channels once, then some of them a second time.
-                    harness.Run(*spill);
-                    const auto first = harness.Parts(harness.registers, reg);
-                    harness.FillRandom();
-                    const auto second = harness.Parts(harness.registers, reg);
-                    Registers after = harness.Run(*spill, channels);
-                    EXPECT_EQ(harness.Parts(after, reg), second) << "the spill changed its source";
+            for (uint32_t channels : {0xFFFFu, 0xA5C3u}) {
+                SCOPED_TRACE(Describe(family, c));
+                ScratchHarness harness(family, c);
+                const auto spill = harness.Create(ScratchSpill);
+                const uint32_t reg = spill->Source(1).reg;
+                // All channels once, then some of them a second time.
+                harness.Run(*spill);
+                const auto first = harness.Parts(harness.registers, reg);
+                harness.FillRandom();
+                const auto second = harness.Parts(harness.registers, reg);
+                Registers after = harness.Run(*spill, channels);
+                EXPECT_EQ(harness.Parts(after, reg), second) << "the spill changed its source";
 
-                    const auto fill = harness.Create(ScratchFill);
-                    after = harness.Run(*fill, channels);
-                    const auto filled = harness.Parts(after, fill->Destination(0).reg);
-                    const bool isLone = c.data == IRDataType::Bits64 && c.registers == 1;
-                    for (uint32_t i = 0; i < filled.size(); ++i) {
-                        const auto& expected =
-                            isLone || channels >> first[i].first & 1 ? second[i] : first[i];
-                        EXPECT_EQ(filled[i], expected) << i;
-                    }
+                const auto fill = harness.Create(ScratchFill);
+                after = harness.Run(*fill, channels);
+                const auto filled = harness.Parts(after, fill->Destination(0).reg);
+                const bool isLone = c.data == IRDataType::Bits64 && c.registers == 1;
+                for (uint32_t i = 0; i < filled.size(); ++i) {
+                    const auto& expected = isLone || channels >> first[i].first & 1 ? second[i] : first[i];
+                    EXPECT_EQ(filled[i], expected) << i;
                 }
+            }
 }
 
 // Except for those that the instruction names as its own.
@@ -126,21 +122,19 @@ TEST(Scratch, LeavesOtherRegistersAlone)
 {
     for (RenderCoreFamily family : kFamilies)
         for (const Case& c : kCases)
-            for (bool inPlace : {false, true})
-                for (IROpcode opcode : {ScratchSpill, ScratchFill}) {
-                    SCOPED_TRACE(testing::Message()
-                                 << TraitsOf(opcode).name << " " << Describe(family, c, inPlace));
-                    ScratchHarness harness(family, c);
-                    const auto ir = harness.Create(opcode, inPlace);
-                    Registers after = harness.Run(*ir);
-                    uint32_t* now = after.general[0].data();
-                    const uint32_t* before = harness.registers.general[0].data();
-                    const uint32_t size = c.isPaired ? 4 : 8;
-                    for (const SIRDestination& own : ir->Destinations())
-                        std::copy_n(before + own.reg * size, own.span * size, now + own.reg * size);
-                    for (uint32_t reg = 0; reg < after.general.size(); ++reg)
-                        EXPECT_EQ(after.general[reg], harness.registers.general[reg]) << reg;
-                }
+            for (IROpcode opcode : {ScratchSpill, ScratchFill}) {
+                SCOPED_TRACE(testing::Message() << TraitsOf(opcode).name << " " << Describe(family, c));
+                ScratchHarness harness(family, c);
+                const auto ir = harness.Create(opcode);
+                Registers after = harness.Run(*ir);
+                uint32_t* now = after.general[0].data();
+                const uint32_t* before = harness.registers.general[0].data();
+                const uint32_t size = c.isPaired ? 4 : 8;
+                for (const SIRDestination& own : ir->Destinations())
+                    std::copy_n(before + own.reg * size, own.span * size, now + own.reg * size);
+                for (uint32_t reg = 0; reg < after.general.size(); ++reg)
+                    EXPECT_EQ(after.general[reg], harness.registers.general[reg]) << reg;
+            }
 }
 
 TEST(Scratch, FillsInTheLargestBlocks)

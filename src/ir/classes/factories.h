@@ -33,7 +33,6 @@ struct SIRArguments
     bool writesRegister = false; // of a compare: results go to a register, too, not only to the flag
 
     uint32_t blockRegisters = 1;          // that a spill, a fill or a block copy moves
-    bool spillsInPlace = false;           // without registers for the message, where that is possible
     IRDataType data = IRDataType::Bits32; // that a spill, a fill or a block transfer moves
 
     uint32_t parts = 2;           // of a register join or split, each of `registers`

@@ -248,9 +248,8 @@ std::optional<TestedFlag> FindTestedFlag(const CRewritePass& pass, const CIRInst
 bool ReadTestedFlag(CRewritePass& pass, CIRInstruction& reader)
 {
     const uint32_t source = reader.SourceCount();
-    const CIRInstruction* test = reader.ExtraSourceCount() != 0 && reader.HasPlainPredicate()
-                                     ? pass.DefinitionOf(reader.ExtraSource(0))
-                                     : nullptr;
+    const CIRInstruction* test =
+        reader.ExtraSourceCount() != 0 ? pass.DefinitionOf(reader.ExtraSource(0)) : nullptr;
     const std::optional<TestedFlag> tested = test ? FindTestedFlag(pass, *test) : std::nullopt;
     if (!tested)
         return false;

@@ -14,11 +14,6 @@ NativeStep AluStep(EmitContext& code, NativeOpcode opcode, NativeType type)
     return code.ir.kind == IRKind::Vec4Alu ? code.Vec4Op(opcode, type) : code.Op(opcode, type);
 }
 
-void PutPredicate(EmitContext& code, NativeStep& step)
-{
-    step.Predicated(code.ir.HasPlainPredicate() ? PredicateControl::Normal : PredicateControl::AnyComponent);
-}
-
 void PutCondition(EmitContext& code, NativeStep& step)
 {
     if (const Comparison comparison = code.ir.GetComparison(); comparison != Comparison::None)
@@ -29,7 +24,7 @@ void PutOperands(EmitContext& code, NativeStep& step, const AluEmission& row)
 {
     PutCondition(code, step);
     if (code.ir.IsPredicated())
-        PutPredicate(code, step);
+        step.Predicated();
     step.Dst(0, row.type);
     for (uint32_t i = 0; i < code.ir.GetRegularSourceCount(); ++i)
         step.Src(i, row.sourceType);
@@ -68,7 +63,7 @@ namespace {
 void EmitSelectByFlag(EmitContext& code, const AluEmission&)
 {
     NativeStep step = AluStep(code, NativeOpcode::Select, ToNativeType(code.ir.Destination(0).type));
-    PutPredicate(code, step);
+    step.Predicated();
     step.Dst(0).Src(0).Src(1);
 }
 

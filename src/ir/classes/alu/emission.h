@@ -48,7 +48,6 @@ const AluEmission* FindSharedEmission(IROpcode opcode);
 
 // A native instruction in the form of the path.
 NativeStep AluStep(EmitContext& code, NativeOpcode opcode, NativeType type);
-void PutPredicate(EmitContext& code, NativeStep& step);
 // Of an instruction that also compares its result with zero.
 void PutCondition(EmitContext& code, NativeStep& step);
 // The result, under the flag if there is one, and all sources in order.

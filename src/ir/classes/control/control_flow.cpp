@@ -44,21 +44,6 @@ constexpr NativeOpcode kNativeBranches[] = {
 };
 static_assert(std::size(kNativeBranches) == static_cast<size_t>(GotoJoin) - static_cast<size_t>(If) + 1);
 
-// Inverted, all channels agree when the flag is set for none of them.
-PredicateControl ControlForAllChannels(uint32_t width, bool inverse)
-{
-    switch (width) {
-    case 8:
-        return inverse ? PredicateControl::AnyOfEight : PredicateControl::AllOfEight;
-    case 16:
-        return inverse ? PredicateControl::AnyOfSixteen : PredicateControl::AllOfSixteen;
-    case 32:
-        return inverse ? PredicateControl::AnyOfThirtyTwo : PredicateControl::AllOfThirtyTwo;
-    default:
-        return PredicateControl::None;
-    }
-}
-
 } // namespace
 
 ErrorCode CIRControlFlow::Initialize(const SIRArguments&)
@@ -94,7 +79,7 @@ void CIRControlFlow::EmitBranch(EmitContext& code) const
     else
         branch.Encoder().SetUpdateTargetField(0); // vec4 instructions start with other bits there
     if (ExtraSourceCount() != 0)
-        branch.Predicated(GetPredicateControl());
+        branch.Predicated();
 
     if (IsGoto(opcode)) {
         branch.Quarter(channelGroup).Encoder().SetBranchControl(jumpsBack);
@@ -109,12 +94,6 @@ void CIRControlFlow::EmitBranch(EmitContext& code) const
     const bool leavesBlocks = native >= NativeOpcode::LoopBreak && native <= NativeOpcode::Leave;
     if (leavesBlocks && home.generation < Generation::FamC)
         branch.Src(instructionPointer.Rows(0, 1, 0)).Src(Immediate(0).As(ImmediateType::S32));
-}
-
-PredicateControl CIRControlFlow::GetPredicateControl() const
-{
-    const bool agree = forAllChannels && !isVec4 && (opcode == If || opcode == LoopEndConditional);
-    return agree ? ControlForAllChannels(width, predicateInverse_) : PredicateControl::Normal;
 }
 
 void CIRControlFlow::EmitCall(EmitContext& code) const

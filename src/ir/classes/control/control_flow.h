@@ -22,9 +22,6 @@ public:
 
     // In the vec4 path a flag register has a bit for each component of a value.
     bool isVec4 = false;
-    // On opening a block and on closing a loop: the condition must hold for all channels, else it
-    // holds for none.
-    bool forAllChannels = false;
     // On a jump to any label: the label stands in front of it. Channels that pass the predicate go there
     // at once, and the others wait for the join behind the jump. A jump forwards works the other way
     // round: the channels that pass go on.
@@ -37,7 +34,6 @@ public:
 
 private:
     void EmitBranch(EmitContext& code) const;
-    PredicateControl GetPredicateControl() const;
     void EmitCall(EmitContext& code) const;
 };
 

@@ -209,33 +209,6 @@ void EmitSpill(EmitContext& code, const CIRScratch& ir)
     }
 }
 
-// The registers are the payload themselves. The one before them serves as the header meanwhile, and the
-// accumulator keeps what it held.
-void EmitSpillInPlace(EmitContext& code, const CIRScratch& ir)
-{
-    const SIRSource& spilled = ir.Source(1);
-    const Step step = StepOf(ir);
-    uint32_t place = ir.Source(2).Immediate();
-    if (!code.Require(spilled.reg != 0))
-        return;
-
-    for (uint32_t i = 0; i < spilled.span; i += step.registers, place += step.places) {
-        const uint32_t header = spilled.reg + i - 1;
-        const bool isBorrowed = header != 0; // register 0 is the thread's header
-        if (isBorrowed) {
-            code.SetUp(NativeOpcode::Move, NativeType::U32, 8)
-                .Dst(code.Accumulator())
-                .Src(code.Register(header));
-            code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(code.Register(header)).Src(0);
-        }
-        WritePlaces(code, header, step.places, place, ir.channelGroup, ir.noMask || ir.IsLoneQword());
-        if (isBorrowed)
-            code.SetUp(NativeOpcode::Move, NativeType::U32, 8)
-                .Dst(code.Register(header))
-                .Src(code.Accumulator());
-    }
-}
-
 } // namespace
 
 ErrorCode CIRScratch::Initialize(const SIRArguments& arguments)
@@ -253,9 +226,7 @@ ErrorCode CIRScratch::Initialize(const SIRArguments& arguments)
         width = 8;
 
     const uint32_t moved = arguments.blockRegisters;
-    uint32_t block = isFill ? CountUnpacked(form, moved) : CountMessage(form, width);
-    if (!isFill && arguments.spillsInPlace && form == ScratchForm::Whole)
-        block = 0;
+    const uint32_t block = isFill ? CountUnpacked(form, moved) : CountMessage(form, width);
     const ErrorCode status = InitOperands({.sources = static_cast<uint16_t>(isFill ? 2 : 3),
                                            .destinations = static_cast<uint8_t>(isFill + (block != 0))});
     if (!Ok(status))
@@ -301,7 +272,7 @@ void CIRScratch::Emit(EmitContext& code)
     if (IsFill())
         EmitFill(code, *this);
     else if (code.Require(width <= 16 || form == ScratchForm::Qwords))
-        SpillsInPlace() ? EmitSpillInPlace(code, *this) : EmitSpill(code, *this);
+        EmitSpill(code, *this);
 }
 
 } // namespace OXA

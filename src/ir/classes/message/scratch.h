@@ -50,7 +50,6 @@ public:
 
     // One register of 64-bit values belongs to no channel in particular.
     bool IsLoneQword() const { return data == IRDataType::Bits64 && form == ScratchForm::Whole; }
-    bool SpillsInPlace() const { return IsSpill() && DestinationCount() == 0; }
 
     // Of the first register that moves; the others follow at these distances.
     uint32_t Place() const { return Source(SourceCount() - 1).Immediate(); }

@@ -15,7 +15,7 @@ void EmitWithPackedImmediate(EmitContext& code, const AluEmission& row)
 {
     NativeStep step = code.Vec4Op(row.As<NativeOpcode>(), row.type);
     if (code.ir.IsPredicated() || code.ir.opcode == IROpcode::Vec4SelectPackedImmediate)
-        PutPredicate(code, step);
+        step.Predicated();
     step.Dst(0);
     for (uint32_t i = 0; i < code.ir.GetRegularSourceCount(); ++i)
         step.Src(code.Source(i).As(ImmediateType::PackedFloat8));

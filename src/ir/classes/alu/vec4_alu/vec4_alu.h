@@ -19,17 +19,11 @@ public:
     {
     }
 
-    // Where the flag source names several components: any of them switches the whole vector on,
-    // instead of each its own component.
-    bool anyComponentDecides = false;
-
     bool IsHoistable() const override { return !IsImmediateLoad() && CIRInstruction::IsHoistable(); }
     bool IsOrdinaryComputation() const override;
     bool IsScratchDestination(uint32_t destination) const override;
     bool AllowsWriteMaskNarrowing(uint32_t destination, bool force) const override;
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
-
-    bool HasPlainPredicate() const override { return !anyComponentDecides; }
 };
 
 class CIRVec4AluFamAB : public CIRVec4Alu
