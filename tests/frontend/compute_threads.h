@@ -43,6 +43,13 @@ inline void LimitThreads(CShaderCompiler& compiler, uint32_t groupLanes, uint32_
     compiler.hardware.threadsPerUnit = std::max(threads + (threadLanes == 16), 2u);
 }
 
+// Half of a group's last thread may have no lanes. What the kernel reads for all of them at once may then lie
+// anywhere.
+inline bool HasEmptyHalf(uint32_t groupLanes, uint32_t width)
+{
+    return width == 32 && (groupLanes - 1) % width < width / 2;
+}
+
 // `shared` has the registers that the driver fills, which are the same for all threads. It begins with those
 // that a pipeline of Direct3D 12 prepares, which the record doesn't count.
 inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputComputeShader_FamA& core,
@@ -63,6 +70,7 @@ inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputCompute
                         static_cast<Family>(family), units.Target(), core.threads, ~0u >> (32 - width),
                         ~0u >> (32 - last));
     threads.barrier = BarrierOf(family);
+    units.forgivesBounds |= HasEmptyHalf(core.groupThreads, width);
     size_t place = family == RenderCoreFamily::FamA ? 0 : core.sharedRegisters * kRegisterBytes;
     for (uint32_t i = 0; i < core.threads; ++i) {
         units.memory[kScratch + i * 0x100000].resize(core.scratchBytes);

@@ -136,6 +136,7 @@ private:
         ThreadGroup threads(code, static_cast<Family>(family), units.Target(), count, ~0u >> (32 - width),
                             ~0u >> (32 - (lanes - (count - 1) * width)));
         threads.barrier = BarrierOf(family);
+        units.forgivesBounds |= HasEmptyHalf(lanes, width);
         for (uint32_t i = 0; i < count; ++i) {
             units.memory[kScratch + i * kScratchStep].resize(scratchBytes);
             std::vector<Register> payload = SharedRegisters();

@@ -21,7 +21,7 @@ using TestTools::KernelTarget;
 using TestTools::Statement;
 using TestTools::Surface;
 
-constexpr uint32_t kCommon = 0x2545F491; // a number that all have
+constexpr std::array<uint32_t, 4> kCommon = {0x2545F491, 5, 60, 700}; // numbers that all have
 constexpr uint32_t kMostItems = 50, kBins = 8, kFactor = 1664525, kElements = 4;
 
 // What a number stands for, by its remainder.
@@ -33,6 +33,7 @@ enum Step : uint32_t
     Count,         // in a bin that the state picks
     Greatest,      // of all in a bin
     Append,        // to a list of all
+    Part,          // for a while, by the item's row
     Remember,      // in an array of the item's own
     Call,          // of a function that does some of these
     Vote,          // at a barrier, where the hardware counts
@@ -80,13 +81,23 @@ constexpr Memory kExchanges[] = {{"g0", "shared"}, {"u1", "uavs"}, {"u3", "allUa
                  kCounts[] = {{"g1", "shared"}, {"u4", "uavs"}, {"u5", "uavs", true}};
 const Memory& MemoryFor(uint32_t value, const Memory (&memories)[3]) { return memories[(value >> 20) % 3]; }
 
+uint32_t SumOf(const std::array<uint32_t, 4>& numbers)
+{
+    return std::accumulate(numbers.begin(), numbers.end(), 0u);
+}
+uint32_t MixedBits(uint32_t state)
+{
+    const std::array<uint32_t, 4> a = {state ^ 3, state ^ 5, state ^ 7, state ^ 9};
+    return SumOf(a) + SumOf({a[0] ^ 30, a[1] ^ 50, a[2] ^ 70, a[3] ^ 90});
+}
+
 struct Group
 {
-    uint32_t items;
+    uint32_t items, width;
     bool votes; // whether they can
     std::array<uint32_t, kMostItems> states = {};
     std::array<std::array<uint32_t, kElements>, kMostItems> arrays = {};
-    uint32_t common = kCommon;
+    uint32_t common = kCommon[0];
 
     template <class Body>
     void ForEach(Body body)
@@ -153,6 +164,10 @@ struct Group
             const uint32_t sum = std::accumulate(before.begin(), before.begin() + items, 0u);
             return ForEach([&](uint32_t, uint32_t state) { return state * kFactor + sum; });
         }
+        case Part:
+            return ForEach([&](uint32_t i, uint32_t state) {
+                return state * kFactor + (i / width % 2 != 0 ? MixedBits(state) : SumOf(kCommon));
+            });
         case Remember:
             return ForEach([&](uint32_t i, uint32_t state) {
                 arrays[i][state % kElements] = state;
@@ -177,7 +192,7 @@ struct Group
     }
 };
 
-// The state is in r0.x, four times the item's number in r1.x, the number itself in r1.y.
+// The state is in r0.x, four times the item's number in r1.x, the number itself in r1.y, its row in r1.z.
 std::string TextOf(uint32_t value, uint32_t items, bool votes, bool hasBytes)
 {
     const std::string next = "MultiplyAddUInt r0.x = r0.x, 1664525, ",
@@ -215,6 +230,22 @@ std::string TextOf(uint32_t value, uint32_t items, bool votes, bool hasBytes)
         return clear + counts.Update("AtomicReturnAdd r2.x, ", "0", "1") + exchange.Store("r2.x", "r0.x") +
                exchange.Wait() + exchange.Load("r1.y") + counts.Update("AtomicAdd ", "1", "r2.x") +
                counts.Wait() + counts.Load("1") + "Synchronise.group.shared.uavs.allUavs\n" + next + "r2.x\n";
+    case Part: // some need what was loaded when the others have filled their registers
+        return R"(
+        LoadRaw r4 = 0, u2
+        And r2.x = r1.z, 1
+        If.NonZero r2.x
+            ExclusiveOr r5 = r0.x, (3, 5, 7, 9)
+            ExclusiveOr r6 = r5, (30, 50, 70, 90)
+            AddInt r5 = r5, r6.yzwx
+            AddInt r5.xy = r5, r5.zwzw
+            AddInt r2.x = r5.x, r5.y
+        Else
+            AddInt r4.xy = r4, r4.zwzw
+            AddInt r2.x = r4.x, r4.y
+        EndIf
+        )" + next +
+               "r2.x\n";
     case Remember:
         return "And r2.x = r0.x, 3\nMove x20[r2.x].x = r0.x\nShiftRightLogical r2.x = r0.x, 3\n"
                "And r2.x = r2.x, 3\nMove r2.x = x20[r2.x].x\n" +
@@ -262,10 +293,11 @@ std::string TextOf(const std::vector<Statement>& statements, uint32_t items, boo
     return text;
 }
 
-uint32_t ItemsOf(const KernelTarget& target)
+std::array<uint32_t, 3> SizeFor(const KernelTarget& target)
 {
-    constexpr uint32_t kItems[] = {9, kMostItems, 33}; // by level
-    return kItems[static_cast<uint32_t>(target.level)];
+    constexpr std::array<uint32_t, 3> kSizes[] = {{9, 1, 1}, {kMostItems, 1, 1}, {16, 3, 1}, {11, 3, 1}};
+    return kSizes[(static_cast<uint32_t>(target.family) + static_cast<uint32_t>(target.level)) %
+                  std::size(kSizes)];
 }
 bool Votes(const KernelTarget& target) { return target.family == RenderCoreFamily::FamD; }
 
@@ -274,7 +306,8 @@ template <class Client, class Program>
 std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget& target, Client& client,
                     Program& program, bool hasBytes, const std::function<bool()>& compile)
 {
-    const uint32_t items = ItemsOf(target);
+    const std::array<uint32_t, 3> size = SizeFor(target);
+    const uint32_t items = size[0] * size[1];
     const bool votes = Votes(target);
     program.DeclareTemporaryRegisters(16);
     program.DeclareIndexedTemporaryArray(20, kElements);
@@ -289,9 +322,12 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
         function += "Return";
     }
     client.Write(R"(
-        MultiplyAddUInt r0.x = v1.x, 40503, 12345
+        MultiplyAddUInt r1.w = v1.x, )" +
+                 std::to_string(items) + R"(, v0.x
+        MultiplyAddUInt r0.x = r1.w, 40503, 12345
         ShiftLeft r1.x = v0.x, 2
         Move r1.y = v0.x
+        Move r1.z = v2.y
         Move x20[0].x = 0
         Move x20[1].x = 0
         Move x20[2].x = 0
@@ -299,14 +335,14 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
         LoadRaw r12.x = 0, u2
         )" + text +
                  R"(
-        ShiftLeft r2.x = v1.x, 2
+        ShiftLeft r2.x = r1.w, 2
         StoreRaw u0.x = r2.x, r0.x)" +
                  function);
     if (!compile())
         return "no kernel for\n" + text;
     client.Buffer(0) = Surface::Zeros(8 * items);
     client.Buffer(1) = Surface::Zeros(4 * items);
-    client.Buffer(2) = Surface::Buffer({kCommon});
+    client.Buffer(2) = Surface::Buffer({kCommon.begin(), kCommon.end()});
     client.Buffer(3) = Surface::Typed({items}, 1);
     client.Buffer(4) = Surface::Zeros(4 * kBins);
     client.Buffer(5) = Surface::Typed({kBins}, 1);
@@ -317,7 +353,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
         return error.what() + (" after\n" + text);
     }
     for (uint32_t number = 0; number < 2; ++number) {
-        Group group{items, votes};
+        Group group{items, size[0], votes};
         for (uint32_t i = 0; i < items; ++i)
             group.states[i] = (number * items + i) * 40503 + 12345;
         group.Run(statements);
@@ -334,14 +370,18 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
 
 std::string FaultInOpenCL(const std::vector<Statement>& statements, const KernelTarget& target)
 {
-    const uint32_t items = ItemsOf(target);
+    const std::array<uint32_t, 3> size = SizeFor(target);
+    const uint32_t items = size[0] * size[1];
     KernelClient client(target.family);
     client.level = target.level;
-    client.groupSize = {items, 1, 1};
+    client.groupSize = size;
+    client.hasIndex = true;
+    client.dimensions = 0b010;
     client.kernel->SetRequiredSimdWidth(target.width);
-    client.kernel->DeclareThreadGroupSize(items, 1, 1);
-    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadIDInGroup, SHADER_MASK::X);
-    client.kernel->DeclareInput(1, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+    client.kernel->DeclareThreadGroupSize(size[0], size[1], size[2]);
+    client.kernel->DeclareInput(0, SHADER_USAGE::FlattenedThreadIDInGroup, SHADER_MASK::X);
+    client.kernel->DeclareInput(1, SHADER_USAGE::ThreadGroupID, SHADER_MASK::X);
+    client.kernel->DeclareInput(2, SHADER_USAGE::ThreadIDInGroup, SHADER_MASK::Y);
     client.kernel->DeclareRawSharedMemory(0, 4 * items, 4);
     client.kernel->DeclareRawSharedMemory(1, 4 * kBins, 4);
     client.kernel->DeclareRawSharedMemory(2, items, 4);
@@ -355,12 +395,14 @@ std::string FaultInOpenCL(const std::vector<Statement>& statements, const Kernel
 std::string FaultInOpenGL(const std::vector<Statement>& statements, const KernelTarget& target,
                           bool hasFewRegisters)
 {
-    const uint32_t items = ItemsOf(target);
-    ComputeClient client(target.family, {items, 1, 1});
+    const std::array<uint32_t, 3> size = SizeFor(target);
+    const uint32_t items = size[0] * size[1];
+    ComputeClient client(target.family, size);
     TestTools::LimitThreads(*static_cast<CShaderCompiler*>(client.compiler), items, target.width,
                             hasFewRegisters);
-    client.DeclareInput(0, SHADER_USAGE::ThreadIDInGroup);
-    client.DeclareInput(1, SHADER_USAGE::ThreadID);
+    client.DeclareInput(0, SHADER_USAGE::FlattenedThreadIDInGroup);
+    client.DeclareInput(1, SHADER_USAGE::ThreadGroupID);
+    client.DeclareInput(2, SHADER_USAGE::ThreadIDInGroup, SHADER_MASK::Y);
     client.program->DeclareTGSMRaw(0, 4 * items, 4);
     client.program->DeclareTGSMRaw(1, 4 * kBins, 4);
     for (const uint32_t buffer : {3, 5})
