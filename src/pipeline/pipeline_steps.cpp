@@ -27,6 +27,7 @@
 #include "pipeline/driver_steps.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace OXA {
 namespace {
@@ -285,20 +286,28 @@ void ScanLinearly(CPipelineRun& run)
 {
     if (!run.program.context)
         return;
-    CLinearScanRegisterPass pass(run.program, BudgetOf(run), run.options);
-    pass.onlyPlaces = run.ColorsGraph();
-    pass.isOptional = !run.request.maySpill;
-    Merge(run.status, pass.Run());
-    if (pass.hasPlaces)
-        NoteRegisters(run, pass.registersUsed, pass.pressure);
-    else if (pass.pressure != 0)
-        run.pressure = pass.pressure;
-    if (!pass.hasPlaces && !run.request.maySpill)
+    std::optional<CLinearScanRegisterPass> pass;
+    // Where thousands of values change places, each instruction has to load its own. The colouring would get
+    // there, too, but later, and with more scratch memory than messages reach.
+    for (const bool sharesLoads : {true, false}) {
+        pass.emplace(run.program, BudgetOf(run), run.options);
+        pass->onlyPlaces = run.ColorsGraph();
+        pass->isOptional = !run.request.maySpill;
+        pass->sharesLoads = sharesLoads;
+        Merge(run.status, pass->Run());
+        if (!pass->lacksRoomForLoads)
+            break;
+    }
+    if (pass->hasPlaces)
+        NoteRegisters(run, pass->registersUsed, pass->pressure);
+    else if (pass->pressure != 0)
+        run.pressure = pass->pressure;
+    if (!pass->hasPlaces && !run.request.maySpill)
         CheckBudget(run); // the colouring would find no more registers
-    run.usesLinearScan = pass.hasPlaces;
+    run.usesLinearScan = pass->hasPlaces;
     run.usesSingleBlockAllocator = false;
     // The colouring would find room for a few of them, but take longer than all the rest.
-    run.isTooLong = pass.isLong && !pass.hasPlaces && !run.maySpill;
+    run.isTooLong = pass->isLong && !pass->hasPlaces && !run.maySpill;
     run.result.overBudget |= run.isTooLong;
 }
 

@@ -4,7 +4,7 @@
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace OXA {
 namespace {
@@ -576,6 +576,53 @@ TEST(Programs, LeaveLoopsThatAreLongerThanBranchesReach)
                         {"nest", nest.c_str()}};
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         ExpectSoundPrograms(stage, rows, 3, kReach);
+}
+
+// Far more values than registers change places in a circle: those on their way need some, and the others may
+// take no more memory than messages reach.
+TEST(Programs, TurnThousandsOfValuesInACircle)
+{
+    using Vector = std::array<uint32_t, 4>;
+    constexpr uint32_t kRows = 950, kRounds = 3;
+    const auto row = [](uint32_t i) { return "r" + std::to_string(i + 1); };
+    const std::string counter = row(kRows + 1);
+    std::string text = "AddInt r1 = r0, 1\nAddInt r1.yz = r0, 2\nMove r1.w = 9\n";
+    for (uint32_t i = 1; i < kRows; ++i)
+        text += "MultiplyAddInt " + row(i) + " = " + row(i - 1) + ".yzwx, 5, " + std::to_string(i) + "\n";
+    text += "Move " + counter + ".x = 0\nLoop\n";
+    text += "Move " + row(kRows) + " = r1\n";
+    for (uint32_t i = 0; i < kRows; ++i)
+        text += "Move " + row(i) + " = " + row(i + 1) + "\n";
+    text += "AddInt " + counter + ".x = " + counter + ".x, 1\nIfCompareInt.GreaterEqual " + counter + ".x, " +
+            std::to_string(kRounds) + "\nBreak\nEndIf\nEndLoop\n";
+    for (uint32_t i = 0; i < kRows; ++i)
+        text += "MultiplyAddInt r0 = r0.yzwx, 3, " + row(i) + "\n";
+    text += "Move o0 = r0";
+
+    const auto add = [](const Vector& turned, uint32_t factor, const Vector& added) {
+        Vector sum;
+        for (uint32_t c = 0; c < 4; ++c)
+            sum[c] = turned[(c + 1) % 4] * factor + added[c];
+        return sum;
+    };
+    const auto expected = [&](uint32_t number) {
+        std::vector<Vector> rows = {{number + 1, number + 2, number + 2, 9}};
+        for (uint32_t i = 1; i < kRows; ++i)
+            rows.push_back(add(rows.back(), 5, {i, i, i, i}));
+        Vector sum = {number, number, number, number};
+        for (uint32_t i = 0; i < kRows; ++i)
+            sum = add(sum, 3, rows[(i + kRounds) % kRows]);
+        return sum;
+    };
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamC}) {
+        TestTools::NumberedObjects compile(family, 8);
+        compile.Program().temporaries->Declare(kRows + 2);
+        compile.Write(text);
+        ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+        uint32_t number = 0;
+        for (const TestTools::ObjectOutputs& object : compile.RunObjects(8))
+            EXPECT_THAT(object[0], testing::ElementsAreArray(expected(number++)));
+    }
 }
 
 // Whoever gives them their registers.

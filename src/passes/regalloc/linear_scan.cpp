@@ -52,8 +52,10 @@ void CLinearScanRegisterPass::VisitProgram()
     hasPlaces = outcome == Outcome::Placed && Ok(Status());
     if (hasPlaces && hasLoads_)
         Check(RunPass<CRedundantReloadsPass>(program, budget_.registers, budget_.extraRegisters));
-    if (!hasPlaces && Ok(Status()))
+    if (!hasPlaces && Ok(Status())) {
+        lacksRoomForLoads = sharesLoads && budget_.maySpill && HasSpilled();
         TakeBack();
+    }
     program.valid.liveness = false;
 }
 
@@ -296,9 +298,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
         constants = &found;
         Check(found.Run(program, ranges));
     }
-    constexpr bool kSharesLoads = true; // as SSpillRequest does
     CSpillCosts costs;
-    if (!Ok(Status()) || !Check(costs.Measure(program, ranges, constants, settled_, kSharesLoads)))
+    if (!Ok(Status()) || !Check(costs.Measure(program, ranges, constants, settled_, sharesLoads)))
         return Outcome::GaveUp;
     CSparseSet urgent;
     for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
@@ -322,6 +323,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
     // Where code runs again, instructions in front of that place read what those behind it wrote.
     const bool leavesLate = !RunsAgain(program);
     const SSpillRequest request{.spilled = placement.spilled,
+                                .sharesLoads = sharesLoads,
                                 .leaving = leavesLate ? &placement.leaving : nullptr,
                                 .ranges = &ranges};
     // What is left of these values lives as short as it can.

@@ -27,10 +27,14 @@ public:
     bool onlyPlaces = false;
     // Where the driver can do without the kernel, a long program that hardly has room gets none.
     bool isOptional = false;
+    // As SSpillRequest has it.
+    bool sharesLoads = true;
 
     // --- After the run.
     bool hasPlaces = false; // otherwise the registers have their numbers only
     bool isLong = false;    // for the colouring of its graph
+    // Values left, but what instructions share of them found no places.
+    bool lacksRoomForLoads = false;
     uint32_t registersUsed = 0;
     uint32_t pressure = 0; // registers alive at a time, at most
 
