@@ -321,7 +321,8 @@ private:
         if (record.mixesCentroidAndSample) // pixels that the primitive misses have a centroid here
             std::fill_n(dwords.begin() + extension.offsets[1], 2, ~0u);
         std::vector<Vec4> rows(dwords.size() / 4);
-        std::memcpy(rows.data(), dwords.data(), extension.size);
+        for (size_t i = 0; i < rows.size() * 4; ++i)
+            rows[i / 4][i % 4] = std::bit_cast<float>(dwords[i]);
         return rows;
     }
 
