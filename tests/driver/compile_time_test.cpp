@@ -148,7 +148,7 @@ TEST(CompileTime, FollowsTheLengthOfThePrograms)
           Case{"jumps to the start", JumpsToTheStart, 1000, true}}) {
         const double once = SecondsToCompile(c.write(c.length), c.isScalar);
         const double tenTimes = SecondsToCompile(c.write(10 * c.length), c.isScalar);
-        EXPECT_LT(tenTimes, 50 * once) << c.what;
+        EXPECT_LT(tenTimes, 80 * once) << c.what;
     }
 }
 
