@@ -1,22 +1,17 @@
 // Long programs take their time, but no more than their length explains. The processor's time of this thread
 // counts, so that other work on the machine does not matter, and the limit is generous.
 #include "shared/il_text.h"
+#include "shared/processor_time.h"
 #include "shared/scalar_compile.h"
 #include "shared/vertex_compile.h"
 
 #include <algorithm>
-#include <ctime>
 #include <memory>
 
 namespace OXA {
 namespace {
 
-double ProcessorSeconds()
-{
-    timespec now = {};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) * 1e-9;
-}
+using TestTools::ProcessorSeconds;
 
 // Only the scalar path has jumps.
 std::unique_ptr<TestTools::ProgramCompile> MakeCompile(bool isScalar)

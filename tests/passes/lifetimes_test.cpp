@@ -7,6 +7,7 @@
 #include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
+#include "shared/processor_time.h"
 #include "shared/random_ir.h"
 
 #include <gmock/gmock.h>
@@ -111,6 +112,48 @@ TEST(Lifetimes, AreWhatASlowSearchFinds)
         SCOPED_TRACE(seed);
         ExpectExact(TestTools::RandomFlowProgram(seed, {.blocks = 3 + seed % 10}));
         ExpectExact(TestTools::RandomIRProgram(seed, {.length = 40}));
+    }
+}
+
+// Values that move on by two places with each round of a loop. Only the first one is read behind it, which
+// makes the third one alive in the round before, and so on. Every second one is dead.
+std::string ChangingPlaces(uint32_t values, bool areMerged)
+{
+    const auto value = [&](uint32_t i) { return "r" + std::to_string(10 + i % values); };
+    const auto merged = [&](uint32_t i) { return "r" + std::to_string(10 + values + i % values); };
+    std::string text = "b0 -> b1\n ScalarMove r1 = 0\n ChannelIndex " + value(0) + "\n";
+    for (uint32_t i = 1; i < values; ++i)
+        text += "ScalarAddS32 " + value(i) + " = " + value(i - 1) + ", " + std::to_string(i) + "\n";
+    text += "b1 loop 1 -> b1, b2\n";
+    for (uint32_t i = 0; i < values && areMerged; ++i)
+        text += "Phi " + merged(i) + " = " + value(i) + ", " + merged(i + 2) + "\n";
+    if (!areMerged) {
+        text += "RegisterMove r8 = " + value(0) + "\n RegisterMove r9 = " + value(1) + "\n";
+        for (uint32_t i = 0; i < values; ++i)
+            text += "RegisterMove " + value(i) + " = " +
+                    (i + 2 < values ? value(i + 2) : "r" + std::to_string(10 + i - values)) + "\n";
+    }
+    return text +
+           "ScalarAddS32 r1 = r1, 1\n ScalarCompareU32 ; r2 = r1, 7 {less}\n LoopEndConditional = 0; r2\n" +
+           "b2\n KeepAlive = " + (areMerged ? merged(0) : value(0));
+}
+
+TEST(Lifetimes, GoRoundLoopsAgainAndAgain)
+{
+    for (const bool areMerged : {false, true}) {
+        SCOPED_TRACE(areMerged);
+        ExpectExact(ChangingPlaces(100, areMerged));
+        const auto secondsToFind = [areMerged](uint32_t values) {
+            double least = 1e9;
+            for (uint32_t run = 0; run < 3; ++run) {
+                const IRProgramText program(ChangingPlaces(values, areMerged));
+                const double start = TestTools::ProcessorSeconds();
+                EXPECT_TRUE(Ok(FindLifetimes(*program, {10 + 2 * values})));
+                least = std::min(least, TestTools::ProcessorSeconds() - start);
+            }
+            return least;
+        };
+        EXPECT_LT(secondsToFind(10000), 40 * secondsToFind(1000));
     }
 }
 

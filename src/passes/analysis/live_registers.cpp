@@ -7,6 +7,8 @@
 #include "passes/base/program_walks.h"
 
 #include <algorithm>
+#include <bit>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -50,7 +52,7 @@ private:
     struct SNode
     {
         WordSet liveIn, liveOut, behindPhis; // see SBlockRegisters
-        uint32_t first = 0;                  // of the words that the block has written
+        uint32_t first = 0;                  // of what the block has written
         uint32_t past = 0;
         uint32_t unneeded = 0; // instructions, until now
         bool knowsWritten : 1 = false;
@@ -60,6 +62,8 @@ private:
         bool isExit : 1 = false;
         bool hasComeAgain : 1 = false; // since it got its sets
         bool isToldOfPhis : 1 = false; // that read more of what it brings along, since its last visit
+        bool hasIndex : 1 = false;     // the range is one of writers_, not of written_
+        uint8_t visitsAgain = 0;       // before it had an index
     };
     // What later rounds look at in a block, but for what it writes.
     struct SSituation
@@ -77,6 +81,25 @@ private:
     {
         uint64_t unneeded = 0; // those that an instruction writes which is not needed until now
     };
+    // A result of an instruction. Blocks that hear of more registers again and again have an index of these:
+    // where thousands of values change places in a loop, each makes the next one alive, a round later.
+    struct SWriter
+    {
+        uint32_t reg = 0;
+        uint32_t place = 0; // of the instruction in the block; merges have 0
+        CIRInstruction* ir = nullptr;
+
+        bool operator<(const SWriter& other) const
+        {
+            return reg != other.reg ? reg < other.reg : place < other.place;
+        }
+    };
+    // A register that a merge reads from a predecessor, which still has to hear of it.
+    struct SPhiRead
+    {
+        uint32_t reg = 0;
+        uint32_t next = 0; // for the same predecessor; 0 behind the last one
+    };
     enum class Phase
     {
         FunctionInputs, // nothing is alive behind a function, and all that it does is needed
@@ -92,6 +115,7 @@ private:
             phase == Phase::FunctionInputs ? CBlockWorklist::kCalleesFirst : CBlockWorklist::kCallersFirst;
         ErrorCode status = blocks_.Fill(program_, functions | CBlockWorklist::kFromEnd);
         written_.Clear();
+        writers_.Clear();
         loopStart_ = blocks_.Size();
         knowsLast_ = false;
         if (Ok(status))
@@ -121,7 +145,10 @@ private:
         nodes_.Clear();
         successors_.Clear();
         predecessors_.Clear();
+        phiReads_.Clear();
+        firstPhiRead_.Clear();
         ErrorCode status = nodes_.Resize(blocks_.Size());
+        Merge(status, phiReads_.Resize(1));
         Merge(status, merges_.Reset(blocks_.Size()));
         for (uint32_t i = 0; i < blocks_.Size(); i += blocks_.At(i).graph->BlockCount()) {
             const SFlowTables& tables = blocks_.At(i).graph->Tables();
@@ -195,8 +222,8 @@ private:
         // In long loops, many blocks with the same sets hear the same, one after the other.
         SNode& node = nodes_[position];
         const std::span<const uint32_t> successors = successors_.Of(position);
-        const bool isPlain = node.knowsWritten && !node.hasPhis && !node.isExit && !node.isToldOfPhis &&
-                             !successors.empty() && successors.size() <= 2;
+        const bool isPlain = node.knowsWritten && !node.hasIndex && !node.hasPhis && !node.isExit &&
+                             !node.isToldOfPhis && !successors.empty() && successors.size() <= 2;
         SSituation before{node.liveIn, node.liveOut, {}};
         for (uint32_t i = 0; i < successors.size() && isPlain; ++i)
             before.arriving[i] = Arriving(nodes_[successors[i]]);
@@ -204,7 +231,7 @@ private:
             node.liveIn = learnt_.liveIn;
             node.liveOut = learnt_.liveOut;
             if (!node.liveIn.SharesWords(before.liveIn))
-                TellOthers(position, false);
+                TellOthers(position);
             return;
         }
         FindLiveOut(position);
@@ -222,18 +249,29 @@ private:
     {
         SNode& node = nodes_[position];
         Note(node.liveOut);
+        needed_.Clear();
         if (!isAgain)
             VisitInstructions(position);
+        else if (HasIndex(position))
+            VisitWriters(position);
         else if (!node.knowsWritten || (node.unneeded != 0 && MeetsUnneeded(node)))
             VisitInstructionsAgain(blocks_.At(position), node);
         else
             for (uint32_t i = node.first; i < node.past; ++i)
                 live_.Subtract(written_[i]);
         const WordSet before = Arriving(node);
-        const bool readsMore = node.hasPhis && VisitPhis(blocks_.At(position), node, isAgain);
+        if (node.hasPhis) {
+            if (!node.hasIndex)
+                VisitPhis(blocks_.At(position), node, isAgain);
+            Note(node.behindPhis);
+            for (const CIRPhi* phi : needed_) {
+                AddSources(*phi);
+                NoteExtraRegisters(*phi);
+            }
+        }
         Note(node.liveIn);
-        if (readsMore || !Arriving(node).SharesWords(before))
-            TellOthers(position, readsMore);
+        if (!Arriving(node).SharesWords(before))
+            TellOthers(position);
     }
 
     void VisitInstructions(uint32_t position)
@@ -292,6 +330,64 @@ private:
             }
     }
 
+    // Of a block that comes again. It gets one when it has come often.
+    bool HasIndex(uint32_t position)
+    {
+        constexpr uint8_t kOften = 8;
+        SNode& node = nodes_[position];
+        if (node.hasIndex || ++node.visitsAgain < kOften)
+            return node.hasIndex;
+        const uint32_t first = writers_.Size();
+        uint32_t place = 0;
+        for (CIRInstruction& ir : blocks_.At(position).Instructions()) {
+            place += !ir.IsPhi();
+            for (const SIRDestination& destination : ir.AllDestinations())
+                registers_.ForEach(destination, [&](uint32_t reg) {
+                    Merge(status_, writers_.PushBack({reg, place, &ir}));
+                });
+        }
+        if (!Ok(status_))
+            return false;
+        node.first = first;
+        node.past = writers_.Size();
+        std::sort(writers_.begin() + node.first, writers_.begin() + node.past);
+        return node.hasIndex = true;
+    }
+
+    // Only those of registers that have turned out to be alive, and of what these read.
+    void VisitWriters(uint32_t position)
+    {
+        SNode& node = nodes_[position];
+        reads_.Clear();
+        live_.ForEachWord([this](const SetWord& word) {
+            for (uint64_t bits = word.bits; bits != 0; bits &= bits - 1)
+                NoteRead(word.index * 64 + static_cast<uint32_t>(std::countr_zero(bits)), UINT32_MAX);
+        });
+        live_.ClearAll();
+        while (!reads_.Empty()) {
+            const SWriter read = reads_.PopBack();
+            const SWriter* writer =
+                std::lower_bound(writers_.begin() + node.first, writers_.begin() + node.past, read);
+            if (writer == writers_.begin() + node.first || (--writer)->reg != read.reg) {
+                live_.SetBit(read.reg);
+                continue;
+            }
+            CIRInstruction& ir = *writer->ir;
+            if (!ir.removed)
+                continue;
+            --node.unneeded;
+            if (ir.IsPhi()) {
+                NeedPhi(static_cast<CIRPhi&>(ir));
+                continue;
+            }
+            ir.removed = false;
+            NoteExtraRegisters(ir);
+            for (const SIRSource& source : ir.AllSources())
+                registers_.ForEach(source, [&](uint32_t reg) { NoteRead(reg, writer->place); });
+        }
+    }
+    void NoteRead(uint32_t reg, uint32_t place) { Merge(status_, reads_.PushBack({reg, place})); }
+
     // Adds what is alive now to what is known.
     void Note(WordSet& known)
     {
@@ -299,17 +395,15 @@ private:
         program_.liveSets.Grow(known, live_);
     }
 
-    // That more is alive where the block begins, or that its phis read more.
-    void TellOthers(uint32_t position, bool readsMore)
+    // That more is alive where the block begins.
+    void TellOthers(uint32_t position)
     {
         const SNode& node = nodes_[position];
         // Others are waiting anyway.
         if (blocks_.HasHandedOutAll() || node.isAsked)
             for (const uint32_t before : predecessors_.Of(position))
-                if (SNode& other = nodes_[before]; readsMore || !Arriving(node).SharesWords(other.liveOut)) {
-                    other.isToldOfPhis |= readsMore;
+                if (!Arriving(node).SharesWords(nodes_[before].liveOut))
                     blocks_.Add(before);
-                }
         if (phase_ != Phase::FunctionInputs)
             return;
         const CFlowGraph& graph = *blocks_.At(position).graph;
@@ -341,8 +435,12 @@ private:
                 AddMerges(successor);
             nodes_[successor].isAsked = true;
         }
-        if (blocks_.HasHandedOutAll() && !nodes_[position].holdsCall && !nodes_[position].isToldOfPhis)
-            return; // it knows what they read
+        if (blocks_.HasHandedOutAll() && !nodes_[position].holdsCall) {
+            // It knows what they read until then.
+            if (nodes_[position].isToldOfPhis)
+                AddPhiReads(position);
+            return;
+        }
         nodes_[position].isToldOfPhis = false;
         merges_.ForEachPhi(position, [&](const CIRPhi& phi, uint32_t source) {
             const bool isRead =
@@ -352,11 +450,8 @@ private:
         });
     }
 
-    // Returns whether more of them are read.
-    bool VisitPhis(CBasicBlock& block, SNode& node, bool isAgain)
+    void VisitPhis(CBasicBlock& block, SNode& node, bool isAgain)
     {
-        bool readsMore = false;
-        needed_.Clear();
         for (CIRPhi& phi : block.Phis()) {
             // Until somebody turns out to read them. Predecessors ask.
             if (!blocks_.HasHandedOutAll())
@@ -364,21 +459,46 @@ private:
             const bool isKnown = isAgain && !phi.removed;
             if (!isKnown &&
                 (registers_.Meets(live_, phi.Destination(0)) || (!isAgain && IsNeededAnyway(phi)))) {
-                Merge(status_, needed_.PushBack(&phi));
                 node.unneeded -= isAgain;
-                readsMore |= phi.removed;
-                phi.removed = false;
+                NeedPhi(phi);
             }
             node.unneeded += !isAgain && phi.removed;
         }
         for (const CIRPhi& phi : block.Phis())
             registers_.Remove(live_, phi.Destination(0));
-        Note(node.behindPhis);
-        for (const CIRPhi* phi : needed_) {
-            AddSources(*phi);
-            NoteExtraRegisters(*phi);
+    }
+
+    void NeedPhi(CIRPhi& phi)
+    {
+        Merge(status_, needed_.PushBack(&phi));
+        if (!phi.removed)
+            return;
+        phi.removed = false;
+        const BlockEdges& predecessors = phi.block->predecessors;
+        const uint32_t position = CBlockWorklist::PositionOf(*phi.block);
+        for (uint32_t i = 0; i < std::min(predecessors.Size(), phi.AllSourceCount()); ++i) {
+            // The others will ask.
+            const uint32_t before = CBlockWorklist::PositionOf(*predecessors[i]);
+            if (HasCome(before, position) || before == position)
+                registers_.ForEach(phi.Source(i), [&](uint32_t reg) { TellOfRead(before, reg); });
         }
-        return readsMore;
+    }
+    void TellOfRead(uint32_t position, uint32_t reg)
+    {
+        const uint32_t added = phiReads_.Size();
+        Merge(status_, phiReads_.PushBack({reg, firstPhiRead_.Get(position)}));
+        Merge(status_, firstPhiRead_.SetAt(position, added));
+        if (!Ok(status_))
+            return;
+        nodes_[position].isToldOfPhis = true;
+        blocks_.Add(position);
+    }
+    void AddPhiReads(uint32_t position)
+    {
+        nodes_[position].isToldOfPhis = false;
+        for (uint32_t read = std::exchange(firstPhiRead_[position], 0); read != 0;
+             read = phiReads_[read].next)
+            live_.SetBit(phiReads_[read].reg);
     }
 
     // Of an instruction whose results are no longer alive.
@@ -433,6 +553,10 @@ private:
     Array<SWrittenWord> written_;
     uint32_t loopStart_ = 0; // the first position of such a block
     Array<CIRPhi*> needed_;  // that were not until now
+    Array<SWriter> writers_; // of each block by register and place
+    Array<SWriter> reads_;   // whose writers are still to be found, with the readers' places
+    Array<SPhiRead> phiReads_;
+    Array<uint32_t> firstPhiRead_; // by position
     // What the last block knew before and after its visit in a later round, while live_ holds what was new.
     SSituation last_, learnt_;
     bool knowsLast_ = false;
