@@ -16,6 +16,22 @@
 #include <algorithm>
 
 namespace OXA {
+namespace {
+
+// What others look for at its place stays there, and finds one when the rest has left.
+ErrorCode KeepFixedGroups(const CRegisterGroupSet& groups, const CSpillCosts& costs, CDynamicBitSet& spilled)
+{
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t reg = spilled.FindNext(0); reg < spilled.Size(); reg = spilled.FindNext(reg + 1)) {
+        const SRegisterGroup& group = groups.Group(groups.GroupOf(reg));
+        if (costs.data[reg] == ScratchData::Fixed)
+            for (uint32_t i = group.first; i < group.End(); ++i)
+                Merge(status, spilled.ClearBit(i));
+    }
+    return status;
+}
+
+} // namespace
 
 CGraphColoringRegisterPass::CGraphColoringRegisterPass(CIRProgram& program, const SRegisterBudget& budget,
                                                        const SCompileOptions& options)
@@ -156,12 +172,14 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
     insertedSpills_ = true;
     const uint32_t known = graph.registerCount;
     SStoredValues values;
-    const SSpillRequest request{.spilled = coloring.spilled, .sharesLoads = sharesLoads_};
-    if (!Check(CSpillCode(program, graph, costs, constants, request, values).Insert()))
+    CDynamicBitSet spilled;
+    const SSpillRequest request{.spilled = spilled, .sharesLoads = sharesLoads_};
+    if (!Check(spilled.CopyFrom(coloring.spilled)) || !Check(KeepFixedGroups(graph, costs, spilled)) ||
+        !Check(CSpillCode(program, graph, costs, constants, request, values).Insert()))
         return;
     // What is left of these values lives as short as it can.
     for (uint32_t reg = 0; reg < context_.allocated; ++reg)
-        if (reg >= known || coloring.spilled.Test(reg))
+        if (reg >= known || spilled.Test(reg))
             Check(settled_.Set(reg));
 }
 

@@ -194,8 +194,6 @@ ErrorCode CSpillCode::AssignPlaces(const SRegisterGroup& group, CScratchPlaces& 
 {
     uint32_t places = 0;
     for (uint32_t reg = group.first; reg < group.End(); ++reg) {
-        if (costs_.data[reg] == ScratchData::Fixed)
-            return ErrorCode::Failure;
         if (group.space == RegisterSpace::Second)
             values_.places[reg] = program_.NewRegister(context_.registersPerValue);
         else

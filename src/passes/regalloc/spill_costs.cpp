@@ -10,13 +10,6 @@
 namespace OXA {
 namespace {
 
-bool NeedsSourcesInRegisters(const CIRInstruction& ir)
-{
-    using enum IROpcode;
-    constexpr IROpcode kOpcodes[] = {SubroutineCall, FunctionCall, FunctionReturn, SubroutineReturn};
-    return std::ranges::find(kOpcodes, ir.opcode) != std::end(kOpcodes);
-}
-
 // The operands of one register file.
 template <class Operand>
 std::span<const Operand> Part(std::span<const Operand> all, uint32_t ordinary, bool wantsExtra)
@@ -36,10 +29,12 @@ void ForEachRegister(std::span<const Operand> operands, Visit visit)
 
 std::span<const SIRSource> FindFixedSources(const CIRInstruction& ir)
 {
-    if (ir.opcode == IROpcode::AddressTableBuild || ir.ReadsDeclaredRegisters())
+    using enum IROpcode;
+    constexpr IROpcode kOpcodes[] = {AddressTableBuild, SubroutineCall, FunctionCall, FunctionReturn,
+                                     SubroutineReturn};
+    if (std::ranges::find(kOpcodes, ir.opcode) != std::end(kOpcodes) || ir.ReadsDeclaredRegisters())
         return ir.AllSources();
-    return ir.opcode == IROpcode::RegisterArrayWrite ? std::span(&ir.Source(0), 1)
-                                                     : std::span<const SIRSource>();
+    return ir.opcode == RegisterArrayWrite ? std::span(&ir.Source(0), 1) : std::span<const SIRSource>();
 }
 
 ErrorCode AddFixedRegisters(const CIRInstruction& ir, const UnionFind& classes, CDynamicBitSet& registers)
@@ -160,8 +155,6 @@ void CSpillCosts::NoteProperties(const CIRInstruction& ir)
             NoteData(ir, i);
     }
     ForEachRegister(FindFixedSources(ir), [this](uint32_t reg) { data[reg] = ScratchData::Fixed; });
-    if (NeedsSourcesInRegisters(ir))
-        ForEachRegister(ir.AllSources(), addTo(unspillable));
     if (ir.opcode == IROpcode::KeepAlive)
         ForEachRegister(ir.AllSources(), [this](uint32_t reg) {
             if (reg < firstToLeave_)

@@ -35,7 +35,8 @@ enum class ScratchData : uint8_t
 bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live);
 
 // Sources whose registers others look for at their places: a table points there, the instruction changes
-// them, or they are the thread's inputs, and more code follows that begins with these.
+// them, as a call does where it notes the way back, or they are the thread's inputs, and more code follows
+// that begins with these.
 std::span<const SIRSource> FindFixedSources(const CIRInstruction& ir);
 // Their registers, by what stands for their classes.
 ErrorCode AddFixedRegisters(const CIRInstruction& ir, const UnionFind& classes, CDynamicBitSet& registers);
