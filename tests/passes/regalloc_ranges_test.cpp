@@ -61,6 +61,27 @@ TEST(LiveRanges, HaveHoles)
     EXPECT_EQ(ranges.LastOf(0), 9);
 }
 
+// While channels wait for others that run one loop after the other. Thousands of values may, in thousands of
+// loops.
+TEST(LiveRanges, HaveNoHolesBetweenLoopsWhileInUse)
+{
+    CLiveRanges ranges(4, nullptr);
+    ASSERT_TRUE(Ok(ranges.Initialize()));
+    ranges.Need(0, 9);
+    for (const uint32_t waiting : {0, 1})
+        for (const int32_t loop : {7, 3})
+            ranges.Wait(waiting, loop, loop + 1);
+    Live(ranges, 2, 5, 6);
+    const auto countParts = [&ranges](uint32_t reg) {
+        uint32_t parts = 0;
+        ranges.FindPart(reg, [&parts](const CLiveRanges::Segment&) { return ++parts == 0; });
+        return parts;
+    };
+    EXPECT_EQ(countParts(0), 2u) << "in use, and awaited";
+    EXPECT_EQ(countParts(1), 2u);
+    EXPECT_FALSE(ranges.Interferes(1, 2));
+}
+
 // An instruction reads before it writes, so that a value may end where another one takes its register.
 TEST(LiveRanges, TakeOverOldValuesWhereTheyEnd)
 {

@@ -103,7 +103,10 @@ void CLiveRanges::Wait(uint32_t reg, int32_t first, int32_t last)
     value.first = std::min(value.first, first);
     value.last = std::max(value.last, last);
     Segments& waiting = value.waiting;
-    if (waiting.first != kNone && segments_[waiting.first].first <= last + 1)
+    // Where it is in use between two loops, one segment does for both.
+    const uint32_t alive = value.alive.first;
+    const int32_t aliveTo = alive != kNone && segments_[alive].isOpen ? segments_[alive].last : last;
+    if (waiting.first != kNone && segments_[waiting.first].first <= std::max(last, aliveTo) + 1)
         segments_[waiting.first].first = std::min(segments_[waiting.first].first, first);
     else
         Prepend(waiting, {.first = first, .last = last});
