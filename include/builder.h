@@ -39,6 +39,8 @@ public:
 
     void DeclareTemporaryRegisters(uint32_t count); // from 0 on
     void DeclareTemporaryRegister(uint32_t number);
+    // So many registers in a row, which the program indexes at run time. Arrays have numbers of their own: a
+    // temporary operand with an indirect register or offset names one.
     void DeclareIndexedTemporaryArray(uint32_t number, uint32_t size);
 
     void DeclareConstantRegister(uint32_t number);

@@ -12,6 +12,9 @@ namespace OXA {
 // Operations that sample or gather take the coordinates, offsets at run time, the texture, the sampler; then, as
 // far as their names tell of them, the bias or level or the gradients by x and by y, the reference, and the limit
 // of the level. What a comment below puts into a coordinate is no source of its own.
+//
+// Operations on buffers, UAVs, shared memory and arrays take the address or the coordinates, then what they read.
+// What they write is their destination, behind the old value where they return one; data follows the address.
 // clang-format off
 enum class ILOpcode : uint32_t
 {
@@ -265,7 +268,7 @@ enum class ILOpcode : uint32_t
     Call = 247,                                  // calls the labelled function
     CallConditional = 248,                       // calls the labelled function if source 0 passes the test
     Label = 249,                                 // start of a function body
-    Return = 250,                                // returns from the function
+    Return = 250,                                // returns from the function; elsewhere it ends the program
     ReturnConditional = 251,                     // returns if source 0 passes the test
     Switch = 252,                                // start of a switch on source 0
     Case = 253,                                  // case label, value in source 0 (immediate)
