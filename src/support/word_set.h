@@ -27,10 +27,12 @@ public:
     std::span<const SetWord> Words() const { return {words_, count_}; }
     // True for equal sets only, and for most of them.
     bool SharesWords(const WordSet& other) const { return words_ == other.words_; }
-    bool TestBit(uint32_t bit) const
+    bool TestBit(uint32_t bit) const { return (BitsOf(bit / 64) >> (bit % 64) & 1) != 0; }
+    // Of the word with that index.
+    uint64_t BitsOf(uint32_t index) const
     {
-        const SetWord* const word = std::ranges::lower_bound(Words(), bit / 64, {}, &SetWord::index).base();
-        return word != words_ + count_ && word->index == bit / 64 && (word->bits >> (bit % 64) & 1) != 0;
+        const SetWord* const word = std::ranges::lower_bound(Words(), index, {}, &SetWord::index).base();
+        return word != words_ + count_ && word->index == index ? word->bits : 0;
     }
 
     template <class Visit>

@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <bit>
 #include <ranges>
-#include <span>
 #include <utility>
 
 namespace OXA {
@@ -29,40 +28,6 @@ ErrorCode InsertPhi(CBasicBlock& block, uint32_t reg, uint32_t sources)
     return block.InsertAtHead(std::move(phi));
 }
 
-// A list of words for each block, all in one array.
-template <class Word>
-class BlockWords
-{
-public:
-    ErrorCode Resize(uint32_t blocks) { return ranges_.Resize(blocks); }
-    // In the order in which the set tells its words.
-    template <class Set>
-    ErrorCode Fill(uint32_t block, const Set& set)
-    {
-        ErrorCode status = ErrorCode::Success;
-        const uint32_t first = words_.Size();
-        set.ForEachWord([&](const SetWord& word) { Merge(status, words_.PushBack({word})); });
-        ranges_[block] = {first, words_.Size() - first};
-        return status;
-    }
-    bool IsFilled(uint32_t block) const { return ranges_[block].count != kNotFilled; }
-    std::span<Word> operator[](uint32_t block)
-    {
-        const Range& range = ranges_[block];
-        return {words_.begin() + range.first, range.count};
-    }
-
-private:
-    static constexpr uint32_t kNotFilled = UINT32_MAX;
-    struct Range
-    {
-        uint32_t first = 0;
-        uint32_t count = kNotFilled;
-    };
-    Array<Word> words_;
-    Array<Range> ranges_; // by block number
-};
-
 // All registers at once: which of them each block writes, and which it merges.
 //
 // A join merges what is written on the ways to it from the block that dominates it at once. Only the blocks
@@ -80,43 +45,51 @@ public:
     ErrorCode Run()
     {
         const uint32_t count = tables_.code.Size();
-        for (const ErrorCode status : {room_.Resize(graph_.entry->registers.liveIn.Size()),
-                                       written_.Resize(count), alive_.Resize(count), places_.Resize(count)})
+        for (const ErrorCode status :
+             {room_.Resize(graph_.entry->registers.liveIn.Size()), places_.Resize(count), found_.Resize(1)})
             Merge(status_, status);
         // Each block comes behind all that it dominates, so that what these merge is known.
         for (const CBasicBlock* block : std::views::reverse(graph_.ForwardOrder())) {
             if (!Ok(status_))
                 return status_;
             const uint32_t number = block->number, dominator = tables_.dominators[number];
-            Merge(status_, alive_.Fill(number, block->registers.liveIn));
+            places_[number].alive = block->registers.liveIn;
             places_[number].climbed = dominator;
             places_[number].nextBelow = std::exchange(places_[dominator].firstBelow, number);
             MergeBelow(number);
         }
         for (uint32_t block = 0; block < count && Ok(status_); ++block)
-            for (const Alive& word : alive_[block])
-                for (uint64_t bits = word.merged; bits != 0; bits &= bits - 1)
+            for (uint32_t i = places_[block].firstFound; i != 0; i = found_[i].next)
+                for (uint64_t bits = found_[i].merged; bits != 0; bits &= bits - 1)
                     Merge(status_,
                           InsertPhi(*tables_.code[block],
-                                    word.set.index * 64 + static_cast<uint32_t>(std::countr_zero(bits)),
+                                    found_[i].index * 64 + static_cast<uint32_t>(std::countr_zero(bits)),
                                     tables_.predecessors.Of(block).size()));
         return status_;
     }
 
 private:
-    // Registers that a block needs from the blocks before it.
-    struct Alive
+    // Neighbouring registers, among those that a block needs from the blocks before it. Most blocks merge few
+    // of these, of thousands maybe.
+    struct Found
     {
-        SetWord set;
-        uint64_t merged = 0;  // those of them that bring several values along
-        uint64_t climbed = 0; // those that are written or merged between here and where its climb ended
+        uint32_t index = 0;   // as SetWord has it
+        uint32_t next = 0;    // of the block, in their order; 0 behind the last one
+        uint64_t merged = 0;  // that bring several values along
+        uint64_t climbed = 0; // that are written or merged between here and where its climb ended
     };
     struct Place
     {
+        WordSet alive;             // where the block begins
+        uint32_t firstWritten = 0; // of the words that it writes
+        uint32_t pastWritten = 0;
+        uint32_t firstFound = 0;
+        uint32_t lastFound = 0;      // where the next search begins
         uint32_t climbed = kNone;    // up to this block
         uint32_t firstBelow = kNone; // that it dominates at once, in forward order
         uint32_t nextBelow = kNone;
         bool hasMerged = false;
+        bool knowsWritten = false;
     };
     static constexpr uint32_t kNone = UINT32_MAX;
 
@@ -131,8 +104,8 @@ private:
                     if (from == block)
                         continue;
                     const uint32_t top = Climb(from, block);
-                    isNew |= PassOn(from, join, &Alive::merged);
-                    isNew |= top != from && PassOn(top, join, &Alive::merged);
+                    isNew |= PassOn(from, join, &Found::merged);
+                    isNew |= top != from && PassOn(top, join, &Found::merged);
                     hasCircle |= top != join && !places_[top].hasMerged;
                 }
                 places_[join].hasMerged = true;
@@ -149,35 +122,52 @@ private:
         for (; !path_.Empty(); path_.PopBack()) {
             const uint32_t block = path_.Back(), before = std::exchange(places_[block].climbed, top);
             if (before != top)
-                PassOn(before, block, &Alive::climbed);
+                PassOn(before, block, &Found::climbed);
         }
         return top;
     }
 
     // What one block writes, merges or found on its climb. Whether the other one learns something.
-    bool PassOn(uint32_t from, uint32_t to, uint64_t Alive::*known)
+    bool PassOn(uint32_t from, uint32_t to, uint64_t Found::*known)
     {
-        if (!written_.IsFilled(from))
+        if (!places_[from].knowsWritten)
             CollectWritten(from);
         bool isNew = false;
-        for (const SetWord& word : written_[from])
-            isNew |= Add(word, to, known);
-        for (const Alive& word : alive_[from])
-            if (const uint64_t bits = word.merged | word.climbed; bits != 0)
-                isNew |= Add({word.set.index, bits}, to, known);
+        for (uint32_t i = places_[from].firstWritten; i < places_[from].pastWritten; ++i)
+            isNew |= Add(written_[i], to, known);
+        for (uint32_t i = places_[from].firstFound; i != 0; i = found_[i].next)
+            isNew |= Add({found_[i].index, found_[i].merged | found_[i].climbed}, to, known);
         return isNew;
     }
 
-    bool Add(const SetWord& written, uint32_t to, uint64_t Alive::*known)
+    bool Add(const SetWord& written, uint32_t to, uint64_t Found::*known)
     {
-        const std::span<Alive> alive = alive_[to];
-        const auto word = std::ranges::lower_bound(alive, written.index, {},
-                                                   [](const Alive& known) { return known.set.index; });
-        if (word == alive.end() || word->set.index != written.index)
+        const uint64_t bits = written.bits & places_[to].alive.BitsOf(written.index);
+        if (bits == 0)
             return false;
-        const uint64_t before = (*word).*known;
-        (*word).*known |= written.bits & word->set.bits;
-        return (*word).*known != before;
+        uint64_t& found = found_[FindOrAdd(places_[to], written.index)].*known;
+        const uint64_t before = found;
+        found |= bits;
+        return found != before;
+    }
+
+    // Words mostly come in their order.
+    uint32_t FindOrAdd(Place& place, uint32_t index)
+    {
+        uint32_t last = found_[place.lastFound].index <= index ? place.lastFound : 0;
+        uint32_t next = last != 0 ? found_[last].next : place.firstFound;
+        for (; next != 0 && found_[next].index <= index; next = found_[next].next)
+            last = next;
+        place.lastFound = last;
+        if (last != 0 && found_[last].index == index)
+            return last;
+        const uint32_t added = found_.Size();
+        if (const ErrorCode status = found_.PushBack({.index = index, .next = next}); !Ok(status)) {
+            Merge(status_, status);
+            return 0; // which belongs to no block
+        }
+        (last != 0 ? found_[last].next : place.firstFound) = added;
+        return place.lastFound = added;
     }
 
     void CollectWritten(uint32_t block)
@@ -190,16 +180,20 @@ private:
             if (const CIRFunction* callee = FindCallee(program_, ir))
                 room_.UnionWith(callee->registers.outputs);
         }
+        room_.Sort();
         Merge(status_, room_.Status());
-        Merge(status_, written_.Fill(block, room_));
+        places_[block].knowsWritten = true;
+        places_[block].firstWritten = written_.Size();
+        room_.ForEachWord([this](const SetWord& word) { Merge(status_, written_.PushBack(word)); });
+        places_[block].pastWritten = written_.Size();
     }
 
     CIRProgram& program_;
     CFlowGraph& graph_;
     const SFlowTables& tables_;
-    Array<Place> places_;         // by block number, as all others
-    BlockWords<SetWord> written_; // of blocks on a way to a join
-    BlockWords<Alive> alive_;
+    Array<Place> places_;    // by block number
+    Array<SetWord> written_; // by blocks on a way to a join
+    Array<Found> found_;     // the first one belongs to no block
     WorkingSet room_;
     Array<uint32_t> path_;
     ErrorCode status_ = ErrorCode::Success;
