@@ -13,6 +13,8 @@ namespace {
 
 using TestTools::ProcessorSeconds;
 
+constexpr uint32_t kFew = 8, kMany = 40; // temporaries; the registers have no room for so many
+
 // Only the scalar path has jumps.
 std::unique_ptr<TestTools::ProgramCompile> MakeCompile(bool isScalar)
 {
@@ -22,7 +24,7 @@ std::unique_ptr<TestTools::ProgramCompile> MakeCompile(bool isScalar)
     return std::make_unique<TestTools::VertexCompile>(RenderCoreFamily::FamA);
 }
 
-double SecondsToCompile(const std::string& text, bool isScalar = false)
+double SecondsToCompile(const std::string& text, bool isScalar = false, bool keepsCalls = false)
 {
     double least = 1e9;
     for (uint32_t run = 0; run < 3; ++run) {
@@ -30,9 +32,11 @@ double SecondsToCompile(const std::string& text, bool isScalar = false)
         CVertexShader& shader = *compile->shader;
         shader.DeclareInput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
         shader.DeclareOutput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
-        for (uint32_t reg = 0; reg < 8; ++reg)
+        for (uint32_t reg = 0; reg < kMany; ++reg)
             shader.program->temporaries->Declare(reg);
         TestTools::ParseIL(text, *shader.program->mainProgram);
+        EXPECT_TRUE(Ok(
+            shader.SetCompileControl(static_cast<uint32_t>(CompileControl::InlineFunctions), !keepsCalls)));
         const double start = ProcessorSeconds();
         EXPECT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
         least = std::min(least, ProcessorSeconds() - start);
@@ -40,7 +44,7 @@ double SecondsToCompile(const std::string& text, bool isScalar = false)
     return least;
 }
 
-std::string Temporary(uint32_t number) { return "r" + std::to_string(number % 8); }
+std::string Temporary(uint32_t number, uint32_t count = kFew) { return "r" + std::to_string(number % count); }
 
 // Each function calls the next one.
 std::string CallChain(uint32_t functions)
@@ -66,6 +70,24 @@ std::string CallTree(uint32_t functions)
                 "\n" + call + call + "Return\n";
     }
     return text;
+}
+
+// Each function changes some of many values, and keeps the others.
+std::string CallsWithManyValues(uint32_t functions)
+{
+    std::string text, called;
+    for (uint32_t i = 0; i < kMany; ++i)
+        text += "Move " + Temporary(i, kMany) + " = v0\n";
+    for (uint32_t i = 0; i < functions; ++i) {
+        text += "Call #" + std::to_string(i) + "\n";
+        called += "Return\nLabel #" + std::to_string(i) + "\n";
+        for (uint32_t k = i; k < i + 20; ++k)
+            called += "MultiplyAddFloat " + Temporary(k, kMany) + " = " + Temporary(3 * k + 1, kMany) + ", " +
+                      Temporary(5 * k + i, kMany) + ", " + Temporary(k, kMany) + "\n";
+    }
+    for (uint32_t i = 1; i < kMany; ++i)
+        text += "AddFloat r0 = r0, " + Temporary(i, kMany) + "\n";
+    return text + "Move o0 = r0\n" + called + "Return\n";
 }
 
 // All of them carry all values on.
@@ -135,14 +157,15 @@ TEST(CompileTime, FollowsTheLengthOfThePrograms)
         const char* what;
         std::string (*write)(uint32_t length);
         uint32_t length;
-        bool isScalar = false;
+        bool isScalar = false, keepsCalls = false;
     };
     for (const Case& c :
          {Case{"calls", CallChain, 25}, Case{"loops and branches", LoopsAndBranches, 40},
           Case{"nested branches", NestedBranches, 100}, Case{"jumps to parts", JumpsToParts, 1000, true},
-          Case{"jumps to the start", JumpsToTheStart, 1000, true}}) {
-        const double once = SecondsToCompile(c.write(c.length), c.isScalar);
-        const double tenTimes = SecondsToCompile(c.write(10 * c.length), c.isScalar);
+          Case{"jumps to the start", JumpsToTheStart, 1000, true},
+          Case{"calls with many values", CallsWithManyValues, 20, true, true}}) {
+        const double once = SecondsToCompile(c.write(c.length), c.isScalar, c.keepsCalls);
+        const double tenTimes = SecondsToCompile(c.write(10 * c.length), c.isScalar, c.keepsCalls);
         EXPECT_LT(tenTimes, 80 * once) << c.what;
     }
 }

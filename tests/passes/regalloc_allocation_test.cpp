@@ -1007,15 +1007,15 @@ TEST(GraphColoring, EndsWhereRegistersAreShort)
 }
 
 // A call notes the way back in a register, which the function must find again there.
-TEST(GraphColoring, LeavesReturnAddressesInTheirRegisters)
+TEST(ReturnAddresses, StayInTheirRegisters)
 {
-    for (uint32_t seed = 0; seed < 60; ++seed) {
+    for (uint32_t seed = 0; seed < 120; ++seed) {
         SCOPED_TRACE(seed);
         const std::string called = WidePrograms(seed).Run() + "FunctionReturn = 0, r5000";
         Allocation allocation("b0\nFunctionCall = 4, 0, r5000\nfunction 4\nb0\n" + called, false);
         allocation.Declare(PayloadKind::ThreadHeader, 0);
-        EXPECT_TRUE(
-            allocation.Run({.registers = 13 + seed % 6, .extraRegisters = 4}, Allocator::GraphColoring));
+        EXPECT_TRUE(allocation.Run({.registers = 13 + seed % 6, .extraRegisters = 4},
+                                   seed < 60 ? Allocator::GraphColoring : Allocator::LinearScan));
         const CIRInstruction& call = *allocation.program.Graph(0).entry->Instructions().Last();
         const CIRInstruction& back = *allocation.program.Graph(1).entry->Instructions().Last();
         EXPECT_EQ(back.Source(1).reg, call.Source(2).reg);

@@ -43,7 +43,7 @@ void CLinearScanRegisterPass::VisitProgram()
     if (!Check(RenumberRegisters(program)))
         return;
     constexpr uint32_t kMany = 10000; // registers, before they get their places
-    isLong = context_.allocated > kMany && !HasFunctions();
+    isLong = context_.allocated > kMany;
     // Every round leaves fewer values that live long.
     constexpr uint32_t kMostRounds = 20;
     Outcome outcome = Outcome::MadeRoom;
@@ -182,7 +182,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         return Outcome::GaveUp;
     // A long program is not coloured, but translated again where it may not spill.
     const bool isLastChance = isLong && mayFit;
-    if (!Ok(Status()) || HasFunctions() || (onlyPlaces && !isLastChance && !SpillsBest(alive)))
+    if (!Ok(Status()) || (onlyPlaces && !isLastChance && !SpillsBest(alive)))
         return Outcome::GaveUp;
     NameClasses(ranges.classes);
     // A single block did without them so far.
@@ -200,7 +200,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     if (!isSingleBlock && round_ == 0 && mayFit && !Check(FindLifetimes(program, {context_.allocated, true})))
         return Outcome::GaveUp;
     rules.balancesBanks = rules.rotates = false;
-    if (mayFit && !HasSpilled()) {
+    const bool mayMove = program.functions.Size() == 1; // others may look for a value where it was
+    if (mayFit && mayMove && !HasSpilled()) {
         const Outcome outcome = MoveValues(ranges, footprints, rules);
         if (outcome != Outcome::GaveUp || !Ok(Status()))
             return outcome;

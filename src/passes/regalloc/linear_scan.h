@@ -62,8 +62,6 @@ private:
     bool Apply(const CLiveRanges& ranges, const CRangePlacement& placement);
     uint32_t MeasurePressure(const CLiveRanges& ranges);
     bool IsOn(CompileOption option) const { return options_[option] != 0; }
-    // Code that makes room for values knows only one function.
-    bool HasFunctions() const { return program.functions.Size() > 1; }
     bool HasSpilled() const;
     bool SpillsBest(uint32_t alive) const;
 

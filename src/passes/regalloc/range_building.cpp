@@ -93,19 +93,9 @@ ErrorCode CRangeBuilder::Run()
         Merge(status_, waiting_.Initialize(ranges_.registerCount));
         Merge(status_, waitsUntil_.Resize(ranges_.registerCount));
     }
-    for (uint32_t i = program_.functions.Size(); i-- > 0;)
-        if (const CIRFunction* function = program_.functions[i].Get(); function && function->flowGraph)
-            for (CBasicBlock& block : function->flowGraph->Blocks().Reversed())
-                if (Ok(status_))
-                    VisitBlock(block);
-    if (Ok(status_))
-        MoveTo(nullptr);
-    // What arrives from outside is there before the first instruction. Whatever else nobody wrote may be
-    // anything until it is read, but for what runs again: loops and functions.
-    const bool runsAgain = RunsAgain(program_);
-    live_.ForEachBeside({}, [&](uint32_t reg) {
-        const bool isThere = reg < program_.context->registers.base || runsAgain;
-        ranges_.Begin(reg, {.first = isThere ? position_ - 1 : ranges_.FirstOf(reg), .isWritten = true});
+    ForEachFunction(program_, [this](const CIRFunction& function) {
+        if (Ok(status_) && !visited_.Find(&function))
+            VisitFunction(function);
     });
     ranges_.start = position_;
     Merge(status_, live_.Status());
@@ -114,16 +104,81 @@ ErrorCode CRangeBuilder::Run()
     return status_;
 }
 
-void CRangeBuilder::VisitBlock(CBasicBlock& block)
+// With all that it calls: a function lies where its last call stands. What one hands on to the next is alive
+// in one stretch of the code then, and leaves room in front of it and behind.
+void CRangeBuilder::VisitFunction(const CIRFunction& function)
 {
-    EnterBlock(block);
-    MoveTo(block.elsewhere);
-    for (CIRInstruction& ir : block.Instructions().Reversed()) {
+    Array<SOpenCall> open;
+    const CBasicBlock* block = Enter(function);
+    CIRInstruction* ir = block->Instructions().Last();
+    while (Ok(status_)) {
+        ir = VisitUpToCall(*block, ir);
+        if (ir) {
+            SOpenCall call{ir, {}};
+            live_.ForEachWord([&](const SetWord& word) { Merge(status_, call.live.PushBack(word)); });
+            Merge(status_, open.PushBack(std::move(call)));
+            block = Enter(*FindCallee(program_, *ir));
+        } else if (block->previous) {
+            block = block->previous;
+            EnterBlock(*block);
+        } else if (!open.Empty()) {
+            const SOpenCall call = open.PopBack();
+            ir = call.ir;
+            block = ir->block;
+            LeaveCallee(*FindCallee(program_, *ir), {{call.live.begin(), call.live.end()}, 0});
+            MoveTo(block->elsewhere);
+            continue;
+        } else {
+            break;
+        }
+        ir = block->Instructions().Last();
+    }
+    if (!Ok(status_))
+        return;
+    MoveTo(nullptr);
+    // What arrives from outside is there before the first instruction. Whatever else nobody wrote may be
+    // anything until it is read, but for what runs again: loops and functions.
+    const bool runsAgain = RunsAgain(program_);
+    live_.ForEachBeside({}, [&](uint32_t reg) {
+        const bool isThere = reg < program_.context->registers.base || runsAgain;
+        ranges_.Begin(reg, {.first = isThere ? position_ - 1 : ranges_.FirstOf(reg), .isWritten = true});
+    });
+    live_.ClearAll();
+}
+
+const CBasicBlock* CRangeBuilder::Enter(const CIRFunction& function)
+{
+    const CBasicBlock* const last = function.flowGraph->Blocks().Last();
+    Merge(status_, visited_.Insert(&function, true));
+    EnterBlock(*last);
+    return last;
+}
+
+// To its call, behind which these were alive.
+void CRangeBuilder::LeaveCallee(const CIRFunction& callee, const WordSet& behind)
+{
+    arriving_.ClearAll();
+    arriving_.UnionWith(behind);
+    for (const uint32_t result : callee.registers.results)
+        arriving_.ClearBit(ClassOf(result));
+    for (const uint32_t input : callee.registers.liveIn)
+        arriving_.SetBit(ClassOf(input));
+    Arrive();
+}
+
+// From the instruction to the start of the block, or to a call whose function comes first.
+CIRInstruction* CRangeBuilder::VisitUpToCall(const CBasicBlock& block, CIRInstruction* last)
+{
+    for (CIRInstruction& ir : LinkedList<CIRInstruction>::Backward(last)) {
         if (!Ok(status_))
-            return;
+            break;
+        const CIRFunction* const callee = block.holdsCall ? FindCallee(program_, ir) : nullptr;
+        if (callee && !visited_.Find(callee))
+            return &ir;
         Visit(ir);
         ir.position = static_cast<uint32_t>(-position_); // from the end of the code
     }
+    return nullptr;
 }
 
 // From the block behind to one in front of it.
@@ -141,7 +196,7 @@ void CRangeBuilder::MoveTo(const SWaitingPlace* places)
 void CRangeBuilder::EnterBlock(const CBasicBlock& block)
 {
     if (&block == program_.functions[0]->flowGraph->exit && position_ == 0)
-        return;
+        return MoveTo(block.elsewhere);
     arriving_.ClearAll();
     arriving_.UnionWith(block.registers.liveOut);
     for (const uint32_t reg : joined_)
@@ -149,6 +204,12 @@ void CRangeBuilder::EnterBlock(const CBasicBlock& block)
             arriving_.ClearBit(reg);
             arriving_.SetBit(ClassOf(reg));
         }
+    Arrive();
+    MoveTo(block.elsewhere);
+}
+
+void CRangeBuilder::Arrive()
+{
     live_.ForEachBeside(arriving_, [this](uint32_t reg) { ranges_.Begin(reg, {.first = position_}); });
     arriving_.ForEachBeside(live_, [this](uint32_t reg) { ranges_.Need(reg, position_ - 1); });
     std::swap(live_, arriving_);

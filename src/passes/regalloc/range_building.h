@@ -3,6 +3,7 @@
 
 #include "passes/regalloc/live_ranges.h"
 #include "passes/regalloc/waiting_registers.h"
+#include "support/hash_map.h"
 #include "support/word_set.h"
 
 namespace OXA {
@@ -22,17 +23,28 @@ public:
     {
     }
 
-    // Needs the live registers, unless there is only one block. Numbers the instructions. Functions follow
-    // one another; what callers keep across a call is alive in all that it runs.
+    // Needs the live registers, unless there is only one block. Numbers the instructions. What callers
+    // keep across a call is alive in all that it runs.
     ErrorCode Run();
 
 private:
     static constexpr uint32_t kNone = CLiveRanges::kNone;
 
     uint32_t ClassOf(uint32_t reg) const { return joined_.Empty() ? reg : ranges_.classes.Find(reg); }
-    void VisitBlock(CBasicBlock& block);
+    // Whose function is at hand.
+    struct SOpenCall
+    {
+        CIRInstruction* ir;
+        Array<SetWord> live; // behind it
+    };
+
+    void VisitFunction(const CIRFunction& function);
+    const CBasicBlock* Enter(const CIRFunction& function);
+    void LeaveCallee(const CIRFunction& callee, const WordSet& behind);
+    CIRInstruction* VisitUpToCall(const CBasicBlock& block, CIRInstruction* last);
     void MoveTo(const SWaitingPlace* places);
     void EnterBlock(const CBasicBlock& block);
+    void Arrive();
     void Visit(CIRInstruction& ir);
     template <bool isCopy>
     void VisitSimple(const CIRInstruction& ir);
@@ -47,6 +59,7 @@ private:
     const bool channelsWait_;
     ErrorCode status_ = ErrorCode::Success;
 
+    HashMap<const CIRFunction*, bool> visited_;
     int32_t position_ = 0; // behind the instruction at hand
     WorkingSet live_;      // there, by the register that stands for a class
     WorkingSet arriving_;
