@@ -283,11 +283,15 @@ std::string ManyMerges()
 
 TEST(Lifetimes, SurviveTheLackOfMemory)
 {
-    for (const std::string& text : {TestTools::RandomFlowProgram(5, {.blocks = 6}), ManyMerges()}) {
+    constexpr uint32_t kValues = 100;
+    std::string loop = ChangingPlaces(kValues, true);
+    for (uint32_t i = 0; i < kValues; ++i) // all merges, so that many are needed at once
+        loop += "\n KeepAlive = r" + std::to_string(10 + kValues + i);
+    for (const std::string& text : {TestTools::RandomFlowProgram(5, {.blocks = 6}), ManyMerges(), loop}) {
         const auto liveRegisters = [&text] {
             const IRProgramText program(text);
             const bool isFound = Ok(program.status) && Ok(FindLifetimes(*program, kRegisters));
-            return isFound ? ToSet(program.Block(2).registers.liveOut) : Registers();
+            return isFound ? ToSet(program.Block(1).registers.liveOut) : Registers();
         };
         const Registers expected = liveRegisters();
         EXPECT_FALSE(expected.empty());

@@ -486,9 +486,11 @@ private:
     void TellOfRead(uint32_t position, uint32_t reg)
     {
         const uint32_t added = phiReads_.Size();
-        Merge(status_, phiReads_.PushBack({reg, firstPhiRead_.Get(position)}));
-        Merge(status_, firstPhiRead_.SetAt(position, added));
-        if (!Ok(status_))
+        ErrorCode status = phiReads_.PushBack({reg, firstPhiRead_.Get(position)});
+        if (Ok(status))
+            status = firstPhiRead_.SetAt(position, added);
+        Merge(status_, status);
+        if (!Ok(status))
             return;
         nodes_[position].isToldOfPhis = true;
         blocks_.Add(position);
