@@ -5,21 +5,28 @@
 #include "ir/program/translation_context.h"
 
 namespace OXA {
+
+SScratchHeader ScratchHeaderOf(const CIRProgram& program)
+{
+    // Scratch messages may have a copy of the thread's header, so that the header itself can move.
+    CTranslationContext& context = *program.context;
+    const bool hasCopy = context.scratchHeader != kUnassignedRegister;
+    return {.first = hasCopy ? context.scratchHeader : context.threadHeader(),
+            .registers = program.path.simdMode == 4 ? 2u : 1u};
+}
+
 namespace {
 
 RefPtr<CIRInstruction> CreateScratchMessage(CIRProgram& program, IROpcode opcode, const SScratchMove& move)
 {
-    const uint32_t headerRegisters = program.path.simdMode == 4 ? 2 : 1;
+    const SScratchHeader header = ScratchHeaderOf(program);
     RefPtr<CIRInstruction> message = CreateInstruction(
         program.home, opcode, move.width,
-        {.registers = headerRegisters, .blockRegisters = move.registers, .data = move.data});
+        {.registers = header.registers, .blockRegisters = move.registers, .data = move.data});
     if (!message)
         return {};
 
-    // Scratch messages may have a copy of the thread's header, so that the header itself can move.
-    CTranslationContext& context = *program.context;
-    const bool hasCopy = context.scratchHeader != kUnassignedRegister;
-    message->Source(0).reg = hasCopy ? context.scratchHeader : context.threadHeader();
+    message->Source(0).reg = header.first;
     message->Source(message->SourceCount() - 1).MakeImmediate(move.place);
     return message;
 }

@@ -20,6 +20,14 @@ struct SScratchMove
     bool noMask = false;
 };
 
+// What all these messages begin with.
+struct SScratchHeader
+{
+    uint32_t first;
+    uint32_t registers;
+};
+SScratchHeader ScratchHeaderOf(const CIRProgram& program);
+
 // The instruction is in no block yet, and its scratch destinations have no numbers. Empty without
 // memory, or when the data can't move at that width.
 RefPtr<CIRInstruction> CreateSpill(CIRProgram& program, const SScratchMove& move);

@@ -1,6 +1,7 @@
 #include "passes/regalloc/linear_scan.h"
 
 #include "ir/program/translation_context.h"
+#include "ir/spills.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/base/program_walks.h"
 #include "passes/regalloc/bank_balancing.h"
@@ -299,8 +300,10 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
         constants = &found;
         Check(found.Run(program, ranges));
     }
+    if (rules.maySpill)
+        KeepScratchHeader(ranges);
     CSpillCosts costs;
-    if (!Ok(Status()) || !Check(costs.Measure(program, ranges, constants, settled_, sharesLoads)))
+    if (!Check(ranges.Status()) || !Ok(Status()) || !Check(costs.Measure(program, ranges, constants, settled_, sharesLoads)))
         return Outcome::GaveUp;
     CSparseSet urgent;
     for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
@@ -316,17 +319,31 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
     return Outcome::GaveUp;
 }
 
+// Messages will read it that are still to come. Whoever took its place would have to leave again.
+void CLinearScanRegisterPass::KeepScratchHeader(CLiveRanges& ranges)
+{
+    const SScratchHeader header = ScratchHeaderOf(program);
+    for (uint32_t reg = header.first; reg < header.first + header.registers; ++reg)
+        if (reg < std::min(context_.registers.base, ranges.registerCount))
+            ranges.KeepThroughout(reg);
+}
+
 CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLiveRanges& ranges,
                                                                        const CSpillCosts& costs,
                                                                        const CConstantDefinitions* constants,
                                                                        const CRangePlacement& placement)
 {
+    ErrorCode status = Status();
     // Where code runs again, instructions in front of that place read what those behind it wrote.
     const bool leavesLate = !RunsAgain(program);
+    const Array<uint32_t> room = placement.FindRoom(leavesLate, status);
+    if (!Check(status))
+        return Outcome::GaveUp;
     const SSpillRequest request{.spilled = placement.spilled,
                                 .sharesLoads = sharesLoads,
                                 .leaving = leavesLate ? &placement.leaving : nullptr,
-                                .ranges = &ranges};
+                                .ranges = &ranges,
+                                .room = &room};
     // What is left of these values lives as short as it can.
     for (uint32_t reg = 0; reg < ranges.registerCount; ++reg)
         if (placement.spilled.Test(reg))

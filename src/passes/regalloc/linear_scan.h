@@ -55,6 +55,7 @@ private:
     bool FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent);
     Outcome MoveValues(const CLiveRanges& ranges, const CRegisterFootprints* footprints, SPlacingRules rules);
     Outcome Spill(CLiveRanges& ranges, const SPlacingRules& rules);
+    void KeepScratchHeader(CLiveRanges& ranges);
     Outcome InsertSpills(const CLiveRanges& ranges, const CSpillCosts& costs,
                          const CConstantDefinitions* constants, const CRangePlacement& placement);
     void KeepPlaces(const CLiveRanges& ranges, const CRangePlacement& placement);

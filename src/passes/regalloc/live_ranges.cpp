@@ -112,6 +112,17 @@ void CLiveRanges::Wait(uint32_t reg, int32_t first, int32_t last)
         Prepend(waiting, {.first = first, .last = last});
 }
 
+void CLiveRanges::KeepThroughout(uint32_t reg)
+{
+    Merge(status_, AddRange(reg, 1, RegisterSpace::Ordinary));
+    Value& value = values_[classes.Find(reg)];
+    value.first = start - 1;
+    value.last = -1;
+    value.alive = {};
+    Prepend(value.alive,
+            {.first = value.first, .last = value.last, .lastRead = value.last, .isWritten = true});
+}
+
 // The one that begins later is written while the other one is alive. When both come from other blocks, they
 // meet there, too.
 bool CLiveRanges::Clash(const Segment& segment, uint32_t reg, const Segment& other, uint32_t otherReg) const

@@ -63,6 +63,8 @@ public:
     void Begin(uint32_t reg, const Segment& start);
     // Channels that are elsewhere still need the register while these positions run.
     void Wait(uint32_t reg, int32_t first, int32_t last);
+    // The register holds one value from the start of the code to its end, whatever it did before.
+    void KeepThroughout(uint32_t reg);
     ErrorCode Status() const { return status_; }
 
     // Of the values that share a register: where the first one begins and the last one ends. A register that

@@ -37,32 +37,44 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
                 Merge(status_, homeless.PushBack(pinned));
         return status_;
     }
+    if (rules_.keepsPlaces)
+        KeepPlaces();
     for (uint32_t i = urgent.Size(); i-- > 0 && !IsOver();) {
         const uint32_t group = urgent.begin()[i];
+        if (places[ranges_.Group(group).first] != unplaced_)
+            continue;
         Merge(status_, ahead_.Set(group));
         start_ = ranges_.StartOf(ranges_.Group(group));
         if (!Place(ranges_.Group(group)))
             Merge(status_, homeless.PushBack(group));
     }
-    const auto isKept = [this](const SRegisterGroup& group) {
-        return rules_.keepsPlaces && rules_.OldPlaceOf(group);
-    };
-    if (rules_.keepsPlaces)
-        PlaceOthers(isKept);
-    PlaceOthers([&isKept](const SRegisterGroup& group) { return !isKept(group); });
+    PlaceOthers();
     hasPlaces = Ok(status_) && homeless.Empty();
     return status_;
 }
 
+// Whoever finds its own place taken waits for the others, which would have to move in turn.
+void CRangePlacement::KeepPlaces()
+{
+    for (const CLiveRanges::SStart& start : ranges_.order) {
+        const SRegisterGroup& group = ranges_.Group(start.group);
+        const std::optional<uint32_t> old = rules_.OldPlaceOf(group);
+        if (!old || group.space != RegisterSpace::Ordinary || places[group.first] != unplaced_ ||
+            *old + group.count > rules_.registers || !MayStartAt(group, *old) ||
+            !IsFree(group, ordinary_, *old))
+            continue;
+        OXA::Place(group, places, *old);
+        Occupy(ordinary_, group);
+    }
+}
+
 // All that have no place yet, in the order of the code.
-template <class IsWanted>
-void CRangePlacement::PlaceOthers(IsWanted isWanted)
+void CRangePlacement::PlaceOthers()
 {
     for (uint32_t i = 0; i < ranges_.order.Size() && !IsOver(); ++i) {
         const CLiveRanges::SStart& start = ranges_.order[i];
         const SRegisterGroup& group = ranges_.Group(start.group);
-        if (places[group.first] != unplaced_ || spilled.Test(group.first) || ahead_.Test(start.group) ||
-            !isWanted(group))
+        if (places[group.first] != unplaced_ || spilled.Test(group.first) || ahead_.Test(start.group))
             continue;
         if (!rules_.repacks && !rules_.keepsPlaces)
             reached_ = start.position;
@@ -358,7 +370,7 @@ uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const 
     uint32_t best = limit, mostCopies = 0;
     for (uint32_t i = 0; i < group.count; ++i) {
         const uint32_t start = wanted(i);
-        if (start > limit - group.count || (start - FirstStart(group)) % Stride(group) != 0)
+        if (start > limit - group.count || !MayStartAt(group, start))
             continue;
         uint32_t copies = 0;
         for (uint32_t k = i; k < group.count; ++k)
@@ -378,7 +390,7 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
     const bool isOrdinary = group.space == RegisterSpace::Ordinary;
     SFile& file = isOrdinary ? ordinary_ : extra_;
     // Spilled values need registers again wherever they are stored or read.
-    constexpr uint32_t kSpare = 4;
+    constexpr uint32_t kSpare = 3;
     const uint32_t spare = isOrdinary && costs_ && !settled_.Test(group.first) ? kSpare : 0;
     const uint32_t limit = file.all.Size() - (group.count + spare <= file.all.Size() / 2 ? spare : 0);
     // Part of what arrives in the payload, and reaches behind it.
@@ -586,6 +598,59 @@ void CRangePlacement::Spill(const SRegisterGroup& group, SFile& file)
     Leave(file, group);
     if (place != unplaced_)
         OXA::Place(group, places, place);
+}
+
+Array<uint32_t> CRangePlacement::FindRoom(bool leavesLate, ErrorCode& status) const
+{
+    constexpr uint32_t kNone = CLiveRanges::kNone;
+    struct SStay
+    {
+        int32_t last;
+        uint32_t place;
+        uint32_t next; // that begins there
+    };
+    const uint32_t positions = static_cast<uint32_t>(2 - ranges_.start);
+    Array<SStay> stays;
+    Array<uint32_t> firstStay, room;
+    Array<int32_t> changes, busyUntil;
+    for (Array<uint32_t>* all : {&firstStay, &room})
+        Merge(status, all->Resize(positions + 1));
+    Merge(status, changes.Resize(positions + 1));
+    Merge(status, busyUntil.Resize(rules_.registers));
+    if (!Ok(status))
+        return {};
+    std::ranges::fill(firstStay, kNone);
+    std::ranges::fill(busyUntil, kNowhere);
+    for (uint32_t i = 0; i < ranges_.GroupCount(); ++i) {
+        const SRegisterGroup& group = ranges_.Group(i);
+        for (uint32_t reg = group.first; reg < group.End() && group.space == RegisterSpace::Ordinary; ++reg) {
+            if (places[reg] >= rules_.registers || (spilled.Test(reg) && !leavesLate))
+                continue;
+            const int32_t end = spilled.Test(reg) ? -static_cast<int32_t>(leaving[reg]) : -1;
+            ranges_.FindPart(reg, [&](const CLiveRanges::Segment& part) {
+                uint32_t& first = firstStay[static_cast<uint32_t>(-part.first)];
+                Merge(status, stays.PushBack({std::min(part.last, end), places[reg], first}));
+                first = stays.Size() - 1;
+                return !Ok(status);
+            });
+        }
+    }
+    int32_t busy = 0;
+    for (uint32_t i = positions; i-- > 1 && Ok(status);) {
+        const int32_t position = -static_cast<int32_t>(i);
+        for (uint32_t stay = firstStay[i]; stay != kNone; stay = stays[stay].next) {
+            int32_t& until = busyUntil[stays[stay].place];
+            const int32_t first = std::max(position, until + 1);
+            if (first > stays[stay].last)
+                continue;
+            until = stays[stay].last;
+            ++changes[static_cast<uint32_t>(-first)];
+            --changes[static_cast<uint32_t>(-until - 1)];
+        }
+        busy += changes[i];
+        room[i + 1] = rules_.registers - static_cast<uint32_t>(busy);
+    }
+    return room;
 }
 
 } // namespace OXA

@@ -41,6 +41,8 @@ public:
     CDynamicBitSet spilled;
     bool hasSpills = false;
     Array<uint32_t> leaving; // by register, see SSpillRequest
+    // See SSpillRequest. Otherwise spilled values have no places at all.
+    Array<uint32_t> FindRoom(bool leavesLate, ErrorCode& status) const;
 
 private:
     static constexpr int32_t kNowhere = std::numeric_limits<int32_t>::min(); // in front of the whole program
@@ -213,8 +215,8 @@ private:
     bool PlaceFixedGroups();
     bool SpillInputs(const SPlace& place, uint32_t reg);
     bool IsOver() const { return !Ok(status_) || homeless.Size() > mostHomeless; }
-    template <class IsWanted>
-    void PlaceOthers(IsWanted isWanted);
+    void KeepPlaces();
+    void PlaceOthers();
     uint32_t GoBack(uint32_t index);
     SBeginning BeginningOf(const SRegisterGroup& group) const; // of its first register
     static void FindTaken(SFile& file, int32_t position);

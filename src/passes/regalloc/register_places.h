@@ -117,6 +117,11 @@ constexpr uint32_t FirstStart(const SRegisterGroup& group)
     return group.alignment == RegisterAlignment::Odd;
 }
 
+constexpr bool MayStartAt(const SRegisterGroup& group, uint32_t place)
+{
+    return (place - FirstStart(group)) % Stride(group) == 0;
+}
+
 void Place(const SRegisterGroup& group, Array<uint32_t>& places, uint32_t start);
 void Unplace(const SRegisterGroup& group, const SRegisterPlaces& file);
 

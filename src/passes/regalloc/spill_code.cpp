@@ -107,11 +107,18 @@ bool CSpillCode::IsInRegister(uint32_t reg, const CIRInstruction& ir) const
     return request_.leaving && ir.position > (*request_.leaving)[reg];
 }
 
-// Whether the instruction still finds the value in its register.
-bool CSpillCode::Stays(uint32_t reg, const CIRInstruction& ir) const
+// Whether the instruction still finds the value in its register. It goes with those that read the value once
+// it has left, when they need no load in between.
+bool CSpillCode::Stays(const SIRSource& source, const CIRInstruction& ir) const
 {
+    const uint32_t reg = source.reg;
     const bool isStore = ir.IsSpill() || (ir.IsSplitStore() && ir.Destination(0).Covers(values_.places[reg]));
-    return (isStore && values_.stored.Test(reg)) || IsInRegister(reg, ir);
+    if (isStore && values_.stored.Test(reg))
+        return true;
+    bool isPending = false;
+    for (uint32_t part = 0; part < source.span; ++part)
+        isPending |= pending_.Contains(reg + part);
+    return IsInRegister(reg, ir) && !isPending;
 }
 
 // Scratch memory for groups that come in the order of the code. Long programs spill more values than messages
@@ -247,10 +254,19 @@ bool CSpillCode::WaitsForOthers(const CIRInstruction& ir, uint32_t index) const
     return waitsInside && (waitsOutside || isKept);
 }
 
+// Whether values that are read further on leave no place for the message that stores one written here.
+bool CSpillCode::LacksRoom(const CIRInstruction& ir, uint32_t index) const
+{
+    const SIRDestination& destination = ir.Destination(index);
+    const bool isStored = destination.IsRegister() && IsSpilled(destination.reg);
+    const uint32_t message = isStored ? 1 + destination.span : 0;
+    return request_.room && pending_.Size() + message > (*request_.room)[ir.position];
+}
+
 void CSpillCode::VisitDestinations(CIRInstruction& ir)
 {
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i)
-        if (WaitsForOthers(ir, i))
+        if (WaitsForOthers(ir, i) || LacksRoom(ir, i))
             LoadPending();
     const bool isStored = ir.kind != IRKind::Declaration && !ir.IsCopyWithinClass(nullptr);
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
@@ -276,7 +292,7 @@ void CSpillCode::VisitSources(CIRInstruction& ir)
         const SIRSource& source = ir.Source(i);
         for (uint32_t part = 0; part < source.span; ++part)
             Merge(status_, live_.Insert(source.reg + part));
-        if (!source.IsRegister() || !IsSpilled(source.reg) || Stays(source.reg, ir))
+        if (!source.IsRegister() || !IsSpilled(source.reg) || Stays(source, ir))
             continue;
         for (uint32_t part = 0; part < source.span; ++part)
             Merge(status_, pending_.Insert(source.reg + part));
@@ -324,7 +340,9 @@ void CSpillCode::Store(CIRInstruction& ir, uint32_t destination)
                          insert(first + pairs, count - pairs, 8);
                      });
     }
-    if (IsInRegister(reg, ir))
+    const bool isReadLater = std::any_of(firstUse_.begin() + reg, firstUse_.begin() + reg + span,
+                                         [](uint32_t use) { return use != kNone; });
+    if (IsInRegister(reg, ir) && !isReadLater)
         return;
     // Otherwise all that is ever written to this register would have to find the same place.
     const uint32_t written = program_.NewRegister(span);

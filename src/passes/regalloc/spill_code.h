@@ -18,6 +18,7 @@ class CLiveRanges;
 class CSpillCosts;
 class CTranslationContext;
 struct SIRDestination;
+struct SIRSource;
 
 // Reads or writes the flags of channels that are not enabled, too.
 bool UsesWholeFlag(const CIRInstruction& ir);
@@ -38,6 +39,8 @@ struct SSpillRequest
     const Array<uint32_t>* leaving = nullptr;
     // Where the values are alive: those that never are so at a time share their memory.
     const CLiveRanges* ranges = nullptr;
+    // By the position of an instruction: how many registers hold nothing behind it that stays there.
+    const Array<uint32_t>* room = nullptr;
 };
 
 class CSpillCode
@@ -94,8 +97,9 @@ private:
     bool IsSpilled(uint32_t reg) const { return request_.spilled.Test(reg); }
     const CIRInstruction* ConstantOf(const SRegisterGroup& group) const;
     bool IsInRegister(uint32_t reg, const CIRInstruction& ir) const;
-    bool Stays(uint32_t reg, const CIRInstruction& ir) const;
+    bool Stays(const SIRSource& source, const CIRInstruction& ir) const;
     bool WaitsForOthers(const CIRInstruction& ir, uint32_t index) const;
+    bool LacksRoom(const CIRInstruction& ir, uint32_t index) const;
     const SRegisterGroup& GroupOf(uint32_t reg) const { return groups_.Group(groups_.GroupOf(reg)); }
     void Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> instruction,
                 uint32_t sourceIndex);
