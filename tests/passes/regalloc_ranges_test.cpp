@@ -265,6 +265,63 @@ TEST(RangePlacement, MovesWhatStandsInTheWay)
     EXPECT_THAT(places(true), ElementsAre(0, 1, 2, 3, 3, 0));
 }
 
+// Branches lie in one another. Their values wait in a few places, where others are alive meanwhile, unless
+// they are written for all channels.
+TEST(RangePlacement, FindsRoomAmongThoseThatWait)
+{
+    constexpr int32_t kRegisters = 400, kStep = 10, kEnd = kRegisters * kStep;
+    std::string text;
+    for (int32_t reg = 0; reg < kRegisters; ++reg)
+        text += "ChannelIndex r" + std::to_string(reg) + (reg % 7 == 0 ? " {no-mask}\n" : "\n");
+    const TestTools::IRProgramText program(text);
+    CRegisterFootprints footprints;
+    ASSERT_TRUE(Ok(program.status) && Ok(footprints.Reset(kRegisters)));
+    for (const CIRInstruction& ir : program.Graph().entry->Instructions())
+        footprints.Record(ir);
+    std::mt19937 random(1);
+    for (uint32_t run = 0; run < 20; ++run) {
+        SCOPED_TRACE(run);
+        CLiveRanges ranges(kRegisters, &footprints);
+        ASSERT_TRUE(Ok(ranges.Initialize()));
+        for (int32_t reg = 0; reg < kRegisters; ++reg) {
+            ASSERT_TRUE(Ok(ranges.AddRange(reg, 1, RegisterSpace::Ordinary)));
+            const int32_t start = reg * kStep, end = start + 1 + random() % 40;
+            const int32_t back = kEnd - start + random() % 40;
+            if (random() % 3 != 0 && end + 1 < back) {
+                ranges.Need(reg, back + kStep);
+                ranges.Begin(reg, {.first = back});
+                ranges.Wait(reg, end + 1, back - 1);
+            }
+            Live(ranges, reg, start, end);
+        }
+        const auto change = [](SPlacingRules& rules) { rules.registers = 60; };
+        const std::vector<uint32_t> places = Placement(ranges, change).places;
+        ASSERT_EQ(places.size(), kRegisters);
+        for (int32_t reg = 0; reg < kRegisters; ++reg)
+            for (int32_t other = 0; other < reg; ++other)
+                EXPECT_FALSE(places[reg] == places[other] && ranges.Interferes(reg, other))
+                    << reg << " and " << other;
+    }
+}
+
+// Whoever finds its own place taken looks for one that nobody had.
+TEST(RangePlacement, KeepsPlacesOfThoseThatFollow)
+{
+    CLiveRanges ranges(4, nullptr);
+    ASSERT_TRUE(Ok(ranges.Initialize()));
+    Array<uint32_t> newPlaces; // counted from 1
+    for (const uint32_t place : {1, 1, 2, 3}) {
+        const uint32_t reg = newPlaces.Size();
+        ASSERT_TRUE(Ok(newPlaces.PushBack(place)) && Ok(ranges.AddRange(reg, 1, RegisterSpace::Ordinary)));
+        Live(ranges, reg, static_cast<int32_t>(reg), 10);
+    }
+    const auto change = [&newPlaces](SPlacingRules& rules) {
+        rules.newPlaces = &newPlaces;
+        rules.keepsPlaces = true;
+    };
+    EXPECT_THAT(Placement(ranges, change).places, ElementsAre(0, 3, 1, 2));
+}
+
 // Runs of four registers find no place between others, unless those choose theirs anew.
 TEST(RangePlacement, GoesBackForRunsWithoutPlaces)
 {

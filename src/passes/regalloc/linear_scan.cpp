@@ -303,7 +303,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
     if (rules.maySpill)
         KeepScratchHeader(ranges);
     CSpillCosts costs;
-    if (!Check(ranges.Status()) || !Ok(Status()) || !Check(costs.Measure(program, ranges, constants, settled_, sharesLoads)))
+    if (!Check(ranges.Status()) || !Ok(Status()) ||
+        !Check(costs.Measure(program, ranges, constants, settled_, sharesLoads)))
         return Outcome::GaveUp;
     CSparseSet urgent;
     for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
@@ -351,6 +352,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
     hasLoads_ = true;
     if (!Check(CSpillCode(program, ranges, costs, constants, request, values_).Insert()))
         return Outcome::GaveUp;
+    Check(settled_.Resize(context_.allocated));
     for (uint32_t reg = ranges.registerCount; reg < context_.allocated; ++reg)
         Check(settled_.Set(reg));
     if (HasSpilled())

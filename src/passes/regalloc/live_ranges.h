@@ -83,6 +83,16 @@ public:
         const uint32_t found = FindFrom(values_[classes.Find(reg)].alive, position);
         return found == kNone || segments_[found].first > position ? nullptr : &segments_[found];
     }
+    // The first one that doesn't end in front of a position; null when there is none.
+    const Segment* SegmentFrom(uint32_t reg, int32_t position) const
+    {
+        return SegmentFrom(values_[classes.Find(reg)].alive, position);
+    }
+    // The same for channels that are elsewhere.
+    const Segment* WaitFrom(uint32_t reg, int32_t position) const
+    {
+        return SegmentFrom(values_[classes.Find(reg)].waiting, position);
+    }
     template <class Visit>
     void ForEachSegment(uint32_t reg, Visit visit) const
     {
@@ -184,6 +194,11 @@ private:
             return known;
         return segments_[segments.first].last >= position ? segments.first
                                                           : FindBehindFirst(segments, position);
+    }
+    const Segment* SegmentFrom(Segments& segments, int32_t position) const
+    {
+        const uint32_t found = FindFrom(segments, position);
+        return found == kNone ? nullptr : &segments_[found];
     }
     uint32_t FindBehindFirst(Segments& segments, int32_t position) const;
     // How far it is from the end of a segment to a position.

@@ -204,6 +204,8 @@ void CRangePlacement::Occupy(SFile& file, uint32_t reg)
     if (!rules_.repacks)
         place.Pass(reached_);
     place.Add({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}, status_);
+    if (!place.gap.IsEmpty())
+        Narrow(place.gap, reg);
     if (places[reg] < file.crowds.Size() && file.crowds[places[reg]].sample != CLiveRanges::kNone)
         Merge(status_, Join(file.crowds[places[reg]], reg));
     const CLiveRanges::Segment* const value = ranges_.FirstSegment(reg);
@@ -230,6 +232,43 @@ void CRangePlacement::Leave(SFile& file, const SRegisterGroup& group)
         file.MayBeFree(places[reg]);
         places[reg] = unplaced_;
     }
+}
+
+// The next part of the code, from a position on, in which a register lies in the way of those in a gap.
+const CLiveRanges::Segment* CRangePlacement::PartFrom(const SGap& gap, uint32_t reg, int32_t position) const
+{
+    const CLiveRanges::Segment* const alive = ranges_.SegmentFrom(reg, position);
+    if (gap.MaySpare() && ranges_.SpareEachOther(gap.sample, reg))
+        return alive;
+    const CLiveRanges::Segment* const waiting = ranges_.WaitFrom(reg, position);
+    return !alive || (waiting && waiting->first < alive->first) ? waiting : alive;
+}
+
+// Around a register that finds the place free.
+void CRangePlacement::FindGap(const SPlace& place, uint32_t reg) const
+{
+    const int32_t first = ranges_.FirstOf(reg), last = ranges_.LastOf(reg);
+    SGap gap{first, place.NextBehind(first) - 1, ranges_.SpareEachOther(reg, reg) ? reg : CLiveRanges::kNone};
+    place.Find(first, first, [&](const SOccupant& occupant) {
+        if (const CLiveRanges::Segment* const part = PartFrom(gap, occupant.reg, first))
+            gap.last = std::min(gap.last, part->first - 1);
+        return gap.last < last;
+    });
+    if (gap.last >= last)
+        place.gap = gap;
+}
+
+// The register takes the place.
+void CRangePlacement::Narrow(SGap& gap, uint32_t reg) const
+{
+    if (gap.last < ranges_.FirstOf(reg) || ranges_.LastOf(reg) < gap.first)
+        return;
+    const CLiveRanges::Segment* const part = PartFrom(gap, reg, gap.first);
+    if (!part || part->first > gap.last)
+        return;
+    gap.first = part->last + 1;
+    if (const CLiveRanges::Segment* const next = PartFrom(gap, reg, gap.first))
+        gap.last = std::min(gap.last, next->first - 1);
 }
 
 const CRangePlacement::SCrowd* CRangePlacement::FindCrowd(const SPlace& place, const SFile& file) const
@@ -265,6 +304,26 @@ ErrorCode CRangePlacement::Join(SCrowd& crowd, uint32_t reg) const
     else
         crowd.others.Add({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}, status);
     return status;
+}
+
+// Those that ask one after the other mostly find the same one in their way, or nobody for a while.
+const CRangePlacement::SOccupant* CRangePlacement::FindAmongMany(const SPlace& place, uint32_t reg) const
+{
+    if (place.rival.reg != CLiveRanges::kNone && ranges_.Interferes(place.rival.reg, reg))
+        return &place.rival;
+    constexpr uint32_t kMany = 64;
+    uint32_t asked = 0;
+    const SOccupant* found =
+        place.Find(ranges_.FirstOf(reg), ranges_.LastOf(reg), [&](const SOccupant& occupant) {
+            return ++asked > kMany || ranges_.Interferes(occupant.reg, reg);
+        });
+    if (asked > kMany)
+        found = FindFarConflict(place, reg);
+    if (found)
+        place.rival = *found;
+    else
+        FindGap(place, reg);
+    return found;
 }
 
 // A value that is needed here and there all over a long program has thousands of others in between.

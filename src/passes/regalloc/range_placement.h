@@ -52,7 +52,7 @@ private:
     // first, for they are in the way most often.
     struct SOccupant
     {
-        uint32_t reg = 0;
+        uint32_t reg = CLiveRanges::kNone;
         int32_t first = 0; // where it begins and ends to be needed
         int32_t last = 0;
         uint32_t longer = 0; // so many come first, up to one that ends later
@@ -79,6 +79,12 @@ private:
     {
     public:
         uint32_t CountBehind(int32_t position) const { return all_.Size() - CountUpTo(position); }
+        // Where the next one begins.
+        int32_t NextBehind(int32_t position) const
+        {
+            const uint32_t count = CountUpTo(position);
+            return count < all_.Size() ? all_[count].first : std::numeric_limits<int32_t>::max();
+        }
         void Add(const SOccupant& occupant, ErrorCode& status);
         bool Remove(uint32_t reg); // false when it is not among them
         void Clear() { all_.Clear(); }
@@ -118,6 +124,18 @@ private:
         Array<SOccupant> all_; // in the order of the code
         uint32_t most_ = 0;    // so many before the next look at those that have ended
     };
+    // A part of the code where nobody is alive in a place, though thousands may wait there for channels that
+    // are elsewhere. They are no hindrance to whoever writes like the sample. Without one, nobody waits.
+    struct SGap
+    {
+        int32_t first = 0;
+        int32_t last = kNowhere;
+        uint32_t sample = CLiveRanges::kNone;
+
+        bool Covers(int32_t start, int32_t end) const { return first <= start && end <= last; }
+        bool IsEmpty() const { return last < first; }
+        bool MaySpare() const { return sample != CLiveRanges::kNone; }
+    };
     // Groups come in the order of the code, or twice so: where most keep their places, others find theirs in
     // between, and would have to move those that follow.
     class SPlace
@@ -129,8 +147,14 @@ private:
             const bool fitsFirst = first_.CountBehind(occupant.first) <= others_.CountBehind(occupant.first);
             (fitsFirst ? first_ : others_).Add(occupant, status);
         }
+        int32_t NextBehind(int32_t position) const
+        {
+            return std::min(first_.NextBehind(position), others_.NextBehind(position));
+        }
         void Remove(uint32_t reg)
         {
+            if (rival.reg == reg)
+                rival = {};
             if (!first_.Remove(reg))
                 others_.Remove(reg);
         }
@@ -152,6 +176,9 @@ private:
             const SOccupant* const found = others_.Find(first, last, isWanted, behind);
             return found ? found : first_.Find(first, last, isWanted, behind);
         }
+
+        mutable SGap gap;
+        mutable SOccupant rival; // that was in somebody's way among many others
 
     private:
         SOccupants first_;
@@ -224,13 +251,16 @@ private:
     // By a register that must not share the place with the given one; null when it is free.
     const SOccupant* FindConflict(const SPlace& place, uint32_t reg) const
     {
-        constexpr uint32_t kMany = 64;
+        const int32_t first = ranges_.FirstOf(reg), last = ranges_.LastOf(reg);
+        if (place.gap.Covers(first, last) &&
+            (!place.gap.MaySpare() || ranges_.SpareEachOther(place.gap.sample, reg)))
+            return nullptr;
+        constexpr uint32_t kFew = 2;
         uint32_t asked = 0;
-        const SOccupant* const found =
-            place.Find(ranges_.FirstOf(reg), ranges_.LastOf(reg), [&](const SOccupant& occupant) {
-                return ++asked > kMany || ranges_.Interferes(occupant.reg, reg);
-            });
-        return asked <= kMany ? found : FindFarConflict(place, reg);
+        const SOccupant* const found = place.Find(first, last, [&](const SOccupant& occupant) {
+            return ++asked > kFew || ranges_.Interferes(occupant.reg, reg);
+        });
+        return asked <= kFew ? found : FindAmongMany(place, reg);
     }
     template <class Visit>
     const SOccupant* FindConflict(const SPlace& place, uint32_t reg, Visit isWanted) const
@@ -239,6 +269,10 @@ private:
             return ranges_.Interferes(occupant.reg, reg) && isWanted(occupant);
         });
     }
+    const CLiveRanges::Segment* PartFrom(const SGap& gap, uint32_t reg, int32_t position) const;
+    void FindGap(const SPlace& place, uint32_t reg) const;
+    void Narrow(SGap& gap, uint32_t reg) const;
+    const SOccupant* FindAmongMany(const SPlace& place, uint32_t reg) const;
     const SOccupant* FindFarConflict(const SPlace& place, uint32_t reg) const;
     const SCrowd* FindCrowd(const SPlace& place, const SFile& file) const; // null without memory
     ErrorCode Join(SCrowd& crowd, uint32_t reg) const;

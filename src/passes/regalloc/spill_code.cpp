@@ -107,8 +107,8 @@ bool CSpillCode::IsInRegister(uint32_t reg, const CIRInstruction& ir) const
     return request_.leaving && ir.position > (*request_.leaving)[reg];
 }
 
-// Whether the instruction still finds the value in its register. It goes with those that read the value once
-// it has left, when they need no load in between.
+// Whether the instruction still finds the value in its register. Together with others that read the value
+// once it has left, it does without: the place is taken then.
 bool CSpillCode::Stays(const SIRSource& source, const CIRInstruction& ir) const
 {
     const uint32_t reg = source.reg;
