@@ -345,6 +345,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
                                 .leaving = leavesLate ? &placement.leaving : nullptr,
                                 .ranges = &ranges,
                                 .room = &room};
+    for (CDynamicBitSet* set : {&settled_, &spilledOnce_})
+        Check(set->Resize(ranges.registerCount));
     // What is left of these values lives as short as it can.
     for (uint32_t reg = 0; reg < ranges.registerCount; ++reg)
         if (placement.spilled.Test(reg))

@@ -80,6 +80,7 @@ ErrorCode CSpillCode::Insert()
 {
     Merge(status_, AssignPlaces());
     Merge(status_, firstUse_.Resize(groups_.registerCount));
+    Merge(status_, values_.stored.Resize(groups_.registerCount));
     if (!Ok(status_))
         return status_;
     std::ranges::fill(firstUse_, kNone);
