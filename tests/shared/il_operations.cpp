@@ -168,7 +168,13 @@ constexpr ILOperation kOperations[] = {
     Float(Op::ExponentBase2, [](F a) { return std::exp2(a); }),
     Float(Op::ExponentNatural, [](F a) { return std::exp(a); }),
     Float(Op::Fraction, [](F a) { return a - std::floor(a); }),
-    Float(Op::Lerp, [](F t, F a, F b) { return t * (a - b) + b; }),
+    Float(Op::Lerp,
+          [](F t, F a, F b) {
+              const F result = t * (a - b) + b;
+              if (result != t * a + (1 - t) * b) // as other kernels compute it
+                  std::feraiseexcept(FE_INEXACT);
+              return result;
+          }),
     Float(Op::LogarithmBase2, [](F a) { return std::log2(a); }),
     Float(Op::LogarithmNatural, [](F a) { return std::log(a); }),
     Float(Op::MultiplyAddFloat, [](F a, F b, F c) { return std::fma(a, b, c); }),
