@@ -177,6 +177,8 @@ bool CLiveRanges::WritesLike(uint32_t writer, uint32_t waiting) const
 
 bool CLiveRanges::SpareEachOther(uint32_t a, uint32_t b) const
 {
+    if (!footprints_) // no channels wait
+        return true;
     const uint32_t x = classes.Find(a), y = classes.Find(b);
     return WritesLike(x, y) && !values_[x].ignoresChannels && !values_[y].ignoresChannels;
 }
