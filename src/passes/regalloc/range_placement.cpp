@@ -595,12 +595,12 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
     const auto isBetter = [&](float cost, uint32_t start) {
         return cost < cheapest || (cost == cheapest && winner != limit && start < winner);
     };
-    const auto visitOccupants = [&](uint32_t start, auto visit) {
+    const auto visitOccupants = [&](uint32_t start, auto isEnough) {
         for (uint32_t i = 0; i < group.count; ++i)
-            FindConflict(file.all[start + i], group.first + i, [&](const SOccupant& occupant) {
-                visit(ranges_.GroupOf(occupant.reg));
-                return false;
-            });
+            if (FindConflict(file.all[start + i], group.first + i, [&](const SOccupant& occupant) {
+                    return isEnough(ranges_.GroupOf(occupant.reg));
+                }))
+                return;
     };
     const auto consider = [&](uint32_t start) {
         float cost = 0;
@@ -609,6 +609,7 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
             if (other != last)
                 cost += CostOf(ranges_.Group(other).first);
             last = other;
+            return !isBetter(cost, start); // the others only add to it
         });
         if (isBetter(cost, start)) {
             cheapest = cost;
@@ -640,7 +641,10 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
         return limit;
     }
     Array<uint32_t> victims;
-    visitOccupants(winner, [&](uint32_t other) { Merge(status_, victims.PushBack(other)); });
+    visitOccupants(winner, [&](uint32_t other) {
+        Merge(status_, victims.PushBack(other));
+        return false;
+    });
     for (const uint32_t victim : victims)
         Spill(ranges_.Group(victim), file);
     return winner;
