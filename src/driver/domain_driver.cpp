@@ -17,12 +17,6 @@ namespace {
 
 constexpr uint32_t kThreadChannels = 8; // on both paths
 
-template <class Declaration>
-uint32_t CountRegistersOf(const Declaration& declared)
-{
-    return declared.GetCount() != 0 ? declared.GetMaxNumber() + 1 : 0;
-}
-
 } // namespace
 
 CDomainCompileDriver::CDomainCompileDriver(CDomainShader& shader, const SVertexCompileState& state,

@@ -101,8 +101,12 @@ void CGeometryCompileDriver::ChooseDispatch()
 
     constexpr uint32_t kLargePatch = 5;
     const bool isLargePatch = TakesPatches() && dispatch.vertices >= kLargePatch;
-    dispatch.pullsInputs =
-        CountInputRegisters() > MostInputRegisters() || (isLargePatch && has(Workaround::PullsLargePatches));
+    constexpr uint32_t kMostRegisters = 123; // that leave a thread enough to work with
+    const uint32_t constants =
+        (CountRegistersOf(*program_.constantRegisters) + 1) / 2 + (std::popcount(state_.clipPlanes) + 1) / 2;
+    dispatch.pullsInputs = CountInputRegisters() > MostInputRegisters() ||
+                           (!isScalar && CountInputRegisters() + constants > kMostRegisters) ||
+                           (isLargePatch && has(Workaround::PullsLargePatches));
     dispatch.releasesInputs = dispatch.pullsInputs && GenerationOf(compiler_.platform) <= Generation::FamB;
     if (program_.hasClipInputs)
         dispatch.headerRows = 4;

@@ -21,12 +21,6 @@ using Mode = SHullDispatch::Mode;
 
 constexpr uint32_t kThreadChannels = 8; // on both paths
 
-template <class Declaration>
-uint32_t CountRegistersOf(const Declaration& declared)
-{
-    return declared.GetCount() != 0 ? declared.GetMaxNumber() + 1 : 0;
-}
-
 // Control points that stay as they are need no threads for eight of them.
 SPathChoice ChooseHullPath(const CHullShader& shader, const SHullCompileState& state)
 {

@@ -15,6 +15,13 @@ namespace OXA {
 struct SShaderILState;
 struct SShaderInputDescriptor;
 
+// Up to the highest one that is declared.
+template <class Declaration>
+uint32_t CountRegistersOf(const Declaration& declared)
+{
+    return declared.GetCount() != 0 ? declared.GetMaxNumber() + 1 : 0;
+}
+
 class CPayloadLayout
 {
 public:

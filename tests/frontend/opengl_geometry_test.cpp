@@ -380,6 +380,38 @@ TEST(OpenGLGeometry, TheLastVertexStandsForThoseThatAreMissing)
             }
 }
 
+// Six vertices and all constants would fill the payload: the program then fetches the vertices.
+TEST(OpenGLGeometry, ManyConstantsLeaveRoomToWork)
+{
+    constexpr uint32_t kInputs = 16;
+    for (const GeometryClient::Chip& chip : kChips)
+        for (const uint32_t constants : {56, 58, 96}) {
+            SCOPED_TRACE(testing::Message() << int(chip.family) << " " << chip.revision << " " << constants);
+            GeometryClient client(chip);
+            DeclareRegisters(client);
+            for (uint32_t i = 0; i < kInputs; ++i)
+                client.program->DeclareInput(i, i == 0 ? Usage::Position : Usage::None, Mask::XYZW);
+            client.Declare(Primitive::TriangleAdjacency, Topology::PointList, 1);
+            client.Write("Move r0 = 0");
+            float sum = 0;
+            for (uint32_t i = 0; i < constants; ++i) {
+                client.program->DeclareConstantRegister(i);
+                const float value = 1 + i;
+                client.constants[i] = {value, value, value, value};
+                sum += value;
+                client.Write("AddFloat r0 = r0, c" + std::to_string(i));
+            }
+            client.Write("Move o0 = v15@[5]\nMove o2 = r0\nEmitVertex\nEndProgram");
+            ASSERT_TRUE(client.Compile());
+            const std::vector<Emitted> objects = client.Run();
+            for (uint32_t object = 0; object < objects.size(); ++object) {
+                ASSERT_EQ(objects[object].size(), 1u);
+                EXPECT_THAT(objects[object][0].outputs,
+                            ElementsAre(client.Input(15, 5, object), Vec4{sum, sum, sum, sum}));
+            }
+        }
+}
+
 // Of two instances one chooses a vertex while the other one is switched off.
 TEST(OpenGLGeometry, InstancesChooseVerticesInDifferentBranches)
 {
