@@ -140,19 +140,26 @@ private:
         }
     }
 
+    // All components get the value, although one is read: what the others held would go around all loops
+    // outside.
+    static void Start(uint32_t temporary, uint32_t value, CILEmitter& emit)
+    {
+        emit.Op(Op::MoveInt).Dst({ILRegister::Temporary, temporary}).Src(ILImmediate(value));
+    }
+
     void Begin(Switch& s, CILEmitter& emit)
     {
         s.active = DeclareNewTemporary(program_);
-        emit.Op(Op::MoveInt).Dst(Write(s.active)).Src(ILImmediate(0));
+        Start(s.active, 0, emit);
         if (s.hasDefault) {
             s.untaken = DeclareNewTemporary(program_);
-            emit.Op(Op::MoveInt).Dst(Write(s.untaken)).Src(ILImmediate(UINT32_MAX));
+            Start(s.untaken, UINT32_MAX, emit);
             for (uint32_t i = s.lateCases; i != kNone; i = lateCases_[i].next)
                 Select(s, *lateCases_[i].label, s.untaken, 0, emit);
         }
         if (s.continuesLoop) {
             s.continues = DeclareNewTemporary(program_);
-            emit.Op(Op::MoveInt).Dst(Write(s.continues)).Src(ILImmediate(0));
+            Start(s.continues, 0, emit);
         }
         if (CShaderInstruction* loop = emit.Op(Op::RepeatLoop).Get())
             loop->SetIsSinglePassLoop(true);

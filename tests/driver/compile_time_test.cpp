@@ -117,6 +117,18 @@ std::string NestedBranches(uint32_t depth)
     return text + "Move o0 = r0\n";
 }
 
+std::string NestedSwitches(uint32_t depth)
+{
+    std::string text = "Move r0 = v0\nMove r1 = v0\n";
+    for (uint32_t i = 0; i < depth; ++i)
+        text +=
+            "Loop\nSwitch r0.x\nCase 1\nAddInt r0.x = r0, r1\nBreak\nDefault\nAddInt r1.x = r1, r0\nBreak\n"
+            "EndSwitch\n";
+    for (uint32_t i = 0; i < depth; ++i)
+        text += "AddInt r0.x = r0, 3\nBreakConditional.NonZero r0.x\nEndLoop\n";
+    return text + "Move o0 = r1\n";
+}
+
 std::string WithLabel(const char* operation, uint32_t number)
 {
     return operation + (" #" + std::to_string(number)) + "\n";
@@ -161,7 +173,8 @@ TEST(CompileTime, FollowsTheLengthOfThePrograms)
     };
     for (const Case& c :
          {Case{"calls", CallChain, 25}, Case{"loops and branches", LoopsAndBranches, 40},
-          Case{"nested branches", NestedBranches, 100}, Case{"jumps to parts", JumpsToParts, 1000, true},
+          Case{"nested branches", NestedBranches, 100}, Case{"nested switches", NestedSwitches, 50},
+          Case{"jumps to parts", JumpsToParts, 1000, true},
           Case{"jumps to the start", JumpsToTheStart, 1000, true},
           Case{"calls with many values", CallsWithManyValues, 20, true, true}}) {
         const double once = SecondsToCompile(c.write(c.length), c.isScalar, c.keepsCalls);
