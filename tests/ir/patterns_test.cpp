@@ -26,6 +26,7 @@ TEST(Patterns, FindReadersOfMoreThanTheLowestByte)
              Case{"UnpackByteSecond r2 = r1", false},
              Case{"RegisterMove r2 = r1 \n UnpackByteLowest r3 = r2", true},
              Case{"RegisterMove r2 = r1 \n ScalarAddS32 r3 = r2, 1", false},
+             Case{"RegisterMove r2 = r1 {precise}", false}, // a function's result, for its callers
              Case{"PackBytes r2 = r1, r1, r1, r1, 0, 0, 0, 0", true},
              Case{"PackBytes r2 = r1, r1, r1, r1, 1, 0, 0, 0", false},
              Case{"ScalarAnd r2 = r1, 255", true},

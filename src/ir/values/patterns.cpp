@@ -109,7 +109,8 @@ Use JudgeUse(const CIRInstruction& user, uint32_t reg, const CDefUseChains& chai
     switch (user.opcode) {
     case ScalarUnpack64:
         return FollowUnless(chains.HasUses(user.Destination(1).reg));
-    case RegisterMove:
+    case RegisterMove: // that of a function's result has its readers in the callers
+        return user.precise ? Use::Breaks : Use::Follow;
     case Phi:
         return Use::Follow;
     case UnpackByteLowest:
