@@ -56,7 +56,8 @@ private:
         const SShaderDestinationRegisterToken flag(ILRegister::Temporary, hasBegun, SShaderWriteMask::X);
         const SShaderSourceRegisterToken value(ILRegister::Temporary, hasBegun, SShaderSwizzle::XXXX);
         emit.InPlaceOf(begin);
-        emit.Op(ILOpcode::MoveInt).Dst(flag).Src(ILImmediate(0));
+        // All components, for what the others held would go around all loops outside.
+        emit.Op(ILOpcode::MoveInt).Dst({ILRegister::Temporary, hasBegun}).Src(ILImmediate(0));
         emit.Op(ILOpcode::Loop);
         emit.Op(Testing(ILOpcode::If, ILTest::NonZero)).Src(value);
         emit.Op(Testing(ILOpcode::BreakConditional, end.GetHeader().test)).SrcOf(end, 0);

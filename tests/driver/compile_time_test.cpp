@@ -117,6 +117,16 @@ std::string NestedBranches(uint32_t depth)
     return text + "Move o0 = r0\n";
 }
 
+std::string NestedRepeatLoops(uint32_t depth)
+{
+    std::string text = "Move r0 = v0\nMove r1 = v0\n";
+    for (uint32_t i = 0; i < depth; ++i)
+        text += "RepeatLoop\nAddInt r0.x = r0, r1\nContinueConditional.Zero r0.x\n";
+    for (uint32_t i = 0; i < depth; ++i)
+        text += "AddInt r0.x = r0, 3\nEndRepeatLoop.NonZero r0.x\n";
+    return text + "Move o0 = r0\n";
+}
+
 std::string NestedSwitches(uint32_t depth)
 {
     std::string text = "Move r0 = v0\nMove r1 = v0\n";
@@ -174,12 +184,14 @@ TEST(CompileTime, FollowsTheLengthOfThePrograms)
     for (const Case& c :
          {Case{"calls", CallChain, 25}, Case{"loops and branches", LoopsAndBranches, 40},
           Case{"nested branches", NestedBranches, 100}, Case{"nested switches", NestedSwitches, 50},
+          Case{"nested repeat loops", NestedRepeatLoops, 10},
           Case{"jumps to parts", JumpsToParts, 1000, true},
           Case{"jumps to the start", JumpsToTheStart, 1000, true},
           Case{"calls with many values", CallsWithManyValues, 20, true, true}}) {
         const double once = SecondsToCompile(c.write(c.length), c.isScalar, c.keepsCalls);
         const double tenTimes = SecondsToCompile(c.write(10 * c.length), c.isScalar, c.keepsCalls);
         EXPECT_LT(tenTimes, 80 * once) << c.what;
+        fprintf(stderr, "%s %.4f %.4f %.1f\n", c.what, once, tenTimes, tenTimes / once);
     }
 }
 
