@@ -17,8 +17,6 @@ ErrorCode PlaceReturnAddresses(const ICompileHost& host, CTranslationContext& co
     const CShaderILFunction* const main = lists[0] ? lists[0]->GetFunction(0) : nullptr;
     if (!main || (functions == 1 && !main->Calls().reachesRecursion))
         return ErrorCode::Success;
-    if (main->Calls().reachesRecursion)
-        context.returnStackSize = kStackRegisters * context.registersPerValue;
 
     // Functions at the same distance from the end of all calls never run at the same time. Programs that have
     // many, as kernels of OpenCL do, let those share a place.
@@ -28,7 +26,16 @@ ErrorCode PlaceReturnAddresses(const ICompileHost& host, CTranslationContext& co
         host.Subject().client == COMPILER_CLIENT_TYPE::OpenCL || (functions > kMany && !isCalledByAll);
     const uint32_t places = shares ? main->Calls().depthBelow + 1 : functions;
     const uint32_t placesInRegister = 8 / kPlaceDwords / context.registersPerValue;
-    context.functionSlots = (places + placesInRegister - 1) / placesInRegister;
+    const uint32_t slots = (places + placesInRegister - 1) / placesInRegister;
+    // Hundreds of functions that each call the next one would leave no registers for values. The stack has
+    // room for as many as the hardware lets run at a time.
+    constexpr uint32_t kMostSlots = 64;
+    const bool needsStack = slots > kMostSlots && !isCalledByAll;
+    if (main->Calls().reachesRecursion || needsStack)
+        context.returnStackSize = kStackRegisters * context.registersPerValue;
+    if (needsStack)
+        return ErrorCode::Success;
+    context.functionSlots = slots;
     context.firstFunctionSlot = context.translated.Take(context.functionSlots);
 
     ErrorCode status = ErrorCode::Success;

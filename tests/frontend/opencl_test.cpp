@@ -111,6 +111,41 @@ TEST(OpenCL, RowsOfOneThreadBranchApart)
         });
 }
 
+// Hundreds of functions that each call the next one have no registers for all their ways back. The hardware
+// passes over the calls that would go too deep.
+TEST(OpenCL, FunctionsCallOnAndOn)
+{
+    constexpr uint32_t kFunctions = 300, kDepth = 32, kLate = kFunctions - 10, kItems = 8;
+    std::string text = "Move r0.x = v0.x\nCall #0\nCall #" + std::to_string(kLate) +
+                       "\nShiftLeft r1.x = v0.x, 2\nStoreRaw u0.x = r1.x, r0.x\nReturn\n";
+    for (uint32_t i = 0; i < kFunctions; ++i) {
+        const std::string next = i + 1 < kFunctions ? "Call #" + std::to_string(i + 1) + "\n" : "";
+        text += "Label #" + std::to_string(i) + "\nMultiplyAddUInt r0.x = r0.x, 3, " + std::to_string(i) +
+                "\n" + next + "Return\n";
+    }
+    ForEachKernel(
+        [&text](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(2);
+            client.Write(text);
+        },
+        [](KernelClient& client) {
+            client.groupSize = {kItems, 1, 1};
+            client.mayCopyUndefined = true;
+            client.Buffer(0) = Surface::Zeros(4 * kItems);
+            client.Run({1, 1, 1});
+            for (uint32_t item = 0; item < kItems; ++item) {
+                uint32_t expected = item;
+                for (uint32_t i = 0; i < kFunctions; ++i)
+                    if (i < kDepth || i >= kLate)
+                        expected = 3 * expected + i;
+                EXPECT_EQ(client.Buffer(0).Dword(item), expected) << item;
+            }
+        });
+}
+
 // The dispatch says where variables begin behind the memory whose size the kernel knows.
 TEST(OpenCL, GroupsShareVariablesOfAnySize)
 {
