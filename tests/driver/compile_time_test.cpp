@@ -191,7 +191,6 @@ TEST(CompileTime, FollowsTheLengthOfThePrograms)
         const double once = SecondsToCompile(c.write(c.length), c.isScalar, c.keepsCalls);
         const double tenTimes = SecondsToCompile(c.write(10 * c.length), c.isScalar, c.keepsCalls);
         EXPECT_LT(tenTimes, 80 * once) << c.what;
-        fprintf(stderr, "%s %.4f %.4f %.1f\n", c.what, once, tenTimes, tenTimes / once);
     }
 }
 
