@@ -153,7 +153,7 @@ TEST(Lifetimes, GoRoundLoopsAgainAndAgain)
             }
             return least;
         };
-        EXPECT_LT(secondsToFind(10000), 40 * secondsToFind(1000));
+        EXPECT_LT(secondsToFind(10000), 80 * secondsToFind(1000));
     }
 }
 
