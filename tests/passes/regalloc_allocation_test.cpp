@@ -7,6 +7,7 @@
 #include "shared/allocation_failure.h"
 #include "shared/emit_harness.h"
 #include "shared/ir_interpreter.h"
+#include "shared/processor_time.h"
 #include "shared/random_ir.h"
 
 #include <gmock/gmock.h>
@@ -1004,6 +1005,32 @@ TEST(GraphColoring, EndsWhereRegistersAreShort)
             .access.endOfThread = true;
         EXPECT_TRUE(allocation.Run({.registers = registers, .extraRegisters = 4}, Allocator::GraphColoring));
     }
+}
+
+// A table of more registers than there are: whatever else is tried, its registers stay.
+TEST(GraphColoring, GivesUpSoonWhereNobodyMayLeave)
+{
+    std::string text, table = "AddressTableBuild r50 = r1";
+    for (uint32_t i = 1; i <= 20; ++i)
+        text += "ChannelIndex r" + std::to_string(i) + "\n";
+    for (uint32_t i = 2; i <= 20; ++i)
+        table += ", r" + std::to_string(i);
+    text += table + " {no-mask}\nKeepAlive = r50\n";
+    for (uint32_t i = 100; i < 300; ++i)
+        text += "ScalarAddS32 r" + std::to_string(i) + " = r1, 7\nKeepAlive = r" + std::to_string(i) + "\n";
+    for (uint32_t i = 1; i <= 20; ++i)
+        text += "KeepAlive = r" + std::to_string(i) + "\n";
+    const auto secondsWith = [&text](uint32_t registers, ErrorCode expected) {
+        Allocation allocation(text, false);
+        allocation.Declare(PayloadKind::ThreadHeader, 1000);
+        allocation.Prepare();
+        CGraphColoringRegisterPass pass(*allocation.program, {.registers = registers, .extraRegisters = 1},
+                                        allocation.options);
+        const double start = TestTools::ProcessorSeconds();
+        EXPECT_EQ(pass.Run(), expected);
+        return TestTools::ProcessorSeconds() - start;
+    };
+    EXPECT_LT(secondsWith(12, ErrorCode::Failure), 1000 * secondsWith(60, ErrorCode::Success));
 }
 
 // A call notes the way back in a register, which the function must find again there.

@@ -174,7 +174,9 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
     SStoredValues values;
     CDynamicBitSet spilled;
     const SSpillRequest request{.spilled = spilled, .sharesLoads = sharesLoads_};
+    // Where nobody may leave, every other round ends like this one, unless the first one joined copies.
     if (!Check(spilled.CopyFrom(coloring.spilled)) || !Check(KeepFixedGroups(graph, costs, spilled)) ||
+        !Check(SuccessIf(round_ == 0 || spilled.CountSet() != 0, ErrorCode::Failure)) ||
         !Check(CSpillCode(program, graph, costs, constants, request, values).Insert()))
         return;
     // What is left of these values lives as short as it can.
