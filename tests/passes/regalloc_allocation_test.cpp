@@ -852,6 +852,39 @@ TEST_P(RegisterAllocation, FlagsComeBackForTheirHalf)
     EXPECT_FALSE(groups.empty());
 }
 
+// Only the channels that wrote a half may change its copy in memory.
+TEST_P(RegisterAllocation, StoresHalvesForTheirChannels)
+{
+    std::string text = "ChannelIndex(16) r1..2\n", ends;
+    for (uint32_t reg = 10; reg < 58; reg += 4) {
+        const std::string first = "r" + std::to_string(reg), second = "r" + std::to_string(reg + 1),
+                          whole = "r" + std::to_string(reg + 2) + ".." + std::to_string(reg + 3);
+        const std::string change = "ScalarXor(16) " + whole + " = " + whole + ", 1\n"; // keeps them apart
+        text += "ScalarXor(16) " + whole + " = r1..2, " + std::to_string(reg) + "\nRegisterSplitHalves(16) " +
+                first + ", " + second + " = " + whole + "\n" + change;
+        ends += "KeepAlive = " + first + "\nKeepAlive = " + second + "\nKeepAlive(16) = " + whole + "\n";
+    }
+    Allocation allocation(text + ends, false, 16);
+    allocation.Declare(PayloadKind::ThreadHeader, 1000);
+    EXPECT_TRUE(Allocate(allocation, {.registers = 16, .extraRegisters = 2}));
+    uint32_t stores[2] = {};
+    ForEachBlock(*allocation.program, [&stores](const CBasicBlock& block) {
+        const CIRInstruction* split = nullptr;
+        for (const CIRInstruction& ir : block.Instructions()) {
+            if (ir.opcode == IROpcode::RegisterSplitHalves)
+                split = &ir;
+            for (uint32_t half = 0; half < 2 && split && ir.IsSpill(); ++half)
+                if (ir.Source(1).reg == split->Destination(half).reg) {
+                    EXPECT_EQ(ir.channelGroup, half);
+                    ++stores[half];
+                }
+            if (&ir != split && !ir.IsSpill())
+                split = nullptr;
+        }
+    });
+    EXPECT_NE(stores[1], 0u) << ToText(allocation.program.Graph());
+}
+
 // Every second register of the payload is needed to the end, which leaves no four side by side.
 struct CrowdedPayload : Allocation
 {

@@ -322,20 +322,32 @@ void CSpillCode::Store(CIRInstruction& ir, uint32_t destination)
     const auto [reg, span] = std::pair(ir.Destination(destination).reg, ir.Destination(destination).span);
     if (ConstantOf(GroupOf(reg)))
         return;
+    // Halves have eight channels each, and the second one those of the next group.
+    const bool isHalf = ir.opcode == IROpcode::RegisterSplitHalves && ir.width == 16;
+    const uint32_t channels = isHalf ? 8 : ir.width;
+    const auto channelGroup = static_cast<uint8_t>(ir.channelGroup + (isHalf && destination != 0));
     CIRInstruction* const next = ir.next;
     for (uint32_t part = 0, end; part < span; part = end) {
         const bool isWhole = WritesAllChannels(ir, destination, part);
         for (end = part + 1; end < span && WritesAllChannels(ir, destination, end) == isWhole; ++end) {
         }
         const auto insert = [&](uint32_t first, uint32_t count, uint32_t width) {
-            if (count != 0)
-                InsertStore(*ir.block, next, ir, first, count, width, isWhole);
+            if (count == 0)
+                return;
+            const SScratchMove move{.reg = first,
+                                    .registers = count,
+                                    .place = values_.places[first],
+                                    .width = width,
+                                    .data = TypeOf(costs_.data[first]),
+                                    .channelGroup = channelGroup,
+                                    .noMask = isWhole};
+            Insert(*ir.block, next, CreateSpill(program_, move), ir.sourceIndex);
         };
         ForEachPiece(costs_.data, reg + part, end - part,
                      [&](uint32_t first, uint32_t count, ScratchData data) {
                          // Sixteen channels fill two registers. A third one must not be stored as if it
                          // belonged to the first eight.
-                         const bool isWide = ir.width > 8 && data != ScratchData::Words;
+                         const bool isWide = channels > 8 && data != ScratchData::Words;
                          const uint32_t pairs = isWide && data == ScratchData::Dwords ? count & ~1u : count;
                          insert(first, pairs, isWide ? 16 : 8);
                          insert(first + pairs, count - pairs, 8);
@@ -351,19 +363,6 @@ void CSpillCode::Store(CIRInstruction& ir, uint32_t destination)
         store->Source(1).reg += written - reg;
     Rename({.first = reg, .count = span, .loaded = written}); // whoever reads it before anything leaves
     ir.Destination(destination).reg = written;
-}
-
-void CSpillCode::InsertStore(CBasicBlock& block, CIRInstruction* place, const CIRInstruction& writer,
-                             uint32_t reg, uint32_t count, uint32_t width, bool isWhole)
-{
-    const SScratchMove move{.reg = reg,
-                            .registers = count,
-                            .place = values_.places[reg],
-                            .width = width,
-                            .data = TypeOf(costs_.data[reg]),
-                            .channelGroup = writer.channelGroup,
-                            .noMask = isWhole};
-    Insert(block, place, CreateSpill(program_, move), writer.sourceIndex);
 }
 
 // Values of the payload are there before the first instruction.

@@ -82,8 +82,6 @@ private:
 
     void Store(CIRInstruction& ir, uint32_t destination);
     void StoreFlag(CIRInstruction& ir, uint32_t flag);
-    void InsertStore(CBasicBlock& block, CIRInstruction* place, const CIRInstruction& writer, uint32_t reg,
-                     uint32_t count, uint32_t width, bool isWhole);
 
     // All that wait, before the first instruction that needs each.
     void LoadPending();
