@@ -107,36 +107,35 @@ std::string LoopsAndBranches(uint32_t pairs)
     return text + "Move o0 = r0\n";
 }
 
-std::string NestedBranches(uint32_t depth)
+// A construct within itself.
+std::string Nested(uint32_t depth, const char* begin, const char* end, const char* result = "r0")
 {
     std::string text = "Move r0 = v0\nMove r1 = v0\n";
     for (uint32_t i = 0; i < depth; ++i)
-        text += "If.NonZero r1.x\nAddFloat r0 = r0, r1\n";
+        text += begin;
     for (uint32_t i = 0; i < depth; ++i)
-        text += "EndIf\n";
-    return text + "Move o0 = r0\n";
+        text += end;
+    return text + "Move o0 = " + result + "\n";
+}
+
+std::string NestedBranches(uint32_t depth)
+{
+    return Nested(depth, "If.NonZero r1.x\nAddFloat r0 = r0, r1\n", "EndIf\n");
 }
 
 std::string NestedRepeatLoops(uint32_t depth)
 {
-    std::string text = "Move r0 = v0\nMove r1 = v0\n";
-    for (uint32_t i = 0; i < depth; ++i)
-        text += "RepeatLoop\nAddInt r0.x = r0, r1\nContinueConditional.Zero r0.x\n";
-    for (uint32_t i = 0; i < depth; ++i)
-        text += "AddInt r0.x = r0, 3\nEndRepeatLoop.NonZero r0.x\n";
-    return text + "Move o0 = r0\n";
+    return Nested(depth, "RepeatLoop\nAddInt r0.x = r0, r1\nContinueConditional.Zero r0.x\n",
+                  "AddInt r0.x = r0, 3\nEndRepeatLoop.NonZero r0.x\n");
 }
 
 std::string NestedSwitches(uint32_t depth)
 {
-    std::string text = "Move r0 = v0\nMove r1 = v0\n";
-    for (uint32_t i = 0; i < depth; ++i)
-        text +=
-            "Loop\nSwitch r0.x\nCase 1\nAddInt r0.x = r0, r1\nBreak\nDefault\nAddInt r1.x = r1, r0\nBreak\n"
-            "EndSwitch\n";
-    for (uint32_t i = 0; i < depth; ++i)
-        text += "AddInt r0.x = r0, 3\nBreakConditional.NonZero r0.x\nEndLoop\n";
-    return text + "Move o0 = r1\n";
+    return Nested(
+        depth,
+        "Loop\nSwitch r0.x\nCase 1\nAddInt r0.x = r0, r1\nBreak\nDefault\nAddInt r1.x = r1, r0\nBreak\n"
+        "EndSwitch\n",
+        "AddInt r0.x = r0, 3\nBreakConditional.NonZero r0.x\nEndLoop\n", "r1");
 }
 
 std::string WithLabel(const char* operation, uint32_t number)
