@@ -1,7 +1,7 @@
 // Programs of thousands of values, with and without room for them.
 #include "ir/program/translation_context.h"
-#include "passes/regalloc/graph_coloring.h"
-#include "passes/regalloc/linear_scan.h"
+#include "passes/regalloc/coloring/graph_coloring.h"
+#include "passes/regalloc/scan/linear_scan.h"
 #include "shared/plain_instruction.h"
 #include "translate/translator.h"
 

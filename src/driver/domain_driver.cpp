@@ -8,7 +8,7 @@
 #include "shader/domain_shader.h"
 #include "shader/vertex_compile_state.h"
 #include "translate/stage/domain/scalar_translator.h"
-#include "translate/stage/domain/translator.h"
+#include "translate/stage/domain/vec4_translator.h"
 
 #include <bit>
 
@@ -88,7 +88,7 @@ RefPtr<CTranslationContext> CDomainCompileDriver::CreateContext()
     counts.inputs = patch.points * (patch.isOneOfTwo ? patch.RowsOfPoint() : patch.inputs);
     if (isScalar)
         return CScalarDomainTranslationContext::Create(counts, patch.RegistersOfConstants());
-    return CDomainTranslationContext::Create(counts, patch.PairsOfConstants());
+    return CVec4DomainTranslationContext::Create(counts, patch.PairsOfConstants());
 }
 
 RefPtr<CILTranslator> CDomainCompileDriver::CreateTranslator(CTranslationContext& context)
@@ -96,7 +96,7 @@ RefPtr<CILTranslator> CDomainCompileDriver::CreateTranslator(CTranslationContext
     const STranslationSetup setup = DescribeTranslation(context, !isScalar, kThreadChannels);
     if (isScalar)
         return CScalarDomainShaderTranslator::Create(setup, state_, patch);
-    return CDomainShaderTranslator::Create(setup, state_, patch);
+    return CVec4DomainShaderTranslator::Create(setup, state_, patch);
 }
 
 ErrorCode CDomainCompileDriver::LayoutPayloadRegisters(CTranslationContext& context,

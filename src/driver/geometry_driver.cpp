@@ -8,7 +8,7 @@
 #include "native/kernel_join.h"
 #include "shader/vertex_compile_state.h"
 #include "translate/stage/geometry/scalar_translator.h"
-#include "translate/stage/geometry/translator.h"
+#include "translate/stage/geometry/vec4_translator.h"
 
 #include <algorithm>
 #include <bit>
@@ -175,14 +175,14 @@ RefPtr<CTranslationContext> CGeometryCompileDriver::CreateContext()
     if (isScalar)
         return CScalarGeometryTranslationContext::Create(CountRegisters(), dispatch.vertices,
                                                          dispatch.HandleRegisters());
-    return CGeometryTranslationContext::Create({.counts = CountRegisters(),
-                                                .vertices = dispatch.vertices,
-                                                .registersPerValue = dispatch.isAlone ? 2u : 1u,
-                                                .dispatch = dispatch.isAlone ? GeometryDispatch::OnePrimitive
-                                                            : dispatch.sharesPrimitive
-                                                                ? GeometryDispatch::TwoInstances
-                                                                : GeometryDispatch::TwoPrimitives,
-                                                .pullsInputs = dispatch.pullsInputs});
+    return CVec4GeometryTranslationContext::Create(
+        {.counts = CountRegisters(),
+         .vertices = dispatch.vertices,
+         .registersPerValue = dispatch.isAlone ? 2u : 1u,
+         .dispatch = dispatch.isAlone           ? GeometryDispatch::OnePrimitive
+                     : dispatch.sharesPrimitive ? GeometryDispatch::TwoInstances
+                                                : GeometryDispatch::TwoPrimitives,
+         .pullsInputs = dispatch.pullsInputs});
 }
 
 template <class Translator>
@@ -198,7 +198,7 @@ RefPtr<CILTranslator> CGeometryCompileDriver::CreateTranslatorOf(CTranslationCon
 RefPtr<CILTranslator> CGeometryCompileDriver::CreateTranslator(CTranslationContext& context)
 {
     return isScalar ? CreateTranslatorOf<CScalarGeometryShaderTranslator>(context)
-                    : CreateTranslatorOf<CGeometryShaderTranslator>(context);
+                    : CreateTranslatorOf<CVec4GeometryShaderTranslator>(context);
 }
 
 ErrorCode CGeometryCompileDriver::LayoutPayloadRegisters(CTranslationContext& context,
@@ -215,7 +215,7 @@ ErrorCode CGeometryCompileDriver::LayoutPayloadRegisters(CTranslationContext& co
         payload.Place({PayloadKind::ScalarGeometryInputHandle, i});
     if (dispatch.pullsInputs && !isScalar)
         payload.PlaceRun({PayloadKind::GeometryInputHandles},
-                         static_cast<CGeometryTranslationContext&>(context).inputHandleCount);
+                         static_cast<CVec4GeometryTranslationContext&>(context).inputHandleCount);
     payloadStart = context.registers.base / (dispatch.isAlone ? 2 : 1);
 
     payload.PlaceDriverValues(names.clipPlanes, (std::popcount(state_.clipPlanes) + 1) / 2);

@@ -9,7 +9,7 @@
 #include "shader/hull_compile_state.h"
 #include "shader/hull_shader.h"
 #include "translate/stage/hull/scalar_translator.h"
-#include "translate/stage/hull/translator.h"
+#include "translate/stage/hull/vec4_translator.h"
 
 #include <algorithm>
 
@@ -62,7 +62,7 @@ RefPtr<CTranslationContext> CHullProgramDriver::CreateContext()
     counts.inputs = dispatch_.inputPoints * 2 * dispatch_.PairsOfPoint();
     if (isScalar_)
         return CScalarHullTranslationContext::Create(counts, dispatch_.HandleRegisters());
-    return CHullTranslationContext::Create(counts);
+    return CVec4HullTranslationContext::Create(counts);
 }
 
 RefPtr<CILTranslator> CHullProgramDriver::CreateTranslator(CTranslationContext& context)
@@ -71,7 +71,7 @@ RefPtr<CILTranslator> CHullProgramDriver::CreateTranslator(CTranslationContext& 
     setup.startsThread = role_.startsThread;
     if (isScalar_)
         return CScalarHullShaderTranslator::Create(setup, state_, dispatch_, role_, phase_);
-    return CHullShaderTranslator::Create(setup, state_, dispatch_, role_, phase_);
+    return CVec4HullShaderTranslator::Create(setup, state_, dispatch_, role_, phase_);
 }
 
 ErrorCode CHullProgramDriver::LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes)

@@ -6,7 +6,7 @@
 #include "ir/program/vec4_contexts.h"
 #include "shader/shader.h"
 #include "shader/vertex_compile_state.h"
-#include "translate/stage/vertex/translator.h"
+#include "translate/stage/vertex/vec4_translator.h"
 
 namespace OXA {
 
@@ -27,19 +27,16 @@ RefPtr<CVertexCompileDriver> CVertexCompileDriver::Create(CShader& shader, const
     return CompileOnEitherPath(choice, compile);
 }
 
-ErrorCode CVertexCompileDriver::Initialize()
-{
-    return BuildKernel({.simdWidth = isScalar ? 8u : 0u});
-}
+ErrorCode CVertexCompileDriver::Initialize() { return BuildKernel({.simdWidth = isScalar ? 8u : 0u}); }
 
 RefPtr<CTranslationContext> CVertexCompileDriver::CreateContext()
 {
-    return CVertexTranslationContext::Create(CountRegisters());
+    return CVec4VertexTranslationContext::Create(CountRegisters());
 }
 
 RefPtr<CILTranslator> CVertexCompileDriver::CreateTranslator(CTranslationContext& context)
 {
-    return CVertexShaderTranslator::Create(DescribeTranslation(context, true, 8), state_);
+    return CVec4VertexShaderTranslator::Create(DescribeTranslation(context, true, 8), state_);
 }
 
 } // namespace OXA

@@ -52,7 +52,7 @@ protected:
     RefPtr<OpenDriver> driver = MakeRef<OpenDriver>(shader, state);
     TestTools::IRHome home;
     LinkedList<CIRInstruction> declarations;
-    RefPtr<CVertexTranslationContext> context = CVertexTranslationContext::Create({});
+    RefPtr<CVec4VertexTranslationContext> context = CVec4VertexTranslationContext::Create({});
 };
 
 TEST_F(VertexPayload, ArrivesInTheOrderOfTheHardware)

@@ -6,7 +6,7 @@
 #include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/surface_access.h"
 #include "passes/analysis/lifetimes.h"
-#include "passes/regalloc/interference_build.h"
+#include "passes/regalloc/coloring/interference_build.h"
 #include "passes/regalloc/spill_code.h"
 #include "passes/transform/precision_rules.h"
 #include "shared/emit_harness.h"

@@ -45,7 +45,7 @@ TEST(TranslationContext, GeometrySizesItsHandlesByTheDispatch)
          {Case{GeometryDispatch::OnePrimitive, 9, 4}, Case{GeometryDispatch::TwoPrimitives, 9, 3},
           Case{GeometryDispatch::TwoInstances, 9, 2}}) {
         SGeometryContextSetup setup{{.inputs = 5}, c.vertices, 1, c.dispatch, true};
-        const auto context = CGeometryTranslationContext::Create(setup);
+        const auto context = CVec4GeometryTranslationContext::Create(setup);
         EXPECT_EQ(context->inputHandleCount, c.registers);
         EXPECT_EQ(context->inputs.Count(), 45u);
     }
@@ -121,7 +121,7 @@ TEST(TranslationContext, ReportsMissingMemory)
         const SRegisterCounts counts{4, 4, 4, 4};
         IRHome home;
         LinkedList<CIRInstruction> declarations;
-        const auto context = CVertexTranslationContext::Create(counts);
+        const auto context = CVec4VertexTranslationContext::Create(counts);
         if (!context)
             return;
         context->Attach(home, declarations);

@@ -1,8 +1,8 @@
 // The fast allocator: where it finds places, and what it leaves to the colouring.
 #include "ir/classes/message/stage_message.h"
-#include "passes/regalloc/range_building.h"
-#include "passes/regalloc/range_placement.h"
-#include "passes/regalloc/value_moves.h"
+#include "passes/regalloc/scan/range_building.h"
+#include "passes/regalloc/scan/range_placement.h"
+#include "passes/regalloc/scan/value_moves.h"
 #include "passes/register_allocation.h"
 #include "shared/environment.h"
 #include "shared/ir_interpreter.h"

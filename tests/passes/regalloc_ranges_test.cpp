@@ -3,8 +3,8 @@
 #include "passes/analysis/lifetimes.h"
 #include "passes/base/program_walks.h"
 #include "passes/regalloc/copy_coalescing.h"
-#include "passes/regalloc/range_building.h"
-#include "passes/regalloc/range_placement.h"
+#include "passes/regalloc/scan/range_building.h"
+#include "passes/regalloc/scan/range_placement.h"
 #include "shared/ir_program_text.h"
 
 #include <gmock/gmock.h>

@@ -1,7 +1,7 @@
 // Groups of registers, the places that keep them apart, and their banks.
 #include "passes/regalloc/bank_balancing.h"
+#include "passes/regalloc/coloring/interference_graph.h"
 #include "passes/regalloc/group_building.h"
-#include "passes/regalloc/interference_graph.h"
 #include "shared/allocation_failure.h"
 #include "shared/ir_program_text.h"
 

@@ -66,7 +66,7 @@ protected:
 
     IRHome home;
     LinkedList<CIRInstruction> declarations;
-    RefPtr<CVertexTranslationContext> context = CVertexTranslationContext::Create({4, 4, 4, 4});
+    RefPtr<CVec4VertexTranslationContext> context = CVec4VertexTranslationContext::Create({4, 4, 4, 4});
     Stage stage;
     CCompilerInput& input = *stage.descriptor.input;
 };

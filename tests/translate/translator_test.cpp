@@ -56,7 +56,7 @@ protected:
     }
 
     IRHome home;
-    RefPtr<CVertexTranslationContext> context = CVertexTranslationContext::Create({});
+    RefPtr<CVec4VertexTranslationContext> context = CVec4VertexTranslationContext::Create({});
     MarkingStage stage{{*context, home.hardware, home.platform, COMPILER_CLIENT_TYPE::Direct3D10,
                         SHADER_TYPE::Vertex, true, 8}};
     RefPtr<CShaderILFunction> function;

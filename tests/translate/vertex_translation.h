@@ -11,7 +11,7 @@
 #include "shader/vertex_compile_state.h"
 #include "shared/emit_harness.h"
 #include "shared/vertices.h"
-#include "translate/stage/vertex/translator.h"
+#include "translate/stage/vertex/vec4_translator.h"
 #include "translate/vec4_translation.h"
 
 namespace OXA::TestTools {
@@ -47,13 +47,13 @@ public:
 
     ErrorCode Translate()
     {
-        context = CVertexTranslationContext::Create(
+        context = CVec4VertexTranslationContext::Create(
             {8, program->inputs->GetMaxRegisters(), program->outputs->GetMaxRegisters(), 0});
         context->Attach(machine, declarations);
-        translator = CVertexShaderTranslator::Create({*context, machine.hardware, machine.platform, client,
-                                                      SHADER_TYPE::Vertex, true, 8,
-                                                      GenerationOf(machine.platform), false, program.Get()},
-                                                     state);
+        translator = CVec4VertexShaderTranslator::Create(
+            {*context, machine.hardware, machine.platform, client, SHADER_TYPE::Vertex, true, 8,
+             GenerationOf(machine.platform), false, program.Get()},
+            state);
         if (!translator)
             return ErrorCode::OutOfMemory;
         block = MakeRef<CIRBlock>(machine);
@@ -125,8 +125,8 @@ public:
     }
 
     LinkedList<CIRInstruction> declarations;
-    RefPtr<CVertexTranslationContext> context;
-    RefPtr<CVertexShaderTranslator> translator;
+    RefPtr<CVec4VertexTranslationContext> context;
+    RefPtr<CVec4VertexShaderTranslator> translator;
     RefPtr<CIRBlock> block;
 };
 

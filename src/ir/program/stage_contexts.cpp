@@ -37,19 +37,19 @@ ErrorCode CVec4TranslationContext::Initialize()
     return status;
 }
 
-RefPtr<CVertexTranslationContext> CVertexTranslationContext::Create(const SRegisterCounts& counts)
+RefPtr<CVec4VertexTranslationContext> CVec4VertexTranslationContext::Create(const SRegisterCounts& counts)
 {
-    return Initialized(MakeRef<CVertexTranslationContext>(counts));
+    return Initialized(MakeRef<CVec4VertexTranslationContext>(counts));
 }
 
-CGeometryTranslationContext::CGeometryTranslationContext(const SGeometryContextSetup& setup)
+CVec4GeometryTranslationContext::CVec4GeometryTranslationContext(const SGeometryContextSetup& setup)
     : CVec4TranslationContext(WithInputsOfAll(setup.counts, setup.vertices), setup.registersPerValue),
       setup(setup)
 {
     inputHandleCount = GeometryHandleRegisters(setup);
 }
 
-ErrorCode CGeometryTranslationContext::Initialize()
+ErrorCode CVec4GeometryTranslationContext::Initialize()
 {
     const ErrorCode status = CVec4TranslationContext::Initialize();
     for (NamedRegisters<>* const header : {&writeHeader, &readHeader, &counterHeader})
@@ -57,9 +57,10 @@ ErrorCode CGeometryTranslationContext::Initialize()
     return status;
 }
 
-RefPtr<CGeometryTranslationContext> CGeometryTranslationContext::Create(const SGeometryContextSetup& setup)
+RefPtr<CVec4GeometryTranslationContext>
+CVec4GeometryTranslationContext::Create(const SGeometryContextSetup& setup)
 {
-    return Initialized(MakeRef<CGeometryTranslationContext>(setup));
+    return Initialized(MakeRef<CVec4GeometryTranslationContext>(setup));
 }
 
 ErrorCode CVec4PatchTranslationContext::Initialize()
@@ -69,15 +70,15 @@ ErrorCode CVec4PatchTranslationContext::Initialize()
     return status;
 }
 
-RefPtr<CDomainTranslationContext> CDomainTranslationContext::Create(const SRegisterCounts& counts,
-                                                                    uint32_t patchConstants)
+RefPtr<CVec4DomainTranslationContext> CVec4DomainTranslationContext::Create(const SRegisterCounts& counts,
+                                                                            uint32_t patchConstants)
 {
-    return Initialized(MakeRef<CDomainTranslationContext>(counts, patchConstants));
+    return Initialized(MakeRef<CVec4DomainTranslationContext>(counts, patchConstants));
 }
 
-RefPtr<CHullTranslationContext> CHullTranslationContext::Create(const SRegisterCounts& counts)
+RefPtr<CVec4HullTranslationContext> CVec4HullTranslationContext::Create(const SRegisterCounts& counts)
 {
-    return Initialized(MakeRef<CHullTranslationContext>(counts));
+    return Initialized(MakeRef<CVec4HullTranslationContext>(counts));
 }
 
 CScalarTranslationContext::CScalarTranslationContext(const SRegisterCounts& counts, uint32_t halves,

@@ -57,11 +57,13 @@ public:
     NamedRegisters<> scratchValue{translated};
 };
 
-class CVertexTranslationContext : public CVec4TranslationContext
+class CVec4VertexTranslationContext : public CVec4TranslationContext
 {
 public:
-    explicit CVertexTranslationContext(const SRegisterCounts& counts) : CVec4TranslationContext(counts, 1) {}
-    static RefPtr<CVertexTranslationContext> Create(const SRegisterCounts& counts);
+    explicit CVec4VertexTranslationContext(const SRegisterCounts& counts) : CVec4TranslationContext(counts, 1)
+    {
+    }
+    static RefPtr<CVec4VertexTranslationContext> Create(const SRegisterCounts& counts);
 
     NamedRegisters<2> fixUps{translated};
     NamedRegisters<> vertexId{translated};
@@ -89,11 +91,11 @@ struct SGeometryContextSetup
     bool pullsInputs = false;
 };
 
-class CGeometryTranslationContext : public CVec4TranslationContext
+class CVec4GeometryTranslationContext : public CVec4TranslationContext
 {
 public:
-    explicit CGeometryTranslationContext(const SGeometryContextSetup& setup);
-    static RefPtr<CGeometryTranslationContext> Create(const SGeometryContextSetup& setup);
+    explicit CVec4GeometryTranslationContext(const SGeometryContextSetup& setup);
+    static RefPtr<CVec4GeometryTranslationContext> Create(const SGeometryContextSetup& setup);
     ErrorCode Initialize() override;
 
     const SGeometryContextSetup setup;
@@ -120,23 +122,26 @@ public:
     NamedRegisters<> savedHeader{translated};
 };
 
-class CDomainTranslationContext : public CVec4PatchTranslationContext
+class CVec4DomainTranslationContext : public CVec4PatchTranslationContext
 {
 public:
-    CDomainTranslationContext(const SRegisterCounts& counts, uint32_t patchConstants)
+    CVec4DomainTranslationContext(const SRegisterCounts& counts, uint32_t patchConstants)
         : CVec4PatchTranslationContext(counts, 1, patchConstants)
     {
     }
-    static RefPtr<CDomainTranslationContext> Create(const SRegisterCounts& counts, uint32_t patchConstants);
+    static RefPtr<CVec4DomainTranslationContext> Create(const SRegisterCounts& counts,
+                                                        uint32_t patchConstants);
 
     NamedRegisters<> constant{translated};
 };
 
-class CHullTranslationContext : public CVec4TranslationContext
+class CVec4HullTranslationContext : public CVec4TranslationContext
 {
 public:
-    explicit CHullTranslationContext(const SRegisterCounts& counts) : CVec4TranslationContext(counts, 1) {}
-    static RefPtr<CHullTranslationContext> Create(const SRegisterCounts& counts);
+    explicit CVec4HullTranslationContext(const SRegisterCounts& counts) : CVec4TranslationContext(counts, 1)
+    {
+    }
+    static RefPtr<CVec4HullTranslationContext> Create(const SRegisterCounts& counts);
 
     NamedRegisters<> savedHeader{translated};
     NamedRegisters<> tessellationLevels{translated}; // OpenGL's defaults

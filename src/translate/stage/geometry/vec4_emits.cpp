@@ -3,7 +3,7 @@
 #include "ir/classes/message/stage_message.h"
 #include "translate/common/flow_control.h"
 #include "translate/profiling.h"
-#include "translate/stage/geometry/translator.h"
+#include "translate/stage/geometry/vec4_translator.h"
 #include "translate/stage/vertex/vec4_path.h"
 
 #include <algorithm>
@@ -16,7 +16,7 @@ constexpr uint32_t kDwordBits = 32;
 
 } // namespace
 
-void CGeometryShaderTranslator::StartCounting(CIRBuilder& ir)
+void CVec4GeometryShaderTranslator::StartCounting(CIRBuilder& ir)
 {
     if (dispatch_.emits.isCounted)
         return;
@@ -25,7 +25,7 @@ void CGeometryShaderTranslator::StartCounting(CIRBuilder& ir)
         ir.Op(IROpcode::Vec4Move).Dst(marks_ + i).Src(IRValue::Immediate(0u));
 }
 
-void CGeometryShaderTranslator::EmitVertex(CIRBuilder& ir, uint32_t stream)
+void CVec4GeometryShaderTranslator::EmitVertex(CIRBuilder& ir, uint32_t stream)
 {
     const SGeometryEmits& emits = dispatch_.emits;
     const bool marksStream = emits.mark == VertexMark::Stream;
@@ -52,7 +52,7 @@ void CGeometryShaderTranslator::EmitVertex(CIRBuilder& ir, uint32_t stream)
     CloseConditional(op);
 }
 
-void CGeometryShaderTranslator::WriteCountedVertex(CIRBuilder& ir)
+void CVec4GeometryShaderTranslator::WriteCountedVertex(CIRBuilder& ir)
 {
     constexpr uint32_t kMostRows = 4096; // that a message can name
     const uint32_t header = context_.writeHeader();
@@ -65,7 +65,7 @@ void CGeometryShaderTranslator::WriteCountedVertex(CIRBuilder& ir)
     WriteVertex(ir, header, place);
 }
 
-void CGeometryShaderTranslator::WriteNextVertex(CIRBuilder& ir)
+void CVec4GeometryShaderTranslator::WriteNextVertex(CIRBuilder& ir)
 {
     const uint32_t count = context_.vertexCount(), header = context_.writeHeader();
     for (uint32_t object = 0; object < Objects(); ++object)
@@ -80,7 +80,7 @@ void CGeometryShaderTranslator::WriteNextVertex(CIRBuilder& ir)
 }
 
 // At run time every component looks whether it has the bit.
-void CGeometryShaderTranslator::MarkLastVertex(CIRBuilder& ir, uint32_t mark)
+void CVec4GeometryShaderTranslator::MarkLastVertex(CIRBuilder& ir, uint32_t mark)
 {
     const uint32_t bits = dispatch_.emits.BitsOfMark();
     if (dispatch_.emits.isCounted) {
@@ -110,7 +110,7 @@ void CGeometryShaderTranslator::MarkLastVertex(CIRBuilder& ir, uint32_t mark)
     }
 }
 
-void CGeometryShaderTranslator::CutStrip(CIRBuilder& ir)
+void CVec4GeometryShaderTranslator::CutStrip(CIRBuilder& ir)
 {
     if (dispatch_.emits.mark != VertexMark::Cut)
         return;
@@ -127,7 +127,7 @@ void CGeometryShaderTranslator::CutStrip(CIRBuilder& ir)
 // --- The end
 
 // Sixteen bits for each object.
-void CGeometryShaderTranslator::WriteCountIntoHeader(CIRBuilder& ir)
+void CVec4GeometryShaderTranslator::WriteCountIntoHeader(CIRBuilder& ir)
 {
     constexpr uint32_t kCountDword = 2;
     const uint32_t header = context_.writeHeader();
@@ -142,7 +142,7 @@ void CGeometryShaderTranslator::WriteCountIntoHeader(CIRBuilder& ir)
             IRValue(context_.vertexCount()).Channel(0));
 }
 
-void CGeometryShaderTranslator::EndThread(CIRBuilder& ir)
+void CVec4GeometryShaderTranslator::EndThread(CIRBuilder& ir)
 {
     const uint32_t mostInMessage = 14 * HeaderRegisters(), firstMark = dispatch_.FirstRowOfMarks();
     const SGeometryEmits& emits = dispatch_.emits;

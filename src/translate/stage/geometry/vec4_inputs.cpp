@@ -6,7 +6,7 @@
 #include "ir/classes/message/stage_message.h"
 #include "translate/common/flow_control.h"
 #include "translate/stage/geometry/rotation.h"
-#include "translate/stage/geometry/translator.h"
+#include "translate/stage/geometry/vec4_translator.h"
 #include "translate/vec4/operands.h"
 #include "translate/vec4/translator.h"
 
@@ -15,7 +15,7 @@
 namespace OXA {
 
 // They lie above the handles, which the header has in its first two dwords.
-void CGeometryShaderTranslator::ReadInstanceIds(CIRBuilder& ir)
+void CVec4GeometryShaderTranslator::ReadInstanceIds(CIRBuilder& ir)
 {
     constexpr uint32_t kHandleBits = 27;
     const uint32_t ids = context_.instanceId();
@@ -34,7 +34,7 @@ void CGeometryShaderTranslator::ReadInstanceIds(CIRBuilder& ir)
 }
 
 // The hardware turns every other triangle of a strip, where OpenGL counts on the order of its vertices.
-void CGeometryShaderTranslator::RotateInputs(CIRBuilder& ir)
+void CVec4GeometryShaderTranslator::RotateInputs(CIRBuilder& ir)
 {
     const uint32_t strip = dispatch_.hasAdjacency ? 0xC0000 : 0x50000, step = dispatch_.hasAdjacency ? 2 : 1;
     Vec4Operation op(*vec4_, ir);
@@ -58,7 +58,7 @@ void CGeometryShaderTranslator::RotateInputs(CIRBuilder& ir)
     JoinRotated(ir);
 }
 
-void CGeometryShaderTranslator::RotateRegisters(CIRBuilder& ir, uint32_t step)
+void CVec4GeometryShaderTranslator::RotateRegisters(CIRBuilder& ir, uint32_t step)
 {
     const CShaderInputDecl& inputs = *setup.program->inputs;
     const uint32_t pitch = dispatch_.sharesPrimitive ? InputRegistersOfVertex() : inputs.GetMaxNumber() + 1;
@@ -78,7 +78,7 @@ void CGeometryShaderTranslator::RotateRegisters(CIRBuilder& ir, uint32_t step)
 }
 
 // The run has the order of the payload, and an empty register where a vertex has an odd number.
-void CGeometryShaderTranslator::JoinRotated(CIRBuilder& ir)
+void CVec4GeometryShaderTranslator::JoinRotated(CIRBuilder& ir)
 {
     const CShaderInputDecl& inputs = *setup.program->inputs;
     if (!setup.program->use.indexesInputs && !inputs.HasIndexing())
@@ -104,7 +104,7 @@ void CGeometryShaderTranslator::JoinRotated(CIRBuilder& ir)
 
 // --- Inputs that the thread fetches
 
-void CGeometryShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
+void CVec4GeometryShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
 {
     const CShaderInputDecl& inputs = *setup.program->inputs;
     SStageAccess access = {.offset = dispatch_.headerRows};
@@ -141,8 +141,8 @@ void CGeometryShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput&
 }
 
 // Of a vertex for each object, into the header of reads.
-void CGeometryShaderTranslator::LoadHandle(CIRBuilder& ir, CIRArrayElementRead::Handle handle,
-                                           const std::optional<uint32_t>& index)
+void CVec4GeometryShaderTranslator::LoadHandle(CIRBuilder& ir, CIRArrayElementRead::Handle handle,
+                                               const std::optional<uint32_t>& index)
 {
     handle.isPerObject = !dispatch_.isAlone && !dispatch_.sharesPrimitive;
     const uint32_t header = context_.readHeader();
@@ -159,12 +159,12 @@ void CGeometryShaderTranslator::LoadHandle(CIRBuilder& ir, CIRArrayElementRead::
 // --- Handles go back when the last thread of the primitive has read its inputs. The threads count how many
 // are done, at a place that the header names in the dword of the topology.
 
-uint32_t CGeometryShaderTranslator::CountThreads() const
+uint32_t CVec4GeometryShaderTranslator::CountThreads() const
 {
     return dispatch_.isAlone ? dispatch_.instances : (dispatch_.instances + 1) / 2;
 }
 
-void CGeometryShaderTranslator::FindFinishCounter(CIRBuilder& ir)
+void CVec4GeometryShaderTranslator::FindFinishCounter(CIRBuilder& ir)
 {
     constexpr uint32_t kNumberBits = 21, kNumberMask = 0x3FF8; // in the descriptor of the message
     const uint32_t header = context_.counterHeader(), place = context_.counterPlace();
@@ -179,7 +179,7 @@ void CGeometryShaderTranslator::FindFinishCounter(CIRBuilder& ir)
     ir.Op(IROpcode::Vec4And).NoMask().Dst(place).Src(place).Src(IRValue::Immediate(kNumberMask));
 }
 
-void CGeometryShaderTranslator::ReleaseInputs(CIRBuilder& ir)
+void CVec4GeometryShaderTranslator::ReleaseInputs(CIRBuilder& ir)
 {
     Vec4Operation op(*vec4_, ir);
     const bool hasCounter = CountThreads() > 1;

@@ -34,7 +34,7 @@ private:
     // The client has matrices for the vertex stage only.
     uint32_t MatrixRegister(PayloadRow::Table table, uint32_t place)
     {
-        auto& vertex = static_cast<CVertexTranslationContext&>(context);
+        auto& vertex = static_cast<CVec4VertexTranslationContext&>(context);
         return table == PayloadRow::PositionTransform ? vertex.positionTransform(place)
                                                       : vertex.planePosition(place);
     }

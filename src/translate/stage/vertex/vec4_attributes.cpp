@@ -2,7 +2,7 @@
 #include "il/il_state.h"
 #include "ir/program/vec4_contexts.h"
 #include "shader/vertex_compile_state.h"
-#include "translate/stage/vertex/translator.h"
+#include "translate/stage/vertex/vec4_translator.h"
 #include "translate/vec4/translator.h"
 
 namespace OXA {
@@ -35,7 +35,7 @@ void Scale(CIRBuilder& ir, uint32_t reg, uint8_t mask, float factor)
 
 } // namespace
 
-void CVertexShaderTranslator::ConvertAttributes(CIRBuilder& ir)
+void CVec4VertexShaderTranslator::ConvertAttributes(CIRBuilder& ir)
 {
     for (uint32_t i = 0; i < SVertexCompileState::kAttributes; ++i) {
         const auto& [isConverted, format] = state_.attributes[i];
@@ -50,7 +50,8 @@ void CVertexShaderTranslator::ConvertAttributes(CIRBuilder& ir)
     }
 }
 
-void CVertexShaderTranslator::ConvertFixedPoint(CIRBuilder& ir, uint32_t input, SVertexAttributeFormat format)
+void CVec4VertexShaderTranslator::ConvertFixedPoint(CIRBuilder& ir, uint32_t input,
+                                                    SVertexAttributeFormat format)
 {
     const uint32_t reg = context_.inputs(input);
     const uint8_t mask =
@@ -63,7 +64,7 @@ void CVertexShaderTranslator::ConvertFixedPoint(CIRBuilder& ir, uint32_t input, 
 
 // 10, 10, 10 and 2 bits that arrive in x. Each field goes to the top of its component, and from there to
 // the bottom, which extends its sign.
-void CVertexShaderTranslator::UnpackInteger(CIRBuilder& ir, uint32_t input, SVertexAttributeFormat format)
+void CVec4VertexShaderTranslator::UnpackInteger(CIRBuilder& ir, uint32_t input, SVertexAttributeFormat format)
 {
     const uint32_t reg = context_.inputs(input);
     const uint32_t distance = context_.scratchValue();
@@ -93,7 +94,8 @@ void CVertexShaderTranslator::UnpackInteger(CIRBuilder& ir, uint32_t input, SVer
 }
 
 // The same fields, which the hardware took apart: as floats when they are normalised.
-void CVertexShaderTranslator::ConvertInteger(CIRBuilder& ir, uint32_t input, SVertexAttributeFormat format)
+void CVec4VertexShaderTranslator::ConvertInteger(CIRBuilder& ir, uint32_t input,
+                                                 SVertexAttributeFormat format)
 {
     const uint32_t reg = context_.inputs(input);
     const uint32_t value = context_.scratchValue();

@@ -1,10 +1,10 @@
-#include "passes/regalloc/value_moves.h"
+#include "passes/regalloc/scan/value_moves.h"
 
 #include "ir/program/translation_context.h"
 #include "passes/base/program_walks.h"
 #include "passes/regalloc/input_moves.h"
-#include "passes/regalloc/isolate_phis.h"
 #include "passes/regalloc/register_places.h"
+#include "passes/regalloc/scan/isolate_phis.h"
 
 #include <algorithm>
 

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "passes/base/pass.h"
-#include "passes/regalloc/merge_webs.h"
+#include "passes/regalloc/scan/merge_webs.h"
 
 namespace OXA {
 

@@ -3,14 +3,14 @@
 #include "ir/classes/alu/field_write.h"
 #include "ir/classes/alu/register_arrays.h"
 #include "ir/classes/message/stage_message.h"
-#include "translate/stage/hull/translator.h"
+#include "translate/stage/hull/vec4_translator.h"
 #include "translate/vec4/operands.h"
 
 #include <algorithm>
 
 namespace OXA {
 
-void CHullShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
+void CVec4HullShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
 {
     if (dispatch_.inputPoints == 0 || dispatch_.inputs == 0)
         return op.Refuse();
@@ -44,7 +44,7 @@ void CHullShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& inp
 }
 
 // Into the dwords of both objects.
-void CHullShaderTranslator::ReadHandle(CIRBuilder& ir, uint32_t header, uint32_t point, uint32_t into)
+void CVec4HullShaderTranslator::ReadHandle(CIRBuilder& ir, uint32_t header, uint32_t point, uint32_t into)
 {
     ir.Op(IROpcode::ArrayElementRead, {.arrayRegisters = hull_.inputHandleCount})
         .NoMask()
@@ -55,7 +55,7 @@ void CHullShaderTranslator::ReadHandle(CIRBuilder& ir, uint32_t header, uint32_t
 }
 
 // A message takes two of them.
-void CHullShaderTranslator::ReleaseHandles(CIRBuilder& ir)
+void CVec4HullShaderTranslator::ReleaseHandles(CIRBuilder& ir)
 {
     constexpr uint32_t kThreadElement = 2, kControlDword = 5;
     const uint32_t nothing = hull_.translated.Take(1);
@@ -88,7 +88,7 @@ void CHullShaderTranslator::ReleaseHandles(CIRBuilder& ir)
 
 // The last thread of the patch does it. A counter tells: the header says where it lies, for all threads alike
 // beside their own number.
-void CHullShaderTranslator::ReleaseInputs(CIRBuilder& ir)
+void CVec4HullShaderTranslator::ReleaseInputs(CIRBuilder& ir)
 {
     if (dispatch_.threads == 1)
         return ReleaseHandles(ir);

@@ -3,11 +3,11 @@
 #include "ir/program/vec4_contexts.h"
 #include "shader/vertex_compile_state.h"
 #include "translate/stage/vertex/steps.h"
-#include "translate/stage/vertex/translator.h"
+#include "translate/stage/vertex/vec4_translator.h"
 
 namespace OXA {
 
-ErrorCode CVertexShaderTranslator::EmitEpilogue(CIRBlock& block)
+ErrorCode CVec4VertexShaderTranslator::EmitEpilogue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
     if (WritesExtraPosition())
@@ -20,7 +20,7 @@ ErrorCode CVertexShaderTranslator::EmitEpilogue(CIRBlock& block)
 
 // Where the vertex appears on the screen: the payload has the viewport's scale and offset, and the height
 // for a window whose rows count from below.
-void CVertexShaderTranslator::WriteExtraPosition(CIRBuilder& ir)
+void CVec4VertexShaderTranslator::WriteExtraPosition(CIRBuilder& ir)
 {
     constexpr uint8_t kY = 0b0010;
     constexpr uint8_t kXY = 0b0011;

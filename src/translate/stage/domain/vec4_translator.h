@@ -7,14 +7,14 @@
 
 namespace OXA {
 
-class CDomainShaderTranslator : public CVec4StageTranslator
+class CVec4DomainShaderTranslator : public CVec4StageTranslator
 {
 public:
     // Empty without memory. Both states outlive the translator.
-    static RefPtr<CDomainShaderTranslator>
+    static RefPtr<CVec4DomainShaderTranslator>
     Create(const STranslationSetup& setup, const SVertexCompileState& state, const SDomainPatch& patch);
-    CDomainShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
-                            const SDomainPatch& patch);
+    CVec4DomainShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
+                                const SDomainPatch& patch);
 
     ErrorCode DeclarePayloadRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::Domain; }
@@ -33,7 +33,7 @@ private:
     void PrepareReads(CIRBuilder& ir);
 
     const SDomainPatch& patch_;
-    CDomainTranslationContext& context_;
+    CVec4DomainTranslationContext& context_;
 };
 
 } // namespace OXA

@@ -1,4 +1,4 @@
-#include "translate/stage/geometry/translator.h"
+#include "translate/stage/geometry/vec4_translator.h"
 
 #include "il/opcode_table.h"
 #include "ir/classes/alu/field_write.h"
@@ -10,22 +10,22 @@
 
 namespace OXA {
 
-RefPtr<CGeometryShaderTranslator> CGeometryShaderTranslator::Create(const STranslationSetup& setup,
-                                                                    const SVertexCompileState& state,
-                                                                    const SGeometryDispatch& dispatch)
+RefPtr<CVec4GeometryShaderTranslator> CVec4GeometryShaderTranslator::Create(const STranslationSetup& setup,
+                                                                            const SVertexCompileState& state,
+                                                                            const SGeometryDispatch& dispatch)
 {
-    return Initialized(MakeRef<CGeometryShaderTranslator>(setup, state, dispatch));
+    return Initialized(MakeRef<CVec4GeometryShaderTranslator>(setup, state, dispatch));
 }
 
-CGeometryShaderTranslator::CGeometryShaderTranslator(const STranslationSetup& setup,
-                                                     const SVertexCompileState& state,
-                                                     const SGeometryDispatch& dispatch)
+CVec4GeometryShaderTranslator::CVec4GeometryShaderTranslator(const STranslationSetup& setup,
+                                                             const SVertexCompileState& state,
+                                                             const SGeometryDispatch& dispatch)
     : CVec4StageTranslator(setup, state), dispatch_(dispatch),
-      context_(static_cast<CGeometryTranslationContext&>(setup.context))
+      context_(static_cast<CVec4GeometryTranslationContext&>(setup.context))
 {
 }
 
-ErrorCode CGeometryShaderTranslator::Initialize()
+ErrorCode CVec4GeometryShaderTranslator::Initialize()
 {
     Array<SVertexRow> rows;
     ErrorCode status = CVec4StageTranslator::Initialize();
@@ -39,7 +39,7 @@ ErrorCode CGeometryShaderTranslator::Initialize()
     return status;
 }
 
-ErrorCode CGeometryShaderTranslator::ListRows(Array<SVertexRow>& rows) const
+ErrorCode CVec4GeometryShaderTranslator::ListRows(Array<SVertexRow>& rows) const
 {
     constexpr uint32_t kSelectionsAndPosition = 2;
     Array<SVertexRow> all;
@@ -49,14 +49,14 @@ ErrorCode CGeometryShaderTranslator::ListRows(Array<SVertexRow>& rows) const
     return status;
 }
 
-uint32_t CGeometryShaderTranslator::InputRegistersOfVertex() const
+uint32_t CVec4GeometryShaderTranslator::InputRegistersOfVertex() const
 {
     const uint32_t pairs = std::max((setup.program->inputs->GetCount() + 1) / 2, 1u);
     return dispatch_.sharesPrimitive ? pairs : 2 * pairs;
 }
 
 // Each input has a register, or half of one; all together are a run, for programs that choose among them.
-ErrorCode CGeometryShaderTranslator::DeclarePayloadRegisters()
+ErrorCode CVec4GeometryShaderTranslator::DeclarePayloadRegisters()
 {
     ErrorCode status = ErrorCode::Success;
     const auto declare = [&](const SPayloadItem& item, uint32_t reg, uint32_t span = 1) {
@@ -91,7 +91,7 @@ ErrorCode CGeometryShaderTranslator::DeclarePayloadRegisters()
     return status;
 }
 
-ErrorCode CGeometryShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
+ErrorCode CVec4GeometryShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
     const ILOpcode opcode = il.GetHeader().opcode;
     if (IsBehindEnd() || dispatch_.emits.isDropped)
@@ -109,7 +109,7 @@ ErrorCode CGeometryShaderTranslator::TranslateInstruction(const CShaderInstructi
 
 // --- In front of the program
 
-ErrorCode CGeometryShaderTranslator::EmitPrologue(CIRBlock& block)
+ErrorCode CVec4GeometryShaderTranslator::EmitPrologue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
     EmitDenormModeSetup(setup, *this, ir);
@@ -130,7 +130,7 @@ ErrorCode CGeometryShaderTranslator::EmitPrologue(CIRBlock& block)
 }
 
 // The header of all writes, without the numbers of instances, for all channels.
-void CGeometryShaderTranslator::PrepareHeader(CIRBuilder& ir)
+void CVec4GeometryShaderTranslator::PrepareHeader(CIRBuilder& ir)
 {
     constexpr SRegisterField kFields[] = {
         {.dword = 0, .firstBit = 27, .bits = 5, .value = 0},
@@ -150,7 +150,7 @@ void CGeometryShaderTranslator::PrepareHeader(CIRBuilder& ir)
             .Src(header);
 }
 
-ErrorCode CGeometryShaderTranslator::EmitEpilogue(CIRBlock& block)
+ErrorCode CVec4GeometryShaderTranslator::EmitEpilogue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
     if (!isFinished_)

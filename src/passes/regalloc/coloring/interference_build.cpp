@@ -1,4 +1,4 @@
-#include "passes/regalloc/interference_build.h"
+#include "passes/regalloc/coloring/interference_build.h"
 
 #include "ir/classes/control/subroutine.h"
 #include "ir/values/access_collector.h"

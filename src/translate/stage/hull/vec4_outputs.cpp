@@ -4,7 +4,7 @@
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/stage_message.h"
 #include "translate/stage/hull/factor_corrections.h"
-#include "translate/stage/hull/translator.h"
+#include "translate/stage/hull/vec4_translator.h"
 #include "translate/stage/vertex/vec4_path.h"
 
 #include <algorithm>
@@ -17,8 +17,8 @@ constexpr uint32_t kMostInMessage = 14;
 } // namespace
 
 // Components that the objects write, and what their offsets are.
-uint32_t CHullShaderTranslator::HeaderFor(CIRBuilder& ir, uint32_t from, uint32_t mask,
-                                          const std::optional<uint32_t>& offset)
+uint32_t CVec4HullShaderTranslator::HeaderFor(CIRBuilder& ir, uint32_t from, uint32_t mask,
+                                              const std::optional<uint32_t>& offset)
 {
     if (mask == kAllComponents && !offset)
         return from;
@@ -44,8 +44,8 @@ uint32_t CHullShaderTranslator::HeaderFor(CIRBuilder& ir, uint32_t from, uint32_
     return header;
 }
 
-void CHullShaderTranslator::ReadRow(CIRBuilder& ir, uint32_t row, const std::optional<uint32_t>& furtherRows,
-                                    uint32_t into)
+void CVec4HullShaderTranslator::ReadRow(CIRBuilder& ir, uint32_t row,
+                                        const std::optional<uint32_t>& furtherRows, uint32_t into)
 {
     const uint32_t header = HeaderFor(ir, hull_.writeHeader(), kAllComponents, furtherRows);
     ir.Op(IROpcode::Vec4StageRead)
@@ -54,8 +54,9 @@ void CHullShaderTranslator::ReadRow(CIRBuilder& ir, uint32_t row, const std::opt
         .Src(header);
 }
 
-void CHullShaderTranslator::WriteRow(CIRBuilder& ir, uint32_t row, const std::optional<uint32_t>& furtherRows,
-                                     uint32_t mask, uint32_t from)
+void CVec4HullShaderTranslator::WriteRow(CIRBuilder& ir, uint32_t row,
+                                         const std::optional<uint32_t>& furtherRows, uint32_t mask,
+                                         uint32_t from)
 {
     const uint32_t header = HeaderFor(ir, hull_.writeHeader(), mask, furtherRows);
     ir.Op(IROpcode::Vec4StageWritePatched)
@@ -65,8 +66,8 @@ void CHullShaderTranslator::WriteRow(CIRBuilder& ir, uint32_t row, const std::op
 }
 
 // Whole registers, which begin with an even row.
-void CHullShaderTranslator::WriteRun(CIRBuilder& ir, uint32_t header, uint32_t row, bool addsOffset,
-                                     uint32_t first, uint32_t count)
+void CVec4HullShaderTranslator::WriteRun(CIRBuilder& ir, uint32_t header, uint32_t row, bool addsOffset,
+                                         uint32_t first, uint32_t count)
 {
     for (uint32_t i = 0; i < count; i += kMostInMessage) {
         const uint32_t size = std::min(count - i, kMostInMessage);
@@ -80,7 +81,7 @@ void CHullShaderTranslator::WriteRun(CIRBuilder& ir, uint32_t header, uint32_t r
     }
 }
 
-SPatchRegister CHullShaderTranslator::KeepInPatch(CIRBuilder& ir, const SPatchRegister& place)
+SPatchRegister CVec4HullShaderTranslator::KeepInPatch(CIRBuilder& ir, const SPatchRegister& place)
 {
     if (!place.index)
         return place;
@@ -89,14 +90,14 @@ SPatchRegister CHullShaderTranslator::KeepInPatch(CIRBuilder& ir, const SPatchRe
         ChooseNumber(ir, IRValue(*place.index).Channel(0), place.number, dispatch_.CountRows(place.kind))};
 }
 
-void CHullShaderTranslator::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t into)
+void CVec4HullShaderTranslator::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t into)
 {
     const SPatchRegister kept = KeepInPatch(ir, place);
     ReadRow(ir, dispatch_.patch.RowOf(kept), kept.index, into);
 }
 
-void CHullShaderTranslator::WritePatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t from,
-                                               uint8_t mask)
+void CVec4HullShaderTranslator::WritePatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t from,
+                                                   uint8_t mask)
 {
     if (!PatchWrites::CanWait(*this, place)) {
         const SPatchRegister kept = KeepInPatch(ir, place);
@@ -110,14 +111,14 @@ void CHullShaderTranslator::WritePatchRegister(CIRBuilder& ir, const SPatchRegis
     write.components |= mask;
 }
 
-void CHullShaderTranslator::FlushWrites(CIRBuilder& ir)
+void CVec4HullShaderTranslator::FlushWrites(CIRBuilder& ir)
 {
     writes_.Flush([&](uint32_t reg, const PatchWrites::Write& write) {
         WriteRow(ir, SPatchLayout::kFirstConstant + reg, {}, write.components, write.value);
     });
 }
 
-void CHullShaderTranslator::WriteControlPoint(CIRBuilder& ir)
+void CVec4HullShaderTranslator::WriteControlPoint(CIRBuilder& ir)
 {
     const CShaderInOutDecl& outputs = *setup.program->outputs;
     if (outputs.GetCount() == 0) {
@@ -155,7 +156,7 @@ void CHullShaderTranslator::WriteControlPoint(CIRBuilder& ir)
 }
 
 // Phases may share a register, and each writes its own components of it.
-void CHullShaderTranslator::WriteConstants(CIRBuilder& ir)
+void CVec4HullShaderTranslator::WriteConstants(CIRBuilder& ir)
 {
     const CShaderInOutDecl& outputs = *setup.program->outputs;
     const auto isWhole = [&](uint32_t reg) {
@@ -179,8 +180,8 @@ void CHullShaderTranslator::WriteConstants(CIRBuilder& ir)
 }
 
 // The others may read what is written as soon as it can be read here.
-void CHullShaderTranslator::AwaitWrites(CIRBuilder& ir, uint32_t row,
-                                        const std::optional<uint32_t>& furtherRows)
+void CVec4HullShaderTranslator::AwaitWrites(CIRBuilder& ir, uint32_t row,
+                                            const std::optional<uint32_t>& furtherRows)
 {
     const uint32_t written = hull_.translated.Take(1), arrived = hull_.translated.Take(1);
     ReadRow(ir, row, furtherRows, written);
@@ -190,8 +191,8 @@ void CHullShaderTranslator::AwaitWrites(CIRBuilder& ir, uint32_t row,
 
 // --- Tessellation factors
 
-void CHullShaderTranslator::WriteFactors(CIRBuilder& ir, const STessellationFactors& factors,
-                                         const Factors& registers)
+void CVec4HullShaderTranslator::WriteFactors(CIRBuilder& ir, const STessellationFactors& factors,
+                                             const Factors& registers)
 {
     if (!factors.HasAny())
         return;
@@ -213,7 +214,7 @@ void CHullShaderTranslator::WriteFactors(CIRBuilder& ir, const STessellationFact
             WriteRow(ir, row, {}, mask, rows[row]);
 }
 
-void CHullShaderTranslator::WriteFactorsOfPhase(CIRBuilder& ir)
+void CVec4HullShaderTranslator::WriteFactorsOfPhase(CIRBuilder& ir)
 {
     const STessellationFactors factors(*setup.program->outputs);
     Factors registers = {};
@@ -224,7 +225,7 @@ void CHullShaderTranslator::WriteFactorsOfPhase(CIRBuilder& ir)
 }
 
 // OpenGL: the client's driver sends them where the program has none of its own.
-void CHullShaderTranslator::WriteDefaultLevels(CIRBuilder& ir)
+void CVec4HullShaderTranslator::WriteDefaultLevels(CIRBuilder& ir)
 {
     const STessellationFactors factors(*phase_.patchOutputs);
     Vec4Operation op(*vec4_, ir);
@@ -246,7 +247,7 @@ void CHullShaderTranslator::WriteDefaultLevels(CIRBuilder& ir)
 }
 
 // OpenGL: any control point may have written the factors, which lie among the constants of the patch.
-void CHullShaderTranslator::FinishPatch(CIRBuilder& ir)
+void CVec4HullShaderTranslator::FinishPatch(CIRBuilder& ir)
 {
     const STessellationFactors factors = FactorsOfPatch(dispatch_, phase_);
     if (!factors.HasAny())

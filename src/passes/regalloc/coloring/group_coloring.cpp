@@ -1,4 +1,4 @@
-#include "passes/regalloc/group_coloring.h"
+#include "passes/regalloc/coloring/group_coloring.h"
 
 #include "ir/program/translation_context.h"
 #include "passes/regalloc/constant_definitions.h"

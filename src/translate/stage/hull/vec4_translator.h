@@ -9,16 +9,16 @@
 
 namespace OXA {
 
-class CHullShaderTranslator : public CVec4StageTranslator
+class CVec4HullShaderTranslator : public CVec4StageTranslator
 {
 public:
     // Empty without memory. All but the setup outlive the translator.
-    static RefPtr<CHullShaderTranslator> Create(const STranslationSetup& setup,
-                                                const SVertexCompileState& state,
-                                                const SHullDispatch& dispatch, const SHullRole& role,
-                                                const CHullPhase& phase);
-    CHullShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
-                          const SHullDispatch& dispatch, const SHullRole& role, const CHullPhase& phase);
+    static RefPtr<CVec4HullShaderTranslator> Create(const STranslationSetup& setup,
+                                                    const SVertexCompileState& state,
+                                                    const SHullDispatch& dispatch, const SHullRole& role,
+                                                    const CHullPhase& phase);
+    CVec4HullShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
+                              const SHullDispatch& dispatch, const SHullRole& role, const CHullPhase& phase);
 
     ErrorCode DeclarePayloadRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::HullPatch; }
@@ -46,7 +46,7 @@ private:
     void PrepareHeader(CIRBuilder& ir);
     void LoadOutputs(CIRBuilder& ir);
 
-    // patch_memory.cpp: an index that the program computes chooses none of another patch.
+    // vec4_outputs.cpp: an index that the program computes chooses none of another patch.
     SPatchRegister KeepInPatch(CIRBuilder& ir, const SPatchRegister& place);
     void FlushWrites(CIRBuilder& ir);
     uint32_t HeaderFor(CIRBuilder& ir, uint32_t from, uint32_t mask, const std::optional<uint32_t>& offset);
@@ -65,7 +65,7 @@ private:
     void WriteDefaultLevels(CIRBuilder& ir);
     void FinishPatch(CIRBuilder& ir);
 
-    // pulled_inputs.cpp
+    // vec4_inputs.cpp
     void ReadHandle(CIRBuilder& ir, uint32_t header, uint32_t point, uint32_t into);
     void ReleaseInputs(CIRBuilder& ir);
     void ReleaseHandles(CIRBuilder& ir);
@@ -73,7 +73,7 @@ private:
     const SHullDispatch& dispatch_;
     const SHullRole& role_;
     const CHullPhase& phase_;
-    CHullTranslationContext& hull_;
+    CVec4HullTranslationContext& hull_;
     const HullFrame frame_;
     PatchWrites writes_;
 };

@@ -1,4 +1,4 @@
-#include "translate/stage/domain/translator.h"
+#include "translate/stage/domain/vec4_translator.h"
 
 #include "il/il_state.h"
 #include "ir/classes/alu/field_write.h"
@@ -14,21 +14,22 @@ constexpr uint32_t kHandleElement = 3, kPrimitiveElement = 7; // of the second h
 
 } // namespace
 
-RefPtr<CDomainShaderTranslator> CDomainShaderTranslator::Create(const STranslationSetup& setup,
-                                                                const SVertexCompileState& state,
-                                                                const SDomainPatch& patch)
+RefPtr<CVec4DomainShaderTranslator> CVec4DomainShaderTranslator::Create(const STranslationSetup& setup,
+                                                                        const SVertexCompileState& state,
+                                                                        const SDomainPatch& patch)
 {
-    return Initialized(MakeRef<CDomainShaderTranslator>(setup, state, patch));
+    return Initialized(MakeRef<CVec4DomainShaderTranslator>(setup, state, patch));
 }
 
-CDomainShaderTranslator::CDomainShaderTranslator(const STranslationSetup& setup,
-                                                 const SVertexCompileState& state, const SDomainPatch& patch)
+CVec4DomainShaderTranslator::CVec4DomainShaderTranslator(const STranslationSetup& setup,
+                                                         const SVertexCompileState& state,
+                                                         const SDomainPatch& patch)
     : CVec4StageTranslator(setup, state), patch_(patch),
-      context_(static_cast<CDomainTranslationContext&>(setup.context))
+      context_(static_cast<CVec4DomainTranslationContext&>(setup.context))
 {
 }
 
-ErrorCode CDomainShaderTranslator::DeclarePayloadRegisters()
+ErrorCode CVec4DomainShaderTranslator::DeclarePayloadRegisters()
 {
     ErrorCode status = ErrorCode::Success;
     const auto declare = [&](const SPayloadItem& item, uint32_t reg, uint32_t span = 1) {
@@ -50,7 +51,7 @@ ErrorCode CDomainShaderTranslator::DeclarePayloadRegisters()
     return status;
 }
 
-ErrorCode CDomainShaderTranslator::EmitPrologue(CIRBlock& block)
+ErrorCode CVec4DomainShaderTranslator::EmitPrologue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
     EmitDenormModeSetup(setup, *this, ir);
@@ -74,7 +75,7 @@ ErrorCode CDomainShaderTranslator::EmitPrologue(CIRBlock& block)
 // constants that the program chooses at run time.
 
 // Both objects belong to one patch.
-void CDomainShaderTranslator::PrepareReads(CIRBuilder& ir)
+void CVec4DomainShaderTranslator::PrepareReads(CIRBuilder& ir)
 {
     const uint32_t header = context_.readHeader();
     ir.Op(IROpcode::RegisterMove).NoMask().Dst(header).Src(context_.threadHeader());
@@ -84,7 +85,7 @@ void CDomainShaderTranslator::PrepareReads(CIRBuilder& ir)
     WriteHeaderField(ir, header, {.dword = 5, .firstBit = 8, .bits = 24, .value = 0xFF});
 }
 
-void CDomainShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
+void CVec4DomainShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into)
 {
     const bool isConstant = input.kind == ILRegister::PatchConstant;
     const uint32_t registers = isConstant ? patch_.constants : patch_.inputs;
@@ -112,7 +113,7 @@ void CDomainShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput& i
     op.Op(IROpcode::RegisterMove).Dst(into).Src(row);
 }
 
-ErrorCode CDomainShaderTranslator::EmitEpilogue(CIRBlock& block)
+ErrorCode CVec4DomainShaderTranslator::EmitEpilogue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
     EnableAllChannels(ir, context_.threadHeader());

@@ -1,7 +1,7 @@
 // Which registers hold values at the same time, and the search for places that keep them apart.
 #pragma once
 
-#include "passes/regalloc/interference_rows.h"
+#include "passes/regalloc/coloring/interference_rows.h"
 #include "passes/regalloc/register_places.h"
 #include "support/bit_set.h"
 #include "support/sparse_set.h"

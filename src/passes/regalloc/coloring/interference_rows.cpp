@@ -1,4 +1,4 @@
-#include "passes/regalloc/interference_rows.h"
+#include "passes/regalloc/coloring/interference_rows.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,7 +1,7 @@
 // Gives every group of registers a place in the register file, and chooses the ones that must leave it.
 #pragma once
 
-#include "passes/regalloc/interference_graph.h"
+#include "passes/regalloc/coloring/interference_graph.h"
 
 namespace OXA {
 

@@ -1,4 +1,4 @@
-#include "passes/regalloc/interference_graph.h"
+#include "passes/regalloc/coloring/interference_graph.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,4 +1,4 @@
-#include "passes/regalloc/linear_scan.h"
+#include "passes/regalloc/scan/linear_scan.h"
 
 #include "ir/program/translation_context.h"
 #include "ir/spills.h"
@@ -7,13 +7,13 @@
 #include "passes/regalloc/bank_balancing.h"
 #include "passes/regalloc/constant_definitions.h"
 #include "passes/regalloc/input_moves.h"
-#include "passes/regalloc/range_building.h"
-#include "passes/regalloc/range_placement.h"
 #include "passes/regalloc/redundant_reloads.h"
 #include "passes/regalloc/renumbering.h"
+#include "passes/regalloc/scan/range_building.h"
+#include "passes/regalloc/scan/range_placement.h"
+#include "passes/regalloc/scan/value_moves.h"
 #include "passes/regalloc/spill_code.h"
 #include "passes/regalloc/spill_costs.h"
-#include "passes/regalloc/value_moves.h"
 
 #include <algorithm>
 #include <utility>

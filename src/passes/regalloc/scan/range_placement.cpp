@@ -1,4 +1,4 @@
-#include "passes/regalloc/range_placement.h"
+#include "passes/regalloc/scan/range_placement.h"
 
 #include "ir/program/translation_context.h"
 #include "passes/regalloc/constant_definitions.h"

@@ -1,7 +1,7 @@
-#include "passes/regalloc/merge_webs.h"
+#include "passes/regalloc/scan/merge_webs.h"
 
 #include "passes/regalloc/group_building.h"
-#include "passes/regalloc/isolate_phis.h"
+#include "passes/regalloc/scan/isolate_phis.h"
 
 #include <algorithm>
 #include <array>

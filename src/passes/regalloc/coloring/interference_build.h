@@ -1,8 +1,8 @@
 // Finds out which registers of a program hold values at the same time.
 #pragma once
 
+#include "passes/regalloc/coloring/interference_graph.h"
 #include "passes/regalloc/group_building.h"
-#include "passes/regalloc/interference_graph.h"
 #include "passes/regalloc/waiting_registers.h"
 
 namespace OXA {

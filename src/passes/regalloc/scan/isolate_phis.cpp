@@ -1,4 +1,4 @@
-#include "passes/regalloc/isolate_phis.h"
+#include "passes/regalloc/scan/isolate_phis.h"
 
 #include "ir/classes/control/subroutine.h"
 #include "ir/graph/flow_roles.h"

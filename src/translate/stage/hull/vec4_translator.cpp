@@ -1,4 +1,4 @@
-#include "translate/stage/hull/translator.h"
+#include "translate/stage/hull/vec4_translator.h"
 
 #include "ir/classes/alu/field_write.h"
 #include "ir/classes/message/stage_message.h"
@@ -8,24 +8,26 @@
 
 namespace OXA {
 
-RefPtr<CHullShaderTranslator> CHullShaderTranslator::Create(const STranslationSetup& setup,
-                                                            const SVertexCompileState& state,
-                                                            const SHullDispatch& dispatch,
-                                                            const SHullRole& role, const CHullPhase& phase)
+RefPtr<CVec4HullShaderTranslator> CVec4HullShaderTranslator::Create(const STranslationSetup& setup,
+                                                                    const SVertexCompileState& state,
+                                                                    const SHullDispatch& dispatch,
+                                                                    const SHullRole& role,
+                                                                    const CHullPhase& phase)
 {
-    return Initialized(MakeRef<CHullShaderTranslator>(setup, state, dispatch, role, phase));
+    return Initialized(MakeRef<CVec4HullShaderTranslator>(setup, state, dispatch, role, phase));
 }
 
-CHullShaderTranslator::CHullShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
-                                             const SHullDispatch& dispatch, const SHullRole& role,
-                                             const CHullPhase& phase)
+CVec4HullShaderTranslator::CVec4HullShaderTranslator(const STranslationSetup& setup,
+                                                     const SVertexCompileState& state,
+                                                     const SHullDispatch& dispatch, const SHullRole& role,
+                                                     const CHullPhase& phase)
     : CVec4StageTranslator(setup, state), dispatch_(dispatch), role_(role), phase_(phase),
-      hull_(static_cast<CHullTranslationContext&>(setup.context)), frame_{dispatch, role,
-                                                                          hull_.controlPointId()}
+      hull_(static_cast<CVec4HullTranslationContext&>(setup.context)), frame_{dispatch, role,
+                                                                              hull_.controlPointId()}
 {
 }
 
-ErrorCode CHullShaderTranslator::DeclarePayloadRegisters()
+ErrorCode CVec4HullShaderTranslator::DeclarePayloadRegisters()
 {
     ErrorCode status = ErrorCode::Success;
     const auto declare = [&](const SPayloadItem& item, uint32_t reg, uint32_t span = 1) {
@@ -56,7 +58,7 @@ ErrorCode CHullShaderTranslator::DeclarePayloadRegisters()
 // --- Around the program
 
 // The thread's number lies in its header, and is 0 where a patch has no others.
-void CHullShaderTranslator::LoadPointNumbers(CIRBuilder& ir)
+void CVec4HullShaderTranslator::LoadPointNumbers(CIRBuilder& ir)
 {
     constexpr uint32_t kThreadElement = 2, kMostThreads = 0x7F;
     const uint32_t firstBit = setup.generation == Generation::FamA ? 16 : 17;
@@ -80,7 +82,7 @@ void CHullShaderTranslator::LoadPointNumbers(CIRBuilder& ir)
 }
 
 // Of all messages. Both objects have the same patch.
-void CHullShaderTranslator::PrepareHeader(CIRBuilder& ir)
+void CVec4HullShaderTranslator::PrepareHeader(CIRBuilder& ir)
 {
     const uint32_t header = hull_.writeHeader(), thread = hull_.threadHeader();
     ir.Op(IROpcode::FieldWriteRegister)
@@ -92,7 +94,7 @@ void CHullShaderTranslator::PrepareHeader(CIRBuilder& ir)
     EnableAllChannels(ir, header);
 }
 
-void CHullShaderTranslator::LoadOutputs(CIRBuilder& ir)
+void CVec4HullShaderTranslator::LoadOutputs(CIRBuilder& ir)
 {
     const CShaderInOutDecl& outputs = *setup.program->outputs;
     for (uint32_t reg = 0; outputs.GetCount() != 0 && reg <= outputs.GetMaxNumber(); ++reg) {
@@ -105,7 +107,7 @@ void CHullShaderTranslator::LoadOutputs(CIRBuilder& ir)
     }
 }
 
-ErrorCode CHullShaderTranslator::EmitPrologue(CIRBlock& block)
+ErrorCode CVec4HullShaderTranslator::EmitPrologue(CIRBlock& block)
 {
     constexpr uint32_t kPrimitiveElement = 1;
     CIRBuilder ir(block, setup.simdMode);
@@ -127,7 +129,7 @@ ErrorCode CHullShaderTranslator::EmitPrologue(CIRBlock& block)
     return ir.Status();
 }
 
-ErrorCode CHullShaderTranslator::EmitEpilogue(CIRBlock& block)
+ErrorCode CVec4HullShaderTranslator::EmitEpilogue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
     Vec4Operation op(*vec4_, ir);
@@ -155,7 +157,7 @@ ErrorCode CHullShaderTranslator::EmitEpilogue(CIRBlock& block)
 }
 
 // OpenGL's programs wait in the middle for what the others write.
-ErrorCode CHullShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
+ErrorCode CVec4HullShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
     if (writes_.HinderedBy(il))

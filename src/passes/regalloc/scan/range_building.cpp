@@ -1,4 +1,4 @@
-#include "passes/regalloc/range_building.h"
+#include "passes/regalloc/scan/range_building.h"
 
 #include "ir/program/translation_context.h"
 #include "ir/values/access_collector.h"

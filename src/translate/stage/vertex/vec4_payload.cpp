@@ -3,7 +3,7 @@
 #include "ir/program/vec4_contexts.h"
 #include "shader/vertex_compile_state.h"
 #include "translate/payload_registers.h"
-#include "translate/stage/vertex/translator.h"
+#include "translate/stage/vertex/vec4_translator.h"
 
 namespace OXA {
 namespace {
@@ -11,7 +11,7 @@ namespace {
 class Payload
 {
 public:
-    explicit Payload(CVertexTranslationContext& context) : context_(context) {}
+    explicit Payload(CVec4VertexTranslationContext& context) : context_(context) {}
 
     void Declare(PayloadKind kind, uint32_t reg, uint32_t index = 0, uint32_t span = 1)
     {
@@ -41,12 +41,12 @@ public:
     ErrorCode status = ErrorCode::Success;
 
 private:
-    CVertexTranslationContext& context_;
+    CVec4VertexTranslationContext& context_;
 };
 
 } // namespace
 
-ErrorCode CVertexShaderTranslator::DeclarePayloadRegisters()
+ErrorCode CVec4VertexShaderTranslator::DeclarePayloadRegisters()
 {
     constexpr uint32_t kBytesInRegister = 32;
     constexpr uint32_t kMatrixRegisters = 2;

@@ -13,15 +13,15 @@ namespace OXA {
 
 struct SStageAccess;
 
-class CGeometryShaderTranslator : public CVec4StageTranslator
+class CVec4GeometryShaderTranslator : public CVec4StageTranslator
 {
 public:
     // Empty without memory. Both states outlive the translator.
-    static RefPtr<CGeometryShaderTranslator> Create(const STranslationSetup& setup,
-                                                    const SVertexCompileState& state,
-                                                    const SGeometryDispatch& dispatch);
-    CGeometryShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
-                              const SGeometryDispatch& dispatch);
+    static RefPtr<CVec4GeometryShaderTranslator> Create(const STranslationSetup& setup,
+                                                        const SVertexCompileState& state,
+                                                        const SGeometryDispatch& dispatch);
+    CVec4GeometryShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
+                                  const SGeometryDispatch& dispatch);
 
     ErrorCode Initialize() override;
     ErrorCode DeclarePayloadRegisters() override;
@@ -68,7 +68,7 @@ private:
     static constexpr uint32_t kTopologyDword = 2; // of the thread's header
 
     const SGeometryDispatch& dispatch_;
-    CGeometryTranslationContext& context_;
+    CVec4GeometryTranslationContext& context_;
     uint32_t rowsOfVertex_ = 0;
     uint32_t emitted_ = 0; // while they are counted here
     Array<uint32_t> knownMarks_;

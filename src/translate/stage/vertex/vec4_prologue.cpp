@@ -2,13 +2,13 @@
 #include "il/il_state.h"
 #include "ir/program/vec4_contexts.h"
 #include "shader/vertex_compile_state.h"
-#include "translate/stage/vertex/translator.h"
 #include "translate/stage/vertex/vec4_path.h"
+#include "translate/stage/vertex/vec4_translator.h"
 
 #include <bit>
 
 namespace OXA {
-ErrorCode CVertexShaderTranslator::EmitPrologue(CIRBlock& block)
+ErrorCode CVec4VertexShaderTranslator::EmitPrologue(CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
     EmitDenormModeSetup(setup, *this, ir);
@@ -30,7 +30,7 @@ ErrorCode CVertexShaderTranslator::EmitPrologue(CIRBlock& block)
 }
 
 // The payload says for each input in a byte whether it holds integers that the program wants as floats.
-void CVertexShaderTranslator::FixInputs(CIRBuilder& ir)
+void CVec4VertexShaderTranslator::FixInputs(CIRBuilder& ir)
 {
     struct Code
     {
@@ -59,7 +59,7 @@ void CVertexShaderTranslator::FixInputs(CIRBuilder& ir)
 }
 
 // The hardware counts from 0 in each draw call.
-void CVertexShaderTranslator::AddVertexId(CIRBuilder& ir)
+void CVec4VertexShaderTranslator::AddVertexId(CIRBuilder& ir)
 {
     const SSystemValueInput& input = setup.program->vertexId;
     const uint32_t channels = static_cast<uint32_t>(input.channels);
@@ -73,7 +73,7 @@ void CVertexShaderTranslator::AddVertexId(CIRBuilder& ir)
 }
 
 // The run that an index reads must hold what the steps before this one made of the inputs.
-void CVertexShaderTranslator::JoinIndexedInputs(CIRBuilder& ir)
+void CVec4VertexShaderTranslator::JoinIndexedInputs(CIRBuilder& ir)
 {
     const bool areChanged = (IsOpenGL() && (FixesInputs() || state_.ConvertsAttributes())) || AddsVertexId();
     if (!areChanged)
@@ -85,7 +85,7 @@ void CVertexShaderTranslator::JoinIndexedInputs(CIRBuilder& ir)
             join.Src(context_.inputs(i));
 }
 
-void CVertexShaderTranslator::SetOutputDefaults(CIRBuilder& ir)
+void CVec4VertexShaderTranslator::SetOutputDefaults(CIRBuilder& ir)
 {
     const CShaderInOutDecl& outputs = *setup.program->outputs;
     for (uint32_t i = 0; i <= outputs.GetMaxNumber(); ++i) {

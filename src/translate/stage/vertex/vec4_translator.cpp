@@ -1,0 +1,38 @@
+#include "translate/stage/vertex/vec4_translator.h"
+
+#include "il/il_state.h"
+#include "ir/program/vec4_contexts.h"
+#include "shader/vertex_compile_state.h"
+#include "translate/payload_registers.h"
+#include "translate/vec4/translator.h"
+
+namespace OXA {
+RefPtr<CVec4VertexShaderTranslator> CVec4VertexShaderTranslator::Create(const STranslationSetup& setup,
+                                                                        const SVertexCompileState& state)
+{
+    return Initialized(MakeRef<CVec4VertexShaderTranslator>(setup, state));
+}
+
+CVec4VertexShaderTranslator::CVec4VertexShaderTranslator(const STranslationSetup& setup,
+                                                         const SVertexCompileState& state)
+    : CVec4StageTranslator(setup, state), context_(static_cast<CVec4VertexTranslationContext&>(setup.context))
+{
+}
+
+bool CVec4VertexShaderTranslator::FixesInputs() const
+{
+    return state_.fixesInputs && setup.hardware.Has(Workaround::VertexFormatFixUp);
+}
+
+bool CVec4VertexShaderTranslator::AddsVertexId() const
+{
+    return state_.addsVertexId && setup.program->vertexId.isDeclared;
+}
+
+// The threads of later generations don't bring what it takes.
+bool CVec4VertexShaderTranslator::WritesExtraPosition() const
+{
+    return state_.writesExtraPosition && setup.generation <= Generation::FamB;
+}
+
+} // namespace OXA
