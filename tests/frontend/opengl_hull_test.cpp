@@ -333,39 +333,41 @@ TEST(OpenGLHull, PredicatesChooseWhoWritesForThePatch)
 TEST(OpenGLHull, IndicesChooseRegistersOfTheirPatch)
 {
     constexpr uint32_t kConstants = 3, kPoints = 2, kRows = 2 + kConstants + 1 + 2 * kPoints;
-    for (const RenderCoreFamily family : kFamilies) {
-        HullClient client(family);
-        client.program->DeclareInputControlPointCount(kPoints);
-        client.program->DeclareOutputControlPointCount(kPoints);
-        client.program->DeclareOutputControlPointID();
-        client.program->DeclarePrimitiveID();
-        client.program->DeclareTemporaryRegister(0);
-        client.program->DeclareInput(0, Usage::None, Mask::XYZW);
-        client.program->DeclareOutput(0, Usage::None, 0, Mask::XYZW);
-        for (uint32_t reg = 0; reg < kConstants; ++reg)
-            client.program->DeclarePatchConstant(reg, Usage::None, Mask::XYZW);
-        client.Write(R"(
-            Move o0 = v0@[point0.x]
-            Move r0.x = primitive0
-            If.Zero point0.x
-                Move shared2 = (5.0, 6.0, 7.0, 8.0)
-                Move shared0 = shared1[r0.x]
-                Move shared1[r0.x] = (1.0, 2.0, 3.0, 4.0)
-            EndIf
-            EndProgram)");
-        ASSERT_TRUE(client.Compile());
-        for (const uint32_t chosen : {0u, 1u, 77u, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFF0u}) {
-            ControlPoints points = MakePoints(kPoints, 1);
-            points.primitive = chosen;
-            const Rows patch = client.Run(points);
-            EXPECT_LE(patch.size(), kRows);
-            if (chosen != 0) {
-                EXPECT_THAT(RowAt(patch, 2), ElementsAre(5, 6, 7, 8));
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t chosen : {0u, 1u, 5u, 77u, 0x10000000u, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFF0u})
+            for (const bool isKnown : {false, true}) { // to the compiler, which then knows the row
+                SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(family) << ", " << chosen);
+                HullClient client(family);
+                client.program->DeclareInputControlPointCount(kPoints);
+                client.program->DeclareOutputControlPointCount(kPoints);
+                client.program->DeclareOutputControlPointID();
+                client.program->DeclarePrimitiveID();
+                client.program->DeclareTemporaryRegister(0);
+                client.program->DeclareInput(0, Usage::None, Mask::XYZW);
+                client.program->DeclareOutput(0, Usage::None, 0, Mask::XYZW);
+                for (uint32_t reg = 0; reg < kConstants; ++reg)
+                    client.program->DeclarePatchConstant(reg, Usage::None, Mask::XYZW);
+                client.Write((isKnown ? "MoveInt r0.x = " + std::to_string(static_cast<int32_t>(chosen))
+                                      : "Move r0.x = primitive0") +
+                             R"(
+                    Move o0 = v0@[point0.x]
+                    If.Zero point0.x
+                        Move shared2 = (5.0, 6.0, 7.0, 8.0)
+                        Move shared0 = shared1[r0.x]
+                        Move shared1[r0.x] = (1.0, 2.0, 3.0, 4.0)
+                    EndIf
+                    EndProgram)");
+                ASSERT_TRUE(client.Compile());
+                ControlPoints points = MakePoints(kPoints, 1);
+                points.primitive = chosen;
+                const Rows patch = client.Run(points);
+                EXPECT_LE(patch.size(), kRows);
+                if (chosen != 0) {
+                    EXPECT_THAT(RowAt(patch, 2), ElementsAre(5, 6, 7, 8));
+                }
+                EXPECT_THAT(RowAt(patch, chosen == 0 ? 3 : 4), ElementsAre(1, 2, 3, 4));
+                EXPECT_EQ(RowAt(patch, 6 + 2 * (kPoints - 1)), Numbers(kPoints - 1, 0));
             }
-            EXPECT_THAT(RowAt(patch, chosen == 0 ? 3 : 4), ElementsAre(1, 2, 3, 4));
-            EXPECT_EQ(RowAt(patch, 6 + 2 * (kPoints - 1)), Numbers(kPoints - 1, 0));
-        }
-    }
 }
 
 TEST(OpenGLHull, SubroutinesWriteForThePatch)

@@ -7,6 +7,8 @@
 #include "translate/stage/hull/scalar_translator.h"
 #include "translate/stage/vertex/scalar_path.h"
 
+#include <algorithm>
+
 namespace OXA {
 namespace {
 
@@ -16,9 +18,10 @@ constexpr uint32_t kFirstComponentBit = 16; // in the number that chooses compon
 
 SPatchRegister CScalarHullShaderTranslator::KeepInPatch(ScalarOperation& op, const SPatchRegister& place)
 {
+    const uint32_t rows = dispatch_.CountRows(place.kind);
     if (!place.index)
-        return place;
-    return {place.kind, 0, ChooseNumber(op, *place.index, place.number, dispatch_.CountRows(place.kind))};
+        return {place.kind, std::min(place.number, rows - 1), {}};
+    return {place.kind, 0, ChooseNumber(op, *place.index, place.number, rows)};
 }
 
 void CScalarHullShaderTranslator::ReadPatchRegister(ScalarOperation& op, const SPatchRegister& place,
@@ -31,9 +34,10 @@ void CScalarHullShaderTranslator::ReadPatchRegister(ScalarOperation& op, const S
 void CScalarHullShaderTranslator::WritePatchRegister(ScalarOperation& op, const SPatchRegister& place,
                                                      uint32_t from, uint8_t mask)
 {
-    if (!PatchWrites::CanWait(*this, place))
-        return WriteRegister(op, KeepInPatch(op, place), from, mask);
-    PatchWrites::Write& write = writes_.Of(place);
+    const SPatchRegister kept = KeepInPatch(op, place);
+    if (!PatchWrites::CanWait(*this, kept))
+        return WriteRegister(op, kept, from, mask);
+    PatchWrites::Write& write = writes_.Of(kept);
     if (write.components == 0)
         write.value = op.NewValue();
     op.Op(IROpcode::Vec4Move).Dst({write.value, mask, IRDataType::S32}).Src(from);

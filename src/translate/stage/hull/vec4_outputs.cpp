@@ -83,11 +83,10 @@ void CVec4HullShaderTranslator::WriteRun(CIRBuilder& ir, uint32_t header, uint32
 
 SPatchRegister CVec4HullShaderTranslator::KeepInPatch(CIRBuilder& ir, const SPatchRegister& place)
 {
+    const uint32_t rows = dispatch_.CountRows(place.kind);
     if (!place.index)
-        return place;
-    return {
-        place.kind, 0,
-        ChooseNumber(ir, IRValue(*place.index).Channel(0), place.number, dispatch_.CountRows(place.kind))};
+        return {place.kind, std::min(place.number, rows - 1), {}};
+    return {place.kind, 0, ChooseNumber(ir, IRValue(*place.index).Channel(0), place.number, rows)};
 }
 
 void CVec4HullShaderTranslator::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t into)
@@ -99,11 +98,10 @@ void CVec4HullShaderTranslator::ReadPatchRegister(CIRBuilder& ir, const SPatchRe
 void CVec4HullShaderTranslator::WritePatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t from,
                                                    uint8_t mask)
 {
-    if (!PatchWrites::CanWait(*this, place)) {
-        const SPatchRegister kept = KeepInPatch(ir, place);
+    const SPatchRegister kept = KeepInPatch(ir, place);
+    if (!PatchWrites::CanWait(*this, kept))
         return WriteRow(ir, dispatch_.patch.RowOf(kept), kept.index, mask, from);
-    }
-    PatchWrites::Write& write = writes_.Of(place);
+    PatchWrites::Write& write = writes_.Of(kept);
     const bool isFirst = write.components == 0;
     if (isFirst)
         write.value = hull_.translated.Take(1);
