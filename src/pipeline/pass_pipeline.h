@@ -29,14 +29,19 @@ struct SThreadGroup
     bool swapsXAndY = false;
 };
 
-// Sees the program after every step that ran, and may leave steps out. For tests and for looking into a
-// compile.
+class CPipelineRun;
+
+// Sees the program after every step that ran, and may leave steps out, or do them itself. For tests and for
+// looking into a compile.
 class IPipelineObserver
 {
 public:
     virtual ~IPipelineObserver() = default;
-    virtual bool MayRun(const char*) { return true; }
+    virtual bool MayRun(const char* /*step*/, CPipelineRun&) { return true; }
     virtual void AfterStep(const char* step, const CIRProgram& program) = 0;
+
+    // Sees all compiles that have none of their own. Only tests set it.
+    static inline IPipelineObserver* ofAllCompiles = nullptr;
 };
 
 struct SPipelineRequest
@@ -55,7 +60,7 @@ struct SPipelineRequest
     bool isPlainPixelShader = false; // writes one colour, as the program computes it
     bool savesForSimd16 = false;     // that compile goes on from this one's program
 
-    IPipelineObserver* observer = nullptr;
+    IPipelineObserver* observer = IPipelineObserver::ofAllCompiles;
 };
 
 struct SPipelineResult

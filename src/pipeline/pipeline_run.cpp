@@ -87,7 +87,7 @@ bool CPipelineRun::IsShortPixelShader() const
 
 bool CPipelineRun::RunStep(const SPipelineStep& step)
 {
-    if (!step.isWanted(*this) || (request.observer && !request.observer->MayRun(step.name)))
+    if (!step.isWanted(*this) || (request.observer && !request.observer->MayRun(step.name, *this)))
         return false;
     step.run(*this);
     if (request.observer && Ok(status))

@@ -222,7 +222,7 @@ constexpr SPipelineStep kMotion[] = {
 constexpr SPipelineStep kBudget[] = {
     // The narrower kernel that moved the code has told them, and uses may be unknown here.
     Step("inputs read",              Pixel && !MovedBefore,                                MarkInputsRead),
-    Step("linear scan",              Always,                                               ConsiderLinearScan),
+    Step("linear scan wanted",       Always,                                               ConsiderLinearScan),
     Step("single-block allocator",   Always,                                               ConsiderSingleBlockAllocator),
     Step("links off",                !OpenCL && !Has<ControlFlow>,                         SwitchOff<LinkBlocks>),
     // They stay from a narrower kernel that moved the code.

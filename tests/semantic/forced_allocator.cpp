@@ -1,80 +1,58 @@
 #include "semantic/forced_allocator.h"
 
-#include "pipeline/pipeline_run.h"
+#include "pipeline/pipeline_steps.h"
 
 #include <gtest/gtest.h>
+#include <string_view>
 
-namespace OXA {
-namespace {
+namespace OXA::TestTools {
 
-using TestTools::Allocator;
-
-Allocator g_allocator = Allocator::AsUsual;
-uint32_t g_tried = 0; // programs that a fast allocator began with
-uint32_t g_placed = 0;
-
-} // namespace
-
-// The linker sends the pipeline's steps through here, see CMakeLists.txt.
-#define CONSIDER_LINEAR_SCAN "_ZN3OXA18ConsiderLinearScanERNS_12CPipelineRunE"
-#define CONSIDER_SINGLE_BLOCK "_ZN3OXA28ConsiderSingleBlockAllocatorERNS_12CPipelineRunE"
-#define SCAN_LINEARLY "_ZN3OXA12ScanLinearlyERNS_12CPipelineRunE"
-
-void RealConsiderLinearScan(CPipelineRun&) asm("__real_" CONSIDER_LINEAR_SCAN);
-void RealConsiderSingleBlock(CPipelineRun&) asm("__real_" CONSIDER_SINGLE_BLOCK);
-void RealScanLinearly(CPipelineRun&) asm("__real_" SCAN_LINEARLY);
-void WrappedConsiderLinearScan(CPipelineRun&) asm("__wrap_" CONSIDER_LINEAR_SCAN);
-void WrappedConsiderSingleBlock(CPipelineRun&) asm("__wrap_" CONSIDER_SINGLE_BLOCK);
-void WrappedScanLinearly(CPipelineRun&) asm("__wrap_" SCAN_LINEARLY);
-
-void WrappedConsiderLinearScan(CPipelineRun& run)
+ForcedAllocator::ForcedAllocator(Allocator allocator) : allocator_(allocator), other_(ofAllCompiles)
 {
-    if (g_allocator == Allocator::AsUsual)
-        RealConsiderLinearScan(run);
-    else
-        run.usesLinearScan = g_allocator == Allocator::LinearScan && run.program.functions.Size() == 1;
+    ofAllCompiles = this;
 }
 
-void WrappedConsiderSingleBlock(CPipelineRun& run)
+ForcedAllocator::~ForcedAllocator() { ofAllCompiles = other_; }
+
+// The steps that choose an allocator are done here.
+bool ForcedAllocator::MayRun(const char* name, CPipelineRun& run)
 {
-    if (g_allocator == Allocator::AsUsual)
-        RealConsiderSingleBlock(run);
-    else
-        run.usesSingleBlockAllocator = g_allocator == Allocator::SingleBlock && run.IsSingleBlock();
+    const std::string_view step = name;
+    if (step == "linear scan wanted") {
+        run.usesLinearScan = allocator_ == Allocator::LinearScan && run.program.functions.Size() == 1;
+    } else if (step == "single-block allocator") {
+        run.usesSingleBlockAllocator = allocator_ == Allocator::SingleBlock && run.IsSingleBlock();
+    } else if (step == "linear scan") {
+        if (run.ColorsGraph())
+            return false;
+        ScanLinearly(run);
+        ++tried_;
+        placed_ += !run.ColorsGraph();
+        AfterStep(name, run.program);
+    } else {
+        return !other_ || other_->MayRun(name, run);
+    }
+    return false;
 }
 
-void WrappedScanLinearly(CPipelineRun& run)
+void ForcedAllocator::AfterStep(const char* step, const CIRProgram& program)
 {
-    if (g_allocator != Allocator::AsUsual && run.ColorsGraph())
-        return;
-    RealScanLinearly(run);
-    ++g_tried;
-    g_placed += !run.ColorsGraph();
+    if (other_)
+        other_->AfterStep(step, program);
 }
-
-namespace TestTools {
-
-ForcedAllocator::ForcedAllocator(Allocator allocator)
-{
-    g_allocator = allocator;
-    g_tried = g_placed = 0;
-}
-
-ForcedAllocator::~ForcedAllocator() { g_allocator = Allocator::AsUsual; }
 
 void ForcedAllocator::ExpectPlaces() const
 {
-    EXPECT_EQ(g_tried != 0, g_allocator != Allocator::GraphColoring);
+    EXPECT_EQ(tried_ != 0, allocator_ != Allocator::GraphColoring);
     // A program that doesn't fit doesn't do so for any target, and small samples may have several.
     constexpr uint32_t kFewPrograms = 100;
-    EXPECT_LE(g_tried - g_placed, g_tried / 5 + kFewPrograms) << g_placed << " of " << g_tried;
+    EXPECT_LE(tried_ - placed_, tried_ / 5 + kFewPrograms) << placed_ << " of " << tried_;
 }
 
 std::ostream& operator<<(std::ostream& stream, Allocator allocator)
 {
-    constexpr const char* kNames[] = {"AsUsual", "LinearScan", "SingleBlock", "GraphColoring"};
+    constexpr const char* kNames[] = {"LinearScan", "SingleBlock", "GraphColoring"};
     return stream << kNames[static_cast<uint32_t>(allocator)];
 }
 
-} // namespace TestTools
-} // namespace OXA
+} // namespace OXA::TestTools
