@@ -46,13 +46,13 @@ protected:
     ErrorCode EmitEpilogue(CIRBlock& block) override;
 
 private:
-    // inputs.cpp
+    // scalar_inputs.cpp
     void ListInputRegisters(uint32_t vertex, Array<uint32_t>& registers, ErrorCode& status);
     uint32_t LoadSharedHandle(ScalarOperation& op, uint32_t vertex);
     void RotateInputs(ScalarOperation& op);
     void TurnSharedHandles(ScalarOperation& op, uint32_t step);
 
-    // emits.cpp
+    // scalar_emits.cpp
     void StartCounting(ScalarOperation& op);
     void EmitVertex(ScalarVertexPath& path, uint32_t stream);
     void WriteCountedVertex(ScalarVertexPath& path);

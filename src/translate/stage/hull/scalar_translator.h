@@ -50,11 +50,11 @@ private:
     void LoadOutputs(ScalarOperation& op);
     bool IsOpenGL() const { return setup.client == COMPILER_CLIENT_TYPE::OpenGL; }
 
-    // inputs.cpp
+    // scalar_inputs.cpp
     void DeclareInputs(ErrorCode& status);
     uint32_t InputRegister(uint32_t place);
 
-    // outputs.cpp: an index that the program computes chooses none of another patch.
+    // scalar_outputs.cpp: an index that the program computes chooses none of another patch.
     SPatchRegister KeepInPatch(ScalarOperation& op, const SPatchRegister& place);
     void WriteRegister(ScalarOperation& op, const SPatchRegister& place, uint32_t from, uint8_t mask);
     void FlushWrites(ScalarOperation& op);
