@@ -91,7 +91,7 @@ struct Figures
 class Watcher : public IPipelineObserver
 {
 public:
-    bool MayRun(const char* step) override
+    bool MayRun(const char* step, CPipelineRun&) override
     {
         start_ = Now();
         return !leftOut || std::strcmp(step, leftOut) != 0;
