@@ -6,134 +6,186 @@
 #include "ilrewrite/rewrites.h"
 #include "support/opcode_table.h"
 
+#include <algorithm>
+
 namespace OXA {
 namespace {
 
 using Op = ILOpcode;
 
-// What a result becomes, or a source.
 struct Width
 {
-    uint8_t bits = 0; // 0: it stays as it is
+    uint8_t bits = 0; // 0: not an integer, or one that lies in its range
     bool isSigned = false;
-    bool saturates = false; // or loses its upper bits
 
-    constexpr uint32_t Mask() const { return (1u << bits) - 1; }
+    constexpr uint32_t Mask() const { return ~0u >> (32 - bits); }
+    constexpr uint32_t Least() const { return isSigned ? ~(Mask() >> 1) : 0; }
+    constexpr uint32_t Most() const { return isSigned ? Mask() >> 1 : Mask(); }
 };
-constexpr Width kAny = {}, kS8 = {8, true}, kU8 = {8, false}, kS16 = {16, true}, kU16 = {16, false};
-constexpr Width Saturated(Width width)
-{
-    width.saturates = true;
-    return width;
-}
+constexpr Width kAny = {}, kS8 = {8, true}, kU8 = {8, false}, kS16 = {16, true}, kU16 = {16, false},
+                kS32 = {32, true}, kU32 = {32, false};
 
 struct NarrowOperation
 {
     Op opcode;
     Op wide;
-    Width width = kAny;
-    Width sources = kAny;      // whose upper bits would change the result
+    Width result = kAny;
+    Width source = kAny;
+    bool extends = false;      // the upper bits of the sources would change the result
+    bool leavesRange = false;  // the result has to be brought back to its width
+    bool saturates = false;    // whether the program asks for it or not
     uint32_t kept = ~0u;       // bits of the source that count
     uint32_t set = 0;          // bits of the source that are taken for set
     int32_t added = 0;         // to the result
     bool forModifiers = false; // the hardware knows the operation, but not those of the narrow number
 };
+
+constexpr NarrowOperation CountIn(Op opcode, Op wide, uint32_t kept, uint32_t set, int32_t added)
+{
+    return {.opcode = opcode, .wide = wide, .kept = kept, .set = set, .added = added};
+}
+// The low bits of the result depend on those of the sources alone.
+constexpr NarrowOperation SumIn(Op opcode, Op wide, Width width)
+{
+    return {.opcode = opcode, .wide = wide, .result = width, .source = width, .leavesRange = true};
+}
+constexpr NarrowOperation ChoiceIn(Op opcode, Op wide, Width width)
+{
+    return {.opcode = opcode, .wide = wide, .result = width, .source = width, .extends = true};
+}
+constexpr NarrowOperation QuotientIn(Op opcode, Op wide, Width width)
+{
+    NarrowOperation quotient = ChoiceIn(opcode, wide, width);
+    quotient.leavesRange = width.isSigned; // -128 by -1
+    return quotient;
+}
+constexpr NarrowOperation Conversion(Op opcode, Width from, Width to)
+{
+    const bool widens = to.bits > from.bits;
+    return {.opcode = opcode,
+            .wide = Op::MoveInt,
+            .result = to,
+            .source = from,
+            .extends = widens,
+            .leavesRange = to.bits < 32 && (!widens || (from.isSigned && !to.isSigned))};
+}
+constexpr NarrowOperation FromFloat(Op opcode, Op wide, Width to)
+{
+    const Width whole = {32, to.isSigned};
+    return {.opcode = opcode,
+            .wide = wide,
+            .result = to,
+            .source = whole,
+            .leavesRange = true,
+            .saturates = true};
+}
+// Gives no integer of such a type.
+constexpr NarrowOperation ReaderOf(Op opcode, Op wide, Width source)
+{
+    return {.opcode = opcode, .wide = wide, .source = source, .extends = true};
+}
 constexpr NarrowOperation ModifiedIn(Op opcode, Op wide, Width source)
 {
-    return {.opcode = opcode, .wide = wide, .sources = source, .forModifiers = true};
+    NarrowOperation modified = ReaderOf(opcode, wide, source);
+    modified.forModifiers = true;
+    return modified;
+}
+constexpr NarrowOperation CarrierOf(Op opcode, Op wide, Width width)
+{
+    return {.opcode = opcode, .wide = wide, .result = width, .leavesRange = true};
 }
 
 // Products have their low half as second result.
 constexpr NarrowOperation kOperations[] = {
-    {Op::LeadingZeroCount16, Op::LeadingZeroCount, kAny, kAny, 0xFFFF, 0, -16},
-    {Op::LeadingZeroCount8, Op::LeadingZeroCount, kAny, kAny, 0xFF, 0, -24},
-    {Op::TrailingZeroCount16, Op::TrailingZeroCount, kAny, kAny, ~0u, 0xFFFF0000},
-    {Op::TrailingZeroCount8, Op::TrailingZeroCount, kAny, kAny, ~0u, 0xFFFFFF00},
-    {Op::BitCount8, Op::BitCount, kAny, kAny, 0xFF},
-    {Op::BitCount16, Op::BitCount, kAny, kAny, 0xFFFF},
+    CountIn(Op::LeadingZeroCount16, Op::LeadingZeroCount, 0xFFFF, 0, -16),
+    CountIn(Op::LeadingZeroCount8, Op::LeadingZeroCount, 0xFF, 0, -24),
+    CountIn(Op::TrailingZeroCount16, Op::TrailingZeroCount, ~0u, 0xFFFF0000, 0),
+    CountIn(Op::TrailingZeroCount8, Op::TrailingZeroCount, ~0u, 0xFFFFFF00, 0),
+    CountIn(Op::BitCount8, Op::BitCount, 0xFF, 0, 0),
+    CountIn(Op::BitCount16, Op::BitCount, 0xFFFF, 0, 0),
 
-    {Op::AddInt8, Op::AddInt, kS8},
-    {Op::DivideInt8, Op::DivideInt, kS8, kS8}, // -128 by -1
-    {Op::MultiplyAddInt8, Op::MultiplyAddInt, kS8},
-    {Op::MaximumInt8, Op::MaximumInt, kAny, kS8},
-    {Op::MinimumInt8, Op::MinimumInt, kAny, kS8},
-    {Op::MultiplyInt8, Op::MultiplyInt, kS8},
-    {Op::NegateInt8, Op::NegateInt, kS8},
-    {Op::AddUInt8, Op::AddInt, kU8},
-    {Op::SubtractUInt8, Op::SubtractUInt, kU8},
-    {Op::DivideUInt8, Op::DivideUInt, kAny, kU8},
-    {Op::MultiplyAddUInt8, Op::MultiplyAddUInt, kU8},
-    {Op::MaximumUInt8, Op::MaximumUInt, kAny, kU8},
-    {Op::MinimumUInt8, Op::MinimumUInt, kAny, kU8},
-    {Op::MultiplyUInt8, Op::MultiplyUInt, kU8},
-    {Op::AddInt16, Op::AddInt, kS16},
-    {Op::DivideInt16, Op::DivideInt, kS16, kS16},
-    {Op::MultiplyAddInt16, Op::MultiplyAddInt, kS16},
-    {Op::MaximumInt16, Op::MaximumInt, kAny, kS16},
-    {Op::MinimumInt16, Op::MinimumInt, kAny, kS16},
-    {Op::MultiplyInt16, Op::MultiplyInt, kS16},
-    {Op::NegateInt16, Op::NegateInt, kS16},
-    {Op::AddUInt16, Op::AddInt, kU16},
-    {Op::SubtractUInt16, Op::SubtractUInt, kU16},
-    {Op::DivideUInt16, Op::DivideUInt, kAny, kU16},
-    {Op::MultiplyAddUInt16, Op::MultiplyAddUInt, kU16},
-    {Op::MaximumUInt16, Op::MaximumUInt, kAny, kU16},
-    {Op::MinimumUInt16, Op::MinimumUInt, kAny, kU16},
-    {Op::MultiplyUInt16, Op::MultiplyUInt, kU16},
+    SumIn(Op::AddInt8, Op::AddInt, kS8),
+    QuotientIn(Op::DivideInt8, Op::DivideInt, kS8),
+    SumIn(Op::MultiplyAddInt8, Op::MultiplyAddInt, kS8),
+    ChoiceIn(Op::MaximumInt8, Op::MaximumInt, kS8),
+    ChoiceIn(Op::MinimumInt8, Op::MinimumInt, kS8),
+    SumIn(Op::MultiplyInt8, Op::MultiplyInt, kS8),
+    SumIn(Op::NegateInt8, Op::NegateInt, kS8),
+    SumIn(Op::AddUInt8, Op::AddInt, kU8),
+    SumIn(Op::SubtractUInt8, Op::SubtractUInt, kU8),
+    QuotientIn(Op::DivideUInt8, Op::DivideUInt, kU8),
+    SumIn(Op::MultiplyAddUInt8, Op::MultiplyAddUInt, kU8),
+    ChoiceIn(Op::MaximumUInt8, Op::MaximumUInt, kU8),
+    ChoiceIn(Op::MinimumUInt8, Op::MinimumUInt, kU8),
+    SumIn(Op::MultiplyUInt8, Op::MultiplyUInt, kU8),
+    SumIn(Op::AddInt16, Op::AddInt, kS16),
+    QuotientIn(Op::DivideInt16, Op::DivideInt, kS16),
+    SumIn(Op::MultiplyAddInt16, Op::MultiplyAddInt, kS16),
+    ChoiceIn(Op::MaximumInt16, Op::MaximumInt, kS16),
+    ChoiceIn(Op::MinimumInt16, Op::MinimumInt, kS16),
+    SumIn(Op::MultiplyInt16, Op::MultiplyInt, kS16),
+    SumIn(Op::NegateInt16, Op::NegateInt, kS16),
+    SumIn(Op::AddUInt16, Op::AddInt, kU16),
+    SumIn(Op::SubtractUInt16, Op::SubtractUInt, kU16),
+    QuotientIn(Op::DivideUInt16, Op::DivideUInt, kU16),
+    SumIn(Op::MultiplyAddUInt16, Op::MultiplyAddUInt, kU16),
+    ChoiceIn(Op::MaximumUInt16, Op::MaximumUInt, kU16),
+    ChoiceIn(Op::MinimumUInt16, Op::MinimumUInt, kU16),
+    SumIn(Op::MultiplyUInt16, Op::MultiplyUInt, kU16),
 
-    {Op::FloatToInt16, Op::FloatToInt, Saturated(kS16)},
-    {Op::FloatToUInt16, Op::FloatToUInt, Saturated(kU16)},
-    {Op::FloatToInt8, Op::FloatToInt, Saturated(kS8)},
-    {Op::FloatToUInt8, Op::FloatToUInt, Saturated(kU8)},
-    {Op::IntToInt16, Op::MoveInt, kS16},
-    {Op::IntToUInt16, Op::MoveInt, kU16},
-    {Op::IntToInt8, Op::MoveInt, kS8},
-    {Op::IntToUInt8, Op::MoveInt, kU8},
-    {Op::UIntToInt16, Op::MoveInt, kS16},
-    {Op::UIntToUInt16, Op::MoveInt, kU16},
-    {Op::UIntToInt8, Op::MoveInt, kS8},
-    {Op::UIntToUInt8, Op::MoveInt, kU8},
-    {Op::Int16ToFloat, Op::IntToFloat, kAny, kS16},
-    {Op::Int16ToInt, Op::MoveInt, kAny, kS16},
-    {Op::Int16ToUInt, Op::MoveInt, kAny, kS16},
-    {Op::Int16ToUInt16, Op::MoveInt, kU16},
-    {Op::Int16ToInt8, Op::MoveInt, kS8},
-    {Op::Int16ToUInt8, Op::MoveInt, kU8},
-    {Op::UInt16ToFloat, Op::UIntToFloat, kAny, kU16},
-    {Op::UInt16ToInt, Op::MoveInt, kAny, kU16},
-    {Op::UInt16ToUInt, Op::MoveInt, kAny, kU16},
-    {Op::UInt16ToInt16, Op::MoveInt, kS16},
-    {Op::UInt16ToInt8, Op::MoveInt, kS8},
-    {Op::UInt16ToUInt8, Op::MoveInt, kU8},
-    {Op::Int8ToFloat, Op::IntToFloat, kAny, kS8},
-    {Op::Int8ToInt, Op::MoveInt, kAny, kS8},
-    {Op::Int8ToUInt, Op::MoveInt, kAny, kS8},
-    {Op::Int8ToInt16, Op::MoveInt, kAny, kS8},
-    {Op::Int8ToUInt16, Op::MoveInt, kU16, kS8},
-    {Op::Int8ToUInt8, Op::MoveInt, kU8},
-    {Op::UInt8ToFloat, Op::UIntToFloat, kAny, kU8},
-    {Op::UInt8ToInt, Op::MoveInt, kAny, kU8},
-    {Op::UInt8ToUInt, Op::MoveInt, kAny, kU8},
-    {Op::UInt8ToInt16, Op::MoveInt, kAny, kU8},
-    {Op::UInt8ToUInt16, Op::MoveInt, kAny, kU8},
-    {Op::UInt8ToInt8, Op::MoveInt, kS8},
+    FromFloat(Op::FloatToInt16, Op::FloatToInt, kS16),
+    FromFloat(Op::FloatToUInt16, Op::FloatToUInt, kU16),
+    FromFloat(Op::FloatToInt8, Op::FloatToInt, kS8),
+    FromFloat(Op::FloatToUInt8, Op::FloatToUInt, kU8),
+    Conversion(Op::IntToInt16, kS32, kS16),
+    Conversion(Op::IntToUInt16, kS32, kU16),
+    Conversion(Op::IntToInt8, kS32, kS8),
+    Conversion(Op::IntToUInt8, kS32, kU8),
+    Conversion(Op::UIntToInt16, kU32, kS16),
+    Conversion(Op::UIntToUInt16, kU32, kU16),
+    Conversion(Op::UIntToInt8, kU32, kS8),
+    Conversion(Op::UIntToUInt8, kU32, kU8),
+    ReaderOf(Op::Int16ToFloat, Op::IntToFloat, kS16),
+    Conversion(Op::Int16ToInt, kS16, kS32),
+    Conversion(Op::Int16ToUInt, kS16, kU32),
+    Conversion(Op::Int16ToUInt16, kS16, kU16),
+    Conversion(Op::Int16ToInt8, kS16, kS8),
+    Conversion(Op::Int16ToUInt8, kS16, kU8),
+    ReaderOf(Op::UInt16ToFloat, Op::UIntToFloat, kU16),
+    Conversion(Op::UInt16ToInt, kU16, kS32),
+    Conversion(Op::UInt16ToUInt, kU16, kU32),
+    Conversion(Op::UInt16ToInt16, kU16, kS16),
+    Conversion(Op::UInt16ToInt8, kU16, kS8),
+    Conversion(Op::UInt16ToUInt8, kU16, kU8),
+    ReaderOf(Op::Int8ToFloat, Op::IntToFloat, kS8),
+    Conversion(Op::Int8ToInt, kS8, kS32),
+    Conversion(Op::Int8ToUInt, kS8, kU32),
+    Conversion(Op::Int8ToInt16, kS8, kS16),
+    Conversion(Op::Int8ToUInt16, kS8, kU16),
+    Conversion(Op::Int8ToUInt8, kS8, kU8),
+    ReaderOf(Op::UInt8ToFloat, Op::UIntToFloat, kU8),
+    Conversion(Op::UInt8ToInt, kU8, kS32),
+    Conversion(Op::UInt8ToUInt, kU8, kU32),
+    Conversion(Op::UInt8ToInt16, kU8, kS16),
+    Conversion(Op::UInt8ToUInt16, kU8, kU16),
+    Conversion(Op::UInt8ToInt8, kU8, kS8),
     ModifiedIn(Op::Int16ToDouble, Op::IntToDouble, kS16),
     ModifiedIn(Op::Int8ToDouble, Op::IntToDouble, kS8),
 
-    {Op::CompareInt16, Op::CompareInt, kAny, kS16},
-    {Op::CompareInt8, Op::CompareInt, kAny, kS8},
-    {Op::CompareUInt16, Op::CompareUInt, kAny, kU16},
-    {Op::CompareUInt8, Op::CompareUInt, kAny, kU8},
+    ReaderOf(Op::CompareInt16, Op::CompareInt, kS16),
+    ReaderOf(Op::CompareInt8, Op::CompareInt, kS8),
+    ReaderOf(Op::CompareUInt16, Op::CompareUInt, kU16),
+    ReaderOf(Op::CompareUInt8, Op::CompareUInt, kU8),
 
     ModifiedIn(Op::Int16ToInt64, Op::IntToInt64, kS16),
     ModifiedIn(Op::Int8ToInt64, Op::IntToInt64, kS8),
     ModifiedIn(Op::Int16ToUInt64, Op::IntToUInt64, kS16),
     ModifiedIn(Op::Int8ToUInt64, Op::IntToUInt64, kS8),
 
-    {Op::LaneRead16, Op::LaneRead, kU16},
-    {Op::LaneReadRelative16, Op::LaneReadRelative, kU16},
-    {Op::LaneRead8, Op::LaneRead, kU8},
-    {Op::LaneReadRelative8, Op::LaneReadRelative, kU8},
+    CarrierOf(Op::LaneRead16, Op::LaneRead, kU16),
+    CarrierOf(Op::LaneReadRelative16, Op::LaneReadRelative, kU16),
+    CarrierOf(Op::LaneRead8, Op::LaneRead, kU8),
+    CarrierOf(Op::LaneReadRelative8, Op::LaneReadRelative, kU8),
 };
 static_assert(IsSortedByOpcode(kOperations));
 
@@ -165,9 +217,9 @@ public:
                 .SrcOf(il, 0)
                 .Src(ILImmediate(operation.set ? operation.set : operation.kept));
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
-            if (const Width width = WidthOf(il, s, operation); !IsExtended(il, s, width))
-                ExtendSource(il, s, width, emit);
-        const bool isDirect = operation.width.bits == 0 && operation.added == 0;
+            if (NeedsExtension(il, s, operation))
+                ExtendSource(il, s, operation.source, emit);
+        const bool isDirect = !operation.leavesRange && operation.added == 0 && !Saturates(il, operation);
         WriteWide(il, operation, isMasked, isDirect, emit);
         if (isDirect)
             return;
@@ -184,24 +236,31 @@ private:
     }
     SShaderSourceRegisterToken Read(uint32_t i) const { return {ILRegister::Temporary, temporaries_[i]}; }
 
-    // The bits that count in a source. Where only the upper ones of a result depend on others, magnitudes
-    // still need the sign.
-    static Width WidthOf(const CShaderInstruction& il, uint32_t s, const NarrowOperation& operation)
+    // Values that are only passed on lie in the range of their type.
+    static bool Saturates(const CShaderInstruction& il, uint32_t d, const NarrowOperation& operation)
     {
-        if (operation.sources.bits != 0 || !il.GetSourceRegister(s).absolute)
-            return operation.sources;
-        const ILData data = InfoOf(il.GetHeader()).data[s];
-        return data == ILData::Int8 ? kS8 : data == ILData::Int16 ? kS16 : kAny;
+        return operation.result.bits != 0 && operation.source.bits != 0 &&
+               il.GetDestinationRegister(d).saturate;
+    }
+    static bool Saturates(const CShaderInstruction& il, const NarrowOperation& operation)
+    {
+        bool saturates = false;
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+            saturates |= Saturates(il, d, operation);
+        return saturates;
     }
 
-    static bool IsExtended(const CShaderInstruction& il, uint32_t s, const Width& width)
+    // Magnitudes need the sign, and what saturates the whole result.
+    static bool NeedsExtension(const CShaderInstruction& il, uint32_t s, const NarrowOperation& operation)
     {
-        if (width.bits == 0)
-            return true;
+        const Width& width = operation.source;
+        if (width.bits == 0 || width.bits == 32 ||
+            !(operation.extends || il.GetSourceRegister(s).absolute || Saturates(il, operation)))
+            return false;
         bool isExtended = il.GetSourceRegister(s).kind == ILRegister::Immediate;
         for (uint32_t c = 0; c < kChannelCount && isExtended; ++c)
             isExtended = Extend(il.GetSourceImmediateValue(s, c), width) == il.GetSourceImmediateValue(s, c);
-        return isExtended;
+        return !isExtended;
     }
 
     // Its modifiers are those of the narrow number.
@@ -233,7 +292,7 @@ private:
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
             if (isMasked) {
                 wide.Src(Read(0));
-            } else if (IsExtended(il, s, WidthOf(il, s, operation))) {
+            } else if (!NeedsExtension(il, s, operation)) {
                 wide.SrcOf(il, s);
             } else {
                 SShaderSourceRegisterToken extended = Read(kSources + s);
@@ -249,34 +308,42 @@ private:
     void Finish(const CShaderInstruction& il, uint32_t d, const NarrowOperation& operation,
                 CILEmitter& emit) const
     {
-        const Width& width = operation.width;
-        const uint32_t mask = width.Mask();
         if (operation.added != 0)
             emit.Op(Op::AddInt)
                 .DstOf(il, d)
                 .Src(Read(d))
                 .Src(ILImmediate(static_cast<uint32_t>(operation.added)))
                 .PredicateOf(il);
-        else if (width.saturates && width.isSigned)
-            emit.Op(Op::ClampInt)
-                .DstOf(il, d)
-                .Src(Read(d))
-                .Src(ILImmediate(~(mask >> 1)))
-                .Src(ILImmediate(mask >> 1))
-                .PredicateOf(il);
-        else if (width.isSigned)
+        else if (operation.saturates || Saturates(il, d, operation))
+            Clamp(il, d, operation, emit);
+        else if (operation.result.isSigned)
             emit.Op(Op::BitFieldExtractInt)
                 .DstOf(il, d)
-                .Src(ILImmediate(width.bits))
+                .Src(ILImmediate(operation.result.bits))
                 .Src(ILImmediate(0))
                 .Src(Read(d))
                 .PredicateOf(il);
         else
-            emit.Op(width.saturates ? Op::MinimumUInt : Op::And)
+            emit.Op(Op::And)
                 .DstOf(il, d)
                 .Src(Read(d))
-                .Src(ILImmediate(mask))
+                .Src(ILImmediate(operation.result.Mask()))
                 .PredicateOf(il);
+        if (CShaderInstruction* const last = emit.Last())
+            last->GetDestinationRegister(0).saturate = false;
+    }
+
+    // What 32 bits have room for, with a sign or without one, becomes the nearest value of the type.
+    void Clamp(const CShaderInstruction& il, uint32_t d, const NarrowOperation& operation,
+               CILEmitter& emit) const
+    {
+        const bool hasSign = operation.source.isSigned || operation.wide == Op::SubtractUInt;
+        const uint32_t most = std::min(operation.result.Most(), hasSign ? kS32.Most() : kU32.Most());
+        CILStep clamp = emit.Op(hasSign ? Op::ClampInt : Op::MinimumUInt);
+        clamp.DstOf(il, d).Src(Read(d));
+        if (hasSign)
+            clamp.Src(ILImmediate(operation.result.Least()));
+        clamp.Src(ILImmediate(most)).PredicateOf(il);
     }
 
     uint32_t temporaries_[kSources + 3]; // for results, and for sources whose upper bits don't count

@@ -78,6 +78,38 @@ U FromFloat(U a, U = 0, U = 0)
     const double low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
     return std::isnan(number) ? 0 : static_cast<U>(static_cast<T>(std::clamp(number, low, high)));
 }
+// The nearest number of a type. Results lie far inside 128 bits.
+template <class To>
+U Nearest(__int128 value)
+{
+    const __int128 low = std::numeric_limits<To>::min(), high = std::numeric_limits<To>::max();
+    return static_cast<U>(std::clamp(value, low, high));
+}
+template <class To, class From>
+U Saturated(U value, U, U)
+{
+    return Nearest<To>(As<From>(value));
+}
+template <class T>
+U SaturatedSum(U a, U b, U)
+{
+    return Nearest<T>(__int128{As<T>(a)} + As<T>(b));
+}
+template <class T>
+U SaturatedDifference(U a, U b, U)
+{
+    return Nearest<T>(__int128{As<T>(a)} - As<T>(b));
+}
+template <class T>
+U SaturatedProduct(U a, U b, U)
+{
+    return Nearest<T>(__int128{As<T>(a)} * As<T>(b));
+}
+template <class T>
+U SaturatedProductAndSum(U a, U b, U c)
+{
+    return Nearest<T>(__int128{As<T>(a)} * As<T>(b) + As<T>(c));
+}
 template <class T>
 U All(bool holds)
 {
@@ -232,6 +264,92 @@ constexpr Operation kOperations[] = {
     {"UInt64ToUInt16 d = A\nUInt16ToUInt d = d", [](U a, U, U) { return U(As<uint16_t>(a)); }, true},
     {"Int64ToFloat d = A", [](U a, U, U) { return Float<int64_t>(a); }, true},
     {"UInt64ToFloat d = A", [](U a, U, U) { return Float<uint64_t>(a); }, true},
+
+    {"AddInt8 sat d = a, b", SaturatedSum<int8_t>},
+    {"AddInt8 sat d = a, -b", SaturatedDifference<int8_t>},
+    {"MultiplyInt8 sat d = a, b", SaturatedProduct<int8_t>},
+    {"MultiplyAddInt8 sat d = a, b, c", SaturatedProductAndSum<int8_t>},
+    {"AddUInt8 sat d = a, b", SaturatedSum<uint8_t>},
+    {"SubtractUInt8 sat d = a, b", SaturatedDifference<uint8_t>},
+    {"MultiplyUInt8 sat d = a, b", SaturatedProduct<uint8_t>},
+    {"MultiplyAddUInt8 sat d = a, b, c", SaturatedProductAndSum<uint8_t>},
+    {"AddInt16 sat d = a, b", SaturatedSum<int16_t>},
+    {"AddInt16 sat d = a, -b", SaturatedDifference<int16_t>},
+    {"MultiplyInt16 sat d = a, b", SaturatedProduct<int16_t>},
+    {"MultiplyAddInt16 sat d = a, b, c", SaturatedProductAndSum<int16_t>},
+    {"AddUInt16 sat d = a, b", SaturatedSum<uint16_t>},
+    {"SubtractUInt16 sat d = a, b", SaturatedDifference<uint16_t>},
+    {"MultiplyUInt16 sat d = a, b", SaturatedProduct<uint16_t>},
+    {"MultiplyAddUInt16 sat d = a, b, c", SaturatedProductAndSum<uint16_t>},
+    {"AddInt sat d = a, b", SaturatedSum<int32_t>},
+    {"AddInt sat d = a, -b", SaturatedDifference<int32_t>},
+    {"AddUInt sat d = a, b", SaturatedSum<uint32_t>},
+    {"SubtractUInt sat d = a, b", SaturatedDifference<uint32_t>},
+    {"NegateInt8 sat d = a", [](U a, U, U) { return Nearest<int8_t>(-As<int8_t>(a)); }},
+    {"NegateInt16 sat d = a", [](U a, U, U) { return Nearest<int16_t>(-As<int16_t>(a)); }},
+    {"Or t = b, 1\nDivideInt8 sat d, t = a, t", [](U a, U b, U) { return Nearest<int8_t>(As<int8_t>(a) / As<int8_t>(b | 1)); }},
+    {"MaximumInt16 sat d = |a|, b", [](U a, U b, U) { return Nearest<int16_t>(std::max<int64_t>(std::abs(As<int16_t>(a)), As<int16_t>(b))); }},
+    {"AddInt8 sat d = -a, |b|", [](U a, U b, U) { return Nearest<int8_t>(std::abs(As<int8_t>(b)) - As<int8_t>(a)); }},
+    {"Int8ToUInt8 sat d = a", Saturated<uint8_t, int8_t>},
+    {"Int8ToInt16 sat d = a", Saturated<int16_t, int8_t>},
+    {"Int8ToUInt16 sat d = a", Saturated<uint16_t, int8_t>},
+    {"Int8ToInt sat d = a", Saturated<int32_t, int8_t>},
+    {"Int8ToUInt sat d = a", Saturated<uint32_t, int8_t>},
+    {"Int8ToInt64 sat D = a", Saturated<int64_t, int8_t>, true},
+    {"Int8ToUInt64 sat D = a", Saturated<uint64_t, int8_t>, true},
+    {"UInt8ToInt8 sat d = a", Saturated<int8_t, uint8_t>},
+    {"UInt8ToInt16 sat d = a", Saturated<int16_t, uint8_t>},
+    {"UInt8ToUInt16 sat d = a", Saturated<uint16_t, uint8_t>},
+    {"UInt8ToInt sat d = a", Saturated<int32_t, uint8_t>},
+    {"UInt8ToUInt sat d = a", Saturated<uint32_t, uint8_t>},
+    {"UInt8ToInt64 sat D = a", Saturated<int64_t, uint8_t>, true},
+    {"UInt8ToUInt64 sat D = a", Saturated<uint64_t, uint8_t>, true},
+    {"Int16ToInt8 sat d = a", Saturated<int8_t, int16_t>},
+    {"Int16ToUInt8 sat d = a", Saturated<uint8_t, int16_t>},
+    {"Int16ToUInt16 sat d = a", Saturated<uint16_t, int16_t>},
+    {"Int16ToInt sat d = a", Saturated<int32_t, int16_t>},
+    {"Int16ToUInt sat d = a", Saturated<uint32_t, int16_t>},
+    {"Int16ToInt64 sat D = a", Saturated<int64_t, int16_t>, true},
+    {"Int16ToUInt64 sat D = a", Saturated<uint64_t, int16_t>, true},
+    {"UInt16ToInt8 sat d = a", Saturated<int8_t, uint16_t>},
+    {"UInt16ToUInt8 sat d = a", Saturated<uint8_t, uint16_t>},
+    {"UInt16ToInt16 sat d = a", Saturated<int16_t, uint16_t>},
+    {"UInt16ToInt sat d = a", Saturated<int32_t, uint16_t>},
+    {"UInt16ToUInt sat d = a", Saturated<uint32_t, uint16_t>},
+    {"UInt16ToInt64 sat D = a", Saturated<int64_t, uint16_t>, true},
+    {"UInt16ToUInt64 sat D = a", Saturated<uint64_t, uint16_t>, true},
+    {"IntToInt8 sat d = a", Saturated<int8_t, int32_t>},
+    {"IntToUInt8 sat d = a", Saturated<uint8_t, int32_t>},
+    {"IntToInt16 sat d = a", Saturated<int16_t, int32_t>},
+    {"IntToUInt16 sat d = a", Saturated<uint16_t, int32_t>},
+    {"IntToUInt sat d = a", Saturated<uint32_t, int32_t>},
+    {"IntToInt64 sat D = a", Saturated<int64_t, int32_t>, true},
+    {"IntToUInt64 sat D = a", Saturated<uint64_t, int32_t>, true},
+    {"UIntToInt8 sat d = a", Saturated<int8_t, uint32_t>},
+    {"UIntToUInt8 sat d = a", Saturated<uint8_t, uint32_t>},
+    {"UIntToInt16 sat d = a", Saturated<int16_t, uint32_t>},
+    {"UIntToUInt16 sat d = a", Saturated<uint16_t, uint32_t>},
+    {"UIntToInt sat d = a", Saturated<int32_t, uint32_t>},
+    {"UIntToInt64 sat D = a", Saturated<int64_t, uint32_t>, true},
+    {"UIntToUInt64 sat D = a", Saturated<uint64_t, uint32_t>, true},
+    {"Int64ToInt8 sat d = A\nInt8ToInt d = d", Saturated<int8_t, int64_t>, true},
+    {"Int64ToUInt8 sat d = A\nUInt8ToUInt d = d", Saturated<uint8_t, int64_t>, true},
+    {"Int64ToInt16 sat d = A\nInt16ToInt d = d", Saturated<int16_t, int64_t>, true},
+    {"Int64ToUInt16 sat d = A\nUInt16ToUInt d = d", Saturated<uint16_t, int64_t>, true},
+    {"Int64ToInt sat d = A", Saturated<int32_t, int64_t>, true},
+    {"Int64ToUInt sat d = A", Saturated<uint32_t, int64_t>, true},
+    {"Int64ToUInt64 sat D = A", Saturated<uint64_t, int64_t>, true},
+    {"UInt64ToInt8 sat d = A\nInt8ToInt d = d", Saturated<int8_t, uint64_t>, true},
+    {"UInt64ToUInt8 sat d = A\nUInt8ToUInt d = d", Saturated<uint8_t, uint64_t>, true},
+    {"UInt64ToInt16 sat d = A\nInt16ToInt d = d", Saturated<int16_t, uint64_t>, true},
+    {"UInt64ToUInt16 sat d = A\nUInt16ToUInt d = d", Saturated<uint16_t, uint64_t>, true},
+    {"UInt64ToInt sat d = A", Saturated<int32_t, uint64_t>, true},
+    {"UInt64ToUInt sat d = A", Saturated<uint32_t, uint64_t>, true},
+    {"UInt64ToInt64 sat D = A", Saturated<int64_t, uint64_t>, true},
+    {"AddInt64 sat D = A, B", SaturatedSum<int64_t>},
+    {"AddInt64 sat D = A, -B", SaturatedDifference<int64_t>},
+    {"SubtractUInt64 sat D = A, B", SaturatedDifference<uint64_t>},
+    {"AddUInt64 sat D = A, B", SaturatedSum<uint64_t>, true},
 };
 // clang-format on
 

@@ -4,6 +4,7 @@
 #include "shared/il_text.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cctype>
 
@@ -378,8 +379,8 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
             text += Element(operation.gives, false);
         else
             text += mayWritePredicate && Chance() ? "p0" : "r" + std::to_string(base + (first + i) % 3);
-        if (comparesLongs) // generations differ in what they write for both of two values
-            text += Chance() ? ".xz" : Chance() ? ".x" : ".y";
+        if (comparesLongs) // generations differ in what more than two components have
+            text += std::array{".xz", ".xy", ".zw", ".x", ".y"}[Below(5)];
         else if (Chance())
             text += givesPairs ? WideComponents() : Components(3);
     }

@@ -3,6 +3,7 @@
 #include "translate/common/wide.h"
 #include "translate/scalar/handlers.h"
 
+#include <bit>
 #include <initializer_list>
 
 namespace OXA {
@@ -36,6 +37,7 @@ void Combine(ScalarOperation& op, uint32_t into, bool subtracts, const IRValue& 
 
 constexpr SShaderSwizzle kLowerHalves = SShaderSwizzle::Of(0, 0, 2, 2),
                          kUpperHalves = SShaderSwizzle::Of(1, 1, 3, 3);
+constexpr uint8_t kUpperComponents = SShaderWriteMask::Y | SShaderWriteMask::W;
 
 // Applies the sign, which reaches from one half to the other.
 IRValue WithoutSign(ScalarOperation& op, const IRValue& value, uint8_t components)
@@ -65,6 +67,40 @@ IRValue WithoutSign(ScalarOperation& op, const IRValue& value, uint8_t component
     return result;
 }
 
+// Where a result leaves its 64 bits, which the signs tell, the nearest number takes its place.
+void Saturate(ScalarOperation& op, const IRValue& wrapped, bool subtracts, const IRValue& a, const IRValue& b,
+              uint8_t components)
+{
+    using enum IROpcode;
+    const bool isSigned = op.il.GetHeader().opcode == ILOpcode::AddInt64;
+    const IRValue plainB(b.reg, b.swizzle);
+    const uint32_t left = op.Scratch(0), other = op.Scratch(1), change = op.Scratch(2);
+    op.WithComponents(components, [&] {
+        op.Op(Vec4Xor).Dst(left).Src(isSigned ? a : plainB).Src(wrapped);
+        op.Op(Vec4Xor).Dst(other).Src(plainB).Src(subtracts ? a : wrapped);
+        op.Op(Vec4And).Dst(left).Src(left).Src(other);
+        if (!isSigned)
+            op.Op(Vec4Xor).Dst(left).Src(left).Src(wrapped);
+        op.Op(Vec4ShiftRightSigned).Dst(left).Src({left, kUpperHalves}).Src(IRValue::Immediate(31u));
+        if (isSigned) {
+            op.Op(Vec4ShiftRightSigned)
+                .Dst(change)
+                .Src({wrapped.reg, kUpperHalves})
+                .Src(IRValue::Immediate(31u));
+            op.Op(Vec4Xor).Dst(change).Src(change).Src(wrapped);
+        }
+    });
+    if (isSigned)
+        op.WithComponents(components & kUpperComponents, [&] {
+            op.Op(Vec4Xor).Dst(change).Src(change).Src(IRValue::Immediate(0x80000000));
+        });
+    op.WithComponents(components,
+                      [&] { op.Op(Vec4And).Dst(left).Src(left).Src(isSigned ? IRValue(change) : wrapped); });
+    op.ComputeInto({op.ResultTemporary(), op.il.GetDestinationRegister(0).WriteMask()}, Vec4Xor)
+        .Src(wrapped)
+        .Src(left);
+}
+
 } // namespace
 
 void TranslateWideSum(ScalarOperation& op)
@@ -78,15 +114,23 @@ void TranslateWideSum(ScalarOperation& op)
     if (a.negate && !b.negate) // signed ones only, which are added
         std::swap(a, b);
     const bool subtracts = b.negate || op.il.GetHeader().opcode == ILOpcode::SubtractUInt64;
-    Combine(op, op.ResultTemporary(), subtracts, WithoutSign(op, a, components), b, components);
+    const bool saturates = op.il.GetDestinationRegister(0).saturate;
+    a = WithoutSign(op, a, components);
+    const uint32_t result = saturates ? op.NewValue() : op.ResultTemporary();
+    Combine(op, result, subtracts, a, b, components);
+    if (saturates)
+        Saturate(op, result, subtracts, a, b, components);
     op.Store();
 }
 
-// The result of a value goes to both of its components.
+// The result of a value goes to both of its components, so that it may choose among such values. Two
+// components alone have the results of two values, as on chips that compute with 64 bits.
 void TranslateWideCompare(ScalarOperation& op)
 {
     const ILComparison comparison = op.il.GetHeader().comparison;
-    const uint8_t components = WideComponentsRead(op.il, IROpcode::ScalarAddS64);
+    const uint8_t written = op.il.GetDestinationRegister(0).WriteMask();
+    const bool isPair = std::popcount(written) == 2;
+    const uint8_t components = isPair ? kAllComponents : WideComponentsRead(op.il, IROpcode::ScalarAddS64);
     op.Fetch(2, components);
     const IRValue a = WithoutSign(op, op.Source(0), components),
                   b = WithoutSign(op, op.Source(1), components);
@@ -100,10 +144,14 @@ void TranslateWideCompare(ScalarOperation& op)
             .Src(IRValue(lower, kLowerHalves))
             .Src(IRValue(equal, kUpperHalves));
     });
+    constexpr uint8_t kNextComponents = SShaderSwizzle::Of(1, 1, 1, 1);
+    const uint8_t values = isPair ? 2 * NarrowResults(written) : uint8_t{kLowerHalves};
     if (comparison == Equal)
-        op.Compute(IROpcode::Vec4Move, IRDataType::U32).Src(lower);
+        op.Compute(IROpcode::Vec4Move, IRDataType::U32).Src({lower, values});
     else
-        op.Compute(IROpcode::Vec4Or).Src(lower).Src(IRValue(upper, kUpperHalves));
+        op.Compute(IROpcode::Vec4Or)
+            .Src({lower, values})
+            .Src({upper, static_cast<uint8_t>(values | kNextComponents)});
     op.Store();
 }
 
