@@ -110,6 +110,8 @@ U SaturatedProductAndSum(U a, U b, U c)
 {
     return Nearest<T>(__int128{As<T>(a)} * As<T>(b) + As<T>(c));
 }
+// Both halves lie between 2 and 4, and double.
+U DoubledHalves(U a, U, U) { return (a & 0x03FF03FF) + 0x44004400; }
 template <class T>
 U All(bool holds)
 {
@@ -230,6 +232,10 @@ constexpr Operation kOperations[] = {
     {"MultiplyUInt d, t = a, b", [](U a, U b, U) { return As<uint32_t>(a) * U(As<uint32_t>(b)) >> 32; }},
     {"BitFieldExtractInt d = 5, 7, a", [](U a, U, U) { return U(As<int32_t>(a << 20) >> 27); }},
     {"ConditionalMove.NonZero d = a, b, c", [](U a, U b, U c) { return As<uint32_t>(a) != 0 ? b : c; }},
+
+    {"And t = a, 67044351\nOr t = t, 1073758208\nAddHalfPair d = t, t", DoubledHalves, true},
+    {"And t = a, 67044351\nOr t = t, 1073758208\nMultiplyHalfPair d = t, 1073758208", DoubledHalves, true},
+    {"And t = a, 67044351\nOr t = t, 1073758208\nMultiplyAddHalfPair d = t, 1006648320, t", DoubledHalves, true},
 
     {"AddInt64 D = A, B", [](U a, U b, U) { return a + b; }},
     {"SubtractUInt64 D = A, B", [](U a, U b, U) { return a - b; }},
@@ -353,6 +359,20 @@ constexpr Operation kOperations[] = {
 };
 // clang-format on
 
+// Whether a letter of the text stands for a register.
+bool IsOperand(std::string_view text, size_t i)
+{
+    return i != 0 && std::strchr(" -|", text[i - 1]) &&
+           (i + 1 == text.size() || std::strchr(",| \n", text[i + 1])) && std::strchr("abcdt", text[i] | 32);
+}
+bool Names(std::string_view text, char letter)
+{
+    for (size_t i = text.find(letter); i != text.npos; i = text.find(letter, i + 1))
+        if (IsOperand(text, i))
+            return true;
+    return false;
+}
+
 // What one number stands for. Constants take the place of some sources.
 struct Step
 {
@@ -372,10 +392,11 @@ struct Step
         for (uint32_t i = 0; i < 3; ++i) {
             sources[i] = below(kValues);
             constexpr uint32_t kConstants[] = {0, 1, 7, 0x7F, 0x80, 0xFF, 0x8000, 0xFFFF, 0x80000000, ~0u};
-            const char letter = static_cast<char>('a' + i), negative[] = {'-', letter, 0},
-                       magnitude[] = {'|', letter, 0};
-            const bool hasModifier =
-                std::strstr(operation.text, negative) || std::strstr(operation.text, magnitude);
+            const std::string_view text = operation.text;
+            bool hasModifier = false;
+            for (size_t at = 1; at < text.size(); ++at)
+                hasModifier |= (text[at] | 32) == static_cast<char>('a' + i) && IsOperand(text, at) &&
+                               text[at - 1] != ' ';
             if (below(5) == 0 && !hasModifier)
                 constants[i] = kConstants[below(std::size(kConstants))];
         }
@@ -402,7 +423,7 @@ struct Lane
         U sources[3];
         const std::string_view text = step.operation.text;
         for (uint32_t i = 0; i < 3; ++i) {
-            const bool isWide = text.find(static_cast<char>('A' + i), text.find('=')) != text.npos;
+            const bool isWide = Names(text, static_cast<char>('A' + i));
             const uint32_t first = step.sources[i] & ~1u;
             sources[i] = isWide ? values[first] | U{values[first + 1]} << 32 : values[step.sources[i]];
             if (step.constants[i])
@@ -438,11 +459,8 @@ public:
         const std::string_view form = step.operation.text;
         for (size_t i = 0; i < form.size(); ++i) {
             const char letter = form[i], lower = static_cast<char>(letter | 32);
-            const bool isOperand = lower >= 'a' && (lower <= 'd' || lower == 't') && i != 0 &&
-                                   std::strchr(" -|", form[i - 1]) &&
-                                   (i + 1 == form.size() || std::strchr(",| \n", form[i + 1]));
             const uint32_t source = lower - 'a';
-            if (!isOperand)
+            if (!IsOperand(form, i))
                 text += letter;
             else if (lower == 't')
                 text += "r1.y";
