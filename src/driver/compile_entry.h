@@ -1,7 +1,7 @@
-// What the compiles of all stages begin with.
+// What the compiles of all stages have in common: how they begin, and how the client gets its record.
 #pragma once
 
-#include "device/hardware_info.h"
+#include "device/compiler.h"
 #include "shader/shader.h"
 
 #include <type_traits>
@@ -27,6 +27,32 @@ inline ErrorCode CloseEmptyProgram(const CShader& shader)
     CShaderInstruction end;
     end.SetHeader(ILOpcode::EndProgram);
     return program.AddInstruction(end);
+}
+
+inline ErrorCode PrepareProgram(CShader& shader)
+{
+    const ErrorCode status = CloseEmptyProgram(shader);
+    return Ok(status) ? shader.compiler->PrepareShader(shader) : status;
+}
+
+// `compile()` makes the kernel, while no other compile of the shader runs, and `fill(record)` tells of it.
+template <class Output, class Compile, class Fill>
+ErrorCode CompileToRecord(CShader& shader, Output*& output, Compile compile, Fill fill)
+{
+    const CCompileLock lock(shader);
+    ErrorCode status = lock.Status();
+    if (Ok(status))
+        status = compile();
+    if (!Ok(status))
+        return status;
+    output = static_cast<Output*>(AllocateZeroedBytes(sizeof *output));
+    return output ? fill(*output) : ErrorCode::OutOfMemory;
+}
+
+// Only runtimes of OpenCL learn why a compile failed; the others, whether to try again.
+constexpr ErrorCode HideReason(ErrorCode status)
+{
+    return Ok(status) || status == ErrorCode::Busy ? status : ErrorCode::Failure;
 }
 
 } // namespace OXA

@@ -2,6 +2,7 @@
 
 #include "device/compiler.h"
 #include "ir/program/scalar_contexts.h"
+#include "native/kernel_join.h"
 #include "shader/compute_compile_state.h"
 #include "shader/compute_shader.h"
 #include "translate/stage/compute/translator.h"
@@ -54,6 +55,12 @@ ErrorCode CComputeCompileDriver::Initialize(uint32_t onlyWidth)
     if (Synchronizes(width) && (GroupSize() + width - 1) / width > MostThreads())
         return ErrorCode::Failure;
     return PackProgram();
+}
+
+ErrorCode CComputeCompileDriver::JoinPlainKernel(CCompileDriver& plain)
+{
+    scratchBytes = std::max(scratchBytes, plain.scratchBytes);
+    return JoinKernels(Code(), static_cast<CComputeCompileDriver&>(plain).Code(), compiler_.platform);
 }
 
 ErrorCode CComputeCompileDriver::Build(uint32_t lanes, bool isRequired)

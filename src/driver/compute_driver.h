@@ -43,6 +43,7 @@ public:
     uint32_t constantPairs = 0;     // registers with constants
 
     ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override;
+    ErrorCode JoinPlainKernel(CCompileDriver& plain) override;
 
 protected:
     RefPtr<CTranslationContext> CreateContext() override;
@@ -73,7 +74,7 @@ private:
     uint32_t lanes_ = 0; // of the kernel that is being built
 };
 
-// Threads that a client does not want to measure run a kernel without the measuring, behind the first one.
+// With the one for threads that a client doesn't want to measure. Empty when that fails.
 RefPtr<CComputeCompileDriver> CompileComputeKernels(CComputeShader& shader,
                                                     const SComputeCompileState& state);
 

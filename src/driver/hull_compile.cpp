@@ -12,26 +12,28 @@ namespace OXA {
 template <class Output>
 ErrorCode CHullShader::Compile(OPTIMIZER_LEVEL level, const SHullCompileState& state, Output*& output)
 {
-    const CCompileLock lock(*this);
-    if (!Ok(lock.Status()))
-        return lock.Status();
-    optimizerLevel = level;
-    if (!IsRecordOf<Output, SCompilerOutputHullShader_FamA, SCompilerOutputHullShader_FamC,
-                    SCompilerOutputHullShader_FamD>(GenerationOf(compiler->platform)) ||
-        !Ok(PreparePhases()))
-        return ErrorCode::Failure;
-    const auto compile = [&] {
+    RefPtr<CHullCompileDriver> driver;
+    const auto compileKernel = [&](const CHullCompileDriver*) {
         for (const RefPtr<CHullPhase>& phase : properties->programs) {
             phase->optimizerLevel = level;
             phase->profiling = profiling;
         }
         return CHullCompileDriver::Create(*this, state);
     };
-    // On FamD clients measure all threads.
-    const RefPtr<CHullCompileDriver> driver =
-        GenerationOf(compiler->platform) == Generation::FamD ? compile() : CompileMeasured(*this, compile);
-    output = driver ? static_cast<Output*>(AllocateZeroedBytes(sizeof *output)) : nullptr;
-    return SuccessIf(output && Ok(FillHullOutput(*this, *driver, *output)), ErrorCode::Failure);
+    const auto compile = [&] {
+        optimizerLevel = level;
+        const Generation generation = GenerationOf(compiler->platform);
+        if (!IsRecordOf<Output, SCompilerOutputHullShader_FamA, SCompilerOutputHullShader_FamC,
+                        SCompilerOutputHullShader_FamD>(generation) ||
+            !Ok(PreparePhases()))
+            return ErrorCode::Failure;
+        // On FamD clients measure all threads.
+        driver = generation == Generation::FamD ? compileKernel(nullptr)
+                                                : CompileMeasured<CHullCompileDriver>(*this, compileKernel);
+        return driver ? ErrorCode::Success : ErrorCode::Failure;
+    };
+    const auto fill = [&](Output& record) { return FillHullOutput(*this, *driver, record); };
+    return HideReason(CompileToRecord(*this, output, compile, fill));
 }
 
 template ErrorCode CHullShader::Compile(OPTIMIZER_LEVEL, const SHullCompileState&,

@@ -6,19 +6,25 @@
 #include "profiling_info.h"
 #include "shader/shader.h"
 
+#include <utility>
+
 namespace OXA {
 
-// Takes what makes a driver.
-template <class Compile>
-auto CompileMeasured(CShader& shader, Compile compile)
+// `compile(measured)` makes a driver: first without one, then for the plain kernel behind that of `measured`.
+template <class Driver, class Compile>
+RefPtr<Driver> CompileMeasured(CShader& shader, Compile compile)
 {
-    auto driver = compile();
+    RefPtr<Driver> driver = compile(static_cast<const Driver*>(nullptr));
     if (!driver || !shader.profiling.HasPlainKernel())
         return driver;
-    shader.profiling.mode = ProfilingMode::None;
-    const auto plain = compile();
+    // The next compile of the shader measures again.
+    const ProfilingMode mode = std::exchange(shader.profiling.mode, ProfilingMode::None);
+    const RefPtr<Driver> plain = compile(driver.Get());
+    shader.profiling.mode = mode;
     // The registers of a thread are filled for one path only.
-    const bool isSamePath = plain && plain->isScalar == driver->isScalar;
+    bool isSamePath = true;
+    if constexpr (requires { driver->isScalar; })
+        isSamePath = plain && plain->isScalar == driver->isScalar;
     if (!plain || (isSamePath && !Ok(driver->JoinPlainKernel(*plain))))
         driver.Reset();
     return driver;

@@ -3,6 +3,7 @@
 #include "device/compiler.h"
 #include "il/declarations_indexed_temp.h"
 #include "ir/program/scalar_contexts.h"
+#include "native/kernel_join.h"
 #include "shader/pixel_shader.h"
 #include "translate/stage/pixel/translator.h"
 
@@ -63,6 +64,20 @@ ErrorCode CPixelCompileDriver::Initialize()
     if (Ok(status) && buildsWide && !needsWide && TriesWidth32())
         status = Build(2, false);
     return status;
+}
+
+// Each width has its own.
+ErrorCode CPixelCompileDriver::JoinPlainKernel(CCompileDriver& plain)
+{
+    scratchBytes = std::max(scratchBytes, plain.scratchBytes);
+    for (uint32_t i = 0; i < kKernels; ++i) {
+        SPixelKernel& second = static_cast<CPixelCompileDriver&>(plain).kernels[i];
+        kernels[i].isBuilt &= second.isBuilt;
+        if (kernels[i].isBuilt &&
+            !Ok(JoinKernels(kernels[i].code.Bytes(), second.code.Bytes(), compiler_.platform)))
+            return ErrorCode::Failure;
+    }
+    return ErrorCode::Success;
 }
 
 ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired, bool isWidenedNext)

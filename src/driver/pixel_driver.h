@@ -40,6 +40,8 @@ public:
             outputChannels[target] |= channels;
     }
 
+    ErrorCode JoinPlainKernel(CCompileDriver& plain) override;
+
     // After a compile for 8 pixels only: one for more may be faster.
     bool IsWorthWidening() const;
 

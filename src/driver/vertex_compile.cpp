@@ -8,50 +8,32 @@
 #include "shader/vertex_shader.h"
 
 namespace OXA {
-namespace {
-
-template <class Output>
-ErrorCode CompileShader(CVertexShader& shader, OPTIMIZER_LEVEL level, const SVertexCompileState& state,
-                        Output*& output)
-{
-    constexpr auto isRecordOf =
-        IsRecordOf<Output, SCompilerOutputVertexShader_FamA, SCompilerOutputVertexShader_FamC,
-                   SCompilerOutputVertexShader_FamD>;
-    ErrorCode status = SuccessIf(isRecordOf(GenerationOf(shader.compiler->platform)), ErrorCode::Failure);
-    if (Ok(status))
-        status = CloseEmptyProgram(shader);
-    if (Ok(status))
-        status = shader.compiler->PrepareShader(shader);
-    if (!Ok(status))
-        return status;
-    // Without outputs nothing would leave the thread.
-    const bool runs = shader.program->CountLeavingOutputs() != 0;
-    RefPtr<CVertexCompileDriver> driver;
-    if (runs) {
-        shader.optimizerLevel = level;
-        shader.program->hasClipOutputs |= state.clipPlanes != 0;
-        driver = CompileMeasured(shader, [&] { return CVertexCompileDriver::Create(shader, state); });
-        if (!driver || !Ok(driver->CloseProgram()))
-            return ErrorCode::Failure;
-    }
-    output = static_cast<Output*>(AllocateZeroedBytes(sizeof *output));
-    if (!output)
-        return ErrorCode::OutOfMemory;
-    if (runs)
-        return FillVertexOutput(shader, *driver, state, *output);
-    output->inputReadLength = 1;
-    return ErrorCode::Success;
-}
-
-} // namespace
 
 template <class Output>
 ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL level, const SVertexCompileState& state, Output*& output)
 {
-    const CCompileLock lock(*this);
-    if (!Ok(lock.Status()))
-        return lock.Status();
-    return SuccessIf(Ok(CompileShader(*this, level, state, output)), ErrorCode::Failure);
+    RefPtr<CVertexCompileDriver> driver;
+    const auto compile = [&] {
+        if (!IsRecordOf<Output, SCompilerOutputVertexShader_FamA, SCompilerOutputVertexShader_FamC,
+                        SCompilerOutputVertexShader_FamD>(GenerationOf(compiler->platform)) ||
+            !Ok(PrepareProgram(*this)))
+            return ErrorCode::Failure;
+        // Without outputs nothing would leave the thread.
+        if (program->CountLeavingOutputs() == 0)
+            return ErrorCode::Success;
+        optimizerLevel = level;
+        program->hasClipOutputs |= state.clipPlanes != 0;
+        driver = CompileMeasured<CVertexCompileDriver>(
+            *this, [&](const CVertexCompileDriver*) { return CVertexCompileDriver::Create(*this, state); });
+        return SuccessIf(driver && Ok(driver->CloseProgram()), ErrorCode::Failure);
+    };
+    const auto fill = [&](Output& record) {
+        if (driver)
+            return FillVertexOutput(*this, *driver, state, record);
+        record.inputReadLength = 1;
+        return ErrorCode::Success;
+    };
+    return HideReason(CompileToRecord(*this, output, compile, fill));
 }
 
 template ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL, const SVertexCompileState&,

@@ -18,21 +18,22 @@ template <class Driver, class FamA, class FamC, class FamD, class Shader, class 
 ErrorCode CompileVertexStage(Shader& shader, OPTIMIZER_LEVEL level, const SVertexCompileState& state,
                              Output*& output, Fill fill)
 {
-    const CCompileLock lock(shader);
-    if (!Ok(lock.Status()))
-        return lock.Status();
-    // Each point of a patch becomes a vertex, whatever its program says. Others have to emit them.
-    if (shader.stage == SHADER_TYPE::Domain && !Ok(CloseEmptyProgram(shader)))
-        return ErrorCode::Failure;
-    if (!IsRecordOf<Output, FamA, FamC, FamD>(GenerationOf(shader.compiler->platform)) ||
-        shader.program->mainProgram->GetInstructionCount() == 0 ||
-        !Ok(shader.compiler->PrepareShader(shader)))
-        return ErrorCode::Failure;
-    shader.optimizerLevel = level;
-    shader.program->hasClipOutputs |= state.clipPlanes != 0;
-    const RefPtr<Driver> driver = CompileMeasured(shader, [&] { return Driver::Create(shader, state); });
-    output = driver ? static_cast<Output*>(AllocateZeroedBytes(sizeof *output)) : nullptr;
-    return SuccessIf(output && Ok(fill(*driver, *output)), ErrorCode::Failure);
+    RefPtr<Driver> driver;
+    const auto compile = [&] {
+        // Each point of a patch becomes a vertex, whatever its program says. Others have to emit them.
+        const bool hasVertices =
+            shader.stage == SHADER_TYPE::Domain || shader.program->mainProgram->GetInstructionCount() != 0;
+        if (!IsRecordOf<Output, FamA, FamC, FamD>(GenerationOf(shader.compiler->platform)) || !hasVertices ||
+            !Ok(PrepareProgram(shader)))
+            return ErrorCode::Failure;
+        shader.optimizerLevel = level;
+        shader.program->hasClipOutputs |= state.clipPlanes != 0;
+        driver =
+            CompileMeasured<Driver>(shader, [&](const Driver*) { return Driver::Create(shader, state); });
+        return driver ? ErrorCode::Success : ErrorCode::Failure;
+    };
+    return HideReason(
+        CompileToRecord(shader, output, compile, [&](Output& record) { return fill(*driver, record); }));
 }
 
 template <class Output>

@@ -310,17 +310,24 @@ TEST(VertexCompile, LaterRecordsTellNothingOfFencesAndBindings)
     DeleteVertexOutput(output);
 }
 
-// The second one is for threads that are not measured.
+// The second one is for threads that are not measured. Each compile of a shader makes both.
 TEST(VertexCompile, OnlyKnownModesOfMeasuringAddAKernel)
 {
-    for (uint32_t mode : {6u, 8u, 9u}) {
+    const auto bytesWith = [](uint32_t mode) {
         VertexCompile vertex(RenderCoreFamily::FamA);
         WriteProgram(vertex);
         vertex.shader->profiling.mode = static_cast<ProfilingMode>(mode);
         vertex.shader->profiling.filters = 1;
-        ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
-        EXPECT_EQ(vertex.shader->profiling.mode == ProfilingMode::None, mode == 8);
-    }
+        EXPECT_EQ(vertex.Compile(), ErrorCode::Success);
+        const size_t bytes = vertex.Kernel().size();
+        EXPECT_EQ(vertex.Compile(), ErrorCode::Success);
+        EXPECT_EQ(vertex.Kernel().size(), bytes) << "mode " << mode;
+        return bytes;
+    };
+    const size_t plain = bytesWith(0);
+    EXPECT_EQ(bytesWith(6), plain);
+    EXPECT_EQ(bytesWith(9), plain);
+    EXPECT_GT(bytesWith(8), 2 * plain);
 }
 
 TEST(VertexCompile, OneCompileAtATime)

@@ -32,7 +32,6 @@ struct Arithmetic
 
 ErrorCode SetOptions(CComputeShader& shader, const Arithmetic& arithmetic)
 {
-    constexpr uint32_t kFusionControl = 23;
     const auto set = [&](CompileOption option, bool value) {
         return shader.SetCompileOption(static_cast<uint32_t>(option), value);
     };
@@ -42,7 +41,7 @@ ErrorCode SetOptions(CComputeShader& shader, const Arithmetic& arithmetic)
     Merge(status, set(CompileOption::FuseMultiplyAdds, arithmetic.fusesMultiplyAdds));
     // The program is prepared once for all compiles, of which some may fuse and others not: each does it
     // later.
-    Merge(status, shader.SetCompileControl(kFusionControl, false));
+    Merge(status, shader.SetCompileControl(static_cast<uint32_t>(CompileControl::FuseMultiplyAdds), false));
     return status;
 }
 
@@ -95,27 +94,25 @@ ErrorCode CompileKernel(CShaderCompiler* compiler, COpenCLKernel& kernel, const 
                         const SComputeCompileState& state, Output*& output)
 {
     CComputeShader& shader = *kernel.shader;
-    const CCompileLock lock(shader);
-    if (!Ok(lock.Status()))
-        return lock.Status();
-    // A program that was prepared for one GPU doesn't fit another.
-    if (!compiler || (!kernel.SetCompiler(compiler) && shader.compiler != compiler) || !FitsLayout(*compiler))
-        return ErrorCode::Failure;
-    ErrorCode status = SetOptions(shader, arithmetic);
-    shader.bindings = {true, compiler->layout[SHADER_TYPE::Compute]};
-    if (Ok(status))
-        status = CloseEmptyProgram(shader);
-    if (Ok(status))
-        status = compiler->PrepareShader(shader);
-    if (Ok(status)) // runtimes may have declared more since that was done
-        status = shader.CheckDeclarations();
-    if (!Ok(status))
-        return status;
-    const RefPtr<CComputeCompileDriver> driver = CompileComputeKernels(shader, state);
-    if (!driver)
-        return ErrorCode::OutOfMemory;
-    output = static_cast<Output*>(AllocateZeroedBytes(sizeof *output));
-    return output ? Fill(shader, *driver, *output) : ErrorCode::OutOfMemory;
+    RefPtr<CComputeCompileDriver> driver;
+    const auto compile = [&] {
+        // A program that was prepared for one GPU doesn't fit another.
+        if (!compiler || (!kernel.SetCompiler(compiler) && shader.compiler != compiler) ||
+            !FitsLayout(*compiler))
+            return ErrorCode::Failure;
+        shader.bindings = {true, compiler->layout[SHADER_TYPE::Compute]};
+        ErrorCode status = SetOptions(shader, arithmetic);
+        if (Ok(status))
+            status = PrepareProgram(shader);
+        if (Ok(status)) // runtimes may have declared more since that was done
+            status = shader.CheckDeclarations();
+        if (!Ok(status))
+            return status;
+        driver = CompileComputeKernels(shader, state);
+        return driver ? ErrorCode::Success : ErrorCode::OutOfMemory;
+    };
+    return CompileToRecord(shader, output, compile,
+                           [&](Output& record) { return Fill(shader, *driver, record); });
 }
 
 void DeleteMaps(uint32_t* (&maps)[3])
