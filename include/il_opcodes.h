@@ -284,9 +284,9 @@ enum class ILOpcode : uint32_t
     InterfaceBodyLabel = 263,                    // start of an interface function body
     InterfaceBodyReturn = 264,                   // returns from an interface function body
     InterfaceBodyReturnConditional = 265,        // InterfaceBodyReturn if source 0 passes the test; nothing can run it
-    Kind5FunctionLabel = 266,                    // start of a function of the third function list
-    Kind5FunctionCall = 267,                     // calls a function of the third function list
-    Kind5FunctionReturn = 268,                   // returns from a function of the third list, or from the program
+    Kind5FunctionLabel = 266,                    // start of a shared function, one of the third function list
+    Kind5FunctionCall = 267,                     // calls a shared function
+    Kind5FunctionReturn = 268,                   // returns from a shared function, or from the program
     LoadTexel = 269,                             // reads a texel at integer coordinates, mip level in w
     Sample = 270,                                // samples a texture
     SampleClamp = 271,                           // samples with a lower limit on level of detail

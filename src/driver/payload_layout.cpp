@@ -67,7 +67,7 @@ void MarkDeclaredInputs(const CTranslationContext& context, SCompileFindings& fi
 {
     constexpr uint32_t kAllChannels = 0xF;
     for (const CIRInstruction& ir : context.Declarations()) {
-        const auto& declared = static_cast<const CIRPayloadDeclaration&>(ir);
+        const auto& declared = As<CIRPayloadDeclaration>(ir);
         const uint32_t reg = declared.index;
         if (declared.payloadKind == PayloadKind::VertexInput) {
             // A run holds all inputs from the first one on, for programs that index them.

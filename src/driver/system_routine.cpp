@@ -3,7 +3,7 @@
 #include "device/compiler.h"
 #include "driver/output_record.h"
 #include "driver/system_routine_code.h"
-#include "native/kernel_padding.h"
+#include "native/finishing.h"
 
 #include <algorithm>
 #include <charconv>

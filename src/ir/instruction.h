@@ -25,6 +25,7 @@ class CNativeCodeEmitter;
 class UnionFind;
 class CChannelAccessCollector;
 enum class Comparison : uint8_t;
+enum class ILRegister : uint32_t;
 struct SIROperandLayout;
 struct SIRFolding;
 
@@ -276,7 +277,7 @@ public:
     virtual uint32_t GetHeaderRegisterCount() const;
     virtual bool UsesSplitPayload() const;
     virtual uint32_t GetBlockRegister(uint32_t part) const; // kNoMessageRegister: none
-    virtual uint32_t GetResourceKind() const;               // 6 and 19 name binding-table resources
+    virtual ILRegister GetResourceKind() const;             // None: it has no binding
     virtual uint32_t GetResourceIndex() const;
     virtual uint32_t GetElementBytes() const; // that a compute access moves at a time
     virtual uint32_t GetAccessVersion() const;
@@ -309,7 +310,7 @@ public:
     bool HasSwizzleMaskConflict() const;
     virtual bool AcceptsElementSources() const;
     bool AcceptsSourceModifiers() const;
-    bool AcceptsByteSourceForFamily(uint32_t code) const;
+    bool AcceptsByteSource() const; // packed ones, which some products read with more opcodes
     virtual bool IsIndexMarked(uint32_t source) const;
     virtual bool ReadsDeclaredRegisters() const;
     // Which part of the register file a register of a destination covers.
@@ -394,5 +395,23 @@ private:
         return index;
     }
 };
+
+// An instruction as the class that its kind or opcode tells, which builds with assertions check.
+template <class T>
+T& As(CIRInstruction& ir)
+{
+    assert(dynamic_cast<T*>(&ir));
+    return static_cast<T&>(ir);
+}
+template <class T>
+const T& As(const CIRInstruction& ir)
+{
+    return As<T>(const_cast<CIRInstruction&>(ir));
+}
+template <class T>
+T* As(CIRInstruction* ir)
+{
+    return ir ? &As<T>(*ir) : nullptr;
+}
 
 } // namespace OXA

@@ -78,7 +78,7 @@ bool CIRInstruction::IsBatchCandidate() const { return false; }
 uint32_t CIRInstruction::GetHeaderRegisterCount() const { return 0; }
 bool CIRInstruction::UsesSplitPayload() const { return false; }
 uint32_t CIRInstruction::GetBlockRegister(uint32_t) const { return 0; }
-uint32_t CIRInstruction::GetResourceKind() const { return 0; }
+ILRegister CIRInstruction::GetResourceKind() const { return {}; }
 uint32_t CIRInstruction::GetResourceIndex() const { return 0; }
 uint32_t CIRInstruction::GetElementBytes() const { return 4; }
 uint32_t CIRInstruction::GetAccessVersion() const { return 0; }
@@ -266,10 +266,11 @@ SIRTie CIRInstruction::GetTiedSource(uint32_t destination, uint32_t offset) cons
     return {SIRTie::kOldValue, first + index, offset};
 }
 
-// Which opcodes read packed bytes depends on the product family that the code names.
-bool CIRInstruction::AcceptsByteSourceForFamily(uint32_t family) const
+bool CIRInstruction::AcceptsByteSource() const
 {
-    return Has(IRTrait::ByteSources) || (Has(IRTrait::ByteSourcesOnSome) && (family == 16 || family == 18));
+    const ProductFamily product = home.platform.product;
+    return Has(IRTrait::ByteSources) || (Has(IRTrait::ByteSourcesOnSome) &&
+                                         (product == ProductFamily::NEB || product == ProductFamily::OSK));
 }
 
 } // namespace OXA

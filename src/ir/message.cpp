@@ -54,7 +54,7 @@ uint32_t BatchOf(const CIRInstruction& ir)
 {
     if (!ir.IsBatchCandidate())
         return 0;
-    const auto& message = static_cast<const CIRMessage&>(ir);
+    const auto& message = As<CIRMessage>(ir);
     return message.HasDynamicDescriptor() ? 0 : message.batch;
 }
 

@@ -1,5 +1,5 @@
 // The code-generation context of a compile: what emitters need besides the IR instruction.
-// They make their instructions through ir/emit_helpers.h. The compile driver creates one context for
+// They make their instructions through ir/emit/emit_helpers.h. The compile driver creates one context for
 // all its kernels, gives it the code of each before the emission, and finishes that code behind it:
 // see native/finishing.h.
 #pragma once

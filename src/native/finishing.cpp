@@ -5,10 +5,10 @@
 #include "native/emitter.h"
 #include "native/far_jumps.h"
 #include "native/instruction_map.h"
-#include "native/kernel_padding.h"
 #include "native/no_operations.h"
 #include "native/post_pass/post_pass.h"
 #include "native/send_ordering.h"
+#include "support/chunk_buffer.h"
 
 namespace OXA {
 
@@ -138,6 +138,14 @@ ErrorCode FinishCode(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
         if (Ok(status))
             status = step(emitter, steps);
     return status;
+}
+
+ErrorCode AppendCodePadding(CChunkBuffer& code)
+{
+    constexpr uint32_t kPaddingBytes = 512;
+    if (code.Size() == 0)
+        return ErrorCode::Failure;
+    return SuccessIf(code.Allocate(kPaddingBytes) && code.Flatten(), ErrorCode::OutOfMemory);
 }
 
 } // namespace OXA

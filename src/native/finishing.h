@@ -5,6 +5,7 @@
 
 namespace OXA {
 
+class CChunkBuffer;
 class CNativeCodeEmitter;
 struct SShaderProfilingInfo;
 
@@ -22,5 +23,9 @@ struct FinishingSteps
 
 // Places branches, reorders and marks the emitter's code, and pads it.
 ErrorCode FinishCode(CNativeCodeEmitter& emitter, const FinishingSteps& steps);
+
+// The last step of every kernel. The instruction prefetch reads past its end, so zeros follow it. The buffer
+// is in one piece afterwards. Fails for a kernel without code.
+ErrorCode AppendCodePadding(CChunkBuffer& code);
 
 } // namespace OXA

@@ -14,7 +14,7 @@ template <class Visit>
 void ForEachPayloadRegister(const CIRProgram& program, PayloadKind kind, Visit visit)
 {
     for (CIRInstruction& ir : program.declarations) {
-        const auto& declared = static_cast<CIRPayloadDeclaration&>(ir);
+        const auto& declared = As<CIRPayloadDeclaration>(ir);
         if (declared.payloadKind == kind)
             visit(declared);
     }
@@ -56,7 +56,7 @@ std::optional<uint32_t> DimensionOf(const CIRProgram& program, const SIRSource& 
     const CIRInstruction* own = definitionOf(place->Source(1));
     if (!own || own->opcode != IROpcode::DeclarePayloadRegister)
         return {};
-    const auto& payload = static_cast<const CIRPayloadDeclaration&>(*own);
+    const auto& payload = As<CIRPayloadDeclaration>(*own);
     return payload.payloadKind == PayloadKind::ComputeLocalId ? std::optional(payload.index) : std::nullopt;
 }
 

@@ -78,8 +78,8 @@ public:
     // For programs that come complete: positions count their instructions.
     ErrorCode InsertInstrumentationMarkers();
 
-    // --- shader_stream.cpp: the stored form of vertex, geometry and pixel shaders that nobody has compiled
-    // yet. A writer without room counts the bytes.
+    // --- shader_stream.cpp: the stored form of vertex, geometry and pixel shaders that are not compiled
+    // yet. No entry point calls them so far. A writer without room counts the bytes.
     ErrorCode Store(ByteWriter& bytes) const;
     // Into a shader of the same stage and version that declares nothing yet. What fails leaves a part behind.
     ErrorCode Restore(ByteReader& bytes);

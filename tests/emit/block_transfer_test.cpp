@@ -42,7 +42,7 @@ void Check(const Case& test)
     const auto ir = harness.Create(test.opcode, test.width,
                                    {.registers = registers, .blockRegisters = registers * test.values});
     ASSERT_TRUE(ir);
-    auto& block = static_cast<CIRBlockTransfer&>(*ir);
+    auto& block = As<CIRBlockTransfer>(*ir);
     block.block = {static_cast<uint16_t>(test.width * size), static_cast<uint16_t>(test.values),
                    test.usesReadPort};
 

@@ -59,7 +59,7 @@ public:
         auto ir = EmitHarness::Create(
             opcode, width,
             {.registers = count, .usesBindingTable = HasTable(), .dynamicIndex = way == Way::IndexedTable});
-        auto& read = static_cast<CIRTransfer&>(*ir);
+        auto& read = As<CIRTransfer>(*ir);
         read.access.resourceIndex = 3;
         read.access.resourceSlot = 9;
         first = read.GetHeaderRegisterCount();
@@ -128,7 +128,7 @@ TEST(BufferReads, GiveEachChannelADword)
                 continue;
             BufferHarness harness(family, width, way);
             const auto ir = harness.Create(BoundScatteredRead, width / 8);
-            static_cast<CIRTransfer&>(*ir).access.component = 2;
+            As<CIRTransfer>(*ir).access.component = 2;
             ir->Source(harness.first + 1).MakeImmediate(5);
             for (uint32_t i = 0; i < width; ++i)
                 harness.Dwords(harness.registers, ir->Source(harness.first).reg)[i] = i * 37 % 64;
@@ -145,7 +145,7 @@ TEST(BufferReads, GiveEachChannelItsAddress)
             BufferHarness harness(family, width, Way::Address);
             const auto ir =
                 harness.EmitHarness::Create(AddressScatteredRead, width, {.registers = width / 8});
-            auto& read = static_cast<CIRTransfer&>(*ir);
+            auto& read = As<CIRTransfer>(*ir);
             read.access.resourceIndex = 3;
             read.access.resourceSlot = 9;
             auto& bytes = harness.units.memory[0x500000000];
@@ -173,7 +173,7 @@ TEST(BufferReads, GiveEachChannelFourDwords)
                 SCOPED_TRACE(testing::Message() << int(family) << int(way) << " width " << width);
                 BufferHarness harness(family, width, way);
                 const auto ir = harness.Create(BoundScatteredReadVec4, width / 2);
-                static_cast<CIRTransfer&>(*ir).access.component = 2;
+                As<CIRTransfer>(*ir).access.component = 2;
                 ir->Source(1).MakeImmediate(5);
                 for (uint32_t i = 0; i < width; ++i)
                     harness.Dwords(harness.registers, ir->Source(0).reg)[i] = 4 * (i * 37 % 64);
@@ -192,7 +192,7 @@ TEST(BufferReads, GiveVerticesTheSameVec4OrOneEach)
         for (bool isPaired : {false, true}) {
             BufferHarness harness(family, 8, way);
             const auto ir = harness.Create(BoundPairedOffsetRead, 1);
-            static_cast<CIRTransfer&>(*ir).access.pairedOffsets = isPaired;
+            As<CIRTransfer>(*ir).access.pairedOffsets = isPaired;
             ir->Source(harness.first).MakeImmediate(7);
             ir->Source(harness.first + 1).MakeImmediate(12);
             const Registers after = harness.Run(*ir);
@@ -216,7 +216,7 @@ TEST(BufferReads, GiveEachVertexItsVec4s)
                                                         << fixed << ", paired " << isPaired);
                         BufferHarness harness(family, width, way);
                         const auto ir = harness.Create(BoundPairedOffsetReadVec4, count * 8 / width);
-                        static_cast<CIRTransfer&>(*ir).access.pairedOffsets = isPaired;
+                        As<CIRTransfer>(*ir).access.pairedOffsets = isPaired;
                         SIRSource& offset = ir->Source(harness.first);
                         offset.swizzle = ReplicateSwizzle(isPaired ? 0 : 2);
                         uint32_t* offsets = harness.Dwords(harness.registers, offset.reg);
@@ -343,7 +343,7 @@ TEST(BufferReads, FailForUnknownBuffers)
 {
     BufferHarness harness(FamA, 8, Way::Table);
     const auto ir = harness.Create(BoundBlockRead, 1);
-    static_cast<CIRTransfer&>(*ir).access.resourceIndex = 4;
+    As<CIRTransfer>(*ir).access.resourceIndex = 4;
     EXPECT_EQ(ir->EmitNativeCode(harness.emitter), ErrorCode::Failure);
 }
 

@@ -64,7 +64,7 @@ TEST(ChannelArrays, AreReadAtTheIndexOfEachChannel)
                     ArrayHarness harness(family, place);
                     harness.hardware.workarounds.Set(Workaround::SpacesIndirectReads, isSpaced);
                     const auto ir = harness.Create(RegisterArrayRead);
-                    auto& read = static_cast<CIRTransfer&>(*ir);
+                    auto& read = As<CIRTransfer>(*ir);
                     read.access.elementBytes = bytes;
                     read.access.arrayOffset = 64;
                     for (uint32_t channel = 0; channel < place.width; ++channel)
@@ -110,7 +110,7 @@ TEST(ChannelArrays, AreWrittenAtTheIndexOfEachChannel)
                                  << ", bytes " << bytes << ", predicate " << predicate);
                     ArrayHarness harness(family, place);
                     const auto ir = harness.Create(RegisterArrayWrite, {.predicated = predicate != 0});
-                    static_cast<CIRTransfer&>(*ir).access.elementBytes = bytes;
+                    As<CIRTransfer>(*ir).access.elementBytes = bytes;
                     ir->SetPredicateInverse(predicate == 2, 0);
                     const uint32_t flags =
                         harness.registers.flags[place.channelGroup / 2] >> 8 * (place.channelGroup % 2);

@@ -20,7 +20,7 @@ struct Request : EmitHarness, private IResourceBindings
     {
         emitter.stage.resources = this;
         if (ir)
-            static_cast<CIRComputeMessage&>(*ir).subject.surfaces = {4, 5, 6};
+            As<CIRComputeMessage>(*ir).subject.surfaces = {4, 5, 6};
     }
 
     std::optional<ResourceBinding> Find(ILRegister, uint32_t number, uint32_t) const override
@@ -112,7 +112,7 @@ TEST(ComputeMessages, SendTheirParameters)
 TEST(ComputeMessages, SendCoordinatesInTheHeader)
 {
     Request old(FamA, ComputeRequest);
-    static_cast<CIRComputeMessage&>(*old.ir).subject.control = 5;
+    As<CIRComputeMessage>(*old.ir).subject.control = 5;
     old.ir->Source(2).MakeImmediate(7);
     Dwords expected = old.From(0, 0, 3);
     expected.resize(40);

@@ -65,7 +65,7 @@ protected:
         test.emitter.SetRegisterLayout(width == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
         const RefPtr<CIRInstruction> ir = test.Create(c.opcode, width);
         ASSERT_TRUE(ir);
-        static_cast<CIRVec4DoubleMacro&>(*ir).isReciprocal = c.isReciprocal;
+        As<CIRVec4DoubleMacro>(*ir).isReciprocal = c.isReciprocal;
         ir->block = block;
         for (uint32_t first = 0; first < std::size(kValues); ++first) {
             for (uint32_t source = 0; source < 4; ++source)

@@ -32,7 +32,7 @@ public:
     RefPtr<CIRInstruction> Create(IROpcode opcode, const SRegisterField& field)
     {
         auto ir = EmitHarness::Create(opcode, 8, {.registers = 1u + isPaired});
-        static_cast<CIRFieldWrite&>(*ir).field = field;
+        As<CIRFieldWrite>(*ir).field = field;
         return ir;
     }
     void Expect(CIRInstruction& ir, const SRegisterField& field, uint32_t value)

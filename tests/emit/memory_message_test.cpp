@@ -67,7 +67,7 @@ public:
         }
     }
 
-    const CIRMemoryMessage& Message() const { return static_cast<const CIRMemoryMessage&>(*ir); }
+    const CIRMemoryMessage& Message() const { return As<CIRMemoryMessage>(*ir); }
     SurfaceAddress Address() const { return Message().Form().address; }
     bool IsFar() const
     {
@@ -445,7 +445,7 @@ TEST(MemoryMessages, ServeTheThreadsOfAGroup)
             };
             const auto synchronise = [&] {
                 RefPtr<CIRInstruction> fence = harness.Create(MemoryFence, 8);
-                static_cast<CIRSynchronise&>(*fence).fence = {
+                As<CIRSynchronise>(*fence).fence = {
                     .coversMemory = true, .awaitsMemory = true, .awaitsGroup = true};
                 fence->Source(0).reg = kFence;
                 program.Append(std::move(fence));

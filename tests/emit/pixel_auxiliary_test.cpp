@@ -141,7 +141,7 @@ TEST(PixelAuxiliary, CountsSamplesFromTheFirstOfTheThread)
         for (bool coversAll : {false, true}) {
             EmitHarness harness(family);
             const auto ir = Create(harness, PixelSampleIndex, width);
-            static_cast<CIRPixelAuxiliary&>(*ir).samples.areAll = coversAll;
+            As<CIRPixelAuxiliary>(*ir).samples.areAll = coversAll;
             ir->channelGroup = coversAll && width == 16 ? 2 : 0;
             harness.registers.general[ir->Source(0).reg][0] = 0x03020100;
             harness.registers.general[ir->Source(0).reg][1] = 0x07060504;
@@ -226,7 +226,7 @@ TEST(PixelAuxiliary, AsksForWeightsElsewhere)
                 else if (c.opcode == PixelEvaluateSample && c.hasSource)
                     harness.registers.general[ir->Source(0).reg][0] = position;
                 else
-                    static_cast<CIRPixelAuxiliary&>(*ir).samples.position = static_cast<uint8_t>(position);
+                    As<CIRPixelAuxiliary>(*ir).samples.position = static_cast<uint8_t>(position);
                 const Registers after = harness.Run(*ir, kChannels << 8 * group | 1u << 8 * group);
                 for (uint32_t channel = 0; channel < width; ++channel) {
                     const bool isEnabled = (kChannels | 1) >> channel & 1;

@@ -70,7 +70,7 @@ TEST(ArrayElementRead, PutsHandlesIntoTheHeader)
                     const auto ir =
                         harness.Create(isIndexed ? ArrayElementReadIndexed : ArrayElementRead,
                                        8 / perRegister, {.registers = perRegister, .arrayRegisters = 6});
-                    static_cast<CIRArrayElementRead&>(*ir).handle = {element, objects.hasHandlesPerObject};
+                    As<CIRArrayElementRead>(*ir).handle = {element, objects.hasHandlesPerObject};
                     uint32_t index[2] = {};
                     if (isIndexed) {
                         ir->Source(2).reg = 90;

@@ -73,7 +73,7 @@ public:
             registers.general[ir->Source(ir->SourceCount() - 3).reg][0] = kSample << 6;
     }
 
-    CIRRenderTargetWrite& Write() { return static_cast<CIRRenderTargetWrite&>(*ir); }
+    CIRRenderTargetWrite& Write() { return As<CIRRenderTargetWrite>(*ir); }
 
     // What a source has for a pixel, as a 32-bit value that was cut or not.
     uint32_t Value(uint32_t source, uint32_t channel, OutputRole role)

@@ -23,7 +23,7 @@ struct RequestHarness : EmitHarness, private IResourceBindings
         const Sampling sampling{.number = 3, .slot = 9, .sampler = kSampler};
         ir = Create(opcode, 16, {.sampling = &sampling});
         if (ir && opcode != SampleFence)
-            static_cast<CIRSamplerRequest&>(*ir).subject.control = kControl;
+            As<CIRSamplerRequest>(*ir).subject.control = kControl;
     }
     std::optional<ResourceBinding> Find(ILRegister, uint32_t number, uint32_t slot) const override
     {

@@ -136,7 +136,7 @@ public:
             registers.general[ir->Source(message.SamplerIndexSource()).reg].fill(kFurtherSampler << 8);
     }
 
-    const CIRSample& Message() const { return static_cast<const CIRSample&>(*ir); }
+    const CIRSample& Message() const { return As<CIRSample>(*ir); }
 
     // Every second value goes where the allocator may put it.
     void Overlay()
@@ -473,7 +473,7 @@ void CheckVec4(RenderCoreFamily family, const Vec4Meaning& meaning, Sampling sam
     const RefPtr<CIRInstruction> ir =
         harness.Create(meaning.opcode, width, {.registers = width == 4 ? 2u : 1u, .sampling = &sampling});
     ASSERT_TRUE(ir);
-    const auto& message = static_cast<const CIRSample&>(*ir);
+    const auto& message = As<CIRSample>(*ir);
     const auto at = [width](Registers& registers, const SIROperand& operand, uint32_t channel) -> uint32_t& {
         const uint32_t dword = width * operand.reg + channel;
         return registers.general[dword / 8][dword % 8];

@@ -23,7 +23,7 @@ bool IsScalarAlu(IROpcode opcode)
     const SIROpcodeTraits& traits = TraitsOf(opcode);
     return traits.name && traits.kind == IRKind::ScalarAlu && !traits.Has(IRTrait::WideData);
 }
-CIRScalarAlu& AsAlu(const RefPtr<CIRInstruction>& ir) { return static_cast<CIRScalarAlu&>(*ir); }
+CIRScalarAlu& AsAlu(const RefPtr<CIRInstruction>& ir) { return As<CIRScalarAlu>(*ir); }
 
 // --- Quotients and roots: an approximation, which multiply-adds refine where it is not final.
 

@@ -32,7 +32,7 @@ public:
     {
         auto ir =
             CreateInstruction(*this, opcode, 8 / perRegister, {.registers = perRegister, .sources = sources});
-        static_cast<CIRVec4StageMessage&>(*ir).access = access;
+        As<CIRVec4StageMessage>(*ir).access = access;
         AssignRegisters(*ir);
         return ir;
     }

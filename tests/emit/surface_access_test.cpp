@@ -79,7 +79,7 @@ public:
             registers.general[ir->Source(Access().HeaderSource()).reg][7] = test.shiftsMask ? 0xFF00 : 0xFFFF;
     }
 
-    const CIRSurfaceAccess& Access() const { return static_cast<const CIRSurfaceAccess&>(*ir); }
+    const CIRSurfaceAccess& Access() const { return As<CIRSurfaceAccess>(*ir); }
     uint32_t Entry() const
     {
         return access.resource == ILRegister::SharedMemory ? kSharedMemory
@@ -471,7 +471,7 @@ TEST(SurfaceAccess, ComparesAndWritesBytes)
     for (RenderCoreFamily family : {FamB, FamC, FamD})
         for (uint32_t width : {8, 16}) {
             SurfaceHarness harness({.family = family, .opcode = SurfaceByteCompareWrite, .width = width});
-            auto& access = static_cast<CIRSurfaceAccess&>(*harness.ir).access;
+            auto& access = As<CIRSurfaceAccess>(*harness.ir).access;
             access.test = SurfaceAccess::ByteTest::Compare;
             access.condition = ConditionModifier::GreaterEqual;
 
@@ -519,7 +519,7 @@ TEST(SurfaceAccess, OneLaneActsForAll)
                                  << TraitsOf(opcode).name << int(family) << int(stage) << ' ' << width);
                     SurfaceHarness harness(
                         {.family = family, .opcode = opcode, .width = width, .stage = stage});
-                    static_cast<CIRSurfaceAccess&>(*harness.ir).access.isSingleLane = true;
+                    As<CIRSurfaceAccess>(*harness.ir).access.isSingleLane = true;
                     harness.ir->noMask = true;
                     const uint32_t place = harness.Aim(0, 2);
                     const uint32_t old = harness.units.surfaces[kBinding].Dword(place);

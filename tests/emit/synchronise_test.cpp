@@ -21,7 +21,7 @@ constexpr uint32_t kThreads = 3;
 RefPtr<CIRInstruction> CreateFence(EmitHarness& harness, const Fence& fence, uint32_t width = 8)
 {
     auto ir = harness.Create(IROpcode::MemoryFence, width);
-    static_cast<CIRSynchronise&>(*ir).fence = fence;
+    As<CIRSynchronise>(*ir).fence = fence;
     return ir;
 }
 

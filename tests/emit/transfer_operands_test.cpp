@@ -134,9 +134,7 @@ TEST(TransferOperands, ShareRegistersWithTheSourcesTheyCopy)
 TEST(TransferOperands, TellWhatMessagesRead)
 {
     const IRHome home;
-    const auto address = [](const CIRInstruction& ir) {
-        return static_cast<const CIRTransfer&>(ir).GetReadAddress();
-    };
+    const auto address = [](const CIRInstruction& ir) { return As<CIRTransfer>(ir).GetReadAddress(); };
     const auto read =
         CreateInstruction(home, BoundScatteredRead, 8, {.usesBindingTable = false, .dynamicIndex = true});
     EXPECT_EQ(address(*read).offset, &read->Source(1));

@@ -35,7 +35,7 @@ TEST(Vec4Compare, SetsTheFlagsOfTheComponentsItCompares)
             for (bool writesRegister : {false, true}) {
                 const auto comparison = static_cast<Comparison>(code);
                 auto ir = test.Create(opcode, 8, {.writesRegister = writesRegister});
-                static_cast<CIRVec4Compare&>(*ir).SetComparison(comparison);
+                As<CIRVec4Compare>(*ir).SetComparison(comparison);
                 SIRDestination& flag = ir->ExtraDestination(0);
                 flag.writeMask = 0b1011;
                 ir->Source(0).swizzle = 0x1B;
@@ -76,7 +76,7 @@ TEST(Vec4Compare, TakesAConstantAsImmediate)
                 for (const std::array<float, 4>& values :
                      {std::array{2.0f, 2.0f, 9.0f, 2.0f}, {1, 2, 9, 4}}) {
                     auto ir = test.Create(opcode, 8);
-                    static_cast<CIRVec4Compare&>(*ir).SetComparison(static_cast<Comparison>(code));
+                    As<CIRVec4Compare>(*ir).SetComparison(static_cast<Comparison>(code));
                     ir->ExtraDestination(0).writeMask = 0b1011;
                     CConstantRegisterTable constants;
                     test.FillFloats(0, 6);

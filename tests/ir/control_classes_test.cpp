@@ -88,7 +88,7 @@ TEST(Declaration, KnowsWhichChannelsAPayloadRegisterServes)
           Case{PayloadKind::None, 0, 0, {2, 2}}}) {
         const auto ir =
             CreateInstruction(program->home, IROpcode::DeclarePayloadRegister, 0, {.registers = 5});
-        auto& declaration = static_cast<CIRPayloadDeclaration&>(*ir);
+        auto& declaration = As<CIRPayloadDeclaration>(*ir);
         declaration.payloadKind = c.kind;
         declaration.index = c.index;
         declaration.channelGroup = static_cast<uint8_t>(c.group);

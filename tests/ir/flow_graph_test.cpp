@@ -253,7 +253,7 @@ TEST(FlowGraph, PutsCalleesWhereTheyAreCalled)
       L2:
         EndOfThread)"));
     EXPECT_TRUE(program.Graph().hasLoops);
-    const auto& jumpBack = static_cast<const CIRSubroutine&>(*program.Block(3).Instructions().Last());
+    const auto& jumpBack = As<CIRSubroutine>(*program.Block(3).Instructions().Last());
     EXPECT_EQ(jumpBack.jumpDistance, 2u) << "the instructions of the callee behind it";
 
     EXPECT_EQ(IRProgramText("InterfaceCall = r1, 0, 0 {calls 4}\nL1:").status, ErrorCode::Failure)

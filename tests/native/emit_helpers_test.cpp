@@ -14,7 +14,7 @@ using TestTools::PlainInstruction;
 using enum RenderCoreFamily;
 using Lines = std::vector<std::string>;
 
-// The examples of ir/emit_helpers.h.
+// The examples of ir/emit/emit_helpers.h.
 void EmitVec4TwoSources(EmitContext& code, NativeOpcode opcode, NativeType type)
 {
     code.Vec4Op(opcode, type).Dst(0).Src(0).Src(1);

@@ -1,6 +1,6 @@
 #include "native/instruction_map.h"
 
-#include "native/kernel_padding.h"
+#include "native/finishing.h"
 #include "support/chunk_buffer.h"
 
 #include <gmock/gmock.h>

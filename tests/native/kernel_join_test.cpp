@@ -1,6 +1,6 @@
 #include "native/kernel_join.h"
 
-#include "native/kernel_padding.h"
+#include "native/finishing.h"
 #include "shared/emit_harness.h"
 
 namespace OXA {

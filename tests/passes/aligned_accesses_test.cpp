@@ -31,7 +31,7 @@ std::string Find(const char* text, std::initializer_list<CompileOption> options,
     for (CBasicBlock& block : program.Graph().Blocks())
         for (CIRInstruction& ir : block.Instructions())
             if (ir.kind == IRKind::MemoryMessage)
-                found += static_cast<CIRMemoryMessage&>(ir).access.isAligned ? '+' : '-';
+                found += As<CIRMemoryMessage>(ir).access.isAligned ? '+' : '-';
     return found;
 }
 

@@ -31,7 +31,7 @@ uint32_t Dword(uint32_t resource, uint32_t place) { return resource << 24 | plac
 // Constant buffers, whose places count vectors.
 uint32_t ReadConstant(const IRInterpreter& interpreter, const CIRInstruction& ir, uint32_t element)
 {
-    const auto& read = static_cast<const CIRTransfer&>(ir);
+    const auto& read = As<CIRTransfer>(ir);
     const SReadAddress address = read.GetReadAddress();
     const auto at = [&address](uint32_t vector, uint32_t dword) {
         return Dword(address.resourceIndex, 4 * (vector + address.position->Immediate()) + dword);
@@ -301,7 +301,7 @@ public:
     explicit BufferRun(const CIRProgram& program, uint32_t channels) : interpreter_(program, channels)
     {
         interpreter_.memory = [this](const CIRInstruction& ir, uint32_t element) {
-            const auto& access = static_cast<const CIRSurfaceAccess&>(ir);
+            const auto& access = As<CIRSurfaceAccess>(ir);
             const uint32_t channel = element % ir.width, component = element / ir.width;
             uint32_t place = Value(access.Source(0), channel) / 4;
             if (access.Form().action == SurfaceAction::Read) {

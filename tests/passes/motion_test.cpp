@@ -305,9 +305,9 @@ TEST(HoistLatency, StaysBehindWritesToWhatItReads)
     ASSERT_TRUE(Ok(program.status));
     for (CIRInstruction& ir : program.Graph().entry->Instructions()) {
         if (ir.kind == IRKind::SurfaceWrite)
-            static_cast<CIRSurfaceAccess&>(ir).access.resource = ILRegister::UAV;
+            As<CIRSurfaceAccess>(ir).access.resource = ILRegister::UAV;
         else if (ir.kind == IRKind::Sample)
-            static_cast<CIRSample&>(ir).sampling.resource = ILRegister::UAV;
+            As<CIRSample>(ir).sampling.resource = ILRegister::UAV;
     }
     ASSERT_TRUE(Ok(FindLifetimes(*program, {.count = 20})) &&
                 Ok(RunPass<CHoistLatencyPass>(*program, kManyRegisters, false)));

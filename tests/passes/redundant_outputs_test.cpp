@@ -34,7 +34,7 @@ std::string Remaining(std::initializer_list<Write> writes)
         const auto ir = CreateInstruction(program->home, w.opcode, 8, {.renderTarget = &access});
         if (!ir)
             return "no such instruction";
-        auto* write = static_cast<CIRRenderTargetWrite*>(ir.Get());
+        auto* write = As<CIRRenderTargetWrite>(ir.Get());
         for (uint32_t i = 0; i < RenderTargetValuesOf(w.opcode).colors; ++i)
             write->Source(i).reg = w.reg;
         write->endsThread = w.endsThread;
@@ -48,7 +48,7 @@ std::string Remaining(std::initializer_list<Write> writes)
     for (const CIRInstruction& ir : block.Instructions()) {
         if (ir.kind != IRKind::RenderTargetWrite)
             continue;
-        const auto& write = static_cast<const CIRRenderTargetWrite&>(ir);
+        const auto& write = As<CIRRenderTargetWrite>(ir);
         left += (left.empty() ? "" : " ") + std::to_string(write.access.target) +
                 (write.endsThread ? "e" : "") + (write.isLastTarget ? "l" : "");
     }

@@ -25,8 +25,8 @@ public:
     explicit Adder(const CIRProgram& program, uint32_t channels = 8) : interpreter(program, channels)
     {
         interpreter.memory = [this](const CIRInstruction& ir, uint32_t channel) {
-            return ir.kind == IRKind::MemoryMessage ? AddTo(static_cast<const CIRMemoryMessage&>(ir), channel)
-                                                    : Add(static_cast<const CIRSurfaceAccess&>(ir), channel);
+            return ir.kind == IRKind::MemoryMessage ? AddTo(As<CIRMemoryMessage>(ir), channel)
+                                                    : Add(As<CIRSurfaceAccess>(ir), channel);
         };
     }
 
@@ -111,9 +111,9 @@ uint32_t Check(const char* text, RenderCoreFamily family = RenderCoreFamily::Fam
     for (const CBasicBlock& block : program.Graph().Blocks())
         for (const CIRInstruction& ir : block.Instructions())
             count += ir.kind == IRKind::MemoryMessage
-                         ? static_cast<const CIRMemoryMessage&>(ir).access.isSingleLane
+                         ? As<CIRMemoryMessage>(ir).access.isSingleLane
                          : (ir.kind == IRKind::SurfaceRead || ir.kind == IRKind::SurfaceWrite) &&
-                               static_cast<const CIRSurfaceAccess&>(ir).access.isSingleLane;
+                               As<CIRSurfaceAccess>(ir).access.isSingleLane;
     return count;
 }
 
@@ -228,7 +228,7 @@ TEST(SingleLaneSums, LeaveOutPixelsThatOnlyHelp)
             ScalarMove r3 = 64)");
         const auto ir = CreateInstruction(program->home, opcode, 8, {.surface = &pixels});
         ASSERT_TRUE(ir);
-        const uint32_t data = static_cast<const CIRSurfaceAccess&>(*ir).FirstDataSource();
+        const uint32_t data = As<CIRSurfaceAccess>(*ir).FirstDataSource();
         ir->Source(0).reg = 3;
         ir->Source(data).reg = 1;
         ir->Source(data + 1).reg = kHeader;
@@ -248,7 +248,7 @@ TEST(SingleLaneSums, LeaveOutPixelsThatOnlyHelp)
         };
         const std::vector<uint32_t> before = run();
         EXPECT_TRUE(Ok(RunPass<CSingleLaneSumsPass>(*program, 8)));
-        EXPECT_TRUE(static_cast<const CIRSurfaceAccess&>(*ir).access.isSingleLane);
+        EXPECT_TRUE(As<CIRSurfaceAccess>(*ir).access.isSingleLane);
         EXPECT_EQ(run(), before) << TestTools::ToText(program.Graph());
     }
 }

@@ -336,7 +336,7 @@ TEST(UniformValues, EndInLoopsOfJumpsWithTwoEntries)
           GotoConditional = 3, 1; r3
         b3
     )");
-    static_cast<CIRControlFlow&>(*program.Block(2).Instructions().Last()).jumpsBack = true;
+    As<CIRControlFlow>(*program.Block(2).Instructions().Last()).jumpsBack = true;
     program.Graph().hasGotos = true;
     ASSERT_TRUE(Ok(program.EnableChains()) && Ok(RunPass<CUniformValuesPass>(*program, false)));
     EXPECT_NE(program.Block(2).controlLevel, kUniform);

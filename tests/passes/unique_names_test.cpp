@@ -149,7 +149,7 @@ TEST(UniqueNames, SomeInstructionsWantWhatTheThreadBrought)
     program.context.DeclareSpecialRegister(status, {PayloadKind::Undefined}, 7);
     const CFlowGraph& graph = program.Graph();
     CIRInstruction* typedMove = graph.entry->Instructions().First()->next->next;
-    static_cast<CIRTransfer*>(typedMove)->access.readsDeclaredRegisters = true;
+    As<CIRTransfer>(typedMove)->access.readsDeclaredRegisters = true;
     ASSERT_TRUE(Ok(status) && Ok(program.NameUniquely()));
 
     ASSERT_EQ(program->declarations.Count(), 1u) << "nothing arrives in r7";

@@ -23,7 +23,7 @@ std::string After(const std::string& readers, RenderCoreFamily family = RenderCo
         false, family);
     for (CIRInstruction& ir : program.Graph().Blocks().First()->Instructions())
         if (ir.kind == IRKind::Sample)
-            static_cast<CIRSample&>(ir).sampling.returnsIntegers = returnsIntegers;
+            As<CIRSample>(ir).sampling.returnsIntegers = returnsIntegers;
     EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CUseHalvesPass>(*program)));
     TestTools::ExpectTrueChains(*program);
     return TestTools::ToText(program.Graph());
@@ -78,7 +78,7 @@ TEST(UseHalves, WriteColors)
                                                false, family);
         for (CIRInstruction& ir : program.Graph().Blocks().First()->Instructions())
             if (ir.kind == IRKind::RenderTargetWrite)
-                static_cast<CIRRenderTargetWrite&>(ir).access.needsAllBits = needsAllBits;
+                As<CIRRenderTargetWrite>(ir).access.needsAllBits = needsAllBits;
         EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CUseHalvesPass>(*program)));
         TestTools::ExpectTrueChains(*program);
         return TestTools::ToText(program.Graph());

@@ -47,7 +47,7 @@ public:
     ErrorCode LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes) override
     {
         for (CIRInstruction& ir : context.Declarations()) {
-            const auto& declared = static_cast<const CIRPayloadDeclaration&>(ir);
+            const auto& declared = As<CIRPayloadDeclaration>(ir);
             const SPayloadItem item{declared.payloadKind, declared.index, declared.argument};
             if (item.kind == PayloadKind::Undefined)
                 continue;

@@ -136,7 +136,7 @@ IRInterpreter::IRInterpreter(const CIRProgram& program, uint32_t channels)
     : program_(program), threads_(channels)
 {
     for (const CIRInstruction& ir : program.declarations) {
-        const auto& declared = static_cast<const CIRPayloadDeclaration&>(ir);
+        const auto& declared = As<CIRPayloadDeclaration>(ir);
         const uint32_t seed = static_cast<uint32_t>(declared.payloadKind) * 0x01000193 +
                               declared.index * 0x10001 + declared.argument * 0x101;
         Register& reg = registers[ir.Destination(0).reg];
@@ -147,7 +147,7 @@ IRInterpreter::IRInterpreter(const CIRProgram& program, uint32_t channels)
         order_.emplace(&block, static_cast<uint32_t>(order_.size()));
         for (const CIRInstruction& ir : block.Instructions())
             if (ir.kind == IRKind::Label)
-                labels_[static_cast<const CIRLabel&>(ir).Identifier()] = &block;
+                labels_[As<CIRLabel>(ir).Identifier()] = &block;
     }
 }
 
@@ -609,7 +609,7 @@ bool IRInterpreter::Runs(const CIRInstruction& ir, uint32_t channel) const
         return ReadFlag(ir, ir.SourceCount(), place) != ir.GetPredicateInverse();
     };
     if (ir.kind == IRKind::MemoryMessage && ir.IsPredicated() &&
-        static_cast<const CIRMemoryMessage&>(ir).access.predicate != PredicateControl::Normal)
+        As<CIRMemoryMessage>(ir).access.predicate != PredicateControl::Normal)
         return std::ranges::any_of(std::views::iota(0u, uint32_t{ir.width}), isChosen);
     return !ir.IsPredicated() || isChosen(channel);
 }

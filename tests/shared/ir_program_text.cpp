@@ -473,7 +473,7 @@ RefPtr<CIRInstruction> ParseInstruction(const SIRHome& home, Text text)
     for (const Text mark : line.marks)
         SetMark(*ir, mark);
     if (ir->IsCall())
-        static_cast<CIRSubroutine&>(*ir).function = ir->Source(0).Immediate();
+        As<CIRSubroutine>(*ir).function = ir->Source(0).Immediate();
     return ir;
 }
 
@@ -523,7 +523,7 @@ ErrorCode IRProgramText::EnableChains() const
 std::string ToText(const CIRInstruction& instruction)
 {
     if (instruction.kind == IRKind::Label) {
-        const auto& label = static_cast<const CIRLabel&>(instruction);
+        const auto& label = As<CIRLabel>(instruction);
         const std::string attribute = label.attribute ? "/" + std::to_string(label.attribute) : "";
         return "L" + std::to_string(label.Identifier()) + attribute + ":";
     }

@@ -28,7 +28,7 @@ bool StepWriter::MayRun(const char* step, CPipelineRun& run)
     if (name == kSetUpSteps.front().name || name == kWidenedSteps.front().name) {
         stream_ << "\n=== compile for " << run.request.simdWidth << " channels\n";
         for (const CIRInstruction& ir : run.program.declarations) {
-            const auto& declared = static_cast<const CIRPayloadDeclaration&>(ir);
+            const auto& declared = As<CIRPayloadDeclaration>(ir);
             stream_ << "payload " << ToText(ir) << " kind " << static_cast<uint32_t>(declared.payloadKind)
                     << ", " << declared.index << ", " << declared.argument << "\n";
         }

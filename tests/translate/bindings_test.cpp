@@ -57,7 +57,7 @@ protected:
     {
         std::vector<Declared> found;
         for (CIRInstruction& instruction : declarations) {
-            auto& declaration = static_cast<CIRPayloadDeclaration&>(instruction);
+            auto& declaration = As<CIRPayloadDeclaration>(instruction);
             if (declaration.payloadKind == kind)
                 found.push_back({declaration.index, declaration.argument});
         }

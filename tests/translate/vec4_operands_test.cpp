@@ -172,7 +172,7 @@ TEST_F(Vec4Operands, ArraysInScratchMemoryAreReadAndWrittenByMessages)
 
     // Reads before and after a write may differ.
     Fetch(source);
-    EXPECT_EQ(static_cast<CIRTransfer&>(*block->instructions.Last()).access.writesBefore, 2u);
+    EXPECT_EQ(As<CIRTransfer>(*block->instructions.Last()).access.writesBefore, 2u);
 }
 
 // An array is written whole, with the old values of what the instruction leaves alone.
@@ -218,7 +218,7 @@ TEST_F(Vec4Operands, ConstantBuffersAreReadInBlocksWhereAllChannelsRun)
     il.SetSourceIndirectOffset(0, 3);
     EXPECT_EQ(Fetch(constant),
               (Lines{"BoundBlockRead(8) r0, r0 = r1, 0x3", "BroadcastQuad(8) r0 = r0[0..3]"}));
-    const auto& load = static_cast<CIRTransfer&>(*block->instructions.First());
+    const auto& load = As<CIRTransfer>(*block->instructions.First());
     EXPECT_EQ(load.access.resourceIndex, 2u);
     EXPECT_EQ(load.access.resourceSlot, 2u);
 

@@ -483,7 +483,7 @@ TEST(VertexTranslator, DeclaresThePayloadThatItReads)
         ASSERT_EQ(vertex.Translate(), ErrorCode::Success);
         std::vector<std::pair<PayloadKind, uint32_t>> declared;
         for (const CIRInstruction& ir : vertex.declarations) {
-            const auto& declaration = static_cast<const CIRPayloadDeclaration&>(ir);
+            const auto& declaration = As<CIRPayloadDeclaration>(ir);
             declared.emplace_back(declaration.payloadKind, declaration.index);
         }
         EXPECT_EQ(declared.front(), std::pair(ThreadHeader, 0u));

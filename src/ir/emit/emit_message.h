@@ -1,5 +1,5 @@
 // What emitters of messages share: filling the payload, and descriptors that the run time completes.
-// How emitters read is told in ir/emit_helpers.h.
+// How emitters read is told in ir/emit/emit_helpers.h.
 #pragma once
 
 #include "ir/emit/emit_helpers.h"

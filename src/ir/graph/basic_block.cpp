@@ -79,7 +79,7 @@ void CBasicBlock::Link(CIRInstruction* place, RefPtr<CIRInstruction> instruction
     holdsReturn |= added.opcode == IROpcode::FunctionReturn;
     isMarked |= added.MarksBlock();
     if (added.IsPhi()) {
-        auto& phi = static_cast<CIRPhi&>(added);
+        auto& phi = As<CIRPhi>(added);
         phi.nextPhi = firstPhi_;
         if (firstPhi_)
             firstPhi_->previousPhi = &phi;
@@ -90,7 +90,7 @@ void CBasicBlock::Link(CIRInstruction* place, RefPtr<CIRInstruction> instruction
 RefPtr<CIRInstruction> CBasicBlock::Unlink(CIRInstruction& instruction)
 {
     if (instruction.IsPhi()) {
-        auto& phi = static_cast<CIRPhi&>(instruction);
+        auto& phi = As<CIRPhi>(instruction);
         (phi.previousPhi ? phi.previousPhi->nextPhi : firstPhi_) = phi.nextPhi;
         if (phi.nextPhi)
             phi.nextPhi->previousPhi = phi.previousPhi;

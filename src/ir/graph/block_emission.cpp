@@ -68,7 +68,7 @@ ErrorCode CBasicBlock::MarkBatches()
             }
         }
         for (CIRInstruction* member = first; isClean && member != end; member = member->next)
-            static_cast<CIRMessage*>(member)->batched = true;
+            As<CIRMessage>(member)->batched = true;
     }
     return ErrorCode::Success;
 }

@@ -114,7 +114,7 @@ bool WritesSurface(const CIRInstruction& ir)
 
 bool TouchesSynchronisedMemory(const CIRInstruction& ir)
 {
-    const auto kind = static_cast<ILRegister>(ir.GetResourceKind());
+    const ILRegister kind = ir.GetResourceKind();
     return kind == ILRegister::UAV || kind == ILRegister::SharedMemory || kind == ILRegister::Pointer;
 }
 

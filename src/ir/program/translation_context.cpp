@@ -49,7 +49,7 @@ constexpr ConstantKinds kConstantKinds[] = {
     {SHADER_TYPE::Compute, PayloadKind::None, PayloadKind::ComputeConstants},
 };
 
-CIRPayloadDeclaration& Declared(CIRInstruction& ir) { return static_cast<CIRPayloadDeclaration&>(ir); }
+CIRPayloadDeclaration& Declared(CIRInstruction& ir) { return As<CIRPayloadDeclaration>(ir); }
 
 } // namespace
 

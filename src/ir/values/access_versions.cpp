@@ -47,9 +47,9 @@ CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir)
         return StageData;
     if (ir.IsOutputTargetRead() || ir.kind == IRKind::RenderTargetWrite)
         return OutputTargets;
-    switch (static_cast<ILRegister>(ir.GetResourceKind())) {
+    switch (ir.GetResourceKind()) {
     case ILRegister::UAV: // one that is chosen at run time is as good as a pointer
-        return static_cast<const CIRMessage&>(ir).HasDynamicDescriptor() ? Pointers : UnorderedAccess;
+        return As<CIRMessage>(ir).HasDynamicDescriptor() ? Pointers : UnorderedAccess;
     case ILRegister::SharedMemory:
         return Shared;
     case ILRegister::Pointer:

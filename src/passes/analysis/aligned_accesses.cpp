@@ -53,8 +53,8 @@ bool CAlignedAccessesPass::Visit(CIRInstruction& ir)
     if ((!ir.IsAlignableLoad() && !ir.IsAlignableStore()) ||
         (!options[option] && !options[CompileOption::AlignAccesses]))
         return false;
-    auto& access = static_cast<CIRMemoryMessage&>(ir).access;
-    access.isAligned |= static_cast<CIRMemoryMessage&>(ir).IsAligned(unaligned_);
+    auto& access = As<CIRMemoryMessage>(ir).access;
+    access.isAligned |= As<CIRMemoryMessage>(ir).IsAligned(unaligned_);
     return false;
 }
 

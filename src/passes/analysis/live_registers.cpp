@@ -377,7 +377,7 @@ private:
                 continue;
             --node.unneeded;
             if (ir.IsPhi()) {
-                NeedPhi(static_cast<CIRPhi&>(ir));
+                NeedPhi(As<CIRPhi>(ir));
                 continue;
             }
             ir.removed = false;
@@ -509,7 +509,7 @@ private:
         if (ir.ExtraSourceCount() + ir.ExtraDestinationCount() != 0)
             NoteExtraRegisters(ir);
         if (CIRFunction* callee = FindCallee(program_, ir))
-            VisitCall(static_cast<const CIRSubroutine&>(ir), *callee);
+            VisitCall(As<CIRSubroutine>(ir), *callee);
         AddSources(ir);
     }
 

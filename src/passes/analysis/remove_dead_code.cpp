@@ -63,7 +63,7 @@ void CRemoveDeadCodePass::RemoveUnread(uint32_t reg)
 void RemoveUnusedDeclarations(CIRProgram& program)
 {
     for (CIRInstruction& ir : program.declarations) {
-        const auto& declaration = static_cast<const CIRPayloadDeclaration&>(ir);
+        const auto& declaration = As<CIRPayloadDeclaration>(ir);
         if (program.chains.HasUses(ir.Destination(0).reg) ||
             declaration.payloadKind == PayloadKind::ThreadHeader || IsWantedByClient(program, declaration))
             continue;

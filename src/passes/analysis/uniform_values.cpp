@@ -349,7 +349,7 @@ CUniformValuesPass::Level CUniformValuesPass::LevelOf(const CIRInstruction& defi
                                                                          : kNowhere;
     if (!user.graph->function.isMain)
         return kNowhere;
-    const auto& payload = static_cast<const CIRPayloadDeclaration&>(definition);
+    const auto& payload = As<CIRPayloadDeclaration>(definition);
     const bool isHeader =
         payload.payloadKind == PayloadKind::ThreadHeader || payload.payloadKind == PayloadKind::PixelHeader;
     // The threads of a group lie along a dimension that their width divides: the others don't change.

@@ -41,7 +41,7 @@ struct LoopRegion
 bool AccessesSharedMemory(const CIRInstruction& ir)
 {
     return ir.kind == IRKind::MemoryMessage &&
-           static_cast<const CIRMemoryMessage&>(ir).access.memory == ILRegister::SharedMemory;
+           As<CIRMemoryMessage>(ir).access.memory == ILRegister::SharedMemory;
 }
 
 // Loops that lanes leave one after the other, so that most of a wide thread waits, against those that they go

@@ -47,8 +47,7 @@ void ForEachRegisterOperand(const CIRProgram& program, Visit visit)
 // The function that an instruction calls; null when it calls none.
 inline CIRFunction* FindCallee(const CIRProgram& program, const CIRInstruction& ir)
 {
-    CIRFunction* callee =
-        ir.IsCall() ? program.FindFunctionById(static_cast<const CIRSubroutine&>(ir).function) : nullptr;
+    CIRFunction* callee = ir.IsCall() ? program.FindFunctionById(As<CIRSubroutine>(ir).function) : nullptr;
     return callee && callee->flowGraph ? callee : nullptr;
 }
 

@@ -223,7 +223,7 @@ CIRInstruction* CPass::FindSourceDefinition(const CIRInstruction& ir, uint32_t s
 std::optional<uint32_t> CPass::FindThreadHeader() const
 {
     for (const CIRInstruction& ir : program.declarations)
-        if (static_cast<const CIRPayloadDeclaration&>(ir).payloadKind == PayloadKind::ThreadHeader)
+        if (As<CIRPayloadDeclaration>(ir).payloadKind == PayloadKind::ThreadHeader)
             return ir.Destination(0).reg;
     return {};
 }

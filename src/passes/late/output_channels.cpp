@@ -8,8 +8,7 @@ namespace OXA {
 
 bool COutputChannelsPass::Visit(CIRInstruction& ir)
 {
-    if (ir.kind == IRKind::Sample && !IsSamplerRequest(ir.opcode) &&
-        static_cast<const CIRSample&>(ir).sampling.goesToTarget)
+    if (ir.kind == IRKind::Sample && !IsSamplerRequest(ir.opcode) && As<CIRSample>(ir).sampling.goesToTarget)
         program.host->NoteOutputChannels(0, kAllComponents);
     if (ir.kind != IRKind::RenderTargetWrite)
         return false;
@@ -24,7 +23,7 @@ bool COutputChannelsPass::Visit(CIRInstruction& ir)
         if (definition && !definition->Has(IRTrait::Undefined))
             channels |= 1 << i;
     }
-    program.host->NoteOutputChannels(static_cast<const CIRRenderTargetWrite&>(ir).access.target, channels);
+    program.host->NoteOutputChannels(As<CIRRenderTargetWrite>(ir).access.target, channels);
     return false;
 }
 

@@ -9,7 +9,7 @@ namespace {
 
 CIRRenderTargetWrite* AsOutput(CIRInstruction* ir)
 {
-    return ir && ir->kind == IRKind::RenderTargetWrite ? static_cast<CIRRenderTargetWrite*>(ir) : nullptr;
+    return ir && ir->kind == IRKind::RenderTargetWrite ? As<CIRRenderTargetWrite>(ir) : nullptr;
 }
 
 } // namespace

@@ -37,7 +37,7 @@ bool CTrimResultsPass::Visit(CIRInstruction& ir)
     if (ir.IsLoweredRead() || (round_ == TrimRound::First && ir.IsBufferLoad() && !ir.MustKeep()))
         return TrimChannels(ir);
     if (round_ == TrimRound::Last && ir.kind == IRKind::Sample && ir.GetResultChannels() == kAllChannels)
-        return TrimSample(static_cast<CIRSample&>(ir));
+        return TrimSample(As<CIRSample>(ir));
     // An atomic operation may do without its answer.
     if (ir.kind == IRKind::MemoryMessage && ir.DestinationCount() == 2)
         return DropUnusedDestinations(ir, 0, 1);

@@ -42,7 +42,7 @@ bool CCombineStridedLoadsPass::Describe(CIRInstruction& ir, SReadKey& key, SRead
 
 std::optional<uint32_t> CCombineStridedLoadsPass::FindStepOfPayload(const CIRInstruction& declaration) const
 {
-    const auto& payload = static_cast<const CIRPayloadDeclaration&>(declaration);
+    const auto& payload = As<CIRPayloadDeclaration>(declaration);
     const SGroupDimensions& group = program.groupDimensions;
     if (payload.holdsSeveral)
         return {};

@@ -163,9 +163,9 @@ std::optional<SDwordAccess> FindDwordAccess(const CIRInstruction& ir)
     switch (ir.kind) {
     case IRKind::SurfaceRead:
     case IRKind::SurfaceWrite:
-        return FindSurfaceAccess(static_cast<const CIRSurfaceAccess&>(ir));
+        return FindSurfaceAccess(As<CIRSurfaceAccess>(ir));
     case IRKind::MemoryMessage:
-        return FindMemoryAccess(static_cast<const CIRMemoryMessage&>(ir));
+        return FindMemoryAccess(As<CIRMemoryMessage>(ir));
     default:
         return {};
     }
@@ -178,7 +178,7 @@ bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& 
     if (!access || access->components == 0 || ir.TiedSourceCount() != 0)
         return false;
     key = CMergeReadsPass::KeyOf(ir);
-    key.resourceSlot = static_cast<const CIRMessage&>(ir).GetResourceSlot();
+    key.resourceSlot = As<CIRMessage>(ir).GetResourceSlot();
 
     ByteAddress address;
     const SIRSource& source = ir.Source(access->addressSource);
@@ -216,15 +216,15 @@ RefPtr<CIRInstruction> CreateDwordAccess(const CPass& pass, const CIRInstruction
 {
     RefPtr<CIRInstruction> made;
     if (like.kind == IRKind::MemoryMessage) {
-        MemoryAccess access = static_cast<const CIRMemoryMessage&>(like).access;
+        MemoryAccess access = As<CIRMemoryMessage>(like).access;
         access.components = components;
         made = CreateInstruction(like.home, like.opcode, like.width, {.memory = &access});
     } else {
-        SurfaceAccess access = static_cast<const CIRSurfaceAccess&>(like).access;
+        SurfaceAccess access = As<CIRSurfaceAccess>(like).access;
         access.components = components;
-        made = CreateInstruction(like.home, like.opcode, like.width,
-                                 {.registers = static_cast<const CIRSurfaceAccess&>(like).RegistersPerValue(),
-                                  .surface = &access});
+        made = CreateInstruction(
+            like.home, like.opcode, like.width,
+            {.registers = As<CIRSurfaceAccess>(like).RegistersPerValue(), .surface = &access});
     }
     if (!made)
         return {};
@@ -249,7 +249,7 @@ void SetPlace(CIRInstruction& access, const SIRSource& address, uint32_t offset)
     const SDwordAccess found = *FindDwordAccess(access);
     access.Source(found.addressSource) = address;
     if (found.stride != 0)
-        static_cast<CIRSurfaceAccess&>(access).access.offset = static_cast<uint16_t>(offset);
+        As<CIRSurfaceAccess>(access).access.offset = static_cast<uint16_t>(offset);
 }
 
 } // namespace OXA

@@ -32,7 +32,7 @@ struct SReadKey
     uint8_t width = 0;
     uint8_t channelGroup = 0;
     bool noMask = false;
-    uint32_t resourceKind = 0;
+    ILRegister resourceKind = {};
     uint32_t resourceIndex = 0;
     uint32_t resourceSlot = 0;
     uint32_t accessVersion = 0;

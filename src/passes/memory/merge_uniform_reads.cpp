@@ -42,7 +42,7 @@ bool CMergeUniformReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRa
 {
     if (ir.uniformity != kUniform)
         return false;
-    const auto& read = static_cast<const CIRSurfaceAccess&>(ir);
+    const auto& read = As<CIRSurfaceAccess>(ir);
     if (!IsPlainRead(read))
         return false;
     key = KeyOf(ir);
@@ -66,7 +66,7 @@ bool CMergeUniformReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRa
 
 void CMergeUniformReadsPass::Merge(const Group& group)
 {
-    auto& first = static_cast<CIRSurfaceAccess&>(*group.reads[0].ir);
+    auto& first = As<CIRSurfaceAccess>(*group.reads[0].ir);
     SIRSource values[kComponents];
     if (group.reads.Size() == 1) {
         const auto count = static_cast<uint32_t>(std::popcount(first.access.components));
@@ -86,7 +86,7 @@ void CMergeUniformReadsPass::Merge(const Group& group)
     for (const Read& member : group.reads) {
         if (!registers || !Ok(Status()))
             return;
-        auto& read = static_cast<CIRSurfaceAccess&>(*member.ir);
+        auto& read = As<CIRSurfaceAccess>(*member.ir);
         auto dword = static_cast<uint32_t>(member.range.first - group.range.first);
         uint32_t count = 0;
         for (uint32_t left = read.access.components >> std::countr_zero(read.access.components); left != 0;

@@ -56,7 +56,7 @@ bool CMergeVectorReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRan
 {
     if (!ReadsVectors(ir.opcode, merged_))
         return false;
-    const auto& read = static_cast<const CIRTransfer&>(ir);
+    const auto& read = As<CIRTransfer>(ir);
     const std::optional<uint32_t> vectors = CountVectors(ir);
     const SReadAddress address = read.GetReadAddress();
     if (!vectors || read.access.pairedOffsets || !address.position->isImmediate)
@@ -115,7 +115,7 @@ void CMergeVectorReadsPass::Merge(const Group& group)
 {
     if (group.reads.Size() < 2)
         return;
-    auto& first = static_cast<CIRTransfer&>(*group.reads[0].ir);
+    auto& first = As<CIRTransfer>(*group.reads[0].ir);
     uint32_t natives = (group.range.count * vectorDwords_ + kNativeDwords - 1) / kNativeDwords;
     if (merged_ == VectorReads::AtIndices && natives == 3)
         natives = 4; // which is one message
@@ -128,7 +128,7 @@ void CMergeVectorReadsPass::Merge(const Group& group)
                                                   first.AllSources());
     if (!wide)
         return;
-    static_cast<CIRTransfer&>(*wide).access = first.access;
+    As<CIRTransfer>(*wide).access = first.access;
     const SReadAddress address = first.GetReadAddress();
     wide->Source(IndexOf(first, address.position))
         .MakeImmediate(address.position->Immediate() +

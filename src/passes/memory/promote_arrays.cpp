@@ -25,7 +25,7 @@ const CIRMemoryMessage* AsArrayAccess(const CIRInstruction& ir)
 {
     if (ir.kind != IRKind::MemoryMessage)
         return nullptr;
-    const auto& message = static_cast<const CIRMemoryMessage&>(ir);
+    const auto& message = As<CIRMemoryMessage>(ir);
     return message.access.memory == ILRegister::PrivateMemory ? &message : nullptr;
 }
 

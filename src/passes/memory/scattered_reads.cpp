@@ -19,7 +19,7 @@ std::optional<int32_t> CScatteredReadsPass::FindPlace(const CIRInstruction& ir, 
 {
     if (ir.opcode != IROpcode::BoundScatteredRead || ir.Destination(0).IsPacked())
         return {};
-    const SReadAddress address = static_cast<const CIRTransfer&>(ir).GetReadAddress();
+    const SReadAddress address = As<CIRTransfer>(ir).GetReadAddress();
     if (address.memory || !address.position->isImmediate)
         return {};
     int32_t dwords = static_cast<int32_t>(address.component), vectors = 0;
@@ -58,7 +58,7 @@ void CMergeScatteredReadsPass::Merge(const Group& group)
 {
     if (group.range.count == 1)
         return;
-    auto& first = static_cast<CIRTransfer&>(*group.reads[0].ir);
+    auto& first = As<CIRTransfer>(*group.reads[0].ir);
     const SIRDestination value = first.Destination(0);
     const SIRSource sources[] = {group.key.sources[0], ImmediateSource(group.key.further),
                                  group.key.sources[1]};
@@ -68,8 +68,8 @@ void CMergeScatteredReadsPass::Merge(const Group& group)
                   std::span(sources).first(first.HasDynamicDescriptor() ? 3 : 2));
     if (!wide)
         return;
-    static_cast<CIRTransfer&>(*wide).access = first.access;
-    static_cast<CIRTransfer&>(*wide).access.component = 0;
+    As<CIRTransfer>(*wide).access = first.access;
+    As<CIRTransfer>(*wide).access.component = 0;
     wide->Destination(0).type = value.type;
     if (!InsertBefore(first, wide))
         return;
@@ -87,7 +87,7 @@ void CMergeScatteredReadsPass::Merge(const Group& group)
 
 bool CPairVectorLoadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range)
 {
-    const auto& load = static_cast<const CIRTransfer&>(ir);
+    const auto& load = As<CIRTransfer>(ir);
     if (ir.opcode != IROpcode::SamplerLoad || ir.width != kEightChannels || ir.noMask ||
         ir.Destination(0).IsPacked() || load.UsesNoBindingTable() || load.HasDynamicDescriptor())
         return false;
@@ -135,7 +135,7 @@ void CPairVectorLoadsPass::Merge(const Group& group)
         return;
     wide->width = 2 * kEightChannels;
     wide->noMask = true; // the upper channels belong to nobody
-    static_cast<CIRTransfer&>(*wide).access = static_cast<const CIRTransfer&>(first).access;
+    As<CIRTransfer>(*wide).access = As<CIRTransfer>(first).access;
     wide->Destination(0).type = first.Destination(0).type;
     if (!InsertBefore(first, wide))
         return;
@@ -216,7 +216,7 @@ bool CShareScatteredReadsPass::Accepts(const Group& group, const CBasicBlock& bl
 
 void CShareScatteredReadsPass::Merge(const Group& group)
 {
-    auto& first = static_cast<CIRTransfer&>(*group.reads[0].ir);
+    auto& first = As<CIRTransfer>(*group.reads[0].ir);
     const std::optional<SIRSource> index = ReadOnce(first, group.key.sources[0]);
     if (!index)
         return;
@@ -235,9 +235,9 @@ void CShareScatteredReadsPass::Merge(const Group& group)
         return;
     both->width = kEightChannels; // four for each address
     both->noMask = true;
-    static_cast<CIRTransfer&>(*both).access = first.access;
-    static_cast<CIRTransfer&>(*both).access.component = 0;
-    static_cast<CIRTransfer&>(*both).access.pairedOffsets = true;
+    As<CIRTransfer>(*both).access = first.access;
+    As<CIRTransfer>(*both).access.component = 0;
+    As<CIRTransfer>(*both).access.pairedOffsets = true;
     const uint32_t vectors = both->Destination(0).reg;
     if (!InsertBefore(first, both))
         return;

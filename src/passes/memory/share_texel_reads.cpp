@@ -14,7 +14,7 @@ bool CShareTexelReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRang
 {
     if (!ir.IsCombinableLoad() || ir.IsPredicated() || ir.TiedSourceCount() != 0 || ir.HasPartialWriteMask())
         return false;
-    const Sampling& sampling = static_cast<const CIRSample&>(ir).sampling;
+    const Sampling& sampling = As<CIRSample>(ir).sampling;
     key = KeyOf(ir);
     key.resourceSlot = sampling.slot;
     for (const int8_t offset : sampling.offsets)

@@ -8,7 +8,7 @@
 namespace OXA {
 namespace {
 
-const CIRScratch& Scratch(const CIRInstruction& ir) { return static_cast<const CIRScratch&>(ir); }
+const CIRScratch& Scratch(const CIRInstruction& ir) { return As<CIRScratch>(ir); }
 
 // Whether the loaded registers are only read by enabled channels, each its own value. Looks as far as loads
 // usually serve.

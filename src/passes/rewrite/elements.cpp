@@ -219,8 +219,7 @@ bool JoinWithRegister(CRewritePass& pass, CIRInstruction& ir)
 // Instead of x >> 8 & 0xFF, which takes an instruction of its own.
 bool ReadBytesInPlace(CRewritePass& pass, CIRInstruction& ir)
 {
-    const auto family = static_cast<uint32_t>(pass.program.platform.product);
-    if (!ir.AcceptsByteSourceForFamily(family) || ir.Destination(0).saturate || ir.HasImplicitDestination() ||
+    if (!ir.AcceptsByteSource() || ir.Destination(0).saturate || ir.HasImplicitDestination() ||
         ir.IsPredicated())
         return false;
     bool isChanged = false;

@@ -17,7 +17,7 @@ using enum CompileOption;
 // An atomic operation needs no answer where the old value isn't read.
 bool DropOldValue(CRewritePass& pass, CIRInstruction& ir)
 {
-    const auto& atomic = static_cast<const CIRSurfaceAccess&>(ir);
+    const auto& atomic = As<CIRSurfaceAccess>(ir);
     SurfaceForm form = atomic.Form();
     if (!form.IsAtomic() || !form.returns || ir.DestinationCount() != 2 || ir.IsPredicated() ||
         pass.chains.HasUses(ir.Destination(0).reg))
@@ -45,7 +45,7 @@ bool WritesPlainColor(const CIRInstruction& ir)
 {
     if (ir.opcode != RenderTargetWriteWide && ir.opcode != RenderTargetWriteNarrow)
         return false;
-    const auto& write = static_cast<const CIRRenderTargetWrite&>(ir);
+    const auto& write = As<CIRRenderTargetWrite>(ir);
     return write.SourceCount() == kChannelCount && write.ExtraSourceCount() == 0 && write.saturated == 0 &&
            !write.isHighHalf && write.endsThread &&
            write.access == RenderTargetAccess{.needsAllBits = write.access.needsAllBits};
@@ -70,7 +70,7 @@ CIRInstruction* FindWriteOf(const CRewritePass& pass, const CIRInstruction& spli
 
 bool UseAsColor(CRewritePass& pass, CIRInstruction& ir)
 {
-    const auto& sample = static_cast<const CIRSample&>(ir);
+    const auto& sample = As<CIRSample>(ir);
     const Sampling& asked = sample.sampling;
     if (!pass.mayUseSampleAsColor || asked.components != kAllComponents ||
         asked.status != Sampling::Status::None || asked.goesToTarget || sample.ExtraSourceCount() != 0 ||

@@ -133,7 +133,7 @@ void CResolvePhisPass::Spread()
         for (CIRInstruction& user : chains.UsersOf(result)) {
             if (!user.IsPhi())
                 continue;
-            auto& reader = static_cast<CIRPhi&>(user);
+            auto& reader = As<CIRPhi>(user);
             if (Learn(reader, phi, result))
                 Check(changed_.PushBack(reader.Destination(0).reg));
         }

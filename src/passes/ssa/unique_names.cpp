@@ -46,7 +46,7 @@ void CUniqueNamesPass::DefineUndefinedPayload()
 {
     CBasicBlock& entry = *program.functions[0]->flowGraph->entry;
     for (CIRInstruction& ir : program.declarations) {
-        if (static_cast<CIRPayloadDeclaration&>(ir).payloadKind != PayloadKind::Undefined)
+        if (As<CIRPayloadDeclaration>(ir).payloadKind != PayloadKind::Undefined)
             continue;
         const SIRDestination& declared = ir.Destination(0);
         CIRInstruction* declaration = entry.InsertDeclarationBefore(
@@ -132,7 +132,7 @@ bool CUniqueNamesPass::Visit(CIRInstruction& ir)
         SetName(reg, Rename(destination));
     }
     if (CIRFunction* callee = FindCallee(program, ir))
-        PassCall(static_cast<CIRSubroutine&>(ir), *callee);
+        PassCall(As<CIRSubroutine>(ir), *callee);
     return false;
 }
 

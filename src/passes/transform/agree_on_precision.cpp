@@ -21,8 +21,7 @@ bool IsMergedAtLoopEnd(const CIRInstruction& ir)
 
 bool MayBeHalfColor(const CIRInstruction& ir, uint32_t source)
 {
-    return ir.kind == IRKind::RenderTargetWrite &&
-           static_cast<const CIRRenderTargetWrite&>(ir).MayBeHalf(source);
+    return ir.kind == IRKind::RenderTargetWrite && As<CIRRenderTargetWrite>(ir).MayBeHalf(source);
 }
 
 } // namespace

@@ -81,7 +81,7 @@ SValidAnalyses CLowerAccessesPass::Keeps() const { return {.dominators = !addsLo
 
 bool CLowerAccessesPass::Visit(CIRInstruction& instruction)
 {
-    auto& access = static_cast<CIRMemoryMessage&>(instruction);
+    auto& access = As<CIRMemoryMessage>(instruction);
     if (!access.IsGeneral())
         return false;
     CIRBlock code(access.home);
@@ -95,7 +95,7 @@ bool CLowerAccessesPass::Visit(CIRInstruction& instruction)
         if (!Check(SuccessIf(static_cast<bool>(plain), ErrorCode::OutOfMemory)))
             return false;
     }
-    const CIRMemoryMessage& asked = plain ? static_cast<const CIRMemoryMessage&>(*plain) : access;
+    const CIRMemoryMessage& asked = plain ? As<CIRMemoryMessage>(*plain) : access;
     switch (asked.Form().action) {
     case SurfaceAction::Read:
         BuildRead(asked, binding, ir);
@@ -240,7 +240,7 @@ RefPtr<CIRInstruction> CLowerAccessesPass::WithPlainAddress(const CIRMemoryMessa
         CreateInstruction(access.home, opcode, access.width, {.memory = &access.access});
     if (!plain)
         return plain;
-    auto& made = static_cast<CIRMemoryMessage&>(*plain);
+    auto& made = As<CIRMemoryMessage>(*plain);
     RunLike(made, access);
     made.accessVersion = access.accessVersion;
     if (access.HasHeaderSource())
@@ -286,7 +286,7 @@ CIRMemoryMessage* CLowerAccessesPass::AddMessage(const CIRMemoryMessage& access,
     lowered.components = components;
     lowered.hasHeader = binding.isImmediate && binding.Immediate() == kNoTable &&
                         program.hardware.Has(Workaround::HeaderForFlatBinding);
-    auto* const made = static_cast<CIRMemoryMessage*>(ir.Op(opcode, {.memory = &lowered}).Get());
+    auto* const made = As<CIRMemoryMessage>(ir.Op(opcode, {.memory = &lowered}).Get());
     if (!made)
         return nullptr;
     RunLike(*made, access);
@@ -321,7 +321,7 @@ void CLowerAccessesPass::BuildBlockRead(const CIRMemoryMessage& access, const SI
     const uint32_t block = NewRegister();
     CIRStep read = ir.Op(MemoryReadBlockLowered, kDwords);
     read.Dst(block);
-    if (auto* const made = static_cast<CIRMemoryMessage*>(read.Get())) {
+    if (auto* const made = As<CIRMemoryMessage>(read.Get())) {
         made->sourceIndex = access.sourceIndex;
         made->accessVersion = access.accessVersion;
         made->Source(0) = access.Source(0);

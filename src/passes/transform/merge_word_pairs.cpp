@@ -77,7 +77,7 @@ bool CMergeWordPairsPass::Follow(uint32_t low, uint32_t high)
         if (!definition || definition->opcode != Phi || !IsPlain(*definition) ||
             definition->Destination(0).IsPacked() || places_.Get(registers[word]) != 0)
             return false;
-        merge.words[word] = static_cast<CIRPhi*>(definition);
+        merge.words[word] = As<CIRPhi>(definition);
     }
     if (low == high || merge.words[0]->block != merge.words[1]->block ||
         !MayShareChannels(*merge.words[0], *merge.words[1]) || !Check(merges_.PushBack(merge)))
@@ -134,7 +134,7 @@ void CMergeWordPairsPass::Add(Merge& merge)
     CIRPhi &low = *merge.words[0], &high = *merge.words[1];
     RefPtr<CIRInstruction> whole = low.Clone();
     if (whole) {
-        static_cast<CIRPhi&>(*whole).SetSpan(2 * low.Destination(0).span);
+        As<CIRPhi>(*whole).SetSpan(2 * low.Destination(0).span);
         whole->Destination(0).reg = merge.whole;
         whole->Destination(0).type = IRDataType::S64;
         for (uint32_t i = 0; i < low.SourceCount(); ++i) {

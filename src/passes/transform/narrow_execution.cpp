@@ -40,7 +40,7 @@ bool IsPlain(const SIROperand& operand) { return !operand.IsPacked() && !operand
 // The header of a message is no value of the channels.
 uint32_t FirstValueSource(const CIRInstruction& ir)
 {
-    return ir.kind == IRKind::MemoryMessage ? static_cast<const CIRMemoryMessage&>(ir).BindingSource() : 0;
+    return ir.kind == IRKind::MemoryMessage ? As<CIRMemoryMessage>(ir).BindingSource() : 0;
 }
 
 // Of 32 bits: others have no element that a reader could name.

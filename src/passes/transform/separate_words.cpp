@@ -380,7 +380,7 @@ void CSeparateWordsPass::Separate(Value& value)
         if (!Check(SuccessIf(static_cast<bool>(part), ErrorCode::OutOfMemory)))
             return;
         if (ir.IsPhi()) {
-            static_cast<CIRPhi&>(*part).SetSpan(result.span);
+            As<CIRPhi>(*part).SetSpan(result.span);
             part->Destination(0).reg = result.reg;
             part->Destination(0).type = IRDataType::U32;
         }

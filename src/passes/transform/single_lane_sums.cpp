@@ -52,8 +52,8 @@ RefPtr<CIRInstruction> AsAddition(const CIRSurfaceAccess& counter)
 
 bool CSingleLaneSumsPass::Visit(CIRInstruction& ir)
 {
-    return ir.kind == IRKind::MemoryMessage ? SumUpMemory(static_cast<CIRMemoryMessage&>(ir))
-                                            : SumUpSurface(static_cast<CIRSurfaceAccess&>(ir));
+    return ir.kind == IRKind::MemoryMessage ? SumUpMemory(As<CIRMemoryMessage>(ir))
+                                            : SumUpSurface(As<CIRSurfaceAccess>(ir));
 }
 
 bool CSingleLaneSumsPass::SumUpSurface(CIRSurfaceAccess& access)
@@ -127,7 +127,7 @@ bool CSingleLaneSumsPass::SumUpMemory(CIRMemoryMessage& message)
             return false;
         sum->ExtraSource(0).reg = enabled->ExtraDestination(0).reg;
     }
-    static_cast<CIRMemoryMessage&>(*sum).accessVersion = message.accessVersion;
+    As<CIRMemoryMessage>(*sum).accessVersion = message.accessVersion;
     return Replace(message, std::move(sum));
 }
 

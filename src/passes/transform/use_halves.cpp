@@ -53,10 +53,9 @@ void MakeDenseHalf(SIROperand& operand, uint32_t registers)
 bool CUseHalvesPass::Visit(CIRInstruction& ir)
 {
     if (ir.kind == IRKind::RenderTargetWrite)
-        return WriteHalves(static_cast<CIRRenderTargetWrite&>(ir));
+        return WriteHalves(As<CIRRenderTargetWrite>(ir));
     // Filters are of that kind, too, but return nothing by component.
-    return ir.kind == IRKind::Sample && ir.GetResultChannels() != 0 &&
-           ReturnHalves(static_cast<CIRSample&>(ir));
+    return ir.kind == IRKind::Sample && ir.GetResultChannels() != 0 && ReturnHalves(As<CIRSample>(ir));
 }
 
 // --- Conversions

@@ -74,7 +74,7 @@ Form FormOf(const CIRInstruction& ir)
 bool AddsForAllChannels(const CIRInstruction& ir)
 {
     return (ir.kind == IRKind::SurfaceRead || ir.kind == IRKind::SurfaceWrite) &&
-           static_cast<const CIRSurfaceAccess&>(ir).access.isSingleLane;
+           As<CIRSurfaceAccess>(ir).access.isSingleLane;
 }
 
 bool ReadsWhole(const SIRSource& source) { return source.IsRegister() && !source.elementSelected; }

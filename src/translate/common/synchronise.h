@@ -4,10 +4,24 @@
 
 #include "il/il_state.h"
 #include "ir/classes/message/synchronise.h"
-#include "translate/fences.h"
 #include "translate/translator.h"
 
 namespace OXA {
+
+// All unordered accesses of the program. FamA has two ways to memory, which its fences serve one by one.
+inline void CoverUAVs(const CShaderResourceDecl& uavs, Generation generation, Fence& fence)
+{
+    if (generation > Generation::FamA) {
+        fence.coversMemory = true;
+        return;
+    }
+    for (uint32_t uav = uavs.GetMinNumber(); uav <= uavs.GetMaxNumber(); ++uav) {
+        if (!uavs.IsDeclared(uav))
+            continue;
+        fence.coversTexels |= HasTexels(uavs.GetReturnType(uav));
+        fence.coversMemory |= !HasTexels(uavs.GetReturnType(uav));
+    }
+}
 
 template <class Operation>
 void TranslateMemoryFence(Operation& op)

@@ -137,7 +137,7 @@ uint32_t SamplerRequest<ScalarOperation>::SendPart(const Values& values, uint32_
     if (!step.Get())
         return 0;
     step.ChannelGroup(group).Dst(answer);
-    auto& message = static_cast<CIRSample&>(*step.Get());
+    auto& message = As<CIRSample>(*step.Get());
     message.batch = batch_;
     for (uint32_t i = 0; i < message.ParameterCount(); ++i)
         if (const auto& value = values[static_cast<size_t>(message.Form()->parameters[i])])

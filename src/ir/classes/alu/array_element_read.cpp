@@ -110,7 +110,7 @@ ErrorCode CIRArrayElementRead::Initialize(const SIRArguments& arguments)
 
 bool CIRArrayElementRead::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& read = static_cast<const CIRArrayElementRead&>(other);
+    const auto& read = As<CIRArrayElementRead>(other);
     return handle == read.handle && Source(0).span == read.Source(0).span;
 }
 

@@ -42,7 +42,7 @@ ErrorCode CIRFieldWrite::Initialize(const SIRArguments& arguments)
 
 bool CIRFieldWrite::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& write = static_cast<const CIRFieldWrite&>(other);
+    const auto& write = As<CIRFieldWrite>(other);
     return field == write.field && Source(0).span == write.Source(0).span;
 }
 

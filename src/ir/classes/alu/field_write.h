@@ -1,4 +1,4 @@
-// Kind 15, FieldWrite: a copy of a register in which one field of one dword is new. Stages fill message
+// FieldWrite: a copy of a register in which one field of one dword is new. Stages fill message
 // headers with it.
 #pragma once
 

@@ -1,4 +1,4 @@
-// Kind 58, HalfRegisterMove: threads that work on two patches, with four channels each, share registers
+// HalfRegisterMove: threads that work on two patches, with four channels each, share registers
 // between them. A half holds what belongs to one patch.
 #pragma once
 

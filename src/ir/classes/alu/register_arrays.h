@@ -1,9 +1,9 @@
 // Arrays that lie in consecutive registers. The elements of one that all channels index alike, or one
 // object of a vec4 program; where every channel has its own index, the transfer kind reads and writes.
 //
-// Kind 3, RegisterBlockCopy: a run of registers at a constant offset.
-// Kind 16, ArrayElementRead: dwords of an array of handles, into a message header.
-// Kind 50, IndexedArray: a vec4 element at a run-time index.
+// RegisterBlockCopy: a run of registers at a constant offset.
+// ArrayElementRead: dwords of an array of handles, into a message header.
+// IndexedArray: a vec4 element at a run-time index.
 #pragma once
 
 #include "ir/classes/factories.h"

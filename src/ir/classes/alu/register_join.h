@@ -1,4 +1,4 @@
-// Kind 1, RegisterJoin: puts the registers of several values side by side.
+// RegisterJoin: puts the registers of several values side by side.
 #pragma once
 
 #include "ir/classes/factories.h"

@@ -1,4 +1,4 @@
-// Kind 2, RegisterSplit: takes values apart that lie side by side in one run of registers.
+// RegisterSplit: takes values apart that lie side by side in one run of registers.
 #pragma once
 
 #include "ir/classes/factories.h"

@@ -1,4 +1,4 @@
-// Kind 18, ScalarCompare: compares one value a channel into a flag register, the extra destination, or into
+// ScalarCompare: compares one value a channel into a flag register, the extra destination, or into
 // the word of a message header that says which channels take part.
 #pragma once
 

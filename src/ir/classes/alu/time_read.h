@@ -1,4 +1,4 @@
-// Kind 51, TimeRead: copies the time counter into a register.
+// TimeRead: copies the time counter into a register.
 #pragma once
 
 #include "ir/classes/factories.h"

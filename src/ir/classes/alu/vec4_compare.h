@@ -1,4 +1,4 @@
-// Kind 10, Vec4Compare: compares vectors component by component into a flag register, the extra
+// Vec4Compare: compares vectors component by component into a flag register, the extra
 // destination. Its write mask says which components.
 #pragma once
 

@@ -201,7 +201,7 @@ ErrorCode CIRComputeMessage::Initialize(const SIRArguments& arguments)
 
 bool CIRComputeMessage::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& message = static_cast<const CIRComputeMessage&>(other);
+    const auto& message = As<CIRComputeMessage>(other);
     return subject == message.subject && accessVersion == message.accessVersion;
 }
 

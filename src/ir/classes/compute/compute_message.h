@@ -1,4 +1,4 @@
-// Kind 45, ComputeMessage: requests of media programs. One message names two or three surfaces that lie side
+// ComputeMessage: requests of media programs. One message names two or three surfaces that lie side
 // by side in the binding table, and returns a block of registers whose fields ComputeSetup reads.
 //
 // Destination 0 is the answer, destination 1 the payload.

@@ -1,4 +1,4 @@
-// Kind 42, ComputeSetup: small computations that compute programs need round their threads and messages.
+// ComputeSetup: small computations that compute programs need round their threads and messages.
 // Each opcode has a row of operands and one with its emitter; the other files here are grouped by what they
 // make.
 //

@@ -105,6 +105,6 @@ void CIRControlFlow::EmitCall(EmitContext& code) const
     EmitReturnPoint(code);
 }
 
-bool JumpsBack(const CIRInstruction& jump) { return static_cast<const CIRControlFlow&>(jump).jumpsBack; }
+bool JumpsBack(const CIRInstruction& jump) { return As<CIRControlFlow>(jump).jumpsBack; }
 
 } // namespace OXA

@@ -1,4 +1,4 @@
-// Kind 4, ControlFlow: branches between places that the structure of the program gives: conditional
+// ControlFlow: branches between places that the structure of the program gives: conditional
 // blocks, loops, jumps out of them, and on FamC and FamD jumps to any label.
 //
 // The first sources are labels. Channels that take the branch go on at the last of them. The first

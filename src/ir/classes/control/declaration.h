@@ -1,4 +1,4 @@
-// Kind 33, Declaration: names a register that the program receives or defines outside the
+// Declaration: names a register that the program receives or defines outside the
 // instruction stream, so that passes see a definition for it. Emits nothing.
 #pragma once
 

@@ -1,4 +1,4 @@
-// Kind 6, EndOfThread: the message that ends a compute thread.
+// EndOfThread: the message that ends a compute thread.
 #pragma once
 
 #include "ir/classes/factories.h"

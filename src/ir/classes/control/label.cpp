@@ -8,7 +8,7 @@ void CIRLabel::Emit(EmitContext& code) { code.MarkLabel(Identifier()); }
 
 CIRLabel* AsLabel(CIRInstruction* instruction)
 {
-    return instruction && instruction->kind == IRKind::Label ? static_cast<CIRLabel*>(instruction) : nullptr;
+    return instruction && instruction->kind == IRKind::Label ? As<CIRLabel>(instruction) : nullptr;
 }
 
 RefPtr<CIRInstruction> CreateLabel(const SIRHome& home, uint32_t identifier, uint32_t attribute)

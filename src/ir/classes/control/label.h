@@ -1,4 +1,4 @@
-// Kind 34, Label: a place in the program that jumps and calls refer to.
+// Label: a place in the program that jumps and calls refer to.
 #pragma once
 
 #include "ir/classes/factories.h"

@@ -1,4 +1,4 @@
-// Kind 35, NoOperation: one native no-operation.
+// NoOperation: one native no-operation.
 #pragma once
 
 #include "ir/classes/factories.h"

@@ -30,7 +30,7 @@ RefPtr<CIRInstruction> CIRPhi::Clone() const
 {
     RefPtr<CIRInstruction> copy = CloneAs(*this);
     if (copy) {
-        auto* phi = static_cast<CIRPhi*>(copy.Get());
+        auto* phi = As<CIRPhi>(copy.Get());
         phi->previousPhi = phi->nextPhi = nullptr;
     }
     return copy;
@@ -74,7 +74,7 @@ RefPtr<CIRInstruction> CreatePhi(const SIRHome& home, IROpcode opcode, uint32_t 
 {
     RefPtr<CIRInstruction> phi = CreateInstruction(home, opcode, 0, {.sources = sources});
     if (phi)
-        static_cast<CIRPhi*>(phi.Get())->mergedRegister = mergedRegister;
+        As<CIRPhi>(phi.Get())->mergedRegister = mergedRegister;
     return phi;
 }
 

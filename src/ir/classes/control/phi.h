@@ -1,4 +1,4 @@
-// Kind 36, Phi: the value of a register that enters a block from several predecessors, one
+// Phi: the value of a register that enters a block from several predecessors, one
 // source for each. Stands at the top of its block.
 #pragma once
 

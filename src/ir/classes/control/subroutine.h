@@ -1,4 +1,4 @@
-// Kind 5, Subroutine: calls and returns, and jumps whose target no structure gives. A return address
+// Subroutine: calls and returns, and jumps whose target no structure gives. A return address
 // takes two dwords: the address and the channels that called. It lies in a register that the program
 // set aside for the function, or on the return stack.
 #pragma once

@@ -237,7 +237,7 @@ ErrorCode CIRBlockTransfer::Initialize(const SIRArguments& arguments)
 
 bool CIRBlockTransfer::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& transfer = static_cast<const CIRBlockTransfer&>(other);
+    const auto& transfer = As<CIRBlockTransfer>(other);
     return block == transfer.block && accessVersion == transfer.accessVersion;
 }
 

@@ -1,4 +1,4 @@
-// Kind 21, BlockTransfer: moves a block of memory to registers or back, whatever channels run. Linear blocks
+// BlockTransfer: moves a block of memory to registers or back, whatever channels run. Linear blocks
 // are values one after the other, each with an element for every channel; two-dimensional ones are rows of
 // a surface.
 //
@@ -55,7 +55,7 @@ public:
     }
     uint32_t GetHeaderRegisterCount() const override { return 1; }
     // The entry of the binding table may be any.
-    uint32_t GetResourceKind() const override { return static_cast<uint32_t>(ILRegister::Pointer); }
+    ILRegister GetResourceKind() const override { return ILRegister::Pointer; }
     // Answers fill whole registers, those of waiting channels too.
     uint32_t GetDestinationFootprint(uint32_t, uint32_t) const override { return Footprint::kWhole; }
 

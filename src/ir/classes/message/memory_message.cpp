@@ -150,7 +150,7 @@ void CIRMemoryMessage::NarrowOperands()
 
 bool CIRMemoryMessage::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& message = static_cast<const CIRMemoryMessage&>(other);
+    const auto& message = As<CIRMemoryMessage>(other);
     return access == message.access && accessVersion == message.accessVersion;
 }
 

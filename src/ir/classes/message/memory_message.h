@@ -1,4 +1,4 @@
-// Kind 44, MemoryMessage: what compute programs read, write and change in memory. Translators make general
+// MemoryMessage: what compute programs read, write and change in memory. Translators make general
 // forms, which a later step replaces by those that the hardware has; only these have native code.
 //
 // Sources are the header, if there is one, the binding-table index, the address and the data. Destinations
@@ -67,7 +67,7 @@ public:
     void SetResultChannels(uint8_t channels) override { access.components = channels; }
 
     uint32_t GetHeaderRegisterCount() const override { return !IsGeneral() && HasHeaderSource(); }
-    uint32_t GetResourceKind() const override { return static_cast<uint32_t>(ILRegister::Pointer); }
+    ILRegister GetResourceKind() const override { return ILRegister::Pointer; }
     bool HasDynamicDescriptor() const override { return !Source(BindingSource()).isImmediate; }
     bool IsPredicated() const override { return access.isPredicated; }
     bool GetPredicateInverse() const override { return access.isPredicateInverse; }

@@ -28,7 +28,7 @@ ErrorCode CIRRenderTargetRead::Initialize(const SIRArguments&)
 
 bool CIRRenderTargetRead::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& read = static_cast<const CIRRenderTargetRead&>(other);
+    const auto& read = As<CIRRenderTargetRead>(other);
     return access == read.access && accessVersion == read.accessVersion;
 }
 

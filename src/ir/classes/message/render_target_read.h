@@ -1,4 +1,4 @@
-// Kind 57, RenderTargetRead: the colours that pixels of a render target have now. FamD.
+// RenderTargetRead: the colours that pixels of a render target have now. FamD.
 //
 // Sources are the sample of an access that names one, and the two registers of the header. Destinations are
 // four values a pixel, and the payload.

@@ -192,7 +192,7 @@ RefPtr<CIRInstruction> CIRRenderTargetWrite::CopyAs(IROpcode form, uint32_t chan
                           {.registers = channels / 8, .predicated = isPredicated_, .renderTarget = &what});
     if (!created)
         return {};
-    auto& copy = static_cast<CIRRenderTargetWrite&>(*created);
+    auto& copy = As<CIRRenderTargetWrite>(*created);
     RunLike(copy, *this);
     copy.TakeOperandsOf(*this);
     copy.endsThread = endsThread;

@@ -1,4 +1,4 @@
-// Kind 31, RenderTargetWrite: one message that writes the colours of a pixel, or two sets of them for
+// RenderTargetWrite: one message that writes the colours of a pixel, or two sets of them for
 // blending, with depth, stencil and a coverage mask beside them.
 //
 // Sources are the values in the order of OutputRole, the sample of an access that names one, and the two

@@ -156,13 +156,13 @@ ErrorCode CIRSamplerRequest::Initialize(const SIRArguments&)
 
 bool CIRSamplerRequest::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& request = static_cast<const CIRSamplerRequest&>(other);
+    const auto& request = As<CIRSamplerRequest>(other);
     return subject == request.subject && accessVersion == request.accessVersion;
 }
 
-uint32_t CIRSamplerRequest::GetResourceKind() const
+ILRegister CIRSamplerRequest::GetResourceKind() const
 {
-    return static_cast<uint32_t>(opcode == SampleFence ? ILRegister::None : ILRegister::Resource);
+    return opcode == SampleFence ? ILRegister::None : ILRegister::Resource;
 }
 
 void CIRSamplerRequest::Emit(EmitContext& code)

@@ -1,5 +1,5 @@
-// What kind 19 has besides samples: a fence of the sampler's path to memory, and filters that media programs
-// run on a block of texels. FamC and FamD.
+// What IRKind::Sample has besides samples: a fence of the sampler's path to memory, and filters that media
+// programs run on a block of texels. FamC and FamD.
 //
 // Sources of a filter are x and y, up to two values more, and the thread's header. Destination 0 is the
 // answer, destination 1 the payload, and some have a third one to spread the answer with.
@@ -34,14 +34,14 @@ public:
         return destination != 0 || opcode == IROpcode::SampleFence;
     }
     uint32_t GetHeaderRegisterCount() const override { return 1; }
-    uint32_t GetResourceKind() const override;
+    ILRegister GetResourceKind() const override;
     uint32_t GetResourceIndex() const override { return subject.number; }
     uint32_t GetResourceSlot() const override { return subject.slot; }
 
     void Emit(EmitContext& code) override;
 };
 
-// The create function of kind 19.
+// The create function of IRKind::Sample.
 IRCreateFunction CreateSample;
 
 // Other opcodes of the kind are of class CIRSample.

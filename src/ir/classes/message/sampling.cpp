@@ -182,7 +182,7 @@ RefPtr<CIRInstruction> CIRSample::Widened() const
     RefPtr<CIRInstruction> wide = CopyAs(opcode, all, 16, 2);
     if (!wide)
         return {};
-    const auto registers = static_cast<uint8_t>(static_cast<CIRSample&>(*wide).registersPerValue_);
+    const auto registers = static_cast<uint8_t>(As<CIRSample>(*wide).registersPerValue_);
     for (uint32_t i = 0; i < parameters_; ++i)
         if (Source(i).IsRegister() && !Source(i).elementSelected)
             wide->Source(i).span = registers;
@@ -271,7 +271,7 @@ ErrorCode CIRSample::Initialize(const SIRArguments&)
 
 bool CIRSample::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& message = static_cast<const CIRSample&>(other);
+    const auto& message = As<CIRSample>(other);
     return sampling == message.sampling && accessVersion == message.accessVersion &&
            registersPerValue_ == message.registersPerValue_ && predicated_ == message.predicated_ &&
            predicateInverse_ == message.predicateInverse_;
@@ -321,7 +321,7 @@ RefPtr<CIRInstruction> CIRSample::CopyAs(IROpcode form, const Sampling& what, ui
         home, form, channels, {.registers = registersPerValue, .predicated = predicated_, .sampling = &what});
     if (!copy)
         return {};
-    auto& sample = static_cast<CIRSample&>(*copy);
+    auto& sample = As<CIRSample>(*copy);
     RunLike(sample, *this);
     for (uint32_t i = 0; i < parameters_; ++i) {
         const uint32_t place = sample.SourceOf(form_->parameters[i]);

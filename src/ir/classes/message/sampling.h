@@ -121,7 +121,7 @@ public:
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
 
     uint32_t GetHeaderRegisterCount() const override { return hasHeader_; }
-    uint32_t GetResourceKind() const override { return static_cast<uint32_t>(sampling.resource); }
+    ILRegister GetResourceKind() const override { return sampling.resource; }
     uint32_t GetResourceIndex() const override { return sampling.number; }
     uint32_t GetResourceSlot() const override { return sampling.slot; }
     bool HasDynamicDescriptor() const override

@@ -45,7 +45,7 @@ ErrorCode CIRScalarStageMessage::Initialize(const SIRArguments& arguments)
 
 bool CIRScalarStageMessage::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& message = static_cast<const CIRScalarStageMessage&>(other);
+    const auto& message = As<CIRScalarStageMessage>(other);
     return access == message.access && accessVersion == message.accessVersion;
 }
 

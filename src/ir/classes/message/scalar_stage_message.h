@@ -1,4 +1,4 @@
-// Kind 56, ScalarStageMessage: what vertex, hull, domain and geometry kernels of the scalar path write to the
+// ScalarStageMessage: what vertex, hull, domain and geometry kernels of the scalar path write to the
 // data of their stage, and read from it. Each register holds one component for eight objects. FamC and FamD.
 //
 // Sources are the handles of the objects, what the access says, and the components: those of one row of the

@@ -1,4 +1,4 @@
-// Kind 8, Scratch: spills registers to the thread's own memory and fills others from there. The
+// Scratch: spills registers to the thread's own memory and fills others from there. The
 // translators make them for the register allocators.
 //
 // A register takes one place of 32 bytes, where every channel has its own 32 bits: so a spill in a

@@ -129,7 +129,7 @@ ErrorCode CIRVec4StageMessage::Initialize(const SIRArguments& arguments)
 
 bool CIRVec4StageMessage::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& message = static_cast<const CIRVec4StageMessage&>(other);
+    const auto& message = As<CIRVec4StageMessage>(other);
     return access == message.access && accessVersion == message.accessVersion &&
            Source(0).span == message.Source(0).span;
 }

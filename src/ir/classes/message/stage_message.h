@@ -1,4 +1,4 @@
-// Kind 14, Vec4StageMessage: what vertex, hull, domain and geometry kernels of the vec4 path write to
+// Vec4StageMessage: what vertex, hull, domain and geometry kernels of the vec4 path write to
 // the data of their stage, and read from it. Each instruction is one message: a header register, then
 // the values.
 #pragma once

@@ -170,7 +170,7 @@ RefPtr<CIRInstruction> CIRSurfaceAccess::Widened() const
 
 bool CIRSurfaceAccess::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& message = static_cast<const CIRSurfaceAccess&>(other);
+    const auto& message = As<CIRSurfaceAccess>(other);
     return access == message.access && accessVersion == message.accessVersion &&
            registersPerValue_ == message.registersPerValue_;
 }

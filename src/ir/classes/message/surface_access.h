@@ -93,7 +93,7 @@ public:
     void SetResultChannels(uint8_t channels) override { access.components = channels; }
 
     uint32_t GetHeaderRegisterCount() const override;
-    uint32_t GetResourceKind() const override { return static_cast<uint32_t>(access.resource); }
+    ILRegister GetResourceKind() const override { return access.resource; }
     uint32_t GetResourceIndex() const override { return access.number; }
     uint32_t GetResourceSlot() const override { return access.slot; }
     bool HasDynamicDescriptor() const override { return access.hasIndex; }

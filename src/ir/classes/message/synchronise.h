@@ -1,4 +1,4 @@
-// Kind 7, Synchronise: waits until the thread's memory accesses are done, or until all threads of its group
+// Synchronise: waits until the thread's memory accesses are done, or until all threads of its group
 // are there.
 //
 // Source 0 is the register that the barrier's message sends, with the number of the barrier in it.

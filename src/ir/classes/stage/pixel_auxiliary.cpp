@@ -118,13 +118,13 @@ RefPtr<CIRInstruction> CIRPixelAuxiliary::Widened() const
         return {};
     RunLike(*wide, *this);
     wide->TakeOperandsOf(*this);
-    static_cast<CIRPixelAuxiliary&>(*wide).samples = samples;
+    As<CIRPixelAuxiliary>(*wide).samples = samples;
     return wide;
 }
 
 bool CIRPixelAuxiliary::IsEquivalentTo(const CIRInstruction& other) const
 {
-    return samples == static_cast<const CIRPixelAuxiliary&>(other).samples;
+    return samples == As<CIRPixelAuxiliary>(other).samples;
 }
 
 // Positions and samples of all pixels are written, so that their neighbours can tell differences. Weights

@@ -1,4 +1,4 @@
-// Kind 30, PixelAuxiliary: what a pixel kernel makes of the payload that its dispatch hands over: positions,
+// PixelAuxiliary: what a pixel kernel makes of the payload that its dispatch hands over: positions,
 // samples, masks, fog. Some ask the interpolator for weights elsewhere than at the pixel's centre.
 #pragma once
 

@@ -1,4 +1,4 @@
-// Kind 52, Profiling: what a measured thread does for its record. The record has no operands, for it lies in
+// Profiling: what a measured thread does for its record. The record has no operands, for it lies in
 // the last general registers, which nothing else uses: see native/counter_code.h.
 #pragma once
 

@@ -1,4 +1,4 @@
-// Kind 29, VertexHandover: names registers that a vertex thread hands over when it ends, so that their
+// VertexHandover: names registers that a vertex thread hands over when it ends, so that their
 // values stay alive until then. Emits nothing, so that no thread may end with it alone: those of programs
 // without instructions send their vertices as all others do. FamA and FamB.
 #pragma once

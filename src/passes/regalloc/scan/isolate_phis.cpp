@@ -127,8 +127,8 @@ void CIsolatePhisPass::VisitCalls(const CIRFunction& function)
             const CIRFunction* callee = FindCallee(program, ir);
             if (!callee)
                 continue;
-            IsolateArguments(static_cast<CIRSubroutine&>(ir), *callee);
-            CopyResults(static_cast<CIRSubroutine&>(ir), *callee);
+            IsolateArguments(As<CIRSubroutine>(ir), *callee);
+            CopyResults(As<CIRSubroutine>(ir), *callee);
         }
     }
     for (CIRPhi* phi : merges)
@@ -328,7 +328,7 @@ void CIsolatePhisPass::MergeAtPhi(const CIRPhi& phi, const SCopy& copy)
     RefPtr<CIRInstruction> merge = CreatePhi(program.home, phi.opcode, predecessors.Size(), 0);
     if (!Check(SuccessIf(bool(merge), ErrorCode::OutOfMemory)))
         return;
-    static_cast<CIRPhi&>(*merge).SetSpan(phi.Destination(0).span);
+    As<CIRPhi>(*merge).SetSpan(phi.Destination(0).span);
     merge->Destination(0) = phi.Destination(0);
     merge->Destination(0).reg = copy.to;
     merge->width = phi.width;

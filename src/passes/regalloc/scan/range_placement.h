@@ -1,5 +1,9 @@
 // Gives groups of registers their places in the order in which their values begin, and chooses the ones that
 // must leave the register file where it is full.
+//
+// In the words of the literature: a place is a physical register, an occupant a live interval in it, and a
+// gap a part of the code where the register is free. Values that leave are spilled, and homeless ones found
+// no register.
 #pragma once
 
 #include "passes/regalloc/live_ranges.h"

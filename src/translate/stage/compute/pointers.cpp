@@ -100,7 +100,7 @@ void SendHalf(ScalarOperation& op, const PointerAccess& access, const PointedPla
     MemoryAccess form = access.form;
     form.memory = place.memory;
     CIRStep step = op.One(OpcodeFor(access, place.isWide), half, {.memory = &form});
-    const auto* const message = static_cast<const CIRMemoryMessage*>(step.Get());
+    const auto* const message = As<CIRMemoryMessage>(step.Get());
     if (!message)
         return;
     if (message->HasHeaderSource())

@@ -195,7 +195,7 @@ void TranslatePictureRequest(ScalarOperation& op)
         values[i - firstValue] = op.SourceFor(Ir::RegisterJoinPacked, i);
     }
     CIRStep request = op.One(op.row.opcode, 0);
-    auto* const ir = static_cast<CIRComputeMessage*>(request.Get());
+    auto* const ir = As<CIRComputeMessage>(request.Get());
     if (!ir)
         return;
     for (uint32_t i = 0; i < surfaces; ++i)

@@ -2,7 +2,7 @@
 #include "ir/classes/message/synchronise.h"
 #include "il/il_state.h"
 #include "ir/program/scalar_contexts.h"
-#include "translate/fences.h"
+#include "translate/common/synchronise.h"
 #include "translate/scalar/lanes.h"
 #include "translate/scalar/translator.h"
 #include "translate/stage/compute/operations.h"

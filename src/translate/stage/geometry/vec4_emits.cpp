@@ -1,4 +1,4 @@
-// Vertices leave while the program runs: see emits.cpp, which says the same of eight objects.
+// Vertices leave while the program runs: see scalar_emits.cpp, which says the same of eight objects.
 #include "ir/classes/alu/field_write.h"
 #include "ir/classes/message/stage_message.h"
 #include "translate/common/flow_control.h"

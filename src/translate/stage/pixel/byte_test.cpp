@@ -66,7 +66,7 @@ void CPixelShaderTranslator::ReadTestedBytes(ScalarOperation& op)
         CIRStep read = op.ir.Op(IROpcode::SurfaceByteRead);
         read.NoMask().Dst(testedBytes_[half]).Src(offsets);
         if (read.Get())
-            static_cast<CIRSurfaceAccess*>(read.Get())->access.slot = shader_.TestedBytesBinding();
+            As<CIRSurfaceAccess>(read.Get())->access.slot = shader_.TestedBytesBinding();
     }
 }
 
@@ -101,8 +101,7 @@ void CPixelShaderTranslator::TestBytesOf(ScalarOperation& op, uint32_t face)
         return op.Refuse();
     for (uint32_t half = 0; half < op.HalfCount(); ++half) {
         const uint32_t header = HeaderWithMask(op, half);
-        CIRStep step =
-            op.ir.Op(IROpcode::SurfaceByteCompareWrite, {.registers = context_.registersPerValue});
+        CIRStep step = op.ir.Op(IROpcode::SurfaceByteCompareWrite, {.registers = context_.registersPerValue});
         step.NoMask();
         for (uint32_t i = 0; i < kValues; ++i)
             step.Dst(context_.translated.Take(context_.registersPerValue));
@@ -113,7 +112,7 @@ void CPixelShaderTranslator::TestBytesOf(ScalarOperation& op, uint32_t face)
             .ExtraDst(context_.flags(op.Flag(), 0, half));
         if (!step.Get())
             return;
-        SurfaceAccess& access = static_cast<CIRSurfaceAccess*>(step.Get())->access;
+        SurfaceAccess& access = As<CIRSurfaceAccess>(step.Get())->access;
         access.slot = shader_.TestedBytesBinding();
         access.test = kFunctions[test.function].test;
         access.condition = kFunctions[test.function].condition;

@@ -197,7 +197,7 @@ void CPixelShaderTranslator::Send(ScalarOperation& op, const TargetWrite& write,
         step.Src(context_.threadHeader()).Src(header);
     if (write.isPredicated)
         step.ExtraSrc(context_.flags(CPixelTranslationContext::kPixelMask, 0, half));
-    if (auto* message = static_cast<CIRRenderTargetWrite*>(step.Get())) {
+    if (auto* message = As<CIRRenderTargetWrite>(step.Get())) {
         message->saturated = write.saturated;
         message->isLastTarget = target.isLast;
         message->endsThread = target.isLast && half + 1 == op.HalfCount();

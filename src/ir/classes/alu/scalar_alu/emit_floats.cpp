@@ -79,7 +79,7 @@ void EmitMathMacro(EmitContext& code, const AluEmission& row)
 
 void EmitMacroMultiplyAdd(EmitContext& code, const AluEmission& row)
 {
-    const auto& places = static_cast<const CIRScalarAlu&>(code.ir).details.exactPlaces;
+    const auto& places = As<CIRScalarAlu>(code.ir).details.exactPlaces;
     const bool isSimple =
         std::ranges::none_of(code.ir.Sources(), [](const SIRSource& source) { return source.absolute; });
     if (!code.Require(isSimple && !code.ir.Destination(0).saturate))

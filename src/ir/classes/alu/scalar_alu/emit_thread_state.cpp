@@ -92,7 +92,7 @@ void EmitTiledOffset(EmitContext& code, const AluEmission&)
             compute(ShiftLeft, part, part, Immediate(bits.shift));
         compute(Add, offsets, offsets, part);
     }
-    if (static_cast<const CIRScalarAlu&>(code.ir).details.swizzlesAddress) {
+    if (As<CIRScalarAlu>(code.ir).details.swizzlesAddress) {
         compute(And, part, offsets, Immediate(1 << 9));
         compute(ShiftRight, part, part, Immediate(3));
         compute(Xor, offsets, offsets, part);

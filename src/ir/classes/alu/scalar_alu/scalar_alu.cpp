@@ -130,7 +130,7 @@ bool CIRScalarAlu::IsScratchDestination(uint32_t destination) const
 
 bool CIRScalarAlu::IsEquivalentTo(const CIRInstruction& other) const
 {
-    const auto& same = static_cast<const CIRScalarAlu&>(other);
+    const auto& same = As<CIRScalarAlu>(other);
     return CIRAlu::IsEquivalentTo(other) && details == same.details &&
            writesAccumulator_ == same.writesAccumulator_ && accumulatorSources_ == same.accumulatorSources_;
 }
@@ -223,12 +223,12 @@ bool CIRScalarAlu::CanCompareResult(Comparison comparison) const
 bool CanCompareResult(const CIRInstruction& ir, Comparison comparison)
 {
     return ir.kind == IRKind::ScalarAlu && !ir.Has(IRTrait::WideData) &&
-           static_cast<const CIRScalarAlu&>(ir).CanCompareResult(comparison);
+           As<CIRScalarAlu>(ir).CanCompareResult(comparison);
 }
 
 void ReadAccumulator(CIRInstruction& ir, uint32_t source)
 {
-    static_cast<CIRScalarAlu&>(ir).ReadAccumulator(source);
+    As<CIRScalarAlu>(ir).ReadAccumulator(source);
     ir.Source(source).span = 0;
 }
 

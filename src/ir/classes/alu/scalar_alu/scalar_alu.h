@@ -1,4 +1,4 @@
-// Kind 17, ScalarAlu: arithmetic, logic and conversions on one value a channel.
+// ScalarAlu: arithmetic, logic and conversions on one value a channel.
 //
 // An operation is a row in each of these tables: its properties in ir/opcodes/scalar_alu.def, operands other
 // than one result and its sources in scalar_alu.cpp, its native code in emission.cpp or in the table that

@@ -10,8 +10,7 @@ ResourceBinding BindingOf(EmitContext& code, const CIRTransfer& ir)
     // The compute prologue got the entry of the binding table in its payload.
     if (ir.opcode == IROpcode::BoundBlockReadPrologue && ir.HasDynamicDescriptor())
         return {.index = 0, .further = 0xFF};
-    return FindResource(code, static_cast<ILRegister>(ir.GetResourceKind()), ir.access.resourceIndex,
-                        ir.access.resourceSlot);
+    return FindResource(code, ir.GetResourceKind(), ir.access.resourceIndex, ir.access.resourceSlot);
 }
 
 // An offset has 28 bits, so that it is one in bytes, too.

@@ -1,4 +1,4 @@
-// The emitters of kind 0, by the file that holds them. Which opcode calls which stands in dispatch.cpp.
+// The emitters of transfers, by the file that holds them. Which opcode calls which stands in dispatch.cpp.
 #pragma once
 
 #include "ir/classes/alu/transfer/transfer.h"

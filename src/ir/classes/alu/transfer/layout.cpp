@@ -1,4 +1,4 @@
-// The operands of kind 0.
+// The operands of transfers.
 #include "ir/classes/alu/transfer/transfer.h"
 
 #include "il_tokens.h"
@@ -130,11 +130,11 @@ bool CIRTransfer::HasFixedLastSources() const
            opcode == BarycentricsAtSampleNonPerspective || opcode == BarycentricsAtSamplePerspective;
 }
 
-uint32_t CIRTransfer::GetResourceKind() const
+ILRegister CIRTransfer::GetResourceKind() const
 {
     const MessageLayout* message = FindRow<kMessages>(opcode);
     const bool isBuffer = message ? message->port != Port::Scratch : opcode == AddressScatteredRead;
-    return static_cast<uint32_t>(isBuffer ? ILRegister::ConstantBuffer : ILRegister::None);
+    return isBuffer ? ILRegister::ConstantBuffer : ILRegister::None;
 }
 
 DataPortKind CIRTransfer::GetDataPort() const
@@ -217,7 +217,7 @@ RefPtr<CIRInstruction> CIRTransfer::Widened() const
     RefPtr<CIRInstruction> created = Clone();
     if (!created)
         return {};
-    auto& wide = static_cast<CIRTransfer&>(*created);
+    auto& wide = As<CIRTransfer>(*created);
     wide.width = 16;
     if (!Ok(wide.LayOutMessage(2)))
         return {};

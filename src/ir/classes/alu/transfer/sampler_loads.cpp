@@ -8,8 +8,8 @@ namespace {
 NativeStep SendLoad(EmitContext& code, const CIRTransfer& ir, const MessagePayload& payload,
                     SamplerLanes lanes, uint32_t response, bool isHalf = false)
 {
-    const ResourceBinding binding = FindResource(code, static_cast<ILRegister>(ir.GetResourceKind()),
-                                                 ir.access.resourceIndex, ir.access.resourceSlot);
+    const ResourceBinding binding =
+        FindResource(code, ir.GetResourceKind(), ir.access.resourceIndex, ir.access.resourceSlot);
     const MessageShape shape{payload.length, response, ir.GetHeaderRegisterCount() != 0};
     const uint32_t descriptor = code.Descriptors().BuildSamplerDescriptor(shape, lanes, SamplerMessage::Load,
                                                                           0, binding.index, isHalf);

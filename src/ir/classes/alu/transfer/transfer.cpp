@@ -1,4 +1,4 @@
-// What kind 0 answers to the passes.
+// What transfers answer to the passes.
 #include "ir/classes/alu/transfer/transfer.h"
 
 #include "ir/values/folding.h"
@@ -11,7 +11,7 @@ bool CIRTransfer::IsEquivalentTo(const CIRInstruction& other) const
 {
     if (other.kind != IRKind::Transfer)
         return false;
-    const auto& same = static_cast<const CIRTransfer&>(other);
+    const auto& same = As<CIRTransfer>(other);
     return access == same.access && registerCount == same.registerCount && form_ == same.form_;
 }
 

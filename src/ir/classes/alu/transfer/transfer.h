@@ -1,4 +1,4 @@
-// Kind 0, Transfer: copies, broadcasts and repacks registers, moves flags, reads and writes register
+// Transfer: copies, broadcasts and repacks registers, moves flags, reads and writes register
 // arrays, and sends simple memory messages.
 #pragma once
 
@@ -98,7 +98,7 @@ public:
     bool HasFixedLastSources() const override;
     uint32_t GetHeaderRegisterCount() const override;
     uint32_t GetBlockRegister(uint32_t part) const override;
-    uint32_t GetResourceKind() const override;
+    ILRegister GetResourceKind() const override;
     uint32_t GetResourceIndex() const override { return access.resourceIndex; }
     uint32_t GetResourceSlot() const override { return access.resourceSlot; }
     bool UsesNoBindingTable() const override { return !form_.usesBindingTable; }

@@ -1,4 +1,4 @@
-// Kind 9, Vec4Alu: arithmetic, logic and conversions on vectors of four components, in the align16
+// Vec4Alu: arithmetic, logic and conversions on vectors of four components, in the align16
 // form of the native code. A register holds the vectors of two vertices.
 //
 // An operation is a row in each of these tables: its properties in ir/opcodes/vec4_alu.def, its operands

@@ -34,8 +34,7 @@ public:
 
     bool IsEquivalentTo(const CIRInstruction& other) const override
     {
-        return isReciprocal == static_cast<const CIRDoubleMacro&>(other).isReciprocal &&
-               Base::IsEquivalentTo(other);
+        return isReciprocal == As<CIRDoubleMacro>(other).isReciprocal && Base::IsEquivalentTo(other);
     }
     // The approximation is written before the sources are read again.
     bool RequiresDistinctDestination() const override { return true; }

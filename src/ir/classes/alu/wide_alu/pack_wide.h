@@ -1,4 +1,4 @@
-// Kinds 23 and 24: two halves of 32 bits become a 64-bit value, and the other way round.
+// PackWide and UnpackWide: two halves of 32 bits become a 64-bit value, and the other way round.
 #pragma once
 
 #include "ir/classes/factories.h"

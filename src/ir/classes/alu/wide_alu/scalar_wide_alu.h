@@ -1,5 +1,5 @@
-// 64-bit operations of kind 17: one value a channel, eight channels in two registers. 64-bit integers came
-// with FamC.
+// 64-bit operations of the kind ScalarAlu: one value a channel, eight channels in two registers. 64-bit
+// integers came with FamC.
 #pragma once
 
 #include "ir/classes/alu/alu.h"

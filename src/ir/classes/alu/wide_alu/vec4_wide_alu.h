@@ -1,6 +1,6 @@
-// 64-bit operations of kind 9. A vertex has two values: one in its components x and y, one in z and w. So
-// write masks and swizzles name whole pairs of components. A 32-bit operand has the first value in x, the
-// second one in y.
+// 64-bit operations of the kind Vec4Alu. A vertex has two values: one in its components x and y, one in z and
+// w. So write masks and swizzles name whole pairs of components. A 32-bit operand has the first value in x,
+// the second one in y.
 #pragma once
 
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"

@@ -1,4 +1,4 @@
-// Compares of 64-bit values: kind 10 on the vec4 path, kind 18 on the scalar one. With the argument
+// Compares of 64-bit values: Vec4Compare on the vec4 path, ScalarCompare on the scalar one. With the argument
 // `writesRegister` a destination receives masks of 32 bits.
 #pragma once
 
