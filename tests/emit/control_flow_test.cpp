@@ -3,6 +3,7 @@
 #include "emit/flow_kernel.h"
 #include "shared/branching_program.h"
 #include "shared/platform.h"
+#include "shared/random_programs.h"
 
 #include <random>
 
@@ -142,7 +143,7 @@ TEST(ControlFlow, LanesGoTheirOwnWaysThroughAnyProgram)
 {
     for (const RenderCoreFamily family : kFamilies)
         for (const uint32_t width : {8u, 16u})
-            for (uint32_t seed = 0; seed < 40 && !testing::Test::HasFailure(); ++seed) {
+            for (const uint32_t seed : TestTools::Seeds(40)) {
                 FlowKernel kernel(family, width);
                 Check(kernel, StatementGenerator(seed).Block(3), seed);
             }
@@ -152,7 +153,7 @@ TEST(ControlFlow, LanesGoTheirOwnWaysThroughAnyProgram)
 TEST(ControlFlow, CodeMovesWhereBranchesReachTooFar)
 {
     for (const RenderCoreFamily family : kFamilies)
-        for (uint32_t seed = 0; seed < 40 && !testing::Test::HasFailure(); ++seed) {
+        for (const uint32_t seed : TestTools::Seeds(40)) {
             FlowKernel whole(family);
             whole.filling = 20;
             Check(whole, StatementGenerator(seed).Block(3), seed);

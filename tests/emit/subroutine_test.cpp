@@ -4,6 +4,7 @@
 #include "native/function_jumps.h"
 #include "shared/interface_declarations.h"
 #include "shared/platform.h"
+#include "shared/random_programs.h"
 
 namespace OXA {
 namespace {
@@ -112,7 +113,7 @@ TEST(Subroutine, FunctionsReturnToWhereTheyWereCalled)
 {
     for (const RenderCoreFamily family : kFamilies)
         for (const Linkage& linkage : kLinkages)
-            for (uint32_t seed = 0; seed < 10; ++seed) {
+            for (const uint32_t seed : TestTools::Seeds(10)) {
                 SCOPED_TRACE(testing::Message()
                              << linkage.callF << ", family " << static_cast<uint32_t>(family));
                 FlowKernel kernel(family);
@@ -141,7 +142,7 @@ TEST(Subroutine, InterfaceCallsReachTheBodyThatTheClientPicks)
                 kernel.code.subroutines.areShared = isShared;
                 const auto open = [&](uint32_t number) {
                     const RefPtr<CIRInstruction> ir = CreateInstruction(kernel, InterfaceBody, 8, {});
-                    static_cast<CIRSubroutine&>(*ir).function = Declarations::kBodies[number];
+                    As<CIRSubroutine>(*ir).function = Declarations::kBodies[number];
                     ASSERT_EQ(ir->EmitNativeCode(kernel.emitter), ErrorCode::Success);
                 };
                 kernel.Mix(3);

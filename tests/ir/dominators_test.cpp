@@ -1,6 +1,7 @@
 // Orders and dominator trees against the definition: a block dominates another when no path reaches
 // that one without it.
 #include "shared/ir_program_text.h"
+#include "shared/random_programs.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -79,7 +80,7 @@ protected:
 
 TEST_F(Dominators, AgreeWithTheirDefinition)
 {
-    for (uint32_t seed = 0; seed < 200; ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(200)) {
         SCOPED_TRACE(seed);
         MakeRandom(seed, 2 + seed % 24);
         struct Way
@@ -105,7 +106,7 @@ TEST_F(Dominators, AgreeWithTheirDefinition)
 
 TEST_F(Dominators, StandBeforeWhatTheyDominate)
 {
-    for (uint32_t seed = 0; seed < 100; ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(100)) {
         SCOPED_TRACE(seed);
         MakeRandom(seed, 2 + seed % 24);
         const auto order = Graph().ForwardOrder();

@@ -1,6 +1,7 @@
 // The shapes that functions collapse to, and how many loops are around a block.
 #include "shared/allocation_failure.h"
 #include "shared/ir_program_text.h"
+#include "shared/random_programs.h"
 
 #include <gtest/gtest.h>
 
@@ -168,7 +169,8 @@ private:
 TEST(RegionTree, CollapsesWhateverIsNestedProperly)
 {
     uint32_t blocks = 0;
-    for (uint32_t seed = 0; seed < 40; ++seed) {
+    const TestTools::Seeds seeds(40);
+    for (const uint32_t seed : seeds) {
         const RandomProgram source(seed);
         const IRProgramText program(source.text);
         CFlowGraph& graph = program.Graph();
@@ -177,10 +179,8 @@ TEST(RegionTree, CollapsesWhateverIsNestedProperly)
         for (const CBasicBlock& block : graph.Blocks())
             EXPECT_EQ(block.regionLoopDepth, block.depths.loop) << seed << ": block " << block.number;
         blocks += graph.BlockCount();
-        if (HasFailure())
-            return;
     }
-    EXPECT_GT(blocks, 1000u);
+    EXPECT_GT(blocks, 25 * seeds.Count());
 }
 
 TEST(RegionTree, IsNoneWithoutMemory)

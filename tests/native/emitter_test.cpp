@@ -3,8 +3,7 @@
 #include "native/code.h"
 #include "shared/allocation_failure.h"
 #include "shared/emission.h"
-
-#include <chrono>
+#include "shared/processor_time.h"
 
 namespace OXA {
 namespace {
@@ -146,7 +145,7 @@ TEST(NativeCodeEmitter, FinishesLongKernels)
         .Op(NativeOpcode::Add, 8, [](CNativeEncoder&) {})
         .Op(NativeOpcode::EndIf, 8, [](CNativeEncoder&) {});
 
-    const auto start = std::chrono::steady_clock::now();
+    const double start = TestTools::ProcessorSeconds();
     ErrorCode status = ErrorCode::Success;
     for (uint32_t i = 0; i < kBlocks; ++i) {
         const uint32_t end = emission.code.NewLabel(), behind = emission.code.NewLabel();
@@ -161,7 +160,7 @@ TEST(NativeCodeEmitter, FinishesLongKernels)
     ASSERT_EQ(status, ErrorCode::Success);
     ASSERT_EQ(FinishCode(emission.emitter, {.isPixel = true, .schedules = true, .marksPayloadReuse = true}),
               ErrorCode::Success);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_LT(TestTools::ProcessorSeconds() - start, 5);
 
     const std::span<SNativeInstruction> finished = emission.code.Instructions();
     ASSERT_EQ(finished.size_bytes(), kBlocks * 5 * 16 + 512u);

@@ -5,6 +5,7 @@
 #include "native/encoder.h"
 #include "shared/kernel/decode.h"
 #include "shared/platform.h"
+#include "shared/random_programs.h"
 
 #include <gtest/gtest.h>
 
@@ -309,7 +310,7 @@ TEST(NativeFields, ReadBackAsWritten)
                                                        &RandomInstruction::BuildThreeSource};
     for (RenderCoreFamily family : TestTools::kFamilies) {
         const auto decoder = CreateNativeDecoder(Platform(family));
-        for (uint32_t seed = 0; seed < 300; ++seed) {
+        for (const uint32_t seed : TestTools::Seeds(300)) {
             SCOPED_TRACE(testing::Message() << "family " << Number(family) << ", seed " << seed);
             RandomInstruction instruction(family, seed);
             (instruction.*kForms[seed % std::size(kForms)])();

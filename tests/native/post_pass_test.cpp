@@ -5,10 +5,11 @@
 #include "shared/allocation_failure.h"
 #include "shared/emission.h"
 #include "shared/kernel/thread.h"
+#include "shared/processor_time.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
-#include <chrono>
 #include <cstring>
 #include <random>
 
@@ -180,7 +181,8 @@ TEST(PostPass, ReorderedCodeComputesTheSame)
 {
     for (const RenderCoreFamily family : kFamilies) {
         uint32_t changed = 0;
-        for (uint32_t seed = 0; seed < 300; ++seed) {
+        const TestTools::Seeds seeds(300);
+        for (const uint32_t seed : seeds) {
             SCOPED_TRACE(seed);
             RandomCode program(family, seed);
             for (uint32_t i = 0; i < 5 + seed % 40; ++i)
@@ -196,7 +198,7 @@ TEST(PostPass, ReorderedCodeComputesTheSame)
             ASSERT_EQ(program.Run(scheduled), program.Run(program.instructions));
             changed += !std::ranges::equal(scheduled, program.instructions);
         }
-        EXPECT_GT(changed, 150u);
+        EXPECT_GE(changed * 2, seeds.Count());
     }
 }
 
@@ -407,9 +409,9 @@ TEST(PostPass, TakesLinearTimeAndReportsMissingMemory)
         ASSERT_TRUE(Ok(emission.code.Append(SNativeInstruction(instruction))));
     ASSERT_TRUE(Ok(emission.code.EndBlock()));
     uint32_t cycles = 0;
-    const auto start = std::chrono::steady_clock::now();
+    const double start = TestTools::ProcessorSeconds();
     ASSERT_TRUE(Ok(ScheduleCode(emission.emitter, false, cycles)));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_LT(TestTools::ProcessorSeconds() - start, 5);
 
     emission.code.Reset();
     for (uint32_t i = 0; i < 50; ++i)

@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # Installs the library that the folder BUILD holds, and builds a client with what was installed.
 set -euo pipefail
-build=$1 compiler=$2 package=$(cd "$(dirname "$0")" && pwd)
+build=$(realpath "$1") compiler=$2 package=$(cd "$(dirname "$0")" && pwd)
 sources=$(cd "$package/../.." && pwd)
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT

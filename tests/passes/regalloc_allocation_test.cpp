@@ -9,6 +9,7 @@
 #include "shared/ir_interpreter.h"
 #include "shared/processor_time.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -52,7 +53,7 @@ INSTANTIATE_TEST_SUITE_P(, RegisterAllocation,
 
 TEST_P(RegisterAllocation, KeepsWhatProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 300; ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(300)) {
         SCOPED_TRACE(seed);
         const bool isVec4 = seed % 2 == 1;
         const std::string text =
@@ -77,7 +78,7 @@ TEST_P(RegisterAllocation, KeepsWhatProgramsDo)
 TEST_P(RegisterAllocation, KeepsWideValuesOfChannelsThatLeft)
 {
     uint32_t spills = 0;
-    for (uint32_t seed = 0; seed < 200 && !HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(200)) {
         SCOPED_TRACE(seed);
         const std::string text = TestTools::RandomIRProgram(
             seed, {.length = 10 + seed % 20, .partsInLoops = true, .hasWideValues = true});
@@ -130,7 +131,8 @@ TEST_P(RegisterAllocation, KeepsWhatScheduledProgramsDo)
     EXPECT_EQ(Behaviour(*swap.program), expected);
 
     uint32_t scheduled = 0;
-    for (uint32_t seed = 0; seed < 300 && !HasFailure(); ++seed) {
+    const TestTools::Seeds seeds(300);
+    for (const uint32_t seed : seeds) {
         SCOPED_TRACE(seed);
         const bool isVec4 = seed % 4 == 1;
         Allocation allocation(
@@ -141,7 +143,7 @@ TEST_P(RegisterAllocation, KeepsWhatScheduledProgramsDo)
         EXPECT_TRUE(Allocate(allocation, {.registers = seed % 3 ? 7u : 40u, .extraRegisters = 4}));
         EXPECT_EQ(Behaviour(*allocation.program), before);
     }
-    EXPECT_GT(scheduled, 100u);
+    EXPECT_GE(scheduled, seeds.Count() / 3);
 }
 
 TEST_P(RegisterAllocation, KeepsValuesThatAreEasilyLost)
@@ -575,7 +577,7 @@ std::string RunOnMemory(const CIRProgram& program, RenderCoreFamily family)
         for (CIRInstruction& ir : block.Instructions()) {
             RefPtr<CIRInstruction> copy = ir.Clone();
             if (copy->opcode == IROpcode::MemoryReadElementLowered)
-                static_cast<CIRMemoryMessage&>(*copy).access.elementBytes = 1;
+                As<CIRMemoryMessage>(*copy).access.elementBytes = 1;
             code.Append(std::move(copy));
         }
     harness.Run(code, 0xFDBF);
@@ -780,7 +782,7 @@ TEST(IsolatedPhis, FailCleanlyWithoutMemory)
 TEST_P(RegisterAllocation, PairsHalfRegistersForMessages)
 {
     uint32_t spills = 0;
-    for (uint32_t seed = 0; seed < 50; ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(50)) {
         SCOPED_TRACE(seed);
         Allocation allocation(TestTools::RandomIRProgram(seed, {.isVec4 = true, .length = 40}), true, 4);
         allocation.Declare(PayloadKind::ThreadHeader, 1000, 2);
@@ -932,7 +934,7 @@ TEST_P(RegisterAllocation, LeavesInputsToCodeThatFollows)
             ForEachBlock(*allocation.program, [&last](const CBasicBlock& block) {
                 for (CIRInstruction& ir : block.Instructions())
                     if (ir.opcode == IROpcode::KeepAlive && ir.Source(0).reg > 100) {
-                        static_cast<CIRTransfer&>(ir).access.readsDeclaredRegisters = true;
+                        As<CIRTransfer>(ir).access.readsDeclaredRegisters = true;
                         last.push_back(&ir);
                     }
             });
@@ -1011,8 +1013,8 @@ TEST_P(RegisterAllocation, FindsRoomForRunsOfRegisters)
         const bool isVec4 = seed % 4 == 0; // which aligns pairs
         Allocation allocation(text, isVec4, isVec4 || seed % 2 ? 8 : 16);
         allocation.Declare(PayloadKind::ThreadHeader, 0);
-        auto& last = static_cast<CIRVec4StageMessage&>(
-            *allocation.program.Graph().Blocks().Last()->Instructions().Last());
+        auto& last =
+            As<CIRVec4StageMessage>(*allocation.program.Graph().Blocks().Last()->Instructions().Last());
         last.access.endOfThread = true;
         const uint32_t registers = seed % 3 == 0 ? 128 : 18 + seed % 6;
         EXPECT_TRUE(Allocate(allocation, {.registers = registers, .extraRegisters = seed % 2 ? 4u : 2u}));
@@ -1034,8 +1036,8 @@ TEST(GraphColoring, EndsWhereRegistersAreShort)
         SCOPED_TRACE(seed);
         Allocation allocation(WidePrograms(seed).Run(), false);
         allocation.Declare(PayloadKind::ThreadHeader, 0);
-        static_cast<CIRVec4StageMessage&>(*allocation.program.Graph().entry->Instructions().Last())
-            .access.endOfThread = true;
+        As<CIRVec4StageMessage>(*allocation.program.Graph().entry->Instructions().Last()).access.endOfThread =
+            true;
         EXPECT_TRUE(allocation.Run({.registers = registers, .extraRegisters = 4}, Allocator::GraphColoring));
     }
 }
@@ -1069,13 +1071,13 @@ TEST(GraphColoring, GivesUpSoonWhereNobodyMayLeave)
 // A call notes the way back in a register, which the function must find again there.
 TEST(ReturnAddresses, StayInTheirRegisters)
 {
-    for (uint32_t seed = 0; seed < 120; ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(120)) {
         SCOPED_TRACE(seed);
         const std::string called = WidePrograms(seed).Run() + "FunctionReturn = 0, r5000";
         Allocation allocation("b0\nFunctionCall = 4, 0, r5000\nfunction 4\nb0\n" + called, false);
         allocation.Declare(PayloadKind::ThreadHeader, 0);
         EXPECT_TRUE(allocation.Run({.registers = 13 + seed % 6, .extraRegisters = 4},
-                                   seed < 60 ? Allocator::GraphColoring : Allocator::LinearScan));
+                                   seed % 2 ? Allocator::GraphColoring : Allocator::LinearScan));
         const CIRInstruction& call = *allocation.program.Graph(0).entry->Instructions().Last();
         const CIRInstruction& back = *allocation.program.Graph(1).entry->Instructions().Last();
         EXPECT_EQ(back.Source(1).reg, call.Source(2).reg);

@@ -7,6 +7,7 @@
 #include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -219,7 +220,8 @@ TEST(LinearScan, MovesValuesOfRandomPrograms)
 TEST(LinearScan, SpillsHardlyAnyProgramThatFits)
 {
     uint32_t spilled = 0;
-    for (uint32_t seed = 0; seed < 100; ++seed) {
+    const TestTools::Seeds seeds(100);
+    for (const uint32_t seed : seeds) {
         const std::string text = WidePrograms(seed).Run();
         const auto spills = [&](Allocator allocator, uint32_t registers) {
             Allocation allocation(text, false, seed % 2 ? 8 : 16);
@@ -232,7 +234,7 @@ TEST(LinearScan, SpillsHardlyAnyProgramThatFits)
             ++registers;
         spilled += spills(Allocator::LinearScan, registers + 2);
     }
-    EXPECT_LE(spilled, 10u);
+    EXPECT_LE(spilled, std::max(seeds.Count() / 10, 1u));
 }
 
 // Messages reach a part of it only, which long programs would leave otherwise.
@@ -330,7 +332,7 @@ TEST(LinearScan, LeavesNoTraceWhenItGivesUp)
 {
     constexpr SRegisterBudget kBudget{.registers = 10, .extraRegisters = 4};
     uint32_t reverted = 0;
-    for (uint32_t seed = 0; seed < 100 && !HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(100)) {
         SCOPED_TRACE(seed);
         const std::string text = WidePrograms(seed).Run();
         Allocation allocation(text, false);
@@ -360,15 +362,15 @@ TEST(LinearScan, LeavesNoTraceWhenItGivesUp)
 TEST(SingleBlockAllocation, KeepsValuesApart)
 {
     uint32_t placed = 0;
-    constexpr uint32_t kPrograms = 200;
-    for (uint32_t seed = 0; seed < kPrograms && !HasFailure(); ++seed) {
+    const TestTools::Seeds seeds(200);
+    for (const uint32_t seed : seeds) {
         SCOPED_TRACE(seed);
         const std::string text = WidePrograms(seed).Run();
         const bool isVec4 = seed % 4 == 0;
         Allocation allocation(text, isVec4, isVec4 || seed % 2 ? 8 : 16);
         allocation.Declare(PayloadKind::ThreadHeader, 0);
-        static_cast<CIRVec4StageMessage&>(*allocation.program.Graph().entry->Instructions().Last())
-            .access.endOfThread = true;
+        As<CIRVec4StageMessage>(*allocation.program.Graph().entry->Instructions().Last()).access.endOfThread =
+            true;
         // These programs need their flags for long.
         const SRegisterBudget budget{.registers = seed % 3 == 0 ? 24u : 128u, .extraRegisters = 30};
         AllocationChecker checker(*allocation.program);
@@ -385,7 +387,7 @@ TEST(SingleBlockAllocation, KeepsValuesApart)
         if (HasFailure())
             ADD_FAILURE() << text << ToText(allocation.program.Graph());
     }
-    EXPECT_GE(placed, kPrograms * 4 / 5);
+    EXPECT_GE(placed, seeds.Count() * 4 / 5);
 }
 
 TEST(SingleBlockAllocation, DropsCopiesOfValuesThatStay)

@@ -4,6 +4,7 @@
 #include "passes/rewrite/rewrite_values.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -32,7 +33,7 @@ std::string Fold(const std::string& text, RewriteRound round, bool isVec4 = fals
 
 TEST(Rewriting, KeepsWhatRandomProgramsDo)
 {
-    for (uint32_t seed = 0; seed < 200 && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(200))
         Fold(TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1,
                                                .length = 10 + seed % 50,
                                                .hasBroadcasts = seed % 4 > 1,
@@ -40,13 +41,20 @@ TEST(Rewriting, KeepsWhatRandomProgramsDo)
              static_cast<RewriteRound>(seed % 3), seed % 2);
 }
 
-// Rules find something in most of these programs, and compute the same numbers.
-TEST(Rewriting, KeepsWhatRandomArithmeticComputes)
+struct SRandomProgram
+{
+    std::string text;
+    bool isVec4 = false;
+};
+
+// Rules find something in many of the programs, which then compute the same.
+template <class Write, class ExpectSame>
+void CheckWhatRandomProgramsCompute(Write write, ExpectSame expectSame)
 {
     uint32_t changed = 0;
-    for (uint32_t seed = 0; seed < 8000 && !testing::Test::HasFailure(); ++seed) {
-        const bool isVec4 = seed % 4 > 1;
-        const std::string text = TestTools::RandomArithmetic(seed, isVec4).Program(4 + seed % 8);
+    const TestTools::Seeds seeds(8000);
+    for (const uint32_t seed : seeds) {
+        const auto [text, isVec4] = write(seed);
         const ProgramOfPath program(text, isVec4, seed % 2 ? RenderCoreFamily::FamA : RenderCoreFamily::FamC);
         for (uint32_t& option : program->options.values)
             option = 1;
@@ -55,33 +63,32 @@ TEST(Rewriting, KeepsWhatRandomArithmeticComputes)
             EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CRewritePass>(*program, round)));
             changed += program->features.Has(IRFeature::Changed);
         }
-        TestTools::ExpectSameNumbers(TestTools::Behaviour(*program), before);
+        expectSame(TestTools::Behaviour(*program), before);
         TestTools::ExpectTrueChains(*program);
         if (testing::Test::HasFailure())
             ADD_FAILURE() << "seed " << seed << "\n" << text << TestTools::ToText(program.Graph());
     }
-    EXPECT_GT(changed, 100u);
+    EXPECT_GE(changed, seeds.Count() / 16);
+}
+
+TEST(Rewriting, KeepsWhatRandomArithmeticComputes)
+{
+    const auto write = [](uint32_t seed) {
+        const bool isVec4 = seed % 4 > 1;
+        return SRandomProgram{TestTools::RandomArithmetic(seed, isVec4).Program(4 + seed % 8), isVec4};
+    };
+    CheckWhatRandomProgramsCompute(write, [](const std::string& now, const std::string& before) {
+        TestTools::ExpectSameNumbers(now, before);
+    });
 }
 
 TEST(Rewriting, KeepsWhatRandomIntegersAre)
 {
-    uint32_t changed = 0;
-    for (uint32_t seed = 0; seed < 8000 && !testing::Test::HasFailure(); ++seed) {
-        const std::string text = TestTools::RandomIntegers(seed).Program(4 + seed % 8);
-        const ProgramOfPath program(text, false, seed % 2 ? RenderCoreFamily::FamA : RenderCoreFamily::FamC);
-        for (uint32_t& option : program->options.values)
-            option = 1;
-        const std::string before = TestTools::Behaviour(*program);
-        for (const RewriteRound round : {RewriteRound::First, RewriteRound::Second, RewriteRound::Last}) {
-            EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CRewritePass>(*program, round)));
-            changed += program->features.Has(IRFeature::Changed);
-        }
-        EXPECT_EQ(TestTools::Behaviour(*program), before);
-        TestTools::ExpectTrueChains(*program);
-        if (testing::Test::HasFailure())
-            ADD_FAILURE() << "seed " << seed << "\n" << text << TestTools::ToText(program.Graph());
-    }
-    EXPECT_GT(changed, 500u);
+    const auto write = [](uint32_t seed) {
+        return SRandomProgram{TestTools::RandomIntegers(seed).Program(4 + seed % 8)};
+    };
+    CheckWhatRandomProgramsCompute(
+        write, [](const std::string& now, const std::string& before) { EXPECT_EQ(now, before); });
 }
 
 struct Case
@@ -654,7 +661,8 @@ TEST(Rewriting, ComparesConstants)
 TEST(Rewriting, ReadsBehindOperations)
 {
     uint32_t found = 0;
-    for (uint32_t seed = 0; seed < 400 && !testing::Test::HasFailure(); ++seed) {
+    const TestTools::Seeds seeds(400);
+    for (const uint32_t seed : seeds) {
         const bool isVec4 = seed % 2 == 1;
         const std::string text = TestTools::RandomIRProgram(seed, {.isVec4 = isVec4, .hasBroadcasts = true});
         const ProgramOfPath program(text, isVec4);
@@ -673,7 +681,7 @@ TEST(Rewriting, ReadsBehindOperations)
         });
         EXPECT_EQ(TestTools::Behaviour(*program), before) << text << TestTools::ToText(program.Graph());
     }
-    EXPECT_GT(found, 200u);
+    EXPECT_GE(found, seeds.Count() / 2);
 }
 
 TEST(Rewriting, CopiesAQuadOnce)

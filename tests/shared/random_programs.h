@@ -10,6 +10,31 @@
 
 namespace OXA::TestTools {
 
+// The numbers of the programs, up to the first one that fails: `for (const uint32_t seed : Seeds(200))`.
+class Seeds
+{
+public:
+    struct Iterator
+    {
+        uint32_t operator*() const { return seed; }
+        Iterator& operator++() { return ++seed, *this; }
+        bool operator!=(const Iterator& end) const
+        {
+            return seed != end.seed && !testing::Test::HasFailure();
+        }
+
+        uint32_t seed;
+    };
+
+    explicit Seeds(uint32_t usual) : range_(usual) {}
+    Iterator begin() const { return {range_.first}; }
+    Iterator end() const { return {range_.end}; }
+    uint32_t Count() const { return range_.end - range_.first; }
+
+private:
+    const ProgramRange range_;
+};
+
 // `faultOf(seed)` tells what is wrong with a program, and is empty when nothing is. Three of them will do.
 template <class FaultOf>
 void ExpectNoFaults(uint32_t usual, const FaultOf& faultOf)

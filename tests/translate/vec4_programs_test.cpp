@@ -5,6 +5,7 @@
 #include "shared/branching_program.h"
 #include "shared/fake_stage.h"
 #include "shared/platform.h"
+#include "shared/random_programs.h"
 #include "translate/vec4_translation.h"
 
 #include <gtest/gtest.h>
@@ -255,7 +256,7 @@ void Check(Program& program, uint32_t seed, const Meaning& meaning)
 TEST(Vec4Programs, BranchAsTheyMean)
 {
     for (const RenderCoreFamily family : kFamilies)
-        for (uint32_t seed = 0; seed < 40 && !testing::Test::HasFailure(); ++seed) {
+        for (const uint32_t seed : TestTools::Seeds(40)) {
             const std::vector<Statement> statements = StatementGenerator(seed).Block(3);
             Program program(family);
             Writer(program).Write(statements);
@@ -268,7 +269,7 @@ TEST(Vec4Programs, FunctionsReturnToTheirCallers)
     constexpr uint32_t kMain = 60000, kReturn = 100;
     for (const RenderCoreFamily family : kFamilies)
         for (const bool hasOwnPlace : {false, true})
-            for (uint32_t seed = 0; seed < 10 && !testing::Test::HasFailure(); ++seed) {
+            for (const uint32_t seed : TestTools::Seeds(10)) {
                 StatementGenerator generator(seed);
                 const std::vector<Statement> function = generator.Block(1);
                 const std::vector<Statement> before = generator.Block(1);
