@@ -25,6 +25,38 @@ SHADER_INTERPOLATION_MODE AtPixels(SHADER_INTERPOLATION_MODE mode)
     return mode == LinearSample ? Linear : mode == LinearNoPerspectiveSample ? LinearNoPerspective : mode;
 }
 
+// The parts run one after the other, and leave nothing in their arrays. Which of these fit into registers has
+// to be found anew.
+ErrorCode ShareArrays(const CShaderIndexedTempDecl& from, OwnedDeclaration<CShaderIndexedTempDecl>& to)
+{
+    const CShaderIndexedTempDecl* const parts[] = {&from, to.Get()};
+    Array<SShaderIndexedTempDeclType> shared;
+    ErrorCode status = shared.Resize(std::max(from.GetMaxNumber(), to->GetMaxNumber()) + 1);
+    for (uint32_t i = 0; i < shared.Size(); ++i)
+        for (const CShaderIndexedTempDecl* part : parts) {
+            SShaderIndexedTempDeclType& array = shared[i];
+            array.arraySize = std::max(array.arraySize, part->GetArraySize(i));
+            array.channelMask = array.channelMask | part->GetChannelMask(i);
+            array.kindFlag |= part->GetKindFlag(i);
+            array.excluded |= part->IsExcluded(i);
+        }
+    if (Ok(status))
+        status = to.Create(0u); // a packed one has no room for more
+    for (uint32_t i = 0; i < shared.Size() && Ok(status); ++i) {
+        if (shared[i].arraySize == 0)
+            continue;
+        to->Declare(i);
+        to->SetArraySize(i, shared[i].arraySize);
+        to->AddChannelMask(i, shared[i].channelMask);
+        if (shared[i].kindFlag)
+            to->SetKindFlag(i);
+        if (shared[i].excluded)
+            to->SetExcluded(i);
+        status = SuccessIf(to->GetArraySize(i) != 0, ErrorCode::OutOfMemory);
+    }
+    return status;
+}
+
 } // namespace
 
 void CPixelShader::DeclareInputsOf(const CPixelShader& phase)
@@ -78,14 +110,30 @@ ErrorCode CPixelShader::DeclareRegistersOf(const CPixelShader& phase)
                : to.DeclareImmediateConstants(bindings, constants.Size(), constants.Data());
 }
 
+// The main program's preparation dropped what only the phase reaches by an index.
+ErrorCode CPixelShader::ShareIndexedRegisters(const CPixelShader& phase)
+{
+    const SShaderILState* const parts[] = {program.Get(), phase.program.Get()};
+    for (uint32_t part = 0; part < std::size(parts); ++part)
+        for (uint32_t reg = 0; reg < kOutputs; ++reg)
+            properties->indexedOutputs[part] |= uint32_t{parts[part]->outputs->IsIndexed(reg)} << reg;
+    for (uint32_t reg = 0; reg < kInputs; ++reg)
+        if (phase.program->inputs->IsIndexed(reg))
+            program->DeclareIndexedInputs(reg, reg);
+    for (uint32_t reg = 0; reg < kOutputs; ++reg)
+        if (phase.program->outputs->IsIndexed(reg))
+            program->DeclareIndexedOutputs(reg, reg);
+    const CShaderIndexedTempDecl& arrays = *phase.program->indexedTemporaries;
+    return arrays.GetCount() == 0 ? ErrorCode::Success : ShareArrays(arrays, program->indexedTemporaries);
+}
+
 ErrorCode CPixelShader::AddPhase(CPixelShader& phase)
 {
     const OXA_SHADING_RATE rate = phase.properties->shadingRate;
     CShaderILFunction* const source = phase.program->GetMainFunction();
     // Of all rates, only that of samples can follow: once, and without calling subroutines.
     if (rate != OXA_SHADING_RATE::Sample || properties->shadingRate >= rate ||
-        program->FunctionsOf(ILFunctionKind::Entry) || !source || phase.program->HasReachableSubroutines() ||
-        phase.program->indexedTemporaries->GetCount() != 0)
+        program->FunctionsOf(ILFunctionKind::Entry) || !source || phase.program->HasReachableSubroutines())
         return ErrorCode::Failure;
     const auto number = static_cast<uint32_t>(rate);
     const RefPtr<CShaderILFunction> function =
@@ -97,7 +145,8 @@ ErrorCode CPixelShader::AddPhase(CPixelShader& phase)
         if (const CShaderInstruction* il = instructions->GetInstruction(i))
             RecordInstructionUsage(*il);
     function->SetInstructions(RefPtr(instructions));
-    return program->AddFunction(function);
+    const ErrorCode status = ShareIndexedRegisters(phase);
+    return Ok(status) ? program->AddFunction(function) : status;
 }
 
 } // namespace OXA

@@ -31,8 +31,9 @@ struct SPixelProperties : RefCounted
     bool countsLinesFromBelow = false;
     bool writesStencil = false;
     OXA_SHADING_RATE shadingRate = OXA_SHADING_RATE::Undeclared;
-    uint32_t pairedValues = 0; // registers that hand values from phase to phase
-    bool hasPhases = false;    // the program is one of several that share their registers
+    uint32_t pairedValues = 0;       // registers that hand values from phase to phase
+    bool hasPhases = false;          // the program is one of several that share their registers
+    uint32_t indexedOutputs[2] = {}; // that the main program and its phase reach by an index: a bit for each
     CLEAR_PS clearType = CLEAR_PS::None;
     uint32_t earlyDepthStencil = 0;
     SPixelUse use;
@@ -99,6 +100,7 @@ protected:
 
 private:
     void DeclareInputsOf(const CPixelShader& phase);
+    ErrorCode ShareIndexedRegisters(const CPixelShader& phase);
 };
 
 } // namespace OXA

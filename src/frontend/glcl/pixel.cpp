@@ -9,6 +9,8 @@
 #include "device/compiler.h"
 #include "driver/compile_entry.h"
 #include "driver/pixel_output.h"
+#include "il/declarations_indexed_temp.h"
+#include "ilrewrite/register_budgets.h"
 #include "ilrewrite/video_textures.h"
 #include "opengl.h"
 #include "shader/pixel_payload.h"
@@ -100,6 +102,15 @@ ErrorCode PreparePhase(const SVideoTextures& video, CPixelShader& main, RefPtr<C
     return Ok(status) ? CloseEmptyProgram(main) : status;
 }
 
+ErrorCode AddPhase(CPixelShader& main, CPixelShader& phase)
+{
+    const ErrorCode status = main.AddPhase(phase);
+    const bool hasArrays = phase.program->indexedTemporaries->GetCount() != 0;
+    if (Ok(status) && hasArrays && main.controls[CompileControl::PromoteIndexedTemporaries])
+        PromoteIndexedTempArrays(*main.compiler, main);
+    return status;
+}
+
 // Round points ask where the pixel lies, also when the program reads only its depth, or nothing of it.
 void DeclareWholePlace(CPixelShader& shader, uint32_t center)
 {
@@ -155,7 +166,7 @@ ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL leve
     if (Ok(status))
         status = handle.compiler->PrepareShader(*shader);
     if (Ok(status) && phase)
-        status = shader->AddPhase(*phase);
+        status = AddPhase(*shader, *phase);
     // The compile drops inputs that the program doesn't read, after it has laid out the payload.
     SPixelPayload payload;
     if (Ok(status))

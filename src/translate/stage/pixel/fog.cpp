@@ -40,9 +40,9 @@ void CPixelShaderTranslator::SetUpFog(ScalarOperation& op)
 void CPixelShaderTranslator::ApplyFog(ScalarOperation& op, const Outputs& outputs)
 {
     const SPixelFog& fog = state_.fog;
-    const std::optional<uint32_t> color = outputs.targets[0].color;
-    if (!fog.isApplied || !color)
+    if (!fog.isApplied || !outputs.hasFirstColor)
         return;
+    const uint32_t color = *outputs.targets[0].color;
     if (!fog.ReadsInput())
         fog_ = context_.TakeValue();
     for (uint32_t half = 0; half < op.HalfCount(); ++half) {
@@ -66,7 +66,7 @@ void CPixelShaderTranslator::ApplyFog(ScalarOperation& op, const Outputs& output
         else
             op.One(IROpcode::ScalarMove, half).Dst(Saturated(factor)).Src(input);
         for (uint32_t channel = 0; channel < 3; ++channel) {
-            const uint32_t value = op.RegisterOf(*color, channel, half);
+            const uint32_t value = op.RegisterOf(color, channel, half);
             op.One(IROpcode::ScalarInterpolate, half)
                 .Dst(value)
                 .Src(factor)

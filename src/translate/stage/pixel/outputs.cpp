@@ -53,6 +53,7 @@ CPixelShaderTranslator::Outputs CPixelShaderTranslator::ListOutputs() const
             }
         }
     }
+    outputs.hasFirstColor = first && outputs.targets[0].color == context_.outputs(*first, 0, 0, 0);
     // The state doesn't tell whether blending wants the second colour.
     outputs.hasSecondColor = !HasPhases() && outputs.targetCount == 2 && shader_.IsRenderTarget(0) &&
                              shader_.IsRenderTarget(1) && setup.client != COMPILER_CLIENT_TYPE::Direct3D9;

@@ -31,6 +31,7 @@ struct CPixelShaderTranslator::Outputs
     std::optional<OutputChannel> depth;
     std::optional<OutputChannel> coverage;
     bool hasValues = true;       // false before the program has come to them
+    bool hasFirstColor = false;  // of all parts of the program, in the first target
     bool hasSecondColor = false; // the first target may be blended by the colour of the second, too
 };
 

@@ -49,7 +49,9 @@ void CPixelShaderTranslator::FindWrittenOutputs()
         const CShaderInstruction* il = program->GetInstruction(i);
         for (uint32_t d = 0; il && d < GetOpcodeNumDestinations(il->GetHeader()); ++d) {
             const SShaderDestinationRegisterToken& written = il->GetDestinationRegister(d);
-            if (written.kind == ILRegister::Output && written.number < CPixelShader::kOutputs)
+            if (written.kind == ILRegister::Output && written.hasIndirect)
+                writtenOutputs_ |= shader_.properties->indexedOutputs[IsInPhase()];
+            else if (written.kind == ILRegister::Output && written.number < CPixelShader::kOutputs)
                 writtenOutputs_ |= 1u << written.number;
             else if (written.kind == ILRegister::StencilReference)
                 writtenOutputs_ |= 1u << kStencilOutput;
@@ -127,6 +129,11 @@ void CPixelShaderTranslator::OpenPhase(ScalarOperation& op)
     }
     samplePlace_ = context_.TakeValue();
     FindSamplePosition(op, samples.Channel(0), sample_, samplePlace_);
+    for (uint32_t half = 0; payload_.hasCoverage && !state_.seesWholeCoverage && half < op.HalfCount();
+         ++half) {
+        wholeCoverage_[half] = context_.translated.Take(parts);
+        LimitCoverageToSample(op, wholeCoverage_[half], op.RegisterOf(sample_, 0, half), half);
+    }
 }
 
 void CPixelShaderTranslator::ClosePhase(ScalarOperation& op)

@@ -92,6 +92,17 @@ std::optional<uint32_t> CPixelShaderTranslator::GetCoverage(uint32_t half)
     return PayloadRegister(PayloadKind::SampleCoverage, half);
 }
 
+void CPixelShaderTranslator::LimitCoverageToSample(ScalarOperation& op, uint32_t whole, uint32_t sample,
+                                                   uint32_t half)
+{
+    const uint32_t bit = context_.translated.Take(context_.registersPerValue);
+    op.One(IROpcode::ScalarMove, half)
+        .Dst({bit, kAllComponents, IRDataType::U32})
+        .Src(IRValue::Immediate(1u));
+    op.One(IROpcode::ScalarShiftLeft, half).Dst(bit).Src(bit).Src(sample);
+    op.One(IROpcode::ScalarAnd, half).Dst(*GetCoverage(half)).Src(bit).Src(whole);
+}
+
 // Programs see no more than their thread works on.
 void CPixelShaderTranslator::LimitCoverage(ScalarOperation& op)
 {
@@ -112,16 +123,13 @@ void CPixelShaderTranslator::LimitCoverage(ScalarOperation& op)
                 .Src(IRValue::Immediate(1u))
                 .Predicate(flag);
         }
+        if (wholeCoverage_[half] != 0)
+            op.One(IROpcode::RegisterMove, half).Dst(wholeCoverage_[half]).Src(coverage.reg);
         if (!seesOneSample)
             continue;
         const uint32_t sample = context_.translated.Take(context_.registersPerValue);
-        const uint32_t bit = context_.translated.Take(context_.registersPerValue);
         ReadSampleIndex(op, half).Dst(sample);
-        op.One(IROpcode::ScalarMove, half)
-            .Dst({bit, kAllComponents, IRDataType::U32})
-            .Src(IRValue::Immediate(1u));
-        op.One(IROpcode::ScalarShiftLeft, half).Dst(bit).Src(bit).Src(sample);
-        op.One(IROpcode::ScalarAnd, half).Dst(coverage.reg).Src(bit).Src(coverage.reg);
+        LimitCoverageToSample(op, coverage.reg, sample, half);
     }
 }
 

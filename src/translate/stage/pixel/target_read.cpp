@@ -60,7 +60,8 @@ uint32_t CPixelShaderTranslator::ReadDirectly(ScalarOperation& op, uint32_t targ
     constexpr uint32_t kSampleShift = 6, kLastSample = 15;
     const bool isWide = setup.simdMode == 16;
     const uint32_t color = context_.TakeValue(), parts = context_.registersPerValue;
-    const RenderTargetAccess access{.target = target, .hasHeader = true, .isPerSample = sample.has_value()};
+    const bool isPerSample = sample || IsInPhase();
+    const RenderTargetAccess access{.target = target, .hasHeader = true, .isPerSample = isPerSample};
     const auto read = [&](uint32_t number) {
         for (uint32_t half = 0; half < op.HalfCount(); ++half) {
             const uint32_t answer = context_.translated.Take(4 * parts);
@@ -68,7 +69,7 @@ uint32_t CPixelShaderTranslator::ReadDirectly(ScalarOperation& op, uint32_t targ
                 op.One(isWide ? IROpcode::RenderTargetReadWide : IROpcode::RenderTargetReadNarrow, half,
                        {.renderTarget = &access});
             message.Dst(answer).Dst(context_.translated.Take(kTargetHeaderRegisters));
-            if (sample)
+            if (isPerSample)
                 message.Src(number);
             message.Src(context_.threadHeader()).Src(PayloadRegister(PayloadKind::PixelHeader, half));
             CIRStep split = op.One(IROpcode::RegisterSplit, half, {.parts = kChannelCount});
@@ -78,7 +79,7 @@ uint32_t CPixelShaderTranslator::ReadDirectly(ScalarOperation& op, uint32_t targ
         }
     };
     if (!sample) {
-        read(0);
+        read(sampleOfWrites_);
         return color;
     }
     const uint32_t samples = context_.TakeValue();
@@ -94,9 +95,9 @@ uint32_t CPixelShaderTranslator::ReadDirectly(ScalarOperation& op, uint32_t targ
 uint32_t CPixelShaderTranslator::ReadTarget(ScalarOperation& op, uint32_t target,
                                             const std::optional<IRValue>& sample)
 {
-    return setup.generation == Generation::FamD && shader_.properties->use.readsRenderTargets
-               ? ReadDirectly(op, target, sample)
-               : ReadThroughSampler(op, target, sample);
+    if (setup.generation == Generation::FamD && shader_.properties->use.readsRenderTargets)
+        return ReadDirectly(op, target, sample);
+    return ReadThroughSampler(op, target, sample || !IsInPhase() ? sample : std::optional<IRValue>(sample_));
 }
 
 void TranslateTargetRead(ScalarOperation& op)

@@ -38,7 +38,8 @@ void CPixelShaderTranslator::WriteTarget(ScalarOperation& op, const Outputs& out
     // Clearing blends nothing. With a depth, its first form is an ordinary write.
     const CLEAR_PS clear = shader_.properties->clearType;
     const bool clears = clear == CLEAR_PS::Form2 || (clear == CLEAR_PS::Form1 && !outputs.depth);
-    const bool isFurther = !clears && target.color && target.color != outputs.targets[0].color;
+    const bool isFurther =
+        !clears && target.color && outputs.hasFirstColor && target.color != outputs.targets[0].color;
     const auto valueOf = [&](const OutputChannel& output) -> IRValue {
         if (!outputs.hasValues)
             return IRValue::Immediate(0u);

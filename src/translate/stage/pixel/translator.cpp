@@ -69,6 +69,13 @@ bool CPixelShaderTranslator::CountsLinesFromBelow() const
     return state_.countsLinesFromBelow != shader_.properties->countsLinesFromBelow;
 }
 
+// The rate of the part that runs: a phase has the one behind that of the main program.
+uint32_t CPixelShaderTranslator::GetStageValue() const
+{
+    const auto rate = static_cast<uint32_t>(shader_.properties->shadingRate);
+    return IsInPhase() ? rate + 1 : IsMainFunction() ? rate : 0;
+}
+
 ErrorCode CPixelShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
     const ILOpcode opcode = il.GetHeader().opcode;

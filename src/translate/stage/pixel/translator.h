@@ -49,10 +49,11 @@ public:
         return HeaderWithMask(op, half, false);
     }
     std::optional<uint32_t> GetCoverage(uint32_t half) override;
+    uint32_t GetStageValue() const override;
 
     bool WritesTarget(uint32_t target) const;
     // target_read.cpp: the colour that a pixel of a render target has now. Without a number, it is that of
-    // the sample that the kernel runs for.
+    // the sample that the thread or the phase runs for.
     uint32_t ReadTarget(ScalarOperation& op, uint32_t target, const std::optional<IRValue>& sample);
     // evaluation.cpp: an operation of the program asks for an input at another place.
     void EvaluateInput(ScalarOperation& op);
@@ -88,6 +89,7 @@ private:
     void SetUpSamplePosition(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel);
     void SetUpHelperMark(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel);
     void LimitCoverage(ScalarOperation& op);
+    void LimitCoverageToSample(ScalarOperation& op, uint32_t whole, uint32_t sample, uint32_t half);
 
     // --- centroids.cpp
     void CorrectCentroids(ScalarOperation& op);
@@ -161,6 +163,8 @@ private:
     uint32_t sampleOfWrites_ = 0;
     uint32_t samplePlace_ = 0;
     uint32_t sampleWeights_[6][2] = {};
+    // By half: what the phase, which is translated first, wants of the whole pixel; 0 for nothing.
+    uint32_t wholeCoverage_[2] = {};
     static constexpr uint32_t kStencilOutput = 31;
     uint32_t writtenOutputs_ =
         0; // by the function that is translated: a bit for each register, and for stencil
