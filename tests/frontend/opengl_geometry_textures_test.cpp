@@ -19,7 +19,8 @@ TEST(OpenGLGeometry, SampleTextures)
         SCOPED_TRACE(testing::Message()
                      << "generation " << static_cast<int>(chip.family) << ", revision " << chip.revision);
         GeometryClient client(chip);
-        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareInput(0, Usage::Position, Mask::X | Mask::Y);
+        client.program->DeclareInput(1, Usage::None, Mask::XYZW);
         client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
         client.program->DeclareOutput(2, Usage::TextureCoordinate, 0, Mask::XYZW);
         client.program->DeclarePrimitiveID(); // the first chips then have one primitive a thread
@@ -30,8 +31,8 @@ TEST(OpenGLGeometry, SampleTextures)
         client.program->DeclareSampler(1, {});
         client.Declare(GSHADER_INPUT_PRIMITIVE_TYPE::Triangle, PRIMITIVE_TOPOLOGY_TYPE::PointList, 1);
         client.Write(R"(
-            Move r0 = v0@[1]
-            SampleLevel o0 = r0, t0.yxzw, s1, v0@[2].z
+            Move r0 = v1@[1]
+            SampleLevel o0 = r0, t0.yxzw, s1, v0[1]@[2].z
             SampleGradient r1 = -r0.yxzw, t0, s1, r0, r0.zwxy
             IntToFloat r0 = primitive0
             AddFloat r1.x = r1, r0
@@ -43,13 +44,13 @@ TEST(OpenGLGeometry, SampleTextures)
         client.textures[kTexture] = {.size = {64, 32, 1}, .levels = 2};
         const std::vector<Emitted> objects = client.Run();
         for (uint32_t object = 0; object < objects.size(); ++object) {
-            const Vec4 place = client.Input(0, 1, object);
+            const Vec4 place = client.Input(1, 1, object);
             const auto answer = [](const SampleRequest& request, uint32_t component) {
                 return std::bit_cast<float>(request.Component(component));
             };
             using P = SampleParameter;
             SampleRequest level{SampleOperation::Sample, SampleLevel::Given, kTexture, 1};
-            level.Set(P::U, place[0]).Set(P::V, place[1]).Set(P::Level, client.Input(0, 2, object)[2]);
+            level.Set(P::U, place[0]).Set(P::V, place[1]).Set(P::Level, client.Input(1, 2, object)[2]);
             SampleRequest gradient{SampleOperation::Sample, SampleLevel::Gradients, kTexture, 1};
             gradient.Set(P::U, -place[1]).Set(P::V, -place[0]);
             gradient.Set(P::DuDx, place[0]).Set(P::DvDx, place[1]);

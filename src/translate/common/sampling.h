@@ -7,6 +7,7 @@
 #include "translate/common/mapping_status.h"
 #include "translate/common/sampler_request.h"
 #include "translate/common/typed_surfaces.h"
+#include "translate/register_index.h"
 #include "translate/translator.h"
 
 #include <utility>
@@ -243,12 +244,12 @@ private:
     bool IsUndeclaredInput(const SampledSource& operand) const
     {
         const SShaderSourceRegisterToken& token = op_.il.GetSourceRegister(operand.source);
-        if (token.kind != ILRegister::Input || token.hasIndirect || !op_.setup.program)
+        const RegisterIndex index = RegisterIndex::OfSource(op_.il, operand.source);
+        if (token.kind != ILRegister::Input || index.addressing || !op_.setup.program)
             return false;
         const CShaderInputDecl& inputs = *op_.setup.program->inputs;
-        return inputs.IsDeclared(token.number) &&
-               !(static_cast<uint32_t>(inputs.GetMask(token.number)) >> token.Selector(operand.component) &
-                 1);
+        const auto channels = static_cast<uint32_t>(inputs.GetMask(index.Fixed()));
+        return inputs.IsDeclared(index.Fixed()) && !(channels >> token.Selector(operand.component) & 1);
     }
 
     // Units take gradients along the sides of a face only, and the face's number behind its coordinates.
