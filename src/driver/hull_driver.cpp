@@ -191,7 +191,7 @@ void CHullCompileDriver::ChooseDispatch()
 void CHullCompileDriver::FindHeaders()
 {
     const bool isOpenGL = shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
-    bool readsDistances = false, writesDistances = false;
+    bool readsDistances = shader_.program->hasClipInputs, writesDistances = false;
     for (const RefPtr<CHullPhase>& phase : shader_.properties->programs) {
         readsDistances |= phase->program->hasClipInputs;
         writesDistances |= phase->kind == Kind::ControlPoints && phase->program->hasClipOutputs;

@@ -73,8 +73,6 @@ ErrorCode Fill(CHullShader& shader, CHullCompileDriver& driver, Record& output)
         findings.emitsFence |= program->findings.emitsFence;
         findings.reportedMinimum = std::min(findings.reportedMinimum, program->findings.reportedMinimum);
     }
-    for (uint32_t reg = 0; reg < driver.dispatch.inputs; ++reg)
-        findings.MarkInput(reg, 0xF, 0);
     if (Ok(status))
         status = FillCommonOutput(shader, findings, output.common);
     // Distances are known to the program with which the kernel was finished.

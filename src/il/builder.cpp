@@ -1,6 +1,7 @@
 #include "builder.h"
 
 #include "il/builder_tables.h"
+#include "il/declarations_in_out.h"
 #include "il/hashing.h"
 #include "il_instruction.h"
 #include "support/heap.h"
@@ -131,7 +132,7 @@ void CShaderIfc::SetOutputInvariant(uint32_t number)
 bool CShaderIfc::HasClipCullDistances() const
 {
     return AnyChannel(outputs, [](SHADER_CHANNEL, const SShaderIfcChannel& entry) {
-        return entry.usage == SHADER_USAGE::ClipDistance || entry.usage == SHADER_USAGE::CullDistance;
+        return IsDistance(entry.usage);
     });
 }
 

@@ -10,6 +10,12 @@ namespace OXA {
 constexpr SHADER_CHANNEL kChannels[] = {SHADER_CHANNEL::X, SHADER_CHANNEL::Y, SHADER_CHANNEL::Z,
                                         SHADER_CHANNEL::W};
 
+// To planes that clip or cull.
+constexpr bool IsDistance(SHADER_USAGE usage)
+{
+    return usage == SHADER_USAGE::ClipDistance || usage == SHADER_USAGE::CullDistance;
+}
+
 struct SShaderInOutDeclType
 {
     SHADER_MASK mask : 4;

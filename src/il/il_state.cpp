@@ -109,7 +109,7 @@ void SShaderILState::SumUpOutputs()
         ++declared;
         for (uint8_t code : outputs->GetElementRef(reg).usage) {
             const auto usage = static_cast<SHADER_USAGE>(code);
-            if (usage != SHADER_USAGE::ClipDistance && usage != SHADER_USAGE::CullDistance)
+            if (!IsDistance(usage))
                 continue;
             uint32_t& channels =
                 usage == SHADER_USAGE::ClipDistance ? clipDistanceChannels : cullDistanceChannels;

@@ -5,11 +5,6 @@
 namespace OXA {
 namespace {
 
-bool IsClipUsage(SHADER_USAGE usage)
-{
-    return usage == SHADER_USAGE::ClipDistance || usage == SHADER_USAGE::CullDistance;
-}
-
 void NoteFirst(SSystemValueInput& input, uint32_t reg, SHADER_MASK channels)
 {
     if (!input.isDeclared)
@@ -48,14 +43,14 @@ void SShaderILState::DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK 
         NoteFirst(instanceId, reg, channels);
     if (usage == SHADER_USAGE::VertexID)
         NoteFirst(vertexId, reg, channels);
-    hasClipInputs |= IsClipUsage(usage);
+    hasClipInputs |= IsDistance(usage);
 }
 
 void SShaderILState::DeclareOutput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
                                    uint32_t usageIndex)
 {
     DeclareRegister(*outputs, reg, usage, channels, usageIndex);
-    hasClipOutputs |= IsClipUsage(usage);
+    hasClipOutputs |= IsDistance(usage);
     hasRenderTargetIndexOutput |= usage == SHADER_USAGE::RenderTargetArrayIndex;
     hasViewportIndexOutput |= usage == SHADER_USAGE::ViewportArrayIndex;
 }

@@ -3,6 +3,7 @@
 #include "il/declare_registers.h"
 #include "il/opcode_table.h"
 #include "shader/hull_shader.h"
+#include "shader/hull_subroutines.h"
 
 namespace OXA {
 namespace {
@@ -59,6 +60,29 @@ ErrorCode SHullPhase::Initialize(SHADER_VERSION_TYPE version, const SShaderInput
     return Ok(status) ? patchOutputs.Create(CHullShader::kRegisters) : status;
 }
 
+ErrorCode SHullPhase::Examine(HullSubroutines& subroutines)
+{
+    CShaderInstructionList& list = *program->mainProgram;
+    const auto visit = [&](CShaderInstruction& il) {
+        ForEachRead(il,
+                    [&](const SShaderSourceRegisterToken& token) { readsInstance |= IsInstanceId(token); });
+        for (uint32_t d = 0; d < il.GetNumDestinations(); ++d)
+            writesViews |= il.GetDestinationRegister(d).kind == ILRegister::UAV;
+    };
+    Array<CShaderInstruction*> called;
+    ErrorCode status = list.Unpack();
+    for (uint32_t i = 0; i < list.GetInstructionCount() && Ok(status); ++i)
+        if (CShaderInstruction* const il = list.GetInstruction(i))
+            visit(*il);
+        else
+            status = ErrorCode::Failure;
+    if (Ok(status))
+        status = subroutines.FindCalled(list, called);
+    for (CShaderInstruction* const il : called)
+        visit(*il);
+    return status;
+}
+
 bool SHullPhase::ReturnsEarly() const
 {
     const CShaderInstructionList& list = *program->mainProgram;
@@ -72,9 +96,9 @@ bool SHullPhase::ReturnsEarly() const
     return false;
 }
 
-RefPtr<CHullPhase> CHullPhase::Create(const CShader& hull, SHullPhase::Kind kind)
+RefPtr<CHullPhase> CHullPhase::Create(const CShader& hull, SHullPhase::Kind kind, uint32_t temporaries)
 {
-    return Initialized(MakeRef<CHullPhase>(hull, kind));
+    return Initialized(MakeRef<CHullPhase>(hull, kind, temporaries));
 }
 
 ErrorCode CHullPhase::Initialize()
@@ -99,62 +123,56 @@ ErrorCode CHullPhase::Append(SHullPhase& phase, uint32_t instance, bool isLast)
 
     CShaderInstructionList& from = *phase.program->mainProgram;
     CShaderInstructionList& to = *program->mainProgram;
-    std::optional<uint32_t> number; // the temporary that stands for the number of the instance
     ErrorCode status = from.Unpack();
+    if (Ok(status) && kind != SHullPhase::Kind::ControlPoints && phase.readsInstance)
+        status = LoadInstance(instance);
     for (uint32_t i = 0; i < from.GetInstructionCount() && Ok(status); ++i) {
         CShaderInstruction* const il = from.GetInstruction(i);
         if (!il)
             return ErrorCode::Failure;
         const ILOpcode opcode = il->GetHeader().opcode;
         ++instructions;
-        // Others order memory, and nothing else.
-        waitsForOthers |=
-            opcode == ILOpcode::Synchronise && (il->GetHeader().scope & ILScope::GlobalUAVMemory) == 0;
+        waitsForOthers |= AwaitsControlPoints(il->GetHeader());
         callsInterfaces |= opcode == ILOpcode::InterfaceCall;
-        hasCalls_ |= IsCall(opcode);
         // What follows may be another phase.
         if (kind != SHullPhase::Kind::ControlPoints && opcode == ILOpcode::Return &&
             i + 1 == from.GetInstructionCount())
             break;
-        bool readsNumber = false;
-        ForEachRead(*il,
-                    [&](const SShaderSourceRegisterToken& token) { readsNumber |= IsInstanceId(token); });
-        if (readsNumber && !number) {
-            const CShaderDecl& declared = *program->temporaries;
-            number = declared.GetCount() != 0 ? declared.GetMaxNumber() + 1 : 0;
-            status = LoadNumber(*number, instance);
-        }
         CShaderInstruction* added = nullptr;
+        status = isLast ? to.MoveInstructionFromAndGet(from, i, added) : to.AddCheckedInstruction(*il, added);
         if (Ok(status))
-            status =
-                isLast ? to.MoveInstructionFromAndGet(from, i, added) : to.AddCheckedInstruction(*il, added);
-        if (!Ok(status) || !readsNumber)
-            continue;
-        ForEachRead(*added, [&](SShaderSourceRegisterToken& token) {
-            if (!IsInstanceId(token))
-                return;
-            token.kind = ILRegister::Temporary;
-            token.number = *number;
-        });
-        status = added->Compile(version);
+            status = ReplaceInstanceId(*added);
     }
     if (isLast)
         from.GiveAway();
     return status;
 }
 
-ErrorCode CHullPhase::LoadNumber(uint32_t temporary, uint32_t value)
+ErrorCode CHullPhase::LoadInstance(uint32_t instance)
 {
-    program->temporaries->Declare(temporary);
+    program->temporaries->Declare(temporaries_);
     CShaderInstruction load;
     load.SetHeader(ILOpcode::Move);
-    load.SetDestinationRegister(0, {ILRegister::Temporary, temporary});
+    load.SetDestinationRegister(0, {ILRegister::Temporary, temporaries_});
     load.SetSourceRegister(0, {ILRegister::Immediate, 1});
-    load.SetSourceImmediateValue(0, 0, &value);
+    load.SetSourceImmediateValue(0, 0, &instance);
     return program->mainProgram->AddInstruction(load);
 }
 
-ErrorCode CHullPhase::Close(CShaderInstructionList& subroutines, uint32_t temporariesOfAll)
+ErrorCode CHullPhase::ReplaceInstanceId(CShaderInstruction& il) const
+{
+    bool isReplaced = false;
+    ForEachRead(il, [&](SShaderSourceRegisterToken& token) {
+        if (!IsInstanceId(token))
+            return;
+        token.kind = ILRegister::Temporary;
+        token.number = temporaries_;
+        isReplaced = true;
+    });
+    return isReplaced ? il.Compile(version) : ErrorCode::Success;
+}
+
+ErrorCode CHullPhase::Close(HullSubroutines& subroutines)
 {
     CShaderInstructionList& list = *program->mainProgram;
     const auto add = [&](ILOpcode opcode) {
@@ -162,18 +180,19 @@ ErrorCode CHullPhase::Close(CShaderInstructionList& subroutines, uint32_t tempor
         il.SetHeader(opcode);
         return list.AddInstruction(il);
     };
-    ErrorCode status = ErrorCode::Success;
-    if (kind != SHullPhase::Kind::ControlPoints)
+    Array<CShaderInstruction*> called;
+    ErrorCode status = subroutines.FindCalled(list, called);
+    if (Ok(status) && kind != SHullPhase::Kind::ControlPoints)
         status = add(ILOpcode::Return);
-    if (hasCalls_) {
-        for (uint32_t i = 0; i < temporariesOfAll; ++i)
-            program->temporaries->Declare(i);
-        Merge(status, subroutines.Unpack());
-        for (uint32_t i = 0; i < subroutines.GetInstructionCount() && Ok(status); ++i) {
-            CShaderInstruction* const il = subroutines.GetInstruction(i);
-            status = il ? list.AddInstruction(*il) : ErrorCode::Failure;
-            callsInterfaces |= il && il->GetHeader().opcode == ILOpcode::InterfaceCall;
-        }
+    for (uint32_t i = 0; i < temporaries_ && !called.Empty(); ++i)
+        program->temporaries->Declare(i);
+    for (CShaderInstruction* const il : called) {
+        CShaderInstruction* added = nullptr;
+        if (Ok(status))
+            status = list.AddInstructionAndGet(*il, added);
+        if (Ok(status))
+            status = ReplaceInstanceId(*added);
+        callsInterfaces |= il->GetHeader().opcode == ILOpcode::InterfaceCall;
     }
     return Ok(status) ? add(ILOpcode::EndProgram) : status;
 }

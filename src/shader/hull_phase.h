@@ -8,6 +8,8 @@
 
 namespace OXA {
 
+class HullSubroutines;
+
 // As the client declared it.
 struct SHullPhase : RefCounted
 {
@@ -28,10 +30,22 @@ struct SHullPhase : RefCounted
     OwnedDeclaration<CShaderInOutDecl> patchOutputs; // OpenGL: its control points write them
     uint32_t instances = 1;
     bool readsInstance = false; // or the number of its control point
+    bool writesViews = false;
 
+    // What it does in subroutines is its own, too.
+    ErrorCode Examine(HullSubroutines& subroutines);
+    // Instances that do the same are one, as long as nobody counts them.
+    uint32_t CountRuns() const { return readsInstance || writesViews ? instances : 1; }
     // Not only at the end, so that nothing can follow in the same program.
     bool ReturnsEarly() const;
 };
+
+// OpenGL's control points wait for each other. Other operations of the kind order memory, and nothing else.
+inline bool AwaitsControlPoints(const SShaderOpcodeToken& header)
+{
+    return header.opcode == ILOpcode::Synchronise &&
+           ((header.scope & ILScope::ThreadsInGroup) != 0 || (header.scope & ILScope::GlobalUAVMemory) == 0);
+}
 
 // A bit for each component of a patch's constants.
 using PatchComponents = std::bitset<32 * kChannelCount>;
@@ -51,9 +65,12 @@ PatchComponents ComponentsOf(const Declaration& declared)
 class CHullPhase : public CShader
 {
 public:
-    // Without instructions. Empty without memory.
-    static RefPtr<CHullPhase> Create(const CShader& hull, SHullPhase::Kind kind);
-    CHullPhase(const CShader& hull, SHullPhase::Kind kind) : CShader(hull), kind(kind) {}
+    // Without instructions. Empty without memory. No phase has more temporaries.
+    static RefPtr<CHullPhase> Create(const CShader& hull, SHullPhase::Kind kind, uint32_t temporaries);
+    CHullPhase(const CShader& hull, SHullPhase::Kind kind, uint32_t temporaries)
+        : CShader(hull), kind(kind), temporaries_(temporaries)
+    {
+    }
     ErrorCode Initialize() override;
 
     const SHullPhase::Kind kind;
@@ -69,8 +86,8 @@ public:
 
     // Appends the work of a phase for one of its instances. The last one takes the instructions over.
     ErrorCode Append(SHullPhase& phase, uint32_t instance, bool isLast);
-    // Nothing is appended any more. The subroutines are those that all phases share.
-    ErrorCode Close(CShaderInstructionList& subroutines, uint32_t temporariesOfAll);
+    // Nothing is appended any more.
+    ErrorCode Close(HullSubroutines& subroutines);
 
     bool HasStageRegister(ILRegister kind, uint32_t number, bool isIndexed) const override;
 
@@ -78,9 +95,10 @@ protected:
     RefPtr<CShader> Copy() const override { return nullptr; }
 
 private:
-    ErrorCode LoadNumber(uint32_t temporary, uint32_t value);
+    ErrorCode LoadInstance(uint32_t instance);
+    ErrorCode ReplaceInstanceId(CShaderInstruction& il) const;
 
-    bool hasCalls_ = false;
+    const uint32_t temporaries_; // the number of the instance lies behind them
 };
 
 } // namespace OXA

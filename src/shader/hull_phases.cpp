@@ -1,6 +1,7 @@
 // From the phases that a client declared to the programs that the kernel runs.
 #include "device/compiler.h"
 #include "shader/hull_shader.h"
+#include "shader/hull_subroutines.h"
 
 #include <algorithm>
 
@@ -41,18 +42,27 @@ struct PhaseGroup
 class HullPreparation
 {
 public:
-    explicit HullPreparation(CHullShader& shader) : shader_(shader), properties_(*shader.properties) {}
+    explicit HullPreparation(CHullShader& shader)
+        : shader_(shader), properties_(*shader.properties), subroutines_(*properties_.subroutines),
+          temporaries_(CountTemporaries())
+    {
+    }
 
     ErrorCode Run()
     {
-        ErrorCode status = PrepareControlPoints();
+        ErrorCode status = subroutines_.Initialize();
+        for (const RefPtr<SHullPhase>& phase : properties_.phases)
+            if (Ok(status))
+                status = phase->Examine(subroutines_);
+        if (Ok(status))
+            status = PrepareControlPoints();
         fitsOneThread_ = Ok(status) && shader_.FitsOneThread();
         for (const Kind kind : {Kind::Fork, Kind::Join})
             if (Ok(status))
                 status = PreparePatch(kind);
         for (uint32_t i = 0; i < properties_.programs.Size() && Ok(status); ++i) {
             CHullPhase& program = *properties_.programs[i];
-            status = program.Close(*properties_.subroutines, CountTemporaries());
+            status = program.Close(subroutines_);
             if (Ok(status) && i != 0)
                 status = HandOnConstants(*properties_.programs[i - 1]->program, *program.program);
             if (Ok(status))
@@ -121,7 +131,7 @@ private:
 
     ErrorCode Begin(Kind kind, CHullPhase*& program)
     {
-        RefPtr<CHullPhase> created = CHullPhase::Create(shader_, kind);
+        RefPtr<CHullPhase> created = CHullPhase::Create(shader_, kind, temporaries_);
         program = created.Get();
         return created ? properties_.programs.PushBack(std::move(created)) : ErrorCode::OutOfMemory;
     }
@@ -136,11 +146,15 @@ private:
                                (IsOpenGL() || phase->program->outputs->GetCount() != 0);
         if (!isWritten && properties_.outputControlPoints == 0)
             return ErrorCode::Success;
+        const bool isRun = isWritten || (phase && phase->writesViews);
         CHullPhase* program = nullptr;
-        const ErrorCode status = Begin(Kind::ControlPoints, program);
-        if (!Ok(status))
+        ErrorCode status = Begin(Kind::ControlPoints, program);
+        if (Ok(status) && !isWritten) // in front of the program, which may return early
+            status = PassOnControlPoints(*program);
+        if (!Ok(status) || !isRun)
             return status;
-        return isWritten ? program->Append(*phase, 0, true) : PassOnControlPoints(*program);
+        program->passesPointsOn = false;
+        return program->Append(*phase, 0, true);
     }
 
     // Programs without code for them leave the control points as they are.
@@ -175,7 +189,7 @@ private:
             if (phase->kind != kind || CountInstructions(*phase) == 0)
                 continue;
             PhaseGroup group;
-            group.instructions = CountInstructions(*phase) * (phase->readsInstance ? phase->instances : 1);
+            group.instructions = CountInstructions(*phase) * phase->CountRuns();
             group.isClosed = phase->ReturnsEarly();
             for (uint32_t reg = 0; reg < CHullShader::kRegisters; ++reg)
                 group.registers |= uint32_t{phase->program->outputs->IsDeclared(reg)} << reg;
@@ -266,7 +280,7 @@ private:
         CHullPhase* program = nullptr;
         ErrorCode status = ErrorCode::Success;
         for (SHullPhase* phase : group.phases) {
-            const uint32_t instances = phase->readsInstance ? phase->instances : 1;
+            const uint32_t instances = phase->CountRuns();
             if (instances > kMostInstances)
                 return ErrorCode::Failure;
             for (uint32_t i = 0; i < instances && Ok(status); ++i) {
@@ -284,6 +298,8 @@ private:
     static constexpr uint32_t kMostThreads = 16; // for a patch
     CHullShader& shader_;
     SHullProperties& properties_;
+    HullSubroutines subroutines_;
+    const uint32_t temporaries_;
     bool fitsOneThread_ = false;
 };
 

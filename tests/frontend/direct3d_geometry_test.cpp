@@ -143,6 +143,33 @@ TEST(Direct3DGeometry, ProgramsWithoutPrimitivesWriteMemory)
     }
 }
 
+// The stage before writes them all.
+TEST(Direct3DGeometry, ProgramsMayLeaveOutInputs)
+{
+    using enum RenderCoreFamily;
+    BytecodeProgram program = Begin(kPoints, 1);
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {3u, 2u})});
+    program.Add(Opcode::Mov,
+                {Masked(OperandType::Output, 0, 15), MakeOperand(OperandType::Input, Swizzle(), {1u, 2u})});
+    program.Add(Opcode::Emit).Add(Opcode::Ret);
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
+        SCOPED_TRACE(int(family));
+        Direct3DClient client(family);
+        SCompilerOutputCommon* output = nullptr;
+        ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
+                                                           nullptr, OPTIMIZER_LEVEL::Default, &output));
+        EXPECT_EQ(output->declaredInputs, 0b111u);
+        GeometryThread thread(family, *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output),
+                              3);
+        const std::vector<Emitted> objects = thread.Run();
+        for (uint32_t object = 0; object < thread.objects; ++object) {
+            ASSERT_EQ(objects[object].size(), 1u);
+            EXPECT_EQ(objects[object][0].outputs[0], thread.Input(2, 1, object));
+        }
+        client.functions.deleteGeometryOutput(&output);
+    }
+}
+
 // They come with the thread, in a register that programs for one primitive at a time know by its halves.
 TEST(Direct3DGeometry, ProgramsReadManyConstants)
 {

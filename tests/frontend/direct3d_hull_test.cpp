@@ -52,12 +52,13 @@ protected:
     {
         return *reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output);
     }
+    const ControlPoints kInputs = {.inputs = {{Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}}, {Vec4{2}}, {Vec4{3}}}};
     Rows Run()
     {
         SharedUnits units;
         client.PutConstantBuffers(*output, units);
-        const ControlPoints points = {.inputs = {{Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}}, {Vec4{2}}, {Vec4{3}}},
-                                      .driverConstants = RowsOf(client.GatheredConstants(*output))};
+        ControlPoints points = kInputs;
+        points.driverConstants = RowsOf(client.GatheredConstants(*output));
         return RunHull(Record(), GetParam(), points, units)[0];
     }
 
@@ -148,6 +149,52 @@ TEST_P(Direct3DHull, PhasesShareSubroutines)
     const Rows patch = Run();
     EXPECT_THAT(RowAt(patch, kConstants), ElementsAre(2, 4, 6, 8));
     EXPECT_THAT(RowAt(patch, kConstants + 1), ElementsAre(4, 0, 0, 0));
+}
+
+// They have the registers of whoever calls them, and the number of the instance, which all else leaves alone.
+TEST_P(Direct3DHull, SubroutinesWorkForTheirPhases)
+{
+    constexpr uint32_t kInstances = 3;
+    const TokenList forPoints = MakeOperand(Label, 0, {5}), forPatch = MakeOperand(Label, 0, {4});
+    const TokenList instance = MakeOperand(InputForkInstanceId, Select(0));
+    BytecodeProgram program = Begin(kPoints);
+    program.Add(Opcode::HsControlPointPhase);
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::DclTemps, {}, {.words = {2}});
+    program.Add(Opcode::Call, {forPoints});
+    program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 0)}).Add(Opcode::Ret);
+
+    BeginFork(program, kInstances);
+    for (uint32_t reg = 0; reg < kInstances; ++reg)
+        program.Add(Opcode::DclOutput, {Masked(Output, reg, 1)});
+    program.Add(Opcode::DclOutput, {Masked(Output, kInstances)});
+    program.Add(Opcode::DclIndexRange, {Masked(Output, 0, 1)}, {.words = {kInstances}});
+    program.Add(Opcode::Mov, {Masked(Temp, 0), Immediate(0)});
+    program.Add(Opcode::If, {Selected(Temp, 0, 0)}, {1 << 18});
+    program.Add(Opcode::Mov, {Masked(Temp, 0, 1), instance}).Add(Opcode::EndIf);
+    program.Add(Opcode::Call, {forPatch});
+    program.Add(Opcode::Mov, {Masked(Temp, 0, 1), instance});
+    program.Add(Opcode::UToF, {Masked(Temp, 1, 1), instance});
+    program.Add(Opcode::Add, {MakeOperand(Output, Mask(1), {Index(Selected(Temp, 0, 0), 0)}),
+                              Selected(Temp, 1, 0), Selected(Temp, 5, 0)});
+    program.Add(Opcode::Ret);
+    program.Add(Opcode::HsJoinPhase);
+    program.Add(Opcode::DclTemps, {}, {.words = {6}}).Add(Opcode::Ret);
+
+    program.Add(Opcode::Label, {forPatch});
+    for (uint32_t reg = 2; reg < 6; ++reg)
+        program.Add(Opcode::UToF, {Masked(Temp, reg), instance});
+    program.Add(Opcode::Mov, {Masked(Output, kInstances), Swizzled(Temp, 2)}).Add(Opcode::Ret);
+    program.Add(Opcode::Label, {forPoints});
+    program.Add(Opcode::Mov, {Masked(Temp, 0), Immediate(std::array{5.0f, 6.0f, 7.0f, 8.0f})});
+    program.Add(Opcode::Ret);
+    ASSERT_TRUE(Compile(program));
+    const Rows patch = Run();
+    for (uint32_t i = 0; i < kInstances; ++i)
+        EXPECT_EQ(RowAt(patch, kConstants + i)[0], 2 * i);
+    EXPECT_THAT(RowAt(patch, kConstants + kInstances), ElementsAre(2, 2, 2, 2));
+    for (uint32_t point = 0; point < kPoints; ++point)
+        EXPECT_THAT(RowAt(patch, kConstants + 4 + 2 * point), ElementsAre(5, 6, 7, 8));
 }
 
 TEST_P(Direct3DHull, PhasesCallTheMethodsThatTheClientBinds)
@@ -328,6 +375,36 @@ TEST_P(Direct3DHull, PhasesSampleTextures)
     }
 }
 
+// Vertices have them in front of their outputs, whether the shader reads them or not.
+TEST_P(Direct3DHull, FindsInputsBehindDistances)
+{
+    constexpr uint32_t kManyPoints = 32, kRegisters = 5, kClipDistance = 2;
+    const std::vector<SD3D10SignatureElement> elements = {{0, kRegisters - 1, 15, {}},
+                                                          {kClipDistance, 0, 1, {}}};
+    const SD3D10SignatureSet signatures = {{elements.data(), 2}, {}, {}};
+    BytecodeProgram program(ProgramType::Hull);
+    program.Add(Opcode::HsDecls);
+    program.Add(Opcode::DclInputControlPointCount, {}, {kManyPoints << 11});
+    program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+    BeginFork(program, 0);
+    program.Add(Opcode::DclInput, {Element(InputControlPoint, kManyPoints, kRegisters - 1, Mask(15))});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::Mov, {Masked(Output, 0), Element(InputControlPoint, 9, kRegisters - 1)})
+        .Add(Opcode::Ret);
+    for (const bool hasDistances : {false, true}) {
+        ASSERT_TRUE(Compile(program, hasDistances ? &signatures : nullptr));
+        EXPECT_TRUE(Record().fetchesInputs);
+        ControlPoints points = {.headerRows = hasDistances ? 4u : 2u};
+        for (uint32_t point = 0; point < kManyPoints; ++point) {
+            points.inputs.emplace_back(kRegisters);
+            points.inputs.back().back() = {1, 2, 3, static_cast<float>(point)};
+        }
+        SharedUnits units;
+        EXPECT_THAT(RowAt(RunHull(Record(), GetParam(), points, units)[0], kConstants),
+                    ElementsAre(1, 2, 3, 9));
+    }
+}
+
 // The last phases see what all others wrote. Some patches bring more inputs than a payload
 // holds.
 TEST_P(Direct3DHull, JoinPhasesChooseWhatTheyRead)
@@ -494,7 +571,6 @@ TEST_P(Direct3DHull, PhasesMayNeedMemory)
     }
 }
 
-// Without a phase for them, control points stay what they are.
 // Not all phases are there for what they hand on.
 TEST_P(Direct3DHull, PhasesMayOnlyWriteViews)
 {
@@ -522,18 +598,42 @@ TEST_P(Direct3DHull, PhasesMayOnlyWriteViews)
         EXPECT_EQ(std::bit_cast<float>(units.surfaces[kFirstView].Dword(i)), 1 + i % 4) << i;
 }
 
+// Without outputs of their own, control points stay what they are. Views tell how often each phase ran.
 TEST_P(Direct3DHull, ControlPointsPassUnchanged)
 {
+    constexpr uint32_t kInstances = 4;
     const std::vector<SD3D10SignatureElement> elements = {{0, 0, 15, {}}, {0, 1, 15, {}}};
     const SD3D10Signature points = {elements.data(), 2};
     const SD3D10SignatureSet signatures = {points, points, {}};
+    const bool hasViews = GetParam() != RenderCoreFamily::FamA;
     BytecodeProgram program = Begin(kPoints);
+    const auto count = [&](uint32_t at) {
+        program.Add(Opcode::AtomicIAdd,
+                    {MakeOperand(UnorderedAccessView, 0, {0}), Immediate(at), Immediate(1)});
+    };
+    if (hasViews) {
+        program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {0})});
+        program.Add(Opcode::HsControlPointPhase);
+        count(0);
+        program.Add(Opcode::Ret);
+        program.Add(Opcode::HsForkPhase);
+        program.Add(Opcode::DclHsForkPhaseInstanceCount, {}, {.words = {kInstances}});
+        count(4);
+        program.Add(Opcode::Ret);
+    }
     BeginFork(program, 0);
     program.Add(Opcode::DclOutput, {Masked(Output, 0)});
     program.Add(Opcode::Mov, {Masked(Output, 0), Immediate(std::array{9.0f, 8.0f, 7.0f, 6.0f})});
     program.Add(Opcode::Ret);
     ASSERT_TRUE(Compile(program, &signatures));
-    const Rows patch = Run();
+    SharedUnits units;
+    units.surfaces[kFirstView] = Surface::Zeros(8);
+    const std::vector<Rows> patches = RunHull(Record(), GetParam(), kInputs, units);
+    const Rows& patch = patches[0];
+    if (hasViews) {
+        EXPECT_THAT(units.surfaces[kFirstView].Dwords(),
+                    ElementsAre(kPoints * patches.size(), kInstances * patches.size()));
+    }
     EXPECT_THAT(RowAt(patch, kConstants), ElementsAre(9, 8, 7, 6));
     constexpr uint32_t kFirstPoint = kConstants + 2;
     EXPECT_THAT(RowAt(patch, kFirstPoint), ElementsAre(1, 2, 3, 4));

@@ -38,9 +38,10 @@ inline const Domain kDomains[] = {
 
 struct ControlPoints
 {
-    std::vector<std::vector<Vec4>> inputs; // of each point
+    std::vector<std::vector<Vec4>> inputs = {}; // of each point
     std::vector<Vec4> driverConstants = {};
     uint32_t primitive = 77;
+    std::optional<uint32_t> headerRows = {}; // in front of the inputs; else the record tells
 };
 
 // The memory of each patch that a thread works on: they differ in their inputs, to which the patch's number
@@ -66,7 +67,7 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
         for (uint32_t point = 0; point < count; ++point)
             for (uint32_t reg = 0; reg < points.inputs[point].size(); ++reg) {
                 Rows& rows = units.stageData[kFirstInput + 32 * patch + point];
-                const uint32_t headerRows = 2 * record.headerPairs;
+                const uint32_t headerRows = points.headerRows.value_or(2 * record.headerPairs);
                 rows.resize(headerRows + points.inputs[point].size(), {kNoise, kNoise, kNoise, kNoise});
                 rows[headerRows + reg] = std::bit_cast<StageRow>(input(patch, point, reg));
             }

@@ -47,19 +47,24 @@ void ForEachElement(const SD3D10Signature& signature, bool isLong, const Declare
     }
 }
 
-// Hull and domain shaders learn what the stages beside them have.
+// Shaders behind the vertex stage learn what the stages beside them have.
 template <class Shader>
 void ApplySignatures(const SD3D10Request& request, Shader& shader)
 {
     if (!request.signatures)
         return;
+    SShaderILState& program = *shader.program;
     ForEachElement(request.signatures->inputs, request.hasLongElements,
-                   [&](auto... element) { shader.program->DeclareExtraInput(element...); });
+                   [&](uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels) {
+                       program.DeclareExtraInput(reg, usage, channels);
+                       program.hasClipInputs |= IsDistance(usage); // which the program may not read
+                   });
     ForEachElement(request.signatures->outputs, request.hasLongElements,
-                   [&](auto... element) { shader.program->DeclareExtraOutput(element...); });
-    ForEachElement(request.signatures->patchConstants, request.hasLongElements, [&](auto... element) {
-        DeclareRegister(*shader.properties->patchConstantSignature, element...);
-    });
+                   [&](auto... element) { program.DeclareExtraOutput(element...); });
+    if constexpr (!std::is_same_v<Shader, CGeometryShader>)
+        ForEachElement(request.signatures->patchConstants, request.hasLongElements, [&](auto... element) {
+            DeclareRegister(*shader.properties->patchConstantSignature, element...);
+        });
 }
 
 ErrorCode DescribeBindings(const SD3D10Request& request, SHADER_TYPE stage, SHADER_TYPE layoutStage,
@@ -89,7 +94,8 @@ RefPtr<Shader> BuildShader(const SD3D10Request& request, SHADER_TYPE stage, SHAD
         return nullptr;
     if (request.profiling)
         shader->profiling = *request.profiling;
-    if constexpr (std::is_same_v<Shader, CHullShader> || std::is_same_v<Shader, CDomainShader>)
+    if constexpr (std::is_same_v<Shader, CHullShader> || std::is_same_v<Shader, CDomainShader> ||
+                  std::is_same_v<Shader, CGeometryShader>)
         ApplySignatures(request, *shader);
     shader->clientFlag = true;
     if (!Ok(Bytecode::TranslateBytecode(request.bytecode, *shader)))

@@ -17,8 +17,6 @@ SVertexOutputs::SVertexOutputs(const CShaderInOutDecl& outputs)
             if (!Contains(outputs.GetMask(reg), kChannels[i]))
                 continue;
             const SHADER_USAGE usage = outputs.GetUsage(reg, kChannels[i]);
-            const bool isDistance =
-                usage == SHADER_USAGE::ClipDistance || usage == SHADER_USAGE::CullDistance;
             positionChannels += usage == SHADER_USAGE::Position;
             if (usage == SHADER_USAGE::PointSize && !size)
                 size = {reg, i};
@@ -26,7 +24,7 @@ SVertexOutputs::SVertexOutputs(const CShaderInOutDecl& outputs)
                 renderTargetIndex = {reg, i};
             else if (usage == SHADER_USAGE::ViewportArrayIndex)
                 viewportIndex = {reg, i};
-            else if (isDistance && distanceCount < kDistances)
+            else if (IsDistance(usage) && distanceCount < kDistances)
                 distances[distanceCount++] = {reg, i};
         }
         if (positionChannels == kChannelCount)
