@@ -154,6 +154,45 @@ TEST(OpenGLHull, ControlPointsWaitForEachOther)
         }
 }
 
+// Others read them in the middle: as the program chose them, with colors clamped. It goes on with its own.
+TEST(OpenGLHull, BarriersHandOverOutputs)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const char* const barrier : {"Synchronise.group", "Synchronise.group.allUavs"}) {
+            SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(family) << ", " << barrier);
+            HullClient client(family);
+            client.program->DeclareInputControlPointCount(2);
+            client.program->DeclareOutputControlPointCount(2);
+            client.program->DeclareOutputControlPointID();
+            client.program->DeclareInput(0, Usage::None, Mask::XYZW);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            for (uint32_t reg = 1; reg < 5; ++reg)
+                client.program->DeclareOutput(reg, Usage::None, 0, Mask::XYZW);
+            client.program->DeclareIndexedOutput(1, 2);
+            client.program->DeclareTemporaryRegister(0);
+            client.Write(std::string(R"(
+                Move r0 = point0
+                ExclusiveOr r0.y = r0.x, 1
+                Move o0 = 2.0
+                Move o1[r0.x] = v0@[point0.x]
+                )") + barrier +
+                         R"(
+                MultiplyFloat o0 = o0, 0.25
+                Move o3 = o1[r0.y]@[r0.y]
+                Move o4 = o0@[r0.y]
+                EndProgram)");
+            InputState state = {};
+            state.options[0] = 1;
+            ASSERT_TRUE(client.Compile(&state));
+            const Rows patch = client.Run(MakePoints(2, 1));
+            for (uint32_t point = 0; point < 2; ++point) {
+                EXPECT_THAT(RowAt(patch, 2 + 6 * point), ElementsAre(0.5f, 0.5f, 0.5f, 0.5f));
+                EXPECT_EQ(RowAt(patch, 5 + 6 * point), Numbers(1 - point, 0));
+                EXPECT_EQ(RowAt(patch, 6 + 6 * point)[0], 1);
+            }
+        }
+}
+
 TEST(OpenGLHull, ControlPointsChooseTheirOutputs)
 {
     constexpr uint32_t kPoints = 5;

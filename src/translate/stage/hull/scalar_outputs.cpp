@@ -101,9 +101,6 @@ void CScalarHullShaderTranslator::WriteRows(ScalarOperation& op, uint32_t row,
 
 void CScalarHullShaderTranslator::WriteControlPoint(ScalarOperation& op)
 {
-    ScalarVertexPath path(*scalar_, op.ir);
-    if (state_.clampsColors && IsOpenGL())
-        VertexSteps(path, setup, state_).ClampColors();
     if (setup.program->outputs->GetCount() == 0) {
         if (role_.isAwaited) // what they have written for their patch
             AwaitWrites(op, 0, {});
@@ -115,7 +112,10 @@ void CScalarHullShaderTranslator::WriteControlPoint(ScalarOperation& op)
         .Src(hull_.controlPoint())
         .Src(IRValue::Immediate(dispatch_.patch.RowsOfPoint()))
         .Src(IRValue::Immediate(0u));
-    WriteRows(op, dispatch_.patch.FirstPoint(), rows, false);
+    ScalarVertexPath path(*scalar_, op.ir);
+    VertexSteps(path, setup, state_).WithClampedColors([&] {
+        WriteRows(op, dispatch_.patch.FirstPoint(), rows, false);
+    });
     if (role_.isAwaited)
         AwaitWrites(op, dispatch_.patch.FirstPoint(), rows);
 }

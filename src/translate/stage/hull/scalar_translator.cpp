@@ -181,11 +181,14 @@ ErrorCode CScalarHullShaderTranslator::TranslateInstruction(const CShaderInstruc
     ScalarOperation op(*scalar_, ir);
     if (writes_.HinderedBy(il))
         FlushWrites(op);
-    const SShaderOpcodeToken& header = il.GetHeader();
-    if (header.opcode != ILOpcode::Synchronise || (header.scope & ILScope::GlobalUAVMemory) != 0)
-        return ir ? CScalarStageTranslator::TranslateInstruction(il, block) : ir.Status();
-    if (!IsOpenGL())
+    const bool isBarrier = AwaitsControlPoints(il.GetHeader());
+    if (isBarrier && !IsOpenGL())
         return ErrorCode::Failure;
+    if (ir) // a barrier may order memory, too
+        ir.Check(CScalarStageTranslator::TranslateInstruction(il, block));
+    if (!isBarrier)
+        return ir.Status();
+    LoadIndexedOutputs(op);
     WriteControlPoint(op);
     if (dispatch_.threads > 1)
         frame_.AwaitOthers(ir, hull_.savedHeader());

@@ -124,10 +124,6 @@ void CVec4HullShaderTranslator::WriteControlPoint(CIRBuilder& ir)
             AwaitWrites(ir, 0, {});
         return;
     }
-    if (state_.clampsColors && IsOpenGL()) {
-        Vec4VertexPath path(*vec4_, ir);
-        VertexSteps(path, setup, state_).ClampColors();
-    }
     const auto offsetOf = [&](uint32_t rows) {
         const uint32_t offset = hull_.translated.Take(1);
         ir.Op(IROpcode::Vec4MultiplyImmediateS32)
@@ -138,17 +134,20 @@ void CVec4HullShaderTranslator::WriteControlPoint(CIRBuilder& ir)
     };
     const uint32_t rows = dispatch_.patch.RowsOfPoint(), row = dispatch_.patch.FirstPoint();
     const uint32_t header = HeaderFor(ir, hull_.writeHeader(), kAllComponents, offsetOf(rows / 2));
-    // Nobody reads what lies between them.
-    for (uint32_t first = 0; first <= outputs.GetMaxNumber();) {
-        uint32_t end = first;
-        while (outputs.IsDeclared(end) || outputs.IsDeclared(end + 1))
-            end += 2;
-        if (end == first)
-            end += 2;
-        else
-            WriteRun(ir, header, row, true, first, std::min(end, outputs.GetMaxNumber() + 1) - first);
-        first = end;
-    }
+    Vec4VertexPath path(*vec4_, ir);
+    VertexSteps(path, setup, state_).WithClampedColors([&] {
+        // Nobody reads what lies between them.
+        for (uint32_t first = 0; first <= outputs.GetMaxNumber();) {
+            uint32_t end = first;
+            while (outputs.IsDeclared(end) || outputs.IsDeclared(end + 1))
+                end += 2;
+            if (end == first)
+                end += 2;
+            else
+                WriteRun(ir, header, row, true, first, std::min(end, outputs.GetMaxNumber() + 1) - first);
+            first = end;
+        }
+    });
     if (role_.isAwaited)
         AwaitWrites(ir, row, offsetOf(rows));
 }

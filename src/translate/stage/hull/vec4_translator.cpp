@@ -162,11 +162,13 @@ ErrorCode CVec4HullShaderTranslator::TranslateInstruction(const CShaderInstructi
     CIRBuilder ir(block, setup.simdMode);
     if (writes_.HinderedBy(il))
         FlushWrites(ir);
-    const SShaderOpcodeToken& header = il.GetHeader();
-    if (header.opcode != ILOpcode::Synchronise || (header.scope & ILScope::GlobalUAVMemory) != 0)
-        return ir ? CVec4StageTranslator::TranslateInstruction(il, block) : ir.Status();
-    if (!IsOpenGL())
+    const bool isBarrier = AwaitsControlPoints(il.GetHeader());
+    if (isBarrier && !IsOpenGL())
         return ErrorCode::Failure;
+    if (ir) // a barrier may order memory, too
+        ir.Check(CVec4StageTranslator::TranslateInstruction(il, block));
+    if (!isBarrier)
+        return ir.Status();
     WriteControlPoint(ir);
     if (dispatch_.threads > 1)
         frame_.AwaitOthers(ir, hull_.savedHeader());

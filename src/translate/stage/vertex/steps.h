@@ -95,24 +95,47 @@ public:
 
     void ClampColors()
     {
-        constexpr SHADER_USAGE kColors[] = {SHADER_USAGE::Color, SHADER_USAGE::SecondaryColor,
-                                            SHADER_USAGE::BackColor, SHADER_USAGE::BackSecondaryColor};
-        const CShaderInOutDecl& outputs = *program_.outputs;
-        for (uint32_t i = 0; i <= outputs.GetMaxNumber(); ++i) {
-            const bool isColor =
-                outputs.IsDeclared(i) &&
-                std::ranges::any_of(outputs.GetElementRef(i).usage, [&](uint8_t usage) {
-                    return std::ranges::find(kColors, static_cast<SHADER_USAGE>(usage)) != std::end(kColors);
-                });
-            if (!isColor)
-                continue;
-            IRTarget color(path_.Output(i), kAllComponents, IRDataType::F32);
+        ForEachColor([&](uint32_t reg) {
+            IRTarget color(reg, kAllComponents, IRDataType::F32);
             color.saturate = true;
-            path_.op.Op(IROpcode::Vec4Move).Dst(color).Src(color.reg);
-        }
+            path_.op.Op(IROpcode::Vec4Move).Dst(color).Src(reg);
+        });
+    }
+    // OpenGL: where the state asks for it. The program goes on with the colors that it has written.
+    template <class Write>
+    void WithClampedColors(const Write& write)
+    {
+        if (!state_.clampsColors || path_.op.setup.client != COMPILER_CLIENT_TYPE::OpenGL)
+            return write();
+        const auto copy = [&](uint32_t into, uint32_t from) {
+            path_.op.Op(IROpcode::Vec4Move).Dst({into, kAllComponents, IRDataType::S32}).Src(from);
+        };
+        Array<uint32_t> own;
+        ForEachColor([&](uint32_t reg) {
+            path_.op.ir.Check(own.PushBack(path_.op.NewValue()));
+            copy(own.Back(), reg);
+        });
+        ClampColors();
+        write();
+        uint32_t next = 0;
+        ForEachColor([&](uint32_t reg) { copy(reg, own[next++]); });
     }
 
 private:
+    template <class Visit>
+    void ForEachColor(const Visit& visit)
+    {
+        constexpr SHADER_USAGE kColors[] = {SHADER_USAGE::Color, SHADER_USAGE::SecondaryColor,
+                                            SHADER_USAGE::BackColor, SHADER_USAGE::BackSecondaryColor};
+        const CShaderInOutDecl& outputs = *program_.outputs;
+        const auto isColor = [&](uint8_t usage) {
+            return std::ranges::find(kColors, static_cast<SHADER_USAGE>(usage)) != std::end(kColors);
+        };
+        for (uint32_t i = 0; i <= outputs.GetMaxNumber() && path_.op.ir; ++i)
+            if (outputs.IsDeclared(i) && std::ranges::any_of(outputs.GetElementRef(i).usage, isColor))
+                visit(path_.Output(i));
+    }
+
     enum HeaderRow : uint32_t
     {
         kSelections,
