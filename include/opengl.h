@@ -185,7 +185,7 @@ OXA_EXPORT void DeleteComputeShaderOpenGL(SCompilerOutputComputeShader_FamA*& re
 
 // A program with subroutines calls those that the application chose last. They stand in a buffer, which the
 // driver has written anew after each choice: it names a table for each interface. The offsets are those of
-// the compile's record.
+// the compile's record; 64 KB are always room enough.
 OXA_EXPORT void UpdateSubroutinesCallBuffer(const void* offsets, uint32_t* callBuffer, uint32_t count,
                                             const uint32_t* tables);
 

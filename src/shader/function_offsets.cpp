@@ -9,8 +9,6 @@
 namespace OXA {
 namespace {
 
-constexpr uint32_t kDwordsPerSlot = 4;
-
 template <class Entry>
 const Entry* Find(const Array<Entry>& entries, uint32_t Entry::*key, uint32_t wanted)
 {
@@ -29,7 +27,9 @@ ErrorCode AddCallSites(const SShaderILState& program, const SShaderInterfaceDecl
         site.reg = interface.firstRegister + element;
         for (uint32_t method = 0; method < interface.methodCount && Ok(status); ++method) {
             const std::optional<uint32_t> slot = program.FindInterfaceSlot(site.reg, method);
-            status = slot ? site.positions.PushBack(*slot * kDwordsPerSlot) : ErrorCode::Failure;
+            const uint32_t position = slot.value_or(0) * SFunctionTableOffsets::kDwordsPerSlot;
+            status = slot && SFunctionTableOffsets::IsSlot(position) ? site.positions.PushBack(position)
+                                                                     : ErrorCode::Failure;
         }
         Merge(status, callSites.PushBack(std::move(site)));
     }

@@ -14,6 +14,13 @@ struct SShaderILState;
 // What a function table puts into the call buffer.
 struct SFunctionTableOffsets
 {
+    static constexpr uint32_t kCallBufferDwords = 0x4000; // as many as a constant buffer has
+    static constexpr uint32_t kDwordsPerSlot = 4;
+    static constexpr bool IsSlot(uint32_t position)
+    {
+        return position % kDwordsPerSlot == 0 && position < kCallBufferDwords;
+    }
+
     struct Body
     {
         uint32_t words[3];

@@ -330,6 +330,31 @@ TEST(KernelRecords, AreFreedApart)
 
 // --- Offsets of functions
 
+// They tell where the driver's buffer is written.
+TEST(StoredFunctionOffsets, StayInTheCallBuffer)
+{
+    for (const uint32_t position : {0u, 4u, 16380u, 16384u, 2u, 1u << 28, 0xFFFFFFFCu}) {
+        Sink sink;
+        CBitStreamWriter stream(sink);
+        CBitFields bits(stream);
+        // The form; one table, its number; one body.
+        for (const uint32_t number : {0u, 1u, 0u, 1u, 1u, 2u, 3u})
+            bits.Number(number);
+        bits.Flag(true); // an interface register with one method
+        for (const uint32_t number : {0u, 1u, position})
+            bits.Number(number);
+        bits.Flag(false);
+        stream.Finish();
+        void* read = nullptr;
+        uint32_t consumed = 0;
+        EXPECT_EQ(ReadFromStreamVFuncOffsetsOpenGL(read, consumed, sink.bytes.data(),
+                                                   static_cast<uint32_t>(sink.bytes.size())),
+                  position % 4 == 0 && position < 16384)
+            << position;
+        DeleteVFuncOffsetsOpenGL(read);
+    }
+}
+
 TEST(StoredFunctionOffsets, ComeBackWhole)
 {
     const RefPtr<CVFuncOffsets> offsets = MakeRef<CVFuncOffsets>();

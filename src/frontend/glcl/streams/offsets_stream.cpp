@@ -23,8 +23,11 @@ public:
                 if (kReads && !Add(table.callSites))
                     return;
                 bits_.CodeNumber(table.callSites[i].reg);
-                CodeCounted(table.callSites[i].positions,
-                            [this](uint32_t& position) { bits_.CodeNumber(position); });
+                CodeCounted(table.callSites[i].positions, [this](uint32_t& position) {
+                    bits_.CodeNumber(position);
+                    if (!SFunctionTableOffsets::IsSlot(position)) // the driver's buffer ends before it
+                        bits_.Fail();
+                });
             }
         });
     }
