@@ -7,8 +7,6 @@ namespace OXA {
 
 namespace {
 
-constexpr uint32_t kRegisterBytes = 32;
-
 // How a 32-bit float's sign and exponent turn into a 16-bit one: what to start from, and how far
 // the mantissa moves down.
 struct HalfStep

@@ -18,7 +18,7 @@ namespace OXA {
 namespace {
 
 template <class Shader>
-constexpr SHADER_TYPE kStageOf;
+constexpr SHADER_TYPE kStageOf = {};
 template <>
 constexpr SHADER_TYPE kStageOf<CVertexShader> = SHADER_TYPE::Vertex;
 template <>

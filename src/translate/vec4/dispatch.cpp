@@ -14,7 +14,6 @@ namespace {
 using Il = ILOpcode;
 using Ir = IROpcode;
 using enum IRDataType;
-constexpr uint8_t kAsWritten = 0;
 constexpr uint8_t kXY = SShaderWriteMask::XY;
 constexpr uint8_t kXYZ = SShaderWriteMask::XYZ;
 

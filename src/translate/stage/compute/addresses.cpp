@@ -17,7 +17,6 @@ using enum IROpcode;
 
 constexpr uint8_t kLow = SShaderWriteMask::X | SShaderWriteMask::Z, kHigh = kAllComponents & ~kLow;
 constexpr uint8_t kOnlyX = SShaderWriteMask::X;
-constexpr uint32_t kNoOffset = 0xFFFFFFFF; // in memory of the thread group or of the lane
 
 const CComputeShaderTranslator& StageOf(const ScalarOperation& op)
 {
