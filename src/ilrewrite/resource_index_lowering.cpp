@@ -3,6 +3,7 @@
 #include "il/il_state.h"
 #include "il/opcode_table.h"
 #include "il/token_builders.h"
+#include "ilrewrite/functions.h"
 
 #include <algorithm>
 
@@ -50,8 +51,9 @@ public:
             if (!instruction)
                 return ErrorCode::Failure;
             lowered_->SetCurrentILInstructionIndex(instruction->GetILInstructionIndex());
-            choices_ = 0;
-            status = Append(*instruction);
+            status = ReadChosenBuffers(*instruction);
+            if (Ok(status))
+                status = Append(*instruction);
         }
         if (Ok(status))
             function.SetInstructions(std::move(lowered_));
@@ -59,9 +61,6 @@ public:
     }
 
 private:
-    // The choices of one instruction, with all its operands: more would not fit into any kernel.
-    static constexpr uint32_t kMostChoices = 4096;
-
     struct Range
     {
         uint32_t first = 0;
@@ -77,11 +76,31 @@ private:
         return false;
     }
 
+    static bool IsIndexed(const SShaderDestinationRegisterToken& token)
+    {
+        return token.kind == ILRegister::UAV && token.hasIndirect;
+    }
+    bool IsIndexed(const SShaderSourceRegisterToken& token) const
+    {
+        const bool isLeft = takesIndices_ && token.kind == ILRegister::Resource && !token.nonUniformIndex;
+        return token.hasAccess && IsBound(token.kind) && !isLeft;
+    }
+
+    uint32_t CountIndexedOperands(const CShaderInstruction& il) const
+    {
+        uint32_t count = 0;
+        for (uint32_t i = 0; i < GetOpcodeNumDestinations(il.GetHeader()); ++i)
+            count += IsIndexed(il.GetDestinationRegister(i));
+        for (uint32_t i = 0; i < GetOpcodeNumSources(il.GetHeader()); ++i)
+            count += IsIndexed(il.GetSourceRegister(i));
+        return count;
+    }
+
     std::optional<IndexedOperand> FindIndexedOperand(const CShaderInstruction& il) const
     {
         for (uint32_t i = 0; i < GetOpcodeNumDestinations(il.GetHeader()); ++i) {
             const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(i);
-            if (token.kind == ILRegister::UAV && token.hasIndirect)
+            if (IsIndexed(token))
                 return IndexedOperand{true,
                                       i,
                                       token.kind,
@@ -92,8 +111,7 @@ private:
         }
         for (uint32_t i = 0; i < GetOpcodeNumSources(il.GetHeader()); ++i) {
             const SShaderSourceRegisterToken& token = il.GetSourceRegister(i);
-            const bool isLeft = takesIndices_ && token.kind == ILRegister::Resource && !token.nonUniformIndex;
-            if (token.hasAccess && IsBound(token.kind) && !isLeft)
+            if (IsIndexed(token))
                 return IndexedOperand{false,
                                       i,
                                       token.kind,
@@ -105,12 +123,41 @@ private:
         return {};
     }
 
+    // The values of constant buffers go to temporaries where an instruction chooses something else, too:
+    // otherwise it would stand there once for each combination.
+    ErrorCode ReadChosenBuffers(CShaderInstruction& instruction)
+    {
+        const uint32_t sources = GetOpcodeNumSources(instruction.GetHeader());
+        ErrorCode status = ErrorCode::Success;
+        for (uint32_t i = 0; i < sources && Ok(status) && CountIndexedOperands(instruction) > 1; ++i) {
+            SShaderSourceRegisterToken& token = instruction.GetSourceRegister(i);
+            if (token.kind != ILRegister::ConstantBuffer || !token.hasAccess ||
+                token.precision != ILPrecision::Full)
+                continue;
+            const uint32_t value = DeclareNewTemporary(program_);
+            CShaderInstruction read;
+            read.SetHeader(ILOpcode::Move);
+            read.SetDestinationRegister(0, {ILRegister::Temporary, value});
+            read.CopySource(instruction, i, 0);
+            SShaderSourceRegisterToken& whole = read.GetSourceRegister(0);
+            whole.swizzle = SShaderSwizzle::XYZW;
+            whole.negate = whole.absolute = false;
+            status = Append(read);
+
+            SShaderSourceRegisterToken kept(ILRegister::Temporary, value, token.swizzle);
+            kept.negate = token.negate;
+            kept.absolute = token.absolute;
+            token = kept;
+        }
+        return status;
+    }
+
     // An instruction may choose several operands; each choice stands in all branches of the one before.
     ErrorCode Append(CShaderInstruction& instruction)
     {
         const std::optional<IndexedOperand> operand = FindIndexedOperand(instruction);
         if (!operand)
-            return ++choices_ <= kMostChoices ? lowered_->AddInstruction(instruction) : ErrorCode::Failure;
+            return lowered_->AddInstruction(instruction);
 
         CShaderInstruction direct;
         Range range;
@@ -118,6 +165,10 @@ private:
         Merge(status, FindRange(*operand, range));
         if (!Ok(status))
             return status;
+        const uint32_t more = range.last - range.first;
+        if (more > kMostResourceChoices - choices_)
+            return ErrorCode::Failure;
+        choices_ += more;
         if (operand->isDestination) {
             SShaderDestinationRegisterToken& token = direct.GetDestinationRegister(operand->place);
             token.hasIndirect = token.nonUniformIndex = false;
@@ -195,7 +246,7 @@ private:
     const SShaderInputDescriptor& bindings_;
     const bool takesIndices_;
     RefPtr<CShaderInstructionList> lowered_; // the function's new program
-    uint32_t choices_ = 0;                   // written so far for the instruction
+    uint32_t choices_ = 0;                   // instructions that the program got for them
 };
 
 } // namespace

@@ -16,6 +16,9 @@ namespace OXA {
 struct SShaderILState;
 struct SShaderInputDescriptor;
 
+// For all such accesses of a program together. Beyond them a short program would take many seconds to compile.
+constexpr uint32_t kMostResourceChoices = 0x10000;
+
 // In all functions of the program. Pixel and compute kernels have messages that take an index, so there only
 // the resources go that differ from channel to channel. Fails where a range of the program has no place in
 // the client's layout.

@@ -42,7 +42,8 @@ protected:
     {
         const auto function =
             CShaderILFunction::Create(SHADER_VERSION_TYPE::V5, ILFunctionKind::Main, 0, nullptr);
-        EXPECT_TRUE(Ok(function->GetInstructions()->AddInstruction(il)));
+        for (uint32_t i = 0; i < copies; ++i)
+            EXPECT_TRUE(Ok(function->GetInstructions()->AddInstruction(il)));
         EXPECT_TRUE(Ok(program->CreateFunctionLists()));
         EXPECT_TRUE(Ok(program->AddFunction(function)));
         status = LowerResourceIndices(*program, bindings, stage);
@@ -59,6 +60,10 @@ protected:
                     std::to_string(static_cast<int32_t>(instruction.GetSourceImmediateValue(1, 0))));
             } else if (header.opcode == ILOpcode::Sample) {
                 lines.push_back(Place(instruction, 1) + Place(instruction, 2));
+            } else if (header.opcode == ILOpcode::Move) {
+                lines.push_back("read");
+            } else if (header.opcode == ILOpcode::MultiplyAddFloat) {
+                lines.push_back("mad");
             } else {
                 lines.push_back(header.opcode == ILOpcode::Else ? "else" : "endif");
             }
@@ -75,6 +80,7 @@ protected:
     RefPtr<SShaderILState> program = SShaderILState::Create(SHADER_VERSION_TYPE::V5, {});
     SShaderInputDescriptor bindings;
     CShaderInstruction il;
+    uint32_t copies = 1;
     ErrorCode status = ErrorCode::Success;
 };
 
@@ -136,15 +142,43 @@ TEST_F(ResourceIndices, RefusesRangesThatNoKernelCanHold)
     EXPECT_EQ(status, ErrorCode::Failure);
 
     // Each operand has few enough, but not all their combinations.
-    const SRegisterRange hundred = {2, 101, 0};
-    program->DeclareResource(1, {}, &hundred);
+    const SRegisterRange thousand = {2, 1001, 0};
+    program->DeclareResource(1, {}, &thousand);
     bindings.input->samplers[0].count = 100;
-    EXPECT_EQ(Lower().size(), 100u + 3 * 99);
+    EXPECT_EQ(Lower().size(), 1000u + 3 * 999);
     EXPECT_EQ(status, ErrorCode::Success);
     il.GetSourceRegister(2).hasAccess = true;
     il.SetSourceAccessRegister(2, kIndex);
     Lower();
     EXPECT_EQ(status, ErrorCode::Failure);
+    il.GetSourceRegister(2).hasAccess = false;
+
+    // Nor have many instructions together.
+    copies = kMostResourceChoices / 999;
+    Lower();
+    EXPECT_EQ(status, ErrorCode::Success);
+    ++copies;
+    Lower();
+    EXPECT_EQ(status, ErrorCode::Failure);
+}
+
+// Three buffers of fourteen would otherwise be thousands of combinations.
+TEST_F(ResourceIndices, ReadEachBufferByItself)
+{
+    program->DeclareConstantBuffer(1, {0, 13, 0}, 16);
+    EXPECT_TRUE(
+        Ok(bindings.input->constantBuffers.PushBack({SBindingRecord::Kind::TableRange, 0, 0, 14, 0})));
+    il.SetHeader(ILOpcode::MultiplyAddFloat);
+    il.SetDestinationRegister(0, {Temporary, 1});
+    for (uint32_t s = 0; s < 3; ++s) {
+        il.SetSourceRegister(s, {ConstantBuffer, 1});
+        il.GetSourceRegister(s).hasAccess = true;
+        il.SetSourceAccessRegister(s, kIndex);
+    }
+    const std::vector<std::string> lines = Lower();
+    EXPECT_EQ(status, ErrorCode::Success);
+    EXPECT_EQ(std::ranges::count(lines, "read"), 2 * 14);
+    EXPECT_EQ(std::ranges::count(lines, "mad"), 14);
 }
 
 } // namespace
