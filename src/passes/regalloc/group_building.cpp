@@ -11,13 +11,22 @@ namespace {
 
 bool ReadsOtherChannels(const SIRSource& source) { return source.elementSelected || source.quadReplicated; }
 
+// A part of a payload may be the value itself that it sends. Messages that end the thread lie over one
+// another, and the header of one may then be the colour of another.
+bool TakesOver(const CIRInstruction& ir, uint32_t destination, uint32_t part)
+{
+    return ir.IsScratchDestination(destination) &&
+           (ir.IsEndOfThread() || ir.GetTiedSource(destination, part).IsCopy());
+}
+
 } // namespace
 
 void CRegisterFootprints::Record(const CIRInstruction& ir)
 {
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
         for (uint32_t part = 0; part < ir.Destination(i).span; ++part) {
-            const uint32_t footprint = ir.GetDestinationFootprint(i, part);
+            const uint32_t footprint =
+                TakesOver(ir, i, part) ? Footprint::kNone : ir.GetDestinationFootprint(i, part);
             const uint32_t reg = ir.Destination(i).reg + part;
             uint8_t& known = footprints_[reg];
             // Written in two ways, a register may change in any channel.

@@ -389,8 +389,10 @@ void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool h
             continue;
         const bool isLate = readsAllLate || i - regular < tied;
         const bool isAgain = isReadAgain(i);
+        // Each step reads its own bits of a predicate, which no other one writes.
+        const bool isPredicate = i >= ir.SourceCount() && !UsesWholeFlag(ir);
         const bool isStaged =
-            start != lastWrite - 1 &&
+            start != lastWrite - 1 && !isPredicate &&
             std::ranges::any_of(ir.Destinations(), [&source](const SIRDestination& destination) {
                 return destination.span == source.span || source.span == 1;
             });
