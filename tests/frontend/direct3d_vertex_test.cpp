@@ -283,7 +283,7 @@ TEST(Direct3D12Vertex, ReadsRootConstants)
     for (const float value : {5.0f, 6.0f, 7.0f, 8.0f})
         own.push_back(std::bit_cast<uint32_t>(value));
     for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC})
-        for (const uint32_t passed : {0, 3, 4, 6}) {
+        for (const uint32_t passed : {0, 1, 2, 3, 4, 6}) {
             SCOPED_TRACE(testing::Message()
                          << "generation " << static_cast<uint32_t>(family) << ", behind " << passed);
             BytecodeProgram program(ProgramType::Vertex, 5, 1);
@@ -292,9 +292,12 @@ TEST(Direct3D12Vertex, ReadsRootConstants)
                         {.words = {1, 0}});
             program.Add(Opcode::DclOutputSiv, {Masked(Output, 0)}, {.words = {kPosition}});
             program.Add(Opcode::DclOutput, {Masked(Output, 1)});
-            program.Add(Opcode::Mov, {Masked(Output, 0), MakeOperand(ConstantBuffer, Swizzle(), {0, 0, 0})});
+            program.Add(Opcode::DclOutput, {Masked(Output, 2)});
+            const TokenList constant = MakeOperand(ConstantBuffer, Swizzle(), {0, 0, 0});
+            program.Add(Opcode::Mov, {Masked(Output, 0), constant});
             program.Add(Opcode::Mov,
                         {Masked(Output, 1), MakeOperand(ImmediateConstantBuffer, Swizzle(), {0})});
+            program.Add(Opcode::Add, {Masked(Output, 2), constant, constant});
             program.Add(Opcode::Ret);
 
             Direct3DClient client(family); // for its way to run kernels
@@ -314,6 +317,7 @@ TEST(Direct3D12Vertex, ReadsRootConstants)
             const Vertices vertices = client.Run();
             EXPECT_EQ(vertices.registers[0].at(kHeaderRows), (Vec4{1, 2, 3, 4}));
             EXPECT_EQ(vertices.registers[0].at(kHeaderRows + 1), (Vec4{5, 6, 7, 8}));
+            EXPECT_EQ(vertices.registers[0].at(kHeaderRows + 2), (Vec4{2, 4, 6, 8}));
         }
 }
 

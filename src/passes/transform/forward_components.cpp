@@ -23,8 +23,10 @@ SpreadElement FindSpreadElement(const CIRInstruction& ir, const CIRProgram& prog
     case BroadcastElementAligned:
     case BroadcastElement:
         return {&ir.Source(0)};
-    case BroadcastQuad: // channels of the scalar path read one element, or each its own
-        return {program.path.isVec4 ? &ir.Source(0) : nullptr, false};
+    // Channels of the scalar path read one element, or each its own. Those of a vector find four where they
+    // begin at element 0 or 4; root constants may lie anywhere.
+    case BroadcastQuad:
+        return {program.path.isVec4 && ir.Source(0).element % 4 == 0 ? &ir.Source(0) : nullptr, false};
     case ScalarPack64:
         if (program.options[CompileOption::ForwardElementPairs] && ReadsPair(ir.Source(0), ir.Source(1)))
             return {&ir.Source(0)};
