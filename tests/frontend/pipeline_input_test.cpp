@@ -56,7 +56,8 @@ struct PipelineInput : testing::Test
 TEST_F(PipelineInput, FindsWhatTheSignaturePromises)
 {
     const Range ranges[] = {{D3D12RangeType::ShaderResources, 4, 2, 0, 0},
-                            {D3D12RangeType::ConstantBuffers, 1, 0, 1, 4}};
+                            {D3D12RangeType::ConstantBuffers, 1, 0, 1, 4},
+                            {D3D12RangeType::ShaderResources, 2, 6, 0, 5}};
     const Range samplers[] = {{D3D12RangeType::Samplers, 2, 0, 0, 0xFFFFFFFF}};
     using enum Parameter::Type;
     parameters = {Table(ranges),
@@ -78,11 +79,14 @@ TEST_F(PipelineInput, FindsWhatTheSignaturePromises)
     EXPECT_EQ(input->layout.firstRenderTarget, 11);
     EXPECT_EQ(input->renderTargets, 5);
     const SShaderInputDescriptor descriptor = {.input = input};
-    const SResourceBinding resource = ResolveBindingTableRange(descriptor, {ILRegister::Resource, 3});
-    EXPECT_EQ(resource.kind, SResourceBinding::Kind::TableEntry);
-    EXPECT_EQ(resource.first, 41);
+    // Both ranges lie in one binding of the driver, neither at its begin.
+    for (const uint32_t reg : {3, 7}) {
+        const SResourceBinding resource = ResolveBindingTableRange(descriptor, {ILRegister::Resource, reg});
+        EXPECT_EQ(resource.kind, SResourceBinding::Kind::TableEntry);
+        EXPECT_EQ(resource.first, 40 + reg);
+    }
     // The pixel shader's doesn't count.
-    EXPECT_EQ(input->resources.Size(), 1);
+    EXPECT_EQ(input->resources.Size(), 2);
 
     // Tables without samplers have no number.
     ASSERT_EQ(input->samplers.Size(), 2);

@@ -149,9 +149,11 @@ private:
             if (row.type != range.type)
                 continue;
             const SPipelineBinding* const binding = FindBinding(row.kind, range);
-            return binding ? row.records.PushBack({SBindingRecord::Kind::TableRange, range.firstRegister,
-                                                   range.space, range.count, binding->tableOffset})
-                           : ErrorCode::Failure;
+            if (!binding)
+                return ErrorCode::Failure;
+            const uint32_t passed = range.firstRegister - binding->firstRegister;
+            return row.records.PushBack({SBindingRecord::Kind::TableRange, range.firstRegister, range.space,
+                                         range.count, binding->tableOffset + passed});
         }
         return ErrorCode::Failure;
     }
