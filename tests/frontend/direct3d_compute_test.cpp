@@ -91,6 +91,33 @@ TEST_P(Direct3DCompute, ChoosesConstantsByElementsOfArrays)
         EXPECT_EQ(units.surfaces[kFirstView + 1].Dword(i), 7 + i % 4);
 }
 
+// An index so large that the bytes in front of its element begin at 0 again.
+TEST_P(Direct3DCompute, ElementsFarBehindTheEndAreNotThere)
+{
+    units.forgivesBounds = true;
+    for (const uint32_t stride : {16, 12}) {
+        const TokenList far = Selected(Temp, 0, 0), place = Immediate(stride - 4);
+        BytecodeProgram program(ProgramType::Compute);
+        program.Add(Opcode::DclUavStructured, {MakeOperand(UnorderedAccessView, 0, {1})},
+                    {.words = {stride}});
+        program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
+        program.Add(Opcode::DclTemps, {}, {.words = {1}});
+        program.Add(Opcode::DclThreadGroup, {}, {.words = {8, 1, 1}});
+        program.Add(Opcode::IAdd, {Masked(Temp, 0, 1), MakeOperand(InputThreadIdInGroup, Select(0)),
+                                   Immediate(UINT32_MAX / stride)});
+        const TokenList view = MakeOperand(UnorderedAccessView, Mask(1), {1});
+        program.Add(Opcode::StoreStructured, {view, far, place, Immediate(7)});
+        program.Add(Opcode::StoreStructured, {view, Immediate(0x10000000), place, Immediate(8)});
+        program.Add(Opcode::StoreStructured, {view, Immediate(2), place, Immediate(9)});
+        Surface& elements = units.surfaces[kFirstView + 1] = Surface::Zeros(size_t{8} * stride);
+        elements.stride = GetParam() == RenderCoreFamily::FamD ? 0 : stride;
+        RunProgram(program, 1);
+        std::vector<uint32_t> expected(2 * stride);
+        expected[3 * stride / 4 - 1] = 9;
+        EXPECT_EQ(elements.Dwords(), expected) << stride;
+    }
+}
+
 TEST_P(Direct3DCompute, SharesMemoryBetweenLanes)
 {
     BytecodeProgram program = SharingProgram();

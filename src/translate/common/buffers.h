@@ -14,12 +14,29 @@ inline bool IsBoundAsRaw(const STranslationSetup& setup)
            setup.hardware.Has(Workaround::UntypedStructuredAccess);
 }
 
+// The number of a structure whose bytes the kernel counts itself. Far behind the buffer's end they would
+// begin at 0 again, and the hardware couldn't see that nothing is there.
+template <class Operation>
+IRValue LimitStructure(Operation& op, const MemoryOperand& memory, const IRValue& structure)
+{
+    if (memory.IsShared() || memory.HasAddress() || memory.stride == 0)
+        return structure;
+    const IRTarget limited(op.NewValue(), SShaderWriteMask::X);
+    const auto last = IRValue::Immediate(UINT32_MAX / memory.stride - 1);
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        op.Op(IROpcode::Vec4MinimumU32).Dst(limited).Src(structure.Channel(0)).Src(last);
+    });
+    return limited.reg;
+}
+
 // In bytes from the buffer's begin. The memory of a thread group is one buffer for all its variables.
 template <class Operation>
 IRValue AddressInBuffer(Operation& op, const MemoryOperand& memory, IRValue offset,
-                        const std::optional<IRValue>& structure)
+                        std::optional<IRValue> structure)
 {
     using enum IROpcode;
+    if (structure)
+        structure = LimitStructure(op, memory, *structure);
     const IRTarget into(op.NewValue(), SShaderWriteMask::X);
     const auto stride = IRValue::Immediate(memory.stride);
     op.WithComponents(SShaderWriteMask::X, [&] {
