@@ -355,11 +355,14 @@ TEST(SurfaceAccess, CountsForEachVertex)
 
 TEST(SurfaceAccess, CountsBesideTheBuffer)
 {
+    constexpr uint32_t kFirstCounter = 40; // FamA: of surfaces that have one
     for (RenderCoreFamily family : kFamilies)
         for (IROpcode opcode : {SurfaceCounterIncrement, SurfaceCounterDecrement})
             for (uint32_t width : {8, 16}) {
                 SurfaceHarness harness({.family = family, .opcode = opcode, .width = width});
-                Surface& surface = harness.units.surfaces[kBinding];
+                harness.layout.firstSecondaryUAV = kFirstCounter;
+                const uint32_t own = kFirstCounter + harness.ir->GetResourceIndex();
+                Surface& surface = harness.units.surfaces[family == FamA ? own : kBinding];
                 surface = Surface::Buffer({40});
                 surface.counter = 40;
                 const Registers after = harness.Run(*harness.ir, 0x6D6D);

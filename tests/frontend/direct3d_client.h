@@ -28,6 +28,7 @@ namespace OXA::TestTools {
 constexpr uint32_t kFirstConstantBuffer = 16;
 constexpr uint32_t kFirstResource = 40;
 constexpr uint32_t kFirstView = 80;
+constexpr uint32_t kFirstCounter = 100; // FamA: of the views
 constexpr uint32_t kImmediateConstantSlot = 14;
 
 inline SBindingTableLayout Direct3DLayout()
@@ -42,6 +43,8 @@ inline SBindingTableLayout Direct3DLayout()
         stage.lastResource = kFirstResource + 31;
         stage.firstUAV = kFirstView;
         stage.lastUAV = kFirstView + 7;
+        stage.firstSecondaryUAV = kFirstCounter;
+        stage.lastSecondaryUAV = kFirstCounter + 7;
         stage.lastRenderTarget = 7;
         PlaceThreadRecords(stage);
         stage.threadGroupMemory = kSharedMemory;

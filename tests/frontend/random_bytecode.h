@@ -76,7 +76,7 @@ struct RandomBytecodeSetup
     bool hasGroupMemory = false;
     uint32_t groupLanes = 0;   // that wait for each other
     uint32_t elementSlots = 4; // dwords of an element in the memory of the group: a power of two
-    bool hasCounters = false;  // of a view, which the first chips don't keep beside it
+    bool hasCounters = false;  // of a view
     bool tellsMapping = false; // of textures, as the last chips do
     bool hasOwnConstants = false;
     bool hasFunctions = true;

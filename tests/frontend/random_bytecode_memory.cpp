@@ -86,7 +86,10 @@ void RandomBytecode::BindViews(std::map<uint32_t, Surface>& surfaces, uint32_t l
         surfaces[kFirstView + view] = Surface::Zeros(lanes * kLaneBytes);
     Surface& elements = surfaces[kFirstView + kElementView] = Surface::Zeros(lanes * kLaneBytes);
     elements.stride = family == RenderCoreFamily::FamD ? 0 : kLaneBytes;
-    elements.counter = kFirstCount;
+    if (family == RenderCoreFamily::FamA)
+        surfaces[kFirstCounter + kElementView] = Surface::Buffer({kFirstCount});
+    else
+        elements.counter = kFirstCount;
     surfaces[kFirstView + kTexelView] = Surface::Typed({lanes * kSlots}, 1);
     surfaces[kFirstView + kPlaneView] = Surface::Typed({kSlots, lanes}, 1);
 }

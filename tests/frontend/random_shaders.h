@@ -64,7 +64,6 @@ struct Target
         // Pipelines have no place for the client's choice.
         return (hasPipeline ? !program.hasOwnConstants && !program.callsMethods
                             : !HasRanges(program.bytecode)) &&
-               (family != RenderCoreFamily::FamA || !program.usesCounters) &&
                (family == RenderCoreFamily::FamD || !program.tellsMapping);
     }
 };
@@ -110,7 +109,10 @@ inline bool TellsMapping(uint32_t seed) { return seed % 9 == 7 && !HasRanges(see
 // By all lanes together.
 inline void CompareCounter(const std::map<uint32_t, Surface>& surfaces, uint32_t counted, std::ostream& fault)
 {
-    const uint32_t count = surfaces.at(kFirstView + RandomBytecode::kElementView).counter,
+    const auto own = surfaces.find(kFirstCounter + RandomBytecode::kElementView);
+    const uint32_t count = own != surfaces.end()
+                               ? own->second.Dword(0)
+                               : surfaces.at(kFirstView + RandomBytecode::kElementView).counter,
                    expected = RandomBytecode::kFirstCount + counted;
     if (count != expected)
         fault << "counted to " << count << " instead of " << expected << "\n";

@@ -29,7 +29,8 @@ struct Memory
     uint32_t Coordinates() const { return size[2] > 1 ? 3 : size[1] > 1 ? 2 : 1; }
 };
 
-constexpr uint32_t kDwords = 240; // of a buffer
+constexpr uint32_t kDwords = 240;   // of a buffer
+constexpr uint32_t kCounters = 100; // FamA: surfaces for those of the buffers
 constexpr Memory kMemories[] = {
     {ILRegister::ConstantBuffer, 0, kConstantBuffers},
     {ILRegister::Resource, 0, kResources},
@@ -142,8 +143,11 @@ private:
         surface = Surface::Structured(dwords, bindsPlain_ ? 0 : memory.stride);
         if (!memory.HasFormat()) {
             surface.counter = FirstDword(memory);
-            if (memory.kind == ILRegister::UAV)
-                expected_[ILInterpreter::CounterOf(memory.number)] = {surface.counter};
+            if (memory.kind != ILRegister::UAV)
+                return;
+            expected_[ILInterpreter::CounterOf(memory.number)] = {surface.counter};
+            if (compile_->family == RenderCoreFamily::FamA)
+                compile_->surfaces[kCounters + memory.number] = Surface::Buffer({surface.counter});
             return;
         }
         const auto [width, height, depth, samples] = memory.size;
@@ -154,16 +158,15 @@ private:
         compile_->textures[memory.binding].samples = samples;
     }
 
-    // FamA has it in the buffer's first dword.
     void CheckCounter(const Memory& memory)
     {
         if (memory.kind != ILRegister::UAV || memory.HasFormat())
             return;
-        const uint32_t counter = expected_[ILInterpreter::CounterOf(memory.number)][0];
-        if (compile_->family != RenderCoreFamily::FamA)
-            EXPECT_EQ(compile_->surfaces[memory.binding].counter, counter) << "binding " << memory.binding;
-        else if (counter != FirstDword(memory))
-            expected_[{memory.kind, memory.number}] = {counter};
+        const uint32_t counter = compile_->family == RenderCoreFamily::FamA
+                                     ? compile_->surfaces[kCounters + memory.number].Dword(0)
+                                     : compile_->surfaces[memory.binding].counter;
+        EXPECT_EQ(counter, expected_[ILInterpreter::CounterOf(memory.number)][0])
+            << "binding " << memory.binding;
     }
 
     void Declare()
@@ -178,6 +181,7 @@ private:
         layout.lastResource = kResources + 7;
         layout.firstUAV = kUAVs;
         layout.lastUAV = kUAVs + 10;
+        layout.firstSecondaryUAV = kCounters;
         for (const Memory& memory : memories_) {
             const SResourceProperties properties =
                 memory.HasFormat()

@@ -30,7 +30,7 @@ SIRSource ResultOf(const CIRInstruction& ir, uint32_t destination)
     return source;
 }
 
-// FamA counts in the first dword of the buffer, where other additions work as well.
+// FamA counts in a dword of a surface, where other additions work as well.
 RefPtr<CIRInstruction> AsAddition(const CIRSurfaceAccess& counter)
 {
     RefPtr<CIRInstruction> addition =
@@ -61,7 +61,7 @@ bool CSingleLaneSumsPass::SumUpSurface(CIRSurfaceAccess& access)
     const SurfaceForm& form = access.Form();
     if (access.access.isSingleLane || access.access.isPredicated)
         return false;
-    if (access.HasCounterInBuffer() && IsOperation(form, AtomicOperation::Increment)) {
+    if (access.HasCounterSurface() && IsOperation(form, AtomicOperation::Increment)) {
         RefPtr<CIRInstruction> addition = AsAddition(access);
         return Check(addition ? ErrorCode::Success : ErrorCode::OutOfMemory) &&
                Replace(access, std::move(addition));

@@ -27,13 +27,14 @@ CIRSurfaceAccess::CIRSurfaceAccess(const SIRHome& home, IROpcode opcode, uint32_
 {
     if (arguments.surface)
         access = *arguments.surface;
+    access.isOfCounter |= HasCounterSurface();
     if (!IsVec4() && HasOneRegister(Form()))
         registersPerValue_ = 1;
 }
 
 const SurfaceAddressForm& CIRSurfaceAccess::Address() const
 {
-    return HasCounterInBuffer() ? kFirstDword : FormOf(Form().address);
+    return HasCounterSurface() ? kFirstDword : FormOf(Form().address);
 }
 
 uint32_t CIRSurfaceAccess::DataCount() const
@@ -57,7 +58,7 @@ uint32_t CIRSurfaceAccess::GetHeaderRegisterCount() const
         return 0;
     if (form.action == CounterMessage) // whose sum leaves out what is no pixel
         return !IsVec4() && HasPixels();
-    return FormOf(form.address).isTyped || (form.action == HiddenCounter && !HasCounterInBuffer()) ||
+    return FormOf(form.address).isTyped || (form.action == HiddenCounter && !HasCounterSurface()) ||
            access.asksHeader || (HasPixels() && form.action != Read);
 }
 

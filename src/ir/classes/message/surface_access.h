@@ -34,6 +34,7 @@ struct SurfaceAccess
     bool isChecked = false;    // waits until earlier threads are done with these pixels
     bool waits = false;        // nothing behind a read goes on before its answer is there
     bool isSingleLane = false; // one lane acts for all: a pass summed up what they asked for
+    bool isOfCounter = false;  // goes to the surface that FamA has for the buffer's counter
 
     // Which bytes a comparison writes; Always and Never look at none.
     enum class ByteTest : uint8_t
@@ -72,8 +73,8 @@ public:
     bool HasHeaderSource() const;
     uint32_t HeaderSource() const { return GetRegularSourceCount() - 1; }
     uint32_t IndexSource() const { return HeaderSource() - HasHeaderSource(); }
-    // On FamA the hidden counter of a buffer is its first dword.
-    bool HasCounterInBuffer() const
+    // On FamA the hidden counter of a buffer is the first dword of a surface that is bound for it.
+    bool HasCounterSurface() const
     {
         return Form().action == SurfaceAction::HiddenCounter && home.generation == Generation::FamA;
     }

@@ -3,6 +3,7 @@
 
 #include "ir/emit/emit_message.h"
 #include "ir/type_codes.h"
+#include "support/binding_resolution.h"
 
 #include <bit>
 
@@ -56,19 +57,29 @@ NativeType TypeOf(const CIRSurfaceAccess& ir, uint32_t channels)
     return isSigned ? NativeType::S32 : NativeType::U32;
 }
 
+ResourceBinding FindSurface(EmitContext& code, const CIRSurfaceAccess& ir)
+{
+    const SStageBindingLayout* const layout = code.emitter.stage.layout;
+    if (ir.access.isOfCounter && layout) {
+        const uint32_t index = layout->firstSecondaryUAV + ir.access.number;
+        code.Require(index < kBindingTableEnd);
+        code.emitter.NoteBinding(index);
+        return {index};
+    }
+    const bool readsTexels = ir.Form().action == Read && FormOf(ir.Form().address).isTyped;
+    uint32_t number = ir.access.number;
+    if (readsTexels && ir.access.resource == ILRegister::UAV && code.emitter.stage.resources)
+        number = code.emitter.stage.resources->FindReadableUAV(number);
+    return FindResource(code, ir.access.resource, number, ir.access.slot);
+}
+
 // The descriptor, and the address register loaded where the run time completes it.
 MessageDescriptor Describe(EmitContext& code, const CIRSurfaceAccess& ir, const PayloadWriter& payload,
                            uint32_t response)
 {
     const SurfaceForm& form = ir.Form();
-    ResourceBinding binding{0xFF};
-    if (form.address != SurfaceAddress::Address64) {
-        const bool readsTexels = form.action == Read && FormOf(form.address).isTyped;
-        uint32_t number = ir.access.number;
-        if (readsTexels && ir.access.resource == ILRegister::UAV && code.emitter.stage.resources)
-            number = code.emitter.stage.resources->FindReadableUAV(number);
-        binding = FindResource(code, ir.access.resource, number, ir.access.slot);
-    }
+    const ResourceBinding binding =
+        form.address == SurfaceAddress::Address64 ? ResourceBinding{0xFF} : FindSurface(code, ir);
     const uint32_t control = ControlOf(ir);
     const uint32_t descriptor =
         form.action == Read

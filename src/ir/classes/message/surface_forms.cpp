@@ -358,7 +358,7 @@ WriteMessage WriteMessageOf(const SurfaceForm& form, Generation generation, bool
     case ElementWrite:
         return isAddress64 ? WriteMessage::ElementAddress64 : WriteMessage::Element;
     case HiddenCounter:
-        // FamA finds the counter among the buffer's data.
+        // FamA has a surface for it.
         if (generation == Generation::FamA)
             return WriteMessage::UntypedAtomic;
         return isVec4 ? WriteMessage::Vec4CounterAtomic : WriteMessage::CounterAtomic;
