@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <random>
+#include <set>
 
 namespace OXA::TestTools {
 namespace {
@@ -211,6 +212,53 @@ TEST(Direct3D9Api, OutputsWithoutAReaderGo)
                                                    &client.info, &client.clipPlanes),
               1);
     EXPECT_EQ(client.VertexRecord().outputCount, 2);
+}
+
+// Registers are known by all of their names, and the signature has those that the kernel writes.
+TEST(Direct3D9Api, StagesFindEachOtherByNames)
+{
+    const std::string start = "vs_3_0; dcl_position v0; dcl_texcoord v1; dcl_position o0; mov o0, v0;";
+    const std::string packed = start +
+                               "dcl_texcoord o1.xy; dcl_texcoord1 o1.zw; dcl_texcoord2 o2; mov o1, v1; "
+                               "mov o2, v1";
+    const std::string indexed = start + "dcl_texcoord o1; dcl_texcoord1 o2; dcl_texcoord2 o3; dcl_psize o4; "
+                                        "mov o4, v1; loop aL, i0; mov o[aL + 1], v1; endloop";
+    const struct
+    {
+        std::string vertex, pixel;
+        std::vector<uint32_t> registers; // that leave
+        uint32_t channels;               // of the first one behind the position that are read
+    } kCases[] = {
+        {packed, "ps_3_0; dcl_texcoord1 v1.zw; mov oC0, v1.zwzw", {0, 1}, 0b1100},
+        {packed,
+         "ps_3_0; dcl_texcoord v0.xy; dcl_texcoord1 v1.zw; add oC0, v0.xyxy, v1.zwzw",
+         {0, 1},
+         0b1111},
+        {packed, "ps_3_0; dcl_texcoord v3.xy; dcl_texcoord2 v3.zw; mov oC0, v3", {0, 1, 2}, 0b1111},
+        {indexed, "ps_3_0; dcl_texcoord v0; dcl_texcoord2 v1; add oC0, v0, v1", {0, 1, 3, 4}, 0b1111},
+    };
+    for (const RenderCoreFamily family : kFamilies)
+        for (const auto& c : kCases) {
+            SCOPED_TRACE(c.pixel);
+            Direct3D9Client vertices(family), pixels(family);
+            ASSERT_TRUE(vertices.Compile(c.vertex));
+            ASSERT_TRUE(pixels.Compile(c.pixel));
+            SD3D9SlotFlagRecord record;
+            ASSERT_TRUE(vertices.functions.buildSlotFlagRecord(
+                vertices.compiler, reinterpret_cast<const uint32_t*>(vertices.info),
+                reinterpret_cast<const uint32_t*>(pixels.output),
+                reinterpret_cast<const uint32_t*>(pixels.info), &record));
+            EXPECT_EQ(record.values[0], c.channels);
+            ASSERT_EQ(vertices.functions.compileVertexShader(
+                          vertices.shader, OPTIMIZER_LEVEL::Default, 0, &vertices.vertexState, nullptr,
+                          &record, &vertices.output, &vertices.info, &vertices.clipPlanes),
+                      1);
+            std::set<uint32_t> registers;
+            for (const SD3D9SignatureEntry& entry : vertices.info->outputs)
+                registers.insert(entry.reg);
+            EXPECT_THAT(registers, testing::ElementsAreArray(c.registers));
+            EXPECT_EQ(vertices.VertexRecord().outputCount, c.registers.size());
+        }
 }
 
 // Older runtimes don't declare inputs, and change constants that programs define.

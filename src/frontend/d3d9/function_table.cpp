@@ -74,9 +74,15 @@ bool BuildSlotFlagRecord(SD3D9CompilerHandle*, const uint32_t* slotKeys, const u
     constexpr uint32_t kFirstRank = 74, kRankMask = 106;
     constexpr uint32_t kSlots = 32;
     constexpr auto isIgnored = [](uint32_t key) { return key == 8 || key == 9; };
+    const auto channelsOf = [rankSource](uint32_t input) {
+        uint32_t rank = 0;
+        for (uint32_t bit = 0; bit < input % (2 * kSlots); ++bit)
+            rank += rankSource[kRankMask] >> bit % kSlots & 1;
+        return rankSource[kFirstRank + rank];
+    };
 
     record->isPresent = 0;
-    uint32_t slots = 0, values[kSlots] = {};
+    uint32_t slots = 0, channels[kSlots] = {}; // of a slot with several keys, what is read by any of them
     for (uint32_t i = 0; i < kSlotKeys; ++i) {
         const uint32_t* const key = slotKeys + kFirstSlotKey + 3 * i;
         if (key[0] == 0)
@@ -86,7 +92,7 @@ bool BuildSlotFlagRecord(SD3D9CompilerHandle*, const uint32_t* slotKeys, const u
             found += 3;
         if (found != end) {
             slots |= 1u << key[2] % kSlots;
-            values[key[2] % kSlots] = found[2];
+            channels[key[2] % kSlots] |= channelsOf(found[2]);
         } else if (!isIgnored(key[0])) {
             record->isPresent = 1;
         }
@@ -96,14 +102,9 @@ bool BuildSlotFlagRecord(SD3D9CompilerHandle*, const uint32_t* slotKeys, const u
 
     *record = {1, slots, {}};
     uint32_t count = 0;
-    for (uint32_t slot = 0; slot < kSlots; ++slot) {
-        if (!(slots >> slot & 1))
-            continue;
-        uint32_t rank = 0;
-        for (uint32_t bit = 0; bit < values[slot] % (2 * kSlots); ++bit)
-            rank += rankSource[kRankMask] >> bit % kSlots & 1;
-        record->values[count++] = rankSource[kFirstRank + rank];
-    }
+    for (uint32_t slot = 0; slot < kSlots; ++slot)
+        if (slots >> slot & 1)
+            record->values[count++] = channels[slot];
     return true;
 }
 

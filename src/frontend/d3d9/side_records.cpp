@@ -9,17 +9,37 @@
 namespace OXA::Tokens {
 namespace {
 
+// Channels of a register may have usages of their own, and the other stage may know it by any of them. Each
+// is an entry, as long as there is room for the registers behind it.
 template <class Declaration, size_t kMost>
-void ListSignature(const Declaration& declared, bool skipsPosition, SD3D9SignatureEntry (&entries)[kMost])
+void ListSignature(const Declaration& declared, uint32_t unlisted, bool skipsPosition,
+                   SD3D9SignatureEntry (&entries)[kMost])
 {
-    uint32_t count = 0;
-    for (uint32_t reg = 0; reg <= declared.GetMaxNumber() && count < kMost; ++reg) {
-        if (!declared.IsDeclared(reg))
+    const uint32_t end = declared.GetMaxNumber() + 1;
+    const auto isListed = [&](uint32_t reg) {
+        return declared.IsDeclared(reg) && (reg >= 32 || !(unlisted >> reg & 1));
+    };
+    size_t waiting = 0, count = 0;
+    for (uint32_t reg = 0; reg < end; ++reg)
+        waiting += isListed(reg);
+    for (uint32_t reg = 0; reg < end && count < kMost; ++reg) {
+        if (!isListed(reg))
             continue;
-        const SHADER_CHANNEL channel = ChannelWithUsage(declared, reg);
-        const SHADER_USAGE usage = declared.GetUsage(reg, channel);
-        if (!skipsPosition || usage != SHADER_USAGE::Position)
-            entries[count++] = SignatureEntryOf(usage, declared.GetUsageIndex(reg, channel), reg);
+        --waiting;
+        const size_t first = count;
+        const SHADER_CHANNEL named = ChannelWithUsage(declared, reg);
+        for (const SHADER_CHANNEL channel : kChannels) {
+            const SHADER_USAGE usage = declared.GetUsage(reg, channel);
+            const SD3D9SignatureEntry entry =
+                SignatureEntryOf(usage, declared.GetUsageIndex(reg, channel), reg);
+            const bool isKnown = std::any_of(entries + first, entries + count, [&](const auto& known) {
+                return known.usage == entry.usage && known.usageIndex == entry.usageIndex;
+            });
+            const bool hasName = usage != SHADER_USAGE::None || channel == named;
+            const bool hasRoom = count == first || count + waiting < kMost;
+            if (hasName && hasRoom && !isKnown && !(skipsPosition && usage == SHADER_USAGE::Position))
+                entries[count++] = entry;
+        }
     }
 }
 
@@ -28,8 +48,8 @@ void ListSignature(const Declaration& declared, bool skipsPosition, SD3D9Signatu
 void DescribeSignature(const CShader& shader, SD3D9ShaderInfo& info)
 {
     const SShaderILState& program = *shader.program;
-    ListSignature(*program.inputs, shader.stage == SHADER_TYPE::Pixel, info.inputs);
-    ListSignature(*program.outputs, false, info.outputs);
+    ListSignature(*program.inputs, 0, shader.stage == SHADER_TYPE::Pixel, info.inputs);
+    ListSignature(*program.outputs, program.internalOutputs, false, info.outputs);
 }
 
 SD3D9ClipPlaneInfo ClipPlaneInfoOf(const SD3D9VertexCompileInput& input)
