@@ -93,6 +93,7 @@ const std::vector<Case> kLater = {
     {"",
      "nrm oT0, c21",
      {5 / std::sqrt(110.0f), 6 / std::sqrt(110.0f), 7 / std::sqrt(110.0f), 8 / std::sqrt(110.0f)}},
+    {"", "nrm oT0, c23.xxxx", {0, 0, 0, 0}},
     {"", "pow oT0, -c21.x, v1.z", {125, 125, 125, 125}},
     {"", "sgn oT0, v1, r0, r1", {1, -1, 1, 1}},
     {"", "mova a0.x, -v1.x; mov oT0, c[a0.x + 21]", {5, 6, 7, 8}},
@@ -232,6 +233,34 @@ TEST_P(Direct3D9Vertex, NamedOutputsHaveTheirPlaces)
         registers.resize(6);
         EXPECT_EQ(registers, (std::vector<uint32_t>{0, 1, 2, 3, 4, 12}));
     }
+}
+
+TEST_P(Direct3D9Vertex, ColorsAreWholeWhateverTheProgramWrites)
+{
+    const struct
+    {
+        std::string body;
+        Vec4 expected;
+    } kCases[] = {
+        {"mov oD0.x, v2.y; mov oD0.z, v1.x", {0.25f, 0, 0.5f, 1}},
+        {"mov oD0.yw, v2.y", {0, 0.25f, 0, 0.25f}},
+        {"if b1; mov oD0, v2.y; endif", {0, 0, 0, 1}},
+        {"call l0; mov oD0.x, v2.y; ret; label l0; if !b1; mov oD0.xy, v1.x; endif; ret",
+         {0.25f, 0.5f, 0, 1}},
+    };
+    for (const std::string color : {"oD0", "oD1"})
+        for (const std::string version : {"vs_1_1", "vs_2_0", "vs_2_1"})
+            for (const auto& c : kCases) {
+                std::string text =
+                    version + "; dcl_position v0; dcl_normal v1; dcl_texcoord v2; mov oPos, v0;" + c.body;
+                for (size_t at = 0; (at = text.find("oD0", at)) != std::string::npos; at += color.size())
+                    text.replace(at, color.size(), color);
+                if (version == "vs_1_1" && text.find("if") != std::string::npos)
+                    continue;
+                SCOPED_TRACE(text);
+                ASSERT_TRUE(client.Compile(text));
+                EXPECT_EQ(Run(), c.expected);
+            }
 }
 
 TEST_P(Direct3D9Vertex, EarlyModelsHaveOneMoreInput)

@@ -131,4 +131,15 @@ void Translator::TranslateDot2Add(const Instruction& instruction)
     Write(IL::AddFloat, {From(kScratch), Read(instruction, 2)});
 }
 
+// Without a length, a vector is multiplied by the largest number, and stays 0.
+void Translator::TranslateNormalize(const Instruction& instruction)
+{
+    constexpr Source kLargest = Source::Immediate(std::numeric_limits<float>::max());
+    const Source vector = Read(instruction, 0), factor = From(kScratch, kXXXX);
+    Compute(IL::Dot3, To(kScratch, kX), {vector, vector});
+    Compute(IL::ReciprocalSquareRootFloat, To(kScratch, kX), {factor});
+    Compute(IL::MinimumFloat, To(kScratch, kX), {factor, kLargest});
+    Write(IL::MultiplyFloat, {vector, factor});
+}
+
 } // namespace OXA::Tokens

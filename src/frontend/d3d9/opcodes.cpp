@@ -58,7 +58,7 @@ constexpr OpcodeInfo kInfos[] = {
     {Crs,          kSince2, 1, 2, 0, IL::CrossProduct},
     {Sgn,          kSince2, 1, 3, 0, IL::SignFloat},
     {Abs,          kSince2, 1, 1, 0, IL::Move, kAbsolute},
-    {Nrm,          kSince2, 1, 1, 0, IL::Normalize3},
+    {Nrm,          kSince2, 1, 1},
     {SinCos,       Vs2 | Ps2, 1, 3, 0, IL::SineCosineLegacy},
     {SinCos,       Vs3 | Ps3, 1, 1, 0, IL::SineCosineLegacy},
     {Rep,          kSince2, 0, 1},

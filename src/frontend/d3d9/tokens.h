@@ -200,6 +200,7 @@ struct Parameter
 
     // Of destinations. The shift is a power of two by which the result is multiplied.
     uint32_t Mask() const { return Bits(token, 16, 4); }
+    Parameter Whole() const { return {token | 0xF0000, address}; }
     bool Saturates() const { return Bits(token, 20, 1); }
     bool IsPartiallyPrecise() const { return Bits(token, 21, 1); }
     bool IsCentroid() const { return Bits(token, 22, 1); }

@@ -16,6 +16,7 @@ Translator::Translator(std::span<const uint32_t> program, const ProgramConstants
 
 ErrorCode Translator::Run()
 {
+    BeginMain();
     for (Instruction instruction; emit_ && reader_.Next(instruction);) {
         if (instruction.Code() != Opcode::Dcl && instruction.Code() != Opcode::Def)
             emit_.Check(shader_.BeginSourceInstruction());
@@ -63,6 +64,7 @@ void Translator::Translate(const Instruction& instruction)
         {Ret, &Translator::TranslateReturn},
         {EndLoop, &Translator::TranslateLoopEnd},
         {Label, &Translator::TranslateLabel},
+        {Nrm, &Translator::TranslateNormalize},
         {Rep, &Translator::TranslateLoop},
         {EndRep, &Translator::TranslateLoopEnd},
         {If, &Translator::TranslateCondition},

@@ -68,7 +68,8 @@ protected:
     virtual void Declare(const Instruction& instruction) = 0;
     // What no other program has.
     virtual void TranslateOfStage(const Instruction& instruction) = 0;
-    // At the end of the main program.
+    // In front of the first instruction, and at the end of the main program.
+    virtual void BeginMain() {}
     virtual void FinishMain() {}
     virtual void FinishProgram() {}
     // Under its modifiers.
@@ -133,6 +134,7 @@ private:
     void TranslatePartialLogarithm(const Instruction& instruction);
     void TranslateMatrixProduct(const Instruction& instruction);
     void TranslateDot2Add(const Instruction& instruction);
+    void TranslateNormalize(const Instruction& instruction);
 
     // --- flow_control.cpp
     // Loops and repetitions that are open. Each has a temporary: its counter, and what the loop register was.

@@ -2,6 +2,7 @@
 
 #include "frontend/d3d9/usages.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace OXA::Tokens {
@@ -158,6 +159,36 @@ void VertexTranslator::TranslateMove(const Instruction& instruction)
         return Write(IL::Move, {value});
     Compute(instruction.Code() == Opcode::Mov ? IL::RoundDown : IL::RoundNearestEven, To(kScratch), {value});
     Write(IL::FloatToInt, {From(kScratch)});
+}
+
+// Channels of a written colour that the program leaves alone, or may leave alone, are those of (0, 0, 0, 1).
+void VertexTranslator::BeginMain()
+{
+    using enum Opcode;
+    constexpr uint32_t kColors = 2;
+    constexpr Opcode kOpening[] = {If, IfC, Loop, Rep, Label}, kClosing[] = {EndIf, EndLoop, EndRep};
+    const auto isAny = [](Opcode opcode, std::span<const Opcode> opcodes) {
+        return std::ranges::find(opcodes, opcode) != opcodes.end();
+    };
+    Parameter colors[kColors];
+    uint32_t written[kColors] = {}, depth = 0;
+    Reader reader = reader_;
+    for (Instruction instruction; reader.GetModel() != Vs3 && reader.Next(instruction);) {
+        depth += isAny(instruction.Code(), kOpening) - isAny(instruction.Code(), kClosing);
+        const Parameter& destination = instruction.destination;
+        if (!destination.Is(RegisterType::ColorOutput) || destination.Number() >= kColors)
+            continue;
+        colors[destination.Number()] = destination;
+        if (depth == 0 && !instruction.HasPredicate())
+            written[destination.Number()] |= destination.Mask();
+    }
+    for (uint32_t i = 0; i < kColors; ++i) {
+        if (colors[i].token == 0 || written[i] == SShaderWriteMask::XYZW)
+            continue;
+        Target target = FindFixedOutput(colors[i].Whole());
+        target.reg.writeMask = ~written[i];
+        Compute(IL::Move, target, {Source::Immediate(0, 0, 0, std::bit_cast<uint32_t>(1.0f))});
+    }
 }
 
 // The distance of the position from each of the client's planes, packed into the last outputs.

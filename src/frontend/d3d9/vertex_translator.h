@@ -26,6 +26,7 @@ private:
     void Declare(const Instruction& instruction) override;
     void TranslateOfStage(const Instruction& instruction) override;
     void BeginWrite(const Instruction& instruction) override;
+    void BeginMain() override;
     void FinishMain() override;
     void FinishProgram() override;
 
