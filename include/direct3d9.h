@@ -21,7 +21,8 @@
 //     functions.deleteCompiler(&compiler);
 //
 // Programs are the plain tokens of shader models 1 to 3, as the runtime hands them over: from the version on.
-// Those of version 0xFFFF0000 are made from the texture stages of the fixed pipeline.
+// Those of version 0xFFFF0000 are made from the texture stages of the fixed pipeline. Colours of vertices
+// leave between 0 and 1 up to version 2.0; later programs write them as they are.
 //
 // Functions return 1 when they succeeded, and 0 otherwise. A failed one leaves nothing behind. Several
 // threads may compile at once, but not the same shader.
@@ -85,18 +86,20 @@ struct SD3D9PixelCompileInput
     // Texels of the key's colour discard the pixel (1 and 3), or all others do (2).
     uint32_t colorKeys[kSamplers];
     uint8_t ignoresLevels[kSamplers];
-    uint8_t compares[kSamplers]; // the texture has depths: coordinate z is compared with them
-    uint8_t gathers[kSamplers];  // four texels at a time
+    uint8_t compares[kSamplers]; // the texture has depths: coordinate z is compared with them, but in texldd
+    uint8_t gathers[kSamplers];  // four texels at a time, from model 2 on
     // The kernel is made for copies, see copyCachedPixelShader. The four above don't count then. Only one
     // compile of a shader may ask for it.
     uint8_t isCached;
-    // How inputs are interpolated: 0 flat, 1 with perspective; from 2 on the further ways of Direct3D 10.
+    // Changes nothing: one kernel serves all ways of shading. Colours are interpolated at the centroid, and
+    // for flat ones the client's setup gives the hardware the same colour everywhere.
     uint32_t colorInterpolation;
+    // Of texture coordinates: 0 flat, 1 with perspective; from 2 on the further ways of Direct3D 10.
     uint32_t textureInterpolation;
     uint32_t fogMode; // 0 none, 1 factor of the vertices, 2 to 4 exponential, its square and linear, 5 linear
                       // in an input
-    uint32_t fogSource; // 3 for w, others for depth
-    uint32_t fogInterpolation;
+    uint32_t fogSource;        // 3 for w, others for depth
+    uint32_t fogInterpolation; // changes nothing, either
     // Of programs that don't declare their textures; others are two- or three-dimensional.
     uint8_t isCube[kSamplers];
     uint32_t textureTransforms[kStages]; // 0x20, 0x40 and 0x60 project 2, 3 and 4 coordinates
@@ -134,8 +137,10 @@ struct SD3D9ShaderInfo
     static constexpr uint32_t kInputs = 16;
     static constexpr uint32_t kOutputs = 13;
 
-    SD3D9SignatureEntry inputs[kInputs]; // the rest is 0
-    SD3D9SignatureEntry outputs[kOutputs];
+    // In the order of their registers; the rest is 0. A register whose channels have several usages has an
+    // entry for each.
+    SD3D9SignatureEntry inputs[kInputs];
+    SD3D9SignatureEntry outputs[kOutputs]; // that leave the kernel
     // Constants that the program defines: the client puts them among its own.
     uint32_t floatCount;
     uint32_t integerCount;
@@ -217,7 +222,8 @@ struct SD3D9CompilerFunctions
                               const SD3D9SlotFlagRecord* slotFlags, SCompilerOutputCommon** output,
                               SD3D9ShaderInfo** info, SD3D9ConstantOffsets** offsets);
     // Makes another kernel from one that was compiled for copies, without a compile. For each sampler: 0
-    // samples, 1 compares, 2 gathers.
+    // samples, 1 compares, 2 gathers: the hardware's own four texels, where compiles with `gathers` begin
+    // half a texel further and with the upper left one.
     int (*copyCachedPixelShader)(CD3D9Shader* shader, const uint32_t* samplerModes,
                                  SCompilerOutputCommon** output, SD3D9ShaderInfo** info,
                                  SD3D9ConstantOffsets** offsets);

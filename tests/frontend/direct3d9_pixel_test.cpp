@@ -101,6 +101,7 @@ const Case kArithmetic[] = {
     {{"ps_2_0", "ps_3_0"}, "sgn r0, c2, r1, r2", {-1, 1, 1, 1}},
     {{"ps_2_0", "ps_3_0"}, "abs r0, c2", {1, 0.5f, 2, 1}},
     {{"ps_2_0", "ps_3_0"}, "nrm r0, c3.yxzw", {1, 0, 0, 2}},
+    {{"ps_2_0", "ps_3_0"}, "nrm r0, c3.xxxx", {0, 0, 0, 0}},
     {{"ps_2_0", "ps_3_0"}, "dp2add r0, v0, v1, c1.x", {1.1875f, 1.1875f, 1.1875f, 1.1875f}},
     {{"ps_2_0", "ps_3_0"}, "m4x4 r0, v0, c0", {1.34375f, 7.5f, 2.5f, 2.5f}},
     {{"ps_2_0", "ps_3_0"}, "mov r0, v0; m4x3 r0.xyz, r0, c0", {1.34375f, 7.5f, 2.5f, 1}},
@@ -223,6 +224,11 @@ TEST_P(Direct3D9Pixel, SamplesWhereTheProgramSays)
         {"ps_2_0; dcl t0; dcl_2d s1; texldp r0, t0, s1; mov oC0, r0", {1, {{P::U, 0.125f}, {P::V, 0.0625f}}}},
         {"ps_2_0; dcl t0; dcl_2d s1; texldb r0, t0, s1; mov oC0, r0",
          {1, {{P::U, 0.5f}, {P::V, 0.25f}, {P::Bias, 4}}, Sample, Biased}},
+        // All channels arrive, whichever are declared.
+        {"ps_2_0; dcl t0.xy; dcl_2d s1; texldp r0, t0, s1; mov oC0, r0",
+         {1, {{P::U, 0.125f}, {P::V, 0.0625f}}}},
+        {"ps_2_0; dcl t0.xy; dcl_2d s1; mov r0, t0; texldb r0, r0.xyzw, s1; mov oC0, r0",
+         {1, {{P::U, 0.5f}, {P::V, 0.25f}, {P::Bias, 4}}, Sample, Biased}},
         {"ps_2_1; dcl t0; dcl t1; dcl t2; dcl_2d s1; texldd r0, t0, s1, t1, t2; mov oC0, r0",
          {1,
           {{P::U, 0.5f},
@@ -243,6 +249,8 @@ TEST_P(Direct3D9Pixel, SamplesWhereTheProgramSays)
         {"ps_1_4; texld r1, t0_dw.xyw; mov r0, r1", {1, {{P::U, 0.125f}, {P::V, 0.0625f}}}},
         {"ps_1_4; texld r1, t0_dz; mov r0, r1", {1, {{P::U, 0.25f}, {P::V, 0.125f}}}},
         {"ps_1_4; texcrd r2.rgb, t1; phase; texld r2, r2; mov r0, r2", {2, {{P::U, 0.75f}, {P::V, 0.5f}}}},
+
+        {"ps_1_4; mov r1, c3; phase; texld r2, r1_dz; mov r0, r2", {2, {{P::U, 1}, {P::V, 1}}}}, // by 0
 
         // From here on, t0 has a value that is easy to compute with: its coordinates, cut to 1.
         {"ps_1_1; texcoord t0; texreg2ar t1, t0; mov r0, t1", {1, {{P::U, 1}, {P::V, 0.5f}}}},
@@ -280,6 +288,7 @@ TEST_P(Direct3D9Pixel, TextureInstructionsComputeValues)
         {"ps_1_4; mov r0, c3; texcrd r0.rgb, t1", {0.75f, 0.5f, 0.25f, 1}},
         {"ps_1_4; mov r0, c3; texcrd r0.rg, t0_dw.xyw", {0.125f, 0.0625f, 0, 1}},
         {"ps_1_4; mov r0, c3; texcrd r0.rgb, t0_dz", {0.25f, 0.125f, 1, 1}},
+        {"ps_1_4; mov r0, c3; texcrd r0.rg, t4_dw.xyw", {1, 1, 0, 1}}, // by 0
         // The first channels of v1, turned by the matrix, on top of those of c0.
         {"ps_1_4; mov r1, v1; mov r0, c0; bem r0.rg, c0, r1", {0.5625f, 0.65625f, 0.125f, 1}},
     };
@@ -314,6 +323,31 @@ TEST_P(Direct3D9Pixel, ReflectsTheEyeInANormal)
         for (uint32_t c = 0; c < 3; ++c)
             EXPECT_NEAR(std::bit_cast<float>(request.parameters[1 + c]), reflected[c] / longest, 1e-5f)
                 << last;
+    }
+}
+
+// A negative divisor turns a direction round.
+TEST_P(Direct3D9Pixel, CubesAreProjectedInto)
+{
+    client.pixelState.isCube[1] = 1;
+    client.pixelState.textureTransforms[1] = 0x60;
+    client.pixels.units.textures[kFirstResource + 1].coordinates = 3;
+    for (const float w : {-0.5f, 0.5f}) {
+        const Vec4 direction = {0.25f, -0.125f, 0.5f, w};
+        for (uint32_t c = 0; c < 4; ++c)
+            client.pixels.inputs[6][c] = {.constant = direction[c]};
+        for (const std::string text :
+             {"ps_1_1; tex t1; mov r0, t1", "ps_1_4; texld r1, t1_dw.xyw; mov r0, r1",
+              "ps_2_0; dcl t1; dcl_cube s1; texldp r0, t1, s1; mov oC0, r0"}) {
+            SCOPED_TRACE(text);
+            ASSERT_TRUE(client.Compile(text));
+            for (unsigned kernel = 0; kernel < 2; ++kernel) {
+                client.RunPixels(kernel);
+                const SampleRequest& request = client.pixels.units.samples.back();
+                for (uint32_t c = 0; c < 3; ++c)
+                    EXPECT_NEAR(std::bit_cast<float>(request.parameters[1 + c]), direction[c] / w, 1e-5f);
+            }
+        }
     }
 }
 

@@ -122,6 +122,7 @@ TEST_P(Direct3D9State, StagesDivideTheirCoordinates)
         // Programs made from stages say it themselves, and have the matrix of the stage before.
         {"ps_0_0; texldp t1; mov r0, t1", 0, {{P::U, 0.375f}, {P::V, 0.25f}}},
         {"ps_0_0; texldp t1.xyz; mov r0, t1", 0, {{P::U, 3}, {P::V, 2}}},
+        {"ps_0_0; tex t1.xy; mov r0, t1", 0, {{P::U, 0.75f}, {P::V, 0.5f}}},
         {"ps_0_0; texcoord t0; texbem t1, t0; mov r0, t1", 0, {{P::U, 1.75f}, {P::V, 1}}},
         {"ps_0_0; texcoord t0; texbem t1, t0_dw; mov r0, t1", 0, {{P::U, 1.375f}, {P::V, 0.75f}}},
     };
@@ -130,7 +131,13 @@ TEST_P(Direct3D9State, StagesDivideTheirCoordinates)
         SCOPED_TRACE(c.text + ", " + std::to_string(c.transform));
         client.pixelState.textureTransforms[1] = c.transform;
         ASSERT_TRUE(client.Compile(c.text));
-        EXPECT_EQ(Requests().back(), Ask(SampleOperation::Sample, 1, c.expected));
+        const SampleRequest request = Ask(SampleOperation::Sample, 1, c.expected);
+        EXPECT_EQ(Requests().back(), request);
+        // Masks choose coordinates: the texel is whole.
+        for (const PixelWrite& write : client.RunPixels(0))
+            for (uint32_t channel = 0; channel < 4; ++channel)
+                EXPECT_NEAR(ColorOf(write)[channel], std::bit_cast<float>(request.Component(channel)) / 256,
+                            1e-5f);
     }
     client.pixelState.textureTransforms[1] = 0x40;
     ASSERT_TRUE(client.Compile("ps_1_1; texcoord t1; mov_d8 r0, t1"));
@@ -224,6 +231,13 @@ TEST_P(Direct3D9State, SamplersCompareAndGather)
                                    c.instruction + "; mov oC0, r0"));
         EXPECT_EQ(Requests().back(), c.expected);
     }
+    const auto gathered = [&](const std::string& swizzle) {
+        EXPECT_TRUE(
+            client.Compile("ps_2_0; dcl t0; dcl_2d s2; texld r0, t0, s2" + swizzle + "; mov oC0, r0"));
+        return ColorOf(client.RunPixels(0)[0]);
+    };
+    const auto [x, y, z, w] = gathered("");
+    EXPECT_EQ(gathered(".wzyx"), (Vec4{w, z, y, x}));
     ASSERT_TRUE(client.Compile("ps_1_4; texld r2, t0; mov r0, r2"));
     EXPECT_EQ(Requests().back(), Ask(Sample, 2, {{P::U, 0.5f}, {P::V, 0.25f}})) << "older models don't";
 }

@@ -320,8 +320,8 @@ TEST(Textures, TakeDirectionsIntoCubes)
             for (uint32_t object = 0; object < target.Objects(); ++object) {
                 const Inputs v{object};
                 SampleRequest expected{SampleOperation::Compare, kGiven, kFirstTexture + kTexture, kSampler};
-                // On the vec4 path a negative divisor turns the direction.
-                const float factor = (target.IsVec4() ? -1 : 1) / v(0, 2);
+                // A negative divisor turns the direction.
+                const float factor = -1 / v(0, 2);
                 expected.Set(P::U, -v(0, 0) * factor)
                     .Set(P::V, -v(0, 1) * factor)
                     .Set(P::R, -v(0, 2) * factor);

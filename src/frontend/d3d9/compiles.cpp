@@ -70,7 +70,6 @@ ErrorCode DescribeFog(const SD3D9PixelCompileInput& input, const CPixelShader& s
     using enum SPixelFog::Coordinate;
     constexpr uint32_t kLinearInInput = 5, kByW = 3;
     fog.isApplied = true;
-    fog.interpolation = ModeOf(input.fogInterpolation);
     fog.formula = input.fogMode == kLinearInInput ? SPixelFog::Formula::Linear
                                                   : static_cast<SPixelFog::Formula>(input.fogMode - 1);
     fog.coordinate = input.fogMode == kLinearInInput ? Input : input.fogSource == kByW ? W : Depth;
@@ -148,7 +147,6 @@ RefPtr<CompileResult> CompilePixel(const CD3D9Shader& from, OPTIMIZER_LEVEL leve
     shader->properties->isPositionCenter = false; // pixels are counted
     SPixelCompileState state;
     PixelSettings settings = SettingsOf(input, state);
-    state.colorInterpolation = ModeOf(input.colorInterpolation);
     state.textureInterpolation = ModeOf(input.textureInterpolation);
     return MakeResult<PixelStage<Record>>(
         from, *shader,

@@ -43,12 +43,13 @@ private:
     bool HasTextureValues() const { return reader_.GetModel() == Ps1; }
 
     // --- legacy_textures.cpp
-    Source Coordinates(uint32_t stage) { return ReadCoordinates(stage, SShaderWriteMask::XYZW, false); }
+    Source Coordinates(uint32_t stage) { return ReadCoordinates(stage, false); }
     std::optional<SShaderSwizzle> FindDivisor(const Instruction& instruction) const;
     SampledTexture TextureOf(uint32_t stage, bool isFlat);
     Source BumpMatrix(uint32_t stage);
     void ComputeBump(const Source& offset, uint32_t stage);
     void SampleInto(const Target& target, const SampledTexture& texture, const Source& place, Form form);
+    Source Divide(const Source& value, const Source& divisor);
     void WriteDepthQuotient(const Source& depth, const Source& divisor);
 
     void TranslateCoordinates(const Instruction& instruction);

@@ -50,6 +50,9 @@ void LegacyPixelTranslator::TranslateOfStage(const Instruction& instruction)
     };
     static_assert(IsSortedByOpcode(kRows));
 
+    // The mask only tells which coordinates count: texture registers get whole values.
+    if (HasTextureValues())
+        target_.reg.writeMask = SShaderWriteMask::XYZW;
     const Parameter& destination = instruction.destination;
     if (const Row* row = FindRow<kRows>(instruction.Code()))
         return (this->*row->translate)(instruction);
@@ -110,14 +113,21 @@ void LegacyPixelTranslator::ComputeBump(const Source& offset, uint32_t stage)
     Compute(IL::Dot2, To(kPlace, kY), {offset, matrix.Select(Swizzle::Of(2, 3, 0, 1))});
 }
 
+// By 0 gives 1.
+Source LegacyPixelTranslator::Divide(const Source& value, const Source& divisor)
+{
+    Compute(IL::DivideFloat, To(kFactors), {value, divisor});
+    Compute(Comparing(IL::CompareSelectFloat, ILComparison::Equal), To(kFactors),
+            {divisor, Source::Immediate(0.0f), kOne, From(kFactors)});
+    return From(kFactors);
+}
+
 void LegacyPixelTranslator::WriteDepthQuotient(const Source& depth, const Source& divisor)
 {
-    Compute(IL::DivideFloat, To(kFactors, kX), {depth, divisor});
-    Compute(Comparing(IL::CompareSelectFloat, ILComparison::Equal), To(kFactors, kX),
-            {divisor, Source::Immediate(0.0f), kOne, From(kFactors, kXXXX)});
+    const Source quotient = Divide(depth, divisor);
     Target target = WriteDepth();
     target.reg.saturate = true;
-    Compute(IL::Move, target, {From(kFactors, kXXXX)});
+    Compute(IL::Move, target, {quotient});
 }
 
 // --- Samples
@@ -130,7 +140,7 @@ void LegacyPixelTranslator::TranslateCoordinates(const Instruction& instruction)
         const Modifier modifier = from.GetModifier();
         if (modifier != Modifier::DivideByZ && modifier != Modifier::DivideByW)
             return Write(IL::Move, {place});
-        return Write(IL::DivideFloat, {place, all.Select(modifier == Modifier::DivideByZ ? kZZZZ : kWWWW)});
+        return Write(IL::Move, {Divide(place, all.Select(modifier == Modifier::DivideByZ ? kZZZZ : kWWWW))});
     }
     const Source place = Coordinates(instruction.destination.Number());
     if (const std::optional<Swizzle> divisor = FindDivisor(instruction))
@@ -161,9 +171,9 @@ void LegacyPixelTranslator::TranslateSampleFrom(const Instruction& instruction)
     const SampledTexture texture = TextureOf(instruction.destination.Number(), false);
     switch (from.GetModifier()) {
     case Modifier::DivideByZ:
-        return Sample(texture, place.Select(kXYZZ), Form::Projected);
+        return Sample(texture, Divide(place, place.Select(kZZZZ)), Form::Plain);
     case Modifier::DivideByW:
-        return Sample(texture, place, Form::Projected);
+        return Sample(texture, Divide(place, place.Select(kWWWW)), Form::Plain);
     default:
         return Sample(texture, place.Select(from.Swizzle()), Form::Plain);
     }

@@ -73,13 +73,13 @@ Source PixelTranslator::ReadColor(uint32_t number)
     return {ILRegister::Input, kFirstColor + number};
 }
 
-Source PixelTranslator::ReadCoordinates(uint32_t number, uint32_t channels, bool isCentroid)
+Source PixelTranslator::ReadCoordinates(uint32_t number, bool isCentroid)
 {
     const uint32_t reg = kFirstTextureCoordinate + number;
     if (number >= kTextureCoordinates)
         Refuse();
     else if (!program_.inputs->IsDeclared(reg))
-        pixelShader_.DeclareInput(reg, SHADER_USAGE::TextureCoordinate, Channels(channels), number,
+        pixelShader_.DeclareInput(reg, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW, number,
                                   isCentroid ? Mode::LinearCentroid : Mode::Default);
     return {ILRegister::Input, reg};
 }
@@ -99,7 +99,7 @@ Source PixelTranslator::FindSource(const Parameter& parameter)
         if (parameter.Is(RegisterType::Input))
             return ReadColor(number);
         if (parameter.Is(RegisterType::Texture))
-            return ReadCoordinates(number, kAllChannels, false);
+            return ReadCoordinates(number, false);
     }
     return Translator::FindSource(parameter);
 }
@@ -147,7 +147,7 @@ void PixelTranslator::Declare(const Instruction& instruction)
     else if (reg.Is(RegisterType::Input))
         ReadColor(number);
     else if (reg.Is(RegisterType::Texture))
-        ReadCoordinates(number, reg.Mask(), reg.IsCentroid());
+        ReadCoordinates(number, reg.IsCentroid());
     else
         Refuse();
 }
@@ -270,7 +270,7 @@ void PixelTranslator::GatherTexels(const SampledTexture& texture, const Source& 
     Compute(IL::AddFloat, To(kScratch), {From(kScratch), found});
     Compute(IL::Gather, To(kScratch),
             {From(kScratch), {ILRegister::Resource, texture.number}, texture.sampler});
-    Write(IL::Move, {From(kScratch, kOrder)});
+    Write(IL::Move, {From(kScratch, kOrder).Select(texture.resource.reg.swizzle)});
 }
 
 void PixelTranslator::Discard(const Source& value, uint32_t channels)

@@ -51,9 +51,10 @@ protected:
     void Sample(const SampledTexture& texture, const Source& place, Form form);
     // Discards the pixel where one of the channels is negative.
     void Discard(const Source& value, uint32_t channels);
-    // Colour i and texture coordinates i, which arrive in fixed places before model 3.
+    // Colour i and texture coordinates i, which arrive in fixed places before model 3. Programs read all of
+    // their channels, whichever they declare.
     Source ReadColor(uint32_t number);
-    Source ReadCoordinates(uint32_t number, uint32_t channels, bool isCentroid);
+    Source ReadCoordinates(uint32_t number, bool isCentroid);
 
     Target WriteDepth();
 

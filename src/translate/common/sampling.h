@@ -229,7 +229,7 @@ public:
         if (texture_.shape.isCube && hasGradients && !hasLevelForGradients)
             return SetOnFace(request, place);
         if (texture_.shape.isCube)
-            place = NormalizeDirection(op_, place, Operation::kIsVec4 && operands_.isProjected);
+            place = NormalizeDirection(op_, place, operands_.isProjected);
         if (Operation::kIsVec4 && !LoadsTexel(operation))
             place = LimitLayer(place);
         request.SetCoordinates(place);
