@@ -20,8 +20,8 @@ struct SCompilerOutputComputeShaderOpenCL_FamC
     void* kernel;
     uint32_t kernelBytes;
     uint8_t waitsForThreads; // those of a group, which must therefore run together
-    // Pointers lead, or may lead, to more than constant buffers, UAVs and the kernel's own variables: through
-    // the address space, say, or to an entry behind the last UAV's.
+    // Pointers that name an entry of the binding table lead, or may lead, to more than constant buffers, UAVs
+    // and the kernel's own variables. 0 where pointers are addresses.
     uint8_t reachesOtherMemory;
     uint32_t simdWidth;         // 8, 16 or 32
     uint32_t constantRegisters; // of 32 bytes; two constants each

@@ -1,8 +1,10 @@
 // Halves in the memory that pointers lead to. Loads and stores of 16 bits move them as they are, but
-// registers may have floats in a wider form: how precise these are is no more than a wish of the program's.
+// registers have floats in a wider form: how precise these are is no more than a wish of the program's. So
+// each value is either a float, or the bits that the program took for what they are.
 #include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/rewrites.h"
+#include "ilrewrite/value_webs.h"
 #include "support/bit_set.h"
 
 #include <algorithm>
@@ -12,134 +14,318 @@ namespace {
 
 using Op = ILOpcode;
 
-bool IsLoad(Op opcode) { return opcode == Op::LoadElement || opcode == Op::LoadElementComposed; }
-
-// The source that has the data; 0 for other operations.
-uint32_t StoredSource(Op opcode)
+// What an operation takes its source for, or what it gives.
+enum class Form : uint8_t
 {
-    return opcode == Op::StoreElement ? 1 : opcode == Op::StoreElementComposed ? 4 : 0;
-}
+    Any,
+    Float,
+    Bits,   // 16 of them
+    Memory, // the 16 bits that stand there, whatever they are
+    Copy,   // a result is what some of the sources are
+};
 
 template <class Token>
 bool IsHalf(const Token& token)
 {
-    return token.kind == ILRegister::Temporary && token.precision == ILPrecision::Bits16 &&
-           !token.hasIndirect && !token.hasIndirectOffset;
+    return token.precision == ILPrecision::Bits16;
 }
 
-// Moves of 16 bits without a type are those of floats.
-bool IsFloat(ILData data) { return data == ILData::Float || data == ILData::Untyped; }
+bool IsLoad(Op opcode)
+{
+    return opcode == Op::LoadElement || opcode == Op::LoadElementComposed || opcode == Op::LoadWord ||
+           opcode == Op::LoadWordComposed;
+}
 
-// Conversions give other data than they take: integers, masks, and the bits of halves.
-constexpr Op kToFloats[] = {
-    Op::IntToFloat,  Op::IntToFloatRoundMode1,  Op::IntToFloatRoundMode2,  Op::IntToFloatTowardZero,
-    Op::UIntToFloat, Op::UIntToFloatRoundMode1, Op::UIntToFloatRoundMode2, Op::UIntToFloatTowardZero,
-};
-constexpr Op kFromFloats[] = {
-    Op::FloatToInt,
-    Op::FloatToUInt,
+// The source that has the data; 0 for other operations.
+uint32_t StoredSource(Op opcode)
+{
+    switch (opcode) {
+    case Op::StoreElement:
+    case Op::StoreWord:
+        return 1;
+    case Op::StoreElementComposed:
+    case Op::StoreWordComposed:
+        return 4;
+    default:
+        return 0;
+    }
+}
+
+constexpr Op kToHalfBits[] = {
     Op::FloatToHalf,
     Op::FloatToHalfRoundMode1,
     Op::FloatToHalfRoundMode2,
     Op::FloatToHalfTowardZero,
-    Op::CompareFloat,
 };
+constexpr Op kToFloats[] = {
+    Op::IntToFloat,     Op::IntToFloatRoundMode1,  Op::IntToFloatRoundMode2,  Op::IntToFloatTowardZero,
+    Op::UIntToFloat,    Op::UIntToFloatRoundMode1, Op::UIntToFloatRoundMode2, Op::UIntToFloatTowardZero,
+    Op::Int16ToFloat,   Op::UInt16ToFloat,         Op::Int8ToFloat,           Op::UInt8ToFloat,
+    Op::Int64ToFloat,   Op::UInt64ToFloat,         Op::DoubleToFloat,         Op::HalfToFloat,
+    Op::TypedMoveFloat,
+};
+// Others that read floats give floats.
+constexpr Op kFromFloats[] = {Op::FloatToInt,    Op::FloatToUInt,  Op::FloatToInt16,
+                              Op::FloatToUInt16, Op::FloatToInt8,  Op::FloatToUInt8,
+                              Op::CompareFloat,  Op::FloatToInt64, Op::FloatToUInt64};
 
-// What stands in front of the last source may only choose among others.
-bool GivesFloats(Op opcode)
+template <size_t Count>
+bool IsAmong(const Op (&row)[Count], Op opcode)
 {
-    const ILOpcodeInfo& info = InfoOf(opcode);
-    const auto isAmong = [opcode](const auto& row) {
-        return std::ranges::find(row, opcode) != std::end(row);
-    };
-    return isAmong(kToFloats) ||
-           (IsFloat(info.data[std::max<uint32_t>(info.sources, 1) - 1]) && !isAmong(kFromFloats));
+    return std::ranges::find(row, opcode) != std::end(row);
 }
 
-// Registers whose 16 bits the program computes with as floats. Integers stay as they are.
-class HalfRegisters
+// Where the sources begin that a result is a copy of, or a choice from. Signs of floats are in their bits.
+struct Copied
+{
+    Op opcode;
+    uint8_t first, end;
+};
+constexpr Copied kCopied[] = {
+    {Op::Move, 0, 1},
+    {Op::MoveInt, 0, 1},
+    {Op::MoveUInt, 0, 1},
+    {Op::MoveFloat, 0, 1},
+    {Op::ConditionalMove, 1, 3},
+    {Op::CompareSelectFloat, 2, 4},
+    {Op::CompareSelectInt, 2, 4},
+    {Op::CompareSelectUInt, 2, 4},
+    {Op::SwapConditional, 1, 3},
+    {Op::LaneRead, 0, 1},
+    {Op::LaneReadRelative, 0, 2},
+    {Op::LaneRead16, 0, 1},
+    {Op::LaneReadRelative16, 0, 2},
+};
+constexpr Op kBitwise[] = {Op::And, Op::Or, Op::ExclusiveOr, Op::Not};
+
+Copied CopiedBy(const CShaderInstruction& il)
+{
+    const Op opcode = il.GetHeader().opcode;
+    const auto row = std::ranges::find(kCopied, opcode, &Copied::opcode);
+    if (row != std::end(kCopied))
+        return *row;
+    const bool isWhole = IsAmong(kBitwise, opcode) && !IsHalf(il.GetDestinationRegister(0));
+    return {opcode, 0, static_cast<uint8_t>(isWhole ? GetOpcodeNumSources(il.GetHeader()) : 0)};
+}
+
+class HalfConversion
 {
 public:
-    bool Contains(uint32_t reg) const { return floats_.Test(reg) && !others_.Test(reg); }
-    bool AreInMemory() const { return areInMemory_; }
+    explicit HalfConversion(SShaderILState& program) : program_(program) {}
 
-    ErrorCode Note(const CShaderInstruction& il)
+    ErrorCode Run()
     {
-        const Op opcode = il.GetHeader().opcode;
-        const ILSourceData& data = InfoOf(opcode).data;
-        ErrorCode status = ErrorCode::Success;
-        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
-            const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-            if (!IsHalf(token))
-                continue;
-            if (s != 0 && s == StoredSource(opcode))
-                areInMemory_ = true;
-            else
-                Merge(status,
-                      (IsFloat(data[s]) && opcode != Op::HalfToFloat ? floats_ : others_).Set(token.number));
-        }
-        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
-            const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
-            if (!IsHalf(token))
-                continue;
-            if (IsLoad(opcode))
-                areInMemory_ = true;
-            else
-                Merge(status, (GivesFloats(opcode) ? floats_ : others_).Set(token.number));
-        }
-        return status;
+        ErrorCode status = ForEach([this](const CShaderInstruction& il) { return FindMemory(il); });
+        if (!Ok(status) || !isInMemory_)
+            return status;
+        status = webs_.Find(program_);
+        if (Ok(status))
+            status = ForEach([this](const CShaderInstruction& il) { return JoinCopies(il); });
+        if (Ok(status))
+            status = ForEach([this](const CShaderInstruction& il) { return NoteFloats(il); });
+        if (!Ok(status))
+            return status;
+        for (uint32_t& temporary : temporaries_)
+            temporary = DeclareNewTemporary(program_);
+        number_ = 0;
+        return ForEachFunction(program_, [this](CShaderILFunction& function) {
+            return RewriteFunction(program_, function, [this](CShaderInstructionList& old, CILEmitter& emit) {
+                for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i, ++number_)
+                    Rewrite(old, i, emit);
+            });
+        });
     }
 
 private:
-    CDynamicBitSet floats_, others_;
-    bool areInMemory_ = false; // some of them come from there or go there
+    template <class Visit>
+    ErrorCode ForEach(Visit visit)
+    {
+        number_ = 0;
+        return ForEachFunction(program_, [&](CShaderILFunction& function) {
+            return ForEachInstruction(function, [&](const CShaderInstruction& il) {
+                const ErrorCode status = visit(il);
+                ++number_;
+                return status;
+            });
+        });
+    }
+
+    // --- Forms
+    Form FormOfTexels(const SShaderSourceRegisterToken& token) const
+    {
+        using Type = SHADER_RESOURCE_RETURN_TYPE;
+        const CShaderResourceDecl& declared =
+            token.kind == ILRegister::Resource ? *program_.resources : *program_.uavs;
+        const Type type =
+            declared.IsDeclared(token.number) ? declared.GetReturnType(token.number) : Type::None;
+        const bool isFloat =
+            type == Type::Float || type == Type::UnsignedNormalized || type == Type::SignedNormalized;
+        const bool isInteger = type == Type::UnsignedInteger || type == Type::SignedInteger;
+        return isFloat ? Form::Float : isInteger ? Form::Bits : Form::Any;
+    }
+
+    Form FormOfSource(const CShaderInstruction& il, uint32_t s) const
+    {
+        const Op opcode = il.GetHeader().opcode;
+        const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+        const Copied copied = CopiedBy(il);
+        if (s >= copied.first && s < copied.end)
+            return token.negate || token.absolute ? Form::Float : Form::Copy;
+        if (s != 0 && s == StoredSource(opcode))
+            return IsHalf(token) ? Form::Memory : Form::Any;
+        if (opcode == Op::StoreUavTyped && s == 1)
+            return FormOfTexels({il.GetDestinationRegister(0).kind, il.GetDestinationRegister(0).number});
+        if (opcode == Op::HalfToFloat)
+            return Form::Bits;
+        const ILData data = InfoOf(opcode).data[s];
+        if (data == ILData::Float || opcode == Op::TypedMoveFloat)
+            return Form::Float;
+        // Conditions and whole registers in memory.
+        const bool isAny = data == ILData::None || data == ILData::Untyped || IsFlowControl(opcode) ||
+                           InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest) ||
+                           InfoOf(opcode).places.memoryDestinations != 0;
+        return IsHalf(token) && !isAny ? Form::Bits : Form::Any;
+    }
+
+    Form FormOfResult(const CShaderInstruction& il, uint32_t d) const
+    {
+        const Op opcode = il.GetHeader().opcode;
+        const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
+        const ILOpcodeInfo& info = InfoOf(opcode);
+        if (CopiedBy(il).end != 0)
+            return Form::Copy;
+        if (IsLoad(opcode))
+            return IsHalf(token) ? Form::Memory : Form::Any;
+        if (IsAmong(kToHalfBits, opcode))
+            return Form::Bits;
+        if (info.places.resource != 0)
+            return d == 0 ? FormOfTexels(il.GetSourceRegister(info.places.resource)) : Form::Any;
+        if (opcode == Op::LoadUavTyped || opcode == Op::LoadTexelUav)
+            return FormOfTexels(il.GetSourceRegister(1));
+        if (info.places.memory != 0 || info.places.memoryDestinations != 0)
+            return Form::Any;
+        const ILData data = info.data[std::max<uint32_t>(info.sources, 1) - 1];
+        if (IsAmong(kToFloats, opcode) || (data == ILData::Float && !IsAmong(kFromFloats, opcode)))
+            return Form::Float;
+        return IsHalf(token) && data != ILData::Untyped ? Form::Bits : Form::Any;
+    }
+
+    // --- What values are
+    ErrorCode FindMemory(const CShaderInstruction& il)
+    {
+        const uint32_t stored = StoredSource(il.GetHeader().opcode);
+        isInMemory_ |= (stored != 0 && IsHalf(il.GetSourceRegister(stored))) ||
+                       (IsLoad(il.GetHeader().opcode) && IsHalf(il.GetDestinationRegister(0)));
+        return ErrorCode::Success;
+    }
+
+    ErrorCode JoinCopies(const CShaderInstruction& il)
+    {
+        const Copied copied = CopiedBy(il);
+        for (uint32_t d = 0; copied.end != 0 && d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+            for (uint32_t s = copied.first; s < copied.end; ++s)
+                for (uint32_t c = 0; c < kChannelCount; ++c)
+                    webs_.Join(webs_.Read(number_, s, il.GetSourceRegister(s).Selector(c)),
+                               webs_.Written(number_, d, c));
+        return ErrorCode::Success;
+    }
+
+    ErrorCode NoteFloats(const CShaderInstruction& il)
+    {
+        ErrorCode status = ErrorCode::Success;
+        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
+            for (uint32_t c = 0; c < kChannelCount && FormOfSource(il, s) == Form::Float; ++c)
+                Merge(status, floats_.Set(webs_.Read(number_, s, c)));
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+            for (uint32_t c = 0; c < kChannelCount && FormOfResult(il, d) == Form::Float; ++c)
+                Merge(status, floats_.Set(webs_.Written(number_, d, c)));
+        return status;
+    }
+
+    bool IsFloat(uint32_t web) const { return web != 0 && floats_.Test(web); }
+    SShaderWriteMask FloatsRead(uint32_t source) const
+    {
+        uint32_t components = 0;
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            components |= uint32_t{IsFloat(webs_.Read(number_, source, c))} << c;
+        return components;
+    }
+    SShaderWriteMask FloatsWritten(uint32_t destination) const
+    {
+        uint32_t components = 0;
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            components |= uint32_t{IsFloat(webs_.Written(number_, destination, c))} << c;
+        return components;
+    }
+
+    // --- The program
+    void Rewrite(CShaderInstructionList& old, uint32_t i, CILEmitter& emit)
+    {
+        CShaderInstruction& il = *old.GetInstruction(i);
+        emit.InPlaceOf(il);
+        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && s < std::size(temporaries_); ++s)
+            if (const Form form = FormOfSource(il, s); form == Form::Bits || form == Form::Memory)
+                if (const SShaderWriteMask floats = FloatsRead(s); floats != 0)
+                    ReadBits(il.GetSourceRegister(s), floats, temporaries_[s], emit);
+        SShaderWriteMask arriving[4] = {0, 0, 0, 0};
+        const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
+        for (uint32_t d = 0; d < destinations && d < std::size(arriving); ++d)
+            if (const Form form = FormOfResult(il, d); form == Form::Bits || form == Form::Memory)
+                arriving[d] = FloatsWritten(d);
+        if (CopiedBy(il).end != 0)
+            Copy(il);
+        emit.Move(old, i);
+        for (uint32_t d = 0; d < std::size(arriving); ++d)
+            if (arriving[d] != 0)
+                WriteFloats(d, arriving[d], emit);
+    }
+
+    // In front of what wants them.
+    void ReadBits(SShaderSourceRegisterToken& token, SShaderWriteMask floats, uint32_t into, CILEmitter& emit)
+    {
+        const SShaderSourceRegisterToken read(ILRegister::Temporary, token.number);
+        if (floats != SShaderWriteMask::XYZW)
+            emit.Op(Op::Move).Dst({ILRegister::Temporary, into}).Src(read);
+        emit.Op(Op::FloatToHalf).Dst({ILRegister::Temporary, into, floats}).Src(read);
+        token.number = into;
+    }
+
+    void WriteFloats(uint32_t destination, SShaderWriteMask floats, CILEmitter& emit)
+    {
+        const CShaderInstruction* const last = emit.Last();
+        if (!last)
+            return;
+        const uint32_t reg = last->GetDestinationRegister(destination).number;
+        emit.InPlaceOf(*last);
+        emit.Op(Op::HalfToFloat)
+            .Dst({ILRegister::Temporary, reg, floats})
+            .Src({ILRegister::Temporary, reg})
+            .PredicateOf(*last);
+    }
+
+    // Copies of bits have all that they copy, and those of floats all their bits.
+    void Copy(CShaderInstruction& il) const
+    {
+        const SShaderDestinationRegisterToken& to = il.GetDestinationRegister(0);
+        SShaderOpcodeToken& header = il.GetHeader();
+        if (FloatsWritten(0) != to.WriteMask())
+            il.ResetPrecision();
+        if (FloatsWritten(0) != 0 && header.opcode == Op::LaneRead16)
+            header.opcode = Op::LaneRead;
+        if (FloatsWritten(0) != 0 && header.opcode == Op::LaneReadRelative16)
+            header.opcode = Op::LaneReadRelative;
+    }
+
+    SShaderILState& program_;
+    CValueWebs webs_;
+    CDynamicBitSet floats_; // webs
+    bool isInMemory_ = false;
+    uint32_t number_ = 0;          // of the instruction
+    uint32_t temporaries_[5] = {}; // for the bits of sources
 };
 
 } // namespace
 
-ErrorCode ConvertHalfAccesses(SShaderILState& program)
-{
-    HalfRegisters halves;
-    const ErrorCode status = ForEachFunction(program, [&](CShaderILFunction& function) {
-        return ForEachInstruction(function, [&](const CShaderInstruction& il) { return halves.Note(il); });
-    });
-    if (!Ok(status) || !halves.AreInMemory())
-        return status;
-    const uint32_t stored = DeclareNewTemporary(program);
-    return ForEachFunction(program, [&](CShaderILFunction& function) {
-        return RewriteFunction(program, function, [&](CShaderInstructionList& old, CILEmitter& emit) {
-            for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
-                const CShaderInstruction& il = *old.GetInstruction(i);
-                const uint32_t source = StoredSource(il.GetHeader().opcode);
-                const auto isConverted = [&](const auto& token) {
-                    return IsHalf(token) && halves.Contains(token.number);
-                };
-                if (source != 0 && isConverted(il.GetSourceRegister(source))) {
-                    emit.InPlaceOf(il);
-                    emit.Op(Op::FloatToHalf).Dst({ILRegister::Temporary, stored}).SrcOf(il, source);
-                    emit.Move(old, i);
-                    if (CShaderInstruction* const store = emit.Last()) {
-                        SShaderSourceRegisterToken token = {ILRegister::Temporary, stored};
-                        token.precision = ILPrecision::Bits16; // tells how much is stored
-                        store->GetSourceRegister(source) = token;
-                    }
-                    continue;
-                }
-                const bool loadsHalves =
-                    IsLoad(il.GetHeader().opcode) && isConverted(il.GetDestinationRegister(0));
-                emit.Move(old, i);
-                const CShaderInstruction* const load = loadsHalves ? emit.Last() : nullptr;
-                if (!load)
-                    continue;
-                const SShaderDestinationRegisterToken loaded = load->GetDestinationRegister(0);
-                emit.InPlaceOf(*load);
-                emit.Op(Op::HalfToFloat)
-                    .Dst({ILRegister::Temporary, loaded.number, loaded.writeMask})
-                    .Src({ILRegister::Temporary, loaded.number})
-                    .PredicateOf(*load);
-            }
-        });
-    });
-}
+ErrorCode ConvertHalfAccesses(SShaderILState& program) { return HalfConversion(program).Run(); }
 
 } // namespace OXA

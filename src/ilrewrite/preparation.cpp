@@ -389,8 +389,8 @@ constexpr Step kSteps[] = {
     // Its functions
     {"functions",                [](Preparation& p) { return SplitFunctions(p.shader); }},
     {"64-bit operations",        ExpandWideOperations},
-    {"8 and 16 bits",            LowerNarrowOperations, Control::LowerPrecisionOpcodes},
     {"halves in memory",         ConvertHalves},
+    {"8 and 16 bits",            LowerNarrowOperations, Control::LowerPrecisionOpcodes},
     {"call graph",               Run<BuildCallGraph>},
     {"extensions",               LowerExtensions, Control::LowerExtensions},
     {"unread outputs",           RemoveOutputs, Control::RemoveUnconsumedOutputs},

@@ -18,6 +18,10 @@ public:
         return ErrorCode::Success;
     }
 
+    uint32_t Size() const { return parents_.Size(); }
+    // One more, by itself.
+    ErrorCode Add() { return parents_.PushBack(Size()); }
+
     // The member that stands for the class; a number past the size stands for itself.
     uint32_t Find(uint32_t member) const
     {

@@ -453,17 +453,16 @@ TEST(OpenCLPointers, TellWhereTheyLead)
     struct Case
     {
         const char* text;
-        bool isKnownInTable, isKnownInSpace;
+        bool isKnown; // unless pointers are addresses, which tell nothing
     };
     constexpr Case kCases[] = {
-        {"StoreRaw u0.x = 0, 1", true, true},
-        {"AddressOf r0.xyzw = u0\nStoreElement u0.x = r0.xy, v0.x, 4", true, false},
-        {"AddressOf r0.xyzw = g0\nStoreElement g0.x = r0.xy, v0.x, 4", true, true},
-        {"AddressOf r0.xyzw = u0\nLoadElement r1.x = r0.xy, u0, 4\nStoreRaw u0.x = 0, r1.x", true, false},
-        {"Move r0.xy = (0, 71, 0, 0)\nLoadElement r1.x = r0.xy, u0, 4\nStoreRaw u0.x = 0, r1.x", true, false},
-        {"Move r0.xy = (0, 72, 0, 0)\nLoadElement r1.x = r0.xy, u0, 4\nStoreRaw u0.x = 0, r1.x", false,
-         false},
-        {"LoadRaw r0.xy = 0, u0\nLoadElement r1.x = r0.xy, u0, 4\nStoreRaw u0.x = 0, r1.x", false, false},
+        {"StoreRaw u0.x = 0, 1", true},
+        {"AddressOf r0.xyzw = u0\nStoreElement u0.x = r0.xy, v0.x, 4", true},
+        {"AddressOf r0.xyzw = g0\nStoreElement g0.x = r0.xy, v0.x, 4", true},
+        {"AddressOf r0.xyzw = u0\nLoadElement r1.x = r0.xy, u0, 4\nStoreRaw u0.x = 0, r1.x", true},
+        {"Move r0.xy = (0, 71, 0, 0)\nLoadElement r1.x = r0.xy, u0, 4\nStoreRaw u0.x = 0, r1.x", true},
+        {"Move r0.xy = (0, 72, 0, 0)\nLoadElement r1.x = r0.xy, u0, 4\nStoreRaw u0.x = 0, r1.x", false},
+        {"LoadRaw r0.xy = 0, u0\nLoadElement r1.x = r0.xy, u0, 4\nStoreRaw u0.x = 0, r1.x", false},
     };
     for (const Case& test : kCases)
         ForEachClient([&](PointerClient& client) {
@@ -473,10 +472,9 @@ TEST(OpenCLPointers, TellWhereTheyLead)
             client.kernel->DeclareRawSharedMemory(0, 16, 4);
             client.Write(test.text);
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
-            const bool isKnown = client.HasAddressSpace() ? test.isKnownInSpace : test.isKnownInTable;
             EXPECT_EQ(client.recordA ? client.recordA->reachesOtherMemory
                                      : client.recordC->reachesOtherMemory,
-                      !isKnown);
+                      !test.isKnown && !client.HasAddressSpace());
         });
 }
 
@@ -766,6 +764,85 @@ TEST(OpenCLPointers, StoreWhatConversionsGive)
             for (uint32_t i = 0; i < 64; ++i)
                 expected.push_back(0xABCD0000 | (c.givesHalf ? half(i) : i));
             client.Bind(0, std::vector<uint32_t>(64, 0xABCD0000));
+            client.mayCopyUndefined = true; // beside halves
+            client.Run({1, 1, 1});
+            EXPECT_EQ(client.Contents(0), expected);
+        });
+    }
+}
+
+uint32_t ShortOf(uint32_t i) { return i * 0x3C5 & 0x7FFF; }
+uint32_t HalfOf(uint32_t value)
+{
+    return static_cast<uint32_t>(
+        TestTools::RoundToBits(value, TestTools::Type::F16, TestTools::Rounding::Even));
+}
+
+// What the program computes with as a half may go through anything else that takes halves, and its register
+// may have another type before, afterwards, and in the next component.
+TEST(OpenCLPointers, CarryHalvesAnywhere)
+{
+    struct Case
+    {
+        const char* text; // from r3.x, which was added to itself, and the short in r3.y, to r4
+        uint32_t (*expected)(uint32_t i);
+        uint32_t (*second)(uint32_t i) = ShortOf;
+    };
+    const auto same = [](uint32_t i) { return HalfOf(i); };
+    const auto twice = [](uint32_t i) { return HalfOf(2 * i); };
+    const Case cases[] = {
+        {"Move half r4.xy = half r3.xy", same},
+        {"AddFloat half r4.x = half r3.x, half r3.x\nAddInt16 half r4.y = half r3.y, 1", twice,
+         [](uint32_t i) { return ShortOf(i) + 1; }},
+        {"TypedMoveFloat half r4.x = half r3.x\nMove r4.y = r3.y", same},
+        {"HalfToFloat r1.x = half r3.x\nAddFloat half r4.x = r1.x, r1.x\nMove half r4.y = half r3.y", twice},
+        {"HalfToFloat r1.x = r3.x\nFloatToHalf r4.x = r1.x\nMove r4.y = r3.y", same},
+        {"And half r4.x = half r3.x, 32767\nAddFloat half r4.x = half r4.x, half r3.x\nOr r4.y = r3.y, 0",
+         twice},
+        {"LaneIndex r1.x =\nLaneRead half r4.xy = half r3.xy, r1.x\nAddFloat half r4.x = half r4.x, half "
+         "r3.x",
+         twice},
+        {"LaneIndex r1.x =\nLaneRead16 half r4.x = half r3.x, r1.x\nAddFloat half r4.x = half r4.x, half "
+         "r3.x\n"
+         "LaneRead16 half r4.y = half r3.y, r1.x",
+         twice},
+        {"If.NonZero half r3.x\nMove half r4.x = half r3.x\nElse\nMove half r4.x = 0\nEndIf\n"
+         "ConditionalMove.NonZero half r4.y = half r3.x, half r3.y, half r3.y",
+         same},
+        {"Move r1.x = 3\nLoop\nMove half r4.x = half r3.x\nMove half r3.x = half r3.y\n"
+         "AddInt16 half r4.y = half r3.x, 0\nMove half r3.x = half r4.x\nAddInt r1.x = r1.x, -1\n"
+         "BreakConditional.Zero r1.x\nEndLoop",
+         same},
+        {"Move half r1.x = half r3.x\nMove half r3.x = half r3.y\nMove half r3.y = half r1.x\n"
+         "AddFloat half r3.y = half r3.y, half r1.x\nMove half r4.xy = half r3.yx",
+         twice},
+        {"And r1.x = v0.x, 1\nJumpConditional.NonZero r1.x #1\nAddInt16 half r3.y = half r3.y, 0\n"
+         "JumpTarget #1\nMove half r4.xy = half r3.xy",
+         same},
+        {"Call #7\nMove half r4.xy = half r3.xy\nReturn\nLabel #7\n"
+         "AddFloat half r3.x = half r3.x, half r3.x\nReturn",
+         twice},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.text);
+        ForEachClient([&](PointerClient& client) {
+            client.kernel->DeclareUAVRaw(0, false);
+            const std::string text = c.text, store = "\nStoreElement u0.xy = r0.xy, half r4.xy, 4";
+            const size_t end = std::min(text.find("\nReturn"), text.size());
+            if ((client.kernelWidth == 32 && text.find("LaneRead") != text.npos) ||
+                (client.family < RenderCoreFamily::FamC && text.find("Jump") != text.npos))
+                return; // they have none
+            client.Write(
+                "AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 4, 0\n" + AddOffset(client, "r2.x") +
+                "LoadElement half r3.xy = r0.xy, u0, 4\nAddFloat half r5.x = half r3.x, half r3.x\n" +
+                text.substr(0, end) + store + text.substr(end));
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            std::vector<uint32_t> values, expected;
+            for (uint32_t i = 0; i < 64; ++i) {
+                values.push_back(HalfOf(i) | ShortOf(i) << 16);
+                expected.push_back(c.expected(i) | c.second(i) << 16);
+            }
+            client.Bind(0, values);
             client.mayCopyUndefined = true; // beside halves
             client.Run({1, 1, 1});
             EXPECT_EQ(client.Contents(0), expected);

@@ -88,7 +88,9 @@ bool CLowerAccessesPass::Visit(CIRInstruction& instruction)
     CIRBuilder ir(code, access.width);
     std::optional<uint32_t> others;
     const SIRSource binding = FindBinding(access, ir, others);
-    reachesOtherMemory |= !binding.isImmediate || !program.translator->KnowsMemoryAt(binding.Immediate());
+    // Elsewhere pointers are addresses, of which runtimes know by themselves.
+    if (access.home.generation <= Generation::FamB || program.options[CompileOption::LegacyMemoryLowering])
+        reachesOtherMemory |= !binding.isImmediate || !program.translator->KnowsMemoryAt(binding.Immediate());
     RefPtr<CIRInstruction> plain;
     if (IsComposite(access.Form().address) && !FitsCompositeMessage(access)) {
         plain = WithPlainAddress(access, ir);
