@@ -215,8 +215,7 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
                                              *program_.functionBodies};
     return FinishCode(*emitter_, {.isPixel = shader_.stage == SHADER_TYPE::Pixel,
                                   .isGeometry = shader_.stage == SHADER_TYPE::Geometry,
-                                  .schedules = shader_.stage != SHADER_TYPE::Compute &&
-                                               options_[CompileOption::NativeScheduling] != 0,
+                                  .schedules = options_[CompileOption::NativeScheduling] != 0,
                                   .marksPayloadReuse = options_[CompileOption::MarkPayloadReuse] != 0,
                                   .variant = form.variant,
                                   .subroutines = &subroutines,
