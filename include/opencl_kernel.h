@@ -36,6 +36,7 @@ public:
     virtual ~COpenCLKernelIfc() = default;
 
     // --- Registers
+    // Threads don't learn how many groups there are: kernels that declare ThreadGroupCount don't compile.
     virtual void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels) = 0;
     virtual void DeclareIndexedInputs(uint32_t first, uint32_t last) = 0;
     virtual void DeclareIndexedOutputs(uint32_t first, uint32_t last) = 0;

@@ -51,9 +51,6 @@ ErrorCode CComputeCompileDriver::Initialize(uint32_t onlyWidth)
     }
     if (!Ok(status) || width == 0)
         return Fail(status, ErrorCode::Failure);
-    // Threads that wait for others which never start would wait for ever.
-    if (Synchronizes(width) && (GroupSize() + width - 1) / width > MostThreads())
-        return ErrorCode::Failure;
     return PackProgram();
 }
 

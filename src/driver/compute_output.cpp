@@ -116,15 +116,13 @@ void DescribeDispatch(const CComputeShader& shader, const CComputeCompileDriver&
 
 ErrorCode FillComputeOutput(CComputeShader& shader, CComputeCompileDriver& driver, Record& output)
 {
-    CChunkBuffer& code = driver.Code();
-    const void* const bytes = code.Flatten();
-    output.kernelBytes =
-        static_cast<uint32_t>((code.Size() + kKernelAlignment - 1) & ~(kKernelAlignment - 1));
-    output.kernel = bytes ? CopyToOutputBlock(bytes, code.Size(), kKernelAlignment) : nullptr;
-    if (!output.kernel)
-        return ErrorCode::OutOfMemory;
+    ErrorCode status = FillKernelUp(driver.Code(), shader.compiler->hardware);
+    if (Ok(status))
+        status = CopyKernel(driver.Code(), output.kernel, output.kernelBytes);
+    if (!Ok(status))
+        return status;
     DescribeDispatch(shader, driver, output);
-    ErrorCode status = DescribePayload(shader, driver, output);
+    status = DescribePayload(shader, driver, output);
     Merge(status, FillCommonOutput(shader, driver.findings, output.common));
     if (driver.isMeasured)
         Merge(status,

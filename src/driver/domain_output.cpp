@@ -74,7 +74,6 @@ ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
     return status;
 }
 
-// Where there are two kernels, the client may put one right behind the other.
 ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
                            const SVertexCompileState& state, SCompilerOutputDomainShader_FamD& output)
 {
@@ -82,10 +81,8 @@ ErrorCode FillDomainOutput(CDomainShader& shader, CDomainCompileDriver& driver,
     CChunkBuffer &first = driver.code.Bytes(), &second = driver.secondCode.Bytes();
     ErrorCode status = ErrorCode::Success;
     if (second.Size() != 0) {
-        const uint32_t alignment = shader.compiler->hardware.kernelAlignment;
         for (CChunkBuffer* const code : {&first, &second})
-            if (const uint32_t excess = code->Size() % alignment; excess != 0)
-                Merge(status, SuccessIf(code->Allocate(alignment - excess), ErrorCode::OutOfMemory));
+            Merge(status, FillKernelUp(*code, shader.compiler->hardware));
         if (Ok(status))
             status = CopyKernel(second, output.secondKernel, output.secondKernelBytes);
     }

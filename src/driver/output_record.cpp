@@ -163,6 +163,12 @@ void FreeOutputBlock(void* block)
         FreeBytes(static_cast<void**>(block)[-1]);
 }
 
+ErrorCode FillKernelUp(CChunkBuffer& code, const SHardwareInfo& hardware)
+{
+    const uint32_t excess = code.Size() % hardware.kernelAlignment;
+    return SuccessIf(excess == 0 || code.Allocate(hardware.kernelAlignment - excess), ErrorCode::OutOfMemory);
+}
+
 ErrorCode CopyKernel(CChunkBuffer& code, void*& kernel, uint32_t& bytes)
 {
     const void* const flat = code.Flatten();

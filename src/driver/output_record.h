@@ -60,6 +60,9 @@ void* AllocateOutputBlock(size_t bytes, size_t alignment);
 void* CopyToOutputBlock(const void* data, size_t bytes, size_t alignment);
 void FreeOutputBlock(void* block);
 
+// Clients put kernels one behind the other by their sizes: zeros fill the last one up to where the hardware
+// can begin the next.
+ErrorCode FillKernelUp(CChunkBuffer& code, const SHardwareInfo& hardware);
 ErrorCode CopyKernel(CChunkBuffer& code, void*& kernel, uint32_t& bytes);
 // In a block of the heap, as OpenCL's runtime frees it.
 ErrorCode CopyPlainKernel(CChunkBuffer& code, void*& kernel, uint32_t& bytes);

@@ -12,22 +12,19 @@ namespace {
 
 using Record = SCompilerOutputPixelShader_FamA;
 
-ErrorCode CopyKernels(CPixelCompileDriver& driver, Record& output)
+ErrorCode CopyKernels(CPixelCompileDriver& driver, const SHardwareInfo& hardware, Record& output)
 {
     ErrorCode status = ErrorCode::Success;
     for (uint32_t i = 0; i < CPixelCompileDriver::kKernels && Ok(status); ++i) {
         SPixelKernel& kernel = driver.kernels[i];
         if (!kernel.isBuilt)
             continue;
-        CChunkBuffer& code = kernel.code.Bytes();
-        const void* const bytes = code.Flatten();
         output.code.isPresent[i] = 1;
-        output.code.kernelBytes[i] =
-            static_cast<uint32_t>((code.Size() + kKernelAlignment - 1) & ~(kKernelAlignment - 1));
-        output.code.kernels[i] = bytes ? CopyToOutputBlock(bytes, code.Size(), kKernelAlignment) : nullptr;
         output.payloadRegisters[i] = kernel.payloadRegisters;
         output.isSingleBlock = kernel.figures.isSingleBlock;
-        status = SuccessIf(output.code.kernels[i], ErrorCode::OutOfMemory);
+        status = FillKernelUp(kernel.code.Bytes(), hardware);
+        if (Ok(status))
+            status = CopyKernel(kernel.code.Bytes(), output.code.kernels[i], output.code.kernelBytes[i]);
     }
     return status;
 }
@@ -187,7 +184,7 @@ ErrorCode Fill(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCo
                                : shader.program->uavs->GetCount() != 0 ? 1
                                                                        : properties.earlyDepthStencil;
     DescribePlanes(state.video, output);
-    const ErrorCode status = CopyKernels(driver, output);
+    const ErrorCode status = CopyKernels(driver, shader.compiler->hardware, output);
     return Ok(status) ? FillCommonOutput(shader, driver.findings, output.common) : status;
 }
 

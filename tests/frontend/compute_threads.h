@@ -57,6 +57,7 @@ inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputCompute
                            SharedUnits& units, uint32_t preparedRegisters = 0, bool mayCopyUndefined = false)
 {
     constexpr uint32_t kRegisterBytes = 32, kScratch = 0x5400;
+    EXPECT_EQ(core.kernelBytes % 64, 0u); // where another kernel may begin
     if (core.sharedMemoryBytes != 0)
         units.surfaces[kSharedMemory] = Surface::Zeros(core.sharedMemoryBytes);
     std::vector<uint8_t> payload(core.payloadBytes);

@@ -199,6 +199,7 @@ private:
     void Read(const Record& record)
     {
         code = {static_cast<const uint8_t*>(record.kernel), record.kernelBytes};
+        EXPECT_EQ(code.size() % 64, 0u); // where another kernel may begin
         width = record.simdWidth;
         driverRegisters = record.driverRegisters;
         constantRegisters = record.constantRegisters;

@@ -105,6 +105,7 @@ public:
 
     static std::span<const uint8_t> KernelOf(const SCompilerOutputPixelShader_FamA& core, unsigned kernel)
     {
+        EXPECT_EQ(core.code.kernelBytes[kernel] % 64, 0u); // where another kernel may begin
         return {static_cast<const uint8_t*>(core.code.kernels[kernel]), core.code.kernelBytes[kernel]};
     }
     // The constants lie behind what the hardware brings.

@@ -64,7 +64,8 @@ ErrorCode Describe(const CComputeShader& shader, CComputeCompileDriver& driver, 
     output.privateMemoryBytes = shader.properties->privateBytes;
     output.sharedMemoryBytes = shader.properties->sharedBytes;
     output.scratchBytes = driver.scratchBytes;
-    return CopyPlainKernel(driver.Code(), output.kernel, output.kernelBytes);
+    const ErrorCode status = FillKernelUp(driver.Code(), shader.compiler->hardware);
+    return Ok(status) ? CopyPlainKernel(driver.Code(), output.kernel, output.kernelBytes) : status;
 }
 
 ErrorCode Fill(CComputeShader& shader, CComputeCompileDriver& driver,
@@ -99,6 +100,9 @@ ErrorCode CompileKernel(CShaderCompiler* compiler, COpenCLKernel& kernel, const 
         // A program that was prepared for one GPU doesn't fit another.
         if (!compiler || (!kernel.SetCompiler(compiler) && shader.compiler != compiler) ||
             !FitsLayout(*compiler))
+            return ErrorCode::Failure;
+        // Nothing in the payload tells it.
+        if (shader.properties->groupCount != 0)
             return ErrorCode::Failure;
         shader.bindings = {true, compiler->layout[SHADER_TYPE::Compute]};
         ErrorCode status = SetOptions(shader, arithmetic);
