@@ -277,7 +277,7 @@ enum class ILOpcode : uint32_t
     WhileLoop = 256,                             // start of a loop that tests source 0 at its head
     EndWhileLoop = 257,                          // end of WhileLoop
     RepeatLoop = 258,                            // start of a loop that EndRepeatLoop closes
-    EndRepeatLoop = 259,                         // loops back while source 0 passes the test
+    EndRepeatLoop = 259,                         // leaves the loop when source 0 passes the test, else loops back
     CountedLoop = 260,                           // start of a counted loop: counter; start, bound, step
     EndCountedLoop = 261,                        // end of CountedLoop
     InterfaceCall = 262,                         // calls the body an interface selects at a call site

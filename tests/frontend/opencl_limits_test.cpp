@@ -155,6 +155,45 @@ TEST(OpenCLLimits, SmallGroupsHaveWholeThreads)
         }
 }
 
+// Their lanes share what they copy from textures.
+TEST(OpenCLLimits, CopiesHaveWideThreads)
+{
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        for (const auto& [read, width] :
+             {std::pair{"ReadBlock4 r1 = r0.xy, u0, 8, 8", 16u}, {"ReadSurfaceRow r1 = r0.xy, u0", 32u}}) {
+            KernelClient client(family);
+            client.kernel->DeclareThreadGroupSize(64, 1, 1);
+            client.kernel->DeclareUAVTyped(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                           SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+            client.kernel->DeclareTemporaryRegisters(2);
+            client.Write("Move r0.xy = 0\n" + std::string(read) + "\nWriteSurfaceRow u0 = r0.xy, r1");
+            EXPECT_EQ(client.Compile(), ErrorCode::Success) << read;
+            EXPECT_EQ(client.width, width) << read;
+        }
+}
+
+// Runtimes know how many threads wait for each other, and whether a chip has room for them.
+TEST(OpenCLLimits, ThreadsThatWaitMayBeMany)
+{
+    KernelClient client(RenderCoreFamily::FamC);
+    client.kernel->DeclareThreadGroupSize(448, 1, 1);
+    client.kernel->SetRequiredSimdWidth(8);
+    client.Write("Synchronise.group");
+    EXPECT_EQ(client.Compile(), ErrorCode::Success);
+    EXPECT_EQ(client.width, 8u);
+    EXPECT_TRUE(client.waitsForThreads);
+}
+
+TEST(OpenCLLimits, ThreadsDontKnowHowManyGroupsThereAre)
+{
+    KernelClient client(RenderCoreFamily::FamC);
+    client.kernel->DeclareThreadGroupSize(8, 1, 1);
+    client.kernel->DeclareInput(0, Usage::ThreadGroupCount, Mask::X);
+    client.kernel->DeclareUAVRaw(0, false);
+    client.Write("StoreRaw u0.x = 0, v0.x");
+    EXPECT_EQ(client.Compile(), ErrorCode::Failure);
+}
+
 // In loops that lanes leave one after the other, wide threads mostly wait. That costs little where the loops
 // are short and read the memory of the group.
 TEST(OpenCLLimits, WideThreadsHaveNoCostlyLoops)

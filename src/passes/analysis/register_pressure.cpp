@@ -58,7 +58,7 @@ void CPressureMeasure::Visit(const CIRInstruction& ir)
     for (const SIRSource& source : ir.Sources()) {
         named += source.span;
         if (source.IsRegister())
-            Begin(source.reg, source.span);
+            Begin(source.reg, std::max(SpanOf(source.reg), uint32_t{source.span})); // may read a part
     }
     widestInstruction = std::max(widestInstruction, named);
     highest_ = std::max(highest_, atStart);
