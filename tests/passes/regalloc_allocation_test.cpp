@@ -449,19 +449,18 @@ TEST_P(RegisterAllocation, PutsResultsWhereSourcesEnd)
     EXPECT_EQ(allocation.isScanned, GetParam() == Allocator::LinearScan);
 }
 
-// What is about to be sent or tested lies there from the start, in branches and for sixteen channels, too.
-// Programs that need a register more for a copy don't fit.
+// What is about to be sent or tested lies there from the start, in branches and for sixteen channels, too. It
+// would be copied there otherwise.
 TEST_P(RegisterAllocation, ComputesValuesWhereTheyAreWanted)
 {
     struct Case
     {
         const char* name;
         const char* text;
-        SRegisterBudget budget;
+        const char* allocated;
     };
     for (const Case& c : {
-             Case{"message in a branch",
-                  R"(
+             Case{"message in a branch", R"(
                       b0 -> b1, b2
                         ChannelIndex r1
                         ScalarCompareU32 ; r9 = r1, 3 {less}
@@ -474,22 +473,22 @@ TEST_P(RegisterAllocation, ComputesValuesWhereTheyAreWanted)
                         MemoryWriteChannelsLowered r10..14 = 8, r1, r2, r3, r4, r5
                       b2
                         EndIf = L1)",
-                  {.registers = 5, .extraRegisters = 1, .maySpill = false}},
-             Case{"flag under a flag",
-                  R"(
+                  "r0..4 = 0x8, r0, r1, r2, r3, r4\n"},
+             Case{"flag under a flag", R"(
                       ChannelIndex(16) r1..2
                       ScalarCompareU32(16) r3..4; r11 = r1..2, 9 {less}
                       ScalarCompareU32(16) r5..6; r12 = r1..2, 3; r11 {predicated} {greater}
                       ScalarSelect(16) r7..8 = r1..2, 7; r12
                       KeepAlive(16) = r7..8)",
-                  {.registers = 8, .extraRegisters = 1, .maySpill = false}},
+                  "0x7; r0\n"},
          }) {
         SCOPED_TRACE(c.name);
         TestTools::Emission emission(RenderCoreFamily::FamC);
         Allocation allocation(c.text, false, 16);
         allocation.program->emitter = &emission.emitter;
         allocation.Declare(PayloadKind::ThreadHeader, 1000);
-        EXPECT_TRUE(Allocate(allocation, c.budget)) << ToText(allocation.program.Graph());
+        EXPECT_TRUE(Allocate(allocation, {.registers = 40, .extraRegisters = 4}));
+        EXPECT_THAT(ToText(allocation.program.Graph()), testing::HasSubstr(c.allocated));
     }
 }
 
