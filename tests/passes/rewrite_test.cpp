@@ -120,6 +120,14 @@ TEST(Rewriting, SavesMultiplications)
         {"not a value by its own reciprocal",
          "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, r5 \n KeepAlive = r6",
          "ScalarMultiply(8) r6:f32 = r5, r5", RenderCoreFamily::FamA},
+        {"by 1 or 0 after a comparison",
+         "ScalarCompare r5; r9 = r2, r3 {less} \n ScalarAnd r6 = r5, 1.0 \n ScalarMultiply r7 = r4, r6 \n "
+         "KeepAlive = r7",
+         "ScalarAnd(8) r7:b32 = r5, r4"},
+        {"not one that changes the sign, too",
+         "ScalarCompare r5; r9 = r2, r3 {less} \n ScalarAnd r6 = r5, 1.0 \n ScalarMultiply r7 = -r4, r6 \n "
+         "KeepAlive = r7",
+         "ScalarMultiply(8) r7:f32 = -r4, r6"},
         {"and an addition", "ScalarMultiply r5 = r4, 2.0 \n ScalarAdd r6 = r4, r5 \n KeepAlive = r6",
          "ScalarMultiply(8) r6:f32 = r4, 0x40400000"},
         {"three times a value", "ScalarAdd r5 = r4, r4 \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",

@@ -353,6 +353,22 @@ bool MayReadComponent(const CIRInstruction& reader, uint32_t flag)
     return true;
 }
 
+// x * (condition ? 1 : 0) keeps x or clears it, as the mask of the condition does.
+bool ClearByMask(CRewritePass& pass, CIRInstruction& product)
+{
+    for (uint32_t i = 0; i < 2; ++i) {
+        const CIRInstruction* step = FindOperand(pass, product, i, ScalarAnd);
+        const SIRSource& factor = product.Source(1 - i);
+        if (!step || !step->Source(1).isImmediate || FindNumber(pass, *step, 1) != 1.0f ||
+            !IsBoolean(pass, step->Source(0)) || product.Source(i).HasModifier() || factor.HasModifier() ||
+            factor.IsPacked() || product.Destination(0).IsPacked() || product.Destination(0).saturate ||
+            product.IsPredicated() || product.ExtraDestinationCount() != 0)
+            continue;
+        return pass.Replace(product, ScalarAnd, {step->Source(0), factor});
+    }
+    return false;
+}
+
 // A vec4 test of a compare's result repeats its flags, or one of them for all components.
 bool ForwardVec4Flag(CRewritePass& pass, CIRInstruction& test)
 {
@@ -390,6 +406,7 @@ constexpr RewriteRule kRules[] = {
     {{ScalarCompare, ScalarCompareS32}, CompareWithDifference, kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
     {{ScalarCompare, ScalarCompareU32}, CompareInversely,      kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
     {{ScalarCompareS32, ScalarCompareU32}, CompareWholeMask,   kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
+    {ScalarMultiply,                  ClearByMask,           kBeforeLastRound, Exactness::MayRound, {SimplifyCompares, IgnoreNonFinite, IgnoreZeroSign}, ScalarAnd},
     {{Vec4Compare, Vec4CompareU32},   ForwardVec4Flag,       kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
     {ScalarSelect,                    ReadTestedFlag,        kBeforeLastRound, Exactness::SameBits, {SimplifySelects}},
     {If,                              ReadTestedFlags,       kBeforeLastRound, Exactness::SameBits, {SimplifyFlagConsumers}},
