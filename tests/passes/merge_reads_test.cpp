@@ -163,6 +163,21 @@ TEST(MergeReads, TakeNeighboursAtAnIndexAtOnce)
             << c.what;
 }
 
+// The data port answers with four vectors as soon as with three. The sampler has the components of four
+// apart, and putting them together takes longer than another message.
+TEST(MergeReads, TakeAFourthVectorWhereItIsFree)
+{
+    for (const auto& [opcode, registers] :
+         {std::pair{"BoundPairedOffsetReadVec4", "r6..9"}, {"SamplerLoadVec4", "r6..8"}}) {
+        std::string program = "ChannelIndex r1 \n Vec4ShiftRight r2 = r1, 1 \n";
+        for (const char* row : {"r3 = r2.xxxx, 4", "r4 = r2.xxxx, 5", "r5 = r2.xxxx, 6"})
+            program += std::string(opcode) + " " + row + ", - \n";
+        program += "KeepAlive = r3 \n KeepAlive = r4 \n KeepAlive = r5";
+        EXPECT_THAT(Merged<CMergeVectorReadsPass>(program, true, VectorReads::AtIndices, 4u),
+                    testing::HasSubstr(std::string(opcode) + "(8) " + registers));
+    }
+}
+
 // Components of a vector, which each channel reads at its own index.
 TEST(MergeReads, TakeAllComponentsAtOnce)
 {

@@ -117,8 +117,9 @@ void CMergeVectorReadsPass::Merge(const Group& group)
         return;
     auto& first = As<CIRTransfer>(*group.reads[0].ir);
     uint32_t natives = (group.range.count * vectorDwords_ + kNativeDwords - 1) / kNativeDwords;
-    if (merged_ == VectorReads::AtIndices && natives == 3)
-        natives = 4; // which is one message
+    // The data port answers with four at once, as they are wanted. The sampler has their components apart.
+    if (merged_ == VectorReads::AtIndices && natives == 3 && first.opcode != IROpcode::SamplerLoadVec4)
+        natives = 4;
     const uint32_t registers = natives * kNativeDwords / registerDwords_;
 
     const RefPtr<CIRInstruction> wide = CreateFor(first, first.opcode,
