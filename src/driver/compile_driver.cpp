@@ -86,6 +86,7 @@ STranslationSetup CCompileDriver::DescribeTranslation(CTranslationContext& conte
             .bindings = &shader_.bindings,
             .profiling = shader_.profiling.mode == ProfilingMode::None ? nullptr : &shader_.profiling,
             .callVariant = callVariant_,
+            .ignoresNonFinite = options[CompileOption::IgnoreNonFinite] != 0,
             .sharesCounters = options[CompileOption::ExpandMessagesWithDiscard] != 0 &&
                               (isVec4 || options[CompileOption::ExpandMessages] != 0) &&
                               GenerationOf(compiler_.platform) != Generation::FamA,

@@ -43,6 +43,8 @@ struct STranslationSetup
     // The component of the client's choices that calls through interfaces read.
     uint32_t callVariant = 0;
 
+    bool ignoresNonFinite = false; // CompileOption::IgnoreNonFinite
+
     // The counters of buffers lie in the data of the stages, where one message counts for all channels.
     bool sharesCounters = false;
     // Passes may find equal reads, so that the translation needs to make only one of them: see CKnownReads.

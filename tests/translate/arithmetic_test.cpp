@@ -407,7 +407,7 @@ TEST(Vec4Arithmetic, ComputesTheSameInOtherWays)
     for (Workaround workaround : {Workaround::Dot2AsDot3, Workaround::FractionAbsolute,
                                   Workaround::FractionBelowOne, Workaround::PowerThroughLogarithm})
         run.on.home.hardware.workarounds.Set(workaround);
-    run.ChangeSetup([](STranslationSetup& setup) { setup.fastDivide = true; });
+    run.ChangeSetup([](STranslationSetup& setup) { setup.fastDivide = setup.ignoresNonFinite = true; });
     RunCases(kCases, run);
 }
 

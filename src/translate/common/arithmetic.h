@@ -96,9 +96,16 @@ void TranslateFraction(Operation& op)
     op.Fetch(1);
     const uint32_t fraction = op.SourceTemporary(0);
     op.Intermediate(op.row.opcode, fraction).Src(op.Source(0));
+    constexpr uint32_t kLargestBelowOne = 0x3F7FFFFF;
+    if (mayBeOne && op.setup.ignoresNonFinite && !op.il.GetHeader().precise) { // a NaN becomes a number
+        op.Compute(IROpcode::Vec4Minimum, IRDataType::F32)
+            .Src(IRValue(fraction).Absolute())
+            .Src(IRValue::Immediate(kLargestBelowOne));
+        op.Store();
+        return;
+    }
     if (mayBeOne)
         op.ForEach([&] {
-            constexpr uint32_t kLargestBelowOne = 0x3F7FFFFF;
             op.Compare(IROpcode::Vec4CompareU32, ILComparison::NotEqual, fraction, IRValue::Immediate(1.0f),
                        1);
             op.Select({fraction, kAllComponents, IRDataType::U32}, fraction,
