@@ -3,7 +3,8 @@
 #include "il/declaration_stream.h"
 #include "il/declarations_functions.h"
 #include "il/declarations_indexed_temp.h"
-#include "shader/shader.h"
+#include "shader/geometry_shader.h"
+#include "shader/pixel_shader.h"
 #include "support/byte_stream.h"
 
 namespace OXA {
@@ -304,7 +305,29 @@ void CodeDeclarations(Stream& stream, SShaderILState& state)
     CodeFacts(stream, state);
 }
 
-// Others have programs and properties beside these.
+template <class Stream>
+void CodeProperties(Stream& stream, const CShader& shader)
+{
+    if (shader.stage == SHADER_TYPE::Geometry) {
+        SGeometryProperties& properties = *static_cast<const CGeometryShader&>(shader).properties;
+        Code(stream, properties.inputPrimitive);
+        Code(stream, properties.outputTopology);
+        Code(stream, properties.mostVertices);
+        Code(stream, properties.invocations);
+    } else if (shader.stage == SHADER_TYPE::Pixel) {
+        SPixelProperties& properties = *static_cast<const CPixelShader&>(shader).properties;
+        Code(stream, properties.isPositionCenter);
+        Code(stream, properties.countsLinesFromBelow);
+        Code(stream, properties.writesStencil);
+        Code(stream, properties.shadingRate);
+        Code(stream, properties.pairedValues);
+        Code(stream, properties.hasPhases);
+        Code(stream, properties.clearType);
+        Code(stream, properties.earlyDepthStencil);
+    }
+}
+
+// Others consist of several programs, or have memory of their own.
 bool HasStoredForm(SHADER_TYPE stage)
 {
     return stage == SHADER_TYPE::Vertex || stage == SHADER_TYPE::Geometry || stage == SHADER_TYPE::Pixel;
@@ -334,6 +357,7 @@ ErrorCode CShader::Store(ByteWriter& bytes) const
     stream(clientFlag);
     stream(needsPrecise);
     CodeDeclarations(stream, *program);
+    CodeProperties(stream, *this);
     return stream.status;
 }
 
@@ -358,6 +382,7 @@ ErrorCode CShader::Restore(ByteReader& bytes)
     Code(stream, clientFlag);
     Code(stream, needsPrecise);
     CodeDeclarations(stream, *program);
+    CodeProperties(stream, *this);
     return stream.status;
 }
 

@@ -1,5 +1,7 @@
 #include "il/declarations_functions.h"
 #include "il/declarations_indexed_temp.h"
+#include "shader/geometry_shader.h"
+#include "shader/pixel_shader.h"
 #include "shared/il_text.h"
 #include "shared/test_shader.h"
 #include "support/byte_stream.h"
@@ -88,6 +90,26 @@ TEST(ShaderStream, RestoresWhatAShaderDeclaresAndItsProgram)
     SCompileOptions options;
     to->FillOptions(false, options);
     EXPECT_EQ(options.values[17], 3u);
+}
+
+TEST(ShaderStream, RestoresWhatAStageHas)
+{
+    const RefPtr<CShaderCompiler> compiler = TestShader::CreateCompiler({});
+    const auto restore = [&]<class Shader>(const Shader& from) {
+        const RefPtr<Shader> to = Shader::Create(compiler.Get(), {}, SHADER_VERSION_TYPE::V5);
+        const Bytes stored = Store(from);
+        EXPECT_TRUE(Ok(Restore(*to, stored, stored.size())));
+        EXPECT_EQ(Store(*to), stored);
+        return to;
+    };
+    const auto geometry = CGeometryShader::Create(compiler.Get(), {}, SHADER_VERSION_TYPE::V5);
+    geometry->properties->inputPrimitive = GSHADER_INPUT_PRIMITIVE_TYPE::Triangle;
+    geometry->properties->mostVertices = 4;
+    EXPECT_EQ(restore(*geometry)->VerticesOfInput(), 3u);
+    EXPECT_EQ(restore(*geometry)->properties->mostVertices, 4u);
+    const auto pixel = CPixelShader::Create(compiler.Get(), {}, SHADER_VERSION_TYPE::V5);
+    pixel->properties->earlyDepthStencil = 2;
+    EXPECT_EQ(restore(*pixel)->properties->earlyDepthStencil, 2u);
 }
 
 TEST(ShaderStream, RefusesOtherShadersAndWhatIsCutOff)
