@@ -27,7 +27,10 @@ public:
             if (!instruction)
                 return ErrorCode::Failure;
             const ILOpcode opcode = instruction->GetHeader().opcode;
-            depth += NestingOf(opcode).All();
+            const ILNesting nesting = NestingOf(opcode);
+            depth += nesting.All();
+            if (isMain)
+                CountLoops(nesting.Loops(), EmitsVertex(opcode) || IsCall(opcode));
             // Others go on behind it.
             runsOnce &= !IsReturn(opcode);
             if (EmitsVertex(opcode) || CutsStrip(opcode))
@@ -41,8 +44,23 @@ public:
     bool cuts = false;
     bool cutsBetweenVertices = false;
     uint32_t streams = 0; // a bit each
+    uint32_t loopsInFront = 0;
 
 private:
+    // The loop that the first vertex lies in may run again behind it.
+    void CountLoops(int32_t opened, bool mayEmit)
+    {
+        if (isBehindVertex_)
+            return;
+        if (opened > 0 && openLoops_ == 0)
+            loopsInFront = loops_;
+        loops_ += opened > 0;
+        openLoops_ += opened;
+        if (openLoops_ == 0)
+            loopsInFront = loops_;
+        isBehindVertex_ = mayEmit;
+    }
+
     void Note(const CShaderInstruction& instruction, bool runsOnce)
     {
         const SShaderOpcodeToken& header = instruction.GetHeader();
@@ -54,6 +72,10 @@ private:
         streams |= 1u << (OpcodeHasStreamOutNumber(header) ? instruction.GetAddressableStreamOutNo() % 4 : 0);
         cuts |= CutsStrip(header.opcode);
     }
+
+    uint32_t loops_ = 0;
+    int32_t openLoops_ = 0;
+    bool isBehindVertex_ = false;
 };
 
 uint32_t VerticesOfPrimitive(Topology topology)
@@ -80,7 +102,9 @@ ErrorCode CGeometryShader::AnalyseEmits(bool isScalar, SGeometryEmits& emits) co
     const bool fits = properties->mostVertices >= VerticesOfPrimitive(topology);
     const bool hasStrips = topology > Topology{1};
     const bool leavesOutLastCut = isScalar && compiler->client != COMPILER_CLIENT_TYPE::OpenGL;
-    emits = {.isCounted = found.isCounted || !fits, .isDropped = !fits && !program->use.writesUAVs};
+    emits = {.isCounted = found.isCounted || !fits,
+             .isDropped = !fits && !program->use.writesUAVs,
+             .loopsInFront = found.loopsInFront};
     if (!fits)
         return status;
     emits.vertices =

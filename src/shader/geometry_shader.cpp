@@ -93,25 +93,22 @@ ErrorCode CGeometryShader::PrepareStage()
     return Ok(status) ? CShader::PrepareStage() : status;
 }
 
-// A program that says nothing of its outputs passes one vertex of zeros on.
+// A program that says nothing of its outputs passes one vertex of zeros on: first of all, for it may return
+// anywhere.
 ErrorCode CGeometryShader::EmitOneVertex()
 {
-    const RefPtr<CShaderInstructionList> before = program->mainProgram;
+    const RefPtr<CShaderInstructionList> own = program->mainProgram;
     const RefPtr<CShaderInstructionList> main = CShaderInstructionList::Create(version);
     if (!main)
         return ErrorCode::OutOfMemory;
     ErrorCode status = ErrorCode::Success;
-    for (uint32_t i = 0; Ok(status) && i < before->GetInstructionCount(); ++i)
-        if (before->GetInstruction(i)->GetHeader().opcode != ILOpcode::EndProgram)
-            status = main->AddInstruction(*before->GetInstruction(i));
-
     const CShaderInputDecl& inputs = *program->inputs;
     if (inputs.GetCount() == 0)
         DeclareInput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
     for (uint32_t reg = 0; reg <= inputs.GetMaxNumber() && reg < kOutputs && Ok(status); ++reg) {
-        if (!inputs.IsDeclared(reg))
-            continue;
         const SHADER_MASK mask = inputs.GetMask(reg);
+        if (mask == SHADER_MASK::None)
+            continue;
         const auto first = static_cast<SHADER_CHANNEL>(std::countr_zero(static_cast<uint32_t>(mask)));
         DeclareOutput(reg, inputs.GetUsage(reg, first), mask);
         CShaderInstruction zero;
@@ -124,12 +121,14 @@ ErrorCode CGeometryShader::EmitOneVertex()
         zero.SetSourceImmediateValue(0, 0, &kZero);
         status = main->AddInstruction(zero);
     }
-    for (const ILOpcode opcode : {ILOpcode::EmitVertex, ILOpcode::CutPrimitive, ILOpcode::EndProgram}) {
+    for (const ILOpcode opcode : {ILOpcode::EmitVertex, ILOpcode::CutPrimitive}) {
         CShaderInstruction instruction;
         instruction.SetHeader(opcode);
         if (Ok(status))
             status = main->AddInstruction(instruction);
     }
+    for (uint32_t i = 0; Ok(status) && i < own->GetInstructionCount(); ++i)
+        status = main->AddInstruction(*own->GetInstruction(i));
     if (Ok(status))
         program->mainProgram = main;
     return status;

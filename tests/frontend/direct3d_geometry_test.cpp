@@ -285,6 +285,97 @@ TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
         ExpectVerticesOfSubroutine(areOddAlone);
 }
 
+// Threads end with the last vertex that they may emit, and some loops count on that.
+TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
+{
+    using enum RenderCoreFamily;
+    constexpr uint32_t kMost = 4;
+    const TokenList label = MakeOperand(OperandType::Label, 0, {0});
+    const TokenList isOdd = Selected(OperandType::Temp, 0, 0);
+    enum Place
+    {
+        InLoop,
+        InLoopOfLoop,
+        InSubroutine,
+    };
+    for (const Place place : {InLoop, InLoopOfLoop, InSubroutine})
+        for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
+            SCOPED_TRACE(testing::Message() << int(place) << " " << int(family));
+            BytecodeProgram program = Begin(kTriangleStrip, kMost);
+            program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
+            program.Add(Opcode::DclTemps, {}, {.words = {2}});
+            program.Add(Opcode::And,
+                        {Masked(OperandType::Temp, 0, 1),
+                         MakeOperand(OperandType::InputPrimitiveId, kOneComponent), Immediate(1)});
+            program.Add(Opcode::Mov, {Masked(OperandType::Temp, 1, 15), Immediate(0)}).Add(Opcode::Loop);
+            const auto emit = [&] {
+                program.Add(Opcode::Add, {Masked(OperandType::Temp, 1, 15), Swizzled(OperandType::Temp, 1),
+                                          Immediate(std::array{1.0f, 1.0f, 1.0f, 1.0f})});
+                program.Add(Opcode::Mov,
+                            {Masked(OperandType::Output, 0, 15), Swizzled(OperandType::Temp, 1)});
+                program.Add(Opcode::Emit);
+            };
+            if (place == InLoopOfLoop)
+                program.Add(Opcode::Loop);
+            if (place == InSubroutine)
+                program.Add(Opcode::Call, {label});
+            else
+                emit();
+            if (place == InLoopOfLoop)
+                program.Add(Opcode::EndLoop);
+            program.Add(Opcode::BreakC, {isOdd}, {.controls = kIfNotZero}); // behind its first vertex
+            program.Add(Opcode::EndLoop).Add(Opcode::Ret);
+            if (place == InSubroutine) {
+                program.Add(Opcode::Label, {label});
+                emit();
+                program.Add(Opcode::Loop); // nobody leaves it
+                program.Add(Opcode::BreakC, {Selected(OperandType::Temp, 1, 0)}, {.controls = kIfNotZero});
+                program.Add(Opcode::EndLoop).Add(Opcode::Ret);
+            }
+            Direct3DClient client(family);
+            SCompilerOutputCommon* output = nullptr;
+            ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
+                                                               nullptr, OPTIMIZER_LEVEL::Default, &output));
+            GeometryThread thread(family,
+                                  *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
+            const std::vector<Emitted> objects = thread.Run();
+            for (uint32_t object = 0; object < thread.objects; ++object) {
+                const bool leaves = place != InLoopOfLoop && thread.PrimitiveId(object) % 2 != 0;
+                ASSERT_EQ(objects[object].size(), leaves ? 1u : kMost);
+                for (uint32_t i = 0; i < objects[object].size(); ++i)
+                    EXPECT_EQ(objects[object][i].outputs[0][3], i + 1);
+            }
+            client.functions.deleteGeometryOutput(&output);
+        }
+}
+
+// One that says nothing of its outputs passes a vertex of zeros on, wherever it returns.
+TEST(Direct3DGeometry, ProgramsWithoutOutputsEmitOneVertex)
+{
+    using enum RenderCoreFamily;
+    BytecodeProgram program(ProgramType::Geometry);
+    for (const uint32_t reg : {0u, 2u})
+        program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {1u, reg})});
+    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = 1 << 11});
+    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kPoints << 11});
+    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {1}});
+    program.Add(Opcode::Ret);
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
+        SCOPED_TRACE(int(family));
+        Direct3DClient client(family);
+        SCompilerOutputCommon* output = nullptr;
+        ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
+                                                           nullptr, OPTIMIZER_LEVEL::Default, &output));
+        GeometryThread thread(family, *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output),
+                              1);
+        for (const Emitted& vertices : thread.Run()) {
+            ASSERT_EQ(vertices.size(), 1u);
+            EXPECT_EQ(vertices[0].outputs, std::vector<Vec4>(2));
+        }
+        client.functions.deleteGeometryOutput(&output);
+    }
+}
+
 // A thread that works on one large patch finds two vectors in each register of the payload.
 TEST(Direct3D12Geometry, ReadsRootConstantsOfOnePatch)
 {

@@ -49,6 +49,8 @@ struct Object
     std::vector<Vertex> vertices;
 };
 
+constexpr uint32_t kMostVertices = 300; // that a thread may emit
+
 enum class Kind
 {
     Emit,
@@ -72,6 +74,8 @@ struct Statement
     uint32_t InputVertex() const { return value / 4 % 3; }
     uint32_t Bit() const { return 1u << value % 3; } // of the object's number
     bool Writes(const Output& output) const { return !(value >> output.reg & 4); }
+    // The loop emits until the thread ends.
+    bool IsEndless() const { return kind == Kind::Loop && value / 64 % 8 == 0; }
 };
 
 class Program
@@ -148,10 +152,15 @@ private:
                 text_ += "EndIf\n";
                 break;
             case Kind::Loop:
-                text_ += "And " + counter + " = " + id_ + ", " + std::to_string(statement.value % 4) +
-                         "\nLoop\nCompareInt.Less r1.x = " + counter +
-                         ", 0\nBreakConditional.NonZero r1.x\n" + "AddInt " + counter + " = " + counter +
-                         ", -1\n";
+                if (statement.IsEndless()) {
+                    text_ += "Loop\n";
+                    WriteEmit({Kind::Emit, statement.value, {}, {}});
+                } else {
+                    text_ += "And " + counter + " = " + id_ + ", " + std::to_string(statement.value % 4) +
+                             "\nLoop\nCompareInt.Less r1.x = " + counter +
+                             ", 0\nBreakConditional.NonZero r1.x\n" + "AddInt " + counter + " = " + counter +
+                             ", -1\n";
+                }
                 Write(statement.inner, depth + 1);
                 text_ += "EndLoop\n";
                 break;
@@ -200,8 +209,13 @@ private:
                 goesOn = Run(isSet ? statement.inner : statement.others, object, input);
                 break;
             case Kind::Loop:
-                for (int32_t left = object.id & statement.value % 4; left >= 0 && goesOn; --left)
+                for (int32_t left = object.id & statement.value % 4;
+                     (left >= 0 || statement.IsEndless()) && goesOn && object.vertices.size() < kMostVertices;
+                     --left) {
+                    if (statement.IsEndless())
+                        Emit({Kind::Emit, statement.value, {}, {}}, object, input);
                     goesOn = Run(statement.inner, object, input);
+                }
                 goesOn = !object.isDone;
                 break;
             case Kind::Leave:
@@ -305,7 +319,7 @@ void RunProgram(uint32_t seed)
         Topology topology;
         uint32_t vertices;
     } kTopologies[] = {{Topology::PointList, 1}, {Topology::LineStrip, 2}, {Topology::TriangleStrip, 3}};
-    constexpr uint32_t kMost[] = {0, 1, 2, 3, 5, 9, 32, 33, 64, 65, 128, 129, 300};
+    constexpr uint32_t kMost[] = {0, 1, 2, 3, 5, 9, 32, 33, 64, 65, 128, 129, kMostVertices};
     constexpr auto kPatch3 = Primitive{9}, kPatch7 = Primitive{13};
     constexpr Primitive kPrimitives[] = {Primitive::Triangle, Primitive::LineAdjacency,
                                          Primitive::TriangleAdjacency, kPatch3, kPatch7};

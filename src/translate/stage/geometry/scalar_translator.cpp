@@ -73,11 +73,13 @@ ErrorCode CScalarGeometryShaderTranslator::TranslateInstruction(const CShaderIns
     const ILOpcode opcode = il.GetHeader().opcode;
     if (IsBehindEnd() || dispatch_.emits.isDropped)
         return ErrorCode::Success;
-    if (!EmitsVertex(opcode) && !CutsStrip(opcode))
-        return CScalarStageTranslator::TranslateInstruction(il, block);
-
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarVertexPath path(*scalar_, ir);
+    if (!EmitsVertex(opcode) && !CutsStrip(opcode)) {
+        if (ir.Check(CScalarStageTranslator::TranslateInstruction(il, block)))
+            loops_.LeaveWhenDone(path.op, il, dispatch_.emits, geometry_.vertexCount());
+        return ir.Status();
+    }
     if (EmitsVertex(opcode))
         EmitVertex(path, il.GetAddressableStreamOutNo());
     if (CutsStrip(opcode) && !IsBehindEnd())

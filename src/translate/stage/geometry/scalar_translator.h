@@ -9,7 +9,7 @@
 #pragma once
 
 #include "translate/scalar/operands.h"
-#include "translate/stage/geometry/dispatch.h"
+#include "translate/stage/geometry/loops.h"
 #include "translate/stage/scalar_stage.h"
 
 #include <span>
@@ -66,6 +66,7 @@ private:
 
     const SGeometryDispatch& dispatch_;
     CScalarGeometryTranslationContext& geometry_;
+    GeometryLoops loops_;
     uint32_t rowsOfVertex_ = 0;
     uint32_t emitted_ = 0;       // while they are counted here
     Array<uint32_t> knownMarks_; // likewise

@@ -96,10 +96,13 @@ ErrorCode CVec4GeometryShaderTranslator::TranslateInstruction(const CShaderInstr
     const ILOpcode opcode = il.GetHeader().opcode;
     if (IsBehindEnd() || dispatch_.emits.isDropped)
         return ErrorCode::Success;
-    if (!EmitsVertex(opcode) && !CutsStrip(opcode))
-        return CVec4StageTranslator::TranslateInstruction(il, block);
-
     CIRBuilder ir(block, setup.simdMode);
+    if (!EmitsVertex(opcode) && !CutsStrip(opcode)) {
+        Vec4Operation op(*vec4_, ir);
+        if (ir.Check(CVec4StageTranslator::TranslateInstruction(il, block)))
+            loops_.LeaveWhenDone(op, il, dispatch_.emits, context_.vertexCount());
+        return ir.Status();
+    }
     if (EmitsVertex(opcode))
         EmitVertex(ir, il.GetAddressableStreamOutNo() % 4);
     if (CutsStrip(opcode) && !IsBehindEnd())

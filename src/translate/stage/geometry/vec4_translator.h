@@ -6,7 +6,7 @@
 #pragma once
 
 #include "ir/classes/alu/register_arrays.h"
-#include "translate/stage/geometry/dispatch.h"
+#include "translate/stage/geometry/loops.h"
 #include "translate/stage/vec4_stage.h"
 
 namespace OXA {
@@ -69,6 +69,7 @@ private:
 
     const SGeometryDispatch& dispatch_;
     CVec4GeometryTranslationContext& context_;
+    GeometryLoops loops_;
     uint32_t rowsOfVertex_ = 0;
     uint32_t emitted_ = 0; // while they are counted here
     Array<uint32_t> knownMarks_;
