@@ -132,7 +132,7 @@ void CIRInstruction::TakeOperandsOf(const CIRInstruction& other)
     };
     for (uint32_t i = 0; i < AllSourceCount(); ++i) {
         take(Source(i), other.Source(i));
-        if (other.Source(i).elementSelected)
+        if (other.Source(i).elementSelected && other.Source(i).IsRegister())
             Source(i).span = 1;
     }
     for (uint32_t i = 0; i < AllDestinationCount(); ++i)

@@ -6,9 +6,11 @@
 namespace OXA {
 namespace {
 
+using TestTools::ColorOf;
 using TestTools::PixelClient;
 using TestTools::PixelWrite;
 using TestTools::Surface;
+using TestTools::Vec4;
 using Mask = SHADER_MASK;
 using Mode = SHADER_INTERPOLATION_MODE;
 using Usage = SHADER_USAGE;
@@ -136,6 +138,79 @@ TEST(OpenGLPixelMemory, SumsUpWhatPixelsAddToOnePlace)
                 client.units.surfaces[PixelClient::kFirstUAV] = zeros;
             });
         }
+}
+
+// Several places are read with one message, and each pixel has all of them, however many share a thread.
+TEST(OpenGLPixelMemory, IsReadAtKnownPlaces)
+{
+    struct Case
+    {
+        const char* text;
+        Vec4 expected; // by the first pixel
+        float step = 0;
+    };
+    const Case cases[] = {
+        {"LoadRaw r0 = 0, u1 \n LoadRaw r1 = 16, u1 \n AddFloat o0 = r0, r1", {6, 8, 10, 12}},
+        {"LoadRaw r0.x = 44, u1 \n LoadRaw r0.yz = 4, u1 \n LoadRaw r0.w = 24, u1 \n Move o0 = r0",
+         {12, 3, 4, 10}},
+        // An index that everybody has, but that the program computes.
+        {"And r3 = r2, 0 \n LoadRaw r0.x = r2.y, u0[r3.x+1] \n Move o0 = r0.x", {1, 1, 1, 1}, 1},
+        {"If.NonZero r2.x \n Move r3 = 1 \n Else \n Move r3 = 1 \n EndIf \n LoadRaw o0 = r2.y, u0[r3.x]",
+         {1, 2, 3, 4},
+         1},
+        {"And r3 = r2, 0 \n StoreRaw u0[r3.x+1].x = r2.y, 7.0 \n LoadRaw r0.x = r2.y, u1 \n Move o0 = r0.x",
+         {7, 7, 7, 7}},
+    };
+    std::vector<uint32_t> dwords(40);
+    for (uint32_t i = 0; i < dwords.size(); ++i)
+        dwords[i] = std::bit_cast<uint32_t>(static_cast<float>(i + 1));
+    for (const Case& test : cases) {
+        const auto write = [&](PixelClient& client) {
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            for (const uint32_t temporary : {0, 1, 2, 3})
+                client.program->DeclareTemporaryRegister(temporary);
+            client.program->DeclareUAVRaw(0, false);
+            client.program->DeclareUAVRaw(1, false);
+            client.Write("LaneIndex r2 = \n ShiftLeft r2.y = r2.x, 2 \n" + std::string(test.text));
+            client.units.surfaces[PixelClient::kFirstUAV] = Surface::Zeros(sizeof(uint32_t) * dwords.size());
+            client.units.surfaces[PixelClient::kFirstUAV + 1] = Surface::Buffer(dwords);
+        };
+        TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            SCOPED_TRACE(test.text);
+            EXPECT_EQ(pixels.size(), client.width);
+            for (const PixelWrite& pixel : pixels) {
+                Vec4 expected = test.expected;
+                for (float& component : expected)
+                    component += test.step * static_cast<float>(pixel.pixel);
+                EXPECT_EQ(ColorOf(pixel.color), expected) << "pixel " << pixel.pixel;
+            }
+            client.units.surfaces[PixelClient::kFirstUAV + 1] = Surface::Buffer(dwords);
+        });
+    }
+}
+
+// Other threads write what the loop waits for.
+TEST(OpenGLPixelMemory, IsReadInEachRoundWhereOthersWrite)
+{
+    static constexpr uint32_t kRounds = 20;
+    const auto write = [](PixelClient& client) {
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.program->DeclareTemporaryRegister(0);
+        client.program->DeclareUAVRaw(0, true);
+        client.Write("LaneIndex r0.x = \n AddInt r0.x = r0.x, " + std::to_string(kRounds) + R"(
+            Loop
+                LoadRaw r0.y = 16, u0.x
+                BreakConditional.NonZero r0.y
+                AddInt r0.x = r0.x, -1
+                BreakConditional.Zero r0.x
+            EndLoop
+            Move o0 = r0.y)");
+        client.units.surfaces[PixelClient::kFirstUAV] = Surface::Zeros(64);
+    };
+    TestTools::ForEachKernel(write, [](PixelClient& client, const std::vector<PixelWrite>&) {
+        EXPECT_GE(client.units.messages.size(), kRounds);
+        client.units.messages.clear();
+    });
 }
 
 // A pixel that lies outside of the primitive still tells its neighbour how the texels change.

@@ -32,9 +32,9 @@ using Usage = SHADER_USAGE;
 constexpr uint32_t kNone = ~0u, kPixels = 32, kSlots = 2;      // dwords of memory for each pixel
 constexpr uint32_t kCount = kPixels * kSlots;                  // the dword to which all of them add
 constexpr uint32_t kEvaluated = 5, kRead = 6, kFirstLong = 20; // temporaries that the program begins with
-constexpr uint32_t kTextures = 2;
-constexpr uint32_t kFogInput = 20, kPointInput = 21;    // that no program declares
-constexpr float kHeight = 480, kHeldScale = 1.0f / 256; // of the colours in targets
+constexpr uint32_t kTextures = 2, kTableDwords = 64;           // of a buffer that nobody writes
+constexpr uint32_t kFogInput = 20, kPointInput = 21;           // that no program declares
+constexpr float kHeight = 480, kHeldScale = 1.0f / 256;        // of the colours in targets
 constexpr Vec4 kFog = {0.125f, 0.25f, 1, 8}, kFogParameters = {1.25f, 0.75f, 1.5f, 0.5f};
 constexpr Vec4 kPointEdge[2] = {{6.25f, 0, 0, 1}, {1.75f, -2.25f, -1.0625f, 0.9375f}};
 constexpr Vec4 kUnknown = {-1e9f, -1e9f, -1e9f, -1e9f}; // any colour will do
@@ -42,6 +42,11 @@ constexpr std::array<float, 2> kPoint = {103, 40.5f};
 
 uint32_t U(float value) { return std::bit_cast<uint32_t>(value); }
 float F(uint32_t bits) { return std::bit_cast<float>(bits); }
+
+uint32_t InTable(uint32_t dword)
+{
+    return U(static_cast<float>(dword % 7) - 0.25f * static_cast<float>(dword));
+}
 
 struct Input
 {
@@ -130,7 +135,7 @@ struct Program
     std::vector<uint32_t> colors; // outputs by their render target
     Usage depth = Usage::None;
     uint32_t depthOutput = 0, depthChannel = 0, coverageOutput = kNone;
-    bool hasStencil = false, hasMemory = false, hasTextures = false;
+    bool hasStencil = false, hasMemory = false, hasTextures = false, hasTable = false;
     std::optional<uint32_t> evaluation; // of the first input at another place
     uint32_t readTarget = kNone, readSample = kNone;
     uint32_t halfColors = 0; // for which 16 bits will do
@@ -275,6 +280,7 @@ private:
         program_.hasStencil = Chance(6) && isLast;
         program_.hasMemory = Chance(4);
         program_.hasTextures = Chance();
+        program_.hasTable = Chance(3);
         program_.halfColors = Chance(4) ? Below(256) : 0;
         if (Chance(5))
             program_.evaluation = Below(3);
@@ -326,8 +332,18 @@ private:
         return loads ? "And r4 = " + Value(true) + ", 31\nLoadTexel" + into + " = r4" + texture
                      : operation + into + " = " + Value(false) + texture + ", s1.z" + further;
     }
+    // At places that are known when the program is compiled, or nearly so.
+    std::string ReadTable()
+    {
+        const bool isIndexed = program_.hasMemory && Chance(4);
+        return (isIndexed ? "And r4 = r3, 0\n" : "") + std::string("LoadRaw r") + std::to_string(Below(3)) +
+               MaskText() + " = " + std::to_string(4 * Below(kTableDwords - 3)) +
+               (isIndexed ? ", u0[r4.x+1]" : ", u1") + Swizzle();
+    }
     std::string WriteOutput() override
     {
+        if (program_.hasTable && Chance(3))
+            return ReadTable();
         if (program_.hasTextures && Chance(3))
             return SampleTexture();
         const uint32_t kind = Below(8);
@@ -393,6 +409,8 @@ public:
             return ILInterpreter::Vector{bits, bits, bits, bits};
         };
         interpreter.registers[{ILRegister::UAV, 0, 0, 4 * kCount}] = {};
+        for (uint32_t dword = 0; dword < kTableDwords; ++dword)
+            interpreter.registers[{ILRegister::UAV, 1, 0, 4 * dword}] = {InTable(dword)};
         bool isWritten = interpreter.Run().find("discard") == std::string::npos;
         isExact &= !interpreter.inexact;
         const bool isCovered = (client_.covered >> pixel & 1) != 0;
@@ -658,6 +676,13 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
         client.program->DeclareOutput(10, Usage::Stencil, 0, Mask::X);
     if (program.hasMemory)
         client.program->DeclareUAVRaw(0, false);
+    if (program.hasTable) {
+        client.program->DeclareUAVRaw(1, false);
+        std::vector<uint32_t> dwords(kTableDwords);
+        for (uint32_t i = 0; i < kTableDwords; ++i)
+            dwords[i] = InTable(i);
+        client.units.surfaces[PixelClient::kFirstUAV + 1] = TestTools::Surface::Buffer(dwords);
+    }
     for (uint32_t i = 0; i < kTextures && program.hasTextures; ++i) {
         client.program->DeclareResource(i, TestTools::TypeOfTexture(i), SHADER_RESOURCE_RETURN_TYPE::Float);
         client.units.textures[TestTools::kFirstTexture + i] = {.coordinates = i + 2};

@@ -595,11 +595,18 @@ StatementText ProgramGenerator::Sample()
     const Kind& kind = kKinds[Below(std::size(kKinds))];
     const Operation operation{Op::Move, kind.reads};
     const ILData data = kind.reads == kFloats ? ILData::Float : ILData::Int;
-    std::string text = Chance(4) ? Chance() ? "(p0) " : "(!p0.x) " : "";
-    text += std::string(kind.name) + (Chance(8) ? " sat " : " ") + (hasHalves_ && Chance() ? "half r" : "r") +
-            std::to_string(Below(3));
+    const uint32_t texture = Below(ShaderProgram::kTextures);
+    const bool isIndexed =
+        texture == 0 && kind.reads == kFloats && Chance(4); // by 0, which is the same for all
+    std::string text = isIndexed ? "ShiftRightLogical " + kIndex + " = c4, 31\nShiftRightLogical " + kIndex +
+                                       " = " + kIndex + ", 1\n"
+                                 : "";
+    text += Chance(4) ? Chance() ? "(p0) " : "(!p0.x) " : "";
+    text += std::string(kind.name) + (isIndexed ? ".2D" : "") + (Chance(8) ? " sat " : " ") +
+            (hasHalves_ && Chance() ? "half r" : "r") + std::to_string(Below(3));
     text += (Chance() ? Components(3) : "") + " = " + Source(data, operation) + ", t" +
-            std::to_string(Below(ShaderProgram::kTextures)) + (Chance() ? Components(4) : "") + kind.sampler;
+            std::to_string(texture) + (isIndexed ? "[" + kIndex + Components(1) + "]" : "") +
+            (Chance() ? Components(4) : "") + kind.sampler;
     for (uint32_t i = 0; i < kind.further; ++i)
         text += ", " + Source(data, operation);
     return {text};

@@ -21,4 +21,17 @@ inline bool ReadsPlainDwords(const SIRSource& source)
     return ReadsPlainRegister(source) && !source.IsPacked();
 }
 
+// A constant that is the same for all channels goes into a register.
+inline bool LoadsOneValue(const CIRInstruction& instruction)
+{
+    return instruction.IsImmediateLoad() && instruction.opcode != IROpcode::ScalarConstantVector;
+}
+
+// As values of 64 bits are read: xy and zw.
+constexpr bool NamesPairs(uint8_t swizzle)
+{
+    const auto isPair = [](uint32_t two) { return two == 0x4 || two == 0xE; };
+    return isPair(swizzle & 0xF) && isPair(swizzle >> 4);
+}
+
 } // namespace OXA

@@ -81,7 +81,9 @@ std::optional<uint32_t> CPass::GetConstantSourceValue(const CIRInstruction& ir, 
         (GetSourceChannelsRead(ir, source) & ~loaded.writeMask) != 0)
         return {}; // other components are older
 
-    const bool isVector = definition->opcode == IROpcode::ScalarConstantVector;
+    const bool isVector = !LoadsOneValue(*definition);
+    if (isVector && !read.elementSelected)
+        return {}; // each channel has its own
     const uint32_t element = isVector ? read.element : 0;
     if (element >= definition->SourceCount() || !definition->Source(element).isImmediate)
         return {};

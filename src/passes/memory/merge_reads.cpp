@@ -166,6 +166,7 @@ RefPtr<CIRInstruction> CMergeReadsPass::CreateFor(const CIRInstruction& read, IR
         return {};
     RunLike(*ir, read);
     ir->uniformity = read.uniformity;
+    ir->widthPlan = read.widthPlan;
     std::ranges::copy(sources, ir->AllSources().begin());
     for (SIRDestination& destination : ir->AllDestinations())
         if (destination.IsRegister())

@@ -118,6 +118,7 @@ std::optional<uint32_t> CMergeUniformReadsPass::ReadOnEightChannels(CIRSurfaceAc
         return {};
     narrow->width = kChannels;
     narrow->noMask = true;
+    narrow->widthPlan = WidthPlan::Keep;
     narrow->SetAccessVersion(read.GetAccessVersion());
     narrow->Destination(0).type = read.Destination(0).type;
     if (!InsertBefore(read, narrow))
@@ -155,6 +156,7 @@ SIRSource CMergeUniformReadsPass::SpreadOffsets(CIRSurfaceAccess& read, int32_t 
         return result;
     offsets->width = kChannels;
     offsets->noMask = true;
+    offsets->widthPlan = WidthPlan::Keep;
     static_cast<SIROperand&>(result) = offsets->Destination(0);
     InsertBefore(read, std::move(offsets));
     return result;

@@ -1,5 +1,6 @@
 #include "passes/regalloc/constant_definitions.h"
 
+#include "ir/values/operand_queries.h"
 #include "passes/regalloc/renumbering.h"
 
 #include <algorithm>
@@ -7,11 +8,10 @@
 namespace OXA {
 namespace {
 
-// ScalarConstantVector is left out: its elements differ.
 bool LoadsConstant(const CIRInstruction& ir)
 {
-    return ir.IsImmediateLoad() && ir.opcode != IROpcode::ScalarConstantVector && !ir.IsPredicated() &&
-           !ir.HasPartialWriteMask() && ir.AllSourceCount() != 0 && ir.AllDestinationCount() == 1 &&
+    return LoadsOneValue(ir) && !ir.IsPredicated() && !ir.HasPartialWriteMask() &&
+           ir.AllSourceCount() != 0 && ir.AllDestinationCount() == 1 &&
            ir.CountImmediateSources() == ir.AllSourceCount();
 }
 

@@ -4,6 +4,7 @@
 #include "ir/classes/factories.h"
 #include "ir/classes/message/surface_access.h"
 #include "ir/program/translation_context.h"
+#include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
 #include "passes/base/program_walks.h"
 
@@ -136,7 +137,7 @@ void CSaveWidenedFormPass::FindSharedRegisters()
                 if (!result.IsRegister())
                     continue;
                 Check(shared_.Set(result.reg));
-                if (isUniform || ir.IsImmediateLoad())
+                if (isUniform || LoadsOneValue(ir))
                     Check(uniform_.Set(result.reg));
             }
         }
@@ -336,6 +337,7 @@ bool CSaveWidenedFormPass::FindHalves(const CIRInstruction& reader, const SIRSou
     if (!split)
         return false;
     RunLike(*split, reader);
+    split->noMask = true; // messages find some of their operands in the first channel, enabled or not
     split->Source(0).reg = source.reg;
     for (uint32_t half = 0; half < 2; ++half)
         split->Destination(half).reg = halves[half];
