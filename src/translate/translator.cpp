@@ -2,6 +2,8 @@
 
 #include "declaration_codes.h"
 #include "il/functions.h"
+#include "il/il_state.h"
+#include "il/opcode_table.h"
 #include "ir/flat_list.h"
 #include "ir/graph/flow_graph_builder.h"
 #include "ir/program/translation_context.h"
@@ -10,6 +12,35 @@
 #include <algorithm>
 
 namespace OXA {
+namespace {
+
+bool HasCoherentUAV(const CShaderResourceDecl& uavs)
+{
+    bool isCoherent = false;
+    for (uint32_t uav = 0; uav <= uavs.GetMaxNumber(); ++uav)
+        isCoherent |= uavs.GetAccessCoherency(uav);
+    return isCoherent;
+}
+
+bool ReadsCoherentUAV(const CShaderInstruction& il, const CShaderResourceDecl& uavs)
+{
+    for (uint32_t i = 0; i < GetOpcodeNumSources(il.GetHeader()); ++i)
+        if (const SShaderSourceRegisterToken& source = il.GetSourceRegister(i);
+            source.kind == ILRegister::UAV && (source.hasIndirect || uavs.GetAccessCoherency(source.number)))
+            return true;
+    return false;
+}
+
+// Other threads write meanwhile what these read, maybe to end a loop: none of them stands for another one.
+void KeepReads(CIRInstruction* first)
+{
+    for (CIRInstruction* ir = first; ir; ir = ir->next) {
+        const auto memory = static_cast<ILRegister>(ir->GetResourceKind());
+        ir->precise |= memory == ILRegister::UAV || memory == ILRegister::Pointer;
+    }
+}
+
+} // namespace
 
 bool CILTranslator::IsMainFunction() const
 {
@@ -41,12 +72,17 @@ ErrorCode CILTranslator::TranslateInstructions(CShaderILFunction& function, CIRB
         return ErrorCode::OutOfMemory;
     constexpr uint32_t kHandedOn = 32; // together, while the first cache has them
     const uint32_t count = program->GetInstructionCount();
+    const CShaderResourceDecl* const uavs = setup.program ? setup.program->uavs.Get() : nullptr;
+    const bool isCoherent = uavs && HasCoherentUAV(*uavs);
     for (uint32_t i = 0; i < count; ++i) {
         const CShaderInstruction* il = program->GetInstruction(i);
         if (!il)
             return ErrorCode::Failure; // a rewrite took it out and put nothing in its place
         block.sourceIndex = il->GetILInstructionIndex();
+        CIRInstruction* const last = block.instructions.Last();
         ErrorCode status = TranslateInstruction(*il, block);
+        if (isCoherent && ReadsCoherentUAV(*il, *uavs))
+            KeepReads(last ? last->next : block.instructions.First());
         if (Ok(status) && block.builder && block.instructions.Count() >= kHandedOn)
             status = CompleteInstructions(block);
         if (!Ok(status))

@@ -60,6 +60,48 @@ TEST(OpenCL, WorkItemsKnowTheirPlace)
             });
 }
 
+// What another thread writes ends the loop. A read in front of it would never see that.
+TEST(OpenCL, LoopsReadWhatTheyWaitForInEachRound)
+{
+    constexpr uint32_t kRounds = 20;
+    struct Case
+    {
+        const char* reads;
+        uint32_t messages; // of a round
+        bool isCoherent = false;
+    };
+    for (const Case& test :
+         {Case{"LoadRaw r1.x = 16, u0", 1, true}, Case{"LoadRaw r1.x = 16, g0", 1},
+          Case{"AtomicReturnOr r2.x, u1 = 0, 0 \n BreakConditional.NonZero r2.x \n LoadRaw r1.x = 16, u0", 2},
+          Case{"LoadRaw r1.x = 16, u0 \n LoadRaw r2.x = 16, u0 \n Or r1.x = r1.x, r2.x", 2, true}}) {
+        SCOPED_TRACE(test.reads);
+        ForEachKernel(
+            [&](KernelClient& client) {
+                client.kernel->DeclareThreadGroupSize(8, 1, 1);
+                client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+                client.kernel->DeclareUAVRaw(0, test.isCoherent);
+                client.kernel->DeclareUAVRaw(1, false);
+                client.kernel->DeclareRawSharedMemory(0, 64, 4);
+                client.kernel->DeclareTemporaryRegisters(4);
+                client.Write("AddInt r0.x = v0.x, " + std::to_string(kRounds) + R"(
+                    Loop
+                        )" + test.reads +
+                             R"(
+                        BreakConditional.NonZero r1.x
+                        AddInt r0.x = r0.x, -1
+                        BreakConditional.Zero r0.x
+                    EndLoop
+                    StoreRaw u1.x = 16, r1.x)");
+            },
+            [&](KernelClient& client) {
+                client.groupSize = {8, 1, 1};
+                client.Buffer(0) = client.Buffer(1) = Surface::Zeros(64);
+                client.Run({1, 1, 1});
+                EXPECT_GE(client.units.messages.size(), test.messages * kRounds);
+            });
+    }
+}
+
 // The halves of a thread may lie in two rows of the group, of which one branches: the other needs what all
 // have loaded when its turn comes.
 TEST(OpenCL, RowsOfOneThreadBranchApart)

@@ -31,10 +31,13 @@ constexpr KindSet kAccessKinds = {
     IRKind::Vec4StageMessage, IRKind::ScalarStageMessage,
 };
 
-// What others write comes into sight behind it.
+// What others write comes into sight behind it: what an atomic operation finds may say that they have written.
 bool RunsOthers(const CIRInstruction& ir)
 {
-    return ir.kind == IRKind::Synchronise || ir.IsCall() || ir.opcode == IROpcode::SubroutineCall;
+    const bool findsValue = ir.Has(IRTrait::AlwaysKept) &&
+                            (ir.kind == IRKind::SurfaceRead || ir.kind == IRKind::Vec4SurfaceRead);
+    return findsValue || ir.kind == IRKind::Synchronise || ir.IsCall() ||
+           ir.opcode == IROpcode::SubroutineCall;
 }
 
 } // namespace
@@ -156,14 +159,19 @@ void CAccessVersions::NumberAccesses(const CInstructionIndex& accesses, const CB
     }
 }
 
+// No program can say that others write the memory of its group, or what a pointer leads to. So a loop may wait
+// for that.
 bool CAccessVersions::FindLoopWrites()
 {
+    const auto mayWait = [this](uint32_t item) {
+        return item >= firstItems_[Shared] && item < firstItems_[Pointers + 1];
+    };
     bool found = false;
     for (const CBasicBlock* block : graph_.ForwardOrder())
         for (const CBasicBlock* from : block->predecessors)
             for (uint32_t item = 0; IsBehind(*from, *block) && item < itemCount_; ++item)
                 if (Version& version = At(*block, item);
-                    !version.loopWrites && At(*from, item).atEnd > version.atStart)
+                    !version.loopWrites && (mayWait(item) || At(*from, item).atEnd > version.atStart))
                     version.loopWrites = found = true;
     return found;
 }
