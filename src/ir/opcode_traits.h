@@ -15,7 +15,7 @@ enum class IRTrait : uint8_t
     Immovable,       // never that
     NotHoistable,    // stays in its block
     VariesByPlace,   // means something else at another place: depends on which channels are enabled there
-    StopsSinking,    // computations do not sink into it
+    StopsSinking,    // looks at other channels, so that neither it nor what it reads may go into a branch
     EndsBlock,       // nothing may follow it in its block
     EndsBlockAlone,  // the same, and nothing may stand before it
     MarksBlock,      // its block is treated as a whole

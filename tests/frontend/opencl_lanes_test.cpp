@@ -153,6 +153,36 @@ TEST(OpenCLLanes, ReadEachOther)
                   });
 }
 
+// Only some of them use the answer, and the others go first.
+TEST(OpenCLLanes, AnswerBeforeTheyPart)
+{
+    ExpectResults(R"(
+        MultiplyAddUInt r2.x = v0.x, 7, 5
+        ExclusiveOr r2.y = r0.y, 4
+        LaneRead r3.x = r2.x, r2.y
+        Not r2.z = r2.x
+        LaneReadRelative r3.y = r2.x, r2.z, 4
+        And r2.w = v0.x, 2
+        LaneBallot r3.z = r2.w
+        And r1.y = r0.y, 4
+        If.NonZero r1.y
+            MultiplyAddUInt r4.x = v0.x, 3, 1
+            ExclusiveOr r4.y = r4.x, r0.x
+            CompareUInt.Less r4.z = r4.y, r4.x
+            AddInt r4.w = r4.y, r4.z
+        Else
+            Move r4.xyz = r3
+        EndIf)",
+                  16, [](uint32_t item, uint32_t width, std::array<uint32_t, kResults>& results) {
+                      const uint32_t lane = item % width, own = item * 3 + 1, mixed = own ^ ValueOf(item),
+                                     isLess = mixed < own ? ~0u : 0;
+                      if (lane & 4)
+                          results = {own, mixed, isLess, mixed + isLess};
+                      else
+                          results = {(item + 4) * 7 + 5, (item + 4) * 7 + 5, width == 8 ? 0xCCu : 0xCCCCu};
+                  });
+}
+
 // Which thread of its group it is, and what the hardware says of the place where it runs.
 TEST(OpenCLLanes, KnowTheirThread)
 {

@@ -29,6 +29,8 @@ enum Step : uint32_t
     ReadNeighbour, // likewise
     ReadRow,       // of a texture
     ReadRun,       // of a buffer
+    Look,          // at another one and at what all vote, for later
+    Use,           // that
     Call,          // of a function that does some of these
     StepCount,
 };
@@ -46,7 +48,7 @@ std::vector<uint32_t> StepsOfFunction() { return {ActiveMask, ReadFirst, ReadOth
 struct Thread
 {
     uint32_t width, first;
-    std::vector<uint32_t> states;
+    std::vector<uint32_t> states, seen = std::vector<uint32_t>(width, 0);
 
     struct Loop
     {
@@ -128,6 +130,12 @@ struct Thread
             case ReadRow:
                 found = Texel(first + i, row) + Texel(first + i, row + 1);
                 break;
+            case Look:
+                seen[i] = before[isThere ? other : i] + votes;
+                continue;
+            case Use:
+                found = seen[i];
+                break;
             case ReadRun:
                 found = Texel(first + i, 0) + Texel(first + width + i, 0);
                 break;
@@ -184,6 +192,12 @@ public:
                    "\nConditionalMove.NonZero r2.x = r2.w, r2.x, 0\n" + next + "r2.x\n";
         case ReadRow:
             return "ReadSurfaceRow r2.xy = " + place + ", u1\nAddInt r2.x = r2.x, r2.y\n" + next + "r2.x\n";
+        case Look:
+            return findOther +
+                   "ConditionalMove.NonZero r2.z = r2.w, r2.z, r0.y\nShiftRightLogical r2.x = r0.x, " + bit +
+                   "\nAnd r2.x = r2.x, 1\nLaneRead r8.x = r0.x, r2.z\nLaneBallot r8.y = r2.x\n";
+        case Use:
+            return "AddInt r2.x = r8.x, r8.y\n" + next + "r2.x\n";
         case ReadRun:
             return "ReadBufferRun r2.xy = r3.xy, u2\nAddInt r2.x = r2.x, r2.y\n" + next + "r2.x\n";
         default:
@@ -234,6 +248,7 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
         Move r5.yw = (0, 2, 0, 3)
         Move r6.yw = (0, 4, 0, 5)
         Move r7.yw = (0, 6, 0, 7)
+        Move r8 = 0
         Move r14 = v0.x
         AddInt r14 = r14, (0, 1, 2, 3)
         AddInt r15 = r14, 4

@@ -72,8 +72,8 @@ void CSinkInstructionsPass::VisitBlock(CBasicBlock& block)
         // The last block of a loop may run when all channels have left it: then there is no first one.
         if (ir.opcode == IROpcode::FirstEnabledChannel)
             continue;
-        if (!ir.IsMovable() || ir.BlocksSinkingIntoUse() || ir.kind == IRKind::Declaration ||
-            ir.AllDestinationCount() == 0)
+        if (!ir.IsMovable() || ir.BlocksSinkingIntoUse() || ir.Has(IRTrait::WholeFlags) ||
+            ir.kind == IRKind::Declaration || ir.AllDestinationCount() == 0)
             continue;
         CBasicBlock* target = FindTarget(ir);
         const uint32_t item = target && versions ? versions->ItemOf(ir) : CAccessVersions::kUntracked;
