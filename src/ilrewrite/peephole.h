@@ -61,9 +61,11 @@ private:
     // An instruction counted from the one that the rules look at.
     CShaderInstruction& At(uint32_t distance) const { return *program_->GetInstruction(at_ + distance); }
     bool Has(uint32_t distance) const { return distance < size_ - at_; }
+    // One under a predicate is none of a sequence: some channels leave it out.
     bool Is(uint32_t distance, ILOpcode opcode) const
     {
-        return Has(distance) && At(distance).GetHeader().opcode == opcode;
+        return Has(distance) && At(distance).GetHeader().opcode == opcode &&
+               !At(distance).GetHeader().hasPredicate;
     }
     bool IsMove(uint32_t distance) const; // of 32-bit channels
     bool HasOneReader(uint32_t temporary, CILEmitter& emit);

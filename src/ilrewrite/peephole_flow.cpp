@@ -27,6 +27,8 @@ bool AlwaysHolds(const CShaderInstruction& il)
 
 bool AlwaysDiscards(const CShaderInstruction& il)
 {
+    if (il.GetHeader().hasPredicate)
+        return false;
     switch (il.GetHeader().opcode) {
     case ILOpcode::DiscardCompareFloat:
     case ILOpcode::DiscardCompareInt:
@@ -48,7 +50,7 @@ bool ChoosesBetweenConstants(const CShaderInstruction& il)
         if (il.GetSourceRegister(s).kind != ILRegister::Immediate)
             return false;
     return token.kind == ILRegister::Temporary && token.writeMask == SShaderWriteMask::X &&
-           !token.hasIndirect && !token.hasIndirectOffset;
+           !token.hasIndirect && !token.hasIndirectOffset && !il.GetHeader().hasPredicate;
 }
 
 bool ReadsFirstComponent(const SShaderSourceRegisterToken& token, uint32_t temporary)

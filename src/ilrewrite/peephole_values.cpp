@@ -173,7 +173,7 @@ uint32_t PeepholeRewriter::DecideConditionalMove(CILEmitter& emit)
                          source.number == destination.number &&
                          ReadsEachComponentAsItIs(source, destination.WriteMask());
     if (!isThere)
-        emit.Op(ILOpcode::Move).DstOf(il).SrcOf(il, chosen);
+        emit.Op(ILOpcode::Move).DstOf(il).SrcOf(il, chosen).PredicateOf(il);
     return 1;
 }
 

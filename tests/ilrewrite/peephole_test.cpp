@@ -109,6 +109,7 @@ TEST(Peephole, ChoosesWithoutBranches)
             EndIf
             Return)"},
         {"known condition", "ConditionalMove.NonZero r0.xy = 3, r1, r2", "Move r0.xy = r1"},
+        {"known, under a predicate", "(p0) ConditionalMove.Zero r0.xy = 3, r1, r2", "(p0) Move r0.xy = r2"},
         {"known per channel", "ConditionalMove.NonZero r0.xy = (1, 0, 0, 0), r1, r2"},
         {"known and in place", R"(ConditionalMove.Zero r0.xy = 3, r1, r0
                                   Return)",
@@ -241,6 +242,12 @@ TEST(Peephole, ShortensLoops)
                 BreakConditional.NonZero r2.x
                 Move r3 = r1
             EndLoop)"},
+        {"condition of some channels", R"(
+            Loop
+                (p0) CompareSelectInt.Less r1.x = r0.x, 5, 1, 0
+                CompareSelectInt.Equal r2.x = r1.x, 0, 1, 0
+                BreakConditional.NonZero r2.x
+            EndLoop)"},
         {"condition read in front", R"(
             Move r3 = r1
             Loop
@@ -263,6 +270,11 @@ TEST(Peephole, DiscardsUnderTheConditionOfTheIf)
                                    DiscardCompareFloat.Less 0.5, (1.0, 2.0, 3.0, 4.0)
                                    EndIf)",
                   "Discard.Zero r0.x"},
+             Case{"under a predicate",
+                  R"(If.NonZero r0.x
+                     (p0) Discard.NonZero 1
+                     EndIf)",
+                  nullptr},
              Case{"not in all channels",
                   R"(If.Zero r0.x
                      DiscardCompareFloat.Less 0.5, (1.0, 0, 3.0, 4.0)
