@@ -361,5 +361,20 @@ TEST(UniformValues, EndWhereOneObjectGetsADwordOfItsOwn)
     EXPECT_FALSE(isUniform(3));
 }
 
+// Each half of a register belongs to a patch, and has an element of its own.
+TEST(UniformValues, EndWhereTwoPatchesShareARegister)
+{
+    const IRProgramText program(R"(
+        ChannelIndex r1
+        HalfRegisterReplicate r2 = r1[2]
+        HalfRegisterBroadcast r3 = r1
+        BroadcastElement r4 = r1[2])");
+    ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    EXPECT_EQ(program->chains.Definition(2)->uniformity, kVarying);
+    EXPECT_EQ(program->chains.Definition(3)->uniformity, kVarying);
+    EXPECT_EQ(program->chains.Definition(4)->uniformity, kUniform);
+}
+
 } // namespace
 } // namespace OXA

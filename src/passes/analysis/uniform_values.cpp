@@ -315,6 +315,8 @@ bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
     case IRKind::RegisterBlockCopy:
     // The dword that changes belongs to one object.
     case IRKind::FieldWrite:
+    // Two patches have a half each.
+    case IRKind::HalfRegisterMove:
         return true;
     case IRKind::SurfaceRead:
     case IRKind::MemoryMessage:
