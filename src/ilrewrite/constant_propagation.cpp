@@ -7,6 +7,7 @@
 #include "ilrewrite/known_values.h"
 #include "ilrewrite/registers.h"
 #include "ilrewrite/rewrites.h"
+#include "ir/values/operand_queries.h"
 
 #include <algorithm>
 #include <iterator>
@@ -318,6 +319,10 @@ private:
                 return;
             swizzle |= values[c].value % kChannelCount << 2 * c;
         }
+        const ILData data = GetOpcodeSourceDataType(il.GetHeader(), s);
+        const bool takesPairs = data == ILData::Double || data == ILData::Int64 || data == ILData::UInt64;
+        if (takesPairs && !NamesPairs(static_cast<uint8_t>(swizzle)))
+            return;
         SShaderSourceRegisterToken token(ILRegister::Constant, reg, swizzle);
         token.precision = il.GetSourceRegister(s).precision;
         Try(il, s, [&] { il.SetSourceRegister(s, token); });

@@ -403,7 +403,7 @@ TEST(Rewriting, SimplifiesCompares)
         {"on the other side",
          "ScalarMultiply r5 = r4, r4 \n ScalarCompare ; r9 = 0, -r5 {less} \n FlagToInteger r10 = ; r9 \n "
          "KeepAlive = r10",
-         "r9 = 0x0, -|r4| {less}"},
+         "r9 = -|r4|, 0x0 {greater}"},
         {"with its opposite",
          "ScalarMultiply r5 = r4, r4 \n ScalarCompare ; r9 = r5, -r5 {greater} \n FlagToInteger r10 = ; r9 "
          "\n "

@@ -51,6 +51,33 @@ const Row kPrograms[] = {
         NegateInt r4 = r4
         CompareInt.Less r0 = 3, r4
         MaximumInt r1 = r4, 3)"},
+    {"sums of integers that are 0", R"(
+        Or r4 = r4, 1
+        ShiftLeft r4 = r4, 31
+        Move r5 = r4
+        If.NonZero r6.x
+            AddInt r5 = r5, (0, 1, 2, 0)
+        EndIf
+        AddInt r6 = r4, r5
+        CompareInt.Equal r0 = r6, 0
+        NegateInt r6 = r5
+        AddInt r6 = r4, r6
+        CompareInt.NotEqual r2 = r6, 0
+        NegateInt r6 = r4
+        AddInt r6 = r6, 2
+        CompareInt.Equal r4 = r6, -2147483646)"},
+    {"a constant of which somebody takes a half", R"(
+        MoveUInt r4 = (15360, 16384, 16896, 17408)
+        MoveInt r5 = r4
+        Move o1 = r5
+        HalfToFloat o2 = o1)"},
+    {"64 bits made of two numbers", R"(
+        Move r8.xy = r7.yw
+        MoveDouble r9.zw = r8.xyxy
+        Move r8 = r7.yxwz
+        MaximumDouble r8 = r8, r7
+        Move r7 = c7.w
+        MoveDouble r7 = r7)"},
     {"predicates", R"(
         CompareFloat.Less p0 = r0, r1
         (p0) Move r2 = r0
@@ -426,6 +453,26 @@ const Row kPrograms[] = {
 };
 
 const Row kPixelPrograms[] = {
+    {"sums of unsigned integers that are 0", R"(
+        Or r4 = r4, 1
+        ShiftLeft r4 = r4, 31
+        AddUInt r6 = r4.wzyx, r4
+        CompareUInt.LessEqual r1 = r6, 0
+        AddUInt r6 = r4, r4
+        If.Zero r6.x
+            Move r2 = r0
+        EndIf)"},
+    {"textures that all choose, though some don't read them", R"(
+        ShiftRightLogical r6 = c4, 31
+        If.NonZero r4.w
+            SampleGradient.2D r0 = r1, t0[r6.y], s1, r1, r1
+        EndIf
+        (p0) SampleGradient r0 = r1, t1, s1, r1, r1
+        MoveInt r5.x = 2
+        Loop
+            BreakConditional.Zero r5.x
+            AddInt r5.x = r5.x, -1
+        EndLoop)"},
     {"differences between neighbours", R"(
         DerivativeX r0 = r1
         DerivativeYCoarse r2.xyz = r1.wzyx

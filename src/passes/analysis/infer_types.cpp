@@ -63,13 +63,21 @@ bool LacksTypes(const CIRInstruction& ir)
            std::ranges::any_of(ir.Destinations().first(CountResults(ir, origin)), LacksType);
 }
 
-void MergeKnown(MergedDataType& merged, IRDataType type)
+} // namespace
+
+// An operand without a type takes all 32 bits, whatever is enough for the others.
+void CInferTypesPass::CommonType::Add(IRDataType type)
 {
-    if (type != IRDataType::None)
-        merged.Merge(type);
+    if (type == IRDataType::None)
+        needsAllBits_ = true;
+    else
+        merged_.Merge(type);
 }
 
-} // namespace
+IRDataType CInferTypesPass::CommonType::Get() const
+{
+    return needsAllBits_ && GetDataTypeBytes(merged_.type) < 4 ? IRDataType::None : merged_.type;
+}
 
 // Types travel along chains of moves, and around loops, a step at a time.
 void CInferTypesPass::VisitProgram()
@@ -119,7 +127,7 @@ bool CInferTypesPass::FindTypesOfResults(CIRInstruction& ir)
         if (!LacksType(result))
             continue;
         result.type =
-            origin == TypeOrigin::Operands ? FindTypeOfOperands(ir) : FindTypeOfUsers(result.reg).type;
+            origin == TypeOrigin::Operands ? FindTypeOfOperands(ir) : FindTypeOfUsers(result.reg).Get();
         const bool isKnown = result.type != IRDataType::None;
         if (isKnown)
             Check(types_.SetAt(result.reg, result.type));
@@ -129,35 +137,32 @@ bool CInferTypesPass::FindTypesOfResults(CIRInstruction& ir)
     return areKnown;
 }
 
-// None where they don't agree.
-MergedDataType CInferTypesPass::FindTypeOfUsers(uint32_t reg) const
+CInferTypesPass::CommonType CInferTypesPass::FindTypeOfUsers(uint32_t reg) const
 {
-    MergedDataType merged;
+    CommonType common;
     for (const CIRInstruction& user : chains.UsersOf(reg)) {
         if (user.opcode == Phi) { // all of its sources, often thousands, are like the result
-            MergeKnown(merged, user.GetSourceDataType(0));
+            common.Add(user.GetSourceDataType(0));
             continue;
         }
         for (uint32_t i = 0; i < user.SourceCount(); ++i)
             if (user.Source(i).IsRegister(reg))
-                MergeKnown(merged, user.GetSourceDataType(i));
+                common.Add(user.GetSourceDataType(i));
     }
-    return merged;
+    return common;
 }
 
 IRDataType CInferTypesPass::FindTypeOfOperands(const CIRInstruction& ir) const
 {
-    MergedDataType merged;
+    CommonType common;
     for (const SIRSource& source : ir.Sources())
         if (source.IsRegister())
-            MergeKnown(merged, types_.Get(source.reg));
-    for (uint32_t i = 0; i < ir.DestinationCount() && !merged.conflict &&
-                         GetDataTypeClass(merged.type) == DataTypeClass::Untyped;
-         ++i)
+            common.Add(types_.Get(source.reg));
+    for (uint32_t i = 0; i < ir.DestinationCount() && common.IsOpen(); ++i)
         if (ir.Destination(i).IsRegister())
-            if (const MergedDataType users = FindTypeOfUsers(ir.Destination(i).reg); !users.conflict)
-                MergeKnown(merged, users.type);
-    return merged.type;
+            if (const CommonType users = FindTypeOfUsers(ir.Destination(i).reg); !users.HasConflict())
+                common.Add(users.Get());
+    return common.Get();
 }
 
 } // namespace OXA

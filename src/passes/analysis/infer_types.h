@@ -13,6 +13,24 @@ public:
     using CPass::CPass;
 
 private:
+    // What all operands that share a value agree on; None where they don't.
+    class CommonType
+    {
+    public:
+        void Add(IRDataType type);
+        IRDataType Get() const;
+        bool HasConflict() const { return merged_.conflict; }
+        // Others may tell more.
+        bool IsOpen() const
+        {
+            return !merged_.conflict && GetDataTypeClass(merged_.type) == DataTypeClass::Untyped;
+        }
+
+    private:
+        MergedDataType merged_;
+        bool needsAllBits_ = false;
+    };
+
     BlockOrder Order() const override { return BlockOrder::Backward; }
     void VisitProgram() override;
     void VisitBlock(CBasicBlock& block) override;
@@ -21,7 +39,7 @@ private:
     void NoteTypes();
     // False when some result still has none.
     bool FindTypesOfResults(CIRInstruction& ir);
-    MergedDataType FindTypeOfUsers(uint32_t reg) const;
+    CommonType FindTypeOfUsers(uint32_t reg) const;
     IRDataType FindTypeOfOperands(const CIRInstruction& ir) const;
 
     Array<IRDataType> types_;        // by register, for many ask where it is merged

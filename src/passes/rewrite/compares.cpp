@@ -43,7 +43,9 @@ bool CompareWithoutSquare(CRewritePass& pass, CIRInstruction& compare)
         SIRSource size = *root;
         size.absolute = true;
         size.negate = read.negate;
-        return pass.SetSource(compare, i, size) && pass.SetSource(compare, 1 - i, ImmediateSource(0));
+        if (i != 0) // constants come last
+            compare.SetComparison(SwapComparisonOperands(compare.GetComparison()));
+        return pass.SetSource(compare, 0, size) && pass.SetSource(compare, 1, ImmediateSource(0));
     }
     return false;
 }
@@ -121,6 +123,18 @@ Comparison CompareWithZero(const CIRInstruction& compare)
                                                : comparison;
 }
 
+// Whether two integers are equal can be asked without their signs. Those would be applied with more bits than
+// the numbers have, and then the lowest one has an opposite that it doesn't equal.
+bool DropSigns(SIRSource& a, SIRSource& b)
+{
+    if (a.negate && b.isImmediate)
+        b.MakeImmediate(-b.Immediate());
+    else if (a.negate != b.negate)
+        return false;
+    a.negate = b.negate = false;
+    return !a.absolute && !b.absolute;
+}
+
 // a + b == 0 is a == -b. Floats may be compared in other ways, too; sums of integers wrap.
 bool CompareSummands(CRewritePass& pass, CIRInstruction& compare)
 {
@@ -139,15 +153,17 @@ bool CompareSummands(CRewritePass& pass, CIRInstruction& compare)
     std::optional<SIRSource> a = ReadBehind(compare, 0, *sum, 0), b = ReadBehind(compare, 0, *sum, 1);
     if (!a || !b || !a->IsRegister())
         return false;
-    if (!isFloat && !IsEquality(comparison)) // the same for all numbers
+    if (!isFloat && !IsEquality(comparison)) { // the same for all numbers
+        a->negate = a->absolute = false;
         return pass.SetSource(compare, 0, *a);
+    }
     SIRSource& opposite = read.negate ? *a : *b;
     if (isFloat || !opposite.isImmediate)
         opposite = Negated(opposite);
     else
         opposite.MakeImmediate(-opposite.Immediate());
-    if (!isFloat) // which may take the opposite of a register
-        compare.opcode = ScalarCompareS32;
+    if (!isFloat && !DropSigns(*a, *b))
+        return false;
     compare.SetComparison(comparison);
     return pass.SetSource(compare, 0, *a) && pass.SetSource(compare, 1, *b);
 }
@@ -161,22 +177,22 @@ bool CompareWithDifference(CRewritePass& pass, CIRInstruction& compare)
     const CIRInstruction* sum = FindOperation(pass, compare, 0, isFloat ? ScalarAdd : ScalarAddS32);
     const std::optional<uint32_t> limit = sum ? pass.GetConstantSourceValue(compare, 1) : std::nullopt;
     const std::optional<uint32_t> addend = sum ? pass.GetConstantSourceValue(*sum, 1) : std::nullopt;
-    const std::optional<SIRSource> value = sum ? ReadBehind(compare, 0, *sum, 0) : std::nullopt;
+    std::optional<SIRSource> value = sum ? ReadBehind(compare, 0, *sum, 0) : std::nullopt;
     if (!limit || !addend || !value || !value->IsRegister() || sum->ExtraDestinationCount() != 0 ||
         !pass.chains.OnlyUser(sum->Destination(0).reg))
         return false;
-    uint32_t difference = *limit - *addend;
+    SIRSource difference = ImmediateSource(*limit - *addend);
     if (isFloat) {
         const auto isOrdinary = [](float number) { return number == 0 || std::isnormal(number); };
         const float a = std::bit_cast<float>(*limit), b = std::bit_cast<float>(*addend);
         if (!isOrdinary(a) || !isOrdinary(b) || pass.program.options[ChangeRounding] == 0 ||
             !pass.MayRound(compare))
             return false;
-        difference = std::bit_cast<uint32_t>(a - b);
-    } else if (!AsksForEquality(compare)) {
+        difference = ImmediateSource(std::bit_cast<uint32_t>(a - b));
+    } else if (!AsksForEquality(compare) || !DropSigns(*value, difference)) {
         return false;
     }
-    return pass.SetSource(compare, 0, *value) && pass.SetSource(compare, 1, ImmediateSource(difference));
+    return pass.SetSource(compare, 0, *value) && pass.SetSource(compare, 1, difference);
 }
 
 // --- Masks of compares
