@@ -317,16 +317,24 @@ TEST(Rewriting, GathersSiblings)
                     KeepAlive = r8)",
                      RewriteRound::Second),
                 HasSubstr("ScalarExp2(8) r9:f32 = r2 {no-mask}\n  ScalarAdd(8) r7:f32 = r4, r9[1]"));
-    EXPECT_THAT(
-        Fold(std::string(kValues) + R"(
+    // v * (a, b) * c multiplies the constants, whichever comes first.
+    for (const char* program : {R"(
                     ScalarMultiply r5 = r3[5], r4
                     ScalarMultiply r6 = r2[1], r5
                     ScalarMultiply r7 = r3[5], r2
                     ScalarMultiply r8 = r2[2], r7
                     KeepAlive = r6
                     KeepAlive = r8)",
-             RewriteRound::Second),
-        HasSubstr("ScalarMultiply(8) r9:f32 = r2, r3[5] {no-mask}\n  ScalarMultiply(8) r6:f32 = r9[1], r4"));
+                                R"(
+                    ScalarMultiply r5 = r2[1], r4
+                    ScalarMultiply r6 = r3[5], r5
+                    ScalarMultiply r7 = r2[2], r2
+                    ScalarMultiply r8 = r3[5], r7
+                    KeepAlive = r6
+                    KeepAlive = r8)"})
+        EXPECT_THAT(Fold(std::string(kValues) + program, RewriteRound::Second),
+                    HasSubstr("ScalarMultiply(8) r9:f32 = r2, r3[5] {no-mask}\n  "
+                              "ScalarMultiply(8) r6:f32 = r9[1], r4"));
     // Precise instructions stay, so that one more would save nothing.
     EXPECT_THAT(Fold(std::string(kValues) + R"(
                     ScalarExp2 r5 = r2[1] {precise}

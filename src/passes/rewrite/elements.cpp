@@ -143,15 +143,35 @@ bool GatherSiblings(CRewritePass& pass, CIRInstruction& ir)
 
 // --- Sums and products that combine each element with a value of its own and one that they share
 
-struct Pair
+// r[0] * (a * x) and r[1] * (a * y), or the other way round: a * (r[0] * x) and a * (r[1] * y).
+struct JoinedOperands
 {
-    CIRInstruction* outer; // element s of a register, with the result of the inner one
-    SIRSource own;         // that only the inner one reads
+    // Those of the outer and of the inner operation: one of them is a register whose elements they read.
+    SIRSource outer;
+    SIRSource inner;
+    bool innerVaries;
+
+    static SIRSource KeyOf(const SIRSource& read, bool varies) { return varies ? AllElements(read) : read; }
+    bool IsOuter(const SIRSource& read) const
+    {
+        return ReadsElement(read) && KeyOf(read, !innerVaries) == outer;
+    }
+    bool IsInner(const SIRSource& read) const
+    {
+        return ReadsElement(read) && (!inner.IsRegister() || KeyOf(read, innerVaries) == inner);
+    }
 };
 
-// The operation behind the operand that isn't the element, if it reads the shared value.
+struct Pair
+{
+    CIRInstruction* outer;
+    SIRSource own;    // that only the inner one reads
+    uint32_t element; // of the register
+};
+
+// The operation behind the operand that isn't the element, if it reads what the others do.
 std::optional<Pair> FindPair(const CRewritePass& pass, CIRInstruction& outer, uint32_t element,
-                             IROpcode opcode, SIRSource& shared)
+                             IROpcode opcode, JoinedOperands& joined)
 {
     const uint32_t other = 1 - element;
     const SIRSource& read = outer.Source(other);
@@ -162,34 +182,29 @@ std::optional<Pair> FindPair(const CRewritePass& pass, CIRInstruction& outer, ui
         (outer.opcode == ScalarMultiplyAdd && outer.Source(2).IsRegister(read.reg)))
         return {};
     for (uint32_t i = 0; i < 2; ++i)
-        if (ReadsElement(inner->Source(i)) && (!shared.IsRegister() || shared == inner->Source(i))) {
+        if (const SIRSource& operand = inner->Source(i); joined.IsInner(operand)) {
             if (inner->Source(1 - i).isImmediate && outer.opcode == ScalarMultiplyAdd)
                 return {}; // which reads no constants
-            shared = inner->Source(i);
-            return Pair{&outer, inner->Source(1 - i)};
+            joined.inner = JoinedOperands::KeyOf(operand, joined.innerVaries);
+            const SIRSource& varying = joined.innerVaries ? operand : outer.Source(element);
+            return Pair{&outer, inner->Source(1 - i), varying.element};
         }
     return {};
 }
 
-// r[0] * (a * x) and r[1] * (a * y) multiply r by a once.
-bool JoinWithRegister(CRewritePass& pass, CIRInstruction& ir)
+// Both multiply r by a once.
+bool JoinOperands(CRewritePass& pass, CIRInstruction& ir, uint32_t element, bool innerVaries)
 {
     const IROpcode opcode = ir.opcode == ScalarAdd ? ScalarAdd : ScalarMultiply;
-    if (ReadsElement(ir.Source(0)) == ReadsElement(ir.Source(1)))
-        return false;
-    const uint32_t element = ReadsElement(ir.Source(0)) ? 0 : 1;
-    const SIRSource read = ir.Source(element);
+    JoinedOperands shared{JoinedOperands::KeyOf(ir.Source(element), !innerVaries), {}, innerVaries};
     std::array<Pair, kElements> pairs;
-    SIRSource shared;
     uint32_t found = 0, left = kFarthestSibling;
-    if (!pass.chains.HasMoreUsesThan(read.reg, 1))
-        return false;
     for (CIRInstruction* other = &ir; other && left != 0 && found < pairs.size();
          other = other->next, --left) {
         const bool isLikeThis =
             other->opcode == opcode || (opcode == ScalarMultiply && other->opcode == ScalarMultiplyAdd);
         if (!isLikeThis || !RunOnSameChannels(*other, ir) || !pass.MayRound(*other) ||
-            AllElements(other->Source(element)) != AllElements(read) || !ReadsElement(other->Source(element)))
+            !shared.IsOuter(other->Source(element)))
             continue;
         if (const std::optional<Pair> pair = FindPair(pass, *other, element, opcode, shared))
             pairs[found++] = *pair;
@@ -202,16 +217,25 @@ bool JoinWithRegister(CRewritePass& pass, CIRInstruction& ir)
     CIRInstruction* joined = whole.Get();
     if (whole) {
         whole->Destination(0).saturate = false;
-        whole->Source(0) = AllElements(read);
-        whole->Source(1) = shared;
+        whole->Source(0) = innerVaries ? shared.inner : shared.outer;
+        whole->Source(1) = innerVaries ? shared.outer : shared.inner;
     }
     if (!pass.InsertBefore(ir, std::move(whole)))
         return false;
     for (const Pair& pair : std::span(pairs).first(found))
-        if (!pass.SetSource(*pair.outer, element, Element(*joined, pair.outer->Source(element).element)) ||
+        if (!pass.SetSource(*pair.outer, element, Element(*joined, pair.element)) ||
             !pass.SetSource(*pair.outer, 1 - element, pair.own))
             return false;
     return true;
+}
+
+bool JoinWithRegister(CRewritePass& pass, CIRInstruction& ir)
+{
+    if (ReadsElement(ir.Source(0)) == ReadsElement(ir.Source(1)))
+        return false;
+    const uint32_t element = ReadsElement(ir.Source(0)) ? 0 : 1;
+    return pass.chains.HasMoreUsesThan(ir.Source(element).reg, 1) &&
+           (JoinOperands(pass, ir, element, false) || JoinOperands(pass, ir, element, true));
 }
 
 // --- Bytes that are read where they lie
