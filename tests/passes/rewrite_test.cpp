@@ -224,6 +224,13 @@ TEST(Rewriting, FindsSimplerIntegers)
          "TypedMove(8) r6:u32 = r1"},
         {"a byte", "ScalarShiftRight r5 = r1, 16 \n ScalarAnd r6 = r5, 255 \n KeepAlive = r6",
          "ScalarU8ToU32(8) r5:u32 = r1<2>\n  TypedMove(8) r6:u32 = r5"},
+        {"a byte with its sign", "ScalarBitExtractS32 r5 = 8, 24, r1 \n KeepAlive = r5",
+         "ScalarS8ToS32(8) r5:s32 = r1<3>"},
+        {"a word with its sign, as a float",
+         "ScalarBitExtractS32 r5 = 16, 0, r1 \n ScalarS32ToF32 r6 = r5 \n KeepAlive = r6",
+         "ScalarS16ToF32(8) r6:f32 = r1<0>"},
+        {"not a field across two words", "ScalarBitExtractS32 r5 = 16, 8, r1 \n KeepAlive = r5",
+         "ScalarBitExtractS32(8) r5"},
         {"not what an old value needs whole",
          "ScalarShiftRight r5 = r3, 16 \n ScalarCompareU32 ; r10 = r1, 3 {less} \n "
          "ScalarAnd r6 = r5, 255, old r5; r10 {predicated} \n KeepAlive = r6",

@@ -158,6 +158,29 @@ bool JoinExtracts(CRewritePass& pass, CIRInstruction& extract)
     return Ok(pass.Status()) && pass.Replace(extract, extract.opcode, {width, offset, *value});
 }
 
+// A byte or a word with its sign is a number of its own, which a move extends.
+bool ExtendByMove(CRewritePass& pass, CIRInstruction& extract)
+{
+    const uint32_t width = FindInteger(pass, extract, 0).value_or(0);
+    const uint32_t offset = FindInteger(pass, extract, 1).value_or(1);
+    return (width == 8 || width == 16) && offset % width == 0 && offset < 32 &&
+           !extract.Destination(0).saturate &&
+           ExtractPart(pass, extract, width == 8 ? ScalarS8ToS32 : ScalarS16ToS32, extract.Source(2),
+                       offset / width);
+}
+
+// Which becomes a float as soon as an integer.
+bool ConvertPart(CRewritePass& pass, CIRInstruction& conversion)
+{
+    for (const auto& [extend, convert] :
+         {std::pair{ScalarS8ToS32, ScalarS8ToF32}, {ScalarS16ToS32, ScalarS16ToF32}}) {
+        const CIRInstruction* part = FindOperand(pass, conversion, 0, extend);
+        if (part && !conversion.Source(0).HasModifier() && !conversion.IsPredicated())
+            return pass.Replace(conversion, convert, {part->Source(0)});
+    }
+    return false;
+}
+
 // --- Sums
 
 // Whether an instruction combines a register with a constant, as the rules below expect it.
@@ -329,6 +352,8 @@ constexpr RewriteRule kRules[] = {
     {{Vec4ShiftRightSigned, Vec4ShiftRight},         ReadCountUnmasked, kBeforeLastRound, Exactness::SameBits, {FoldMaskedShifts}},
     {{ScalarShiftRightSigned64, ScalarShiftRight64}, ReadCountUnmasked, kBeforeLastRound, Exactness::SameBits, {FoldMaskedShifts}},
     {{ScalarBitExtractU32, ScalarBitExtractS32},     JoinExtracts,      kBeforeLastRound, Exactness::SameBits, {MergeBitFields}},
+    {ScalarBitExtractS32,          ExtendByMove,       kInSecondRound,   Exactness::SameBits},
+    {ScalarS32ToF32,               ConvertPart,        kInSecondRound,   Exactness::SameBits},
     {{ScalarAddS32, ScalarAddU32}, JoinAddends,        kInFirstRound,    Exactness::SameBits, {MergeAddImmediates}},
     {ScalarAddS64,                 JoinAddends,        kBeforeLastRound, Exactness::SameBits, {MergeAddImmediates}},
     {ScalarAddU64,                 JoinAddends,        kBeforeLastRound, Exactness::SameBits, {MergeAddImmediates}},
