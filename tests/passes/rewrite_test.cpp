@@ -311,6 +311,10 @@ TEST(Rewriting, KeepsConstantsBehindVectors)
           "Vec4Add(8) r4.x:f32 = r3.xxxx, r2.wwww");
     check("Vec4Dot3 r3.x = r2, r2 \n Vec4Add r4.x = r3.x, r2.w \n KeepAlive = r4.x",
           "Vec4DotHomogeneous(8) r4.x:f32 = r2, r2");
+    check("Vec4Dot3 r3 = r2, r2 \n Vec4Add r4.xyz = r3, r2.wwww \n KeepAlive = r4.xyz",
+          "Vec4DotHomogeneous(8) r4.xyz:f32 = r2, r2");
+    check("Vec4Dot3 r3 = r2, r2 \n Vec4Add r4.xyz = r3, r2.wzww \n KeepAlive = r4.xyz",
+          "Vec4Add(8) r4.xyz:f32 = r3, r2.wzww");
 }
 
 // What the scalar path does to each element of a register it does once to all.
