@@ -1,13 +1,9 @@
 // What a hull kernel leaves in the memory of the patch: see dispatch.h.
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/scalar_stage_message.h"
-#include "translate/common/flow_control.h"
 #include "translate/scalar/operands.h"
-#include "translate/stage/hull/factor_corrections.h"
 #include "translate/stage/hull/scalar_translator.h"
 #include "translate/stage/vertex/scalar_path.h"
-
-#include <algorithm>
 
 namespace OXA {
 namespace {
@@ -16,52 +12,42 @@ constexpr uint32_t kFirstComponentBit = 16; // in the number that chooses compon
 
 } // namespace
 
-SPatchRegister CScalarHullShaderTranslator::KeepInPatch(ScalarOperation& op, const SPatchRegister& place)
-{
-    const uint32_t rows = dispatch_.CountRows(place.kind);
-    if (!place.index)
-        return {place.kind, std::min(place.number, rows - 1), {}};
-    return {place.kind, 0, ChooseNumber(op, *place.index, place.number, rows)};
-}
-
 void CScalarHullShaderTranslator::ReadPatchRegister(ScalarOperation& op, const SPatchRegister& place,
                                                     uint32_t into)
 {
-    const SPatchRegister kept = KeepInPatch(op, place);
-    ReadStageRow(op, hull_.outputHandle(), dispatch_.patch.RowOf(kept), into, kept.index);
+    PatchSteps(*this, op).Read(place, into);
 }
 
 void CScalarHullShaderTranslator::WritePatchRegister(ScalarOperation& op, const SPatchRegister& place,
                                                      uint32_t from, uint8_t mask)
 {
-    const SPatchRegister kept = KeepInPatch(op, place);
-    if (!PatchWrites::CanWait(*this, kept))
-        return WriteRegister(op, kept, from, mask);
-    PatchWrites::Write& write = writes_.Of(kept);
-    if (write.components == 0)
-        write.value = op.NewValue();
-    op.Op(IROpcode::Vec4Move).Dst({write.value, mask, IRDataType::S32}).Src(from);
-    write.components |= mask;
+    PatchSteps(*this, op).Write(place, from, mask);
 }
 
-void CScalarHullShaderTranslator::FlushWrites(ScalarOperation& op)
+uint32_t CScalarHullShaderTranslator::ChooseRow(ScalarOperation& op, const SPatchRegister& place,
+                                                uint32_t rows)
 {
-    writes_.Flush([&](uint32_t reg, const PatchWrites::Write& write) {
-        WriteRegister(op, {ILRegister::PatchOutput, reg, {}}, write.value, write.components);
-    });
+    return ChooseNumber(op, *place.index, place.number, rows);
 }
 
-void CScalarHullShaderTranslator::WriteRegister(ScalarOperation& op, const SPatchRegister& place,
-                                                uint32_t from, uint8_t mask)
+void CScalarHullShaderTranslator::ReadRow(ScalarOperation& op, uint32_t row,
+                                          const std::optional<uint32_t>& furtherRows, uint32_t into)
+{
+    ReadStageRow(op, hull_.outputHandle(), row, into, furtherRows);
+}
+
+void CScalarHullShaderTranslator::WriteRow(ScalarOperation& op, uint32_t row,
+                                           const std::optional<uint32_t>& furtherRows, uint32_t mask,
+                                           uint32_t from)
 {
     const SScalarStageAccess access = {
-        .row = dispatch_.patch.RowOf(place), .addsRows = place.index.has_value(), .choosesComponents = true};
+        .row = row, .addsRows = furtherRows.has_value(), .choosesComponents = true};
     CIRStep write = op.ir.Op(IROpcode::ScalarStageWrite,
                              {.sources = 2u + access.addsRows + kChannelCount, .stage = &access});
     write.Src(hull_.outputHandle());
-    if (place.index)
-        write.Src(*place.index);
-    write.Src(IRValue::Immediate(uint32_t{mask} << kFirstComponentBit));
+    if (furtherRows)
+        write.Src(*furtherRows);
+    write.Src(IRValue::Immediate(mask << kFirstComponentBit));
     for (uint32_t channel = 0; channel < kChannelCount; ++channel)
         write.Src(op.RegisterOf(from, channel, 0));
 }
@@ -139,23 +125,9 @@ void CScalarHullShaderTranslator::AwaitWrites(ScalarOperation& op, uint32_t row,
     op.One(IROpcode::KeepAlive, 0).Src(arrived);
 }
 
-void CScalarHullShaderTranslator::WriteFactors(ScalarOperation& op, const STessellationFactors& factors,
-                                               const Factors& values)
+void CScalarHullShaderTranslator::WriteFactorRows(ScalarOperation& op, uint32_t components, uint32_t low,
+                                                  uint32_t high)
 {
-    if (!factors.HasAny())
-        return;
-    const uint32_t low = op.NewValue(), high = op.NewValue();
-    uint32_t components = 0;
-    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
-        const uint32_t reg = op.RegisterOf(i < kChannelCount ? low : high, i % kChannelCount, 0);
-        components |= uint32_t{factors.sources[i].has_value()} << i;
-        if (factors.sources[i])
-            op.One(IROpcode::RegisterMove, 0).Dst(reg).Src(values[i]);
-        else
-            op.One(IROpcode::ScalarMove, 0).Dst(reg).Src(IRValue::Immediate(0u));
-    }
-    components |= CorrectFactors(op, dispatch_, factors, low, high);
-
     const SScalarStageAccess access = {.row = 0, .choosesComponents = true};
     CIRStep write = op.ir.Op(IROpcode::ScalarStageWrite,
                              {.sources = 2 + STessellationFactors::kDwords, .stage = &access});
@@ -165,63 +137,12 @@ void CScalarHullShaderTranslator::WriteFactors(ScalarOperation& op, const STesse
             write.Src(op.RegisterOf(value, channel, 0));
 }
 
-void CScalarHullShaderTranslator::WriteFactorsOfPhase(ScalarOperation& op)
+void CScalarHullShaderTranslator::LoadLevel(ScalarOperation& op, uint32_t factor, uint32_t component,
+                                            uint32_t into)
 {
-    const STessellationFactors factors(*setup.program->outputs);
-    Factors values = {};
-    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
-        if (factors.sources[i])
-            values[i] = hull_.outputs(factors.sources[i]->reg, factors.sources[i]->channel, 0, 0);
-    WriteFactors(op, factors, values);
-}
-
-// OpenGL: the client's driver sends them where the program has none of its own.
-void CScalarHullShaderTranslator::WriteDefaultLevels(ScalarOperation& op)
-{
-    const STessellationFactors factors(*phase_.patchOutputs);
-    frame_.OpenForThread(op, 0);
-    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
-        if (!factors.sources[i])
-            continue;
-        const SOutputChannel& place = *factors.sources[i];
-        const uint32_t value = op.NewValue();
-        op.One(IROpcode::BroadcastElement, 0)
-            .Dst(op.RegisterOf(value, place.channel, 0))
-            .Src(IRValue(hull_.tessellationLevels()).Element(i));
-        WritePatchRegister(op, {ILRegister::PatchOutput, place.reg, {}}, value,
-                           static_cast<uint8_t>(1 << place.channel));
-    }
-    FlushWrites(op);
-    CloseConditional(op);
-}
-
-// OpenGL: any control point may have written the factors, which lie among the constants of the patch.
-void CScalarHullShaderTranslator::FinishPatch(ScalarOperation& op)
-{
-    const STessellationFactors factors = FactorsOfPatch(dispatch_, phase_);
-    if (!factors.HasAny())
-        return;
-    if (dispatch_.threads > 1)
-        frame_.AwaitOthers(op.ir, hull_.savedHeader());
-    LoadThreadValues(op);
-    frame_.OpenForThread(op, 0);
-    Factors values = {};
-    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
-        if (!factors.sources[i])
-            continue;
-        const uint32_t first = factors.FirstOfRegister(i);
-        if (first == i) {
-            values[i] = op.NewValue();
-            ReadPatchRegister(op, {ILRegister::PatchOutput, factors.sources[i]->reg, {}}, values[i]);
-        }
-        values[i] = values[first];
-    }
-    Factors channels = {};
-    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
-        if (factors.sources[i])
-            channels[i] = op.RegisterOf(values[i], factors.sources[i]->channel, 0);
-    WriteFactors(op, factors, channels);
-    CloseConditional(op);
+    op.One(IROpcode::BroadcastElement, 0)
+        .Dst(op.RegisterOf(into, component, 0))
+        .Src(IRValue(hull_.tessellationLevels()).Element(factor));
 }
 
 void CScalarHullShaderTranslator::EndThread(ScalarOperation& op)
@@ -231,5 +152,7 @@ void CScalarHullShaderTranslator::EndThread(ScalarOperation& op)
         .Src(hull_.savedHeader())
         .Src(IRValue::Immediate(0u));
 }
+
+uint32_t CScalarHullShaderTranslator::Output(uint32_t reg) { return hull_.outputs(reg, 0, 0, 0); }
 
 } // namespace OXA

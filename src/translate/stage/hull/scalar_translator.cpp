@@ -70,7 +70,7 @@ void CScalarHullShaderTranslator::ReadObjectId(ScalarOperation& op, ILRegister k
 // --- Around the program
 
 // The kernel's number of the thread is 0 where a patch has no others.
-void CScalarHullShaderTranslator::LoadThreadValues(ScalarOperation& op)
+void CScalarHullShaderTranslator::LoadPointNumbers(ScalarOperation& op)
 {
     constexpr uint32_t kThreadElement = 2, kFirstBit = 17, kMostThreads = 0x7F;
     const auto one = [&](IROpcode opcode, uint32_t into, const IRValue& a, uint32_t b) {
@@ -137,11 +137,11 @@ ErrorCode CScalarHullShaderTranslator::EmitPrologue(CIRBlock& block)
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarOperation op(*scalar_, ir);
     EmitDenormModeSetup(setup, *this, ir);
-    LoadThreadValues(op);
+    LoadPointNumbers(op);
     if (role_.waits)
         frame_.AwaitOthers(ir, hull_.savedHeader());
     if (dispatch_.hasDefaultLevels)
-        WriteDefaultLevels(op);
+        PatchSteps(*this, op).WriteDefaultLevels();
     ClearRegisters(op);
     BeginProgram(op);
     frame_.Open(op);
@@ -156,15 +156,15 @@ ErrorCode CScalarHullShaderTranslator::EmitEpilogue(CIRBlock& block)
     ScalarOperation op(*scalar_, ir);
     LoadIndexedOutputs(op);
     if (role_.IsForControlPoints()) {
-        FlushWrites(op);
+        PatchSteps(*this, op).FlushWrites();
         WriteControlPoint(op);
     } else {
         WriteConstants(op);
-        WriteFactorsOfPhase(op);
+        PatchSteps(*this, op).WriteFactorsOfPhase();
     }
     frame_.Close(op);
     if (role_.IsForControlPoints() && IsOpenGL())
-        FinishPatch(op);
+        PatchSteps(*this, op).FinishPatch();
     if (!role_.endsThread) {
         KeepPayload(ir, hull_);
         return ir.Status();
@@ -180,7 +180,7 @@ ErrorCode CScalarHullShaderTranslator::TranslateInstruction(const CShaderInstruc
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarOperation op(*scalar_, ir);
     if (writes_.HinderedBy(il))
-        FlushWrites(op);
+        PatchSteps(*this, op).FlushWrites();
     const bool isBarrier = AwaitsControlPoints(il.GetHeader());
     if (isBarrier && !IsOpenGL())
         return ErrorCode::Failure;

@@ -2,8 +2,7 @@
 // up to four of each of two patches, or on one after the other of eight patches.
 #pragma once
 
-#include "translate/stage/hull/frame.h"
-#include "translate/stage/hull/patch_writes.h"
+#include "translate/stage/hull/steps.h"
 #include "translate/stage/scalar_stage.h"
 
 namespace OXA {
@@ -45,8 +44,10 @@ protected:
 
 private:
     using Mode = SHullDispatch::Mode;
+    using PatchSteps = HullSteps<CScalarHullShaderTranslator, ScalarOperation>;
+    friend PatchSteps;
 
-    void LoadThreadValues(ScalarOperation& op);
+    void LoadPointNumbers(ScalarOperation& op);
     void LoadOutputs(ScalarOperation& op);
     bool IsOpenGL() const { return setup.client == COMPILER_CLIENT_TYPE::OpenGL; }
 
@@ -54,21 +55,20 @@ private:
     void DeclareInputs(ErrorCode& status);
     uint32_t InputRegister(uint32_t place);
 
-    // scalar_outputs.cpp: an index that the program computes chooses none of another patch.
-    SPatchRegister KeepInPatch(ScalarOperation& op, const SPatchRegister& place);
-    void WriteRegister(ScalarOperation& op, const SPatchRegister& place, uint32_t from, uint8_t mask);
-    void FlushWrites(ScalarOperation& op);
+    // scalar_outputs.cpp
+    void ReadRow(ScalarOperation& op, uint32_t row, const std::optional<uint32_t>& furtherRows,
+                 uint32_t into);
+    void WriteRow(ScalarOperation& op, uint32_t row, const std::optional<uint32_t>& furtherRows,
+                  uint32_t mask, uint32_t from);
+    uint32_t ChooseRow(ScalarOperation& op, const SPatchRegister& place, uint32_t rows);
     void WriteRows(ScalarOperation& op, uint32_t row, const std::optional<uint32_t>& furtherRows,
                    bool choosesComponents);
     void AwaitWrites(ScalarOperation& op, uint32_t row, const std::optional<uint32_t>& furtherRows);
     void WriteControlPoint(ScalarOperation& op);
     void WriteConstants(ScalarOperation& op);
-    // Each lies in component x of a value.
-    using Factors = uint32_t[STessellationFactors::kDwords];
-    void WriteFactors(ScalarOperation& op, const STessellationFactors& factors, const Factors& values);
-    void WriteFactorsOfPhase(ScalarOperation& op);
-    void WriteDefaultLevels(ScalarOperation& op);
-    void FinishPatch(ScalarOperation& op);
+    void WriteFactorRows(ScalarOperation& op, uint32_t components, uint32_t low, uint32_t high);
+    void LoadLevel(ScalarOperation& op, uint32_t factor, uint32_t component, uint32_t into);
+    uint32_t Output(uint32_t reg);
     void EndThread(ScalarOperation& op);
 
     const SHullDispatch& dispatch_;

@@ -3,7 +3,6 @@
 #include "ir/classes/alu/field_write.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/stage_message.h"
-#include "translate/stage/hull/factor_corrections.h"
 #include "translate/stage/hull/vec4_translator.h"
 #include "translate/stage/vertex/vec4_path.h"
 
@@ -44,22 +43,22 @@ uint32_t CVec4HullShaderTranslator::HeaderFor(CIRBuilder& ir, uint32_t from, uin
     return header;
 }
 
-void CVec4HullShaderTranslator::ReadRow(CIRBuilder& ir, uint32_t row,
+void CVec4HullShaderTranslator::ReadRow(Vec4Operation& op, uint32_t row,
                                         const std::optional<uint32_t>& furtherRows, uint32_t into)
 {
-    const uint32_t header = HeaderFor(ir, hull_.writeHeader(), kAllComponents, furtherRows);
-    ir.Op(IROpcode::Vec4StageRead)
+    const uint32_t header = HeaderFor(op.ir, hull_.writeHeader(), kAllComponents, furtherRows);
+    op.Op(IROpcode::Vec4StageRead)
         .Set(&CIRVec4StageMessage::access, {.offset = row, .addsHeaderOffset = furtherRows.has_value()})
         .Dst(into)
         .Src(header);
 }
 
-void CVec4HullShaderTranslator::WriteRow(CIRBuilder& ir, uint32_t row,
+void CVec4HullShaderTranslator::WriteRow(Vec4Operation& op, uint32_t row,
                                          const std::optional<uint32_t>& furtherRows, uint32_t mask,
                                          uint32_t from)
 {
-    const uint32_t header = HeaderFor(ir, hull_.writeHeader(), mask, furtherRows);
-    ir.Op(IROpcode::Vec4StageWritePatched)
+    const uint32_t header = HeaderFor(op.ir, hull_.writeHeader(), mask, furtherRows);
+    op.Op(IROpcode::Vec4StageWritePatched)
         .Set(&CIRVec4StageMessage::access, {.offset = row, .addsHeaderOffset = furtherRows.has_value()})
         .Src(header)
         .Src(from);
@@ -81,60 +80,43 @@ void CVec4HullShaderTranslator::WriteRun(CIRBuilder& ir, uint32_t header, uint32
     }
 }
 
-SPatchRegister CVec4HullShaderTranslator::KeepInPatch(CIRBuilder& ir, const SPatchRegister& place)
-{
-    const uint32_t rows = dispatch_.CountRows(place.kind);
-    if (!place.index)
-        return {place.kind, std::min(place.number, rows - 1), {}};
-    return {place.kind, 0, ChooseNumber(ir, IRValue(*place.index).Channel(0), place.number, rows)};
-}
-
 void CVec4HullShaderTranslator::ReadPatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t into)
 {
-    const SPatchRegister kept = KeepInPatch(ir, place);
-    ReadRow(ir, dispatch_.patch.RowOf(kept), kept.index, into);
+    Vec4Operation op(*vec4_, ir);
+    PatchSteps(*this, op).Read(place, into);
 }
 
 void CVec4HullShaderTranslator::WritePatchRegister(CIRBuilder& ir, const SPatchRegister& place, uint32_t from,
                                                    uint8_t mask)
 {
-    const SPatchRegister kept = KeepInPatch(ir, place);
-    if (!PatchWrites::CanWait(*this, kept))
-        return WriteRow(ir, dispatch_.patch.RowOf(kept), kept.index, mask, from);
-    PatchWrites::Write& write = writes_.Of(kept);
-    const bool isFirst = write.components == 0;
-    if (isFirst)
-        write.value = hull_.translated.Take(1);
-    ir.Op(IROpcode::Vec4Move).Dst({write.value, isFirst ? kAllComponents : mask, IRDataType::S32}).Src(from);
-    write.components |= mask;
+    Vec4Operation op(*vec4_, ir);
+    PatchSteps(*this, op).Write(place, from, mask);
 }
 
-void CVec4HullShaderTranslator::FlushWrites(CIRBuilder& ir)
+uint32_t CVec4HullShaderTranslator::ChooseRow(Vec4Operation& op, const SPatchRegister& place, uint32_t rows)
 {
-    writes_.Flush([&](uint32_t reg, const PatchWrites::Write& write) {
-        WriteRow(ir, SPatchLayout::kFirstConstant + reg, {}, write.components, write.value);
-    });
+    return ChooseNumber(op.ir, IRValue(*place.index).Channel(0), place.number, rows);
 }
 
-void CVec4HullShaderTranslator::WriteControlPoint(CIRBuilder& ir)
+void CVec4HullShaderTranslator::WriteControlPoint(Vec4Operation& op)
 {
     const CShaderInOutDecl& outputs = *setup.program->outputs;
     if (outputs.GetCount() == 0) {
         if (role_.isAwaited) // what they have written for their patch
-            AwaitWrites(ir, 0, {});
+            AwaitWrites(op, 0, {});
         return;
     }
     const auto offsetOf = [&](uint32_t rows) {
         const uint32_t offset = hull_.translated.Take(1);
-        ir.Op(IROpcode::Vec4MultiplyImmediateS32)
+        op.Op(IROpcode::Vec4MultiplyImmediateS32)
             .Dst(offset)
             .Src(IRValue(hull_.controlPointId()).Channel(0))
             .Src(IRValue::Immediate(rows));
         return offset;
     };
     const uint32_t rows = dispatch_.patch.RowsOfPoint(), row = dispatch_.patch.FirstPoint();
-    const uint32_t header = HeaderFor(ir, hull_.writeHeader(), kAllComponents, offsetOf(rows / 2));
-    Vec4VertexPath path(*vec4_, ir);
+    const uint32_t header = HeaderFor(op.ir, hull_.writeHeader(), kAllComponents, offsetOf(rows / 2));
+    Vec4VertexPath path(*vec4_, op.ir);
     VertexSteps(path, setup, state_).WithClampedColors([&] {
         // Nobody reads what lies between them.
         for (uint32_t first = 0; first <= outputs.GetMaxNumber();) {
@@ -144,16 +126,16 @@ void CVec4HullShaderTranslator::WriteControlPoint(CIRBuilder& ir)
             if (end == first)
                 end += 2;
             else
-                WriteRun(ir, header, row, true, first, std::min(end, outputs.GetMaxNumber() + 1) - first);
+                WriteRun(op.ir, header, row, true, first, std::min(end, outputs.GetMaxNumber() + 1) - first);
             first = end;
         }
     });
     if (role_.isAwaited)
-        AwaitWrites(ir, row, offsetOf(rows));
+        AwaitWrites(op, row, offsetOf(rows));
 }
 
 // Phases may share a register, and each writes its own components of it.
-void CVec4HullShaderTranslator::WriteConstants(CIRBuilder& ir)
+void CVec4HullShaderTranslator::WriteConstants(Vec4Operation& op)
 {
     const CShaderInOutDecl& outputs = *setup.program->outputs;
     const auto isWhole = [&](uint32_t reg) {
@@ -166,106 +148,44 @@ void CVec4HullShaderTranslator::WriteConstants(CIRBuilder& ir)
         while (isWhole(end))
             end += 2;
         if (end != first)
-            WriteRun(ir, hull_.writeHeader(), kRow, false, first, end - first);
+            WriteRun(op.ir, hull_.writeHeader(), kRow, false, first, end - first);
         for (const uint32_t reg : {end, end + 1})
             if (const uint32_t mask = WrittenComponents(outputs, reg))
-                WriteRow(ir, kRow + reg, {}, mask, hull_.outputs(reg));
+                WriteRow(op, kRow + reg, {}, mask, hull_.outputs(reg));
         first = end + 2;
     }
     if (role_.isAwaited && outputs.GetCount() != 0)
-        AwaitWrites(ir, kRow + outputs.GetMaxNumber(), {});
+        AwaitWrites(op, kRow + outputs.GetMaxNumber(), {});
 }
 
 // The others may read what is written as soon as it can be read here.
-void CVec4HullShaderTranslator::AwaitWrites(CIRBuilder& ir, uint32_t row,
+void CVec4HullShaderTranslator::AwaitWrites(Vec4Operation& op, uint32_t row,
                                             const std::optional<uint32_t>& furtherRows)
 {
     const uint32_t written = hull_.translated.Take(1), arrived = hull_.translated.Take(1);
-    ReadRow(ir, row, furtherRows, written);
-    ir.Op(IROpcode::Vec4Or).Dst(arrived).Src(written).Src(IRValue::Immediate(1u));
-    ir.Op(IROpcode::KeepAlive).Src(arrived);
+    ReadRow(op, row, furtherRows, written);
+    op.Op(IROpcode::Vec4Or).Dst(arrived).Src(written).Src(IRValue::Immediate(1u));
+    op.Op(IROpcode::KeepAlive).Src(arrived);
 }
 
-// --- Tessellation factors
-
-void CVec4HullShaderTranslator::WriteFactors(CIRBuilder& ir, const STessellationFactors& factors,
-                                             const Factors& registers)
+void CVec4HullShaderTranslator::WriteFactorRows(Vec4Operation& op, uint32_t components, uint32_t low,
+                                                uint32_t high)
 {
-    if (!factors.HasAny())
-        return;
-    const uint32_t rows[] = {hull_.translated.Take(1), hull_.translated.Take(1)};
-    uint32_t components = 0;
-    for (const uint32_t row : rows)
-        ir.Op(IROpcode::Vec4Move).Dst(row).Src(IRValue::Immediate(0u));
-    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
-        if (const auto& source = factors.sources[i]) {
-            components |= 1u << i;
-            ir.Op(IROpcode::Vec4Move)
-                .Dst({rows[i / kChannelCount], static_cast<uint8_t>(1 << i % kChannelCount), IRDataType::F32})
-                .Src(IRValue(registers[i]).Channel(source->channel));
-        }
-    Vec4Operation op(*vec4_, ir);
-    components |= CorrectFactors(op, dispatch_, factors, rows[0], rows[1]);
-    for (uint32_t row = 0; row < 2; ++row)
-        if (const uint32_t mask = components >> row * kChannelCount & kAllComponents)
-            WriteRow(ir, row, {}, mask, rows[row]);
+    if (const uint32_t mask = components & kAllComponents)
+        WriteRow(op, 0, {}, mask, low);
+    if (const uint32_t mask = components >> kChannelCount)
+        WriteRow(op, 1, {}, mask, high);
 }
 
-void CVec4HullShaderTranslator::WriteFactorsOfPhase(CIRBuilder& ir)
+void CVec4HullShaderTranslator::LoadLevel(Vec4Operation& op, uint32_t factor, uint32_t, uint32_t into)
 {
-    const STessellationFactors factors(*setup.program->outputs);
-    Factors registers = {};
-    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i)
-        if (factors.sources[i])
-            registers[i] = hull_.outputs(factors.sources[i]->reg);
-    WriteFactors(ir, factors, registers);
+    op.Op(IROpcode::Vec4Move)
+        .Dst(into)
+        .Src(IRValue(hull_.tessellationLevels())
+                 .Channel(factor % kChannelCount)
+                 .Quad(factor / kChannelCount * kChannelCount));
 }
 
-// OpenGL: the client's driver sends them where the program has none of its own.
-void CVec4HullShaderTranslator::WriteDefaultLevels(CIRBuilder& ir)
-{
-    const STessellationFactors factors(*phase_.patchOutputs);
-    Vec4Operation op(*vec4_, ir);
-    frame_.OpenForThread(op, 0);
-    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
-        if (!factors.sources[i])
-            continue;
-        const uint32_t value = hull_.translated.Take(1);
-        ir.Op(IROpcode::Vec4Move)
-            .Dst(value)
-            .Src(IRValue(hull_.tessellationLevels())
-                     .Channel(i % kChannelCount)
-                     .Quad(i / kChannelCount * kChannelCount));
-        WritePatchRegister(ir, {ILRegister::PatchOutput, factors.sources[i]->reg, {}}, value,
-                           static_cast<uint8_t>(1 << factors.sources[i]->channel));
-    }
-    FlushWrites(ir);
-    CloseConditional(op);
-}
-
-// OpenGL: any control point may have written the factors, which lie among the constants of the patch.
-void CVec4HullShaderTranslator::FinishPatch(CIRBuilder& ir)
-{
-    const STessellationFactors factors = FactorsOfPatch(dispatch_, phase_);
-    if (!factors.HasAny())
-        return;
-    if (dispatch_.threads > 1)
-        frame_.AwaitOthers(ir, hull_.savedHeader());
-    LoadPointNumbers(ir);
-    Vec4Operation op(*vec4_, ir);
-    frame_.OpenForThread(op, 0);
-    Factors registers = {};
-    for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
-        if (!factors.sources[i])
-            continue;
-        const uint32_t first = factors.FirstOfRegister(i);
-        if (first == i)
-            ReadRow(ir, SPatchLayout::kFirstConstant + factors.sources[i]->reg, {},
-                    registers[i] = hull_.translated.Take(1));
-        registers[i] = registers[first];
-    }
-    WriteFactors(ir, factors, registers);
-    CloseConditional(op);
-}
+uint32_t CVec4HullShaderTranslator::Output(uint32_t reg) { return hull_.outputs(reg); }
 
 } // namespace OXA

@@ -58,8 +58,9 @@ ErrorCode CVec4HullShaderTranslator::DeclarePayloadRegisters()
 // --- Around the program
 
 // The thread's number lies in its header, and is 0 where a patch has no others.
-void CVec4HullShaderTranslator::LoadPointNumbers(CIRBuilder& ir)
+void CVec4HullShaderTranslator::LoadPointNumbers(Vec4Operation& op)
 {
+    CIRBuilder& ir = op.ir;
     constexpr uint32_t kThreadElement = 2, kMostThreads = 0x7F;
     const uint32_t firstBit = setup.generation == Generation::FamA ? 16 : 17;
     const uint32_t point = hull_.controlPointId();
@@ -94,16 +95,16 @@ void CVec4HullShaderTranslator::PrepareHeader(CIRBuilder& ir)
     EnableAllChannels(ir, header);
 }
 
-void CVec4HullShaderTranslator::LoadOutputs(CIRBuilder& ir)
+void CVec4HullShaderTranslator::LoadOutputs(Vec4Operation& op)
 {
     const CShaderInOutDecl& outputs = *setup.program->outputs;
     for (uint32_t reg = 0; outputs.GetCount() != 0 && reg <= outputs.GetMaxNumber(); ++reg) {
         if (!outputs.IsDeclared(reg))
             continue;
         if (role_.continuesOutputs)
-            ReadRow(ir, SPatchLayout::kFirstConstant + reg, {}, hull_.outputs(reg));
+            ReadRow(op, SPatchLayout::kFirstConstant + reg, {}, hull_.outputs(reg));
         else
-            SetOutputDefault(ir, reg);
+            SetOutputDefault(op.ir, reg);
     }
 }
 
@@ -113,7 +114,7 @@ ErrorCode CVec4HullShaderTranslator::EmitPrologue(CIRBlock& block)
     CIRBuilder ir(block, setup.simdMode);
     Vec4Operation op(*vec4_, ir);
     EmitDenormModeSetup(setup, *this, ir);
-    LoadPointNumbers(ir);
+    LoadPointNumbers(op);
     PrepareHeader(ir);
     if (setup.program->usesPrimitiveId)
         ir.Op(IROpcode::Vec4Move)
@@ -122,10 +123,10 @@ ErrorCode CVec4HullShaderTranslator::EmitPrologue(CIRBlock& block)
     if (role_.waits)
         frame_.AwaitOthers(ir, hull_.savedHeader());
     if (dispatch_.hasDefaultLevels)
-        WriteDefaultLevels(ir);
+        PatchSteps(*this, op).WriteDefaultLevels();
     BeginProgram(ir);
     frame_.Open(op);
-    LoadOutputs(ir);
+    LoadOutputs(op);
     return ir.Status();
 }
 
@@ -134,15 +135,15 @@ ErrorCode CVec4HullShaderTranslator::EmitEpilogue(CIRBlock& block)
     CIRBuilder ir(block, setup.simdMode);
     Vec4Operation op(*vec4_, ir);
     if (role_.IsForControlPoints()) {
-        FlushWrites(ir);
-        WriteControlPoint(ir);
+        PatchSteps(*this, op).FlushWrites();
+        WriteControlPoint(op);
     } else {
-        WriteConstants(ir);
-        WriteFactorsOfPhase(ir);
+        WriteConstants(op);
+        PatchSteps(*this, op).WriteFactorsOfPhase();
     }
     frame_.Close(op);
     if (role_.IsForControlPoints() && IsOpenGL())
-        FinishPatch(ir);
+        PatchSteps(*this, op).FinishPatch();
     if (!role_.endsThread) {
         KeepPayload(ir, hull_);
         return ir.Status();
@@ -160,8 +161,9 @@ ErrorCode CVec4HullShaderTranslator::EmitEpilogue(CIRBlock& block)
 ErrorCode CVec4HullShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode);
+    Vec4Operation op(*vec4_, ir);
     if (writes_.HinderedBy(il))
-        FlushWrites(ir);
+        PatchSteps(*this, op).FlushWrites();
     const bool isBarrier = AwaitsControlPoints(il.GetHeader());
     if (isBarrier && !IsOpenGL())
         return ErrorCode::Failure;
@@ -169,7 +171,7 @@ ErrorCode CVec4HullShaderTranslator::TranslateInstruction(const CShaderInstructi
         ir.Check(CVec4StageTranslator::TranslateInstruction(il, block));
     if (!isBarrier)
         return ir.Status();
-    WriteControlPoint(ir);
+    WriteControlPoint(op);
     if (dispatch_.threads > 1)
         frame_.AwaitOthers(ir, hull_.savedHeader());
     return ir.Status();

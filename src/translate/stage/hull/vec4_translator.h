@@ -2,9 +2,7 @@
 // What belongs to the patch itself, the first of them does.
 #pragma once
 
-#include "translate/stage/hull/factors.h"
-#include "translate/stage/hull/frame.h"
-#include "translate/stage/hull/patch_writes.h"
+#include "translate/stage/hull/steps.h"
 #include "translate/stage/vec4_stage.h"
 
 namespace OXA {
@@ -42,28 +40,27 @@ protected:
     ErrorCode EmitEpilogue(CIRBlock& block) override;
 
 private:
-    void LoadPointNumbers(CIRBuilder& ir);
-    void PrepareHeader(CIRBuilder& ir);
-    void LoadOutputs(CIRBuilder& ir);
+    using PatchSteps = HullSteps<CVec4HullShaderTranslator, Vec4Operation>;
+    friend PatchSteps;
 
-    // vec4_outputs.cpp: an index that the program computes chooses none of another patch.
-    SPatchRegister KeepInPatch(CIRBuilder& ir, const SPatchRegister& place);
-    void FlushWrites(CIRBuilder& ir);
+    void LoadPointNumbers(Vec4Operation& op);
+    void PrepareHeader(CIRBuilder& ir);
+    void LoadOutputs(Vec4Operation& op);
+
+    // vec4_outputs.cpp
+    uint32_t ChooseRow(Vec4Operation& op, const SPatchRegister& place, uint32_t rows);
     uint32_t HeaderFor(CIRBuilder& ir, uint32_t from, uint32_t mask, const std::optional<uint32_t>& offset);
     void WriteRun(CIRBuilder& ir, uint32_t header, uint32_t row, bool addsOffset, uint32_t first,
                   uint32_t count);
-    void ReadRow(CIRBuilder& ir, uint32_t row, const std::optional<uint32_t>& furtherRows, uint32_t into);
-    void WriteRow(CIRBuilder& ir, uint32_t row, const std::optional<uint32_t>& furtherRows, uint32_t mask,
+    void ReadRow(Vec4Operation& op, uint32_t row, const std::optional<uint32_t>& furtherRows, uint32_t into);
+    void WriteRow(Vec4Operation& op, uint32_t row, const std::optional<uint32_t>& furtherRows, uint32_t mask,
                   uint32_t from);
-    void WriteControlPoint(CIRBuilder& ir);
-    void WriteConstants(CIRBuilder& ir);
-    void AwaitWrites(CIRBuilder& ir, uint32_t row, const std::optional<uint32_t>& furtherRows);
-    // Where each factor lies: a register that has it in the channel of its source.
-    using Factors = uint32_t[STessellationFactors::kDwords];
-    void WriteFactors(CIRBuilder& ir, const STessellationFactors& factors, const Factors& registers);
-    void WriteFactorsOfPhase(CIRBuilder& ir);
-    void WriteDefaultLevels(CIRBuilder& ir);
-    void FinishPatch(CIRBuilder& ir);
+    void WriteControlPoint(Vec4Operation& op);
+    void WriteConstants(Vec4Operation& op);
+    void AwaitWrites(Vec4Operation& op, uint32_t row, const std::optional<uint32_t>& furtherRows);
+    void WriteFactorRows(Vec4Operation& op, uint32_t components, uint32_t low, uint32_t high);
+    void LoadLevel(Vec4Operation& op, uint32_t factor, uint32_t component, uint32_t into);
+    uint32_t Output(uint32_t reg);
 
     // vec4_inputs.cpp
     void ReadHandle(CIRBuilder& ir, uint32_t header, uint32_t point, uint32_t into);
