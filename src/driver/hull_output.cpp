@@ -71,6 +71,7 @@ ErrorCode Fill(CHullShader& shader, CHullCompileDriver& driver, Record& output)
     for (const RefPtr<CHullProgramDriver>& program : driver.programs) {
         findings.sendsToDataPort |= program->findings.sendsToDataPort;
         findings.emitsFence |= program->findings.emitsFence;
+        findings.layeredUAVs |= program->findings.layeredUAVs;
         findings.reportedMinimum = std::min(findings.reportedMinimum, program->findings.reportedMinimum);
     }
     if (Ok(status))

@@ -76,7 +76,7 @@ ErrorCode FillCommonOutput(CShader& shader, const SCompileFindings& findings, SC
     output.interfaceSlotBytes = kBytesPerRegister * program.GetInterfaceSlotCount();
     output.constantBufferMask = program.constantBufferMask;
     output.uavSubstituteCount = shader.uavSubstitutes.Size();
-    output.plainUAVs = use.plainUAVs;
+    output.plainUAVs = use.plainUAVs & ~findings.layeredUAVs;
     output.hasUAVs = program.uavs->GetCount() != 0 || findings.isProfiled;
     output.hasIndexedHighSamplers = program.HasIndexedHighSamplers();
     output.sendsToDataPort = findings.sendsToDataPort;

@@ -20,6 +20,7 @@ struct SCompileFindings
     uint32_t inputChannels[4] = {};
     uint32_t secondInputChannels[4] = {};
     bool prunesInputChannels = false; // CompileOption::PruneInputChannels
+    uint32_t layeredUAVs = 0;         // of the last generation: see STranslationCounters
     bool sendsToDataPort = false;
     bool emitsFence = false;
     bool isProfiled = false;        // in a mode that may measure nothing

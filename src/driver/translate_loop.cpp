@@ -195,6 +195,8 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
     if (compiler_.client == COMPILER_CLIENT_TYPE::Direct3D12)
         findings.reportedMinimum = std::min(emitter_->highestBinding, SCompileFindings().reportedMinimum);
     findings.emitsFence |= attempt.translator->counters.hasFence;
+    if (GenerationOf(compiler_.platform) >= Generation::FamD)
+        findings.layeredUAVs |= attempt.translator->counters.layeredUAVs;
     findings.isProfiled |= shader_.profiling.mode != ProfilingMode::None;
     findings.prunesInputChannels = options_[CompileOption::PruneInputChannels] != 0;
     if (!Ok(status))

@@ -174,8 +174,11 @@ SKnownResults ComputeKnownResults(const CShaderInstruction& il, const CKnownValu
 {
     SKnownResults results;
     const ILOpcode opcode = il.GetHeader().opcode;
+    // The two paths read different components of a source that doesn't name one for all.
     for (uint32_t c = 0; opcode == Op::PackComponents && c < kChannelCount; ++c)
-        results.facts[0][c] = ReadKnownSource(il, c, c, known);
+        if (const SKnownValue first = ReadKnownSource(il, c, 0, known);
+            first == ReadKnownSource(il, c, c, known))
+            results.facts[0][c] = first;
     if (const Folding* folding = FindRow<kFoldings>(opcode))
         for (uint32_t c = 0; c < kChannelCount; ++c)
             ComputeChannel(il, *folding, known, c, results);

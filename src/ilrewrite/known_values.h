@@ -22,6 +22,7 @@ struct SKnownValue
     ILPrecision precision = ILPrecision::Full;
     uint32_t value = 0; // of a copy: the component, counted over all constant registers
 
+    bool operator==(const SKnownValue&) const = default;
     bool IsConstant() const { return kind == Constant; }
     bool IsCopy() const { return kind == Copy; }
     bool IsControlPoint() const { return kind == ControlPoint; }

@@ -24,6 +24,7 @@ struct STranslationCounters
     uint32_t maxIfDepth = 0;
     uint32_t maxLoopDepth = 0;
     uint32_t samplerRequests = 0; // messages of one request may go out back to back
+    uint32_t layeredUAVs = 0;     // a bit for each whose samples the kernel looks for in layers
     bool hasFence = false;        // across threads: the client's driver is told
     bool countsChannels = false;  // some constant depends on how many there are
 

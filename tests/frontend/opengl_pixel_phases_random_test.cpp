@@ -1,8 +1,9 @@
 // Random pixel programs whose second part runs for each sample, with values that the first one found for the
-// whole pixel.
+// whole pixel, under random states of their client.
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "device/compiler.h"
+#include "frontend/blend_equations.h"
 #include "frontend/pixel_client.h"
 #include "frontend/random_objects.h"
 #include "il/program.h"
@@ -19,31 +20,52 @@ using TestTools::ILInterpreter;
 using TestTools::PixelClient;
 using TestTools::PixelWrite;
 using TestTools::StatementText;
+using TestTools::Vec4;
 using Mask = SHADER_MASK;
 using Mode = SHADER_INTERPOLATION_MODE;
 using Usage = SHADER_USAGE;
 
 constexpr uint32_t kPairs = 2, kSamples = 4;
-constexpr uint32_t kPixelOutput = 2; // the samples have those in front of it
+constexpr uint32_t kOutputs = 2; // of each part: the samples have the first ones
 constexpr Mode kModes[] = {Mode::Linear, Mode::LinearNoPerspective, Mode::Constant}; // by input
-constexpr uint32_t kSampleIndex = std::size(kModes);
+constexpr uint32_t kSampleIndex = std::size(kModes), kPosition = kSampleIndex + 1;
+constexpr float kHeight = 480;
+constexpr float kPlaces[kSamples][2] = {{-2, -6}, {6, -2}, {-6, 2}, {2, 6}}; // of samples, in sixteenths
+constexpr uint32_t kRead = 6;                         // the register for what a target holds
 constexpr uint32_t kLongValues = 40, kFirstLong = 20; // registers that are needed all the time
 
 struct Program
 {
     std::vector<StatementText> pixel, sample;
-    uint32_t longValues = 0; // of each part
+    uint32_t longValues = 0;    // of each part
+    bool indexes[2] = {};       // registers, by r9.y: the pixels and the samples
+    bool readsTarget = false;   // in each sample
+    bool turnsPosition = false; // counts lines from the other side than the client
+    PixelClient::InputState state = {};
 
     std::string Text(const std::vector<StatementText>& part, const char* outputs) const
     {
-        std::string text = TestTools::RandomObjects::kStart + std::string(outputs);
+        std::string text =
+            TestTools::RandomObjects::kStart + std::string("And r9.y = r9.x, 1\n") + std::string(outputs);
         for (uint32_t i = 0; i < longValues; ++i)
             text += "MultiplyAddFloat r" + std::to_string(kFirstLong + i) + " = v" + std::to_string(i % 3) +
                     ", (0.5, 0.25, 1.0, 2.0), c" + std::to_string(i % 2) + "\n";
         return text + TestTools::ToText(part) + "EndProgram\n";
     }
-    std::string PixelText() const { return Text(pixel, "Move o2 = 0\nMove pair0 = 1.0\nMove pair1 = 2\n"); }
+    std::string PixelText() const
+    {
+        return Text(pixel, "Move o2 = 0\nMove o3 = 0\nMove pair0 = 1.0\nMove pair1 = 2\n");
+    }
     std::string SampleText() const { return Text(sample, "Move o0 = 0\nMove o1 = 0\n"); }
+    std::string Describe() const
+    {
+        const auto name = [](bool is, const char* text) { return is ? std::string(text) + "\n" : ""; };
+        return name(state.runsPerSample, "a thread for each sample") +
+               name(state.seesWholeCoverage, "whole coverage") +
+               name(state.negatesDerivativesY, "lines from below") + name(turnsPosition, "other positions") +
+               name(readsTarget, "reads a target") + "blending: " + std::to_string(state.blendEquation) +
+               "\n" + PixelText() + "--- for each sample\n" + SampleText();
+    }
 };
 
 class Generator : private TestTools::RandomObjects
@@ -53,8 +75,16 @@ public:
 
     Program Make()
     {
-        Program program;
+        Program& program = program_;
         longValues_ = program.longValues = Chance(3) ? kLongValues >> Below(4) : 0;
+        program.indexes[0] = Chance(3);
+        program.indexes[1] = Chance(3);
+        program.readsTarget = Chance(4);
+        program.turnsPosition = Chance(3);
+        program.state.negatesDerivativesY = Chance(3);
+        program.state.runsPerSample = Chance(4);
+        program.state.seesWholeCoverage = Chance(3);
+        program.state.blendEquation = Chance(3) ? 1 + Below(2) : 0;
         program.pixel = Block();
         Use(program.pixel);
         isSample_ = true;
@@ -76,10 +106,18 @@ private:
             return (Chance() ? "c1" : "cb3[2]") + Swizzle();
         if (!isInteger && longValues_ && Chance(4))
             return "r" + std::to_string(kFirstLong + Below(longValues_)) + Swizzle();
+        if (isInteger && Chance(4))
+            return "coverage0.xxxx";
         if (isInteger)
             return !isSample_ ? ""
                    : Chance() ? "v" + std::to_string(kSampleIndex) + ".xxxx"
                               : "pair1" + Swizzle();
+        if (Chance(6))
+            return "v" + std::to_string(kPosition) + Swizzle(0b11);
+        if (isSample_ && program_.readsTarget && Chance(3))
+            return "r" + std::to_string(kRead) + Swizzle();
+        if (program_.indexes[isSample_] && Chance())
+            return "v" + std::to_string(Below(2)) + "[r9.y]" + Swizzle();
         return isSample_ && Chance() ? "pair0" + Swizzle()
                                      : "v" + std::to_string(Below(std::size(kModes))) + Swizzle();
     }
@@ -91,15 +129,20 @@ private:
     }
     std::string WriteOutput() override
     {
-        if (isSample_)
-            return "Move o" + std::to_string(Below(kPixelOutput)) + MaskText() + " = " + Value(false);
-        const uint32_t kind = Below(3);
-        return (kind == 0   ? "Move o2"
-                : kind == 1 ? "Move pair0"
-                            : "Move pair1") +
-               MaskText() + " = " + Value(kind == 2);
+        const uint32_t first = isSample_ ? 0 : kOutputs;
+        const std::string color =
+            "o" + (program_.indexes[isSample_] && Chance() ? std::to_string(first) + "[r9.y]"
+                                                           : std::to_string(first + Below(kOutputs)));
+        const uint32_t kind = isSample_ ? 0 : Below(3);
+        if (kind != 0)
+            return (kind == 1 ? "Move pair0" : "Move pair1") + MaskText() + " = " + Value(kind == 2);
+        if (program_.state.blendEquation == 0)
+            return "Move " + color + MaskText() + " = " + Value(false);
+        return "Move sat r4 = " + Value(false) + "\nMultiplyFloat " + color + ".xyz = r4, r4.w\nMove " +
+               color + ".w = r4.w"; // no colour above its alpha
     }
 
+    Program program_;
     bool isSample_ = false;
     uint32_t longValues_ = 0;
 };
@@ -123,26 +166,58 @@ ILInterpreter::Vector ValueOf(const PixelClient& client, uint32_t input, uint32_
     return value;
 }
 
+// Nothing names the sample of a whole pixel, unless its thread runs for one.
+Vec4 HeldColor(const PixelClient& client, const Program& program, uint32_t target, uint32_t pixel,
+               std::optional<uint32_t> sample)
+{
+    constexpr uint32_t kSampleOfHeader = 1;
+    if (!sample && program.readsTarget)
+        sample = kSampleOfHeader;
+    else if (!sample && program.state.runsPerSample)
+        sample = client.SampleOf(pixel);
+    return client.HeldBy(target, pixel, sample);
+}
+
+ILInterpreter::Vector PositionOf(const Program& program, uint32_t pixel, std::optional<uint32_t> sample)
+{
+    const auto [x, y] = PixelClient::PlaceOf(pixel);
+    const float right = sample ? kPlaces[*sample][0] / 16 : 0, down = sample ? kPlaces[*sample][1] / 16 : 0;
+    const auto line = static_cast<float>(y);
+    const bool isTurned = program.state.negatesDerivativesY != program.turnsPosition;
+    return {std::bit_cast<uint32_t>(static_cast<float>(x) + 0.5f + right),
+            std::bit_cast<uint32_t>(isTurned ? kHeight - line + 0.5f - down : line + 0.5f + down)};
+}
+
 void ExpectColor(const std::map<std::array<uint32_t, 3>, PixelWrite>& writes,
-                 const std::array<uint32_t, 3>& place, const ILInterpreter::Vector& color)
+                 const std::array<uint32_t, 3>& place, const ILInterpreter::Vector& color,
+                 const Program& program, const Vec4& held)
 {
     const auto found = writes.find(place);
     ASSERT_TRUE(found != writes.end()) << "not written";
+    Vec4 blended = TestTools::ColorOf(color);
+    if (program.state.blendEquation != 0)
+        blended = TestTools::Blend(program.state.blendEquation, blended, held);
     for (uint32_t c = 0; c < 4; ++c) {
-        const float expected = std::bit_cast<float>(color[c]);
+        const float expected = blended[c];
         EXPECT_NEAR(std::bit_cast<float>(found->second.color[c]), expected,
                     1e-4f * std::max(1.0f, std::abs(expected)))
             << "channel " << c;
     }
 }
 
-void Declare(CPixelShaderIfc& part, uint32_t firstOutput, uint32_t outputs)
+void Declare(CPixelShaderIfc& part, uint32_t firstOutput, bool indexes)
 {
     part.DeclarePixelToSampleRegisters(kPairs);
     for (uint32_t i = 0; i < std::size(kModes); ++i)
         part.DeclareInput(i, Usage::None, 0, Mask::XYZW, kModes[i]);
-    for (uint32_t i = firstOutput; i < firstOutput + outputs; ++i)
+    part.DeclareInput(kPosition, Usage::Position, 0, Mask::X | Mask::Y, Mode::LinearNoPerspective);
+    for (uint32_t i = firstOutput; i < firstOutput + kOutputs; ++i)
         part.DeclareOutput(i, Usage::Color, i, Mask::XYZW);
+    if (indexes) {
+        part.DeclareIndexedInput(0, std::size(kModes) - 1);
+        part.DeclareIndexedOutput(firstOutput, firstOutput + kOutputs - 1);
+    }
+    part.DeclareTemporaryRegister(kRead);
     for (const uint32_t temporary : TestTools::RandomObjects::kTemporaries)
         part.DeclareTemporaryRegister(temporary);
     for (uint32_t i = 0; i < kLongValues; ++i)
@@ -160,11 +235,15 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
     client.program->SetShadingRate(OXA_SHADING_RATE::Pixel);
     CPixelShaderIfc* phase = nullptr;
     ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase), ErrorCode::Success);
-    Declare(*client.program, kPixelOutput, 1);
-    Declare(*phase, 0, kPixelOutput);
+    client.program->SetIsYPositionInverted(program.turnsPosition);
+    Declare(*client.program, kOutputs, program.indexes[0]);
+    Declare(*phase, 0, program.indexes[1]);
     phase->DeclareInput(kSampleIndex, Usage::SampleIndex, 0, Mask::X, Mode::Constant);
     client.Write("LaneIndex r9.x =\n" + program.PixelText());
-    ASSERT_EQ(TestTools::AddProgram(*phase, "LaneIndex r9.x =\n" + program.SampleText()), ErrorCode::Success);
+    const std::string read =
+        program.readsTarget ? "ReadRenderTarget r" + std::to_string(kRead) + " = 1\n" : "";
+    ASSERT_EQ(TestTools::AddProgram(*phase, "LaneIndex r9.x =\n" + read + program.SampleText()),
+              ErrorCode::Success);
     float start = 0.25f;
     for (uint32_t i = 0; i < std::size(kModes); ++i) {
         client.NoteAttribute(i);
@@ -181,8 +260,17 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
         to.registers[{ILRegister::ConstantBuffer, 3, 2}] =
             std::bit_cast<ILInterpreter::Vector>(client.buffers[3][2]);
     };
-    ASSERT_TRUE(client.Compile(nullptr, level));
-    client.units.textures[PixelClient::kFirstTarget] = {.samples = kSamples};
+    ASSERT_TRUE(client.Compile(&program.state, level));
+    client.driverConstants = {Vec4{kHeight}, Vec4{}};
+    for (uint32_t target = 0; target < 2 * kOutputs; ++target)
+        client.units.textures[PixelClient::kFirstTarget + target] = {.samples = kSamples,
+                                                                     .scale = 1.0f / 256};
+    // Messages that read targets themselves shall find the same.
+    for (uint32_t pixel = 0; pixel < 32 && program.readsTarget; ++pixel)
+        for (uint32_t target = 0; target < 2 * kOutputs; ++target)
+            for (uint32_t sample = 0; sample < kSamples; ++sample)
+                client.units.targetSamples[{{PixelClient::kFirstTarget + target, pixel}, sample}] =
+                    std::bit_cast<std::array<uint32_t, 4>>(client.HeldBy(target, pixel, sample));
     client.covered = 0xD0BBFFE0;
 
     const auto pixelList = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4),
@@ -211,11 +299,18 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
             whole.registers[{ILRegister::Temporary, 9}] = {pixel};
             for (uint32_t i = 0; i < std::size(kModes); ++i)
                 whole.registers[{ILRegister::Input, i}] = ValueOf(client, i, pixel, {});
+            whole.registers[{ILRegister::Input, kPosition}] = PositionOf(program, pixel, {});
+            const uint32_t covered = PixelClient::SamplesCovered(pixel);
+            const auto seen = [&](uint32_t sample) {
+                return covered & (program.state.seesWholeCoverage ? ~0u : 1u << sample);
+            };
+            whole.registers[{ILRegister::CoverageMask, 0}] = {
+                program.state.runsPerSample ? seen(client.SampleOf(pixel)) : covered};
             if (whole.Run().find("discard") != std::string::npos)
                 continue;
-            ExpectColor(writes, {kPixelOutput, pixel, 0},
-                        whole.registers[{ILRegister::Output, kPixelOutput}]);
-            ++expected;
+            for (uint32_t target = kOutputs; target < 2 * kOutputs; ++target, ++expected)
+                ExpectColor(writes, {target, pixel, 0}, whole.registers[{ILRegister::Output, target}],
+                            program, HeldColor(client, program, target, pixel, {}));
             for (uint32_t sample = 0; sample < kSamples; ++sample) {
                 SCOPED_TRACE(testing::Message() << "sample " << sample);
                 ILInterpreter one(*sampleList);
@@ -225,13 +320,19 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
                 for (uint32_t i = 0; i < std::size(kModes); ++i)
                     one.registers[{ILRegister::Input, i}] = ValueOf(client, i, pixel, sample);
                 one.registers[{ILRegister::Input, kSampleIndex}].fill(sample);
+                one.registers[{ILRegister::Input, kPosition}] = PositionOf(program, pixel, sample);
+                one.registers[{ILRegister::CoverageMask, 0}] = {seen(sample)};
+                if (program.readsTarget)
+                    one.registers[{ILRegister::Temporary, kRead}] =
+                        std::bit_cast<ILInterpreter::Vector>(client.HeldBy(1, pixel, sample));
                 for (uint32_t i = 0; i < kPairs; ++i)
                     one.registers[{ILRegister::PairedValue, i}] =
                         whole.registers[{ILRegister::PairedValue, i}];
                 if (one.Run().find("discard") != std::string::npos)
                     continue;
-                for (uint32_t target = 0; target < kPixelOutput; ++target, ++expected)
-                    ExpectColor(writes, {target, pixel, sample}, one.registers[{ILRegister::Output, target}]);
+                for (uint32_t target = 0; target < kOutputs; ++target, ++expected)
+                    ExpectColor(writes, {target, pixel, sample}, one.registers[{ILRegister::Output, target}],
+                                program, HeldColor(client, program, target, pixel, sample));
             }
         }
         EXPECT_EQ(writes.size(), expected);
@@ -257,8 +358,7 @@ TEST(OpenGLPixelPhasesRandom, SamplesGoOnFromTheirPixel)
         TestTools::Shrink(program.pixel, fails);
         TestTools::Shrink(program.sample, fails);
         ADD_FAILURE() << "program " << seed << ", level " << static_cast<int>(level) << "\n"
-                      << program.PixelText() << "--- for each sample\n"
-                      << program.SampleText() << fault;
+                      << program.Describe() << fault;
     }
 }
 

@@ -230,6 +230,63 @@ TEST(OpenGLPixelPhases, SeeTheCoverageOfTheirSample)
         }
 }
 
+// Also where the pixel's own place would be that of its centroid.
+TEST(OpenGLPixelPhases, LieWhereTheirSampleIs)
+{
+    constexpr float kHeight = 480,
+                    kPlaces[kSamples][2] = {{-2, -6}, {6, -2}, {-6, 2}, {2, 6}}; // in sixteenths
+    for (const Mode mode : {Mode::LinearNoPerspective, Mode::LinearNoPerspectiveCentroid})
+        for (const uint32_t sides : {0, 1, 2, 3}) {
+            PixelClient::InputState state = {};
+            state.negatesDerivativesY = (sides & 1) != 0;
+            const bool isProgramTurned = (sides & 2) != 0;
+            PhaseClient client("Move o1 = v0", "Move o0.xy = v4\nMove o0.zw = v5.xxxy");
+            client.program->SetIsYPositionInverted(isProgramTurned);
+            client.phase->DeclareInput(4, Usage::Position, 0, Mask::XYZW, mode);
+            client.phase->DeclareInput(5, Usage::SamplePosition, 0, Mask::X | Mask::Y, Mode::Constant);
+            client.ForEachKernel(state, [&](const auto&) {
+                client.driverConstants = {Vec4{kHeight}, Vec4{}};
+                for (const PixelWrite& write : client.RunAgain()) {
+                    if (write.binding != PixelClient::kFirstTarget)
+                        continue;
+                    const auto [x, y] = PixelClient::PlaceOf(write.pixel);
+                    const auto& [right, down] = kPlaces[*write.sample];
+                    const bool isTurned = state.negatesDerivativesY != isProgramTurned;
+                    const float inX = 0.5f + right / 16, inY = 0.5f + (isTurned ? -down : down) / 16;
+                    const auto line = static_cast<float>(y);
+                    EXPECT_EQ(ColorOf(write), (Vec4{static_cast<float>(x) + inX,
+                                                    (isTurned ? kHeight - line : line) + inY, inX, inY}));
+                }
+            });
+        }
+}
+
+TEST(OpenGLPixelPhases, KnowTheirNumber)
+{
+    PhaseClient client("UIntToFloat o1 = stage0.x", "UIntToFloat o0 = stage0.x");
+    client.ForEachKernel({}, [&](const auto& writes) {
+        for (const auto& [place, write] : writes)
+            EXPECT_EQ(ColorOf(write)[0], place[0] == 0 ? 2 : 1);
+    });
+}
+
+TEST(OpenGLPixelPhases, BlendByTwoColors)
+{
+    for (const bool isOfPixels : {true, false}) {
+        const char *colors = "Move o0 = v1\nMove o1 = v2", *none = "Move r0 = v0";
+        PhaseClient client(isOfPixels ? colors : none, isOfPixels ? none : colors);
+        client.ForEachKernel({}, [&](const auto& writes) {
+            EXPECT_EQ(writes.size(), 2 * (isOfPixels ? 1 : kSamples) * client.width);
+            for (const auto& [place, write] : writes) {
+                EXPECT_EQ(ColorOf(write), kInputs[1 + place[0]]);
+                if (place[0] == 0) {
+                    EXPECT_EQ(ColorOf(write.secondColor), kInputs[2]);
+                }
+            }
+        });
+    }
+}
+
 // Whichever part writes the first colour: fog changes it, and its alpha goes out with the others of that
 // part.
 TEST(OpenGLPixelPhases, HaveOneFirstColor)

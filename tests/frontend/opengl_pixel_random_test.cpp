@@ -142,6 +142,7 @@ struct Program
     uint32_t longValues = 0; // registers that are needed all the time
     // The input whose change down the lines the program begins with.
     uint32_t derived = kNone, derivedChannel = 0;
+    bool isTurned = false; // positions count from the other side than lines
     std::vector<StatementText> statements;
     std::vector<std::pair<const Setting*, uint32_t>> settings; // with their values
 
@@ -255,6 +256,7 @@ private:
             program_.inputs.push_back({reg++, Usage::SamplePosition, Mode::Constant, 3});
         if (Chance(6))
             program_.inputs.push_back({reg++, Usage::PrimitiveID, Mode::Constant, 1});
+        program_.isTurned = Chance(3);
         if (Chance(3)) {
             program_.derived = program_.inputs[0].reg;
             program_.derivedChannel = static_cast<uint32_t>(std::countr_zero(program_.inputs[0].channels));
@@ -469,6 +471,7 @@ public:
     }
 
 private:
+    bool TurnsPositions() const { return state_.negatesDerivativesY != program_.isTurned; }
     bool RunsPerSample() const { return client_.output->core->runsPerSample != 0; }
 
     Mode ModeOf(const Input& input, uint32_t channel = 0) const
@@ -509,9 +512,7 @@ private:
     {
         const Input& input = program_.inputs[0];
         const TestTools::InterpolationRequest requests[] = {
-            {.position = 3u | (state_.negatesDerivativesY ? 2u : 14u) << 4},
-            {.mode = 1, .position = 5},
-            {.mode = 2}};
+            {.position = 3u | (TurnsPositions() ? 2u : 14u) << 4}, {.mode = 1, .position = 5}, {.mode = 2}};
         TestTools::InterpolationRequest request = requests[*program_.evaluation];
         request.pixel = pixel;
         ILInterpreter::Vector value;
@@ -538,7 +539,7 @@ private:
             offset = PixelClient::PositionOfSample(client_.SampleOf(pixel));
         const auto line = static_cast<float>(y);
         return {static_cast<float>(x) + offset[0],
-                state_.negatesDerivativesY ? kHeight - line + 1 - offset[1] : line + offset[1]};
+                TurnsPositions() ? kHeight - line + 1 - offset[1] : line + offset[1]};
     }
 
     ILInterpreter::Vector ValueOf(const Input& input, uint32_t pixel) const
@@ -557,7 +558,7 @@ private:
             return value;
         case Usage::SamplePosition: {
             const auto [x, y] = PixelClient::PositionOfSample(client_.SampleOf(pixel));
-            return {U(x), U(state_.negatesDerivativesY ? 1 - y : y)};
+            return {U(x), U(TurnsPositions() ? 1 - y : y)};
         }
         case Usage::PrimitiveID:
             value.fill(U(client_.inputs[input.reg][0].constant) >> state_.optionA);
@@ -656,6 +657,7 @@ private:
 
 void Declare(const Program& program, const Situation& situation, PixelClient& client)
 {
+    client.program->SetIsYPositionInverted(program.isTurned);
     float start = 0.25f;
     for (const Input& input : program.inputs) {
         client.DeclareInput(input.reg, input.usage, input.mode, Mask(input.channels));
@@ -741,6 +743,8 @@ std::string Describe(const Program& program)
              << static_cast<int>(input.mode) << ", channels " << input.channels << "\n";
     for (const auto& [setting, value] : program.settings)
         text << setting->name << ": " << value << "\n";
+    if (program.isTurned)
+        text << "positions from the other side\n";
     return text.str() + program.Start() + program.Text();
 }
 

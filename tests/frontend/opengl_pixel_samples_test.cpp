@@ -41,11 +41,27 @@ void ForEachPixel(const Write& write, const Expect& expect, const PixelClient::I
         state, rules);
 }
 
+// How the client counts the lines of its window, and the program those of its positions.
+struct Sides
+{
+    bool isWindowTurned, isProgramTurned;
+
+    bool AreOther() const { return isWindowTurned != isProgramTurned; }
+    PixelClient::InputState State() const
+    {
+        PixelClient::InputState state = {};
+        state.negatesDerivativesY = isWindowTurned;
+        return state;
+    }
+};
+constexpr Sides kSides[] = {{false, false}, {true, false}, {false, true}, {true, true}};
+
 float Component(const PixelWrite& pixel, unsigned i) { return std::bit_cast<float>(pixel.color[i]); }
 
 TEST(OpenGLPixelSamples, KnowsTheSampleOfItsThread)
 {
-    const auto write = [](PixelClient& client) {
+    const auto write = [](PixelClient& client, const Sides& sides) {
+        client.program->SetIsYPositionInverted(sides.isProgramTurned);
         client.DeclareInput(0, Usage::SampleIndex, Mode::Constant, Mask::X);
         client.DeclareInput(3, Usage::SamplePosition, Mode::Constant, Mask::X | Mask::Y);
         client.Write(R"(
@@ -54,18 +70,17 @@ TEST(OpenGLPixelSamples, KnowsTheSampleOfItsThread)
             Move r0.w = 1.0
             Move o0 = r0)");
     };
-    for (const bool isUpsideDown : {false, true}) {
-        PixelClient::InputState state = {};
-        state.negatesDerivativesY = isUpsideDown;
+    for (const Sides& sides : kSides) {
+        const PixelClient::InputState state = sides.State();
         const auto expect = [&](PixelClient& client, const PixelWrite& pixel) {
             const unsigned sample = client.SampleOf(pixel.pixel);
             const auto [x, y] = PixelClient::PositionOfSample(sample);
             EXPECT_EQ(Component(pixel, 0), static_cast<float>(sample));
             EXPECT_EQ(Component(pixel, 1), x);
-            EXPECT_EQ(Component(pixel, 2), isUpsideDown ? 1 - y : y);
+            EXPECT_EQ(Component(pixel, 2), sides.AreOther() ? 1 - y : y);
             EXPECT_TRUE(client.output->core->runsPerSample);
         };
-        ForEachPixel(write, expect, &state);
+        ForEachPixel([&](PixelClient& client) { write(client, sides); }, expect, &state);
     }
 }
 
@@ -156,10 +171,12 @@ TEST(OpenGLPixelSamples, EvaluatesInputsAnywhere)
     };
     for (const Evaluation& test : cases)
         for (const Mode mode : {Mode::Linear, Mode::LinearNoPerspectiveCentroid, Mode::Constant})
-            for (const bool isUpsideDown : {false, true}) {
+            for (const Sides& sides : kSides) {
+                const bool isUpsideDown = sides.AreOther();
                 SCOPED_TRACE(testing::Message() << test.text << ", mode " << static_cast<int>(mode)
                                                 << (isUpsideDown ? ", upside down" : ""));
                 const auto write = [&](PixelClient& client) {
+                    client.program->SetIsYPositionInverted(sides.isProgramTurned);
                     client.DeclareInput(0, Usage::None, mode);
                     client.DeclareInput(1, Usage::Position, Mode::Default);
                     client.program->DeclareTemporaryRegister(1);
@@ -171,8 +188,7 @@ TEST(OpenGLPixelSamples, EvaluatesInputsAnywhere)
                     for (unsigned i = 0; i < 4; ++i)
                         client.inputs[0][i] = Plane{1.0f + static_cast<float>(i), 0.5f, 4};
                 };
-                PixelClient::InputState state = {};
-                state.negatesDerivativesY = isUpsideDown;
+                const PixelClient::InputState state = sides.State();
                 const auto expect = [&](PixelClient& client, const PixelWrite& pixel) {
                     const unsigned column = PixelClient::PlaceOf(pixel.pixel)[0] - PixelClient::kFirstX;
                     InterpolationRequest request = test.request(static_cast<int>(column), isUpsideDown);
@@ -201,10 +217,10 @@ TEST(OpenGLPixelSamples, FindsTheSamplesOfTextures)
         eight.push_back({x - 0.5f, y - 0.5f});
     }
     for (const Positions& positions : {Positions{{0, 0}}, two, four, eight})
-        for (const bool isUpsideDown : {false, true}) {
-            PixelClient::InputState state = {};
-            state.negatesDerivativesY = isUpsideDown;
+        for (const Sides& sides : kSides) {
+            const PixelClient::InputState state = sides.State();
             const auto write = [&](PixelClient& client) {
+                client.program->SetIsYPositionInverted(sides.isProgramTurned);
                 client.DeclareInput(1, Usage::Position, Mode::Default);
                 client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
                                                 SHADER_RESOURCE_RETURN_TYPE::Float);
@@ -216,10 +232,11 @@ TEST(OpenGLPixelSamples, FindsTheSamplesOfTextures)
                 client.units.textures[32].SetSamples(static_cast<TestTools::Family>(client.family),
                                                      static_cast<unsigned>(positions.size()));
             };
-            const auto expect = [&](PixelClient&, const PixelWrite& pixel) {
+            const auto expect = [&](PixelClient& client, const PixelWrite& pixel) {
+                const bool isTurned = sides.isWindowTurned && client.family >= RenderCoreFamily::FamC;
                 const unsigned sample = PixelClient::PlaceOf(pixel.pixel)[0] - PixelClient::kFirstX;
                 const auto [x, y] = sample < positions.size() ? positions[sample] : std::array{0.0f, 0.0f};
-                EXPECT_EQ(Component(pixel, 0), isUpsideDown ? -y : y) << sample;
+                EXPECT_EQ(Component(pixel, 0), isTurned ? -y : y) << sample;
                 EXPECT_EQ(Component(pixel, 1), x);
                 EXPECT_EQ(Component(pixel, 2), 0);
             };

@@ -69,9 +69,12 @@ TEST(OpenGLPixel, InputsWithoutModeGoByTheirUsage)
     ForEachKernel(write, expect, &state);
 }
 
+// Programs may ask for positions from the other side than the window has them.
 TEST(OpenGLPixel, KnowsWhereItIs)
 {
-    const auto write = [](PixelClient& client) {
+    bool isInverted = false;
+    const auto write = [&](PixelClient& client) {
+        client.program->SetIsYPositionInverted(isInverted);
         client.DeclareInput(1, Usage::Position, Mode::LinearNoPerspective);
         client.DeclareInput(4, Usage::FrontFacing, Mode::Constant, Mask::X);
         client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
@@ -80,9 +83,11 @@ TEST(OpenGLPixel, KnowsWhereItIs)
             Move o0 = v1
             Move o1 = v4.xxxx)");
     };
-    for (const bool isUpsideDown : {false, true}) {
+    for (const uint32_t sides : {0, 1, 2, 3}) {
         PixelClient::InputState state = {};
-        state.negatesDerivativesY = isUpsideDown;
+        state.negatesDerivativesY = (sides & 1) != 0;
+        isInverted = (sides & 2) != 0;
+        const bool isUpsideDown = state.negatesDerivativesY != isInverted;
         const auto expect = [&](PixelClient& client, const std::vector<PixelWrite>&) {
             for (const bool isFront : {true, false}) {
                 client.isFrontFacing = isFront;
@@ -106,6 +111,46 @@ TEST(OpenGLPixel, KnowsWhereItIs)
         };
         ForEachKernel(write, expect, &state);
     }
+}
+
+TEST(OpenGLPixel, KeepsAnyComparisonInThePredicate)
+{
+    struct Case
+    {
+        const char* compare; // of v0.x, which is 0.5 or 1.5, with 1
+        RenderCoreFamily first = RenderCoreFamily::FamA;
+    };
+    const Case cases[] = {
+        {"FloatToDouble r1.xy = v0.x\nFloatToDouble r2.xy = r3.x\nCompareDouble.Less p0.x = r1, r2"},
+        {"FloatToUInt r1.x = v0.x\nMove r1.y = 0\nMove r2 = (1, 0, 0, 0)\nCompareInt64.Less p0.x = r1, r2"},
+        {"FloatToUInt r1.x = v0.x\nMove r1.y = 0\nMove r2 = (1, 0, 0, 0)\nCompareUInt64.Less p0.x = r1, r2"},
+        {"FloatToHalf r1.x = v0.x\nFloatToHalf r2.x = r3.x\nCompareHalfPair.Less p0.x = r1.x, r2.x",
+         RenderCoreFamily::FamC},
+        // It stays false where it was.
+        {"FloatToDouble r1.xy = v0.x\nFloatToDouble r2.xy = r3.x\nCompareFloat.Less p0.x = v0, r3\n"
+         "(p0.x) CompareDouble.NotEqual p0.x = r1, r2"},
+    };
+    for (const Case& test : cases)
+        for (const RenderCoreFamily family : TestTools::kFamilies) {
+            SCOPED_TRACE(testing::Message() << test.compare << ", generation " << static_cast<int>(family));
+            if (family < test.first)
+                continue;
+            PixelClient client(family);
+            client.DeclareInput(0, Usage::None, Mode::Linear);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            for (uint32_t i = 1; i < 4; ++i)
+                client.program->DeclareTemporaryRegister(i);
+            client.Write("Move r3 = 1.0\nMove o0 = 0\n" + std::string(test.compare) +
+                         "\n(p0.x) Move o0 = 1.0");
+            client.inputs[0][0] = PixelClient::PlaneOfRows(0.5f, 1.5f);
+            ASSERT_TRUE(client.Compile());
+            for (unsigned kernel = 0; kernel < 3; ++kernel) {
+                if (!client.HasKernel(kernel))
+                    continue;
+                for (const PixelWrite& pixel : client.Run(kernel))
+                    EXPECT_EQ(ColorOf(pixel)[0], pixel.pixel / 2 % 2 == 0 ? 1 : 0) << pixel.pixel;
+            }
+        }
 }
 
 // The kernel for sixteen pixels may go on from what the one for eight became, and the widest has no place for

@@ -219,6 +219,30 @@ TEST(OpenGLVertex, DriverConvertsElementsAndCountsVertices)
     }
 }
 
+// Kernels with converted elements have no messages that name a sample.
+TEST(OpenGLVertex, DriversLearnWhereSamplesOfImagesLie)
+{
+    for (const bool converts : {false, true}) {
+        VertexClient client(RenderCoreFamily::FamD);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        client.program->DeclareTemporaryRegister(0);
+        for (const uint32_t uav : {1, 2})
+            client.program->DeclareUAVTyped(uav, SHADER_RESOURCE_TYPE::Texture2DArray, {}, {},
+                                            SHADER_RESOURCE_RETURN_TYPE::Float, false);
+        client.Write(R"(
+            LoadUavMultisample r0 = 0, u2, 1
+            LoadUavTyped r0.x = 0, u1
+            Move o0 = r0)");
+        InputState state;
+        state.fixesInputs = converts;
+        state.convertsElement[0] = converts;
+        state.elementFormats[0] = VERTEX_ELEMENT_FORMAT::Signed;
+        ASSERT_TRUE(client.Compile(&state));
+        EXPECT_EQ(client.output->core->common.plainUAVs, converts ? ~4u : ~0u);
+    }
+}
+
 TEST(OpenGLVertex, OutputsThatNobodyReadsAreDropped)
 {
     VertexClient client(RenderCoreFamily::FamA);

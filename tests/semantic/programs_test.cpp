@@ -276,7 +276,7 @@ const Row kPrograms[] = {
         Label #1
         IfCompareUInt.LessEqual r4.y, r6.x
         EndIf
-        PackComponents r1 = v0, c0, 0.5, v0
+        PackComponents r1 = v0.x, c0.y, 0.5, v0.w
         Return)"},
     {"calls spare the registers of waiting vertices", R"(
         Move r2 = r0

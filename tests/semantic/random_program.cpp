@@ -33,7 +33,8 @@ Numbers NumbersOf(ILData data, const Operation& operation)
 bool WritesPredicate(ILOpcode opcode)
 {
     return opcode == Op::CompareFloat || opcode == Op::CompareInt || opcode == Op::CompareUInt ||
-           opcode == Op::CompareInt8 || opcode == Op::CompareUInt16;
+           opcode == Op::CompareInt8 || opcode == Op::CompareUInt16 || opcode == Op::CompareDouble ||
+           opcode == Op::CompareInt64 || opcode == Op::CompareUInt64;
 }
 
 } // namespace
@@ -290,6 +291,8 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
         {"(0, 1071644672, 0, 1073741824)", "(0, 1074266112, 0, 1073217536)"}, // 0.5, 2.0 and 3.0, 1.5
     };
     const Numbers numbers = NumbersOf(data, operation);
+    if (operation.opcode == Op::PackComponents) // of others, the two paths read different ones
+        return Temporary(numbers) + Components(1);
     const uint32_t kind = Below(8);
     if (numbers == kIntegers && !Is64Bit(data) && Chance(8)) // the counters of the outer loops
         return "r" + std::to_string(kFirstCounter + kDepth) + Components(4);

@@ -57,6 +57,7 @@ constexpr Name<ILRegister> kRegisters[] = {
     {ILRegister::CycleCounter, "cycles"},
     {ILRegister::CoverageMask, "coverage"},
     {ILRegister::StencilReference, "stencil"},
+    {ILRegister::StageValue, "stage"},
     {ILRegister::PairedValue, "pair"},
     {ILRegister::ConstantBuffer, "cb"},
     {ILRegister::Temporary, "r"},

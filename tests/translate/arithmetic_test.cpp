@@ -395,6 +395,11 @@ TEST(ScalarArithmetic, ComputesWhatTheProgramSays)
                 if (!IsSumOfProducts(c.opcode) &&
                     FindScalarRow(GenerationOf(TestTools::IRHome(family).platform), c.opcode))
                     cases.push_back(c);
+            // It reads the first component of each source.
+            const auto isPack = [](const Case& c) { return c.opcode == Op::PackComponents; };
+            std::ranges::find_if(cases, isPack)->meaning = [](const Vec4Component& at) {
+                return at.Source(at.component, 0);
+            };
             ScalarExecution run(family, simdMode);
             RunCases(cases, run);
         }

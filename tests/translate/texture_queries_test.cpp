@@ -85,10 +85,14 @@ TEST(TextureQueries, TellLayersFromSamplesWhereTheProgramWrites)
             program.compile.shader->bindings.layout.lastUAV = kFirstUAV + 7;
             program.compile.shader->program->DeclareUAV(
                 1, {.type = Type::Texture2DArray, .returnType = SHADER_RESOURCE_RETURN_TYPE::Float});
-            program.compile.textures[kFirstUAV + 1] = {.coordinates = 3,
-                                                       .isArray = true,
-                                                       .size = {64, 24, kLayers << logarithm},
-                                                       .layout = logarithm + 1};
+            // Where messages name the sample, surfaces have real ones.
+            const bool isReal = target.family == FamD && !target.IsVec4();
+            program.compile.textures[kFirstUAV + 1] = {
+                .coordinates = 3,
+                .isArray = true,
+                .size = {64, 24, isReal ? kLayers : kLayers << logarithm},
+                .samples = isReal ? 1u << logarithm : 1,
+                .layout = isReal ? 3 : logarithm + 1};
             EXPECT_EQ(Compute(program)[1][0], (Values{64, 24, 1u << logarithm, kLayers}));
         }
 }

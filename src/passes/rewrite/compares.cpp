@@ -252,7 +252,8 @@ std::optional<TestedFlag> FindTestedFlag(const CRewritePass& pass, const CIRInst
         value = FindValue(pass, *value, 0);
         isInverse = !isInverse;
     }
-    if (!value || value->kind != IRKind::ScalarCompare || !value->IsCompare())
+    if (!value || value->kind != IRKind::ScalarCompare || !value->IsCompare() ||
+        value->opcode == ScalarCompareF16Pair) // whose flag tells of one half
         return {};
     TestedFlag tested;
     tested.isInverse = isInverse;

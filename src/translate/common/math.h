@@ -92,7 +92,12 @@ void TranslateTangent(Operation& op)
     const uint32_t cosine = op.Scratch(1);
     op.Intermediate(IROpcode::Vec4Sin, sine).Src(angle);
     op.Intermediate(IROpcode::Vec4Cos, cosine).Src(angle);
-    op.Compute(IROpcode::Vec4Divide).Src(sine).Src(cosine);
+    if constexpr (Operation::kIsVec4) {
+        op.Compute(IROpcode::Vec4Divide).Src(sine).Src(cosine);
+    } else {
+        op.Intermediate(IROpcode::Vec4Reciprocal, cosine).Src(cosine);
+        op.Compute(IROpcode::Vec4Multiply).Src(sine).Src(cosine);
+    }
     op.Store();
 }
 

@@ -29,7 +29,7 @@ constexpr uint8_t OpenDirection(SHADER_RESOURCE_TYPE type)
     }
 }
 
-// Kernels find the samples of a texel in layers of their own.
+// Component w has the number of samples, which may lie among the layers in z.
 template <class Operation>
 void SeparateSamples(Operation& op, const MemoryOperand& memory, uint32_t sizes)
 {
@@ -37,6 +37,12 @@ void SeparateSamples(Operation& op, const MemoryOperand& memory, uint32_t sizes)
     constexpr uint8_t kZ = SShaderWriteMask::Z, kW = SShaderWriteMask::W;
     const uint32_t samples = op.NewValue();
     LoadSampleLayout(op, memory, samples);
+    if (HasNamedSamples(op, memory)) {
+        op.WithComponents(kW, [&] {
+            op.Op(Vec4Move).Dst({sizes, kW, IRDataType::U32}).Src(IRValue(samples).Channel(0));
+        });
+        return;
+    }
     const IRValue logarithm = IRValue(samples).Channel(3);
     op.WithComponents(kZ | kW, [&] {
         op.Op(Vec4AddS32).Dst({samples, kW}).Src(samples).Src(IRValue::Immediate(~0u));

@@ -134,7 +134,8 @@ void TranslateSamplePosition(Operation& op)
     constexpr uint8_t kZW = SShaderWriteMask::Z | SShaderWriteMask::W;
     const uint32_t layout = CountSamples(op), position = op.NewValue();
     FindSamplePosition(op, layout, ReadMemorySource(op, 1), position);
-    if (op.stage.CountsLinesFromBelow())
+    // Before FamC, they stay as the hardware has them.
+    if (op.setup.generation >= Generation::FamC && op.stage.CountsLinesFromBelow())
         op.WithComponents(SShaderWriteMask::Y, [&] {
             op.Op(IROpcode::Vec4Move)
                 .Dst({position, SShaderWriteMask::Y, IRDataType::F32})

@@ -75,20 +75,23 @@ void TranslateCompareSelect(Operation& op)
     op.StoreFrom(chosen);
 }
 
-// Every component comes from a source of its own.
+// Every component comes from a source of its own: on the vec4 path from the same component of that source, on
+// the other from the first. Front ends name one for all.
 template <class Operation>
 void TranslateComponentGather(Operation& op)
 {
     const SShaderDestinationRegisterToken& destination = op.il.GetDestinationRegister(0);
+    constexpr uint8_t kFirst = SShaderWriteMask::X, kRead = Operation::kIsVec4 ? kAllComponents : kFirst;
     for (uint32_t c = 0; c < kChannelCount; ++c)
         if (destination.Writes(c))
-            op.FetchSource(c);
+            op.FetchSource(c, kRead);
     op.Fetch(0);
     for (uint32_t c = 0; c < kChannelCount; ++c) {
         IRTarget component(op.ResultTemporary(), destination, IRDataType::F32);
         component.writeMask = 1 << c;
         if (destination.Writes(c))
-            op.ComputeInto(component, IROpcode::Vec4Move).Src(op.Source(c));
+            op.ComputeInto(component, IROpcode::Vec4Move)
+                .Src(Operation::kIsVec4 ? op.Source(c) : op.Source(c).Channel(0));
     }
     op.Store();
 }

@@ -54,7 +54,17 @@ inline uint8_t FieldsFor(const SurfaceFormat& format, uint8_t components)
     }
 }
 
-// Kernels find the samples of a texel in layers of their own.
+// Whether messages name the sample that they reach. Otherwise each has layers of its own: surfaces have to be
+// bound for one or the other.
+template <class Operation>
+bool HasNamedSamples(Operation& op, const MemoryOperand& memory)
+{
+    if (op.stage.HasSampledUAV(memory.number))
+        return true;
+    op.stage.counters.layeredUAVs |= memory.index ? ~0u : 1u << memory.number % 32;
+    return false;
+}
+
 template <class Operation>
 IRValue LayerOfSample(Operation& op, const MemoryOperand& memory, const IRValue& layer, const IRValue& sample)
 {
@@ -138,7 +148,7 @@ SurfaceAddress AddTexelPlace(Operation& op, const MemoryOperand& memory, MemoryR
     if (!isArray && memory.shape != SHADER_RESOURCE_TYPE::Texture2D)
         op.Refuse();
     const IRValue sample = ReadMemorySource(op, op.SourceCount() - 1).Channel(0);
-    if (op.stage.HasSampledUAV(memory.number)) {
+    if (HasNamedSamples(op, memory)) {
         request.Add(sample);
         for (uint32_t i = 0; i < count; ++i)
             request.Add(place.Channel(i));

@@ -42,7 +42,8 @@ void StoreWide(Operation& op, uint32_t result, uint8_t swizzle)
     op.Store();
 }
 
-// Results of 8 and 16 bits leave the rest of their registers as it was, but the program's integers fill theirs.
+// Results of 8 and 16 bits leave the rest of their registers as it was, but the program's integers fill
+// theirs.
 constexpr IROpcode FillingRegister(IRDataType type)
 {
     switch (type) {
@@ -85,8 +86,14 @@ void ComputeWide(Operation& op, IROpcode opcode, std::span<const IRValue> source
         op.Split(result.reg, components);
     if (const IROpcode filling = FillingRegister(traits.resultType); filling != IROpcode::None)
         op.Op(filling).Dst({components, result.writeMask}).Src(components);
-    StoreWide(op, components,
-              isWide ? kIdentitySwizzle : NarrowResults(op.il.GetDestinationRegister(0).writeMask));
+    const SShaderDestinationRegisterToken& destination = op.il.GetDestinationRegister(0);
+    // Steps of the scalar path write what the program does.
+    const bool isInPlace = isWide || !Operation::kIsVec4;
+    const uint8_t swizzle = isInPlace ? kIdentitySwizzle : NarrowResults(destination.writeMask);
+    if (compares && destination.kind == ILRegister::Predicate)
+        op.StorePredicate({components, swizzle});
+    else
+        StoreWide(op, components, swizzle);
 }
 
 // Whether more than the lowest 64 bits of a source matter.

@@ -32,7 +32,7 @@ void TranslateHalfPairs(ScalarOperation& op)
             .Src(result.reg)
             .Precise(!program || program->use.hasFlowControl);
     }
-    op.Store();
+    compares ? op.StoreMasks() : op.Store(); // one of both halves is enough for a predicate
 }
 
 } // namespace OXA

@@ -433,6 +433,32 @@ void ScalarOperation::StoreFrom(const IRTarget& result)
     Store();
 }
 
+void ScalarOperation::StoreMasks()
+{
+    if (il.GetDestinationRegister(0).kind == ILRegister::Predicate)
+        StorePredicate(ResultTemporary());
+    else
+        Store();
+}
+
+// A predicated instruction must leave the old flags in excluded channels. None chooses between flags, but
+// masks can be chosen.
+void ScalarOperation::StorePredicate(const IRValue& masks)
+{
+    if (il.GetDestinationRegister(0).number != 0)
+        return Refuse();
+    IRValue stored = masks;
+    if (il.GetHeader().hasPredicate) {
+        const IRTarget mask(NewValue(), kAllComponents, IRDataType::S32);
+        Op(IROpcode::Vec4Move).Dst(mask).Src(IRValue::Immediate(~0u));
+        Select(mask, mask.reg, IRValue::Immediate(0u), kProgramPredicate);
+        MoveIfPassed(mask).Src(masks);
+        stored = mask.reg;
+    }
+    Compare(IROpcode::Vec4CompareS32, ILComparison::NotEqual, stored, IRValue::Immediate(0u),
+            kProgramPredicate);
+}
+
 bool ScalarOperation::IsWanted(uint32_t destination) const
 {
     const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);

@@ -227,6 +227,10 @@ struct ScalarOperation
     bool KeepsResult() const { return keepsResult_; }
     IRTarget UnpredicatedResult(IRDataType type) const;
     void StoreFrom(const IRTarget& result);
+    // What comparisons compute: a mask for each component. It may also go to the program's predicate
+    // register.
+    void StoreMasks();
+    void StorePredicate(const IRValue& masks);
 
     bool IsWanted(uint32_t destination) const;
     void FetchPair(uint32_t sources);

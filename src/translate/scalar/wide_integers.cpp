@@ -152,7 +152,7 @@ void TranslateWideCompare(ScalarOperation& op)
         op.Compute(IROpcode::Vec4Or)
             .Src({lower, values})
             .Src({upper, static_cast<uint8_t>(values | kNextComponents)});
-    op.Store();
+    op.StoreMasks();
 }
 
 } // namespace OXA

@@ -163,6 +163,10 @@ void Vec4Operation::PrepareDestination(uint32_t destination)
     case ILRegister::Null:
         Op(IROpcode::DeclareRegister).Dst(into);
         return;
+    case ILRegister::Predicate: // comparisons find the old flags themselves, and others have no flag to store
+        if (!InfoOf(il.GetHeader()).Has(ILOpcodeInfo::CarriesComparison) || SourceCount() != 2)
+            Refuse();
+        return;
     default:
         return Refuse();
     }

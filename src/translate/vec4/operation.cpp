@@ -338,6 +338,18 @@ void Vec4Operation::LoadOldPredicate(uint32_t flag)
     Op(IROpcode::FlagCopy).ExtraSrc(context.predicate()).ExtraDst(Flag(flag));
 }
 
+// No instruction chooses between flags, but masks can be chosen.
+void Vec4Operation::StorePredicate(const IRValue& masks)
+{
+    const IRTarget mask(ResultTemporary(), kAllComponents, IRDataType::S32);
+    LoadOldPredicate(1);
+    Op(IROpcode::Vec4Move).Dst(mask).Src(IRValue::Immediate(~0u));
+    Select(mask, mask.reg, IRValue::Immediate(0u), 1);
+    Compute(IROpcode::Vec4Move, IRDataType::S32).Src(masks);
+    Compare(IROpcode::Vec4CompareS32, ILComparison::NotEqual, mask.reg, IRValue::Immediate(0u));
+    Store();
+}
+
 void Vec4Operation::LoadSourcePredicate(uint32_t source)
 {
     CopyPredicate(*this, il.GetSourceRegister(source), source);

@@ -30,19 +30,12 @@ void TranslateSetPredicate(Vec4Operation& op)
         if (destination.writeMask != kAllComponents)
             op.LoadOldPredicate();
         CompareSources(op, op.row.opcode, {op.Flag(), destination.WriteMask()});
-    } else {
-        // No instruction chooses between flags, but masks can be chosen.
-        const uint32_t mask = op.ResultTemporary();
-        const uint32_t compared = op.ResultTemporary(1);
-        op.LoadPredicate();
-        op.LoadOldPredicate(1);
-        op.Op(IROpcode::Vec4Move).Dst({mask, kAllComponents, S32}).Src(IRValue::Immediate(~0u));
-        op.Select({mask, kAllComponents, S32}, mask, IRValue::Immediate(0u), 1);
-        CompareSources(op, op.row.opcode, op.Flag(1), true).Dst(compared);
-        op.Compute(IROpcode::Vec4Move, S32).Src(compared);
-        op.Compare(IROpcode::Vec4CompareS32, ILComparison::NotEqual, mask, IRValue::Immediate(0u));
+        return op.Store();
     }
-    op.Store();
+    const uint32_t compared = op.ResultTemporary(1);
+    op.LoadPredicate();
+    CompareSources(op, op.row.opcode, op.Flag(1), true).Dst(compared);
+    op.StorePredicate(compared);
 }
 
 } // namespace

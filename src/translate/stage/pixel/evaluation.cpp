@@ -78,9 +78,8 @@ private:
     const uint32_t first_;
 };
 
-void AskAtOffset(ScalarOperation& op, Weights& weights)
+void AskAtOffset(ScalarOperation& op, Weights& weights, bool isTurned)
 {
-    const bool isTurned = op.stage.CountsLinesFromBelow();
     const std::optional<uint32_t> right = FindImmediate(op.il, 1, 0), down = FindImmediate(op.il, 1, 1);
     if (right && down) {
         const uint32_t x = *right & kNibble, y = *down & kNibble;
@@ -126,7 +125,7 @@ uint32_t CPixelShaderTranslator::FindWeights(ScalarOperation& op, bool isLinear)
     Weights weights(op, isLinear);
     switch (op.il.GetHeader().opcode) {
     case ILOpcode::EvaluateAtOffset:
-        AskAtOffset(op, weights);
+        AskAtOffset(op, weights, TurnsPositions());
         break;
     case ILOpcode::EvaluateAtSample:
         AskAtSample(op, weights);

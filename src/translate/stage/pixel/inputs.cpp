@@ -127,19 +127,19 @@ void CPixelShaderTranslator::SetUpPosition(ScalarOperation& op, uint32_t into, S
             .Dst(result)
             .Dst(context_.translated.Take(1))
             .Src(PayloadRegister(PayloadKind::PixelHeader, half));
-        if (isY && CountsLinesFromBelow()) {
+        if (isY && TurnsPositions()) {
             const IRValue height(PayloadRegister(PayloadKind::PositionCoverage, half));
             op.One(IROpcode::ScalarAdd, half).Dst(result).Src(height.Element(0)).Src(-IRValue(result));
         }
         if (!shader_.properties->isPositionCenter)
             return;
-        if (payload_.positionOffset == PixelPlace::Center)
+        if (payload_.positionOffset == PixelPlace::Center || IsInPhase()) // whose samples have their own
             return add(IRValue::Immediate(0.5f));
         const uint32_t offset = context_.translated.Take(context_.registersPerValue);
         op.One(isY ? IROpcode::PixelSampleOffsetY : IROpcode::PixelSampleOffsetX, half)
             .Dst(offset)
             .Src(PayloadRegister(PayloadKind::PositionOffset, half));
-        const bool isTurned = isY && CountsLinesFromBelow();
+        const bool isTurned = isY && TurnsPositions();
         add(isTurned ? -IRValue(offset) : offset);
         if (isTurned)
             add(IRValue::Immediate(1.0f));

@@ -55,8 +55,9 @@ CPixelShaderTranslator::Outputs CPixelShaderTranslator::ListOutputs() const
     }
     outputs.hasFirstColor = first && outputs.targets[0].color == context_.outputs(*first, 0, 0, 0);
     // The state doesn't tell whether blending wants the second colour.
-    outputs.hasSecondColor = !HasPhases() && outputs.targetCount == 2 && shader_.IsRenderTarget(0) &&
-                             shader_.IsRenderTarget(1) && setup.client != COMPILER_CLIENT_TYPE::Direct3D9;
+    outputs.hasSecondColor = outputs.targetCount == 2 && shader_.CountRenderTargets() == 2 &&
+                             shader_.IsRenderTarget(0) && shader_.IsRenderTarget(1) &&
+                             setup.client != COMPILER_CLIENT_TYPE::Direct3D9;
     if (HasPhases())
         return outputs;
     // The thread ends with a message, also when there is nothing to tell.

@@ -66,7 +66,7 @@ void CPixelShaderTranslator::MoveToSample(ScalarOperation& op, uint32_t into, SH
     op.Op(IROpcode::ScalarAdd)
         .Dst({into, static_cast<uint8_t>(MaskOf(channel))})
         .Src(into)
-        .Src(channel == SHADER_CHANNEL::Y && CountsLinesFromBelow() ? -place : place);
+        .Src(channel == SHADER_CHANNEL::Y && TurnsPositions() ? -place : place);
 }
 
 void CPixelShaderTranslator::SetUpSampleOfPhase(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel,

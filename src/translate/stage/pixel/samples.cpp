@@ -46,7 +46,7 @@ void CPixelShaderTranslator::SetUpSamplePosition(ScalarOperation& op, uint32_t i
     const IRTarget result(into, static_cast<uint8_t>(MaskOf(channel)));
     const uint32_t sample = op.Scratch(0), position = op.Scratch(1);
     SetUpSampleIndex(op, sample, SHADER_CHANNEL::X);
-    const bool isTurned = axis == 1 && CountsLinesFromBelow();
+    const bool isTurned = axis == 1 && TurnsPositions();
 
     if (setup.generation >= Generation::FamC) {
         FindSamplePosition(op, CountTargetSamples(op), sample, position);

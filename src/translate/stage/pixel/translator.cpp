@@ -64,7 +64,9 @@ void CPixelShaderTranslator::ApplyColorKey(ScalarOperation& op, uint32_t sampler
     });
 }
 
-bool CPixelShaderTranslator::CountsLinesFromBelow() const
+bool CPixelShaderTranslator::CountsLinesFromBelow() const { return state_.countsLinesFromBelow; }
+
+bool CPixelShaderTranslator::TurnsPositions() const
 {
     return state_.countsLinesFromBelow != shader_.properties->countsLinesFromBelow;
 }

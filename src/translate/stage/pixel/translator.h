@@ -68,6 +68,8 @@ private:
     uint32_t PayloadRegister(PayloadKind kind, uint32_t half);
 
     // --- inputs.cpp
+    // Programs may want positions counted from the other side than the target's lines, but not differences.
+    bool TurnsPositions() const;
     void SetUpInputs(ScalarOperation& op);
     void SetUpChannel(ScalarOperation& op, uint32_t reg, SHADER_CHANNEL channel);
     struct AttributeChannel
