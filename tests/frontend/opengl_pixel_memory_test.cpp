@@ -213,6 +213,33 @@ TEST(OpenGLPixelMemory, IsReadInEachRoundWhereOthersWrite)
     });
 }
 
+// Some chips want a message for each pixel.
+TEST(OpenGLPixelMemory, GetsTheTexelOfEachPixel)
+{
+    constexpr uint32_t kPixels = 32;
+    for (const bool sendsEach : {false, true}) {
+        const auto write = [&](PixelClient& client) {
+            if (sendsEach)
+                static_cast<CShaderCompiler*>(client.compiler)
+                    ->flags.workarounds.Set(Workaround::TypedWritesPerLane);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareTemporaryRegister(0);
+            client.program->DeclareUAVTyped(0, SHADER_RESOURCE_TYPE::Texture1D, SURFACE_FORMAT::Undeclared,
+                                            {}, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+            client.Write("LaneIndex r0.x = \n StoreUavTyped u0 = r0.x, r0.x \n Move o0 = 1.0");
+            client.covered = 0xDDBBFFED;
+            client.units.surfaces[PixelClient::kFirstUAV] = Surface::Typed({kPixels}, 1);
+        };
+        TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>&) {
+            SCOPED_TRACE(sendsEach ? "each its own message" : "one message");
+            Surface& texels = client.units.surfaces[PixelClient::kFirstUAV];
+            for (uint32_t pixel = 0; pixel < client.width; ++pixel)
+                EXPECT_EQ(texels.Dword(pixel), (client.covered >> pixel & 1) != 0 ? pixel : 0u);
+            texels = Surface::Typed({kPixels}, 1);
+        });
+    }
+}
+
 // A pixel that lies outside of the primitive still tells its neighbour how the texels change.
 TEST(OpenGLPixelMemory, IsReadForNeighbours)
 {

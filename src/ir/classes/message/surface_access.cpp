@@ -78,6 +78,12 @@ bool CIRSurfaceAccess::MovesPixelMask() const
            home.hardware.Has(Workaround::HeaderMaskShift);
 }
 
+bool CIRSurfaceAccess::SendsForEachLane() const
+{
+    return FormOf(Form().address).isTyped && !Form().returns && !access.isSingleLane &&
+           home.hardware.Has(Workaround::TypedWritesPerLane);
+}
+
 uint32_t CIRSurfaceAccess::PayloadRegisters() const
 {
     const SurfaceForm& form = Form();
@@ -224,8 +230,9 @@ SIRTie CIRSurfaceAccess::GetTiedRegister(uint32_t destination, uint32_t offset) 
         return {};
     const uint32_t header = GetHeaderRegisterCount();
     if (offset < header) {
-        return HasHeaderSource() && !MovesPixelMask() ? SIRTie{SIRTie::kOverlaps, HeaderSource(), 0}
-                                                      : SIRTie{};
+        // Each lane's message reads the source once more, when the header has that of the lane before.
+        const bool isReadLate = MovesPixelMask() || SendsForEachLane();
+        return HasHeaderSource() && !isReadLate ? SIRTie{SIRTie::kOverlaps, HeaderSource(), 0} : SIRTie{};
     }
     offset -= header;
 

@@ -82,6 +82,8 @@ public:
     bool ServesUpperPixels() const { return HasPixels() && channelGroup % 2 != 0; }
     // Some chips look for the mask of the upper pixels where that of the lower ones is, before they answer.
     bool MovesPixelMask() const;
+    // Some chips lose typed writes of several lanes, which get a message each there.
+    bool SendsForEachLane() const;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     RefPtr<CIRInstruction> Widened() const override;

@@ -149,7 +149,6 @@ void PutConditions(NativeStep& send, const CIRSurfaceAccess& ir)
         send.Predicated();
 }
 
-// Some chips lose typed writes of several lanes: one message for each then.
 void SendForEachLane(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& payload,
                      const MessageDescriptor& descriptor)
 {
@@ -172,9 +171,7 @@ void SendForEachLane(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWrite
 void EmitSurfaceMessage(EmitContext& code, const CIRSurfaceAccess& ir)
 {
     const SurfaceForm& form = ir.Form();
-    const bool isTyped = FormOf(form.address).isTyped;
-    const bool isSplit = isTyped && !form.returns && !ir.access.isSingleLane &&
-                         ir.home.hardware.Has(Workaround::TypedWritesPerLane);
+    const bool isSplit = ir.SendsForEachLane();
     const uint32_t channels = ir.access.isSingleLane ? 8 : ir.width;
 
     PayloadWriter payload(code, ir);
