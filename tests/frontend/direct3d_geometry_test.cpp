@@ -376,6 +376,56 @@ TEST(Direct3DGeometry, ProgramsWithoutOutputsEmitOneVertex)
     }
 }
 
+// Constants decide for all of them. What stands at the end of a block that all have left doesn't run.
+TEST(Direct3DGeometry, ObjectsLeaveBlocksTogether)
+{
+    using enum RenderCoreFamily;
+    BytecodeProgram program = Begin(kTriangleStrip, 8);
+    program.Add(Opcode::DclConstantBuffer, {Element(OperandType::ConstantBuffer, 0, 1)});
+    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+    for (const uint32_t output : {1, 2})
+        program.Add(Opcode::DclOutput, {Masked(OperandType::Output, output, 15)});
+    const auto constant = [](uint32_t channel) { return Selected(OperandType::Temp, 0, channel); };
+    const auto emit = [&program](float number, Opcode opcode = Opcode::Emit) {
+        for (const uint32_t output : {0, 1, 2})
+            program.Add(Opcode::Mov, {Masked(OperandType::Output, output, 15),
+                                      Immediate(std::array{number, number, number, number})});
+        program.Add(opcode);
+    };
+    program.Add(Opcode::Mov, {Masked(OperandType::Temp, 0, 15), Element(OperandType::ConstantBuffer, 0, 0)});
+    program.Add(Opcode::Switch, {constant(0)}).Add(Opcode::Case, {Immediate(0u)});
+    emit(1);
+    program.Add(Opcode::Break).Add(Opcode::Case, {Immediate(1u)});
+    program.Add(Opcode::If, {constant(1)}, {.controls = kIfNotZero}).Add(Opcode::Ret).Add(Opcode::EndIf);
+    program.Add(Opcode::Break).Add(Opcode::EndSwitch).Add(Opcode::If, {constant(2)});
+    emit(2);
+    emit(3, Opcode::EmitThenCut);
+    program.Add(Opcode::EndIf);
+    emit(4);
+    program.Add(Opcode::Ret);
+
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD})
+        for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full}) {
+            SCOPED_TRACE(testing::Message() << int(family) << " " << int(level));
+            Direct3DClient client(family);
+            client.buffers[0] = {Vec4{}};
+            SCompilerOutputCommon* output = nullptr;
+            ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
+                                                               nullptr, level, &output));
+            GeometryThread thread(family,
+                                  *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
+            thread.constants = ConstantsFor(client, *output);
+            thread.surfaces[kFirstConstantBuffer] = Surface::Zeros(2 * sizeof(Vec4));
+            for (const Emitted& vertices : thread.Run()) {
+                std::vector<float> numbers;
+                for (const EmittedVertex& vertex : vertices)
+                    numbers.push_back(vertex.outputs[1][0]);
+                EXPECT_THAT(numbers, testing::ElementsAre(1, 2, 3, 4));
+            }
+            client.functions.deleteGeometryOutput(&output);
+        }
+}
+
 // A thread that works on one large patch finds two vectors in each register of the payload.
 TEST(Direct3D12Geometry, ReadsRootConstantsOfOnePatch)
 {

@@ -259,5 +259,52 @@ TEST(OpenGLPixel, DiscardedPixelsWriteNothing)
     }
 }
 
+// All together: nothing behind the loop runs, and nothing at its end.
+TEST(OpenGLPixel, ReturnsFromLoops)
+{
+    const char* loops[] = {
+        R"(
+            RepeatLoop
+                AddInt r3.x = r3.x, -1
+                If.NonZero c0.y
+                    Move o0 = 1.0
+                    Return
+                EndIf
+            EndRepeatLoop.Zero r3.x)",
+        R"(
+            RepeatLoop
+                AddInt r3.x = r3.x, -1
+                If.NonZero c0.x
+                    Continue
+                EndIf
+                If.NonZero c0.y
+                    Move o0 = 1.0
+                    Return
+                EndIf
+            EndRepeatLoop.Zero r3.x)",
+        R"(
+            Loop
+                Move o0 = 1.0
+                ReturnConditional.NonZero c0.y
+                AddInt r3.x = r3.x, -1
+                BreakConditional.Zero r3.x
+            EndLoop)",
+    };
+    for (const char* loop : loops) {
+        SCOPED_TRACE(loop);
+        const auto write = [&](PixelClient& client) {
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareTemporaryRegister(3);
+            client.program->DeclareConstantRegister(0);
+            client.constants[0] = {0, 1};
+            client.Write("Move r3 = 1" + std::string(loop) + "\nMove o0 = 2.0");
+        };
+        ForEachKernel(write, [](PixelClient&, const std::vector<PixelWrite>& pixels) {
+            for (const PixelWrite& pixel : pixels)
+                EXPECT_EQ(ColorOf(pixel)[0], 1.0f);
+        });
+    }
+}
+
 } // namespace
 } // namespace OXA

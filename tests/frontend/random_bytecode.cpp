@@ -389,7 +389,16 @@ TokenList RandomBytecode::Condition(std::function<bool(const LaneState&)>& isMet
         return Selected(Temp, reg, channel);
     }
     const uint32_t bits = 1u << Below(4);
-    program_->Add(Opcode::And, {Masked(Temp, kScratch, 4), Selected(Temp, reg, channel), Immediate(bits)});
+    const TokenList masked = Masked(Temp, kScratch, 4);
+    if (Below(3) == 0) { // the same for all lanes
+        const uint32_t row = 4 + Below(4);
+        const bool isAlwaysMet = ((ConstantOf(row)[channel] & bits) == 0) == wantsZero;
+        program_->Add(Opcode::And,
+                      {masked, RowOf(row, static_cast<uint8_t>(0x55 * channel)), Immediate(bits)});
+        isMet = [=](const LaneState&) { return isAlwaysMet; };
+        return Selected(Temp, kScratch, 2);
+    }
+    program_->Add(Opcode::And, {masked, Selected(Temp, reg, channel), Immediate(bits)});
     isMet = [=](const LaneState& lane) { return ((lane.temps[reg][channel] & bits) == 0) == wantsZero; };
     return Selected(Temp, kScratch, 2);
 }

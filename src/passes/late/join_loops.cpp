@@ -20,12 +20,15 @@ bool HasCode(const CIRInstruction& ir)
 void CJoinLoopsPass::VisitFunction(CIRFunction& function)
 {
     awaited_.ClearAll();
+    reached_.ClearAll();
+    bool hasLoops = false;
     for (const CBasicBlock& block : function.flowGraph->Blocks()) {
         const CIRInstruction* last = block.Instructions().Last();
-        if (RoleOf(last) == FlowRole::StartsRound)
-            Check(awaited_.Set(last->Source(1).Immediate()));
+        hasLoops |= ClosesLoop(last);
+        for (uint32_t i = 0; last && i < JumpTargetCount(*last); ++i)
+            Check((RoleOf(last) == FlowRole::StartsRound ? awaited_ : reached_).Set(JumpTarget(*last, i)));
     }
-    if (awaited_.FindNext(0) != awaited_.Size())
+    if (hasLoops)
         CPass::VisitFunction(function);
 }
 
@@ -34,25 +37,43 @@ void CJoinLoopsPass::VisitBlock(CBasicBlock& block)
     CIRInstruction* end = block.Instructions().Last();
     if (!ClosesLoop(end))
         return;
-    bool isAwaited = false;
+    bool isAwaited = false, isReached = false;
     CIRInstruction* first = block.Instructions().First();
-    for (; first && first->kind == IRKind::Label; first = first->next)
-        isAwaited |= awaited_.Test(AsLabel(first)->Identifier());
+    for (; first && first->kind == IRKind::Label; first = first->next) {
+        const uint32_t label = AsLabel(first)->Identifier();
+        isAwaited |= awaited_.Test(label);
+        isReached |= reached_.Test(label);
+    }
     const CIRInstruction* code = first;
     while (code != end && !HasCode(*code))
         code = code->next;
-    if (!isAwaited || code == end || code->opcode == EndIf)
+    if (code == end || code->opcode == EndIf)
         return;
+    if (isAwaited)
+        InsertJoin(block, *first);
+    else if (!isReached)
+        MoveLabels(block, *first);
+}
 
-    // Without channels execution goes on at the loop's end.
+void CJoinLoopsPass::InsertJoin(CBasicBlock& block, CIRInstruction& place)
+{
+    CIRInstruction* end = block.Instructions().Last();
     const uint32_t label = program.labels.TakeForCopy();
     RefPtr<CIRInstruction> join = CreateInstruction(end->home, EndIf, end->width, {});
     if (join)
         join->Source(0).MakeImmediate(label);
     if (Check(label != CIRLabelNumbers::kNone ? ErrorCode::Success : ErrorCode::Failure) &&
-        Check(block.InsertInstructionBefore(first, std::move(join))) &&
+        Check(block.InsertInstructionBefore(&place, std::move(join))) &&
         Check(block.InsertInstructionBefore(end, CreateLabel(end->home, label))))
         CountChange();
+}
+
+// Nobody waits there: they only tell where execution goes on without channels.
+void CJoinLoopsPass::MoveLabels(CBasicBlock& block, const CIRInstruction& code)
+{
+    while (block.Instructions().First() != &code)
+        block.MoveInstructionHere(*block.Instructions().First(), block.Instructions().Last());
+    CountChange();
 }
 
 } // namespace OXA

@@ -1,6 +1,6 @@
 // Channels that skip the rest of a round wait for its end. Where that has code of its own, for merges or
 // values that were moved there, an instruction must stand in front of it at which channels can join the
-// others.
+// others. Where nobody waits, execution without channels passes by that code: some of it needs none to run.
 #pragma once
 
 #include "passes/base/pass.h"
@@ -17,8 +17,11 @@ public:
 private:
     void VisitFunction(CIRFunction& function) override;
     void VisitBlock(CBasicBlock& block) override;
+    void InsertJoin(CBasicBlock& block, CIRInstruction& place);
+    void MoveLabels(CBasicBlock& block, const CIRInstruction& code);
 
     CDynamicBitSet awaited_; // labels at which channels wait for the next round
+    CDynamicBitSet reached_; // labels to which others lead
 };
 
 } // namespace OXA
