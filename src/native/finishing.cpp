@@ -38,8 +38,9 @@ ErrorCode SeparateIndirectOperands(CNativeCodeEmitter& emitter, const FinishingS
 ErrorCode OrderCode(CNativeCodeEmitter& emitter, const FinishingSteps&)
 {
     const std::span<SNativeInstruction> code = emitter.Code()->Instructions();
-    MarkIndependentWrites(code, emitter.Platform(), emitter.Decoder());
-    GatherBatchedSends(code, emitter.Code()->BlockEnds(), emitter.Decoder());
+    const std::span<const uint32_t> blockEnds = emitter.Code()->BlockEnds();
+    MarkIndependentWrites(code, blockEnds, emitter.Platform(), emitter.Decoder());
+    GatherBatchedSends(code, blockEnds, emitter.Decoder());
     return ErrorCode::Success;
 }
 

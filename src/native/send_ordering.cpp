@@ -165,9 +165,10 @@ public:
         const bool isSplitMultiply = splitsMultiplies_ && decoder_.Opcode() == NativeOpcode::Multiply &&
                                      IsInteger32(decoder_.GetSrcType(0)) &&
                                      decoder_.GetSrcType(0) == decoder_.GetSrcType(1);
-        // The raw bit says more than "indirect": three-source forms keep their register there.
+        // The raw bit says more than "indirect": three-source forms keep their register there. What a
+        // function returns to is read before the next instruction behind its call.
         facts.canPair = decoder_.Opcode() != NativeOpcode::Math && !decoder_.IsAnySend() &&
-                        decoder_.GetDstRegFile() == RegisterFile::General &&
+                        !decoder_.IsBranch() && decoder_.GetDstRegFile() == RegisterFile::General &&
                         !NativeFields::kDestinationIndirect.Read(instruction) &&
                         decoder_.GetPredicateControl() == PredicateControl::None &&
                         (quarter != 2 || pairsUpperHalves_) && !isSplitMultiply;
@@ -239,8 +240,8 @@ void GatherBatchedSends(std::span<SNativeInstruction> code, std::span<const uint
     }
 }
 
-void MarkIndependentWrites(std::span<SNativeInstruction> code, const PLATFORM_STR& platform,
-                           CNativeDecoder& decoder)
+void MarkIndependentWrites(std::span<SNativeInstruction> code, std::span<const uint32_t> blockEnds,
+                           const PLATFORM_STR& platform, CNativeDecoder& decoder)
 {
     const NativeGeneration* generation = FindNativeGeneration(platform.renderCore);
     if (!generation || code.empty())
@@ -252,12 +253,17 @@ void MarkIndependentWrites(std::span<SNativeInstruction> code, const PLATFORM_ST
 
     const PairFinder finder(platform, decoder);
     const auto registerOf = [&](size_t i) { return NativeFields::kDestinationRegister.Read(code[i]); };
-    for (size_t i = 1; i < code.size(); ++i)
-        if (registerOf(i - 1) == registerOf(i) &&
+    auto blockEnd = blockEnds.begin();
+    for (size_t i = 1; i < code.size(); ++i) {
+        while (blockEnd != blockEnds.end() && *blockEnd < i - 1)
+            ++blockEnd;
+        const bool beginsBlock = blockEnd != blockEnds.end() && *blockEnd == i - 1;
+        if (!beginsBlock && registerOf(i - 1) == registerOf(i) &&
             PairFinder::IsPair(finder.Read(code[i - 1]), finder.Read(code[i]))) {
             mark(code[i - 1], DependencyControl::FirstOfPair);
             mark(code[i], DependencyControl::SecondOfPair);
         }
+    }
 }
 
 } // namespace OXA

@@ -15,8 +15,10 @@ void GatherBatchedSends(std::span<SNativeInstruction> code, std::span<const uint
                         CNativeDecoder& decoder);
 
 // Sets the dependency control of adjacent instructions that write one general register in the same
-// shape. Comes before GatherBatchedSends: the marks belong to the order in which code was emitted.
-void MarkIndependentWrites(std::span<SNativeInstruction> code, const PLATFORM_STR& platform,
-                           CNativeDecoder& decoder);
+// shape: the second one doesn't wait for the register, and the first one doesn't free it. So both belong
+// to one block, or one might run without the other.
+// Comes before GatherBatchedSends: the marks belong to the order in which code was emitted.
+void MarkIndependentWrites(std::span<SNativeInstruction> code, std::span<const uint32_t> blockEnds,
+                           const PLATFORM_STR& platform, CNativeDecoder& decoder);
 
 } // namespace OXA

@@ -26,8 +26,11 @@ struct FlowKernel : Emission
     {
     }
 
+    // Blocks end where others may begin.
+    void EndBlock() { ASSERT_EQ(code.EndBlock(), ErrorCode::Success); }
     void Place(uint32_t label)
     {
+        EndBlock();
         ASSERT_EQ(CreateLabel(*this, label)->EmitNativeCode(emitter), ErrorCode::Success);
     }
     // As ParseInstruction reads them; fields of its class may be set before the emission.
@@ -38,6 +41,7 @@ struct FlowKernel : Emission
         ASSERT_TRUE(ir) << instruction;
         change(static_cast<Kind&>(*ir));
         ASSERT_EQ(ir->EmitNativeCode(emitter), ErrorCode::Success) << instruction;
+        EndBlock();
     }
     void Add(std::string_view instruction)
     {
@@ -55,6 +59,7 @@ struct FlowKernel : Emission
             ir->ExtraSource(0).reg = kFlag;
         ir->SetPredicateInverse(inverse, 0);
         ASSERT_EQ(ir->EmitNativeCode(emitter), ErrorCode::Success);
+        EndBlock();
     }
 
     // state = (state ^ state >> 3) + value

@@ -236,6 +236,29 @@ TEST(Interpreter, RefusesWhatHasNoMeaning)
         << "beyond the registers";
     EXPECT_NE(refused(Code(Family::A).Op(49, 8, A(0), {R(2), I(0x02000000)}, {.function = 3})), "")
         << "nobody answers";
+
+    constexpr unsigned kFirst = 1, kSecond = 2;
+    for (const Family family : kFamilies) {
+        const auto write = [&](unsigned reg, unsigned dependency) {
+            return Code(family).Op(1, 8, R(reg), {R(2)}, {.dependency = dependency});
+        };
+        EXPECT_EQ(refused(write(10, kFirst)
+                              .Op(1, 8, R(11), {R(2)})
+                              .Op(1, 8, R(10), {R(3)}, {.dependency = kSecond})
+                              .Op(1, 8, R(12), {R(10)})),
+                  "");
+        EXPECT_NE(refused(write(10, kFirst).Op(1, 8, R(11), {R(10)})), "") << "nobody sets the register free";
+        EXPECT_NE(refused(write(10, kSecond)), "") << "an earlier message may still write it";
+
+        // All leave a loop, and execution goes on at its end or in front of that.
+        for (const int place : {1, 2}) {
+            const std::string fault = refused(Code(family)
+                                                  .Op(40, 8, {}, {}, {.jump = 16 * place, .update = 16 * 2})
+                                                  .Op(1, 8, R(10), {R(2)}, {.noMask = true})
+                                                  .Op(39, 8, {}, {}, {.jump = -16 * 2}));
+            EXPECT_EQ(fault.empty(), place == 2) << fault;
+        }
+    }
 }
 
 } // namespace

@@ -94,9 +94,10 @@ TEST(SendOrdering, NothingOvertakesASendThatItDependsOn)
     }
 }
 
-std::string Marks(Code code)
+std::string Marks(Code code, std::initializer_list<uint32_t> blockEnds = {})
 {
-    MarkIndependentWrites(code.instructions, code.platform, *code.decoder);
+    MarkIndependentWrites(code.instructions, std::span(blockEnds.begin(), blockEnds.size()), code.platform,
+                          *code.decoder);
     std::string marks;
     for (const SNativeInstruction& instruction : code.instructions) {
         code.decoder->Decode(instruction);
@@ -110,6 +111,16 @@ TEST(SendOrdering, HalvesOfARegisterDoNotWaitForEachOther)
     for (RenderCoreFamily family : TestTools::kFamilies) {
         EXPECT_EQ(Marks(Code(family).Move(10, 0, 2).Move(10, 8, 3).Move(10, 0, 4).Move(11, 0, 5)), "1320");
         EXPECT_EQ(Marks(Code(family).Move(10, 0, 2).Move(10, 8, 10)), "00"); // reads the first half
+        // A block may run again without the one in front of it.
+        EXPECT_EQ(Marks(Code(family).Move(10, 0, 2).Move(10, 8, 3).Move(10, 0, 4), {1}), "120");
+        EXPECT_EQ(Marks(Code(family).Move(10, 0, 2).Move(10, 8, 3).Move(10, 0, 4), {0, 2}), "012");
+        // The function reads where to return before the next call.
+        Code calls(family);
+        for (int i = 0; i < 2; ++i)
+            calls.Op(NativeOpcode::Call, 2, [](CNativeEncoder& code) {
+                code.SetDestination(RegisterFile::General, 10, 0, NativeType::U32);
+            });
+        EXPECT_EQ(Marks(calls), "00");
         EXPECT_EQ(
             Marks(Code(family).Move(10, 0, 2).Move(
                 10, 8, 3, [](CNativeEncoder& code) { code.SetPredicateControl(PredicateControl::Normal); })),

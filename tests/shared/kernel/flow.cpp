@@ -17,7 +17,8 @@ void NativeThread::Wait(uint32_t channels, int64_t offset)
 void NativeThread::GoOn(const Instruction& instruction, int64_t jumpTarget)
 {
     const int64_t following = instruction.Next();
-    pointer_ = mask_ || waiting_.count(following) ? following : jumpTarget;
+    passesBy_ = !mask_ && !waiting_.count(following);
+    pointer_ = passesBy_ ? jumpTarget : following;
 }
 
 void NativeThread::Expect(int64_t offset, unsigned opcode)
@@ -208,6 +209,7 @@ void NativeThread::Return(const Instruction& instruction)
         throw ExecutionError("predicated return");
     Wait(mask_, target);
     if (calls_.back().second & ~waiting_[target]) { // others may wait there, too
+        passesBy_ = false;                          // what follows belongs to the return
         pointer_ = instruction.Next();
         return;
     }

@@ -34,6 +34,7 @@ uint64_t NativeThread::Load(const Place& place, unsigned size, const Instruction
         const int64_t start = 32 * static_cast<int64_t>(place.reg) + place.byte, end = start + size;
         if (start < 0 || end > static_cast<int64_t>(registers_.size()))
             throw ExecutionError("read outside the general registers (byte " + std::to_string(start) + ")");
+        Await(start / 32);
         if (!std::all_of(defined_.begin() + start, defined_.begin() + end,
                          [](bool defined) { return defined; }))
             Note(instruction, "reads r" + std::to_string(start / 32) + "." + std::to_string(start % 32 / 4) +
@@ -56,6 +57,7 @@ void NativeThread::StoreBits(const Place& place, unsigned size, uint64_t raw, co
         const int64_t start = 32 * static_cast<int64_t>(place.reg) + place.byte, end = start + size;
         if (start < 0 || end > static_cast<int64_t>(registers_.size()))
             throw ExecutionError("write outside the general registers (byte " + std::to_string(start) + ")");
+        Await(start / 32);
         std::memcpy(registers_.data() + start, &raw, size);
         std::fill_n(defined_.begin() + start, size, true);
         return;

@@ -169,14 +169,68 @@ void NativeThread::Step()
 
 void NativeThread::Execute(const Instruction& instruction)
 {
-    if (Flow(instruction))
-        return;
+    constexpr unsigned kNothing = 126;
+    BeginWrite(instruction);
     std::optional<int64_t> target;
+    if (Flow(instruction))
+        return EndWrite(instruction);
+    // It would change what channels elsewhere rely on.
+    if (!mask_ && passesBy_ && instruction.noMask && instruction.opcode != kNothing)
+        Undefined("no channel is here, and nothing stops the instruction");
     if (instruction.IsSend())
         Send(instruction);
-    else if (instruction.opcode != 126)
+    else if (instruction.opcode != kNothing)
         target = Compute(instruction);
+    EndWrite(instruction);
     pointer_ = target.value_or(instruction.Next());
+}
+
+// A register is taken until what writes it is done. One mark keeps it so behind the write, the other lets a
+// write begin although it is taken.
+enum DependencyMark
+{
+    kFirstOfPair = 1,
+    kSecondOfPair = 2,
+};
+
+// The first, and the one behind the last.
+std::pair<unsigned, unsigned> RegistersWritten(const Instruction& instruction)
+{
+    const Destination& destination = instruction.destination.value();
+    // Some execution sizes count 32-bit units.
+    const bool countsHalves =
+        instruction.family == Family::A || instruction.form != Instruction::Form::Align1;
+    const unsigned size = countsHalves ? std::min(SizeOf(destination.type), 4u) : SizeOf(destination.type);
+    const unsigned last = (instruction.executionSize - 1) * destination.horizontalStride;
+    const unsigned end = destination.byte + (last + 1) * size;
+    return {destination.reg, destination.reg + (end + 31) / 32};
+}
+
+void NativeThread::BeginWrite(const Instruction& instruction)
+{
+    if (!(instruction.dependency & kSecondOfPair))
+        return;
+    const auto [first, end] = RegistersWritten(instruction);
+    for (unsigned reg = first; reg < end; ++reg) {
+        if (!taken_.test(reg))
+            Undefined("it doesn't wait for its register, which an earlier message may still write");
+        taken_.reset(reg);
+    }
+}
+
+void NativeThread::EndWrite(const Instruction& instruction)
+{
+    if (!(instruction.dependency & kFirstOfPair))
+        return;
+    const auto [first, end] = RegistersWritten(instruction);
+    for (unsigned reg = first; reg < end; ++reg)
+        taken_.set(reg);
+}
+
+void NativeThread::Await(int64_t reg) const
+{
+    if (taken_.test(reg))
+        Undefined("it waits forever for r" + std::to_string(reg) + ", which nothing sets free");
 }
 
 // Channels may only come back where flow control stands or has just stood.
@@ -285,6 +339,7 @@ void NativeThread::Send(const Instruction& instruction)
     for (unsigned number : numbers) {
         if (number > 127)
             Undefined("payload outside the general registers");
+        Await(number);
         uint32_t& defined = message.defined.emplace_back();
         for (unsigned byte = 0; byte < 32; ++byte)
             defined |= uint32_t{defined_[32 * number + byte]} << byte;

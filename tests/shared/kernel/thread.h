@@ -10,6 +10,7 @@
 #include "shared/kernel/decode.h"
 #include "shared/kernel/number.h"
 
+#include <bitset>
 #include <functional>
 #include <map>
 #include <unordered_map>
@@ -142,6 +143,9 @@ private:
 
     void Step();
     void Execute(const Instruction& instruction);
+    void BeginWrite(const Instruction& instruction);
+    void EndWrite(const Instruction& instruction);
+    void Await(int64_t reg) const;
     const Instruction& At(int64_t offset);
     void Note(const Instruction& instruction, const std::string& text);
     void CheckJoin(const Instruction& instruction);
@@ -207,6 +211,8 @@ private:
     std::map<std::pair<unsigned, unsigned>, std::pair<uint64_t, Real>>
         macros_; // extra precision by selector, channel
     uint32_t mask_;
+    bool passesBy_ = false;               // a branch led on because no channel was left
+    std::bitset<128> taken_;              // registers whose writer left it to another one to set them free
     std::map<int64_t, uint32_t> waiting_; // offset -> channels that become enabled there
     std::vector<std::pair<uint32_t, uint32_t>> calls_;
     int64_t pointer_ = 0;
