@@ -269,6 +269,27 @@ TEST(ScalarHalfPairs, ReadOnePairForAllChannels)
     EXPECT_EQ(after.Value(ir->Destination(0), 8), 0x46003C00u);
 }
 
+// Some products compute dense halves from floats of both sizes in vec4 form only.
+TEST(ScalarDenseHalves, MixSizesInVec4Form)
+{
+    for (const IROpcode opcode : {ScalarAdd, ScalarMultiply}) {
+        EmitHarness harness(Device{Platform(FamD, ProductFamily::TUL)});
+        harness.registers = {};
+        const RefPtr<CIRInstruction> ir = harness.Create(opcode, 8);
+        for (SIROperand* const half :
+             {static_cast<SIROperand*>(&ir->Destination(0)), static_cast<SIROperand*>(&ir->Source(1))}) {
+            half->packing = Packing::Word;
+            half->halfStride = true;
+        }
+        harness.registers.general[ir->Source(0).reg].fill(std::bit_cast<uint32_t>(1.5f));
+        harness.registers.general[ir->Source(1).reg].fill(0x40004000); // 2
+        EXPECT_EQ(harness.Run(*ir).Value(ir->Destination(0), 5), opcode == ScalarAdd ? 0x4300u : 0x4200u);
+        const std::vector<std::string> lines = harness.LinesOf(*ir);
+        EXPECT_EQ(lines.size(), 1u);
+        EXPECT_TRUE(harness.emitter.Decoder().IsAlign16()) << lines[0];
+    }
+}
+
 // Products that multiply 32 bits at once take constants of any size.
 TEST(ScalarMultiplyWide, TakesWholeConstants)
 {

@@ -9,9 +9,33 @@
 
 namespace OXA {
 
+namespace {
+
+// Two products compute dense halves from sources of both sizes in vec4 form only.
+bool MixesSizesInVec4Form(const CIRInstruction& ir)
+{
+    using enum IROpcode;
+    const ProductFamily product = ir.home.platform.product;
+    if ((product != ProductFamily::TUL && product != ProductFamily::LIM) ||
+        (ir.opcode != ScalarAdd && ir.opcode != ScalarMultiply) || !ir.Destination(0).halfStride ||
+        ir.HasImplicitDestination())
+        return false;
+    bool areAllShort = true;
+    for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i) {
+        const SIRSource& source = ir.Source(i);
+        if (source.elementSelected || ir.IsSourceMarked(i) || (source.IsPacked() && !source.halfStride))
+            return false;
+        areAllShort &= source.IsPacked() || source.isImmediate;
+    }
+    return !areAllShort;
+}
+
+} // namespace
+
 NativeStep AluStep(EmitContext& code, NativeOpcode opcode, NativeType type)
 {
-    return code.ir.kind == IRKind::Vec4Alu ? code.Vec4Op(opcode, type) : code.Op(opcode, type);
+    return code.ir.kind == IRKind::Vec4Alu || MixesSizesInVec4Form(code.ir) ? code.Vec4Op(opcode, type)
+                                                                            : code.Op(opcode, type);
 }
 
 void PutCondition(EmitContext& code, NativeStep& step)
