@@ -103,6 +103,7 @@ constexpr ProductRow kProductRows[] = {
     // Some products need these, but all that is known is that product 19 doesn't. A product that could do
     // without only loses time.
     {Workaround::FlagWritesInHalves,           {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::SharedMemoryState,            {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::BitFieldInsertInHalves,       {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::AccumulatorInHalves,          {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::FloatToHalfAlign1,            {All    , All    , All    , All    , All    , All    , All    , No     , All}},
