@@ -427,6 +427,11 @@ StatementText ProgramGenerator::Operate()
 {
     if (discards_ && Chance(16))
         return {Condition("Discard")};
+    if (Chance(32)) { // a constant of 32 bits, half of which is enough for somebody
+        const std::string constant = Temporary(kIntegers);
+        return {"MoveUInt " + constant + " = (15360, 16384, 16896, 17408)\nHalfToFloat " +
+                Temporary(kFloats) + (Chance() ? Components(3) : "") + " = " + constant + Components(4)};
+    }
     const std::vector<Operation>& operations = hasSmall_ && Chance()               ? kSmallOperations
                                                : longs_ == Longs::None || Chance() ? kOperations
                                                : longs_ == Longs::Sums             ? kLongSums
