@@ -23,6 +23,7 @@ struct Program
 {
     uint32_t points = 1, outputs = 1, patchConstants = 0;
     bool hasMemory = false;
+    bool indexesOutputs = false; // by r5.x, which is 0
     // Between them, all points wait. Each part writes every second output, and may read the others.
     std::vector<std::vector<StatementText>> parts;
 };
@@ -38,6 +39,7 @@ public:
         program_.outputs = 1 + Below(4);
         program_.patchConstants = Below(4);
         program_.hasMemory = Chance(4);
+        program_.indexesOutputs = Chance();
         for (uint32_t count = 1 + Below(4); count > 0; --count) {
             isLast_ = count == 1;
             program_.parts.push_back(Block());
@@ -53,7 +55,7 @@ private:
         const std::string point = Chance() ? "point0.x" : std::to_string(Below(program_.points));
         if (const uint32_t reg = Below(program_.outputs);
             !program_.parts.empty() && reg % 2 != program_.parts.size() % 2)
-            return "o" + std::to_string(reg) + "@[" + point + "]" + Swizzle();
+            return Output(reg) + "@[" + point + "]" + Swizzle();
         return "v" + std::to_string(Below(kInputs)) + "@[" + point + "]" + Swizzle();
     }
     std::string Leave() override
@@ -75,7 +77,11 @@ private:
         const uint32_t reg = Below(program_.outputs);
         if (reg % 2 != program_.parts.size() % 2)
             return "";
-        return "Move o" + std::to_string(reg) + MaskText() + " = " + Value(false);
+        return "Move " + Output(reg) + MaskText() + " = " + Value(false);
+    }
+    std::string Output(uint32_t reg)
+    {
+        return "o" + std::to_string(reg) + (program_.indexesOutputs && Chance() ? "[r5.x]" : "");
     }
 
     Program program_;
@@ -97,9 +103,10 @@ std::string TextOf(const Program& program, uint32_t part)
 }
 std::string TextOf(const Program& program)
 {
-    std::string text = "Move r9.x = point0.x\n";
+    std::string text = "Move r9.x = point0.x\nAnd r5.x = point0.x, 64\n";
+    const char* const barrier = program.hasMemory ? "Synchronise.group.allUavs\n" : "Synchronise.group\n";
     for (uint32_t part = 0; part < program.parts.size(); ++part)
-        text += (part == 0 ? "" : "Synchronise.group\n") + TextOf(program, part);
+        text += (part == 0 ? "" : barrier) + TextOf(program, part);
     return text + "EndProgram\n";
 }
 
@@ -118,8 +125,8 @@ public:
         for (uint32_t part = 0; part < program.parts.size(); ++part) {
             std::string text = TextOf(program, part);
             for (size_t at = text.find("@["); at != text.npos; at = text.find("@[", at + 1))
-                if (text[at - 2] == 'o')
-                    text.replace(at - 2, 2, "v" + std::to_string(kOthers + text[at - 1] - '0')), ++at;
+                if (const size_t start = text.find_first_of("ov", text.rfind(' ', at)); text[start] == 'o')
+                    text.replace(start, 2, "v" + std::to_string(kOthers + text[start + 1] - '0')), ++at;
             const auto list = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
             ParseIL(text, *list);
             const std::vector<Registers> before = points_;
@@ -146,6 +153,7 @@ private:
         interpreter.registers.merge(Registers(shared_));
         interpreter.registers[{ILRegister::OutputControlPointID, 0}] = {point, point, point, point};
         interpreter.registers[{ILRegister::Temporary, 9}][0] = point;
+        interpreter.registers[{ILRegister::Temporary, 5}][0] = 0;
         for (uint32_t slot = 0; slot < kSlots; ++slot)
             interpreter.registers.try_emplace({ILRegister::UAV, 0, 0, 4 * (point * kSlots + slot)});
         for (uint32_t other = 0; other < program_.points; ++other) {
@@ -195,10 +203,13 @@ void ExpectPatch(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVE
         client.program->DeclareInput(reg, SHADER_USAGE::None, SHADER_MASK::XYZW);
     for (uint32_t reg = 0; reg < program.outputs; ++reg)
         client.program->DeclareOutput(reg, SHADER_USAGE::None, 0, SHADER_MASK::XYZW);
+    if (program.indexesOutputs)
+        client.program->DeclareIndexedOutput(0, program.outputs - 1);
     for (uint32_t reg = 0; reg < program.patchConstants; ++reg)
         client.program->DeclarePatchConstant(reg, SHADER_USAGE::None, SHADER_MASK::XYZW);
     for (const uint32_t temporary : RandomObjects::kTemporaries)
         client.program->DeclareTemporaryRegister(temporary);
+    client.program->DeclareTemporaryRegister(5);
     if (program.hasMemory)
         client.program->DeclareUAVRaw(0, false);
     client.Write(TextOf(program));
