@@ -39,7 +39,8 @@ public:
     CShaderCompiler* compiler = nullptr;
     SPipelineLayoutDesc description = {};
 
-    // Registers of a space, from an entry of the binding table on.
+    // Registers of a space, from an entry of the binding table on. The driver's own binding begins in front
+    // of them, where there are others.
     void Bind(D3D12RangeType type, SPipelineBinding::Kind kind, uint32_t firstRegister, uint32_t count,
               uint32_t entry, uint32_t space = 0)
     {
@@ -48,7 +49,8 @@ public:
             .type = SD3D12RootParameter::Type::DescriptorTable, .table = {}, .visibility = 0};
         parameter.table = {1, &ranges_.back()};
         parameters_.push_back(parameter);
-        bindings_.push_back({kind, count, firstRegister, space, entry});
+        const uint32_t passed = (firstRegister + 1) / 2;
+        bindings_.push_back({kind, passed + count, firstRegister - passed, space, entry - passed});
     }
     // All of space 0, from 0 on. The payload has where their states lie in memory.
     void BindSamplers(uint32_t count)
