@@ -15,6 +15,7 @@
 #include "shared/allocation_failure.h"
 #include "shared/il_text.h"
 #include "shared/random_programs.h"
+#include "shared/step_finder.h"
 
 #include <sstream>
 
@@ -267,7 +268,8 @@ std::string Shrink(uint32_t seed, const Target& target, std::string fault)
     }
     auto smallest = Stage::Make(seed, leftOut);
     return "family " + std::to_string(static_cast<int>(target.family)) + ", level " +
-           std::to_string(static_cast<int>(target.level)) + "\n" + ListingOf<Stage>(smallest) + fault;
+           std::to_string(static_cast<int>(target.level)) + "\n" + ListingOf<Stage>(smallest) + fault +
+           StepsToBlame([&] { return FaultOf<Stage>(smallest, target).empty(); });
 }
 
 template <class Stage>

@@ -6,6 +6,7 @@
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
 #include "shared/random_programs.h"
+#include "shared/step_finder.h"
 
 #include <gtest/gtest.h>
 
@@ -59,7 +60,8 @@ std::string FaultOfSmallest(std::vector<StatementText> statements, const Origin&
         fault = isSame ? found : fault;
         return isSame;
     });
-    return fault;
+    const ShaderProgram smallest = Complete(statements, origin);
+    return fault + TestTools::StepsToBlame([&] { return smallest.Fault(target).empty(); });
 }
 
 struct Contents
