@@ -130,10 +130,10 @@ int main()
     const bool isComplete = Ok(Fill(*program));
     using enum RenderCoreFamily;
     const bool areCompiled =
-        isComplete &
-        CompileFor<SCompilerOutputPixelShaderOpenGL_FamB>("FamA", FamA, ProductFamily::Product13, program) &
-        CompileFor<SCompilerOutputPixelShaderOpenGL_FamB>("FamB", FamB, ProductFamily::KRT, program) &
-        CompileFor<SCompilerOutputPixelShaderOpenGL_FamC>("FamC", FamC, ProductFamily::NEB, program) &
+        isComplete &&
+        CompileFor<SCompilerOutputPixelShaderOpenGL_FamB>("FamA", FamA, ProductFamily::Product13, program) &&
+        CompileFor<SCompilerOutputPixelShaderOpenGL_FamB>("FamB", FamB, ProductFamily::KRT, program) &&
+        CompileFor<SCompilerOutputPixelShaderOpenGL_FamC>("FamC", FamC, ProductFamily::NEB, program) &&
         CompileFor<SCompilerOutputPixelShaderOpenGL_FamD>("FamD", FamD, ProductFamily::TUL, program);
     s_shader* finished = program;
     FreeShaderOpenGL(finished);

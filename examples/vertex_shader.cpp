@@ -155,7 +155,7 @@ int main()
     PLATFORM_STR famB = {};
     famB.renderCore = RenderCoreFamily::FamB;
     famB.product = ProductFamily::KRT;
-    const bool areCompiled = CompileFor("FamA", famA, program) & CompileFor("FamB", famB, program);
+    const bool areCompiled = CompileFor("FamA", famA, program) && CompileFor("FamB", famB, program);
     s_shader* finished = program;
     FreeShaderOpenGL(finished);
     return areCompiled ? 0 : 1;

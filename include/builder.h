@@ -5,6 +5,8 @@
 // uses the shader and frees it with FreeShaderOpenGL.
 //
 // Declaring reports nothing. When a declaration is lost for want of memory, the program no longer compiles.
+// Each instruction is checked by itself when it is added. Whether its registers are declared, and whether
+// blocks are closed, only the compile tells, by failing.
 #pragma once
 
 #include "builder_record.h"
@@ -29,6 +31,8 @@ public:
     void DeclareInput(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask);
     void DeclareInput(uint32_t number, SHADER_USAGE usage, uint32_t usageIndex, SHADER_MASK mask,
                       SHADER_INTERPOLATION_MODE mode);
+    // Signatures name what a patch has between hull and domain shader beyond what this program declares: both
+    // must know the highest registers, by which they find their places. No other stage needs them.
     void DeclareInputSignature(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask);
     void DeclareOutput(uint32_t number, SHADER_USAGE usage, uint32_t usageIndex, SHADER_MASK mask);
     void DeclareOutputSignature(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask);

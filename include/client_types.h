@@ -90,7 +90,7 @@ enum class SIMD_LEVEL : uint32_t
 {
     All = 0,
     Simd8Only = 1,
-    NoSimd8 = 2,
+    NoSimd8 = 2, // may succeed without any kernel, where no wider one fits: see isPresent in the record
 };
 
 // A bit set: the two parts that a system routine may consist of.
@@ -115,12 +115,12 @@ struct _SOxaAdapterInfo
 };
 static_assert(offsetof(_SOxaAdapterInfo, workaroundOverrides) == 52);
 
-// Where one stage's resources lie in its binding table. Ranges name their first and last index.
+// Where one stage's resources lie in its binding table: register n has the entry first + n of its range.
 struct SStageBindingLayout
 {
     uint32_t systemRoutine;
     uint32_t firstConstantBuffer;
-    uint32_t lastConstantBuffer;
+    uint32_t lastConstantBuffer; // ends no range: programs may go on behind it, even into another one
     uint32_t carried3;
     uint32_t firstSecondaryConstantBuffer;
     uint32_t lastSecondaryConstantBuffer;
@@ -131,12 +131,12 @@ struct SStageBindingLayout
     uint32_t baseA; // two of the driver's own surfaces: records of measured threads, and how many there are
     uint32_t baseB;
     uint32_t threadGroupMemory;
-    uint32_t firstRenderTarget;
+    uint32_t firstRenderTarget; // colour n goes to the entry first + n: in OpenGL, too
     uint32_t lastRenderTarget;
     uint32_t firstResource;
     uint32_t lastResource;
     uint32_t defaultIndex; // the null surface
-    uint32_t renderTargetBaseOpenGL;
+    uint32_t renderTargetBaseOpenGL; // only for questions about the target's samples: the first one's entry
     uint32_t registerKind21Memory; // memory behind IL registers of kind 21
     uint32_t carried20;
     uint32_t openCLSurface; // must be within the hardware's binding table

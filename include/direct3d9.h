@@ -24,6 +24,9 @@
 // Those of version 0xFFFF0000 are made from the texture stages of the fixed pipeline. Colours of vertices
 // leave between 0 and 1 up to version 2.0; later programs write them as they are.
 //
+// Their constants lie in one buffer, in rows of 16 bytes: floats from row 0 on, integers from 256 on, then
+// four booleans to a row, from 272 on for FamA and FamB, from 288 on for FamC and FamD.
+//
 // Functions return 1 when they succeeded, and 0 otherwise. A failed one leaves nothing behind. Several
 // threads may compile at once, but not the same shader.
 #pragma once
@@ -126,7 +129,9 @@ static_assert(offsetof(SD3D9SlotFlagRecord, slots) == 4);
 
 struct SD3D9SignatureEntry
 {
-    uint32_t usage; // codes of the runtime
+    // Not as in declarations: 1 binormal, 2 blend indices, 3 blend weight, 4 color, 5 depth, 6 fog, 7 normal,
+    // 8 position, 9 point size, 10 tangent, 11 tessellation factor, 12 texture coordinate, 13 front facing.
+    uint32_t usage;
     uint32_t usageIndex;
     uint32_t reg;
 };
@@ -164,7 +169,7 @@ struct SD3D9ConstantOffsets
 
     struct Stage
     {
-        uint32_t bumpMatrix;
+        uint32_t bumpMatrix; // m00, m10, m01, m11
         uint32_t luminanceScale;
         uint32_t luminanceOffset;
     };

@@ -18,7 +18,7 @@ namespace OXA {
 // clang-format off
 enum class ILOpcode : uint32_t
 {
-    None = 0,                                    // no instruction; the front end drops its no-operation
+    None = 0,                                    // no instruction: programs can't have it
     Move = 1,                                    // copies 32-bit channels, untyped; also moves pointer registers
     MoveInt = 2,                                 // copies, signed integer operand class
     MoveUInt = 3,                                // copies, unsigned integer operand class
@@ -278,7 +278,7 @@ enum class ILOpcode : uint32_t
     EndWhileLoop = 257,                          // end of WhileLoop
     RepeatLoop = 258,                            // start of a loop that EndRepeatLoop closes
     EndRepeatLoop = 259,                         // leaves the loop when source 0 passes the test, else loops back
-    CountedLoop = 260,                           // start of a counted loop: counter; start, bound, step
+    CountedLoop = 260,                           // start of a loop while counter < bound: counter; start, bound, step
     EndCountedLoop = 261,                        // end of CountedLoop
     InterfaceCall = 262,                         // calls the body an interface selects at a call site
     InterfaceBodyLabel = 263,                    // start of an interface function body

@@ -230,7 +230,7 @@ struct alignas(8) SShaderSourceRegisterToken
     bool absolute : 1 = false;
     bool hasAddressOffsets : 1 = false; // the instruction's offsets U, V, W move this coordinate
     bool hasIndirect : 1 = false;
-    bool hasIndirectOffset : 1 = false; // on an addressing register: its own offset is present
+    bool hasIndirectOffset : 1 = false; // an offset is present: the element of a constant buffer or an array
     bool hasAccess : 1 = false;
     bool hasAccessOffset : 1 = false;
     ILPrecision precision : 2 = ILPrecision::Full;

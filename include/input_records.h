@@ -34,7 +34,9 @@ struct SCompilerInputStateOpenGL
     uint32_t clientState = 0; // the driver's own word; it changes no kernel
 
     // Outputs that the next stage reads. Only the registers whose bit is set are kept, besides those that
-    // the hardware reads. Each set bit, from the lowest on, has a word with the channels in bits 0 to 3.
+    // the hardware reads. Each set bit, from the lowest on, has a word with the channels in bits 0 to 3. The
+    // next stage must declare all that are kept, the position as well: it counts its inputs as
+    // output_vertex.h counts rows. Pixel shaders get only what the driver sets up for them.
     uint32_t readOutputs = kAllOutputsRead;
     uint32_t readOutputChannels[32] = {};
 

@@ -83,8 +83,8 @@ OXA_EXPORT void DeletePixelShaderOpenGL(void*& shader);
 OXA_EXPORT void DeleteComputeShaderOpenGL(void*& shader);
 
 // Compiles for the GPUs of one generation: the type of the record chooses it, and must be that of the
-// compiler's platform. The record belongs to the driver. No state is the same as an empty one, but for texture
-// coordinates without a mode of their own: they then have perspective.
+// compiler's platform. The record belongs to the driver. No state is the same as an empty one, but for
+// texture coordinates without a mode of their own: they then have perspective.
 OXA_EXPORT int CompileVertexShaderOpenGL(void* shader, OPTIMIZER_LEVEL level,
                                          const SCompilerInputStateVertexShaderOpenGL* state,
                                          SCompilerOutputVertexShaderOpenGL_FamA*& output);

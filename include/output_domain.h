@@ -13,7 +13,7 @@ struct SCompilerOutputDomainShader_FamA
     void* kernel;
     uint32_t kernelBytes;
     uint32_t reserved1DC;
-    uint32_t samplerGroups;
+    uint32_t samplerGroups; // fours of samplers that the program declares, wherever their registers lie
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t scratchBytes;       // for each thread

@@ -16,20 +16,20 @@ struct SCompilerOutputGeometryShader_FamA
     uint32_t prefixBytes;
     uint32_t mainBytes;
     uint32_t isSingleBlock;
-    uint32_t samplerGroups;
+    uint32_t samplerGroups; // fours of samplers that the program declares, wherever their registers lie
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t scratchBytes;       // for each thread
     uint32_t prefixVertexRows;
     uint32_t vertexRows;
-    uint32_t topology; // as the hardware numbers them
-    uint32_t inputReadLength;
-    uint32_t pullsInputs; // the payload has the handles of the vertices instead
-    uint32_t inputReadOffset;
-    uint32_t payloadStart; // registers of the thread before what the client's driver fills
-    uint32_t lastThread;   // that may run at a time, counted from 0
-    uint32_t marksStreams; // two bits a vertex, instead of one that ends a strip
-    uint32_t markBlocks;   // in front of the vertices, each of 32 bytes
+    uint32_t topology;        // as the hardware numbers them
+    uint32_t inputReadLength; // pairs of rows that the hardware brings of each vertex
+    uint32_t pullsInputs;     // the payload has the handles of the vertices instead
+    uint32_t inputReadOffset; // pairs of rows in front of the first input; Direct3D: without the distances
+    uint32_t payloadStart;    // registers of the thread before what the client's driver fills
+    uint32_t lastThread;      // that may run at a time, counted from 0
+    uint32_t marksStreams;    // two bits a vertex, instead of one that ends a strip
+    uint32_t markBlocks;      // in front of the vertices, each of 32 bytes
     uint32_t instances;
     uint32_t stream; // of all vertices, where they have no marks
     uint32_t dispatchCode;

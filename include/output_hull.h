@@ -10,7 +10,7 @@ struct SCompilerOutputHullShader_FamA
 {
     SCompilerOutputCommon common;
 
-    uint32_t samplerGroups;
+    uint32_t samplerGroups; // fours of samplers that the program declares, wherever their registers lie
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t lastThread;         // that may run at a time, counted from 0

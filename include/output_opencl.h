@@ -7,7 +7,8 @@
 //
 // The first of the driver's registers has the global offset and the size of the group, x, y and z each.
 // The others have the addresses of buffers side by side: raw UAVs, raw resources and constant buffers in the
-// order of their numbers.
+// order of their numbers. Each address takes addressBytes of the compile's input. They are for pointers:
+// loads and stores that name raw UAV n use the entry firstUAV + n of the binding table.
 #pragma once
 
 #include "output_common.h"

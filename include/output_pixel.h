@@ -31,7 +31,7 @@ struct SCompilerOutputPixelShader_FamA
     uint32_t isOfDirect3D9;
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
-    uint32_t samplerGroups;
+    uint32_t samplerGroups;      // fours of samplers that the program declares, wherever their registers lie
     uint32_t needsDerivatives;
     uint32_t isSingleBlock;
     uint32_t scratchBytes;   // for each thread

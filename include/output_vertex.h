@@ -1,4 +1,15 @@
 // The record of a compiled vertex shader. Drivers release it with the operation of its generation.
+//
+// A vertex leaves in rows of 16 bytes, in which the next stage and the setup of pixels find it:
+//
+//     0          render target index, viewport index and point size in y, z and w
+//     1          position
+//     2 and 3    distances to planes, if clipDistances or cullDistances has any
+//     then       the outputs that the program declares, in the order of their registers and without gaps
+//
+// The position has a row among the last ones, too. It lacks it where it would be the very last, in Direct3D 9
+// and with keepsPositionInHeader. Outputs that the next stage doesn't read have no row, see readOutputs.
+// Vertices of domain and geometry shaders have the same rows.
 #pragma once
 
 #include "output_common.h"
@@ -13,19 +24,19 @@ struct SCompilerOutputVertexShader_FamA
     void* kernel; // null for a shader without outputs
     uint32_t kernelBytes;
     uint32_t reserved1DC;
-    uint32_t samplerGroups;
+    uint32_t samplerGroups; // fours of samplers that the program declares, wherever their registers lie
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t isOfDirect3D9;
-    uint32_t scratchBytes; // for each thread
-    uint32_t payloadStart; // the first register behind the thread's header
-    uint32_t inputReadLength;
-    uint32_t payloadSize;
-    uint32_t lastThread; // that may run at a time, counted from 0
+    uint32_t scratchBytes;    // for each thread
+    uint32_t payloadStart;    // the first register behind the thread's header
+    uint32_t inputReadLength; // pairs of rows that the hardware brings for each vertex
+    uint32_t payloadSize;     // always 0
+    uint32_t lastThread;      // that may run at a time, counted from 0
     uint32_t dispatchCode;
-    uint32_t entrySize;
-    uint32_t outputCount;
-    uint32_t entrySizeHalf;
+    uint32_t entrySize;     // of a vertex, in pairs of rows: its inputs come where its outputs leave
+    uint32_t outputCount;   // rows behind the header, with that of a position which lacks it
+    uint32_t entrySizeHalf; // the same in units of 64 bytes
     // System values arrive in these inputs: FamA and FamB name the register, later generations count those
     // that are declared before it.
     uint32_t hasInstanceId;

@@ -25,6 +25,7 @@ enum class Rule : uint8_t
     GeometryInstanceID,
     CycleCounter,
     StencilReference,
+    ThreadNumber,
 };
 
 struct RegisterRule
@@ -82,10 +83,10 @@ constexpr RegisterRule kSources[] = {
     {AnyMemory, Rule::Declared, 4, {UAV, SharedMemory, PrivateMemory}},
     {UAVOrSharedMemory, Rule::Declared, 4, {UAV, SharedMemory}},
     {UAVOrPrivateMemory, Rule::Declared, 4, {UAV, PrivateMemory}},
-    {ThreadID, Rule::Always, 2},
-    {ThreadGroupID, Rule::Always, 2},
-    {ThreadIDInGroup, Rule::Always, 2},
-    {ThreadIndexInGroup, Rule::Always, 2},
+    {ThreadID, Rule::ThreadNumber, 2},
+    {ThreadGroupID, Rule::ThreadNumber, 2},
+    {ThreadIDInGroup, Rule::ThreadNumber, 2},
+    {ThreadIndexInGroup, Rule::ThreadNumber, 2},
     {Pointer, Rule::StageRegister, 2},
     {GeometryInstanceID, Rule::GeometryInstanceID, 3},
     {CycleCounter, Rule::CycleCounter, 3},
@@ -226,6 +227,9 @@ private:
             return program_.allowsGeometryInstanceId;
         case Rule::CycleCounter:
             return program_.allowsCycleCounter;
+        case Rule::ThreadNumber: // each is declared as an input
+            return program_.inputs->IsDeclared(static_cast<uint32_t>(operand.kind) -
+                                               static_cast<uint32_t>(ThreadID));
         default:
             return false;
         }

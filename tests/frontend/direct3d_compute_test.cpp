@@ -59,6 +59,25 @@ BytecodeProgram SharingProgram()
     return program;
 }
 
+// Their numbers would otherwise be those of something else.
+TEST_P(Direct3DCompute, LanesDeclareWhichNumbersTheyKnow)
+{
+    for (const OperandType declared : {InputThreadId, InputThreadIdInGroup}) {
+        BytecodeProgram program(ProgramType::Compute);
+        program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
+        program.Add(Opcode::DclInput, {MakeOperand(declared, Mask(1))});
+        program.Add(Opcode::DclThreadGroup, {}, {.words = {kLanes, 1, 1}});
+        program.Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(1), {1}), Immediate(0),
+                                       MakeOperand(InputThreadId, Select(0))});
+        program.Add(Opcode::Ret);
+        SCompilerOutputCommon* output = nullptr;
+        EXPECT_EQ(client.functions.compileComputeShader(client.compiler, program.Tokens(), nullptr, nullptr,
+                                                        OPTIMIZER_LEVEL::Default, &output),
+                  declared == InputThreadId);
+        client.functions.deleteComputeOutput(&output);
+    }
+}
+
 void ExpectSharedNumbers(const Surface& results)
 {
     for (uint32_t i = 0; i < kLanes * kGroups; ++i)

@@ -1,6 +1,8 @@
 // Tokens come from applications. Whatever they are, a compile ends with an answer, and reads nothing behind
 // their end. PROGRAMS=100000 tries more of them.
 #include "frontend/damaged_bytecode.h"
+#include "frontend/direct3d9_client.h"
+#include "frontend/direct3d_client.h"
 #include "shared/environment.h"
 
 namespace OXA::TestTools {
@@ -130,6 +132,45 @@ TEST(Direct3DDamage, DoesNoHarm)
         const TokenList exact = program.Words();
         CompileAndDelete(*clients[random() % clients.size()], type, exact.data());
     }
+}
+
+// Drivers that leave out an argument get an answer, too.
+TEST(Direct3DDamage, ArgumentsMayBeMissing)
+{
+    OpenCompiler10(nullptr);
+    OpenCompiler12(nullptr);
+    OpenCompiler9(nullptr);
+    SOpenCompilerArgs noTable = {};
+    noTable.renderCore = RenderCoreFamily::FamC;
+    OpenCompiler10(&noTable);
+    OpenCompiler12(&noTable);
+
+    const Direct3DClient client(RenderCoreFamily::FamC);
+    const SD3D10CompilerFunctions& functions = client.functions;
+    const PLATFORM_STR platform = PlatformOf(RenderCoreFamily::FamC);
+    const SBindingTableLayout layout = {};
+    const _SOxaAdapterInfo adapter = {};
+    EXPECT_FALSE(functions.createCompiler(&platform, &layout, &adapter, nullptr));
+    functions.deleteCompiler(nullptr);
+    functions.deleteVertexOutput(nullptr);
+    functions.deletePixelOutput(nullptr, nullptr);
+    BytecodeProgram vertex = VertexProgram(), pixel = PixelProgram();
+    constexpr OPTIMIZER_LEVEL kLevel = OPTIMIZER_LEVEL::Default;
+    EXPECT_FALSE(functions.compileVertexShader(client.compiler, vertex.Tokens(), nullptr, nullptr, kLevel,
+                                               nullptr, nullptr));
+    EXPECT_FALSE(functions.compilePixelShader(client.compiler, pixel.Tokens(), nullptr, nullptr, kLevel,
+                                              SIMD_LEVEL::All, nullptr, nullptr, nullptr));
+    SCompilerOutputCommon* output = nullptr;
+    EXPECT_FALSE(functions.compileGeometryShaderWithStreamOutput(client.compiler, nullptr, nullptr, nullptr,
+                                                                 kLevel, &output));
+
+    const Direct3D9Client older(RenderCoreFamily::FamC);
+    EXPECT_FALSE(older.functions.createCompiler(&platform, &layout, &adapter, 2, nullptr));
+    older.functions.deleteCompiler(nullptr);
+    older.functions.deletePixelShader(nullptr);
+    SD3D9ShaderInfo* info = nullptr;
+    EXPECT_FALSE(older.functions.compileVertexShader(nullptr, kLevel, 0, nullptr, nullptr, nullptr, &output,
+                                                     &info, nullptr));
 }
 
 } // namespace

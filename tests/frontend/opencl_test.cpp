@@ -999,6 +999,11 @@ TEST(OpenCL, RefusesWhatDoesNotFit)
         EXPECT_EQ(compile(isA, other.compiler, client.shader), ErrorCode::Failure);
         EXPECT_TRUE(Ok(client.Compile()));
     }
+    for (const ILOpcode opcode : {ILOpcode::None, ILOpcode::Unnamed405}) {
+        CShaderInstruction il;
+        il.SetHeader(opcode);
+        EXPECT_EQ(KernelClient(RenderCoreFamily::FamC).kernel->AddInstruction(il, 0, 0), ErrorCode::Failure);
+    }
     KernelClient wide(RenderCoreFamily::FamC);
     wide.input.addressBytes = 6;
     EXPECT_EQ(wide.Compile(), ErrorCode::Failure);

@@ -23,7 +23,7 @@ bool CreateCompiler(COMPILER_CLIENT_TYPE client, const PLATFORM_STR* platform,
                     const SBindingTableLayout* layout, const _SOxaAdapterInfo* adapter,
                     CShaderCompiler** compiler)
 {
-    if (!platform || !adapter)
+    if (!platform || !adapter || !compiler)
         return false;
     *compiler = CShaderCompiler::Create(client, *platform, *adapter, layout).Detach();
     return *compiler;
@@ -43,7 +43,8 @@ bool CreateCompilerD3D12(const PLATFORM_STR* platform, const void*, const _SOxaA
 
 void DeleteCompiler(CShaderCompiler** compiler)
 {
-    RefPtr<CShaderCompiler>::Adopt(std::exchange(*compiler, nullptr));
+    if (compiler)
+        RefPtr<CShaderCompiler>::Adopt(std::exchange(*compiler, nullptr));
 }
 
 // --- Compiles
@@ -52,16 +53,17 @@ void DeleteCompiler(CShaderCompiler** compiler)
 template <class Stage>
 bool HandOver(ErrorCode status, typename Stage::Output* record, SCompilerOutputCommon** output)
 {
-    if (!Ok(status))
+    if (!Ok(status) || !output)
         Stage::Delete(record);
-    *output = reinterpret_cast<SCompilerOutputCommon*>(record);
+    if (output)
+        *output = reinterpret_cast<SCompilerOutputCommon*>(record);
     return record;
 }
 
 template <class Stage>
 void Delete(SCompilerOutputCommon** output)
 {
-    typename Stage::Output* record = Stage::Of(std::exchange(*output, nullptr));
+    typename Stage::Output* record = output ? Stage::Of(std::exchange(*output, nullptr)) : nullptr;
     Stage::Delete(record);
 }
 
@@ -125,6 +127,8 @@ bool CompilePixel(const SD3D10Request& request, OPTIMIZER_LEVEL level, SIMD_LEVE
                   const SD3D10PixelByteTest* const* byteTest, SCompilerOutputCommon** output,
                   SPixelOutputExtension** extension)
 {
+    if (!output || !extension)
+        return false;
     const RefPtr<CPixelShader> shader = BuildShader<CPixelShader>(request);
     SPixelCompileState state;
     state.byteTest = ReadByteTest(byteTest ? *byteTest : nullptr);
@@ -204,14 +208,17 @@ bool CompileStreamOutput(const SD3D10Request& request, const SD3D10StreamOutputR
 {
     if (request.bytecode)
         return CompileShader<Stage>(BuildStreamOutputShader(request, streamOutput), level, output);
-    *output = nullptr;
-    return true;
+    if (output)
+        *output = nullptr;
+    return output;
 }
 
 template <class Stage>
 bool CompileStreamOutputD3D10(CShaderCompiler* compiler, const void* record, Signatures signatures,
                               Options options, OPTIMIZER_LEVEL level, SCompilerOutputCommon** output)
 {
+    if (!record)
+        return false;
     const auto& from = *static_cast<const SD3D10StreamOutput*>(record);
     return CompileStreamOutput<Stage>(
         {compiler, from.bytecode, signatures, false, options},
@@ -233,6 +240,8 @@ template <class Stage, bool isNewer>
 bool CompileStreamOutputExD3D10(CShaderCompiler* compiler, const void* record, Signatures signatures,
                                 Options options, OPTIMIZER_LEVEL level, SCompilerOutputCommon** output)
 {
+    if (!record)
+        return false;
     const auto& from = *static_cast<const SD3D10StreamOutputEx*>(record);
     return CompileStreamOutput<Stage>({compiler, from.bytecode, signatures, isNewer, options},
                                       LongRequest(from), level, output);
@@ -271,6 +280,8 @@ bool CompileStreamOutputD3D12(CShaderCompiler* compiler, const SD3D12StreamOutpu
                               Signatures signatures, Options options, OPTIMIZER_LEVEL level,
                               SCompilerOutputCommon** output)
 {
+    if (!record)
+        return false;
     return CompileStreamOutput<Stage>({compiler, record->bytecode, signatures, true, options, pipeline},
                                       LongRequest(*record), level, output);
 }
@@ -429,10 +440,11 @@ constexpr GenerationRow kGenerations[] = {
     MakeRow<StagesOfFamD>(RenderCoreFamily::Next, false),
 };
 
-const GenerationRow* FindGeneration(RenderCoreFamily renderCore)
+// Null without a table to fill, too.
+const GenerationRow* FindGeneration(const SOpenCompilerArgs* arguments)
 {
     for (const GenerationRow& row : kGenerations)
-        if (row.renderCore == renderCore)
+        if (arguments && arguments->functions && row.renderCore == arguments->renderCore)
             return &row;
     return nullptr;
 }
@@ -457,7 +469,7 @@ constexpr InterfaceRow kInterfaces[] = {
 
 void OpenCompiler10(SOpenCompilerArgs* arguments)
 {
-    const GenerationRow* const generation = FindGeneration(arguments->renderCore);
+    const GenerationRow* const generation = FindGeneration(arguments);
     if (!generation)
         return;
     SD3D10CompilerFunctions functions = *generation->d3d10;
@@ -469,7 +481,7 @@ void OpenCompiler10(SOpenCompilerArgs* arguments)
 
 void OpenCompiler12(SOpenCompilerArgs* arguments)
 {
-    const GenerationRow* const generation = FindGeneration(arguments->renderCore);
+    const GenerationRow* const generation = FindGeneration(arguments);
     if (generation && generation->d3d12)
         std::memcpy(arguments->functions, generation->d3d12, sizeof *generation->d3d12);
 }

@@ -200,6 +200,16 @@ bool IsServedBy(const CD3D9Shader& shader, bool isPixel)
            (own == generation || (own == Generation::FamB && generation == Generation::FamA));
 }
 
+// Nothing is left of a failed compile. False where there is no place for what it tells.
+template <class... Records>
+bool Clear(Records**... places)
+{
+    if ((!places || ...))
+        return false;
+    ((*places = nullptr), ...);
+    return true;
+}
+
 template <Generation generation>
 int CompileVertexShader(CD3D9Shader* shader, OPTIMIZER_LEVEL level, uint8_t forbidsFusing,
                         const SD3D9VertexCompileInput* input, const SShaderProfilingInfo* profiling,
@@ -207,10 +217,7 @@ int CompileVertexShader(CD3D9Shader* shader, OPTIMIZER_LEVEL level, uint8_t forb
                         SD3D9ShaderInfo** info, SD3D9ClipPlaneInfo** clipPlanes)
 {
     using Record = typename RecordsOf<generation>::Vertex;
-    *output = nullptr;
-    *info = nullptr;
-    *clipPlanes = nullptr;
-    if (!IsServedBy<generation>(*shader, false))
+    if (!Clear(output, info, clipPlanes) || !shader || !input || !IsServedBy<generation>(*shader, false))
         return 0;
     const RefPtr<CVertexShader> il = CreateShader<CVertexShader>(*shader, SHADER_TYPE::Vertex, profiling);
     if (!il)
@@ -241,10 +248,8 @@ int CopyCachedPixelShader(CD3D9Shader* shader, const uint32_t* samplerModes, SCo
                           SD3D9ShaderInfo** info, SD3D9ConstantOffsets** offsets)
 {
     using Result = ResultOf<PixelStage<typename RecordsOf<generation>::Pixel>>;
-    *output = nullptr;
-    *info = nullptr;
-    *offsets = nullptr;
-    if (!IsServedBy<generation>(*shader, true) || !shader->cached)
+    if (!Clear(output, info, offsets) || !shader || !IsServedBy<generation>(*shader, true) ||
+        !shader->cached || !samplerModes)
         return 0;
     const auto& cached = static_cast<const Result&>(*shader->cached);
     const RefPtr<Result> result = MakeRef<Result>();
@@ -276,10 +281,8 @@ int CompilePixelShader(CD3D9Shader* shader, OPTIMIZER_LEVEL level, SIMD_LEVEL wi
                        const SD3D9SlotFlagRecord* slotFlags, SCompilerOutputCommon** output,
                        SD3D9ShaderInfo** info, SD3D9ConstantOffsets** offsets)
 {
-    *output = nullptr;
-    *info = nullptr;
-    *offsets = nullptr;
-    if (!IsServedBy<generation>(*shader, true) || (input->isCached && shader->cached))
+    if (!Clear(output, info, offsets) || !shader || !input || !IsServedBy<generation>(*shader, true) ||
+        (input->isCached && shader->cached))
         return 0;
     const RefPtr<CompileResult> result = CompilePixel<typename RecordsOf<generation>::Pixel>(
         *shader, level, widths, *input, profiling, slotFlags);

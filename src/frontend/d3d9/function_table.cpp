@@ -14,6 +14,8 @@ namespace {
 int CreateCompiler(const PLATFORM_STR* platform, const SBindingTableLayout* layout,
                    const _SOxaAdapterInfo* adapter, uint32_t clientMode, SD3D9CompilerHandle** handle)
 {
+    if (!handle)
+        return 0;
     *handle = nullptr;
     if (!platform || !layout || !adapter)
         return 0;
@@ -29,7 +31,11 @@ int CreateCompiler(const PLATFORM_STR* platform, const SBindingTableLayout* layo
     return *handle != nullptr;
 }
 
-void DeleteCompiler(SD3D9CompilerHandle** handle) { delete std::exchange(*handle, nullptr); }
+void DeleteCompiler(SD3D9CompilerHandle** handle)
+{
+    if (handle)
+        delete std::exchange(*handle, nullptr);
+}
 
 // --- Shaders
 
@@ -37,7 +43,7 @@ template <bool isPixel>
 int CreateShader(uint32_t byteSize, const uint32_t* tokens, SD3D9CompilerHandle* compiler,
                  SD3D9ShaderSummary* summary, CD3D9Shader** shader)
 {
-    if (!tokens || !compiler)
+    if (!tokens || !compiler || !shader)
         return 0;
     auto* const created = new CD3D9Shader(*compiler);
     if (!created || !Ok(created->Initialize({reinterpret_cast<const uint8_t*>(tokens), byteSize})) ||
@@ -49,8 +55,16 @@ int CreateShader(uint32_t byteSize, const uint32_t* tokens, SD3D9CompilerHandle*
     return 1;
 }
 
-void DeleteVertexShader(CD3D9Shader** shader) { delete *shader; }
-void DeletePixelShader(CD3D9Shader** shader) { delete std::exchange(*shader, nullptr); }
+void DeleteVertexShader(CD3D9Shader** shader)
+{
+    if (shader)
+        delete *shader;
+}
+void DeletePixelShader(CD3D9Shader** shader)
+{
+    if (shader)
+        delete std::exchange(*shader, nullptr);
+}
 
 void GetShaderBytecode(CD3D9Shader* shader, uint32_t* byteSize, const uint32_t** tokens)
 {
@@ -144,7 +158,7 @@ constexpr SD3D9CompilerFunctions kFunctions = {
 void OpenCompiler9(const SOpenCompiler9Args* arguments)
 {
     SD3D9CompilerFunctions functions = kFunctions;
-    if (Tokens::SetCompiles(arguments->renderCore, functions))
+    if (arguments && arguments->functions && Tokens::SetCompiles(arguments->renderCore, functions))
         *arguments->functions = functions;
 }
 
