@@ -474,6 +474,15 @@ TEST_P(RegisterAllocation, ComputesValuesWhereTheyAreWanted)
                       b2
                         EndIf = L1)",
                   "r0..4 = 0x8, r0, r1, r2, r3, r4\n"},
+             Case{"position in two messages", R"(
+                      ChannelIndex r1
+                      ScalarXor r2 = r1, 5
+                      ScalarXor r3 = r1, 6
+                      ScalarXor r4 = r1, 7
+                      ScalarXor r5 = r1, 8
+                      ScalarStageWrite r10..18 = r1, 0, 0, 0, 0, r2, r3, r4, r5
+                      ScalarStageWrite r20..28 = r1, r2, r3, r4, r5, 0, 0, 0, 1)",
+                  "r4..12 = r0, r5, r6, r7, r8, 0x0"},
              Case{"flag under a flag", R"(
                       ChannelIndex(16) r1..2
                       ScalarCompareU32(16) r3..4; r11 = r1..2, 9 {less}

@@ -10,9 +10,8 @@ namespace {
 
 bool LoadsConstant(const CIRInstruction& ir)
 {
-    return LoadsOneValue(ir) && !ir.IsPredicated() && !ir.HasPartialWriteMask() &&
-           ir.AllSourceCount() != 0 && ir.AllDestinationCount() == 1 &&
-           ir.CountImmediateSources() == ir.AllSourceCount();
+    return LoadsOneValue(ir) && !ir.IsPredicated() && !ir.HasPartialWriteMask() && ir.AllSourceCount() != 0 &&
+           ir.AllDestinationCount() == 1 && ir.CountImmediateSources() == ir.AllSourceCount();
 }
 
 bool LoadSame(const CIRInstruction& a, const CIRInstruction& b)

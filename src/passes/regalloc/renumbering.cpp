@@ -1,6 +1,7 @@
 #include "passes/regalloc/renumbering.h"
 
 #include "ir/program/translation_context.h"
+#include "passes/regalloc/overlay_payloads.h"
 
 #include <algorithm>
 
@@ -26,6 +27,8 @@ public:
             return status;
         ForEachRegisterOperand(program_,
                                [this](SIROperand& operand) { operand.reg = numbers_[operand.reg]; });
+        OverlayPayloads(program_);
+        context_.allocated = context_.registers.Bound();
         context_.RemapDeclaredRegisters(classes_);
         return ErrorCode::Success;
     }
@@ -86,7 +89,6 @@ private:
                 classes_.SetNumber(shared, context_.registers.Take(spans_[shared]));
             numbers_[reg] = classes_.NumberOf(shared);
         }
-        context_.allocated = context_.registers.Bound();
         return status;
     }
 
