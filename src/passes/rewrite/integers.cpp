@@ -172,13 +172,27 @@ bool ExtendByMove(CRewritePass& pass, CIRInstruction& extract)
 // Which becomes a float as soon as an integer.
 bool ConvertPart(CRewritePass& pass, CIRInstruction& conversion)
 {
-    for (const auto& [extend, convert] :
-         {std::pair{ScalarS8ToS32, ScalarS8ToF32}, {ScalarS16ToS32, ScalarS16ToF32}}) {
-        const CIRInstruction* part = FindOperand(pass, conversion, 0, extend);
-        if (part && !conversion.Source(0).HasModifier() && !conversion.IsPredicated())
-            return pass.Replace(conversion, convert, {part->Source(0)});
-    }
-    return false;
+    if (conversion.Source(0).HasModifier() || conversion.IsPredicated())
+        return false;
+    struct Part
+    {
+        IROpcode extracted; // by this operation
+        IROpcode convert;
+    };
+    constexpr Part kParts[] = {{ScalarS8ToS32, ScalarS8ToF32},
+                               {ScalarS16ToS32, ScalarS16ToF32},
+                               {ScalarU8ToU32, ScalarU8ToF32},
+                               {ScalarU16ToU32, ScalarU16ToF32}};
+    const bool isSigned = conversion.opcode == ScalarS32ToF32;
+    for (const Part& part : std::span(kParts).subspan(isSigned ? 0 : 2))
+        if (const CIRInstruction* extract = FindOperand(pass, conversion, 0, part.extracted))
+            return pass.Replace(conversion, part.convert, {extract->Source(0)});
+    // The upper part needs no mask.
+    const CIRInstruction* shift = FindOperand(pass, conversion, 0, ScalarShiftRight);
+    const uint32_t count = shift ? FindInteger(pass, *shift, 1).value_or(0) & 31 : 0;
+    return (count == 16 || count == 24) &&
+           ExtractPart(pass, conversion, count == 16 ? ScalarU16ToF32 : ScalarU8ToF32, shift->Source(0),
+                       count == 16 ? 1 : 3);
 }
 
 // --- Sums
@@ -354,6 +368,7 @@ constexpr RewriteRule kRules[] = {
     {{ScalarBitExtractU32, ScalarBitExtractS32},     JoinExtracts,      kBeforeLastRound, Exactness::SameBits, {MergeBitFields}},
     {ScalarBitExtractS32,          ExtendByMove,       kInSecondRound,   Exactness::SameBits},
     {ScalarS32ToF32,               ConvertPart,        kInSecondRound,   Exactness::SameBits},
+    {ScalarU32ToF32,               ConvertPart,        kInSecondRound,   Exactness::SameBits},
     {{ScalarAddS32, ScalarAddU32}, JoinAddends,        kInFirstRound,    Exactness::SameBits, {MergeAddImmediates}},
     {ScalarAddS64,                 JoinAddends,        kBeforeLastRound, Exactness::SameBits, {MergeAddImmediates}},
     {ScalarAddU64,                 JoinAddends,        kBeforeLastRound, Exactness::SameBits, {MergeAddImmediates}},
