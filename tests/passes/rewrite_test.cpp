@@ -314,6 +314,10 @@ TEST(Rewriting, KeepsConstantsBehindVectors)
           "Vec4Add(8) r4.x:f32 = r3.xxxx, r2.wwww");
     check("Vec4Dot3 r3.x = r2, r2 \n Vec4Add r4.x = r3.x, r2.w \n KeepAlive = r4.x",
           "Vec4DotHomogeneous(8) r4.x:f32 = r2, r2");
+    check("Vec4Dot3 r3 = r2, r2 \n Vec4Add r4.xyz = r3, r2.wwww \n KeepAlive = r4.xyz",
+          "Vec4DotHomogeneous(8) r4.xyz:f32 = r2, r2");
+    check("Vec4Dot3 r3 = r2, r2 \n Vec4Add r4.xyz = r3, r2.wzww \n KeepAlive = r4.xyz",
+          "Vec4Add(8) r4.xyz:f32 = r3, r2.wzww");
 }
 
 // What the scalar path does to each element of a register it does once to all.
@@ -466,6 +470,19 @@ TEST(Rewriting, SimplifiesCompares)
          "ScalarCompare ; r9 = r2, 0 {equal} \n ScalarInterpolate r5 = r2, r4, r3 \n "
          "ScalarSelect r6:f32 = r3, r5; r9 \n KeepAlive = r6",
          "ScalarMove(8) r6:f32 = r5"},
+        {"that asks for the opposite, for a predicate",
+         "ScalarCompare r5; r9 = r2, r3 {less} \n ScalarCompareU32 ; r10 = r5, 0 {equal} \n "
+         "ScalarAdd r6 = r2, r3, old r4; r10 {predicated} \n KeepAlive = r6",
+         "ScalarAdd(8) r6:f32 = r2, r3, old r4; r9 {inversely predicated}"},
+        {"not for a comparison, which has no opposite predicate",
+         "ScalarCompare r5; r9 = r2, r3 {less} \n ScalarCompareU32 ; r10 = r5, 0 {equal} \n "
+         "ScalarCompare r6; r11 = r2, r4; r10 {predicated} {less} \n KeepAlive = r6",
+         "r2, r4; r10 {predicated}"},
+        {"not for what reads the flag itself, too",
+         "ScalarCompare r5; r9 = r2, r3 {less} \n ScalarCompareU32 ; r10 = r5, 0 {equal} \n "
+         "ScalarAdd r6 = r2, r3, old r4; r10 {predicated} \n FlagToInteger r11 = ; r10 \n KeepAlive = r6 \n "
+         "KeepAlive = r11",
+         "ScalarAdd(8) r6:f32 = r2, r3, old r4; r10 {predicated}"},
         {"not with other numbers",
          "ScalarCompare ; r9 = 0.5, r4 {greater} \n ScalarSelect r10:f32 = r3, r2; r9 \n KeepAlive = r10",
          "ScalarSelect(8) r10"},

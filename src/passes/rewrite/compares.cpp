@@ -294,14 +294,21 @@ bool ReadTestedFlags(CRewritePass& pass, CIRInstruction& jump)
     return pass.SetSource(*join, first, halves[0]->flag) && pass.SetSource(*join, first + 1, halves[1]->flag);
 }
 
-// Everybody who reads the test's flag reads the one that it repeats.
+// All that read the test's flag read the one that it repeats. Of selects and jumps each decides for itself,
+// so that the opposite flag must do for predicates only. Compares would first have to turn a copy of it round.
 bool ForwardTestedFlag(CRewritePass& pass, CIRInstruction& test)
 {
     const uint32_t flag = test.ExtraDestinationCount() != 0 ? test.ExtraDestination(0).reg : 0;
     const std::optional<TestedFlag> tested =
         flag != 0 && pass.chains.HasUses(flag) ? FindTestedFlag(pass, test) : std::nullopt;
-    if (!tested || tested->isInverse)
-        return false; // readers that can be inverted have rules of their own
+    const auto isPredicate = [](const CIRInstruction& user, uint32_t source) {
+        return user.IsPredicated() && !user.IsCompare() && source == user.SourceCount();
+    };
+    if (!tested || (tested->isInverse && !pass.chains.AllReads(flag, isPredicate)))
+        return false;
+    if (tested->isInverse)
+        for (CIRInstruction& user : pass.chains.UsersOf(flag))
+            user.SetPredicateInverse(!user.GetPredicateInverse(), user.SourceCount());
     return pass.Rename(flag, tested->flag.reg);
 }
 

@@ -82,8 +82,7 @@ bool SumLastTerm(CRewritePass& pass, CIRInstruction& dot)
 // So is one that is added to three products, if it comes from a register of theirs.
 bool AddToProducts(CRewritePass& pass, CIRInstruction& sum)
 {
-    const uint32_t mask = sum.Destination(0).writeMask;
-    if (!std::has_single_bit(mask) || sum.IsPredicated())
+    if (sum.IsPredicated())
         return false;
     for (uint32_t i = 0; i < 2; ++i) {
         const SIRSource& read = sum.Source(i);
@@ -91,14 +90,16 @@ bool AddToProducts(CRewritePass& pass, CIRInstruction& sum)
         if (!dot || read.HasModifier() || read.quadReplicated ||
             (GetSourceChannelsRead(sum, i) & ~dot->Destination(0).writeMask) != 0)
             continue;
+        const uint32_t added = GetSourceChannelsRead(sum, 1 - i);
+        if (!std::has_single_bit(added))
+            continue;
         SIRSource addend = sum.Source(1 - i);
-        const uint32_t component = SwizzleComponent(addend.swizzle, std::countr_zero(mask));
         for (uint32_t k = 0; k < 2; ++k) {
             SIRSource factor = dot->Source(k);
             addend.swizzle = factor.swizzle;
             if (!factor.IsRegister() || factor != addend || !dot->Source(1 - k).IsRegister())
                 continue;
-            factor.swizzle = static_cast<uint8_t>((factor.swizzle & 0x3F) | component << 6);
+            factor.swizzle = static_cast<uint8_t>((factor.swizzle & 0x3F) | std::countr_zero(added) << 6);
             return pass.Replace(sum, Vec4DotHomogeneous, {dot->Source(1 - k), factor});
         }
     }
