@@ -246,6 +246,12 @@ SHADER_INTERPOLATION_MODE ResolveInterpolation(const SPixelCompileState& state, 
     }
 }
 
+SHADER_INTERPOLATION_MODE AtPixels(SHADER_INTERPOLATION_MODE mode)
+{
+    using enum SHADER_INTERPOLATION_MODE;
+    return mode == LinearSample ? Linear : mode == LinearNoPerspectiveSample ? LinearNoPerspective : mode;
+}
+
 SHADER_INTERPOLATION_MODE FogInterpolation(const SPixelCompileState& state, const CShaderInputDecl& inputs)
 {
     const SPixelFog& fog = state.fog;

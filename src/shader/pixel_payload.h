@@ -38,7 +38,7 @@ struct SPixelPayload
     bool arePrepared = false;
     bool runsPerSample = false;
     bool mixesCentroidAndSample = false; // on FamA
-    bool hasFogAttribute = false; // an input that only the client's state reads
+    bool hasFogAttribute = false;        // an input that only the client's state reads
     bool writesDepth = false;
     bool limitsDepth = false; // the primitive's is a bound for what the program writes
 
@@ -93,9 +93,11 @@ ErrorCode AnalysePixelPayload(const CPixelShader& shader, const SPixelCompileSta
 // What the default mode stands for in a channel of an input.
 SHADER_INTERPOLATION_MODE ResolveInterpolation(const SPixelCompileState& state, SHADER_USAGE usage,
                                                SHADER_CHANNEL channel, SHADER_INTERPOLATION_MODE mode);
-// The payload that a mode computes with; None for modes that need none.
 SHADER_INTERPOLATION_MODE FogInterpolation(const SPixelCompileState& state, const CShaderInputDecl& inputs);
+// Where a kernel runs for pixels, samples have no inputs of their own before their phase begins.
+SHADER_INTERPOLATION_MODE AtPixels(SHADER_INTERPOLATION_MODE mode);
 
+// The payload that a mode computes with; None for modes that need none.
 PayloadKind PositionsOf(SHADER_INTERPOLATION_MODE mode);
 
 // The interpolator finds no centroids: the kernel computes them from the covered samples.

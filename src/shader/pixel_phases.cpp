@@ -4,6 +4,7 @@
 
 #include "il/declarations_indexed_temp.h"
 #include "il/functions.h"
+#include "shader/pixel_payload.h"
 
 #include <algorithm>
 
@@ -16,13 +17,6 @@ void ForEachMissing(const Declaration& from, const Declaration& to, Copy copy)
     for (uint32_t reg = 0; from.GetCount() != 0 && reg <= from.GetMaxNumber(); ++reg)
         if (from.IsDeclared(reg) && !to.IsDeclared(reg))
             copy(reg);
-}
-
-// Where a kernel runs for pixels, samples have no inputs of their own before their phase begins.
-SHADER_INTERPOLATION_MODE AtPixels(SHADER_INTERPOLATION_MODE mode)
-{
-    using enum SHADER_INTERPOLATION_MODE;
-    return mode == LinearSample ? Linear : mode == LinearNoPerspectiveSample ? LinearNoPerspective : mode;
 }
 
 // The parts run one after the other, and leave nothing in their arrays. Which of these fit into registers has

@@ -317,5 +317,43 @@ TEST(OpenGLPixelPhases, HaveOneFirstColor)
     }
 }
 
+// The client's state may ask for values at each sample, which whole pixels don't have.
+TEST(OpenGLPixelPhases, InterpolateWhatTheirStateDecides)
+{
+    constexpr uint32_t kInput = 4, kFogInput = 3, kFogChannel = 2;
+    for (const Usage usage : {Usage::Color, Usage::TextureCoordinate, Usage::FogFactor})
+        for (const Mode mode : {Mode::Linear, Mode::LinearSample, Mode::LinearNoPerspectiveSample}) {
+            SCOPED_TRACE(testing::Message()
+                         << "usage " << static_cast<int>(usage) << ", mode " << static_cast<int>(mode));
+            PixelClient::InputState state = {};
+            state.colorInterpolation = state.textureInterpolation = state.fogInterpolation = mode;
+            state.appliesFog = usage == Usage::FogFactor;
+            state.fogInput = kFogInput;
+            state.fogVariant = kFogChannel;
+            PhaseClient client("Move o1 = v4", "Move o0 = v4");
+            for (CPixelShaderIfc* part : {client.program, client.phase})
+                part->DeclareInput(kInput, usage, 0, Mask::XYZW, Mode::Default);
+            client.NoteAttribute(kInput);
+            client.inputs[kInput] = {Plane{1, 0, 0}, Plane{0, 1, 0}, Plane{1, 1, 1}, Plane{2, 1, 3}};
+            client.inputs[kFogInput][kFogChannel] = {.constant = 1}; // leaves colours as they are
+            const bool isLinear = mode == Mode::LinearNoPerspectiveSample;
+            client.ForEachKernel(state, [&](const auto& writes) {
+                EXPECT_FALSE(client.output->core->runsPerSample);
+                for (const auto& [place, write] : writes) {
+                    const auto& [target, pixel, sample] = place;
+                    const TestTools::InterpolationRequest weights{
+                        .mode = 1, .isLinear = isLinear, .position = sample, .pixel = pixel};
+                    const std::array<float, 2> at = target == 0
+                                                        ? std::array{std::bit_cast<float>(weights.Weight(0)),
+                                                                     std::bit_cast<float>(weights.Weight(1))}
+                                                        : PixelClient::PositionOf(pixel, isLinear ? 3 : 0);
+                    for (uint32_t c = 0; c < 4; ++c)
+                        EXPECT_EQ(ColorOf(write)[c], client.inputs[kInput][c].At(at))
+                            << "target " << target << ", pixel " << pixel << ", sample " << sample;
+                }
+            });
+        }
+}
+
 } // namespace
 } // namespace OXA

@@ -91,10 +91,12 @@ ErrorCode ApplyVideo(const SVideoTextures& video, RefPtr<CPixelShader>& shader)
 }
 
 // The main program declares what its phase uses.
-ErrorCode PreparePhase(const SVideoTextures& video, CPixelShader& main, RefPtr<CPixelShader>& phase)
+ErrorCode PreparePhase(SPixelCompileState& state, CPixelShader& main, RefPtr<CPixelShader>& phase)
 {
+    for (Mode* mode : {&state.colorInterpolation, &state.textureInterpolation, &state.fog.interpolation})
+        *mode = AtPixels(*mode);
     main.properties->hasPhases = phase->properties->hasPhases = true;
-    ErrorCode status = ApplyVideo(video, phase);
+    ErrorCode status = ApplyVideo(state.video, phase);
     if (Ok(status))
         status = phase->compiler->PrepareShader(*phase);
     if (Ok(status))
@@ -160,7 +162,7 @@ ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL leve
     if (Ok(status))
         status = FindPlaneRegisters({shader.Get(), phase.Get()}, compileState.video);
     if (Ok(status) && phase)
-        status = PreparePhase(compileState.video, *shader, phase);
+        status = PreparePhase(compileState, *shader, phase);
     if (Ok(status) && state)
         status = ApplyInputState(*state, compileState.video, shader);
     if (Ok(status))
