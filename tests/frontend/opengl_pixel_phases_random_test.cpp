@@ -28,6 +28,7 @@ using Usage = SHADER_USAGE;
 constexpr uint32_t kPairs = 2, kSamples = 4;
 constexpr uint32_t kOutputs = 2; // of each part: the samples have the first ones
 constexpr Mode kModes[] = {Mode::Linear, Mode::LinearNoPerspective, Mode::Constant}; // by input
+constexpr Usage kUsages[] = {Usage::Color, Usage::TextureCoordinate, Usage::None};
 constexpr uint32_t kSampleIndex = std::size(kModes), kPosition = kSampleIndex + 1;
 constexpr float kHeight = 480;
 constexpr float kPlaces[kSamples][2] = {{-2, -6}, {6, -2}, {-6, 2}, {2, 6}}; // of samples, in sixteenths
@@ -41,6 +42,7 @@ struct Program
     bool indexes[2] = {};       // registers, by r9.y: the pixels and the samples
     bool readsTarget = false;   // in each sample
     bool turnsPosition = false; // counts lines from the other side than the client
+    bool leavesModes = false;   // of its inputs to the client's state
     PixelClient::InputState state = {};
 
     std::string Text(const std::vector<StatementText>& part, const char* outputs) const
@@ -63,6 +65,8 @@ struct Program
         return name(state.runsPerSample, "a thread for each sample") +
                name(state.seesWholeCoverage, "whole coverage") +
                name(state.negatesDerivativesY, "lines from below") + name(turnsPosition, "other positions") +
+               name(leavesModes, "modes of the state") +
+               name(state.interpolatesPerSample, "inputs for each sample") +
                name(readsTarget, "reads a target") + "blending: " + std::to_string(state.blendEquation) +
                "\n" + PixelText() + "--- for each sample\n" + SampleText();
     }
@@ -90,6 +94,12 @@ public:
         isSample_ = true;
         program.sample = Block();
         Use(program.sample);
+        program.leavesModes = Chance(3);
+        const bool wantsSamples = Chance(); // which whole pixels don't have
+        program.state.interpolatesPerSample = wantsSamples;
+        program.state.colorInterpolation = wantsSamples ? Mode::LinearSample : Mode::Linear;
+        program.state.textureInterpolation =
+            wantsSamples ? Mode::LinearNoPerspectiveSample : Mode::LinearNoPerspective;
         return program;
     }
 
@@ -205,11 +215,11 @@ void ExpectColor(const std::map<std::array<uint32_t, 3>, PixelWrite>& writes,
     }
 }
 
-void Declare(CPixelShaderIfc& part, uint32_t firstOutput, bool indexes)
+void Declare(CPixelShaderIfc& part, uint32_t firstOutput, bool indexes, bool leavesModes)
 {
     part.DeclarePixelToSampleRegisters(kPairs);
     for (uint32_t i = 0; i < std::size(kModes); ++i)
-        part.DeclareInput(i, Usage::None, 0, Mask::XYZW, kModes[i]);
+        part.DeclareInput(i, kUsages[i], 0, Mask::XYZW, leavesModes ? Mode::Default : kModes[i]);
     part.DeclareInput(kPosition, Usage::Position, 0, Mask::X | Mask::Y, Mode::LinearNoPerspective);
     for (uint32_t i = firstOutput; i < firstOutput + kOutputs; ++i)
         part.DeclareOutput(i, Usage::Color, i, Mask::XYZW);
@@ -236,8 +246,8 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
     CPixelShaderIfc* phase = nullptr;
     ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase), ErrorCode::Success);
     client.program->SetIsYPositionInverted(program.turnsPosition);
-    Declare(*client.program, kOutputs, program.indexes[0]);
-    Declare(*phase, 0, program.indexes[1]);
+    Declare(*client.program, kOutputs, program.indexes[0], program.leavesModes);
+    Declare(*phase, 0, program.indexes[1], program.leavesModes);
     phase->DeclareInput(kSampleIndex, Usage::SampleIndex, 0, Mask::X, Mode::Constant);
     client.Write("LaneIndex r9.x =\n" + program.PixelText());
     const std::string read =
