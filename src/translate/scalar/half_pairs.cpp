@@ -32,7 +32,8 @@ void TranslateHalfPairs(ScalarOperation& op)
             .Src(result.reg)
             .Precise(!program || program->use.hasFlowControl);
     }
-    compares ? op.StoreMasks() : op.Store(); // one of both halves is enough for a predicate
+    // A predicate has one flag for both halves, and holds where a test of the mask would: one half is enough.
+    compares ? op.StoreMasks() : op.Store();
 }
 
 } // namespace OXA
