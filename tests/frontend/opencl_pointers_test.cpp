@@ -396,7 +396,9 @@ TEST(OpenCLPointers, HaveRegistersOfTheirOwn)
             PointerAddOffset pointer0 = pointer0, r2.x
             PointerAddOffset pointer1 = pointer0, -4
             PointerCompare.Less r3.x = pointer0, pointer1
-            PointerCompare.GreaterEqual r3.y = pointer0, pointer1
+            Move r3.y = 0
+            PointerCompare.GreaterEqual p0.x = pointer0, pointer1
+            (p0.x) Move r3.y = -1
             PointerDifference r3.z = pointer0, pointer1
             LoadElement r3.w = pointer0, u0.xxxx, 4
             ShiftLeft r2.x = v0.x, 4
@@ -676,7 +678,9 @@ TEST(OpenCLPointers, KnowNull)
                 AddressOf r0.xyzw = u0
                 NullAddress r1.xyzw = u0
                 AddressCompareNull.Equal r2.x = r0.xy, u0
-                AddressCompareNull.Equal r2.y = r1.xy, u0
+                Move r2.y = 0
+                AddressCompareNull.Equal p0.x = r1.xy, u0
+                (p0.x) Move r2.y = -1
                 AddressOf r0.xyzw = g0
                 NullAddress r1.xyzw = g0
                 AddressCompareNull.Equal r2.z = r0.xy, g0

@@ -149,7 +149,7 @@ void StoreFlag(ScalarOperation& op)
         op.Select(answer, answer.reg, IRValue::Immediate(0u), op.Flag());
     });
     op.Compute(Vec4Move, IRDataType::U32).Src(IRValue(answer.reg).Channel(0));
-    op.Store();
+    op.StoreMasks();
 }
 
 } // namespace

@@ -101,7 +101,7 @@ void TranslatePointerCompare(ScalarOperation& op)
         }
     });
     op.Compute(Vec4Move, IRDataType::U32).Src(IRValue(low.reg).Channel(0));
-    op.Store();
+    op.StoreMasks();
 }
 
 } // namespace OXA
