@@ -20,6 +20,10 @@
 //     functions.deleteVertexShader(&shader);                           // and with it all of its records
 //     functions.deleteCompiler(&compiler);
 //
+// Kernels whose record has `isOfDirect3D9` want a float mode without infinities, if the hardware has one:
+// programs normalise vectors by `rsq`, and count on 0 where there is no length. With an infinity, that would
+// be no number.
+//
 // Programs are the plain tokens of shader models 1 to 3, as the runtime hands them over: from the version on.
 // Those of version 0xFFFF0000 are made from the texture stages of the fixed pipeline. Colours of vertices
 // leave between 0 and 1 up to version 2.0; later programs write them as they are.
@@ -105,7 +109,9 @@ struct SD3D9PixelCompileInput
     uint32_t fogInterpolation; // changes nothing, either
     // Of programs that don't declare their textures; others are two- or three-dimensional.
     uint8_t isCube[kSamplers];
-    uint32_t textureTransforms[kStages]; // 0x20, 0x40 and 0x60 project 2, 3 and 4 coordinates
+    // 0x20, 0x40 and 0x60 project 2, 3 and 4 coordinates. `texcoord` then gives quotients, which aren't cut
+    // to 0..1 as other coordinates are.
+    uint32_t textureTransforms[kStages];
 };
 static_assert(sizeof(SD3D9PixelCompileInput) == 184);
 static_assert(offsetof(SD3D9PixelCompileInput, ignoresLevels) == 64);
