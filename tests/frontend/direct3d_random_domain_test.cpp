@@ -145,7 +145,7 @@ struct Domains
             places.push_back(PlaceOf(i));
         const std::vector<Rows> vertices =
             RunDomain(*reinterpret_cast<const SCompilerOutputDomainShader_FamA*>(output), target.family,
-                      patch, places, units, PayloadFor(target, client, *output));
+                      patch, places, units, PayloadFor(program, target, client, *output));
         std::ostringstream fault;
         for (uint32_t i = 0; i < vertices.size(); ++i)
             for (uint32_t k = 0; k < kRandomOutputs; ++k)

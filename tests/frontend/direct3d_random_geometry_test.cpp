@@ -192,7 +192,7 @@ struct Triangles
             thread.runsFirstProgram = runsFirst;
             if (target.hasPipeline)
                 thread.samplerStates = kUsualSamplers;
-            thread.constants = PayloadFor(target, client, *output);
+            thread.constants = PayloadFor(program, target, client, *output);
             RandomBytecode::BindTextures(thread.textures, kFirstResource, target.family);
             SharedUnits buffers;
             client.PutConstantBuffers(*output, buffers);

@@ -155,7 +155,7 @@ struct Patches
         RandomBytecode::BindBuffers(units.surfaces, target.family);
         RandomBytecode::BindViews(units.surfaces, kWritersOfPatch * kPatches, target.family);
         ControlPoints points = {
-            .inputs = {}, .driverConstants = PayloadFor(target, client, *output), .primitive = 0};
+            .inputs = {}, .driverConstants = PayloadFor(program, target, client, *output), .primitive = 0};
         for (uint32_t point = 0; point < program.points; ++point)
             points.inputs.push_back({InputOf(0, point)});
         const std::vector<Rows> patches = RunHull(

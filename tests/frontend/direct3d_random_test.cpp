@@ -495,7 +495,7 @@ struct VerticesOfPrograms
         if (program.callsMethods && target.hasPipeline)
             return ""; // which has no place for the client's choice
         if (target.hasPipeline) {
-            client.prepared = {kSamplers, 0, 0, 0, 0, 0, 0, 0};
+            client.prepared = PreparedFor(program);
             client.samplerStates = kUsualSamplers;
         }
         if (!(target.hasPipeline
@@ -562,7 +562,7 @@ private:
     static bool CompileForPipeline(Program& program, const Target& target, SCompilerOutputCommon*& output)
     {
         Direct3D12Client client(target.family);
-        BindEverything(client);
+        BindEverything(client, FindRootConstants(program));
         return client.functions.compileVertexShader(client.compiler, program.bytecode.Tokens(),
                                                     client.Pipeline(), nullptr, nullptr, target.level,
                                                     &output);

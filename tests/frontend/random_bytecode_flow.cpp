@@ -26,7 +26,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
 {
     const uint32_t number = setup_.firstStatement + statements_++;
     const size_t start = program_->Words().size();
-    const bool calledBefore = callsMethods_, countedBefore = usesCounters_;
+    const bool calledBefore = callsMethods_, countedBefore = usesCounters_, choseBefore = choosesRows_;
     const uint32_t kind = Below(depth < kDepth ? 24 : 18);
     const bool hasNeighbours = depth == 0 && setup_.hasQuads && !mayBeAlone_;
     LaneStep step;
@@ -75,6 +75,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
         return step;
     callsMethods_ = calledBefore;
     usesCounters_ = countedBefore;
+    choosesRows_ = choseBefore;
     program_->Words().resize(start);
     return [](LanesState&, LaneMask) {};
 }

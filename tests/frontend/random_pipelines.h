@@ -16,11 +16,18 @@ inline void BindResources(Direct3D12Client& client)
                 kFirstResource + RandomBytecode::kFirstChosen, 1);
     client.BindSamplers(RandomBytecode::kSamplers);
 }
-inline void BindEverything(Direct3D12Client& client)
+// With the first constant buffer in the payload, behind so many dwords of another one.
+inline void BindEverything(Direct3D12Client& client, std::optional<uint32_t> passed = {})
 {
     using Kind = SPipelineBinding::Kind;
-    client.Bind(D3D12RangeType::ConstantBuffers, Kind::ConstantBuffers, 0, RandomBytecode::kConstantBuffers,
-                kFirstConstantBuffer);
+    constexpr uint32_t kOther = RandomBytecode::kConstantBuffers;
+    const uint32_t first = passed ? 1 : 0;
+    client.Bind(D3D12RangeType::ConstantBuffers, Kind::ConstantBuffers, first, kOther - first,
+                kFirstConstantBuffer + first);
+    if (passed) {
+        client.BindConstants(kOther, *passed);
+        client.BindConstants(0, 4 * RandomBytecode::kRows);
+    }
     client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, RandomBytecode::kView,
                 RandomBytecode::kPlaneView, kFirstView + RandomBytecode::kView);
     BindResources(client);
@@ -30,14 +37,38 @@ inline void BindEverything(Direct3D12Client& client)
 constexpr uint32_t kSamplers = 0x3000, kPipelineStep = 64, kSamplerStep = 16;
 constexpr uint32_t kUsualSamplers = kSamplers + RandomBytecode::kSampler * (kPipelineStep - kSamplerStep);
 
-// What threads of the stages before pixels get behind the driver's own values.
-inline std::vector<Vec4> PayloadFor(const Target& target, const Direct3DClient& client,
-                                    const SCompilerOutputCommon& output)
+// --- Stages before pixels
+
+// Programs may not choose among values of the payload.
+inline std::optional<uint32_t> FindRootConstants(const Program& program)
 {
-    std::vector<Vec4> rows = RowsOf(client.GatheredConstants(output));
+    return program.choosesRows ? std::nullopt : std::optional(program.statements % 8);
+}
+
+// What the pipeline puts behind the driver's own values.
+inline std::vector<uint32_t> PreparedFor(const Program& program)
+{
+    constexpr size_t kRegister = 8;
+    std::vector<uint32_t> values;
+    if (const std::optional<uint32_t> passed = FindRootConstants(program)) {
+        values.resize(*passed);
+        for (uint32_t row = 0; row < RandomBytecode::kRows; ++row)
+            std::ranges::copy(RandomBytecode::ConstantOf(row), std::back_inserter(values));
+        values.resize((values.size() + kRegister - 1) / kRegister * kRegister);
+    }
+    values.push_back(kSamplers);
+    values.resize(values.size() + kRegister - 1);
+    return values;
+}
+
+inline std::vector<Vec4> PayloadFor(const Program& program, const Target& target,
+                                    const Direct3DClient& client, const SCompilerOutputCommon& output)
+{
+    std::vector<float> values = client.GatheredConstants(output);
     if (target.hasPipeline)
-        rows.insert(rows.end(), {{std::bit_cast<float>(kSamplers)}, {}});
-    return rows;
+        for (const uint32_t value : PreparedFor(program))
+            values.push_back(std::bit_cast<float>(value));
+    return RowsOf(values);
 }
 
 // With the function of that stage.
@@ -52,7 +83,7 @@ inline bool Compile(Program& program, const Target& target, const Direct3DClient
                                            target.level, &output);
     }
     Direct3D12Client newer(target.family);
-    BindEverything(newer);
+    BindEverything(newer, FindRootConstants(program));
     return (newer.functions.*compileForPipeline)(newer.compiler, program.bytecode.Tokens(), newer.Pipeline(),
                                                  nullptr, nullptr, target.level, &output);
 }

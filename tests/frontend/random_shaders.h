@@ -31,6 +31,7 @@ struct Program
     uint32_t statements = 0;
     bool callsMethods = false;
     bool usesCounters = false;
+    bool choosesRows = false;
     bool tellsMapping = false;
     bool hasOwnConstants = false;
     LanesState result = {};
@@ -40,6 +41,7 @@ struct Program
         statements = generator.Statements();
         callsMethods |= generator.CallsMethods();
         usesCounters |= generator.UsesCounters();
+        choosesRows |= generator.ChoosesRows();
         tellsMapping = generator.Setup().tellsMapping;
         hasOwnConstants = generator.Setup().hasOwnConstants;
     }
