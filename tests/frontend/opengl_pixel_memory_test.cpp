@@ -158,6 +158,11 @@ TEST(OpenGLPixelMemory, IsReadAtKnownPlaces)
         {"If.NonZero r2.x \n Move r3 = 1 \n Else \n Move r3 = 1 \n EndIf \n LoadRaw o0 = r2.y, u0[r3.x]",
          {1, 2, 3, 4},
          1},
+        // The first pixel isn't there.
+        {"Move r0 = 1.0 \n If.NonZero r2.x \n ShiftRightLogical r3 = r2, 8 \n MinimumUInt r3 = r3, r2.x \n"
+         "LoadRaw r0.x = r2.y, u0[r3.x+1] \n EndIf \n Move o0 = r0.x",
+         {1, 1, 1, 1},
+         1},
         {"And r3 = r2, 0 \n StoreRaw u0[r3.x+1].x = r2.y, 7.0 \n LoadRaw r0.x = r2.y, u1 \n Move o0 = r0.x",
          {7, 7, 7, 7}},
     };

@@ -280,6 +280,9 @@ std::vector<Statement> StatementsOf(uint32_t seed)
 
 const TestTools::ProgramRange kPrograms(24);
 
+// Whether other threads may write the buffers meanwhile.
+bool IsCoherent(uint32_t seed) { return seed % 3 == 0; }
+
 TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
 {
     for (uint32_t seed = kPrograms.first; seed < kPrograms.end && !testing::Test::HasFailure(); ++seed) {
@@ -294,8 +297,8 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
             client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
             client.kernel->DeclareTemporaryRegisters(20);
             for (const uint32_t uav : {0, 2, 3})
-                client.kernel->DeclareUAVRaw(uav, false);
-            client.kernel->DeclareUAVStructured(1, 4 * kPlaces, false);
+                client.kernel->DeclareUAVRaw(uav, IsCoherent(seed));
+            client.kernel->DeclareUAVStructured(1, 4 * kPlaces, IsCoherent(seed));
             client.kernel->DeclareRawSharedMemory(0, 4 * kPlaces * kLanes, 4);
             client.kernel->DeclareStructuredSharedMemory(1, 4 * kGroupedPlaces, kLanes);
             const bool hasAddressSpace = family >= RenderCoreFamily::FamC,
@@ -341,7 +344,7 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenGL)
             client.DeclareInput(0, SHADER_USAGE::ThreadID);
             client.program->DeclareTemporaryRegisters(20);
             for (uint32_t uav = 0; uav < 4; ++uav)
-                client.program->DeclareUAVRaw(uav, false);
+                client.program->DeclareUAVRaw(uav, IsCoherent(seed));
             for (uint32_t variable = 0; variable < 2; ++variable)
                 client.program->DeclareTGSMRaw(variable, 4 * kPlaces * kLanes, 4);
             client.Write(KernelText(seed, statements, {false, false}));

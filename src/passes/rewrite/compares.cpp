@@ -295,7 +295,7 @@ bool ReadTestedFlags(CRewritePass& pass, CIRInstruction& jump)
 }
 
 // All that read the test's flag read the one that it repeats. Of selects and jumps each decides for itself,
-// so that the opposite flag must do for predicates only. Compares would first have to turn a copy of it round.
+// so that the opposite flag must do for predicates only. Compares have to turn a copy of such a flag round.
 bool ForwardTestedFlag(CRewritePass& pass, CIRInstruction& test)
 {
     const uint32_t flag = test.ExtraDestinationCount() != 0 ? test.ExtraDestination(0).reg : 0;
