@@ -73,6 +73,7 @@ TEST(OpenCL, LoopsReadWhatTheyWaitForInEachRound)
     for (const Case& test :
          {Case{"LoadRaw r1.x = 16, u0", 1, true}, Case{"LoadRaw r1.x = 16, g0", 1},
           Case{"AtomicReturnOr r2.x, u1 = 0, 0 \n BreakConditional.NonZero r2.x \n LoadRaw r1.x = 16, u0", 2},
+          Case{"AtomicReturnOr r2.x, g0 = 0, 0 \n BreakConditional.NonZero r2.x \n LoadRaw r1.x = 16, u0", 2},
           Case{"LoadRaw r1.x = 16, u0 \n LoadRaw r2.x = 16, u0 \n Or r1.x = r1.x, r2.x", 2, true}}) {
         SCOPED_TRACE(test.reads);
         ForEachKernel(
