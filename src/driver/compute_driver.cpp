@@ -106,9 +106,10 @@ RefPtr<CILTranslator> CComputeCompileDriver::CreateTranslator(CTranslationContex
 {
     SCompileOptions options; // the program that is to have them comes later
     FillOptions(false, options);
-    return CComputeShaderTranslator::Create(DescribeTranslation(context, false, std::min(lanes_, 16u)),
-                                            {computeShader_, state_, laneNumbers, runtimeValues,
-                                             options[CompileOption::LegacyMemoryLowering] != 0});
+    return Initialized(MakeRef<CComputeShaderTranslator>(
+        DescribeTranslation(context, false, std::min(lanes_, 16u)),
+        SComputeTranslation{computeShader_, state_, laneNumbers, runtimeValues,
+                            options[CompileOption::LegacyMemoryLowering] != 0}));
 }
 
 } // namespace OXA

@@ -74,7 +74,7 @@ private:
     uint32_t lanes_ = 0; // of the kernel that is being built
 };
 
-// With the one for threads that a client doesn't want to measure. Empty when that fails.
+// Has the plain kernel, too, for threads that a client doesn't want to measure. Empty when that fails.
 RefPtr<CComputeCompileDriver> CompileComputeKernels(CComputeShader& shader,
                                                     const SComputeCompileState& state);
 

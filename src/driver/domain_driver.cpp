@@ -95,8 +95,8 @@ RefPtr<CILTranslator> CDomainCompileDriver::CreateTranslator(CTranslationContext
 {
     const STranslationSetup setup = DescribeTranslation(context, !isScalar, kThreadChannels);
     if (isScalar)
-        return CScalarDomainShaderTranslator::Create(setup, state_, patch);
-    return CVec4DomainShaderTranslator::Create(setup, state_, patch);
+        return Initialized(MakeRef<CScalarDomainShaderTranslator>(setup, state_, patch));
+    return Initialized(MakeRef<CVec4DomainShaderTranslator>(setup, state_, patch));
 }
 
 ErrorCode CDomainCompileDriver::LayoutPayloadRegisters(CTranslationContext& context,

@@ -188,8 +188,8 @@ RefPtr<CTranslationContext> CGeometryCompileDriver::CreateContext()
 template <class Translator>
 RefPtr<CILTranslator> CGeometryCompileDriver::CreateTranslatorOf(CTranslationContext& context)
 {
-    RefPtr<Translator> translator =
-        Translator::Create(DescribeTranslation(context, !isScalar, ThreadChannels()), state_, dispatch);
+    RefPtr<Translator> translator = Initialized(
+        MakeRef<Translator>(DescribeTranslation(context, !isScalar, ThreadChannels()), state_, dispatch));
     if (translator)
         rowsOfVertex = translator->RowsOfVertex();
     return translator;

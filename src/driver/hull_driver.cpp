@@ -70,8 +70,8 @@ RefPtr<CILTranslator> CHullProgramDriver::CreateTranslator(CTranslationContext& 
     STranslationSetup setup = DescribeTranslation(context, !isScalar_, kThreadChannels);
     setup.startsThread = role_.startsThread;
     if (isScalar_)
-        return CScalarHullShaderTranslator::Create(setup, state_, dispatch_, role_, phase_);
-    return CVec4HullShaderTranslator::Create(setup, state_, dispatch_, role_, phase_);
+        return Initialized(MakeRef<CScalarHullShaderTranslator>(setup, state_, dispatch_, role_, phase_));
+    return Initialized(MakeRef<CVec4HullShaderTranslator>(setup, state_, dispatch_, role_, phase_));
 }
 
 ErrorCode CHullProgramDriver::LayoutPayloadRegisters(CTranslationContext& context, CRegisterClasses* classes)

@@ -14,7 +14,7 @@ ErrorCode CPixelShader::Compile(OPTIMIZER_LEVEL level, SIMD_LEVEL widths, const 
 {
     RefPtr<CPixelCompileDriver> driver;
     const auto compileKernels = [&](const CPixelCompileDriver* measured) {
-        // No width has a plain kernel alone.
+        // Plain kernels have the widths of measured ones.
         const bool isNarrow = measured && !measured->kernels[1].isBuilt && !measured->kernels[2].isBuilt;
         return CPixelCompileDriver::Create(*this, state, isNarrow ? SIMD_LEVEL::Simd8Only : widths);
     };

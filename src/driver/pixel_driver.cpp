@@ -66,7 +66,7 @@ ErrorCode CPixelCompileDriver::Initialize()
     return status;
 }
 
-// Each width has its own.
+// Each width has a plain kernel of its own.
 ErrorCode CPixelCompileDriver::JoinPlainKernel(CCompileDriver& plain)
 {
     scratchBytes = std::max(scratchBytes, plain.scratchBytes);
@@ -195,8 +195,9 @@ RefPtr<CTranslationContext> CPixelCompileDriver::CreateContext()
 
 RefPtr<CILTranslator> CPixelCompileDriver::CreateTranslator(CTranslationContext& context)
 {
-    return CPixelShaderTranslator::Create(DescribeTranslation(context, false, kWidths[kernel_].simdMode),
-                                          {pixelShader_, state_, payload});
+    return Initialized(
+        MakeRef<CPixelShaderTranslator>(DescribeTranslation(context, false, kWidths[kernel_].simdMode),
+                                        SPixelTranslation{pixelShader_, state_, payload}));
 }
 
 } // namespace OXA

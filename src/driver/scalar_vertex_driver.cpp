@@ -19,7 +19,7 @@ RefPtr<CTranslationContext> CScalarVertexCompileDriver::CreateContext()
 RefPtr<CILTranslator> CScalarVertexCompileDriver::CreateTranslator(CTranslationContext& context)
 {
     RefPtr<CScalarVertexShaderTranslator> translator =
-        CScalarVertexShaderTranslator::Create(DescribeTranslation(context, false, 8), state_);
+        Initialized(MakeRef<CScalarVertexShaderTranslator>(DescribeTranslation(context, false, 8), state_));
     rows_ = translator ? translator->CountRows() : 0;
     freeRows_ = translator ? translator->RowsBehindHeader() : 0;
     return translator;

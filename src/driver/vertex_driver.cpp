@@ -36,7 +36,7 @@ RefPtr<CTranslationContext> CVertexCompileDriver::CreateContext()
 
 RefPtr<CILTranslator> CVertexCompileDriver::CreateTranslator(CTranslationContext& context)
 {
-    return CVec4VertexShaderTranslator::Create(DescribeTranslation(context, true, 8), state_);
+    return Initialized(MakeRef<CVec4VertexShaderTranslator>(DescribeTranslation(context, true, 8), state_));
 }
 
 } // namespace OXA

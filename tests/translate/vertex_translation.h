@@ -50,10 +50,10 @@ public:
         context = CVec4VertexTranslationContext::Create(
             {8, program->inputs->GetMaxRegisters(), program->outputs->GetMaxRegisters(), 0});
         context->Attach(machine, declarations);
-        translator = CVec4VertexShaderTranslator::Create(
-            {*context, machine.hardware, machine.platform, client, SHADER_TYPE::Vertex, true, 8,
-             GenerationOf(machine.platform), false, program.Get()},
-            state);
+        translator = Initialized(MakeRef<CVec4VertexShaderTranslator>(
+            STranslationSetup{*context, machine.hardware, machine.platform, client, SHADER_TYPE::Vertex, true,
+                              8, GenerationOf(machine.platform), false, program.Get()},
+            state));
         if (!translator)
             return ErrorCode::OutOfMemory;
         block = MakeRef<CIRBlock>(machine);

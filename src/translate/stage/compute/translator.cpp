@@ -12,12 +12,6 @@
 
 namespace OXA {
 
-RefPtr<CComputeShaderTranslator> CComputeShaderTranslator::Create(const STranslationSetup& setup,
-                                                                  const SComputeTranslation& translation)
-{
-    return Initialized(MakeRef<CComputeShaderTranslator>(setup, translation));
-}
-
 CComputeShaderTranslator::CComputeShaderTranslator(const STranslationSetup& setup,
                                                    const SComputeTranslation& translation)
     : CILTranslator(setup), shader_(translation.shader), properties_(*translation.shader.properties),

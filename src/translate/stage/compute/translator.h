@@ -40,9 +40,7 @@ struct ComputeWindow
 class CComputeShaderTranslator : public CILTranslator
 {
 public:
-    // Empty without memory, or when there is no such generation. What the translation names outlives it.
-    static RefPtr<CComputeShaderTranslator> Create(const STranslationSetup& setup,
-                                                   const SComputeTranslation& translation);
+    // What the translation names outlives it.
     CComputeShaderTranslator(const STranslationSetup& setup, const SComputeTranslation& translation);
     ~CComputeShaderTranslator() override;
 

@@ -11,13 +11,6 @@ constexpr uint32_t kHandleElement = 0, kPrimitiveElement = 1; // of the thread's
 
 } // namespace
 
-RefPtr<CScalarDomainShaderTranslator> CScalarDomainShaderTranslator::Create(const STranslationSetup& setup,
-                                                                            const SVertexCompileState& state,
-                                                                            const SDomainPatch& patch)
-{
-    return Initialized(MakeRef<CScalarDomainShaderTranslator>(setup, state, patch));
-}
-
 CScalarDomainShaderTranslator::CScalarDomainShaderTranslator(const STranslationSetup& setup,
                                                              const SVertexCompileState& state,
                                                              const SDomainPatch& patch)

@@ -13,9 +13,7 @@ class CScalarDomainTranslationContext;
 class CScalarDomainShaderTranslator : public CScalarStageTranslator
 {
 public:
-    // Empty without memory. Both states outlive the translator.
-    static RefPtr<CScalarDomainShaderTranslator>
-    Create(const STranslationSetup& setup, const SVertexCompileState& state, const SDomainPatch& patch);
+    // Both states outlive the translator.
     CScalarDomainShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
                                   const SDomainPatch& patch);
 

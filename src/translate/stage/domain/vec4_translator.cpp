@@ -14,13 +14,6 @@ constexpr uint32_t kHandleElement = 3, kPrimitiveElement = 7; // of the second h
 
 } // namespace
 
-RefPtr<CVec4DomainShaderTranslator> CVec4DomainShaderTranslator::Create(const STranslationSetup& setup,
-                                                                        const SVertexCompileState& state,
-                                                                        const SDomainPatch& patch)
-{
-    return Initialized(MakeRef<CVec4DomainShaderTranslator>(setup, state, patch));
-}
-
 CVec4DomainShaderTranslator::CVec4DomainShaderTranslator(const STranslationSetup& setup,
                                                          const SVertexCompileState& state,
                                                          const SDomainPatch& patch)

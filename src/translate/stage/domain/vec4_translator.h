@@ -10,9 +10,7 @@ namespace OXA {
 class CVec4DomainShaderTranslator : public CVec4StageTranslator
 {
 public:
-    // Empty without memory. Both states outlive the translator.
-    static RefPtr<CVec4DomainShaderTranslator>
-    Create(const STranslationSetup& setup, const SVertexCompileState& state, const SDomainPatch& patch);
+    // Both states outlive the translator.
     CVec4DomainShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
                                 const SDomainPatch& patch);
 

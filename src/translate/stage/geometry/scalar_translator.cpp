@@ -7,13 +7,6 @@
 
 namespace OXA {
 
-RefPtr<CScalarGeometryShaderTranslator>
-CScalarGeometryShaderTranslator::Create(const STranslationSetup& setup, const SVertexCompileState& state,
-                                        const SGeometryDispatch& dispatch)
-{
-    return Initialized(MakeRef<CScalarGeometryShaderTranslator>(setup, state, dispatch));
-}
-
 CScalarGeometryShaderTranslator::CScalarGeometryShaderTranslator(const STranslationSetup& setup,
                                                                  const SVertexCompileState& state,
                                                                  const SGeometryDispatch& dispatch)

@@ -21,10 +21,7 @@ class CScalarGeometryTranslationContext;
 class CScalarGeometryShaderTranslator : public CScalarStageTranslator
 {
 public:
-    // Empty without memory. Both states outlive the translator.
-    static RefPtr<CScalarGeometryShaderTranslator> Create(const STranslationSetup& setup,
-                                                          const SVertexCompileState& state,
-                                                          const SGeometryDispatch& dispatch);
+    // Both states outlive the translator.
     CScalarGeometryShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
                                     const SGeometryDispatch& dispatch);
 

@@ -10,13 +10,6 @@
 
 namespace OXA {
 
-RefPtr<CVec4GeometryShaderTranslator> CVec4GeometryShaderTranslator::Create(const STranslationSetup& setup,
-                                                                            const SVertexCompileState& state,
-                                                                            const SGeometryDispatch& dispatch)
-{
-    return Initialized(MakeRef<CVec4GeometryShaderTranslator>(setup, state, dispatch));
-}
-
 CVec4GeometryShaderTranslator::CVec4GeometryShaderTranslator(const STranslationSetup& setup,
                                                              const SVertexCompileState& state,
                                                              const SGeometryDispatch& dispatch)

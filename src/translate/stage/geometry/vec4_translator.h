@@ -16,10 +16,7 @@ struct SStageAccess;
 class CVec4GeometryShaderTranslator : public CVec4StageTranslator
 {
 public:
-    // Empty without memory. Both states outlive the translator.
-    static RefPtr<CVec4GeometryShaderTranslator> Create(const STranslationSetup& setup,
-                                                        const SVertexCompileState& state,
-                                                        const SGeometryDispatch& dispatch);
+    // Both states outlive the translator.
     CVec4GeometryShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
                                   const SGeometryDispatch& dispatch);
 

@@ -7,15 +7,6 @@
 
 namespace OXA {
 
-RefPtr<CScalarHullShaderTranslator> CScalarHullShaderTranslator::Create(const STranslationSetup& setup,
-                                                                        const SVertexCompileState& state,
-                                                                        const SHullDispatch& dispatch,
-                                                                        const SHullRole& role,
-                                                                        const CHullPhase& phase)
-{
-    return Initialized(MakeRef<CScalarHullShaderTranslator>(setup, state, dispatch, role, phase));
-}
-
 CScalarHullShaderTranslator::CScalarHullShaderTranslator(const STranslationSetup& setup,
                                                          const SVertexCompileState& state,
                                                          const SHullDispatch& dispatch, const SHullRole& role,

@@ -12,11 +12,7 @@ class CScalarHullTranslationContext;
 class CScalarHullShaderTranslator : public CScalarStageTranslator
 {
 public:
-    // Empty without memory. All but the setup outlive the translator.
-    static RefPtr<CScalarHullShaderTranslator> Create(const STranslationSetup& setup,
-                                                      const SVertexCompileState& state,
-                                                      const SHullDispatch& dispatch, const SHullRole& role,
-                                                      const CHullPhase& phase);
+    // All but the setup outlive the translator.
     CScalarHullShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
                                 const SHullDispatch& dispatch, const SHullRole& role,
                                 const CHullPhase& phase);

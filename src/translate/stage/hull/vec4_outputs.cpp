@@ -118,7 +118,7 @@ void CVec4HullShaderTranslator::WriteControlPoint(Vec4Operation& op)
     const uint32_t header = HeaderFor(op.ir, hull_.writeHeader(), kAllComponents, offsetOf(rows / 2));
     Vec4VertexPath path(*vec4_, op.ir);
     VertexSteps(path, setup, state_).WithClampedColors([&] {
-        // Nobody reads what lies between them.
+        // Rows without an output are never read.
         for (uint32_t first = 0; first <= outputs.GetMaxNumber();) {
             uint32_t end = first;
             while (outputs.IsDeclared(end) || outputs.IsDeclared(end + 1))

@@ -8,15 +8,6 @@
 
 namespace OXA {
 
-RefPtr<CVec4HullShaderTranslator> CVec4HullShaderTranslator::Create(const STranslationSetup& setup,
-                                                                    const SVertexCompileState& state,
-                                                                    const SHullDispatch& dispatch,
-                                                                    const SHullRole& role,
-                                                                    const CHullPhase& phase)
-{
-    return Initialized(MakeRef<CVec4HullShaderTranslator>(setup, state, dispatch, role, phase));
-}
-
 CVec4HullShaderTranslator::CVec4HullShaderTranslator(const STranslationSetup& setup,
                                                      const SVertexCompileState& state,
                                                      const SHullDispatch& dispatch, const SHullRole& role,

@@ -10,11 +10,7 @@ namespace OXA {
 class CVec4HullShaderTranslator : public CVec4StageTranslator
 {
 public:
-    // Empty without memory. All but the setup outlive the translator.
-    static RefPtr<CVec4HullShaderTranslator> Create(const STranslationSetup& setup,
-                                                    const SVertexCompileState& state,
-                                                    const SHullDispatch& dispatch, const SHullRole& role,
-                                                    const CHullPhase& phase);
+    // All but the setup outlive the translator.
     CVec4HullShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state,
                               const SHullDispatch& dispatch, const SHullRole& role, const CHullPhase& phase);
 

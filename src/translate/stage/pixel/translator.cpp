@@ -12,12 +12,6 @@
 
 namespace OXA {
 
-RefPtr<CPixelShaderTranslator> CPixelShaderTranslator::Create(const STranslationSetup& setup,
-                                                              const SPixelTranslation& translation)
-{
-    return Initialized(MakeRef<CPixelShaderTranslator>(setup, translation));
-}
-
 CPixelShaderTranslator::CPixelShaderTranslator(const STranslationSetup& setup,
                                                const SPixelTranslation& translation)
     : CILTranslator(setup), shader_(translation.shader), state_(translation.state),

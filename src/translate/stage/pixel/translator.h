@@ -29,9 +29,7 @@ struct SPixelTranslation
 class CPixelShaderTranslator : public CILTranslator
 {
 public:
-    // Empty without memory, or when there is no such generation. What the translation names outlives it.
-    static RefPtr<CPixelShaderTranslator> Create(const STranslationSetup& setup,
-                                                 const SPixelTranslation& translation);
+    // What the translation names outlives it.
     CPixelShaderTranslator(const STranslationSetup& setup, const SPixelTranslation& translation);
     ~CPixelShaderTranslator() override;
 
@@ -165,7 +163,7 @@ private:
     uint32_t sampleOfWrites_ = 0;
     uint32_t samplePlace_ = 0;
     uint32_t sampleWeights_[6][2] = {};
-    // By half: what the phase, which is translated first, wants of the whole pixel; 0 for nothing.
+    // What the phase, which is translated first, wants of the whole pixel, for each half; 0 for nothing.
     uint32_t wholeCoverage_[2] = {};
     static constexpr uint32_t kStencilOutput = 31;
     uint32_t writtenOutputs_ =

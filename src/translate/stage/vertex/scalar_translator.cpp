@@ -5,12 +5,6 @@
 
 namespace OXA {
 
-RefPtr<CScalarVertexShaderTranslator> CScalarVertexShaderTranslator::Create(const STranslationSetup& setup,
-                                                                            const SVertexCompileState& state)
-{
-    return Initialized(MakeRef<CScalarVertexShaderTranslator>(setup, state));
-}
-
 CScalarVertexShaderTranslator::CScalarVertexShaderTranslator(const STranslationSetup& setup,
                                                              const SVertexCompileState& state)
     : CScalarStageTranslator(setup, state),

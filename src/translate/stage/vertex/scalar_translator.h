@@ -14,9 +14,7 @@ public:
     // Programs with more inputs read them from the data of the stage where they need them.
     static constexpr uint32_t kMostInputsInPayload = 16;
 
-    // Empty without memory, or when there is no such generation. The state outlives the translator.
-    static RefPtr<CScalarVertexShaderTranslator> Create(const STranslationSetup& setup,
-                                                        const SVertexCompileState& state);
+    // The state outlives the translator.
     CScalarVertexShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state);
 
     ErrorCode DeclarePayloadRegisters() override;

@@ -7,12 +7,6 @@
 #include "translate/vec4/translator.h"
 
 namespace OXA {
-RefPtr<CVec4VertexShaderTranslator> CVec4VertexShaderTranslator::Create(const STranslationSetup& setup,
-                                                                        const SVertexCompileState& state)
-{
-    return Initialized(MakeRef<CVec4VertexShaderTranslator>(setup, state));
-}
-
 CVec4VertexShaderTranslator::CVec4VertexShaderTranslator(const STranslationSetup& setup,
                                                          const SVertexCompileState& state)
     : CVec4StageTranslator(setup, state), context_(static_cast<CVec4VertexTranslationContext&>(setup.context))

@@ -1,8 +1,8 @@
 // The vertex stage on the vec4 path, where a thread works on two vertices.
 //
 // All operations of the program are the back translator's. The stage surrounds them: it declares what the
-// thread brings (vec4_payload.cpp), brings the inputs into the form that the program expects (vec4_prologue.cpp,
-// vec4_attributes.cpp), and hands the vertex over (steps.h, vec4_epilogue.cpp).
+// thread brings (vec4_payload.cpp), brings the inputs into the form that the program expects
+// (vec4_prologue.cpp, vec4_attributes.cpp), and hands the vertex over (steps.h, vec4_epilogue.cpp).
 #pragma once
 
 #include "translate/stage/vec4_stage.h"
@@ -14,9 +14,7 @@ struct SVertexAttributeFormat;
 class CVec4VertexShaderTranslator : public CVec4StageTranslator
 {
 public:
-    // Empty without memory, or when there is no such generation. The state outlives the translator.
-    static RefPtr<CVec4VertexShaderTranslator> Create(const STranslationSetup& setup,
-                                                      const SVertexCompileState& state);
+    // The state outlives the translator.
     CVec4VertexShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state);
 
     ErrorCode DeclarePayloadRegisters() override;
