@@ -135,9 +135,9 @@ struct SStageBindingLayout
     uint32_t lastRenderTarget;
     uint32_t firstResource;
     uint32_t lastResource;
-    uint32_t defaultIndex; // the null surface
+    uint32_t defaultIndex;           // the null surface
     uint32_t renderTargetBaseOpenGL; // only for questions about the target's samples: the first one's entry
-    uint32_t registerKind21Memory; // memory behind IL registers of kind 21
+    uint32_t registerKind21Memory;   // memory behind IL registers of kind 21
     uint32_t carried20;
     uint32_t openCLSurface; // must be within the hardware's binding table
     uint32_t constantBufferCount;

@@ -25,7 +25,7 @@
 // be no number.
 //
 // Programs are the plain tokens of shader models 1 to 3, as the runtime hands them over: from the version on.
-// Those of version 0xFFFF0000 are made from the texture stages of the fixed pipeline. Colours of vertices
+// Programs of version 0xFFFF0000 are made from the texture stages of the fixed pipeline. Colours of vertices
 // leave between 0 and 1 up to version 2.0; later programs write them as they are.
 //
 // Their constants lie in one buffer, in rows of 16 bytes: floats from row 0 on, integers from 256 on, then
@@ -101,7 +101,7 @@ struct SD3D9PixelCompileInput
     // Changes nothing: one kernel serves all ways of shading. Colours are interpolated at the centroid, and
     // for flat ones the client's setup gives the hardware the same colour everywhere.
     uint32_t colorInterpolation;
-    // Of texture coordinates: 0 flat, 1 with perspective; from 2 on the further ways of Direct3D 10.
+    // Texture coordinates: 0 flat, 1 with perspective; from 2 on the further ways of Direct3D 10.
     uint32_t textureInterpolation;
     uint32_t fogMode; // 0 none, 1 factor of the vertices, 2 to 4 exponential, its square and linear, 5 linear
                       // in an input

@@ -9,12 +9,13 @@ namespace OXA {
 // "header comparison" and "passes the test" refer to SShaderOpcodeToken::comparison and ::test.
 // "FamD" and its siblings name the GPU generations that can run the operation.
 //
-// Operations that sample or gather take the coordinates, offsets at run time, the texture, the sampler; then, as
-// far as their names tell of them, the bias or level or the gradients by x and by y, the reference, and the limit
-// of the level. What a comment below puts into a coordinate is no source of its own.
+// Operations that sample or gather take the coordinates, offsets at run time, the texture, the sampler; then,
+// as far as their names tell of them, the bias or level or the gradients by x and by y, the reference, and
+// the limit of the level. What a comment below puts into a coordinate is no source of its own.
 //
-// Operations on buffers, UAVs, shared memory and arrays take the address or the coordinates, then what they read.
-// What they write is their destination, behind the old value where they return one; data follows the address.
+// Operations on buffers, UAVs, shared memory and arrays take the address or the coordinates, then what they
+// read. What they write is their destination, behind the old value where they return one; data follows the
+// address.
 // clang-format off
 enum class ILOpcode : uint32_t
 {

@@ -15,7 +15,7 @@ constexpr uint16_t WorkaroundBit(uint32_t word, uint32_t bit)
     return static_cast<uint16_t>(word * 32 + bit);
 }
 
-// By the word of the table and the bit in it.
+// Each workaround has its word of the table and the bit in it.
 enum class Workaround : uint16_t
 {
     // Input language and translation to IR

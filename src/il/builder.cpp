@@ -131,9 +131,8 @@ void CShaderIfc::SetOutputInvariant(uint32_t number)
 
 bool CShaderIfc::HasClipCullDistances() const
 {
-    return AnyChannel(outputs, [](SHADER_CHANNEL, const SShaderIfcChannel& entry) {
-        return IsDistance(entry.usage);
-    });
+    return AnyChannel(outputs,
+                      [](SHADER_CHANNEL, const SShaderIfcChannel& entry) { return IsDistance(entry.usage); });
 }
 
 // Temporaries and constants

@@ -10,7 +10,7 @@ namespace OXA {
 constexpr SHADER_CHANNEL kChannels[] = {SHADER_CHANNEL::X, SHADER_CHANNEL::Y, SHADER_CHANNEL::Z,
                                         SHADER_CHANNEL::W};
 
-// To planes that clip or cull.
+// Whether an output is the distance to a plane that clips or culls.
 constexpr bool IsDistance(SHADER_USAGE usage)
 {
     return usage == SHADER_USAGE::ClipDistance || usage == SHADER_USAGE::CullDistance;

@@ -48,7 +48,7 @@ bool IsAddress(const SShaderSourceRegisterToken& token, uint64_t kinds)
 
 bool HeaderIsValid(const SShaderOpcodeToken& header)
 {
-    // Nothing runs the first two, which have no operand that could be wrong.
+    // The first two opcodes do nothing, and have no operand that could be wrong.
     return header.opcode != ILOpcode::None && header.opcode != ILOpcode::Unnamed405 &&
            static_cast<uint32_t>(header.opcode) < kILOpcodeCount &&
            (!OpcodeNeedsComparison(header) || header.comparison != ILComparison::None) &&

@@ -280,7 +280,7 @@ private:
                 WriteFloats(d, arriving[d], emit);
     }
 
-    // In front of what wants them.
+    // Copies the bits of a source in front of the instruction that wants them.
     void ReadBits(SShaderSourceRegisterToken& token, SShaderWriteMask floats, uint32_t into, CILEmitter& emit)
     {
         const SShaderSourceRegisterToken read(ILRegister::Temporary, token.number);

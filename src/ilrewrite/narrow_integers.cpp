@@ -79,7 +79,7 @@ constexpr NarrowOperation FromFloat(Op opcode, Op wide, Width to)
             .leavesRange = true,
             .saturates = true};
 }
-// Gives no integer of such a type.
+// An operation that only reads a narrow integer: its result has 32 bits.
 constexpr NarrowOperation ReaderOf(Op opcode, Op wide, Width source)
 {
     return {.opcode = opcode, .wide = wide, .source = source, .extends = true};

@@ -61,7 +61,7 @@ private:
     // An instruction counted from the one that the rules look at.
     CShaderInstruction& At(uint32_t distance) const { return *program_->GetInstruction(at_ + distance); }
     bool Has(uint32_t distance) const { return distance < size_ - at_; }
-    // One under a predicate is none of a sequence: some channels leave it out.
+    // Instructions under a predicate belong to no sequence: some channels leave them out.
     bool Is(uint32_t distance, ILOpcode opcode) const
     {
         return Has(distance) && At(distance).GetHeader().opcode == opcode &&

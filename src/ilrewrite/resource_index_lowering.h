@@ -16,7 +16,7 @@ namespace OXA {
 struct SShaderILState;
 struct SShaderInputDescriptor;
 
-// For all such accesses of a program together. Beyond them a short program would take many seconds to compile.
+// The most for all such accesses of a program together. With more a short one would compile for many seconds.
 constexpr uint32_t kMostResourceChoices = 0x10000;
 
 // In all functions of the program. Pixel and compute kernels have messages that take an index, so there only

@@ -34,7 +34,7 @@ struct SHullPhase : RefCounted
 
     // What it does in subroutines is its own, too.
     ErrorCode Examine(HullSubroutines& subroutines);
-    // Instances that do the same are one, as long as nobody counts them.
+    // Instances that do the same are one, unless a view shows how many ran.
     uint32_t CountRuns() const { return readsInstance || writesViews ? instances : 1; }
     // Not only at the end, so that nothing can follow in the same program.
     bool ReturnsEarly() const;

@@ -1,5 +1,6 @@
-// Formats of typed surfaces. The hardware reads few of them: for the others the client's driver binds a surface
-// a second time, in a format that has the same bits as unsigned integers, and the kernel makes the values.
+// Formats of typed surfaces. The hardware reads few of them: for the others the client's driver binds a
+// surface a second time, in a format that has the same bits as unsigned integers, and the kernel makes the
+// values.
 #pragma once
 
 #include "declaration_codes.h"

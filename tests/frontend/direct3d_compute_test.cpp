@@ -59,7 +59,7 @@ BytecodeProgram SharingProgram()
     return program;
 }
 
-// Their numbers would otherwise be those of something else.
+// Lanes that don't know a number would otherwise read another one in its place.
 TEST_P(Direct3DCompute, LanesDeclareWhichNumbersTheyKnow)
 {
     for (const OperandType declared : {InputThreadId, InputThreadIdInGroup}) {

@@ -328,7 +328,7 @@ TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
             if (place == InSubroutine) {
                 program.Add(Opcode::Label, {label});
                 emit();
-                program.Add(Opcode::Loop); // nobody leaves it
+                program.Add(Opcode::Loop); // no channel leaves it
                 program.Add(Opcode::BreakC, {Selected(OperandType::Temp, 1, 0)}, {.controls = kIfNotZero});
                 program.Add(Opcode::EndLoop).Add(Opcode::Ret);
             }

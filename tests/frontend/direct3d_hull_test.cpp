@@ -151,7 +151,8 @@ TEST_P(Direct3DHull, PhasesShareSubroutines)
     EXPECT_THAT(RowAt(patch, kConstants + 1), ElementsAre(4, 0, 0, 0));
 }
 
-// They have the registers of whoever calls them, and the number of the instance, which all else leaves alone.
+// Subroutines have the registers of their callers, and the number of the instance, which all else leaves
+// alone.
 TEST_P(Direct3DHull, SubroutinesWorkForTheirPhases)
 {
     constexpr uint32_t kInstances = 3;

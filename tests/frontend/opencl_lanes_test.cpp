@@ -153,7 +153,7 @@ TEST(OpenCLLanes, ReadEachOther)
                   });
 }
 
-// Only some of them use the answer, and the others go first.
+// Only some lanes use the answer, and the others go first.
 TEST(OpenCLLanes, AnswerBeforeTheyPart)
 {
     ExpectResults(R"(

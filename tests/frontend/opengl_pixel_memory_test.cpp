@@ -153,7 +153,7 @@ TEST(OpenGLPixelMemory, IsReadAtKnownPlaces)
         {"LoadRaw r0 = 0, u1 \n LoadRaw r1 = 16, u1 \n AddFloat o0 = r0, r1", {6, 8, 10, 12}},
         {"LoadRaw r0.x = 44, u1 \n LoadRaw r0.yz = 4, u1 \n LoadRaw r0.w = 24, u1 \n Move o0 = r0",
          {12, 3, 4, 10}},
-        // An index that everybody has, but that the program computes.
+        // An index that all channels share, but that the program computes.
         {"And r3 = r2, 0 \n LoadRaw r0.x = r2.y, u0[r3.x+1] \n Move o0 = r0.x", {1, 1, 1, 1}, 1},
         {"If.NonZero r2.x \n Move r3 = 1 \n Else \n Move r3 = 1 \n EndIf \n LoadRaw o0 = r2.y, u0[r3.x]",
          {1, 2, 3, 4},

@@ -206,7 +206,7 @@ TEST(OpenGLPixelPhases, FindTheirSamplesInTargets)
         }
 }
 
-// Like threads that run for one sample.
+// Phases see one sample of the coverage, like threads that run for one.
 TEST(OpenGLPixelPhases, SeeTheCoverageOfTheirSample)
 {
     for (const bool runsPerSample : {false, true})
@@ -230,7 +230,7 @@ TEST(OpenGLPixelPhases, SeeTheCoverageOfTheirSample)
         }
 }
 
-// Also where the pixel's own place would be that of its centroid.
+// Positions are those of the sample, also where the pixel's own place would be that of its centroid.
 TEST(OpenGLPixelPhases, LieWhereTheirSampleIs)
 {
     constexpr float kHeight = 480,

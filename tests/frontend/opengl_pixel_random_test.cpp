@@ -32,7 +32,7 @@ using Usage = SHADER_USAGE;
 constexpr uint32_t kNone = ~0u, kPixels = 32, kSlots = 2;      // dwords of memory for each pixel
 constexpr uint32_t kCount = kPixels * kSlots;                  // the dword to which all of them add
 constexpr uint32_t kEvaluated = 5, kRead = 6, kFirstLong = 20; // temporaries that the program begins with
-constexpr uint32_t kTextures = 2, kTableDwords = 64;           // of a buffer that nobody writes
+constexpr uint32_t kTextures = 2, kTableDwords = 64;           // of a buffer that is never written
 constexpr uint32_t kFogInput = 20, kPointInput = 21;           // that no program declares
 constexpr float kHeight = 480, kHeldScale = 1.0f / 256;        // of the colours in targets
 constexpr Vec4 kFog = {0.125f, 0.25f, 1, 8}, kFogParameters = {1.25f, 0.75f, 1.5f, 0.5f};

@@ -126,7 +126,7 @@ TEST(OpenGLPixel, KeepsAnyComparisonInThePredicate)
         {"FloatToUInt r1.x = v0.x\nMove r1.y = 0\nMove r2 = (1, 0, 0, 0)\nCompareUInt64.Less p0.x = r1, r2"},
         {"FloatToHalf r1.x = v0.x\nFloatToHalf r2.x = r3.x\nCompareHalfPair.Less p0.x = r1.x, r2.x",
          RenderCoreFamily::FamC},
-        // It stays false where it was.
+        // The predicate stays false where it was.
         {"FloatToDouble r1.xy = v0.x\nFloatToDouble r2.xy = r3.x\nCompareFloat.Less p0.x = v0, r3\n"
          "(p0.x) CompareDouble.NotEqual p0.x = r1, r2"},
     };
@@ -259,7 +259,7 @@ TEST(OpenGLPixel, DiscardedPixelsWriteNothing)
     }
 }
 
-// All together: nothing behind the loop runs, and nothing at its end.
+// Channels that return all together run nothing behind the loop, and nothing at its end.
 TEST(OpenGLPixel, ReturnsFromLoops)
 {
     const char* loops[] = {

@@ -330,7 +330,7 @@ TEST(KernelRecords, AreFreedApart)
 
 // --- Offsets of functions
 
-// They tell where the driver's buffer is written.
+// Stored offsets tell where the driver's buffer is written.
 TEST(StoredFunctionOffsets, StayInTheCallBuffer)
 {
     for (const uint32_t position : {0u, 4u, 16380u, 16384u, 2u, 1u << 28, 0xFFFFFFFCu}) {

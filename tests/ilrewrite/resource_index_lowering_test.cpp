@@ -153,7 +153,7 @@ TEST_F(ResourceIndices, RefusesRangesThatNoKernelCanHold)
     EXPECT_EQ(status, ErrorCode::Failure);
     il.GetSourceRegister(2).hasAccess = false;
 
-    // Nor have many instructions together.
+    // The choices of all instructions count together.
     copies = kMostResourceChoices / 999;
     Lower();
     EXPECT_EQ(status, ErrorCode::Success);

@@ -427,7 +427,7 @@ StatementText ProgramGenerator::Operate()
 {
     if (discards_ && Chance(16))
         return {Condition("Discard")};
-    if (Chance(32)) { // a constant of 32 bits, half of which is enough for somebody
+    if (Chance(32)) { // a constant of 32 bits, half of which is enough for some readers
         const std::string constant = Temporary(kIntegers);
         return {"MoveUInt " + constant + " = (15360, 16384, 16896, 17408)\nHalfToFloat " +
                 Temporary(kFloats) + (Chance() ? Components(3) : "") + " = " + constant + Components(4)};

@@ -9,9 +9,9 @@
 //
 // r temporaries, x their arrays, v inputs, o outputs, c constant registers, cb constant buffers, p
 // predicates, t resources, s samplers, u UAVs, g memory of the thread group, cycles0 the time, primitive0
-// and instance0 the numbers of a geometry program, domain0 and patch0 what a domain program knows of its patch,
-// and of hull programs shared0 what all control points write, cp0 what they have written, point0 and fork0
-// numbers. A destination saturates as "sat r0", 16 bits will do for "half r0", and an instruction with
+// and instance0 the numbers of a geometry program, domain0 and patch0 what a domain program knows of its
+// patch, and of hull programs shared0 what all control points write, cp0 what they have written, point0 and
+// fork0 numbers. A destination saturates as "sat r0", 16 bits will do for "half r0", and an instruction with
 // ".precise" keeps its rounding. One with
 // ".status" has a second result, which tells whether memory is mapped; one with a type such as ".2D" may
 // index its textures. An input of one vertex among several is "v0@[1]" or "v0@[r0.x+1]". Synchronise says

@@ -440,7 +440,7 @@ constexpr GenerationRow kGenerations[] = {
     MakeRow<StagesOfFamD>(RenderCoreFamily::Next, false),
 };
 
-// Null without a table to fill, too.
+// Null for unknown generations, and where the client brings no table to fill.
 const GenerationRow* FindGeneration(const SOpenCompilerArgs* arguments)
 {
     for (const GenerationRow& row : kGenerations)

@@ -200,7 +200,7 @@ bool IsServedBy(const CD3D9Shader& shader, bool isPixel)
            (own == generation || (own == Generation::FamB && generation == Generation::FamA));
 }
 
-// Nothing is left of a failed compile. False where there is no place for what it tells.
+// Empties the client's records, so that nothing is left of a failed compile. False where one is missing.
 template <class... Records>
 bool Clear(Records**... places)
 {

@@ -113,7 +113,7 @@ void LegacyPixelTranslator::ComputeBump(const Source& offset, uint32_t stage)
     Compute(IL::Dot2, To(kPlace, kY), {offset, matrix.Select(Swizzle::Of(2, 3, 0, 1))});
 }
 
-// By 0 gives 1.
+// A division by 0 gives 1.
 Source LegacyPixelTranslator::Divide(const Source& value, const Source& divisor)
 {
     Compute(IL::DivideFloat, To(kFactors), {value, divisor});

@@ -101,7 +101,7 @@ ErrorCode CompileKernel(CShaderCompiler* compiler, COpenCLKernel& kernel, const 
         if (!compiler || (!kernel.SetCompiler(compiler) && shader.compiler != compiler) ||
             !FitsLayout(*compiler))
             return ErrorCode::Failure;
-        // Nothing in the payload tells it.
+        // The payload doesn't tell how many groups there are.
         if (shader.properties->groupCount != 0)
             return ErrorCode::Failure;
         shader.bindings = {true, compiler->layout[SHADER_TYPE::Compute]};

@@ -31,11 +31,12 @@ constexpr KindSet kAccessKinds = {
     IRKind::Vec4StageMessage, IRKind::ScalarStageMessage,
 };
 
-// What others write comes into sight behind it: what an atomic operation finds may say that they have written.
+// What others write comes into sight behind it: what an atomic operation finds may say that they have
+// written.
 bool RunsOthers(const CIRInstruction& ir)
 {
-    const bool findsValue = ir.Has(IRTrait::AlwaysKept) &&
-                            (ir.kind == IRKind::SurfaceRead || ir.kind == IRKind::Vec4SurfaceRead);
+    const bool findsValue =
+        ir.Has(IRTrait::AlwaysKept) && (ir.kind == IRKind::SurfaceRead || ir.kind == IRKind::Vec4SurfaceRead);
     return findsValue || ir.kind == IRKind::Synchronise || ir.IsCall() ||
            ir.opcode == IROpcode::SubroutineCall;
 }
@@ -159,8 +160,8 @@ void CAccessVersions::NumberAccesses(const CInstructionIndex& accesses, const CB
     }
 }
 
-// No program can say that others write the memory of its group, or what a pointer leads to. So a loop may wait
-// for that.
+// No program can say that others write the memory of its group, or what a pointer leads to. So a loop may
+// wait for that.
 bool CAccessVersions::FindLoopWrites()
 {
     const auto mayWait = [this](uint32_t item) {

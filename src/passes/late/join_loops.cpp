@@ -68,7 +68,7 @@ void CJoinLoopsPass::InsertJoin(CBasicBlock& block, CIRInstruction& place)
         CountChange();
 }
 
-// Nobody waits there: they only tell where execution goes on without channels.
+// Labels in front of the code have no waiting channels: they only tell where execution goes on without any.
 void CJoinLoopsPass::MoveLabels(CBasicBlock& block, const CIRInstruction& code)
 {
     while (block.Instructions().First() != &code)

@@ -146,7 +146,7 @@ bool GatherSiblings(CRewritePass& pass, CIRInstruction& ir)
 // r[0] * (a * x) and r[1] * (a * y), or the other way round: a * (r[0] * x) and a * (r[1] * y).
 struct JoinedOperands
 {
-    // Those of the outer and of the inner operation: one of them is a register whose elements they read.
+    // Factors of the outer and of the inner operation: one of them is a register whose elements they read.
     SIRSource outer;
     SIRSource inner;
     bool innerVaries;

@@ -95,9 +95,9 @@ bool CPropagateMovesPass::ReadThroughVec4Move(CIRInstruction& user, uint32_t ind
             return false;
         read.swizzle = WithComponent(read.swizzle, c, origin.value_or(component));
     }
-    const bool mayChoose = read.swizzle == source.swizzle ||
-                           (user.AllowsSourceSwizzle() &&
-                            (!Is64Bit(user.GetSourceDataType(index)) || NamesPairs(read.swizzle)));
+    const bool mayChoose =
+        read.swizzle == source.swizzle ||
+        (user.AllowsSourceSwizzle() && (!Is64Bit(user.GetSourceDataType(index)) || NamesPairs(read.swizzle)));
     if (!mayChoose || (read.quadReplicated && !MayReadElement(user, index, read.element, read.swizzle)) ||
         !MergeModifiers(user, index, move, read))
         return false;

@@ -16,7 +16,10 @@ void JoinTexelHalves(Operation& op, uint32_t halves, uint32_t into, uint32_t fir
     for (uint32_t i = 0; i < 2; ++i) {
         const IRTarget value(into, static_cast<uint8_t>(1 << (firstComponent + i)));
         const IRValue low = IRValue(halves).Channel(2 * i), high = IRValue(halves).Channel(2 * i + 1);
-        op.Op(IROpcode::Vec4ShiftLeft).Dst({halves, static_cast<uint8_t>(1 << (2 * i + 1))}).Src(high).Src(IRValue::Immediate(16u));
+        op.Op(IROpcode::Vec4ShiftLeft)
+            .Dst({halves, static_cast<uint8_t>(1 << (2 * i + 1))})
+            .Src(high)
+            .Src(IRValue::Immediate(16u));
         op.Op(IROpcode::Vec4Or).Dst(value).Src(high).Src(low);
     }
 }
@@ -38,7 +41,10 @@ void SpreadTexelFields(Operation& op, const SurfaceFormat& format, uint32_t texe
         if (format.fields == TexelFields::Packed) {
             const uint32_t bit = c * format.bits; // conversions look at the lowest bits alone
             if (bit != 0)
-                op.Op(IROpcode::Vec4ShiftRight).Dst(component).Src(IRValue(texel).Channel(bit / 32)).Src(IRValue::Immediate(bit % 32));
+                op.Op(IROpcode::Vec4ShiftRight)
+                    .Dst(component)
+                    .Src(IRValue(texel).Channel(bit / 32))
+                    .Src(IRValue::Immediate(bit % 32));
             continue;
         }
         const Field& field = format.value == TexelValue::Float ? kFloats[c] : kIntegers[c];
@@ -62,14 +68,10 @@ void ConvertTexel(Operation& op, const SurfaceFormat& format, uint32_t texel)
         IROpcode opcode;
     };
     constexpr Conversion kConversions[] = {
-        {TexelValue::Float, 16, Vec4F16ToF32},
-        {TexelValue::Float, 11, Vec4F16ToF32},
-        {TexelValue::SignedInteger, 16, Vec4S16ToS32},
-        {TexelValue::SignedInteger, 8, Vec4S8ToS32},
-        {TexelValue::Normalized, 16, Vec4U16ToF32},
-        {TexelValue::Normalized, 10, Vec4U32ToF32},
-        {TexelValue::Normalized, 8, Vec4U8ToF32},
-        {TexelValue::SignedNormalized, 16, Vec4S16ToF32},
+        {TexelValue::Float, 16, Vec4F16ToF32},          {TexelValue::Float, 11, Vec4F16ToF32},
+        {TexelValue::SignedInteger, 16, Vec4S16ToS32},  {TexelValue::SignedInteger, 8, Vec4S8ToS32},
+        {TexelValue::Normalized, 16, Vec4U16ToF32},     {TexelValue::Normalized, 10, Vec4U32ToF32},
+        {TexelValue::Normalized, 8, Vec4U8ToF32},       {TexelValue::SignedNormalized, 16, Vec4S16ToF32},
         {TexelValue::SignedNormalized, 8, Vec4S8ToF32},
     };
     if (format.value == TexelValue::AsRead)
@@ -87,7 +89,10 @@ void ConvertTexel(Operation& op, const SurfaceFormat& format, uint32_t texel)
     if (isSigned || format.value == TexelValue::Normalized) {
         const auto scale = [&](uint32_t components, uint32_t bits) {
             const auto most = static_cast<float>((1u << (bits - isSigned)) - 1);
-            op.Op(Vec4Multiply).Dst({texel, static_cast<uint8_t>(components)}).Src(texel).Src(IRValue::Immediate(1.0f / most));
+            op.Op(Vec4Multiply)
+                .Dst({texel, static_cast<uint8_t>(components)})
+                .Src(texel)
+                .Src(IRValue::Immediate(1.0f / most));
         };
         const bool hasNarrowAlpha = format.fields == TexelFields::Word;
         scale(hasNarrowAlpha ? 7u : stored, format.bits);
@@ -100,7 +105,9 @@ void ConvertTexel(Operation& op, const SurfaceFormat& format, uint32_t texel)
     const bool isInteger = format.value == TexelValue::Integer || format.value == TexelValue::SignedInteger;
     const uint32_t one = isInteger ? 1 : std::bit_cast<uint32_t>(1.0f);
     for (uint32_t c = format.components; c < kChannelCount; ++c)
-        op.Op(Vec4Move).Dst({texel, static_cast<uint8_t>(1 << c), IRDataType::U32}).Src(IRValue::Immediate(c == 3 ? one : 0));
+        op.Op(Vec4Move)
+            .Dst({texel, static_cast<uint8_t>(1 << c), IRDataType::U32})
+            .Src(IRValue::Immediate(c == 3 ? one : 0));
 }
 
 } // namespace OXA

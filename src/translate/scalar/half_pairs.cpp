@@ -9,7 +9,7 @@ namespace OXA {
 // Only these instructions know that a sign is one of both halves: a move would change the whole number.
 // Sums and products change the halves of waiting channels, too, because no mask has a bit for each. Their
 // results have a value of their own, from which a move takes those of the channels that run. It stays apart,
-// for behind a loop the value has what its last round computed for everybody.
+// for behind a loop the value has what its last round computed for all channels.
 void TranslateHalfPairs(ScalarOperation& op)
 {
     const bool compares = TraitsOf(op.row.opcode).Has(IRTrait::Compare);

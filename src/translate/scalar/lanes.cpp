@@ -42,10 +42,7 @@ void StoreShared(ScalarOperation& op, const IRValue& value)
 
 } // namespace
 
-void TranslateLaneCount(ScalarOperation& op)
-{
-    StoreShared(op, IRValue::Immediate(CountLanes(op)));
-}
+void TranslateLaneCount(ScalarOperation& op) { StoreShared(op, IRValue::Immediate(CountLanes(op))); }
 
 void TranslateLaneIndex(ScalarOperation& op)
 {

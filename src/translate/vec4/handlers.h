@@ -9,13 +9,11 @@ namespace OXA {
 // arithmetic.cpp
 Vec4Handler TranslateTypedMove;
 Vec4Handler TranslateArcFunction;
+Vec4Handler TranslateDot2;
+Vec4Handler TranslateNormalize;
 
 // select.cpp
 Vec4Handler TranslateCompare;
-
-// dot.cpp
-Vec4Handler TranslateDot2;
-Vec4Handler TranslateNormalize;
 
 // color_conversion.cpp
 Vec4Handler TranslateColorSpaceConversion;

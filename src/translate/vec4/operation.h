@@ -172,7 +172,7 @@ struct Vec4Operation
     // What the register holds before an instruction changes some of it.
     void LoadOldPredicate(uint32_t flag = 0);
     void LoadSourcePredicate(uint32_t source);
-    // From a mask for each component.
+    // The predicate is made from a mask for each component.
     void StorePredicate(const IRValue& masks);
 
     // --- Some operations take a value as one run of registers. Nothing to do where it is one register.

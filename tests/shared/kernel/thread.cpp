@@ -174,7 +174,7 @@ void NativeThread::Execute(const Instruction& instruction)
     std::optional<int64_t> target;
     if (Flow(instruction))
         return EndWrite(instruction);
-    // It would change what channels elsewhere rely on.
+    // Code that runs without channels would change what channels elsewhere rely on.
     if (!mask_ && passesBy_ && instruction.noMask && instruction.opcode != kNothing)
         Undefined("no channel is here, and nothing stops the instruction");
     if (instruction.IsSend())
@@ -193,7 +193,7 @@ enum DependencyMark
     kSecondOfPair = 2,
 };
 
-// The first, and the one behind the last.
+// The first written register, and the one behind the last.
 std::pair<unsigned, unsigned> RegistersWritten(const Instruction& instruction)
 {
     const Destination& destination = instruction.destination.value();
