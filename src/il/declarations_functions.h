@@ -86,4 +86,22 @@ private:
     CChunkBuffer lists_;
 };
 
+// Calls the visitor with the number of each body that a call of the method may reach: whichever table the
+// client chooses. Fails for an interface or a method that nobody declared.
+template <class Visit>
+ErrorCode ForEachBody(const CShaderInterfaceDecl& interfaces, const CShaderFunctionTableDecl& tables,
+                      uint32_t interface, uint32_t method, Visit visit)
+{
+    SShaderInterfaceDeclType declared;
+    if (!interfaces.IsDeclared(interface) || !interfaces.GetInterface(interface, declared))
+        return ErrorCode::Failure;
+    for (uint32_t t = 0; t < declared.tableCount; ++t) {
+        const SShaderFunctionTableDeclType* const table = tables.FindTable(declared.tables[t]);
+        if (!table || method >= table->bodyCount)
+            return ErrorCode::Failure;
+        visit(table->bodies[method]);
+    }
+    return ErrorCode::Success;
+}
+
 } // namespace OXA

@@ -1,5 +1,4 @@
 // Finds out which functions of a shader call each other, how deep, and how often.
-#include "il/declarations_functions.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/rewrites.h"
 
@@ -25,27 +24,13 @@ ErrorCode Link(CShaderILFunction& caller, CShaderILFunction* callee)
     return Ok(status) ? caller.Calls().callees.PushBack(callee) : status;
 }
 
-// The call may reach the body that any table of the interface has for the method.
 ErrorCode LinkInterfaceCall(SShaderILState& program, CShaderILFunction& caller,
                             const CShaderInstruction& call)
 {
-    SShaderInterfaceDeclType interface;
-    if (!program.interfaces->IsDeclared(call.GetLabel()) ||
-        !program.interfaces->GetInterface(call.GetLabel(), interface))
-        return ErrorCode::Failure;
-    const uint32_t method = call.GetSourceImmediateValue(1, 0);
-    for (uint32_t t = 0; t < interface.tableCount; ++t) {
-        const SShaderFunctionTableDeclType* table = program.functionTables->FindTable(interface.tables[t]);
-        CShaderILFunction* body =
-            table && method < table->bodyCount
-                ? program.FindFunction(ILFunctionKind::InterfaceBody, table->bodies[method])
-                : nullptr;
-        if (!body)
-            return ErrorCode::Failure;
-        if (const ErrorCode status = Link(caller, body); !Ok(status))
-            return status;
-    }
-    return ErrorCode::Success;
+    ErrorCode status = ErrorCode::Success;
+    Merge(status,
+          ForEachBody(program, call, [&](CShaderILFunction& body) { Merge(status, Link(caller, &body)); }));
+    return status;
 }
 
 ErrorCode LinkCalls(SShaderILState& program, CShaderILFunction& caller)

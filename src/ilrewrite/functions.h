@@ -4,6 +4,7 @@
 // all functions, and the next one cuts the main program anew.
 #pragma once
 
+#include "il/declarations_functions.h"
 #include "il/il_state.h"
 #include "ilrewrite/emitter.h"
 
@@ -35,6 +36,23 @@ ErrorCode ForEachInstruction(CShaderILFunction& function, Visit visit)
             return status;
     }
     return ErrorCode::Success;
+}
+
+inline uint32_t MethodOf(const CShaderInstruction& call) { return call.GetSourceImmediateValue(1, 0); }
+
+// For calls through interfaces.
+template <class Visit>
+ErrorCode ForEachBody(SShaderILState& program, const CShaderInstruction& call, Visit visit)
+{
+    bool areWritten = true;
+    const ErrorCode status = ForEachBody(
+        *program.interfaces, *program.functionTables, call.GetLabel(), MethodOf(call), [&](uint32_t number) {
+            if (CShaderILFunction* body = program.FindFunction(ILFunctionKind::InterfaceBody, number))
+                visit(*body);
+            else
+                areWritten = false;
+        });
+    return Ok(status) ? SuccessIf(areWritten, ErrorCode::Failure) : status;
 }
 
 // Puts a new program in the place of the function's old one: rewrite(old, emit) writes it.

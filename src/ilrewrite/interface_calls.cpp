@@ -2,7 +2,6 @@
 //
 //     a call that all bodies end with follows the call of the bodies instead;
 //     one that stands in several places becomes a function of its own.
-#include "il/declarations_functions.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/registers.h"
 #include "ilrewrite/rewrites.h"
@@ -14,8 +13,6 @@ namespace OXA {
 namespace {
 
 using Op = ILOpcode;
-
-uint32_t MethodOf(const CShaderInstruction& call) { return call.GetSourceImmediateValue(1, 0); }
 
 // The register that holds the client's choice.
 bool HasFixedSource(const CShaderInstruction& call) { return !IsChosenAtRunTime(call.GetSourceRegister(0)); }
@@ -50,34 +47,14 @@ public:
         ErrorCode status = callers_.Resize(bodies->Size());
         if (Ok(status))
             status = ForEachInterfaceCall(program_, [this](const CShaderInstruction& call) {
-                return ForEachBody(call, [this](CShaderILFunction& body) { ++callers_[body.Index()]; });
+                return ForEachBody(program_, call,
+                                   [this](CShaderILFunction& body) { ++callers_[body.Index()]; });
             });
         return Ok(status) ? ForEachFunction(program_, [&](CShaderILFunction& f) { return Visit(f, changed); })
                           : status;
     }
 
 private:
-    template <class Visit>
-    ErrorCode ForEachBody(const CShaderInstruction& call, Visit visit)
-    {
-        SShaderInterfaceDeclType interface;
-        if (!program_.interfaces->IsDeclared(call.GetLabel()) ||
-            !program_.interfaces->GetInterface(call.GetLabel(), interface))
-            return ErrorCode::Failure;
-        for (uint32_t t = 0; t < interface.tableCount; ++t) {
-            const SShaderFunctionTableDeclType* table =
-                program_.functionTables->FindTable(interface.tables[t]);
-            CShaderILFunction* body =
-                table && MethodOf(call) < table->bodyCount
-                    ? program_.FindFunction(ILFunctionKind::InterfaceBody, table->bodies[MethodOf(call)])
-                    : nullptr;
-            if (!body)
-                return ErrorCode::Failure;
-            visit(*body);
-        }
-        return ErrorCode::Success;
-    }
-
     // Null unless it stands right in front of the return.
     static const CShaderInstruction* FindTailCall(CShaderILFunction& body)
     {
@@ -96,7 +73,7 @@ private:
     {
         const CShaderInstruction* common = nullptr;
         bool isCommon = true;
-        const ErrorCode status = ForEachBody(call, [&](CShaderILFunction& body) {
+        const ErrorCode status = ForEachBody(program_, call, [&](CShaderILFunction& body) {
             const CShaderInstruction* tail = callers_[body.Index()] == 1 ? FindTailCall(body) : nullptr;
             common = common ? common : tail;
             isCommon &= tail && IsSameCall(*tail, *common);
@@ -134,10 +111,10 @@ private:
     {
         ErrorCode status = ErrorCode::Success;
         bool isFirst = true;
-        Merge(status, ForEachBody(call, [&](CShaderILFunction& body) {
+        Merge(status, ForEachBody(program_, call, [&](CShaderILFunction& body) {
                   // All but one of the calls are gone.
                   if (!std::exchange(isFirst, false))
-                      Merge(status, ForEachBody(*FindTailCall(body),
+                      Merge(status, ForEachBody(program_, *FindTailCall(body),
                                                 [this](CShaderILFunction& f) { --callers_[f.Index()]; }));
                   Merge(status,
                         RewriteFunction(program_, body, [](CShaderInstructionList& old, CILEmitter& emit) {

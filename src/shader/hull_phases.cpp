@@ -43,8 +43,8 @@ class HullPreparation
 {
 public:
     explicit HullPreparation(CHullShader& shader)
-        : shader_(shader), properties_(*shader.properties), subroutines_(*properties_.subroutines),
-          temporaries_(CountTemporaries())
+        : shader_(shader), properties_(*shader.properties),
+          subroutines_(*properties_.subroutines, *shader.program), temporaries_(CountTemporaries())
     {
     }
 

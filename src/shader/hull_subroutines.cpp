@@ -1,18 +1,18 @@
 #include "shader/hull_subroutines.h"
 
+#include "il/declarations_functions.h"
 #include "il/opcode_table.h"
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 namespace OXA {
 namespace {
 
 ILOpcode LabelOf(ILOpcode call)
 {
-    return call == ILOpcode::InterfaceCall       ? ILOpcode::InterfaceBodyLabel
-           : call == ILOpcode::Kind5FunctionCall ? ILOpcode::Kind5FunctionLabel
-                                                 : ILOpcode::Label;
+    return call == ILOpcode::Kind5FunctionCall ? ILOpcode::Kind5FunctionLabel : ILOpcode::Label;
 }
 
 } // namespace
@@ -61,19 +61,25 @@ ErrorCode HullSubroutines::NoteCall(const CShaderInstruction& call, Array<Subrou
     const ILOpcode opcode = call.GetHeader().opcode;
     if (!IsCall(opcode))
         return ErrorCode::Success;
-    // The client may choose any method.
-    const bool isMethod = opcode == ILOpcode::InterfaceCall;
-    const auto first =
-        std::ranges::lower_bound(subroutines_, std::pair(LabelOf(opcode), isMethod ? 0 : call.GetLabel()), {},
-                                 [](const Subroutine& s) { return std::pair(s.label, s.number); });
+    if (opcode != ILOpcode::InterfaceCall)
+        return Note(LabelOf(opcode), call.GetLabel(), called);
     ErrorCode status = ErrorCode::Success;
-    for (Subroutine* s = first; s != subroutines_.end() && s->label == LabelOf(opcode) && !s->isCalled &&
-                                (isMethod || s->number == call.GetLabel());
-         ++s) {
-        s->isCalled = true;
-        Merge(status, called.PushBack(s));
-    }
+    Merge(status, ForEachBody(*declared_.interfaces, *declared_.functionTables, call.GetLabel(),
+                              call.GetSourceImmediateValue(1, 0), [&](uint32_t body) {
+                                  Merge(status, Note(ILOpcode::InterfaceBodyLabel, body, called));
+                              }));
     return status;
+}
+
+ErrorCode HullSubroutines::Note(ILOpcode label, uint32_t number, Array<Subroutine*>& called)
+{
+    const auto found =
+        std::ranges::lower_bound(subroutines_, std::pair(label, number), {},
+                                 [](const Subroutine& s) { return std::pair(s.label, s.number); });
+    if (found == subroutines_.end() || found->label != label || found->number != number ||
+        std::exchange(found->isCalled, true))
+        return ErrorCode::Success;
+    return called.PushBack(&*found);
 }
 
 } // namespace OXA

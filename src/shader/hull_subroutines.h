@@ -2,15 +2,18 @@
 // call: others may use registers that it doesn't have.
 #pragma once
 
-#include "il/program.h"
+#include "il/il_state.h"
 
 namespace OXA {
 
 class HullSubroutines
 {
 public:
-    // Outlives this, and is complete.
-    explicit HullSubroutines(CShaderInstructionList& all) : all_(all) {}
+    // Both outlive this, and are complete. The declarations are those that all phases share.
+    HullSubroutines(CShaderInstructionList& all, const SShaderILState& declared)
+        : all_(all), declared_(declared)
+    {
+    }
     ErrorCode Initialize();
 
     // Their instructions, in the order of the client.
@@ -26,8 +29,10 @@ private:
     };
 
     ErrorCode NoteCall(const CShaderInstruction& call, Array<Subroutine*>& called);
+    ErrorCode Note(ILOpcode label, uint32_t number, Array<Subroutine*>& called);
 
     CShaderInstructionList& all_;
+    const SShaderILState& declared_;
     Array<Subroutine> subroutines_; // by their labels
 };
 

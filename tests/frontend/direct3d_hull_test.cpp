@@ -268,6 +268,36 @@ TEST_P(Direct3DHull, AnyNumberOfPhasesMayCallMethods)
     }
 }
 
+// Each phase has the registers of its own methods, and not those of others.
+TEST_P(Direct3DHull, MethodsWorkForTheirPhases)
+{
+    constexpr uint32_t kPhases = 2;
+    BytecodeProgram program = Begin();
+    for (uint32_t i = 0; i < kPhases; ++i) {
+        program.Add(Opcode::DclFunctionBody, {}, {.words = {i}});
+        program.Add(Opcode::DclFunctionTable, {}, {.words = {i, 1, i}});
+        program.Add(Opcode::DclInterface, {}, {.words = {i, 1, 1 << 16 | 1, i}});
+    }
+    for (uint32_t i = 0; i < kPhases; ++i) {
+        BeginFork(program, 0);
+        program.Add(Opcode::DclInput, {Element(InputControlPoint, kPoints, i, Mask(15))});
+        program.Add(Opcode::DclOutput, {Masked(Output, i)});
+        // Phases that return early keep programs of their own.
+        program.Add(Opcode::RetC, {Element(InputControlPoint, 0, i, Select(0))}, {0 << 18});
+        CallMethod(program, 0, i);
+        program.Add(Opcode::Ret);
+    }
+    for (uint32_t i = 0; i < kPhases; ++i) {
+        program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {i})});
+        program.Add(Opcode::Mov, {Masked(Output, i), Element(InputControlPoint, 0, i)}).Add(Opcode::Ret);
+    }
+    ASSERT_TRUE(Compile(program));
+    ChooseMethods(client, SHADER_TYPE::Hull, *output, {0, 1});
+    const Rows patch = Run();
+    for (uint32_t i = 0; i < kPhases; ++i)
+        EXPECT_EQ(RowAt(patch, kConstants + i), kInputs.inputs[0][i]);
+}
+
 // All phases find in the payload what one of them needs there, and the rest in the buffers.
 TEST_P(Direct3DHull, PhasesHaveConstantsInCommon)
 {

@@ -24,9 +24,9 @@ inline void DeclareMethods(BytecodeProgram& program, uint32_t interfaces = 1)
     program.Add(Opcode::DclInterface, {}, {.words = {0, 1, interfaces << 16 | 2, 0, 1}});
 }
 
-inline void CallMethod(BytecodeProgram& program, const Index& interface = 0)
+inline void CallMethod(BytecodeProgram& program, const Index& interface = 0, uint32_t array = 0)
 {
-    const TokenList operand = Element(OperandType::Interface, 0, interface, 0);
+    const TokenList operand = Element(OperandType::Interface, array, interface, 0);
     const auto length = static_cast<uint32_t>(2 + operand.size());
     Append(program.Words(), {static_cast<uint32_t>(Opcode::InterfaceCall) | length << 24, 0});
     Append(program.Words(), operand);
