@@ -285,7 +285,8 @@ TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
         ExpectVerticesOfSubroutine(areOddAlone);
 }
 
-// Threads end with the last vertex that they may emit, and some loops count on that.
+// Threads end with the last vertex that they may emit, and some loops count on that. Views stay as they are
+// from then on.
 TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
 {
     using enum RenderCoreFamily;
@@ -299,9 +300,18 @@ TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
         InSubroutine,
     };
     for (const Place place : {InLoop, InLoopOfLoop, InSubroutine})
-        for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
-            SCOPED_TRACE(testing::Message() << int(place) << " " << int(family));
+        for (const auto& [family, hasView] : {std::pair{FamA, false},
+                                              {FamB, false},
+                                              {FamB, true},
+                                              {FamC, false},
+                                              {FamC, true},
+                                              {FamD, false},
+                                              {FamD, true}}) {
+            SCOPED_TRACE(testing::Message() << int(place) << " " << int(family) << " " << hasView);
             BytecodeProgram program = Begin(kTriangleStrip, kMost);
+            const TokenList view = MakeOperand(OperandType::UnorderedAccessView, 0, {0});
+            if (hasView)
+                program.Add(Opcode::DclUavRaw, {view});
             program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
             program.Add(Opcode::DclTemps, {}, {.words = {2}});
             program.Add(Opcode::And,
@@ -314,6 +324,8 @@ TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
                 program.Add(Opcode::Mov,
                             {Masked(OperandType::Output, 0, 15), Swizzled(OperandType::Temp, 1)});
                 program.Add(Opcode::Emit);
+                if (hasView)
+                    program.Add(Opcode::AtomicIAdd, {view, Immediate(0), Immediate(1)});
             };
             if (place == InLoopOfLoop)
                 program.Add(Opcode::Loop);
@@ -338,12 +350,18 @@ TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
                                                                nullptr, OPTIMIZER_LEVEL::Default, &output));
             GeometryThread thread(family,
                                   *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
+            thread.surfaces[kFirstView] = Surface::Zeros(4);
             const std::vector<Emitted> objects = thread.Run();
+            uint32_t counted = 0;
             for (uint32_t object = 0; object < thread.objects; ++object) {
                 const bool leaves = place != InLoopOfLoop && thread.PrimitiveId(object) % 2 != 0;
                 ASSERT_EQ(objects[object].size(), leaves ? 1u : kMost);
+                counted += leaves ? 1u : kMost - 1;
                 for (uint32_t i = 0; i < objects[object].size(); ++i)
                     EXPECT_EQ(objects[object][i].outputs[0][3], i + 1);
+            }
+            if (hasView) {
+                EXPECT_EQ(thread.surfaces[kFirstView].Dword(0), counted);
             }
             client.functions.deleteGeometryOutput(&output);
         }

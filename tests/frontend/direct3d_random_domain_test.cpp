@@ -66,11 +66,18 @@ struct Domains
                      },
                  .valueOf = [=](const LaneState&, uint32_t place) { return PointOf(place, reg); }});
         };
+        const auto anyInput = [&](RandomBytecode& generator) -> StageFloat {
+            const uint32_t point = generator.Below(program.points), channel = generator.Below(4),
+                           reg = generator.Below(program.registers);
+            return {Element(InputControlPoint, point, reg, Select(channel)),
+                    [=](const LaneState&) { return PointOf(point, reg)[channel]; }};
+        };
         const RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
                                            .hasOwnConstants = HasOwnConstants(seed),
                                            .hasMethods = HasMethods(seed),
                                            .indexesOutputs = program.indexesOutputs,
-                                           .ownStatement = readPatch};
+                                           .ownStatement = readPatch,
+                                           .input = anyInput};
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
         code.Add(Opcode::DclInputControlPointCount, {}, {program.points << 11});

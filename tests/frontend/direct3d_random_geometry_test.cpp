@@ -24,6 +24,7 @@ struct TriangleProgram : Program
     bool hasStreams = false;
     uint32_t mostVertices = 1, instances = 1;
     bool hasMemory = false;
+    LaneMask full = 0; // had emitted all that they may, before the program ended
 
     bool HasStrips() const { return topology.vertices != 1; }
 };
@@ -74,6 +75,8 @@ struct Triangles
         };
         program.input = seed % 3 ? kInputs[0] : kInputs[seed / 3 % std::size(kInputs)];
         const uint32_t corners = program.input.vertices, vertex = corners - 1;
+        // In some programs, a register with a single component lies in front of the others.
+        const uint32_t firstRegister = seed / 2 % 2;
         const auto readCorner = [&](RandomBytecode& generator, BytecodeProgram& code) -> LaneStep {
             if (generator.Below(6) == 0) {
                 const uint32_t reg = generator.AnyInteger(), mask = 1 + generator.Below(15);
@@ -86,9 +89,10 @@ struct Triangles
                 });
             }
             const bool isRegister = corners < 3 || generator.Below(2) == 0; // or a corner
-            const uint32_t fixed = generator.Below(isRegister ? corners : kRegisters);
+            const uint32_t fixed =
+                isRegister ? generator.Below(corners) : firstRegister + generator.Below(kRegisters);
             return ReadChosenInput(generator, code,
-                                   {.first = generator.Below(2),
+                                   {.first = generator.Below(2) + (isRegister ? firstRegister : 0),
                                     .operand =
                                         [=](const Index& place, uint8_t swizzle) {
                                             return isRegister
@@ -102,6 +106,14 @@ struct Triangles
                                                        : InputOf(program, fixed, place, lane.temps[6][3]);
                                         }});
         };
+        const auto anyInput = [&](RandomBytecode& generator) -> StageFloat {
+            const uint32_t corner = generator.Below(corners),
+                           reg = generator.Below(firstRegister + kRegisters),
+                           channel = reg < firstRegister ? 0 : generator.Below(4);
+            return {Element(Input, corner, reg, Select(channel)), [=, &program](const LaneState& lane) {
+                        return InputOf(program, reg, corner, lane.temps[6][3])[channel];
+                    }};
+        };
         program.hasMemory = seed / 4 % 3 == 1;
         RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
                                      .hasOwnConstants = HasOwnConstants(seed),
@@ -114,12 +126,16 @@ struct Triangles
                                                         : writeVertex(generator, code);
                                          },
                                      .ownShare = isPlain ? 8u : 3u,
+                                     .input = anyInput,
                                      .writeEnd = [&](BytecodeProgram& code) { emit(code, 0, false); }};
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
-        for (uint32_t reg = 0; reg < kRegisters; ++reg)
+        if (firstRegister != 0)
+            code.Add(Opcode::DclInput, {Element(Input, corners, 0, Mask(1))});
+        for (uint32_t reg = firstRegister; reg < firstRegister + kRegisters; ++reg)
             code.Add(Opcode::DclInput, {Element(Input, corners, reg, Mask(15))});
-        code.Add(Opcode::DclIndexRange, {Element(Input, corners, 0, Mask(15))}, {.words = {kRegisters}});
+        code.Add(Opcode::DclIndexRange, {Element(Input, corners, firstRegister, Mask(15))},
+                 {.words = {kRegisters}});
         code.Add(Opcode::DclInput, {MakeOperand(InputPrimitiveId, 0)});
         if (program.hasMemory)
             RandomBytecode::DeclareViews(code);
@@ -138,7 +154,8 @@ struct Triangles
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(code);
         ClearOutputs(code, 0, kRandomOutputs);
-        StartFrom(code, [=](uint8_t swizzle) { return Element(Input, vertex, 0, Swizzle(swizzle)); });
+        StartFrom(code,
+                  [=](uint8_t swizzle) { return Element(Input, vertex, firstRegister, Swizzle(swizzle)); });
         // The number of the object.
         if (program.instances > 1)
             code.Add(Opcode::Mov, {Masked(Temp, 6, 8), MakeOperand(InputGsInstanceId, kOneComponent)});
@@ -154,7 +171,7 @@ struct Triangles
         program.Note(generator);
         for (uint32_t i = 0; i < kObjects; ++i) {
             LaneState& lane = program.result.lanes[i];
-            StartLane(lane, InputOf(program, 0, vertex, i));
+            StartLane(lane, InputOf(program, firstRegister, vertex, i));
             lane.temps[6][3] = i;
             for (uint32_t reg = 3; reg < 6 && program.instances > 1; ++reg)
                 for (uint32_t& value : lane.temps[reg])
@@ -163,9 +180,10 @@ struct Triangles
         run(program.result, (1 << kObjects) - 1);
         for (uint32_t i = 0; i < kObjects; ++i) {
             LaneState& lane = program.result.lanes[i];
+            const bool hasPrimitive = program.mostVertices >= program.topology.vertices;
+            program.full |= LaneMask{hasPrimitive && lane.vertices.size() >= program.mostVertices} << i;
             if (!(program.result.returned >> i & 1))
                 lane.vertices.push_back({lane.outputs});
-            const bool hasPrimitive = program.mostVertices >= program.topology.vertices;
             lane.vertices.resize(hasPrimitive ? std::min<size_t>(lane.vertices.size(), program.mostVertices)
                                               : 0);
         }
@@ -204,7 +222,8 @@ struct Triangles
             for (uint32_t i = 0; i < objects.size(); ++i) {
                 EXPECT_EQ(thread.Input(0, 1, i), InputOf(program, 0, 1, i));
                 CompareVertices(program, record, objects[i], program.result.lanes[i].vertices, i, fault);
-                if (program.hasMemory)
+                // Those that are full write on only where the compiler has counted for them.
+                if (program.hasMemory && !(program.full >> i & 1))
                     RandomBytecode::CompareViews(thread.surfaces, program.result.lanes[i], i, true, fault);
             }
         }

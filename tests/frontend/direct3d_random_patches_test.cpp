@@ -69,6 +69,7 @@ struct Patches
             return Element(Input, point, 0, Swizzle(swizzle));
         };
         phase.pointOf = InputOf;
+        phase.hasInputPoints = true;
         std::vector<std::function<void()>> runs; // once the functions are written, too
         runs.push_back(
             [&, phase, run = Write(program, leftOut, phase)] { Run(program, phase, run, points); });
@@ -116,6 +117,7 @@ struct Patches
                                        : std::bit_cast<Vec4>(points[patch][point * kPointOutputs].value);
                 };
             }
+            phase.hasInputPoints = source == 0;
             for (uint32_t k = 0; k < phase.instances * phase.outputs; ++k)
                 if (phase.instances > 1 || k != 1)
                     floats.push_back(program.constants + k);
@@ -191,6 +193,7 @@ private:
         // Any control point, unless the phase has none.
         std::function<TokenList(const Index& point, uint8_t swizzle)> point = {};
         std::function<Vec4(uint32_t patch, uint32_t point)> pointOf = {};
+        bool hasInputPoints = false; // which are those of the patch before
 
         bool ChoosesOutput() const { return firstWriter != 0 && instances > 1; }
     };
@@ -224,6 +227,12 @@ private:
                      .valueOf = [&program, pointOf = phase.pointOf](const LaneState&, uint32_t point) {
                          return pointOf(program.patch, point);
                      }});
+            };
+        if (phase.hasInputPoints)
+            setup.input = [&](RandomBytecode& generator) -> StageFloat {
+                const uint32_t point = generator.Below(program.points), channel = generator.Below(4);
+                return {phase.point(point, SShaderSwizzle::Replicate(channel).value),
+                        [=, &program](const LaneState&) { return InputOf(program.patch, point)[channel]; }};
             };
         RandomBytecode generator(phase.seed, leftOut, setup);
         const uint32_t declared = choosesOutput ? phase.instances : phase.outputs;

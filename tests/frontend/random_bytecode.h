@@ -69,6 +69,13 @@ void ForEachLane(LaneMask lanes, Visit visit)
 class RandomBytecode;
 struct RegisterRange;
 
+// A float among the inputs of a stage.
+struct StageFloat
+{
+    TokenList operand;
+    std::function<float(const LaneState&)> value;
+};
+
 struct RandomBytecodeSetup
 {
     bool hasQuads = false;  // lanes have neighbours, and may be discarded
@@ -91,6 +98,8 @@ struct RandomBytecodeSetup
     // Writes one that only the stage has, which then is one of so many.
     std::function<LaneStep(RandomBytecode&, BytecodeProgram&)> ownStatement = {};
     uint32_t ownShare = 4;
+    // Any of them, which levels of textures are read from where it stands.
+    std::function<StageFloat(RandomBytecode&)> input = {};
     // What the stage does with the outputs in the end.
     std::function<void(BytecodeProgram&)> writeEnd = [](BytecodeProgram&) {};
 };

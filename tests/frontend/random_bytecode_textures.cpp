@@ -267,8 +267,12 @@ TokenList RandomBytecode::TextureAt(uint32_t number, uint8_t swizzle, Instructio
 // Levels follow from the neighbours, unless the program gives them.
 LaneStep RandomBytecode::Sample(bool hasNeighbours)
 {
-    const TextureOperation& operation = kTextureOperations[Below(
-        hasNeighbours ? static_cast<uint32_t>(std::size(kTextureOperations)) : kWithoutNeighbours)];
+    // Functions that all parts of a program share have the inputs of none.
+    const bool hasInput = setup_.input && !(isInFunction_ && setup_.sharedFunctions) && Below(2);
+    const TextureOperation& operation =
+        kTextureOperations[hasInput        ? 0
+                           : hasNeighbours ? Below(static_cast<uint32_t>(std::size(kTextureOperations)))
+                                           : Below(kWithoutNeighbours)];
     uint32_t texture = Below(kSampledShapes);
     while (!operation.Takes(kShapes[texture]))
         texture = Below(kSampledShapes);
@@ -325,7 +329,11 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
     }
     if (operation.takes & kReference)
         operands.push_back(Modified(Selected(Temp, from, compared), 2));
-    if (operation.takes & kValue) {
+    StageFloat input;
+    if (hasInput) {
+        input = setup_.input(*this);
+        operands.push_back(input.operand);
+    } else if (operation.takes & kValue) {
         operands.push_back(Immediate(U(number)));
         request.Set(operation.value, number);
     }
@@ -350,6 +358,8 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
             asked.texture = kFirstResource + kPlanes.first + chosenTexture(lane);
         if (chosenSampler) // their states lie further apart
             asked.sampler = kSampler + 4 * (kChosenSamplers.first + chosenSampler(lane) - kSampler);
+        if (input.value)
+            asked.Set(operation.value, input.value(lane));
         const auto value = [&](uint32_t c) { return std::abs(F(lane.temps[from][c])); };
         std::array<float, 4> coordinates;
         for (uint32_t c = 0; c < 4; ++c)

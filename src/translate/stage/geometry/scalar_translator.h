@@ -9,7 +9,7 @@
 #pragma once
 
 #include "translate/scalar/operands.h"
-#include "translate/stage/geometry/loops.h"
+#include "translate/stage/geometry/last_vertex.h"
 #include "translate/stage/scalar_stage.h"
 
 #include <span>
@@ -63,7 +63,7 @@ private:
 
     const SGeometryDispatch& dispatch_;
     CScalarGeometryTranslationContext& geometry_;
-    GeometryLoops loops_;
+    LastVertex lastVertex_;
     uint32_t rowsOfVertex_ = 0;
     uint32_t emitted_ = 0;       // while they are counted here
     Array<uint32_t> knownMarks_; // likewise

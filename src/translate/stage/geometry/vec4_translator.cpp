@@ -90,12 +90,11 @@ ErrorCode CVec4GeometryShaderTranslator::TranslateInstruction(const CShaderInstr
     if (IsBehindEnd() || dispatch_.emits.isDropped)
         return ErrorCode::Success;
     CIRBuilder ir(block, setup.simdMode);
-    if (!EmitsVertex(opcode) && !CutsStrip(opcode)) {
-        Vec4Operation op(*vec4_, ir);
-        if (ir.Check(CVec4StageTranslator::TranslateInstruction(il, block)))
-            loops_.LeaveWhenDone(op, il, dispatch_.emits, context_.vertexCount());
-        return ir.Status();
-    }
+    Vec4Operation op(*vec4_, ir);
+    if (!EmitsVertex(opcode) && !CutsStrip(opcode))
+        return lastVertex_.TranslateBeside(op, il, dispatch_.emits, context_.vertexCount(), [&] {
+            return CVec4StageTranslator::TranslateInstruction(il, block);
+        });
     if (EmitsVertex(opcode))
         EmitVertex(ir, il.GetAddressableStreamOutNo() % 4);
     if (CutsStrip(opcode) && !IsBehindEnd())

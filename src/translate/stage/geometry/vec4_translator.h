@@ -6,7 +6,7 @@
 #pragma once
 
 #include "ir/classes/alu/register_arrays.h"
-#include "translate/stage/geometry/loops.h"
+#include "translate/stage/geometry/last_vertex.h"
 #include "translate/stage/vec4_stage.h"
 
 namespace OXA {
@@ -66,7 +66,7 @@ private:
 
     const SGeometryDispatch& dispatch_;
     CVec4GeometryTranslationContext& context_;
-    GeometryLoops loops_;
+    LastVertex lastVertex_;
     uint32_t rowsOfVertex_ = 0;
     uint32_t emitted_ = 0; // while they are counted here
     Array<uint32_t> knownMarks_;
