@@ -20,13 +20,12 @@ bool HasCode(const CIRInstruction& ir)
 void CJoinLoopsPass::VisitFunction(CIRFunction& function)
 {
     awaited_.ClearAll();
-    reached_.ClearAll();
     bool hasLoops = false;
     for (const CBasicBlock& block : function.flowGraph->Blocks()) {
         const CIRInstruction* last = block.Instructions().Last();
         hasLoops |= ClosesLoop(last);
         for (uint32_t i = 0; last && i < JumpTargetCount(*last); ++i)
-            Check((RoleOf(last) == FlowRole::StartsRound ? awaited_ : reached_).Set(JumpTarget(*last, i)));
+            Check(awaited_.Set(JumpTarget(*last, i)));
     }
     if (hasLoops)
         CPass::VisitFunction(function);
@@ -37,13 +36,10 @@ void CJoinLoopsPass::VisitBlock(CBasicBlock& block)
     CIRInstruction* end = block.Instructions().Last();
     if (!ClosesLoop(end))
         return;
-    bool isAwaited = false, isReached = false;
+    bool isAwaited = false;
     CIRInstruction* first = block.Instructions().First();
-    for (; first && first->kind == IRKind::Label; first = first->next) {
-        const uint32_t label = AsLabel(first)->Identifier();
-        isAwaited |= awaited_.Test(label);
-        isReached |= reached_.Test(label);
-    }
+    for (; first && first->kind == IRKind::Label; first = first->next)
+        isAwaited |= awaited_.Test(AsLabel(first)->Identifier());
     const CIRInstruction* code = first;
     while (code != end && !HasCode(*code))
         code = code->next;
@@ -51,7 +47,7 @@ void CJoinLoopsPass::VisitBlock(CBasicBlock& block)
         return;
     if (isAwaited)
         InsertJoin(block, *first);
-    else if (!isReached)
+    else
         MoveLabels(block, *first);
 }
 

@@ -20,8 +20,7 @@ private:
     void InsertJoin(CBasicBlock& block, CIRInstruction& place);
     void MoveLabels(CBasicBlock& block, const CIRInstruction& code);
 
-    CDynamicBitSet awaited_; // labels at which channels wait for the next round
-    CDynamicBitSet reached_; // labels to which others lead
+    CDynamicBitSet awaited_; // labels to which jumps lead, so that their channels wait there
 };
 
 } // namespace OXA
