@@ -60,7 +60,7 @@ public:
     ErrorCode Run(SShaderILState& program)
     {
         components_ = kChannelCount * (program.temporaries->GetMaxNumber() + 1);
-        Check(webs_.Initialize(1));
+        Check(webs_.Add()); // 0: none
         NewBlock(); // 0: nowhere
         Check(ForEachFunction(program, [this](CShaderILFunction& function) {
             const Function& blocks = FunctionOf(function.Kind() == ILFunctionKind::Shared, function.Number());
