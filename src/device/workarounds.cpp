@@ -104,6 +104,7 @@ constexpr ProductRow kProductRows[] = {
     // without only loses time.
     {Workaround::FlagWritesInHalves,           {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::SharedMemoryState,            {All    , All    , All    , All    , All    , All    , All    , No     , All}},
+    {Workaround::HeaderForFlatBinding,         {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::BitFieldInsertInHalves,       {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::AccumulatorInHalves,          {All    , All    , All    , All    , All    , All    , All    , No     , All}},
     {Workaround::FloatToHalfAlign1,            {All    , All    , All    , All    , All    , All    , All    , No     , All}},

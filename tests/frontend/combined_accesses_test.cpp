@@ -266,9 +266,9 @@ TEST(CombinedAccesses, ReadWhatIsTheSameForAllLanes)
                         expected = 3 * expected + value;
                     EXPECT_EQ(client.Buffer(1).Dword(i), expected);
                 }
-                // The halves of a wide dispatch read by themselves, for each lane.
+                // A wide dispatch asks once for both of its halves, but brings no more than a lane may want.
                 const uint32_t threads = kItems / client.width;
-                const uint32_t reads = client.width == 32 ? 2 * ((count + 3) / 4) : 1;
+                const uint32_t reads = client.width == 32 ? (count + 3) / 4 : 1;
                 EXPECT_EQ(std::ranges::count_if(client.units.messages, ReadsMemory), threads * reads);
             });
 }

@@ -854,5 +854,45 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
     }
 }
 
+// Views and textures of floats have them whole.
+TEST(OpenCLPointers, CarryHalvesThroughTextures)
+{
+    constexpr const char* kTexts[] = {
+        "StoreUavTyped u1 = r1, half r3.x\nLoadUavTyped r4.x = r1, u1\nFloatToHalf r4.x = r4.x",
+        "StoreUavTyped u1 = r1, r2.y\nLoadUavTyped half r4.x = r1, u1",
+        "StoreUavTyped u1 = r1, r2.y\nLoadUavTyped half r4.x = r1, u1\nAddFloat half r5.x = half r4.x, half "
+        "r4.x",
+        "LoadTexel half r4.x = r1, t2\nLoadTexel r2.x = r1, t2\nFloatToHalf r2.x = r2.x\n"
+        "ExclusiveOr half r4.x = half r4.x, r2.x\nAddInt16 half r4.x = half r4.x, half r3.y",
+    };
+    for (const char* const text : kTexts) {
+        SCOPED_TRACE(text);
+        ForEachClient([&](PointerClient& client) {
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D,
+                                           SHADER_RESOURCE_RETURN_TYPE::Float, false);
+            client.kernel->DeclareResource(2, SHADER_RESOURCE_TYPE::Texture2D,
+                                           SHADER_RESOURCE_RETURN_TYPE::Float);
+            client.Write("AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 4, 0\n" +
+                         AddOffset(client, "r2.x") +
+                         "LoadElement half r3.xy = r0.xy, u0, 4\nAddFloat half r5.x = half r3.x, half r3.x\n"
+                         "Move r1 = 0\nMove r1.x = v0.x\nUIntToFloat r2.y = v0.x\n" +
+                         text + "\nStoreElement u0.x = r0.xy, half r4.x, 4");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            std::vector<uint32_t> values, expected;
+            for (uint32_t i = 0; i < 64; ++i) {
+                values.push_back(HalfOf(i) | HalfOf(i) << 16);
+                expected.push_back(values.back());
+            }
+            client.Bind(0, values);
+            client.Buffer(1) = Surface::Typed({64, 1});
+            client.units.textures[TestTools::PlainLayout()[SHADER_TYPE::Compute].firstResource + 2] = {};
+            client.mayCopyUndefined = true; // beside halves
+            client.Run({1, 1, 1});
+            EXPECT_EQ(client.Contents(0), expected);
+        });
+    }
+}
+
 } // namespace
 } // namespace OXA

@@ -2,6 +2,7 @@
 
 #include "ir/classes/control/control_flow.h"
 #include "ir/classes/control/declaration.h"
+#include "ir/classes/message/memory_message.h"
 #include "ir/graph/flow_roles.h"
 
 #include <algorithm>
@@ -367,7 +368,7 @@ CUniformValuesPass::Level CUniformValuesPass::MeetSources(const CIRInstruction& 
     Level level = kEverywhere;
     if (isVec4_ && simdMode_ == 4) // one object a thread
         return level;
-    for (uint32_t i = 0; i < ir.AllSourceCount() && level != kNowhere; ++i) {
+    for (uint32_t i = FirstValueSource(ir); i < ir.AllSourceCount() && level != kNowhere; ++i) {
         const SIRSource& source = ir.Source(i);
         if (!source.IsRegister() || (i < ir.SourceCount() && IsSharedRead(source)))
             continue;

@@ -37,12 +37,6 @@ bool IsRead(const CIRInstruction& ir) { return ir.IsLoweredRead() || ir.IsAligna
 
 bool IsPlain(const SIROperand& operand) { return !operand.IsPacked() && !operand.halfStride; }
 
-// The header of a message is no value of the channels.
-uint32_t FirstValueSource(const CIRInstruction& ir)
-{
-    return ir.kind == IRKind::MemoryMessage ? As<CIRMemoryMessage>(ir).BindingSource() : 0;
-}
-
 // Of 32 bits: others have no element that a reader could name.
 bool IsOneValue(const CIRInstruction& ir, const SIRDestination& result)
 {

@@ -86,4 +86,10 @@ private:
     void LayOutRegisters();
 };
 
+// The header of a message is no value of the channels.
+inline uint32_t FirstValueSource(const CIRInstruction& ir)
+{
+    return ir.kind == IRKind::MemoryMessage ? As<CIRMemoryMessage>(ir).BindingSource() : 0;
+}
+
 } // namespace OXA
