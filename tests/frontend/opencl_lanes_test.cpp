@@ -183,6 +183,26 @@ TEST(OpenCLLanes, AnswerBeforeTheyPart)
                   });
 }
 
+// What is the same for all of them, the last one has, too.
+TEST(OpenCLLanes, ReadWhatAllShare)
+{
+    ExpectResults(R"(
+        Move r4.x = r0.x
+        LoadRaw r2.x = 0, u0
+        AddInt r2.y = r0.z, -1
+        And r2.y = r2.y, r2.x
+        MultiplyUInt null, r2.z = r2.x, 3
+        LaneRead r4.y = r2.z, r2.y
+        LaneReadRelative r4.z = r2.z, r2.x, r2.y
+        And r2.w = r4.y, 4
+        LoadRaw r4.w = r2.w, u0.x)",
+                  16, [](uint32_t item, uint32_t width, std::array<uint32_t, kResults>& results) {
+                      const uint32_t shared = ValueOf(0), distance = shared & (width - 1);
+                      const bool isBehind = item % width + distance >= width;
+                      results = {ValueOf(item), 3 * shared, isBehind ? shared : 3 * shared, shared};
+                  });
+}
+
 // Which thread of its group it is, and what the hardware says of the place where it runs.
 TEST(OpenCLLanes, KnowTheirThread)
 {

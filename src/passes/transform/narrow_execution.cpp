@@ -22,7 +22,8 @@ constexpr uint32_t kOneRun = 8; // channels
 bool HasNarrowForm(const CIRInstruction& ir)
 {
     switch (ir.kind) {
-    case IRKind::ScalarAlu:
+    case IRKind::ScalarAlu: // a channel that is asked for may lie behind a narrow value
+        return ir.opcode != ScalarIndexedRead && ir.opcode != ScalarIndirectRead;
     case IRKind::PackWide:
     case IRKind::UnpackWide:
     case IRKind::MemoryMessage:
