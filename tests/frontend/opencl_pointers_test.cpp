@@ -283,6 +283,9 @@ TEST(OpenCLPointers, LeadToAnyBuffer)
                      )" +
                      AddOffset(client, "r2.x") + "StoreElement u0.x = r0.xy, r4.x, 4");
         ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        // Only one generation has no loops for half of a wide thread.
+        EXPECT_EQ(client.width, client.family == RenderCoreFamily::FamB ? std::min(client.kernelWidth, 16u)
+                                                                        : client.kernelWidth);
         std::vector<uint32_t> values[] = {Numbers(128, 0), Numbers(128, 5000), Numbers(128, 0)};
         for (uint32_t i = 0; i < 3; ++i)
             client.Bind(i, values[i]);

@@ -51,26 +51,29 @@ bool IsWhole(const CIRMemoryMessage& access)
 IRValue Jump(uint32_t label) { return IRValue::Immediate(label); }
 
 // Lanes whose index is the shared one have their turn. The others set the flag, and come back for the next.
-void OpenTurn(CLabelStacks& labels, const SIRSource& index, const SIRSource& shared, uint32_t registers,
-              uint32_t flag, CIRBuilder& ir)
+void OpenTurn(CLabelStacks& labels, const CIRMemoryMessage& access, const SIRSource& index,
+              const SIRSource& shared, uint32_t flag, CIRBuilder& ir)
 {
-    CIRInstruction* const compare = ir.Op(ScalarCompareU32, {.registers = registers}).ExtraDst(flag).Get();
+    CIRInstruction* const compare = ir.Op(ScalarCompareU32, {.registers = access.RegistersPerValue()})
+                                        .ChannelGroup(access.channelGroup)
+                                        .ExtraDst(flag)
+                                        .Get();
     if (!compare)
         return; // which asks whether they differ
     compare->Source(0) = index;
     compare->Source(1) = shared;
     const uint32_t end = labels.GetContinueLabel();
-    ir.Op(If).Src(Jump(end)).Src(Jump(end)).Predicate(flag, true);
+    ir.Op(If).ChannelGroup(access.channelGroup).Src(Jump(end)).Src(Jump(end)).Predicate(flag, true);
 }
 
-void CloseTurn(CLabelStacks& labels, uint32_t flag, CIRBuilder& ir)
+void CloseTurn(CLabelStacks& labels, uint8_t channelGroup, uint32_t flag, CIRBuilder& ir)
 {
     uint32_t end = 0;
     ir.Check(labels.AllocateLabel(end));
     ir.Label(labels.GetContinueLabel());
-    ir.Op(EndIf).Src(Jump(end));
+    ir.Op(EndIf).ChannelGroup(channelGroup).Src(Jump(end));
     ir.Label(end);
-    ir.Op(LoopEndConditional).Src(Jump(labels.GetLoopHeadLabel())).Predicate(flag);
+    ir.Op(LoopEndConditional).ChannelGroup(channelGroup).Src(Jump(labels.GetLoopHeadLabel())).Predicate(flag);
     ir.Label(labels.GetBreakLabel()); // what follows is no part of the loop
     ir.Check(labels.ReleaseLoopLabels());
 }
@@ -110,7 +113,7 @@ bool CLowerAccessesPass::Visit(CIRInstruction& instruction)
         break;
     }
     if (others)
-        CloseTurn(program.translator->labels, *others, ir);
+        CloseTurn(program.translator->labels, access.channelGroup, *others, ir);
     addsLoops |= others.has_value();
     if (!Check(ir.Status()) || !InsertBefore(access, code))
         return false;
@@ -133,11 +136,11 @@ SIRSource CLowerAccessesPass::FindBinding(CIRMemoryMessage& access, CIRBuilder& 
         return binding;
     const SIRSource index = binding;
     const bool isLoop = !definition || definition->uniformity != kUniform;
-    needsNarrowDispatch |= isLoop && isWideDispatch_;
+    needsNarrowDispatch |= isLoop && isWideDispatch_ && access.home.generation == Generation::FamB;
     CLabelStacks& labels = program.translator->labels;
     if (isLoop) {
         ir.Check(labels.AllocateLoopLabels());
-        ir.Op(LoopStart);
+        ir.Op(LoopStart).ChannelGroup(access.channelGroup);
         ir.Label(labels.GetLoopHeadLabel());
     }
     const uint32_t lane = NewRegister(), shared = NewRegister();
@@ -152,7 +155,7 @@ SIRSource CLowerAccessesPass::FindBinding(CIRMemoryMessage& access, CIRBuilder& 
     binding.element = 0;
     if (isLoop) {
         others = NewRegister();
-        OpenTurn(labels, index, binding, access.RegistersPerValue(), *others, ir);
+        OpenTurn(labels, access, index, binding, *others, ir);
     }
     return binding;
 }
