@@ -75,23 +75,25 @@ void TranslateCompareSelect(Operation& op)
     op.StoreFrom(chosen);
 }
 
-// Every component comes from a source of its own: on the vec4 path from the same component of that source, on
-// the other from the first. Front ends name one for all.
+// Every component comes from a source of its own. Pixel and compute programs take the first one that the
+// source names. Others may take either path, by the state of the client, and the vec4 path can only choose
+// the same component. Front ends name one for all.
 template <class Operation>
 void TranslateComponentGather(Operation& op)
 {
     const SShaderDestinationRegisterToken& destination = op.il.GetDestinationRegister(0);
-    constexpr uint8_t kFirst = SShaderWriteMask::X, kRead = Operation::kIsVec4 ? kAllComponents : kFirst;
+    const bool takesFirst = op.setup.stage == SHADER_TYPE::Pixel || op.setup.stage == SHADER_TYPE::Compute;
+    const auto componentFor = [takesFirst](uint32_t c) { return takesFirst ? 0 : c; };
     for (uint32_t c = 0; c < kChannelCount; ++c)
         if (destination.Writes(c))
-            op.FetchSource(c, kRead);
+            op.FetchSource(c, Operation::kIsVec4 ? kAllComponents : 1 << componentFor(c));
     op.Fetch(0);
     for (uint32_t c = 0; c < kChannelCount; ++c) {
         IRTarget component(op.ResultTemporary(), destination, IRDataType::F32);
         component.writeMask = 1 << c;
         if (destination.Writes(c))
             op.ComputeInto(component, IROpcode::Vec4Move)
-                .Src(Operation::kIsVec4 ? op.Source(c) : op.Source(c).Channel(0));
+                .Src(Operation::kIsVec4 ? op.Source(c) : op.Source(c).Channel(componentFor(c)));
     }
     op.Store();
 }
