@@ -7,9 +7,9 @@
 //     2 and 3    distances to planes, if clipDistances or cullDistances has any
 //     then       the outputs that the program declares, in the order of their registers and without gaps
 //
-// The position has a row among the last ones, too. It lacks it where it would be the very last, in Direct3D 9
+// The position has a row among the outputs, too. It lacks it where it would be the very last, in Direct3D 9
 // and with keepsPositionInHeader. Outputs that the next stage doesn't read have no row, see readOutputs.
-// Vertices of domain and geometry shaders have the same rows.
+// Vertices of domain and geometry shaders have the same rows. In Direct3D 9, dispatchMode tells of free ones.
 #pragma once
 
 #include "output_common.h"
@@ -65,10 +65,10 @@ static_assert(offsetof(SCompilerOutputVertexShader_FamA, writesRenderTargetIndex
 
 struct SCompilerOutputVertexShader_FamC : SCompilerOutputVertexShader_FamA
 {
-    uint32_t isScalar; // a channel for each vertex, instead of four for two vertices
-    uint32_t dispatchMode;
-    uint32_t dispatchValue;
-    uint32_t lastInputEnd; // what inputEnd is for the others
+    uint32_t isScalar;      // a channel for each vertex, instead of four for two vertices
+    uint32_t dispatchMode;  // pairs of rows in front of the outputs; in Direct3D 9 one of them may stay free
+    uint32_t dispatchValue; // pairs of rows that the outputs take
+    uint32_t lastInputEnd;  // what inputEnd is for the others
 };
 static_assert(sizeof(SCompilerOutputVertexShader_FamC) == 600);
 

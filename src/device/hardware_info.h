@@ -83,7 +83,7 @@ struct SExecutionLimits
     int32_t minJumpDistance = 0;
     int32_t maxJumpDistance = 0;
     uint32_t minScratchBytes = 1024;
-    uint32_t spillBytes = 131072; // of a thread's scratch memory that spills and fills reach
+    uint32_t spillRegisters = 4096; // of a thread's scratch memory that spills and fills reach
     uint32_t unrollBudget = 0;
     uint32_t pixelThreadBudget = 0;
     uint32_t kernelAlignment = 64;

@@ -73,7 +73,12 @@ bool IsStructured(CPipelineRun& run)
 
 SRegisterBudget BudgetOf(const CPipelineRun& run)
 {
-    return {run.registers, run.request.limits.allocationParameter, run.request.simdWidth, run.maySpill};
+    const SExecutionLimits& limits = run.request.limits;
+    return {.registers = run.registers,
+            .extraRegisters = limits.allocationParameter,
+            .scratchRegisters = limits.spillRegisters,
+            .simdWidth = run.request.simdWidth,
+            .maySpill = run.maySpill};
 }
 
 // Of a program that has them all.

@@ -165,6 +165,31 @@ TEST(WholePipeline, WantsNoOtherTranslationOfWhatHasItsRegisters)
     }
 }
 
+// Constants need no memory: they are loaded again.
+TEST(WholePipeline, GivesUpOnValuesThatNoMemoryTakes)
+{
+    for (const bool areConstants : {false, true})
+        for (const uint32_t memory : {4, 64}) {
+            std::string text = "ChannelIndex r1\n", uses;
+            for (uint32_t i = 2; i < 50; ++i) {
+                const std::string reg = "r" + std::to_string(i);
+                text += (areConstants ? "ScalarMove " + reg + " = " : "ScalarAddS32 " + reg + " = r1, ") +
+                        std::to_string(i) + "\n";
+                uses += "ScalarAddS32 r60 = r1, " + reg + "\nKeepAlive = r60\n";
+            }
+            const TranslatedProgram program(text + uses, false);
+            ASSERT_TRUE(Ok(program.status));
+            SExecutionLimits limits;
+            limits.generalRegisters = 16;
+            limits.spillRegisters = memory;
+            const SPipelineRequest request{.limits = limits, .simdWidth = 8};
+            SPipelineResult result;
+            CPipelineRun run(*program, request, result);
+            ScanLinearly(run);
+            EXPECT_EQ(Ok(run.status), areConstants || memory == 64);
+        }
+}
+
 // Code moves towards its waits only where there are registers to spare, so that it is not at fault when the
 // program needs too many elsewhere.
 TEST(WholePipeline, BlamesNothingForWhatWasTooMuchBefore)

@@ -18,6 +18,8 @@ struct SRegisterBudget
 {
     uint32_t registers = 0;
     uint32_t extraRegisters = 0; // flags
+    // Of the thread's memory, where values may move. It has an end only for those who name it.
+    uint32_t scratchRegisters = INT32_MAX;
     uint32_t simdWidth = 0;
     // Otherwise a program that needs more is left as it is, for the driver to translate again.
     bool maySpill = true;

@@ -8,8 +8,6 @@
 namespace OXA {
 namespace {
 
-constexpr uint32_t kPlaceBytes = 32;
-
 constexpr PackedFormat kPacked{Packing::Dword, true};
 constexpr PackedFormat kInLanes{};
 
@@ -106,7 +104,7 @@ void ReadPlaces(EmitContext& code, uint32_t reg, uint32_t count, uint32_t place)
 void WritePlaces(EmitContext& code, uint32_t header, uint32_t count, uint32_t place, uint32_t quarter,
                  bool allChannels)
 {
-    if (!code.Require(place + count <= code.emitter.Limits().spillBytes / kPlaceBytes))
+    if (!code.Require(place + count <= code.emitter.Limits().spillRegisters))
         return;
     const MessageShape shape{.payload = 1 + count, .header = true};
     const uint32_t descriptor = code.Descriptors().BuildScratchWriteDescriptor(

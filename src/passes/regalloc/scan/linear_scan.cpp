@@ -300,6 +300,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
         constants = &found;
         Check(found.Run(program, ranges));
     }
+    if (rules.maySpill && !Check(SuccessIf(HasRoomSomewhere(ranges, constants), ErrorCode::Failure)))
+        return Outcome::GaveUp;
     if (rules.maySpill)
         KeepScratchHeader(ranges);
     CSpillCosts costs;
@@ -318,6 +320,16 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
         homeless = AddTo(urgent, placement.homeless);
     }
     return Outcome::GaveUp;
+}
+
+// Otherwise many rounds would only end with messages that can't reach the values. Constants need no room:
+// they are loaded again.
+bool CLinearScanRegisterPass::HasRoomSomewhere(const CLiveRanges& ranges,
+                                               const CConstantDefinitions* constants)
+{
+    const uint32_t taken = std::min(context_.scratch.Total(), budget_.scratchRegisters);
+    const uint32_t room = budget_.registers + budget_.scratchRegisters - taken;
+    return HasSpilled() || pressure <= room || MeasurePressure(ranges, constants) <= room;
 }
 
 // Messages will read it that are still to come. Whoever took its place would have to leave again.
@@ -378,13 +390,16 @@ void CLinearScanRegisterPass::KeepPlaces(const CLiveRanges& ranges, const CRange
 
 // As many as begin to be alive and have not ended. A result that may lie where its old value is needs no
 // other register as long as that one is alive.
-uint32_t CLinearScanRegisterPass::MeasurePressure(const CLiveRanges& ranges)
+uint32_t CLinearScanRegisterPass::MeasurePressure(const CLiveRanges& ranges,
+                                                  const CConstantDefinitions* without)
 {
     Array<int32_t> changes; // at each position, counted from the end of the code
     if (!Check(changes.Resize(static_cast<uint32_t>(2 - ranges.start)))) // inputs are there before it starts
         return 0;
     for (uint32_t i = 0; i < ranges.GroupCount(); ++i) {
         const SRegisterGroup& group = ranges.Group(i);
+        if (without && group.count != 0 && without->DefinitionOf(group))
+            continue;
         for (uint32_t reg = group.first; reg < group.End() && group.space == RegisterSpace::Ordinary; ++reg)
             ranges.ForEachSegment(reg, [&](const CLiveRanges::Segment& segment) {
                 const bool isShared =

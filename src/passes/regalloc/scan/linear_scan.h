@@ -61,7 +61,8 @@ private:
     void KeepPlaces(const CLiveRanges& ranges, const CRangePlacement& placement);
     uint32_t AddTo(CSparseSet& urgent, const Array<uint32_t>& groups);
     bool Apply(const CLiveRanges& ranges, const CRangePlacement& placement);
-    uint32_t MeasurePressure(const CLiveRanges& ranges);
+    uint32_t MeasurePressure(const CLiveRanges& ranges, const CConstantDefinitions* without = nullptr);
+    bool HasRoomSomewhere(const CLiveRanges& ranges, const CConstantDefinitions* constants);
     bool IsOn(CompileOption option) const { return options_[option] != 0; }
     bool HasSpilled() const;
     bool SpillsBest(uint32_t alive) const;
