@@ -275,7 +275,7 @@ enum class ILOpcode : uint32_t
     Case = 253,                                  // case label, value in source 0 (immediate)
     Default = 254,                               // default label of a switch
     EndSwitch = 255,                             // end of a switch
-    WhileLoop = 256,                             // start of a loop that tests source 0 at its head
+    WhileLoop = 256,                             // start of a loop that runs while source 0 passes the test
     EndWhileLoop = 257,                          // end of WhileLoop
     RepeatLoop = 258,                            // start of a loop that EndRepeatLoop closes
     EndRepeatLoop = 259,                         // leaves the loop when source 0 passes the test, else loops back

@@ -5,10 +5,17 @@
 // group, 16 bits for each, a register for every dimension that the kernel asks for and one more for the index
 // in the whole group; then what all threads share: driverRegisters, then constantRegisters.
 //
-// The first of the driver's registers has the global offset and the size of the group, x, y and z each.
-// The others have the addresses of buffers side by side: raw UAVs, raw resources and constant buffers in the
-// order of their numbers. Each address takes addressBytes of the compile's input. They are for pointers:
-// loads and stores that name raw UAV n use the entry firstUAV + n of the binding table.
+// The first of the driver's registers has the global offset and the size of the group, x, y and z each. The
+// others have side by side what the kernel declares, each kind in the order of its numbers:
+//
+//     from FamC on   addresses of raw UAVs, of raw resources, and of constant buffers, each of addressBytes
+//     likewise       if AccessesAnyMemory: where private and shared memory begin in the address space, as
+//                    addresses, then how many bytes each has there, as dwords
+//     always         a dword for each variable of DeclareVariableSharedMemory: where it begins, counted from
+//                    sharedMemoryBytes on
+//
+// What wouldn't fit whole begins the next register. The addresses are for pointers: loads and stores that
+// name raw UAV n use the entry firstUAV + n of the binding table.
 #pragma once
 
 #include "output_common.h"

@@ -33,10 +33,16 @@ ErrorCode CNativeCodeEmitter::Initialize()
 
 uint32_t CNativeCodeEmitter::RenderTargetBinding(uint32_t target)
 {
-    if (!stage.layout)
-        return 0;
-    const uint32_t index =
-        stage.renderTargets ? stage.layout->firstRenderTarget + target : stage.layout->defaultIndex;
+    if (!stage.layout || stage.renderTargets == 0)
+        return NullSurfaceBinding();
+    const uint32_t index = stage.layout->firstRenderTarget + target;
+    NoteBinding(index);
+    return index;
+}
+
+uint32_t CNativeCodeEmitter::NullSurfaceBinding()
+{
+    const uint32_t index = stage.layout ? stage.layout->defaultIndex : 0;
     NoteBinding(index);
     return index;
 }

@@ -45,6 +45,7 @@ public:
     // The entry of an output in the binding table; the null surface when the layout has none.
     uint32_t RenderTargetBinding(uint32_t target);
     uint32_t FirstRenderTargetBinding();
+    uint32_t NullSurfaceBinding();
     void NoteBinding(uint32_t index) { highestBinding = std::max(highestBinding, index); }
     // Kept for the driver: the register that the last IR register write named, and the counters in use.
     uint32_t writtenRegister = 0;

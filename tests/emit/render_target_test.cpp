@@ -214,13 +214,10 @@ TEST(RenderTargetWrite, EndsTheThreadOfTheUpperHalf)
         harness.Write().isHighHalf = true;
         harness.Write().endsThread = true;
         harness.Write().batched = true;
-        harness.Write().goesToFirstTarget = true;
-        harness.emitter.stage.isOpenGL = true;
-        harness.layout.renderTargetBaseOpenGL = 3;
         harness.Run(*harness.ir, 0x10000);
         ASSERT_EQ(harness.units.pixels.size(), 1u);
         EXPECT_EQ(harness.units.pixels[0].pixel, 16u);
-        EXPECT_EQ(harness.units.pixels[0].binding, 3u);
+        EXPECT_EQ(harness.units.pixels[0].binding, kFirstBinding + kTarget);
         EXPECT_TRUE(harness.units.messages[0].endOfThread);
     }
 }

@@ -419,6 +419,26 @@ TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
             });
 }
 
+// No colour comes in, and none is made up.
+TEST(OpenGLPixelOutputs, ClearingWithoutAColorLeavesTargetsAsTheyAre)
+{
+    ForEachKernel(
+        [](PixelClient& client) {
+            client.program->SetClearShaderType(CLEAR_PS::Form1);
+            client.DeclareInput(0, Usage::TextureCoordinate, Mode::Linear);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
+            client.Write("Move o0 = v0 \n Move o1 = v0");
+            client.covered = kSomePixels;
+            client.servesFewPixels = true;
+        },
+        [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            for (const PixelWrite& write : pixels)
+                EXPECT_EQ(write.binding, PixelClient::kNullSurface);
+            EXPECT_TRUE(client.units.messages.back().endOfThread);
+        });
+}
+
 // Not where the client's driver says that its targets need none.
 TEST(OpenGLPixelOutputs, HeadersAreLeftOut)
 {
@@ -487,7 +507,7 @@ TEST(OpenGLPixelOutputs, ThreadsEndWhenNoPixelIsLeft)
 
 TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
 {
-    constexpr unsigned kSamples = 4;
+    constexpr unsigned kSamples = 4, kAskedTarget = 250;
     constexpr float kPlaces[kSamples][2] = {{-2, -6}, {6, -2}, {-6, 2}, {2, 6}}; // in sixteenths
     for (const RenderCoreFamily family : TestTools::kFamilies)
         for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
@@ -518,6 +538,9 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
                           "Move o1.xy = v3 \n UIntToFloat o1.z = v4.x \n Move o1.w = v5.y"),
                       ErrorCode::Success);
             client.NoteAttribute(1);
+            auto& compiler = *static_cast<CShaderCompiler*>(client.compiler);
+            compiler.layout.stages[static_cast<uint32_t>(SHADER_TYPE::Pixel)].renderTargetBaseOpenGL =
+                kAskedTarget;
             ASSERT_EQ(client.Compile(nullptr, level), family == RenderCoreFamily::FamD);
             if (family != RenderCoreFamily::FamD)
                 continue;
@@ -526,7 +549,7 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
                 client.inputs[0][c] = {1, 2, static_cast<float>(c)};
                 client.inputs[1][c] = {4, 8, static_cast<float>(c)};
             }
-            client.units.textures[PixelClient::kFirstTarget] = {.samples = kSamples};
+            client.units.textures[kAskedTarget] = {.samples = kSamples};
             client.covered = kSomePixels;
             for (unsigned kernel = 0; kernel < 3; ++kernel) {
                 if (!client.HasKernel(kernel))

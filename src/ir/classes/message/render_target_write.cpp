@@ -198,7 +198,7 @@ RefPtr<CIRInstruction> CIRRenderTargetWrite::CopyAs(IROpcode form, uint32_t chan
     copy.endsThread = endsThread;
     copy.isLastTarget = isLastTarget;
     copy.isHighHalf = isHighHalf;
-    copy.goesToFirstTarget = goesToFirstTarget;
+    copy.lacksColor = lacksColor;
     copy.saturated = saturated;
     copy.predicateInverse_ = predicateInverse_;
     return created;
@@ -337,8 +337,8 @@ void CIRRenderTargetWrite::Emit(EmitContext& code)
 
     const MessageShape shape{
         .payload = plan.Registers(), .header = access.hasHeader, .endOfThread = endsThread};
-    const uint32_t binding = goesToFirstTarget ? code.emitter.FirstRenderTargetBinding()
-                                               : code.emitter.RenderTargetBinding(access.target);
+    const uint32_t binding =
+        lacksColor ? code.emitter.NullSurfaceBinding() : code.emitter.RenderTargetBinding(access.target);
     const uint32_t descriptor =
         code.Descriptors().BuildOutputWriteDescriptor(shape, ControlOf(*this), binding, access.hasHalves);
     NativeStep send = code.Send(MessageTarget::RenderTarget, descriptor, {payload.reg, plan.Registers()},

@@ -45,10 +45,10 @@ public:
 
     RenderTargetAccess access;
     bool endsThread = false;
-    bool isLastTarget = false;      // lets the next thread have the pixels
-    bool isHighHalf = false;        // of a dispatch of 32 channels
-    bool goesToFirstTarget = false; // whatever the number that the header names
-    uint8_t saturated = 0;          // a bit for each OutputRole whose values are cut to 0..1 on their way
+    bool isLastTarget = false; // lets the next thread have the pixels
+    bool isHighHalf = false;   // of a dispatch of 32 channels
+    bool lacksColor = false;   // and leaves the target as it is: goes to the null surface
+    uint8_t saturated = 0;     // a bit for each OutputRole whose values are cut to 0..1 on their way
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     RefPtr<CIRInstruction> Widened() const override;

@@ -22,7 +22,8 @@ struct CPixelShaderTranslator::TargetWrite
     uint8_t saturated = 0;
     bool isPredicated = false;
     bool isEmpty = false; // reaches no pixel
-    uint8_t eighth = 0;   // messages for eight pixels serve those before or behind the middle of sixteen
+    bool lacksColor = false;
+    uint8_t eighth = 0; // messages for eight pixels serve those before or behind the middle of sixteen
 
     static constexpr uint32_t kMost = 12;
     IRValue sources[kMost] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
@@ -166,6 +167,7 @@ void CPixelShaderTranslator::AddClearColor(ScalarOperation& op, const Target& ta
         for (const SHADER_CHANNEL channel : kChannels)
             if (inputs.IsDeclared(reg) && inputs.GetUsage(reg, channel) == SHADER_USAGE::Color)
                 input = reg;
+    write.lacksColor = !input;
     if (!input || !target.color)
         return;
     const uint32_t pairs[2] = {context_.attributeSetup(*input, 0), context_.attributeSetup(*input, 1)};
@@ -203,6 +205,7 @@ void CPixelShaderTranslator::Send(ScalarOperation& op, const TargetWrite& write,
         message->isLastTarget = target.isLast;
         message->endsThread = target.isLast && half + 1 == op.HalfCount();
         message->isHighHalf = half != 0;
+        message->lacksColor = write.lacksColor;
     }
 }
 
