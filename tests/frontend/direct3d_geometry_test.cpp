@@ -8,6 +8,8 @@
 namespace OXA::TestTools {
 namespace {
 
+using enum RenderCoreFamily;
+
 constexpr uint32_t kPoints = 1, kTriangle = 3, kTriangleStrip = 5; // as bytecode has them
 constexpr uint32_t kIfNotZero = 1 << 18;
 
@@ -74,10 +76,32 @@ std::vector<Vec4> ConstantsFor(const Direct3DClient& client, const SCompilerOutp
     return rows;
 }
 
+struct Compile
+{
+    Direct3DClient& client;
+    BytecodeProgram& program;
+    uint32_t vertices = 3; // of an input primitive
+    OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default;
+};
+
+// Calls the body with a thread that is ready to run the kernel.
+template <class Body>
+void RunProgram(const Compile& compile, const Body& body)
+{
+    const auto& [client, program, vertices, level] = compile;
+    SCompilerOutputCommon* output = nullptr;
+    ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr, nullptr,
+                                                       level, &output));
+    GeometryThread thread(client.family, *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output),
+                          vertices);
+    thread.constants = ConstantsFor(client, *output);
+    body(thread);
+    client.functions.deleteGeometryOutput(&output);
+}
+
 // Where no stage reads positions, threads of FamA and FamB run a program that leaves them out.
 TEST(Direct3DGeometry, VerticesLeaveWithAndWithoutPosition)
 {
-    using enum RenderCoreFamily;
     for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
         Direct3DClient client(family);
         SCompilerOutputCommon* output = nullptr;
@@ -91,7 +115,6 @@ TEST(Direct3DGeometry, VerticesLeaveWithAndWithoutPosition)
 
 TEST(Direct3DGeometry, KernelsAreWholeOrRefused)
 {
-    using enum RenderCoreFamily;
     BytecodeProgram program = TurnedTriangle();
     for (const RenderCoreFamily family : {FamA, FamC}) {
         Direct3DClient client(family);
@@ -122,7 +145,6 @@ TEST(Direct3DGeometry, KernelsAreWholeOrRefused)
 // One vertex is no triangle, but what the program writes into memory stays.
 TEST(Direct3DGeometry, ProgramsWithoutPrimitivesWriteMemory)
 {
-    using enum RenderCoreFamily;
     BytecodeProgram program = Begin(kTriangleStrip, 1);
     const TokenList view = Masked(OperandType::UnorderedAccessView, 0, 1);
     program.Add(Opcode::DclUavRaw, {view});
@@ -130,23 +152,18 @@ TEST(Direct3DGeometry, ProgramsWithoutPrimitivesWriteMemory)
     program.Add(Opcode::StoreRaw, {view, Immediate(4), Immediate(77)}).Add(Opcode::Ret);
     for (const RenderCoreFamily family : {FamC, FamD}) {
         Direct3DClient client(family);
-        SCompilerOutputCommon* output = nullptr;
-        ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
-                                                           nullptr, OPTIMIZER_LEVEL::Default, &output));
-        GeometryThread thread(family, *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output),
-                              3);
-        thread.surfaces[kFirstView] = Surface::Zeros(8);
-        for (const Emitted& vertices : thread.Run())
-            EXPECT_TRUE(vertices.empty());
-        EXPECT_THAT(thread.surfaces[kFirstView].Dwords(), testing::ElementsAre(0, 77));
-        client.functions.deleteGeometryOutput(&output);
+        RunProgram({client, program}, [&](GeometryThread& thread) {
+            thread.surfaces[kFirstView] = Surface::Zeros(8);
+            for (const Emitted& vertices : thread.Run())
+                EXPECT_TRUE(vertices.empty());
+            EXPECT_THAT(thread.surfaces[kFirstView].Dwords(), testing::ElementsAre(0, 77));
+        });
     }
 }
 
 // The stage before writes them all.
 TEST(Direct3DGeometry, ProgramsMayLeaveOutInputs)
 {
-    using enum RenderCoreFamily;
     BytecodeProgram program = Begin(kPoints, 1);
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {3u, 2u})});
     program.Add(Opcode::Mov,
@@ -155,25 +172,20 @@ TEST(Direct3DGeometry, ProgramsMayLeaveOutInputs)
     for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
         SCOPED_TRACE(int(family));
         Direct3DClient client(family);
-        SCompilerOutputCommon* output = nullptr;
-        ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
-                                                           nullptr, OPTIMIZER_LEVEL::Default, &output));
-        EXPECT_EQ(output->declaredInputs, 0b111u);
-        GeometryThread thread(family, *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output),
-                              3);
-        const std::vector<Emitted> objects = thread.Run();
-        for (uint32_t object = 0; object < thread.objects; ++object) {
-            ASSERT_EQ(objects[object].size(), 1u);
-            EXPECT_EQ(objects[object][0].outputs[0], thread.Input(2, 1, object));
-        }
-        client.functions.deleteGeometryOutput(&output);
+        RunProgram({client, program}, [&](GeometryThread& thread) {
+            EXPECT_EQ(thread.record.common.declaredInputs, 0b111u);
+            const std::vector<Emitted> objects = thread.Run();
+            for (uint32_t object = 0; object < thread.objects; ++object) {
+                ASSERT_EQ(objects[object].size(), 1u);
+                EXPECT_EQ(objects[object][0].outputs[0], thread.Input(2, 1, object));
+            }
+        });
     }
 }
 
 // They come with the thread, in a register that programs for one primitive at a time know by its halves.
 TEST(Direct3DGeometry, ProgramsReadManyConstants)
 {
-    using enum RenderCoreFamily;
     constexpr uint32_t kConstants = 8;
     BytecodeProgram program = Begin(kPoints, 1);
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
@@ -194,19 +206,14 @@ TEST(Direct3DGeometry, ProgramsReadManyConstants)
         for (const uint16_t revision : {0, 5}) {
             SCOPED_TRACE(testing::Message() << int(family) << " " << revision);
             Direct3DClient client(family, 0, revision);
-            SCompilerOutputCommon* output = nullptr;
-            ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
-                                                               nullptr, OPTIMIZER_LEVEL::None, &output));
-            GeometryThread thread(family,
-                                  *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
-            thread.constants = ConstantsFor(client, *output);
-            const std::vector<Emitted> objects = thread.Run();
-            for (uint32_t object = 0; object < thread.objects; ++object) {
-                ASSERT_EQ(objects[object].size(), 1u);
-                EXPECT_EQ(std::bit_cast<uint32_t>(objects[object][0].outputs[0][3]),
-                          compute(thread.PrimitiveId(object)));
-            }
-            client.functions.deleteGeometryOutput(&output);
+            RunProgram({client, program, 3, OPTIMIZER_LEVEL::None}, [&](GeometryThread& thread) {
+                const std::vector<Emitted> objects = thread.Run();
+                for (uint32_t object = 0; object < thread.objects; ++object) {
+                    ASSERT_EQ(objects[object].size(), 1u);
+                    EXPECT_EQ(std::bit_cast<uint32_t>(objects[object][0].outputs[0][3]),
+                              compute(thread.PrimitiveId(object)));
+                }
+            });
         }
 }
 
@@ -214,7 +221,6 @@ TEST(Direct3DGeometry, ProgramsReadManyConstants)
 // behind the first one, or are alone in it.
 void ExpectVerticesOfSubroutine(bool areOddAlone)
 {
-    using enum RenderCoreFamily;
     constexpr uint32_t kSteps = 150;
     BytecodeProgram program = Begin(kTriangleStrip, 6);
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
@@ -257,25 +263,20 @@ void ExpectVerticesOfSubroutine(bool areOddAlone)
         for (const uint16_t revision : {0, 5}) { // the first chip of FamA runs it for one primitive at a time
             SCOPED_TRACE(testing::Message() << int(family) << " " << revision);
             Direct3DClient client(family, 0, revision);
-            SCompilerOutputCommon* output = nullptr;
-            ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
-                                                               nullptr, OPTIMIZER_LEVEL::Default, &output));
-            GeometryThread thread(family,
-                                  *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
-            thread.constants = ConstantsFor(client, *output);
-            const std::vector<Emitted> objects = thread.Run();
-            for (uint32_t object = 0; object < thread.objects; ++object) {
-                const bool isOdd = thread.PrimitiveId(object) % 2 != 0;
-                ASSERT_EQ(objects[object].size(), isOdd == areOddAlone ? 2u : 1u);
-                for (uint32_t i = 0; i < objects[object].size(); ++i) {
-                    const EmittedVertex& vertex = objects[object][i];
-                    EXPECT_EQ(vertex.mark, 1u);
-                    EXPECT_EQ(vertex.outputs[0], thread.Input(0, 2, object));
-                    EXPECT_EQ(std::bit_cast<uint32_t>(vertex.outputs[1][0]), expected[i + 1][0]);
-                    EXPECT_EQ(std::bit_cast<uint32_t>(vertex.outputs[1][1]), expected[i + 1][1]);
+            RunProgram({client, program}, [&](GeometryThread& thread) {
+                const std::vector<Emitted> objects = thread.Run();
+                for (uint32_t object = 0; object < thread.objects; ++object) {
+                    const bool isOdd = thread.PrimitiveId(object) % 2 != 0;
+                    ASSERT_EQ(objects[object].size(), isOdd == areOddAlone ? 2u : 1u);
+                    for (uint32_t i = 0; i < objects[object].size(); ++i) {
+                        const EmittedVertex& vertex = objects[object][i];
+                        EXPECT_EQ(vertex.mark, 1u);
+                        EXPECT_EQ(vertex.outputs[0], thread.Input(0, 2, object));
+                        EXPECT_EQ(std::bit_cast<uint32_t>(vertex.outputs[1][0]), expected[i + 1][0]);
+                        EXPECT_EQ(std::bit_cast<uint32_t>(vertex.outputs[1][1]), expected[i + 1][1]);
+                    }
                 }
-            }
-            client.functions.deleteGeometryOutput(&output);
+            });
         }
 }
 
@@ -289,7 +290,6 @@ TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
 // from then on.
 TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
 {
-    using enum RenderCoreFamily;
     constexpr uint32_t kMost = 4;
     const TokenList label = MakeOperand(OperandType::Label, 0, {0});
     const TokenList isOdd = Selected(OperandType::Temp, 0, 0);
@@ -345,32 +345,27 @@ TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
                 program.Add(Opcode::EndLoop).Add(Opcode::Ret);
             }
             Direct3DClient client(family);
-            SCompilerOutputCommon* output = nullptr;
-            ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
-                                                               nullptr, OPTIMIZER_LEVEL::Default, &output));
-            GeometryThread thread(family,
-                                  *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
-            thread.surfaces[kFirstView] = Surface::Zeros(4);
-            const std::vector<Emitted> objects = thread.Run();
-            uint32_t counted = 0;
-            for (uint32_t object = 0; object < thread.objects; ++object) {
-                const bool leaves = place != InLoopOfLoop && thread.PrimitiveId(object) % 2 != 0;
-                ASSERT_EQ(objects[object].size(), leaves ? 1u : kMost);
-                counted += leaves ? 1u : kMost - 1;
-                for (uint32_t i = 0; i < objects[object].size(); ++i)
-                    EXPECT_EQ(objects[object][i].outputs[0][3], i + 1);
-            }
-            if (hasView) {
-                EXPECT_EQ(thread.surfaces[kFirstView].Dword(0), counted);
-            }
-            client.functions.deleteGeometryOutput(&output);
+            RunProgram({client, program}, [&](GeometryThread& thread) {
+                thread.surfaces[kFirstView] = Surface::Zeros(4);
+                const std::vector<Emitted> objects = thread.Run();
+                uint32_t counted = 0;
+                for (uint32_t object = 0; object < thread.objects; ++object) {
+                    const bool leaves = place != InLoopOfLoop && thread.PrimitiveId(object) % 2 != 0;
+                    ASSERT_EQ(objects[object].size(), leaves ? 1u : kMost);
+                    counted += leaves ? 1u : kMost - 1;
+                    for (uint32_t i = 0; i < objects[object].size(); ++i)
+                        EXPECT_EQ(objects[object][i].outputs[0][3], i + 1);
+                }
+                if (hasView) {
+                    EXPECT_EQ(thread.surfaces[kFirstView].Dword(0), counted);
+                }
+            });
         }
 }
 
 // One that says nothing of its outputs passes a vertex of zeros on, wherever it returns.
 TEST(Direct3DGeometry, ProgramsWithoutOutputsEmitOneVertex)
 {
-    using enum RenderCoreFamily;
     BytecodeProgram program(ProgramType::Geometry);
     for (const uint32_t reg : {0u, 2u})
         program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {1u, reg})});
@@ -381,23 +376,18 @@ TEST(Direct3DGeometry, ProgramsWithoutOutputsEmitOneVertex)
     for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
         SCOPED_TRACE(int(family));
         Direct3DClient client(family);
-        SCompilerOutputCommon* output = nullptr;
-        ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
-                                                           nullptr, OPTIMIZER_LEVEL::Default, &output));
-        GeometryThread thread(family, *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output),
-                              1);
-        for (const Emitted& vertices : thread.Run()) {
-            ASSERT_EQ(vertices.size(), 1u);
-            EXPECT_EQ(vertices[0].outputs, std::vector<Vec4>(2));
-        }
-        client.functions.deleteGeometryOutput(&output);
+        RunProgram({client, program, 1}, [&](GeometryThread& thread) {
+            for (const Emitted& vertices : thread.Run()) {
+                ASSERT_EQ(vertices.size(), 1u);
+                EXPECT_EQ(vertices[0].outputs, std::vector<Vec4>(2));
+            }
+        });
     }
 }
 
 // Constants decide for all of them. What stands at the end of a block that all have left doesn't run.
 TEST(Direct3DGeometry, ObjectsLeaveBlocksTogether)
 {
-    using enum RenderCoreFamily;
     BytecodeProgram program = Begin(kTriangleStrip, 8);
     program.Add(Opcode::DclConstantBuffer, {Element(OperandType::ConstantBuffer, 0, 1)});
     program.Add(Opcode::DclTemps, {}, {.words = {1}});
@@ -427,20 +417,15 @@ TEST(Direct3DGeometry, ObjectsLeaveBlocksTogether)
             SCOPED_TRACE(testing::Message() << int(family) << " " << int(level));
             Direct3DClient client(family);
             client.buffers[0] = {Vec4{}};
-            SCompilerOutputCommon* output = nullptr;
-            ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr,
-                                                               nullptr, level, &output));
-            GeometryThread thread(family,
-                                  *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
-            thread.constants = ConstantsFor(client, *output);
-            thread.surfaces[kFirstConstantBuffer] = Surface::Zeros(2 * sizeof(Vec4));
-            for (const Emitted& vertices : thread.Run()) {
-                std::vector<float> numbers;
-                for (const EmittedVertex& vertex : vertices)
-                    numbers.push_back(vertex.outputs[1][0]);
-                EXPECT_THAT(numbers, testing::ElementsAre(1, 2, 3, 4));
-            }
-            client.functions.deleteGeometryOutput(&output);
+            RunProgram({client, program, 3, level}, [&](GeometryThread& thread) {
+                thread.surfaces[kFirstConstantBuffer] = Surface::Zeros(2 * sizeof(Vec4));
+                for (const Emitted& vertices : thread.Run()) {
+                    std::vector<float> numbers;
+                    for (const EmittedVertex& vertex : vertices)
+                        numbers.push_back(vertex.outputs[1][0]);
+                    EXPECT_THAT(numbers, testing::ElementsAre(1, 2, 3, 4));
+                }
+            });
         }
 }
 

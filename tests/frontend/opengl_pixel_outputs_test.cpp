@@ -512,8 +512,6 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
     for (const RenderCoreFamily family : TestTools::kFamilies)
         for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
             PixelClient client(family);
-            ASSERT_EQ(client.program->SetIsMultiRateShader(), ErrorCode::Success);
-            client.program->SetShadingRate(OXA_SHADING_RATE::Pixel);
             client.program->DeclarePixelToSampleRegisters(1);
             client.DeclareInput(0, Usage::None, Mode::Linear);
             client.program->DeclareOutput(2, Usage::Color, 2, Mask::XYZW);
@@ -521,9 +519,7 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
             client.buffers[1] = {{1, 1, 1, 1}, {}, {1, 1, 1, 1}, {}};
             client.Write("Move pair0 = v0 \n MultiplyFloat o2 = v0, cb1[0]");
 
-            CPixelShaderIfc* phase = nullptr;
-            ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase),
-                      ErrorCode::Success);
+            CPixelShaderIfc* const phase = client.AddPhase();
             phase->DeclareConstantBuffer(1);
             phase->DeclarePixelToSampleRegisters(1);
             phase->DeclareInput(1, Usage::None, 0, Mask::XYZW, Mode::LinearNoPerspective);
@@ -609,16 +605,12 @@ TEST(OpenGLPixelOutputs, PhasesShareWhatBelongsToPixels)
             SCOPED_TRACE(testing::Message() << static_cast<int>(writer) << (hasStencil ? ", stencil" : ""));
             PixelClient client(RenderCoreFamily::FamD);
             static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 5;
-            ASSERT_EQ(client.program->SetIsMultiRateShader(), ErrorCode::Success);
-            client.program->SetShadingRate(OXA_SHADING_RATE::Pixel);
             client.DeclareInput(0, Usage::None, Mode::Linear);
             client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
             client.program->DeclareTemporaryRegister(0);
             const std::string shared = std::string("Move o4.y = v0.x \n FloatToUInt o5.x = v0.y \n") +
                                        (hasStencil ? "FloatToUInt stencil0.x = v0.z \n" : "");
-            CPixelShaderIfc* phase = nullptr;
-            ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase),
-                      ErrorCode::Success);
+            CPixelShaderIfc* const phase = client.AddPhase();
             phase->DeclareInput(0, Usage::None, 0, Mask::XYZW, Mode::Constant);
             phase->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
             for (CPixelShaderIfc* part : {client.program, phase}) {
@@ -666,14 +658,11 @@ TEST(OpenGLPixelOutputs, PhasesBringWhatOnlyTheyDeclare)
     const std::array<uint32_t, 8> numbers = {1, 2, 3, 4}, others = {5, 6, 7, 8}; // reads take two rows
     for (const bool hasOthers : {false, true}) {
         PixelClient client(RenderCoreFamily::FamD);
-        ASSERT_EQ(client.program->SetIsMultiRateShader(), ErrorCode::Success);
-        client.program->SetShadingRate(OXA_SHADING_RATE::Pixel);
         client.program->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
         if (hasOthers)
             client.program->DeclareImmConstantBuffer(8, others.data());
         client.Write("Move o1 = 1.0");
-        CPixelShaderIfc* phase = nullptr;
-        ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase), ErrorCode::Success);
+        CPixelShaderIfc* const phase = client.AddPhase();
         phase->DeclareImmConstantBuffer(8, numbers.data());
         phase->DeclareUAVRaw(2, false);
         phase->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);

@@ -241,10 +241,7 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
 {
     PixelClient client(RenderCoreFamily::FamD);
     static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 5;
-    ASSERT_EQ(client.program->SetIsMultiRateShader(), ErrorCode::Success);
-    client.program->SetShadingRate(OXA_SHADING_RATE::Pixel);
-    CPixelShaderIfc* phase = nullptr;
-    ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase), ErrorCode::Success);
+    CPixelShaderIfc* const phase = client.AddPhase();
     client.program->SetIsYPositionInverted(program.turnsPosition);
     Declare(*client.program, kOutputs, program.indexes[0], program.leavesModes);
     Declare(*phase, 0, program.indexes[1], program.leavesModes);

@@ -26,9 +26,6 @@ public:
     PhaseClient(const std::string& pixel, const std::string& sample) : PixelClient(RenderCoreFamily::FamD)
     {
         static_cast<CShaderCompiler*>(compiler)->hardware.executionUnits = 5;
-        EXPECT_EQ(program->SetIsMultiRateShader(), ErrorCode::Success);
-        program->SetShadingRate(OXA_SHADING_RATE::Pixel);
-        EXPECT_EQ(program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase), ErrorCode::Success);
         for (CPixelShaderIfc* part : {program, phase}) {
             part->DeclarePixelToSampleRegisters(1);
             for (uint32_t i = 0; i < std::size(kInputs); ++i)
@@ -71,7 +68,7 @@ public:
         }
     }
 
-    CPixelShaderIfc* phase = nullptr;
+    CPixelShaderIfc* const phase = AddPhase();
 
 private:
     static void DeclareColors(CPixelShaderIfc& part, const std::string& text)

@@ -310,10 +310,7 @@ TEST(OpenGLPixelSamples, HaveTheColorsOfVideoInPhases)
     for (const bool hasPlanes : {true, false}) {
         const Video video(hasPlanes, Video::kTexture + 2);
         PixelClient client(RenderCoreFamily::FamD);
-        ASSERT_EQ(client.program->SetIsMultiRateShader(), ErrorCode::Success);
-        client.program->SetShadingRate(OXA_SHADING_RATE::Pixel);
-        CPixelShaderIfc* phase = nullptr;
-        ASSERT_EQ(client.program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase), ErrorCode::Success);
+        CPixelShaderIfc* const phase = client.AddPhase();
         phase->DeclareResource(1, SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float);
         for (CPixelShaderIfc* part : {client.program, phase}) {
             const uint32_t target = part == phase;

@@ -68,6 +68,15 @@ public:
             usage != SHADER_USAGE::SampleIndex && usage != SHADER_USAGE::SamplePosition)
             NoteAttribute(reg);
     }
+    // A second part of the program, which runs for each sample of the pixels.
+    CPixelShaderIfc* AddPhase()
+    {
+        CPixelShaderIfc* phase = nullptr;
+        EXPECT_EQ(program->SetIsMultiRateShader(), ErrorCode::Success);
+        program->SetShadingRate(OXA_SHADING_RATE::Pixel);
+        EXPECT_EQ(program->CreateShadingPhase(OXA_SHADING_RATE::Sample, phase), ErrorCode::Success);
+        return phase;
+    }
     bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default,
                  SIMD_LEVEL widths = SIMD_LEVEL::All)
     {
