@@ -21,7 +21,7 @@ struct SCompilerOutputComputeShader_FamA
     uint32_t reserved1F8;
     uint32_t waitsForThreads; // those of a group, which must therefore run together
     uint32_t reserved200;
-    uint32_t barrierValue;
+    uint32_t barrierValue;    // always 0
     uint32_t sharedRegisters; // constants, and what the driver adds to them
     uint32_t scratchBytes;    // for each thread
     uint32_t reserved210[3];  // 1, 0, 0
@@ -40,7 +40,7 @@ struct SCompilerOutputComputeShader_FamA
     void* payload;
     uint32_t firstDimension;   // along which the lanes of the payload count: 0, 1 or 2 for x, y or z
     uint8_t ownRegistersFirst; // in each thread, before the shared ones
-    uint8_t swapsGroups;       // groups must be counted along y first
+    uint8_t swapsGroups;       // groups must be counted along y first; no kernel asks for it yet
     uint8_t reserved256[18];
 };
 static_assert(sizeof(SCompilerOutputComputeShader_FamA) == 616);

@@ -25,7 +25,7 @@ public:
 
     bool addsLoops = false;          // the flow graphs are to be built anew
     bool reachesOtherMemory = false; // see CILTranslator::KnowsMemoryAt
-    // Lanes must take turns, which only those of one instruction can.
+    // Lanes must take turns, which on FamB only those of one instruction can.
     bool needsNarrowDispatch = false;
 
 private:

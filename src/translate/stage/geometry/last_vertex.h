@@ -3,6 +3,7 @@
 // An object is done when it has emitted as many vertices as the program declares: what it still computes
 // can't be seen. Some loops count on that, and would go on forever. Where the program writes views, too,
 // objects of Direct3D leave those alone from then on, and those of OpenGL go on as if nothing had happened.
+// So do all whose vertices the compiler can count: no loop of theirs waits for the last one.
 #pragma once
 
 #include "il/nesting.h"
