@@ -468,6 +468,9 @@ TEST(Textures, AreFoundThroughIndicesAndBehindTheFirstSamplers)
         {"SampleLevel.2D o0 = v0, t0[r0.y+1], s3, v1", 5, 3},
         {"SampleLevel o0 = v0, t2, s0[r0.y], v1", 2, 4, true},
         {"SampleLevel.2D o0 = v0, t0[r0.y], s0[r0.y+1], v1", 4, 5, true},
+        // Behind the last one there is nothing but the rest of the descriptor.
+        {"SampleLevel o0 = v0, t2, s0[r0.y+100], v1", 2, 15, true},
+        {"SampleLevel.2D o0 = v0, t0[r0.y], s0[r0.y-5], v1", 4, 15, true},
         // The rewrites of the program know these.
         {"MoveInt r1.x = 2\nSampleLevel.2D o0 = v0, t0[r1.x+3], s0[r1.x+1], v1", 5, 3, true},
         {"MoveInt r1.x = 2\nSampleLevel.2D o0 = v0, t0[r1.x], s0[r1.x+19], v1", 2, 42, true, 21},

@@ -23,12 +23,14 @@ struct Vec4Operation;
 
 // Of a message's header: where the states of samplers lie.
 constexpr uint32_t kSamplerStatesDword = 3;
+// Of its descriptor: where the sampler's number begins.
+constexpr uint32_t kSamplerBit = 8;
 
 // --- What the paths do in their own way.
 // What the program adds to the number of a sampler, for all channels, at the place where the message wants
-// it.
-uint32_t LoadSamplerIndex(ScalarOperation& op, const RegisterIndex& index);
-uint32_t LoadSamplerIndex(Vec4Operation& op, const RegisterIndex& index);
+// it. Descriptors have other bits behind that, so that there it is `most` at most.
+uint32_t LoadSamplerIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t most);
+uint32_t LoadSamplerIndex(Vec4Operation& op, const RegisterIndex& index, uint32_t most);
 // A dword that holds for all channels.
 IRValue DwordOf(const ScalarOperation& op, uint32_t reg, uint32_t dword);
 IRValue DwordOf(const Vec4Operation& op, uint32_t reg, uint32_t dword);
@@ -105,7 +107,7 @@ void SamplerRequestBase<Operation>::SetSampler(const SamplerOperand& sampler)
     if ((passed != 0 || isPair) && op_.setup.generation == Generation::FamA)
         return op_.Refuse();
     if (sampler.index) {
-        const uint32_t index = LoadSamplerIndex(op_, *sampler.index);
+        const uint32_t index = LoadSamplerIndex(op_, *sampler.index, kNamed - 1 - sampling_.sampler);
         if (isPair) {
             MoveStates(DwordOf(op_, header_, kSamplerStatesDword), DwordOf(op_, index, 0));
         } else {

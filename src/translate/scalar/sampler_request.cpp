@@ -14,16 +14,18 @@ constexpr uint32_t kRegisterDwords = 8, kRegisterBytes = 32;
 
 // --- Samplers
 
-uint32_t LoadSamplerIndex(ScalarOperation& op, const RegisterIndex& number)
+uint32_t LoadSamplerIndex(ScalarOperation& op, const RegisterIndex& number, uint32_t most)
 {
     const uint32_t index = op.context.translated.Take(1);
+    const bool isInHeader = op.stage.HasIndexedHighSamplers();
+    const auto step = [&](IROpcode opcode, uint32_t by) {
+        op.ir.Op(opcode, kRegisterDwords).NoMask().Dst(index).Src(index).Src(IRValue::Immediate(by));
+    };
     LoadTableIndex(op, number, index);
     // Headers count in pairs of states; a descriptor has the index in bits of its own.
-    op.ir.Op(IROpcode::ScalarShiftLeft, kRegisterDwords)
-        .NoMask()
-        .Dst(index)
-        .Src(index)
-        .Src(IRValue::Immediate(op.stage.HasIndexedHighSamplers() ? 5u : 8u));
+    step(IROpcode::ScalarShiftLeft, isInHeader ? 5 : kSamplerBit);
+    if (!isInHeader)
+        step(IROpcode::ScalarMinimumU32, most << kSamplerBit);
     return index;
 }
 

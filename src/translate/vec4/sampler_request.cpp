@@ -9,10 +9,16 @@ namespace OXA {
 
 // --- Samplers
 
-uint32_t LoadSamplerIndex(Vec4Operation& op, const RegisterIndex& number)
+uint32_t LoadSamplerIndex(Vec4Operation& op, const RegisterIndex& number, uint32_t most)
 {
     const uint32_t index = op.NewValue();
     ReadTableIndex(op, ILRegister::Sampler, number, index);
+    if (!op.stage.HasIndexedHighSamplers())
+        op.Op(IROpcode::Vec4MinimumU32)
+            .NoMask()
+            .Dst(index)
+            .Src(index)
+            .Src(IRValue::Immediate(most << kSamplerBit));
     return index;
 }
 
