@@ -116,6 +116,10 @@ TEST(MergeReads, TakeNeighbouringConstantsAtOnce)
          "BoundBlockRead r1 = r20, 1 \n BoundBlockRead r2 = r20, 8 \n ScalarAddS32 r4 = r1[1], r2[7] \n"
          "KeepAlive = r4",
          2},
+        {"the last places that there can be",
+         "BoundBlockRead r1 = r20, 2147483646 \n BoundBlockRead r2 = r20, 2147483647 \n"
+         "ScalarAddS32 r4 = r1[1], r2[3] \n KeepAlive = r4",
+         1},
         {"whole registers stay as they are",
          "BoundBlockRead r1 = r20, 1 \n BoundBlockRead r2 = r20, 2 \n KeepAlive = r1 \n KeepAlive = r2", 2},
         {"copies of one dword",

@@ -22,7 +22,8 @@ uint64_t SReadKey::Hash() const
 SReadRange SReadRange::With(const SReadRange& other) const
 {
     const int32_t start = std::min(first, other.first);
-    return {start, static_cast<uint32_t>(std::max(End(), other.End()) - start)};
+    return {start,
+            static_cast<uint32_t>(std::min<int64_t>(std::max(End(), other.End()) - start, UINT32_MAX))};
 }
 
 bool CMergeReadsPass::NumberAccesses()

@@ -49,7 +49,7 @@ struct SReadRange
     int32_t first = 0;
     uint32_t count = 1;
 
-    int32_t End() const { return first + static_cast<int32_t>(count); }
+    int64_t End() const { return int64_t{first} + count; } // which may lie behind all places
     SReadRange With(const SReadRange& other) const;
     bool operator==(const SReadRange&) const = default;
 };

@@ -11,6 +11,12 @@ constexpr uint32_t kVectorDwords = 4;
 constexpr uint32_t kEightChannels = 8; // a register of them
 
 int32_t VectorOf(int32_t dword) { return dword >> 2; }
+// Programs may name any place: addresses begin again behind the last one.
+int32_t DwordAt(uint32_t vector, int32_t dwords, int32_t bytes = 0)
+{
+    return static_cast<int32_t>(kVectorDwords * vector + static_cast<uint32_t>(dwords) +
+                                static_cast<uint32_t>(bytes / 4));
+}
 uint32_t ComponentOf(int32_t dword) { return static_cast<uint32_t>(dword) % kVectorDwords; }
 
 } // namespace
@@ -31,8 +37,7 @@ std::optional<int32_t> CScatteredReadsPass::FindPlace(const CIRInstruction& ir, 
     key.sources[0] = FindBase(ir, *index, vectors);
     if (address.index)
         key.sources[1] = *address.index;
-    return dwords + static_cast<int32_t>(kVectorDwords *
-                                         (static_cast<uint32_t>(vectors) + address.position->Immediate()));
+    return DwordAt(static_cast<uint32_t>(vectors) + address.position->Immediate(), dwords);
 }
 
 // --- An index for each channel
@@ -197,7 +202,7 @@ std::optional<int32_t> CShareScatteredReadsPass::FindWidePlace(const CIRInstruct
     key = KeyOf(ir);
     key.sources[0] = FindBase(*offset, *index, vectors);
     key.sources[2] = buffer->Source(0);
-    return bytes / 4 + dwords + static_cast<int32_t>(kVectorDwords) * vectors;
+    return DwordAt(static_cast<uint32_t>(vectors), dwords, bytes);
 }
 
 // A message has two addresses.
