@@ -165,29 +165,32 @@ TEST(WholePipeline, WantsNoOtherTranslationOfWhatHasItsRegisters)
     }
 }
 
-// Constants need no memory: they are loaded again.
+// Constants need no memory: they are loaded again. Long programs are judged by what is alive between blocks.
 TEST(WholePipeline, GivesUpOnValuesThatNoMemoryTakes)
 {
-    for (const bool areConstants : {false, true})
-        for (const uint32_t memory : {4, 64}) {
-            std::string text = "ChannelIndex r1\n", uses;
-            for (uint32_t i = 2; i < 50; ++i) {
-                const std::string reg = "r" + std::to_string(i);
-                text += (areConstants ? "ScalarMove " + reg + " = " : "ScalarAddS32 " + reg + " = r1, ") +
-                        std::to_string(i) + "\n";
-                uses += "ScalarAddS32 r60 = r1, " + reg + "\nKeepAlive = r60\n";
+    for (const uint32_t values : {48, 11000})
+        for (const bool areConstants : {false, true})
+            for (const bool hasMemory : {false, true}) {
+                std::string text = "ChannelIndex r1\n", uses;
+                for (uint32_t i = 3; i < 3 + values; ++i) {
+                    const std::string reg = "r" + std::to_string(i);
+                    text += (areConstants ? "ScalarMove " + reg + " = " : "ScalarAddS32 " + reg + " = r1, ") +
+                            std::to_string(i) + "\n";
+                    uses += "ScalarAddS32 r2 = r1, " + reg + "\nKeepAlive = r2\n";
+                }
+                const std::string branch = "ScalarCompareU32 ; r2 = r1, 2 {less}\nIf = L1, L1; r2\n"
+                                           "KeepAlive = r1\nL1:\nEndIf = L1\n";
+                const TranslatedProgram program(text + branch + uses, false);
+                ASSERT_TRUE(Ok(program.status));
+                SExecutionLimits limits;
+                limits.generalRegisters = 16;
+                limits.spillRegisters = hasMemory ? values + 16 : 4;
+                const SPipelineRequest request{.limits = limits, .simdWidth = 8};
+                SPipelineResult result;
+                CPipelineRun run(*program, request, result);
+                ScanLinearly(run);
+                EXPECT_EQ(Ok(run.status), areConstants || hasMemory) << values;
             }
-            const TranslatedProgram program(text + uses, false);
-            ASSERT_TRUE(Ok(program.status));
-            SExecutionLimits limits;
-            limits.generalRegisters = 16;
-            limits.spillRegisters = memory;
-            const SPipelineRequest request{.limits = limits, .simdWidth = 8};
-            SPipelineResult result;
-            CPipelineRun run(*program, request, result);
-            ScanLinearly(run);
-            EXPECT_EQ(Ok(run.status), areConstants || memory == 64);
-        }
 }
 
 // Code moves towards its waits only where there are registers to spare, so that it is not at fault when the

@@ -81,7 +81,9 @@ ErrorCode MeasureRegisterPressure(CIRProgram& program, SRegisterPressure& pressu
     // Blocks are measured from their end on. So are functions, for memory that is read in order comes early.
     ForEachFunction(program, [&](const CIRFunction& function) {
         for (const CBasicBlock& block : function.flowGraph->Blocks().Reversed())
-            pressure.highest = std::max(pressure.highest, measure.Measure(block));
+            if (pressure.highest < SRegisterPressure::kMost)
+                pressure.highest =
+                    std::min(std::max(pressure.highest, measure.Measure(block)), SRegisterPressure::kMost);
     });
     pressure.widestInstruction = measure.widestInstruction;
     return measure.status;

@@ -15,6 +15,9 @@ struct SIROperand;
 
 struct SRegisterPressure
 {
+    // Stands for any more: neither the registers nor the memory of a thread take as many.
+    static constexpr uint32_t kMost = 1 << 13;
+
     uint32_t highest = 0;           // registers alive at a time, at most; flags don't count
     uint32_t widestInstruction = 0; // registers that one instruction names, at most
 };

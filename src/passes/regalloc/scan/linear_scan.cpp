@@ -16,6 +16,7 @@
 #include "passes/regalloc/spill_costs.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 namespace OXA {
@@ -122,6 +123,8 @@ ErrorCode CLinearScanRegisterPass::FindRanges(CRegisterFootprints* footprints, C
 {
     const ProgramPath& path = program.path;
     ErrorCode status = ranges.Initialize();
+    if (Ok(status) && isLong && round_ == 0 && budget_.maySpill)
+        status = CheckLongBlockEnds(ranges);
     if (Ok(status))
         status = BuildRegisterGroups(program, {path.isVec4, path.hasHalfRegisters, budget_.simdWidth > 16},
                                      ranges, footprints);
@@ -136,6 +139,30 @@ ErrorCode CLinearScanRegisterPass::FindRanges(CRegisterFootprints* footprints, C
     if (Ok(status))
         status = ranges.SortGroups();
     return status;
+}
+
+// The ranges of values that are alive all over a long program take many seconds. Where no memory has room for
+// half of them, whatever copies may share, that is known before. Constants are loaded again.
+ErrorCode CLinearScanRegisterPass::CheckLongBlockEnds(const CLiveRanges& ranges) const
+{
+    const WordSet* most = nullptr;
+    uint32_t highest = 0;
+    ForEachBlock(program, [&](const CBasicBlock& block) {
+        uint32_t alive = 0;
+        block.registers.liveOut.ForEachWord([&](const SetWord& word) { alive += std::popcount(word.bits); });
+        if (alive > highest) {
+            highest = alive;
+            most = &block.registers.liveOut;
+        }
+    });
+    const uint32_t room = CountPlaces();
+    if (highest / 2 <= room)
+        return ErrorCode::Success;
+    CConstantDefinitions constants;
+    const ErrorCode status = constants.Run(program, ranges);
+    for (const uint32_t reg : *most)
+        highest -= constants.DefinitionOf(reg) || program.extraRegisters.TestBit(reg);
+    return Ok(status) ? SuccessIf(highest / 2 <= room, ErrorCode::Failure) : status;
 }
 
 CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
@@ -322,13 +349,19 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
     return Outcome::GaveUp;
 }
 
+// Registers, and those of the thread's memory that are still free.
+uint32_t CLinearScanRegisterPass::CountPlaces() const
+{
+    const uint32_t taken = std::min(context_.scratch.Total(), budget_.scratchRegisters);
+    return budget_.registers + budget_.scratchRegisters - taken;
+}
+
 // Otherwise many rounds would only end with messages that can't reach the values. Constants need no room:
 // they are loaded again.
 bool CLinearScanRegisterPass::HasRoomSomewhere(const CLiveRanges& ranges,
                                                const CConstantDefinitions* constants)
 {
-    const uint32_t taken = std::min(context_.scratch.Total(), budget_.scratchRegisters);
-    const uint32_t room = budget_.registers + budget_.scratchRegisters - taken;
+    const uint32_t room = CountPlaces();
     return HasSpilled() || pressure <= room || MeasurePressure(ranges, constants) <= room;
 }
 

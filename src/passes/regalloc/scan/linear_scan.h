@@ -51,6 +51,7 @@ private:
     void TakeBack();
     void RestoreNotedProgram();
     Outcome TryAllocate();
+    ErrorCode CheckLongBlockEnds(const CLiveRanges& ranges) const;
     ErrorCode FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges);
     bool FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent);
     Outcome MoveValues(const CLiveRanges& ranges, const CRegisterFootprints* footprints, SPlacingRules rules);
@@ -62,6 +63,7 @@ private:
     uint32_t AddTo(CSparseSet& urgent, const Array<uint32_t>& groups);
     bool Apply(const CLiveRanges& ranges, const CRangePlacement& placement);
     uint32_t MeasurePressure(const CLiveRanges& ranges, const CConstantDefinitions* without = nullptr);
+    uint32_t CountPlaces() const;
     bool HasRoomSomewhere(const CLiveRanges& ranges, const CConstantDefinitions* constants);
     bool IsOn(CompileOption option) const { return options_[option] != 0; }
     bool HasSpilled() const;
