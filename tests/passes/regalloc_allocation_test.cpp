@@ -74,6 +74,32 @@ TEST_P(RegisterAllocation, KeepsWhatProgramsDo)
     }
 }
 
+// Messages take their values from registers that lie side by side. Those of other channels may lie there,
+// too.
+TEST_P(RegisterAllocation, KeepsWhatProgramsSend)
+{
+    for (const uint32_t seed : TestTools::Seeds(300)) {
+        SCOPED_TRACE(seed);
+        const std::string text = TestTools::RandomIRProgram(seed, {.length = 40,
+                                                                   .hasBroadcasts = seed % 4 > 1,
+                                                                   .partsInLoops = seed % 5 > 2,
+                                                                   .hasPredicates = seed % 7 > 3,
+                                                                   .hasMessages = true});
+        Allocation allocation(text, false);
+        TestTools::IRInterpreter interpreter(*allocation.program);
+        const std::string before = interpreter.Run();
+        if (interpreter.readsAbsentChannels)
+            continue;
+        allocation.Declare(PayloadKind::ThreadHeader, 1000);
+        EXPECT_TRUE(Allocate(allocation, {.registers = seed % 3 ? 24u : 60u, .extraRegisters = 4}));
+        EXPECT_EQ(Behaviour(*allocation.program), before);
+        if (HasFailure()) {
+            ADD_FAILURE() << text << ToText(allocation.program.Graph());
+            return;
+        }
+    }
+}
+
 // Where channels leave a loop, the others go on and write registers in which those have a value.
 TEST_P(RegisterAllocation, KeepsWideValuesOfChannelsThatLeft)
 {

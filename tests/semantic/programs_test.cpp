@@ -405,6 +405,10 @@ const Row kPrograms[] = {
         IfCompareFloat.Less r0.x, r1.x
             AddInt r5 = cb4[r4.x], cb4[r4.x+3]
             ExclusiveOr r6 = cb4[r4.x+1], cb4[r4.x+2]
+        Else
+            AddInt r5 = cb4[r4.x+1], cb4[r4.x+3].yzwx
+            ExclusiveOr r6 = cb4[r4.x+2].wzyx, r5
+            AddInt r4 = r4, r6
         EndIf)"},
     {"indexed inputs", R"(
         And r4 = r4, 3

@@ -665,9 +665,10 @@ std::vector<StatementText> ProgramGenerator::Program()
     return program;
 }
 
-std::vector<StatementText> ProgramGenerator::SamplingProgram()
+std::vector<StatementText> ProgramGenerator::SamplingProgram(bool isPixel)
 {
     samples_ = true;
+    discards_ = isPixel && Chance();
     return Program();
 }
 

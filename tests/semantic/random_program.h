@@ -50,8 +50,8 @@ public:
     std::vector<StatementText> Program();
     // Pixels that look at their neighbours, or of which some are discarded.
     std::vector<StatementText> PixelProgram();
-    // Some of whose values come from textures.
-    std::vector<StatementText> SamplingProgram();
+    // Some of whose values come from textures. Pixels may be discarded, too.
+    std::vector<StatementText> SamplingProgram(bool isPixel = false);
     // That jump anywhere, into blocks and loops as well.
     std::vector<StatementText> JumpingProgram(bool mayCall);
     // With any operands that it may have.

@@ -80,7 +80,7 @@ std::string FaultOfKernels(uint32_t seed, const Contents& contents)
     ProgramGenerator generator(seed, contents.hasHalves, contents.longs);
     const bool isPixel = contents.stage == SHADER_TYPE::Pixel;
     std::vector<StatementText> statements = contents.jumps     ? generator.JumpingProgram(false)
-                                            : contents.samples ? generator.SamplingProgram()
+                                            : contents.samples ? generator.SamplingProgram(isPixel)
                                             : isPixel          ? generator.PixelProgram()
                                                                : generator.Program();
     const Origin origin{seed, contents.stage};
@@ -176,7 +176,8 @@ TEST_P(AllocatedRandomPrograms, ComputeWhatTheySay)
     const TestTools::ForcedAllocator forced(GetParam());
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         for (const bool hasFewRegisters : {false, true})
-            ExpectSoundPrograms(20, {hasFewRegisters, stage});
+            for (const bool samples : {false, true})
+                ExpectSoundPrograms(20, {hasFewRegisters, stage, samples});
     forced.ExpectPlaces();
 }
 

@@ -289,6 +289,8 @@ void IRInterpreter::Execute(const CIRInstruction& ir)
     if (ir.kind == IRKind::Label || ir.kind == IRKind::NoOperation || ir.kind == IRKind::Declaration ||
         ir.IsControlFlow())
         return;
+    if (ir.opcode == IROpcode::ScalarStageWrite)
+        return Send(ir);
     if (Transfer(ir))
         return;
     const bool isColor = ir.kind == IRKind::RenderTargetWrite;
@@ -537,6 +539,25 @@ void IRInterpreter::Log(const CIRInstruction& ir)
             log_ += text;
         }
     }
+    log_ += "\n";
+}
+
+// Values that don't lie in the payload come there one after the other. Channels that are elsewhere lose what
+// they have in those registers.
+void IRInterpreter::Send(const CIRInstruction& ir)
+{
+    constexpr uint32_t kLost = 0xDDDDDDDD;
+    const uint32_t payload = ir.Destination(0).reg;
+    for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i) {
+        Register& sent = registers[payload + i];
+        for (uint32_t channel = 0; channel < ir.width && !ir.Source(i).IsRegister(payload + i); ++channel)
+            sent[channel] = Runs(ir, channel) ? Read(ir, i, channel) : kLost;
+    }
+    log_ += TraitsOf(ir.opcode).name;
+    for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
+        for (uint32_t channel = 0; channel < ir.width; ++channel)
+            if (Runs(ir, channel))
+                log_ += " " + std::to_string(registers[payload + i][channel]);
     log_ += "\n";
 }
 

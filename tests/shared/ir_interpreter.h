@@ -86,6 +86,7 @@ private:
     void UpdateNeighbours(const SIRDestination& written);
     void MoveScratch(const CIRInstruction& ir);
     void Log(const CIRInstruction& ir);
+    void Send(const CIRInstruction& ir);
     void Leave(const CBasicBlock& block);
     const CBasicBlock* TargetOf(const CBasicBlock& block) const;
 

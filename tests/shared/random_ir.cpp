@@ -73,6 +73,7 @@ private:
     }
     void WideOperation();
     void ByteOperation();
+    void Send();
     // So that the same bytes merge, and become floats.
     void EndWithByte()
     {
@@ -214,8 +215,27 @@ void Generator::ByteOperation()
     Line(operation + " " + Define() + " = " + source);
 }
 
+void Generator::Send()
+{
+    constexpr uint32_t kValues = 4, kRegisters = 1 + 2 * kValues;
+    const auto values = [this] {
+        std::string text;
+        for (uint32_t i = 0; i < kValues; ++i)
+            text += ", " + (Below(4) ? Any() : std::to_string(i));
+        return text;
+    };
+    const std::string object = Any(), sent = values();
+    for (const std::string& sources : {Below(2) ? ", 0, 0, 0, 0" + sent : values() + sent, sent + values()}) {
+        const std::string payload = Name(names_ + 1) + ".." + std::to_string(names_ + kRegisters);
+        names_ += kRegisters;
+        Line("ScalarStageWrite " + payload + " = " + object + sources);
+    }
+}
+
 void Generator::Operation()
 {
+    if (options_.hasMessages && Below(8) == 0)
+        return Send();
     if (options_.hasBytes && Below(3) == 0)
         return ByteOperation();
     if (options_.hasWideValues && Below(2) == 0)

@@ -26,6 +26,8 @@ struct RandomIROptions
     bool hasBytes = false;
     // Some operations leave an old value where a flag says no. On the scalar path, with unique names.
     bool hasPredicates = false;
+    // Some values are sent, mostly in two messages that have them in different places. Likewise.
+    bool hasMessages = false;
 };
 
 std::string RandomIRProgram(uint32_t seed, const RandomIROptions& options = {});
