@@ -9,8 +9,8 @@
 // others have side by side what the kernel declares, each kind in the order of its numbers:
 //
 //     from FamC on   addresses of raw UAVs, of raw resources, and of constant buffers, each of addressBytes
-//     likewise       if AccessesAnyMemory: where private and shared memory begin in the address space, as
-//                    addresses, then how many bytes each has there, as dwords
+//     likewise       if AccessesAnyMemory: where the private memory of all threads and the shared memory
+//                    begin in the address space, then how many bytes both have there, in a dword each
 //     always         a dword for each variable of DeclareVariableSharedMemory: where it begins, counted from
 //                    sharedMemoryBytes on
 //
