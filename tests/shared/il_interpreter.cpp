@@ -501,6 +501,14 @@ bool IsHalf(uint32_t value)
 
 } // namespace
 
+ILInterpreter::Vector ILInterpreter::ReadNumbers(const CShaderInstruction& il, uint32_t source)
+{
+    const Vector value = Read(il, source);
+    if (il.GetSourceRegister(source).precision == ILPrecision::Bits16 && !std::ranges::all_of(value, IsHalf))
+        NoteRounding();
+    return value;
+}
+
 void ILInterpreter::Write(const CShaderInstruction& il, uint32_t destination, const Vector& value,
                           bool isFloat, bool isWide)
 {
@@ -727,7 +735,7 @@ bool ILInterpreter::StepMemory(const CShaderInstruction& il)
     std::vector<Vector> sources;
     for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s) {
         const bool isBinding = s == resource || (places.sampler && s == places.sampler);
-        sources.push_back(isBinding ? Vector{Locate(il, s).number} : Read(il, s));
+        sources.push_back(isBinding ? Vector{Locate(il, s).number} : ReadNumbers(il, s));
         for (uint32_t channel : sources.back())
             hash = Mix(hash, channel);
     }
@@ -782,12 +790,8 @@ void ILInterpreter::StepOperation(const CShaderInstruction& il)
     const SShaderOpcodeToken& header = il.GetHeader();
     std::feclearexcept(FE_ALL_EXCEPT);
     std::vector<Vector> sources;
-    for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s) {
-        sources.push_back(Read(il, s));
-        if (il.GetSourceRegister(s).precision == ILPrecision::Bits16 &&
-            !std::ranges::all_of(sources.back(), IsHalf))
-            NoteRounding();
-    }
+    for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s)
+        sources.push_back(ReadNumbers(il, s));
 
     // Precise operations round as they stand.
     const bool mayRound =

@@ -111,6 +111,7 @@ private:
     uint32_t ReadAddress(const SShaderSourceRegisterToken& token, int32_t offset) const;
     uint32_t ReadChannel(const CShaderInstruction& il, uint32_t source, uint32_t channel) const;
     Vector Read(const CShaderInstruction& il, uint32_t source) const;
+    Vector ReadNumbers(const CShaderInstruction& il, uint32_t source); // which may be rounded to 16 bits
     bool Runs(const CShaderInstruction& il, uint32_t channel) const;
     void Write(const CShaderInstruction& il, uint32_t destination, const Vector& value, bool isFloat,
                bool isWide = false);

@@ -558,8 +558,8 @@ constexpr ILAtomicOperation kAtomicOperations[] = {
 template <uint32_t kComponents>
 float DotProduct(const Vector& a, const Vector& b)
 {
-    float sum = 0;
-    for (uint32_t c = 0; c < kComponents; ++c)
+    float sum = As<F>(a[0]) * As<F>(b[0]); // which may be -0
+    for (uint32_t c = 1; c < kComponents; ++c)
         sum += As<F>(a[c]) * As<F>(b[c]);
     return sum;
 }

@@ -371,7 +371,7 @@ Number NativeThread::Dot(const Instruction& instruction, unsigned group)
         // The homogeneous form takes source 0's w as one.
         const Real a =
             opcode == 85 && c == 3 ? Real{1} : Read(instruction, 0, 4 * group + c, layout).number.AsReal();
-        sum += a * b;
+        sum = c == 0 ? a * b : sum + a * b; // -0 and -0 are -0
     }
     return Number::Of(sum);
 }
