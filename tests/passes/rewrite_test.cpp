@@ -232,6 +232,8 @@ TEST(Rewriting, FindsSimplerIntegers)
         {"the upper byte, as a float",
          "ScalarShiftRight r5 = r1, 24 \n ScalarU32ToF32 r6 = r5 \n KeepAlive = r6",
          "ScalarU8ToF32(8) r6:f32 = r1<3>"},
+        {"not a part of it", "ScalarShiftRight r5 = r1, 16 \n ScalarU32ToF32 r6 = r5/byte \n KeepAlive = r6",
+         "ScalarU32ToF32(8) r6:f32 = r5/byte"},
         {"not a field across two words", "ScalarBitExtractS32 r5 = 16, 8, r1 \n KeepAlive = r5",
          "ScalarBitExtractS32(8) r5"},
         {"not what an old value needs whole",

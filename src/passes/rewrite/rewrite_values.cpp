@@ -85,7 +85,11 @@ CIRInstruction* FindOperand(const CRewritePass& pass, const CIRInstruction& read
     const SIRSource& read = reader.Source(source);
     const bool isWhole = !read.elementSelected && !read.quadReplicated && !read.elementScaled &&
                          read.swizzle == kIdentitySwizzle;
-    return isWhole ? FindOperation(pass, reader, source, opcode) : nullptr;
+    CIRInstruction* operation = isWhole ? FindOperation(pass, reader, source, opcode) : nullptr;
+    // Some read only the lowest bits of a result.
+    const bool readsLess = operation && operation->Destination(0).IsRegister(read.reg) &&
+                           operation->Destination(0).packing != read.packing;
+    return readsLess ? nullptr : operation;
 }
 
 IROpcode TwinOf(const CIRInstruction& ir, IROpcode scalar)
