@@ -83,8 +83,31 @@ private:
         return Below(5) == 0 ? "-" + text : text;
     }
 
+    // Two values by one number each, and then by another. Some of these are the same.
+    std::string Scale()
+    {
+        const std::string operation = Below(2) ? "Multiply" : "Add";
+        const uint32_t registers[] = {3 + Below(3), 3 + Below(3)}, same = Below(2), element = Below(8);
+        std::string text;
+        for (uint32_t i = 0; i < 2; ++i) {
+            bool isPower = operation == "Multiply";
+            std::string value = Source(false, isPower);
+            for (uint32_t k = 0; k < 2; ++k) {
+                const std::string number = "r" + std::to_string(registers[k]) + "[" +
+                                           std::to_string(k == same ? element : Below(8)) + "]";
+                const std::string sources = Below(2) ? value + ", " + number : number + ", " + value;
+                value = "r" + std::to_string(++names_);
+                text += "Scalar" + operation + " " + value + ":f32 = " + sources + " \n ";
+            }
+            values_.push_back({names_, isPower});
+        }
+        return text;
+    }
+
     std::string Operate()
     {
+        if (!isVec4_ && Below(16) == 0)
+            return Scale();
         static constexpr Operation kOperations[] = {
             {"Multiply", 2, true},  {"Multiply", 2, true},     {"Add", 2, false},
             {"Add", 2, false},      {"MultiplyAdd", 3, false}, {"Reciprocal", 1, true, 0},
@@ -92,9 +115,13 @@ private:
             {"Move", 1, true},      {"Compare", 2, true},      {"Rsqrt", 1, true, 0},
             {"Dot2", 2, false},     {"Dot3", 2, false},        {"Dot4", 2, false},
             {"Sqrt", 1, true},      {"Fraction", 1, false},    {"Interpolate", 3, false},
+            {"Step", 2, false},
         };
         const Operation* chosen = &kOperations[Below(std::size(kOperations))];
-        while (!isVec4_ && chosen->name[0] == 'D' && chosen->name[1] == 'o')
+        const auto isOfOtherPath = [this](const std::string& name) {
+            return isVec4_ ? name == "Step" : name.starts_with("Dot");
+        };
+        while (isOfOtherPath(chosen->name))
             chosen = &kOperations[Below(std::size(kOperations))];
         const Operation& operation = *chosen;
         const std::string name = operation.name;
@@ -114,11 +141,18 @@ private:
             text = path_ + "Move " + weight + ":f32.sat = " + Source(false, isPower) + " \n ";
             sources = weight + sources.substr(sources.find(','));
         }
-        if (selects) {
+        if (selects || name == "Step") {
             static constexpr const char* kConditions[] = {"less", "greater", "equal", "not equal"};
             const std::string flag = "r" + std::to_string(++names_);
-            text = "ScalarCompare ; " + flag + " = " + sources + " {" +
-                   kConditions[Below(std::size(kConditions))] + "} \n ";
+            const std::string rest =
+                flag + " = " + sources + " {" + kConditions[Below(std::size(kConditions))] + "} \n ";
+            if (name == "Step") { // 1 or 0
+                const std::string mask = "r" + std::to_string(++names_);
+                values_.push_back({++names_, false});
+                return "ScalarCompare " + mask + "; " + rest + "ScalarAnd r" + std::to_string(names_) +
+                       " = " + mask + ", 1.0";
+            }
+            text = "ScalarCompare ; " + rest;
             isPower = true;
             const std::string a = Source(false, isPower), b = Source(false, isPower);
             const std::string result = "r" + std::to_string(++names_);
@@ -174,6 +208,7 @@ public:
     }
 
 private:
+    static constexpr const char* kPackings[] = {"/word", "/byte"};
     struct Stored
     {
         uint32_t reg;
@@ -193,15 +228,15 @@ private:
     {
         const uint32_t recent = std::min<uint32_t>(3, static_cast<uint32_t>(values_.size()));
         const Stored& value = Below(4) ? values_[values_.size() - 1 - Below(recent)] : values_[Below(3)];
+        const bool readsLess = *value.packing == 0 && Below(16) == 0;
         return "r" + std::to_string(value.reg) + (Below(10) ? "" : "[" + std::to_string(Below(8)) + "]") +
-               value.packing;
+               (readsLess ? kPackings[Below(2)] : value.packing);
     }
     static std::string Whole(const Stored& value) { return "r" + std::to_string(value.reg) + value.packing; }
 
     // The next result. Some keep only their lowest bits.
     std::string Result(bool mayPack)
     {
-        static constexpr const char* kPackings[] = {"/word", "/byte"};
         values_.push_back({++names_, !mayPack || Below(12) ? "" : kPackings[Below(2)]});
         return Whole(values_.back());
     }
@@ -211,7 +246,8 @@ private:
         static constexpr const char* kOperations[] = {
             "ShiftLeft", "ShiftRight", "ShiftRight", "ShiftRightSigned", "And",           "And",
             "Or",        "Xor",        "AddS32",     "AddU32",           "BitExtractU32", "BitExtractS32",
-            "BitInsert", "Compare",    "MaximumS32", "MinimumU32",       "Not",
+            "BitInsert", "Compare",    "MaximumS32", "MinimumU32",       "Not",           "S32ToF32",
+            "U32ToF32",
         };
         static constexpr const char* kConditions[] = {"less", "greater", "equal", "not equal"};
         const std::string name = kOperations[Below(std::size(kOperations))];
@@ -220,8 +256,10 @@ private:
         if (name == "Compare") {
             const std::string flag = "r" + std::to_string(++names_), result = "r" + std::to_string(++names_);
             const std::string compare = std::string("ScalarCompare") + (Below(2) ? "S32 " : "U32 ");
-            const std::string rest = flag + " = " + a + ", " + b + " {" + kConditions[Below(4)] + "}";
+            const std::string rest =
+                flag + " = " + a + ", " + (Below(2) ? b : "0") + " {" + kConditions[Below(4)] + "}";
             values_.push_back({names_, ""});
+            flags_.push_back(flag);
             if (Below(2)) // all ones or nothing
                 return compare + result + "; " + rest;
             return compare + "; " + rest + " \n ScalarSelect " + result + ":s32 = " + Value() + ", " +
@@ -230,18 +268,23 @@ private:
         std::string sources = a + ", " + b;
         if (name == "Not")
             sources = a;
+        else if (name.ends_with("ToF32"))
+            sources = (Below(6) ? "" : "-") + a;
         else if (name.starts_with("BitExtract"))
             sources = Constant() + ", " + Constant() + ", " + a;
         else if (name == "BitInsert")
             sources = Constant() + ", " + Constant() + ", " + a + ", " + b;
-        const bool isPredicated = name != "BitInsert" && !name.starts_with("M") && Below(12) == 0;
+        const bool isPredicated = name != "BitInsert" && !name.starts_with("M") && Below(6) == 0;
         if (isPredicated)
-            sources += ", old r" + std::to_string(1 + Below(3)) + "; r9 {predicated}";
+            sources += ", old r" + std::to_string(1 + Below(3)) + "; " +
+                       flags_[flags_.size() - 1 - Below(std::min<uint32_t>(2, flags_.size()))] +
+                       (Below(2) ? " {predicated}" : " {inversely predicated}");
         return "Scalar" + name + " " + Result(!isPredicated) + " = " + sources;
     }
 
     std::mt19937 random_;
     std::vector<Stored> values_ = {{1, ""}, {2, ""}, {3, ""}};
+    std::vector<std::string> flags_ = {"r9"};
     uint32_t names_ = 9;
 };
 

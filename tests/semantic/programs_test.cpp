@@ -66,6 +66,75 @@ const Row kPrograms[] = {
         NegateInt r6 = r4
         AddInt r6 = r6, 2
         CompareInt.Equal r4 = r6, -2147483646)"},
+    {"parts of integers as numbers", R"(
+        BitFieldExtractInt r1 = 8, (0, 8, 16, 24), r4
+        IntToFloat r0 = r1
+        IntToFloat sat r1.xz = -r1
+        BitFieldExtractInt r2 = 16, (0, 16, 8, 16), c5
+        IntToFloat r3 = -|r2.wzyx|
+        ShiftRightLogical r5 = r6, (24, 16, 24, 16)
+        CompareInt.Less p0 = r4, r5
+        (p0) UIntToFloat r2 = r5
+        IntToFloat r6 = -r5)"},
+    {"parts of integers that change before they are read", R"(
+        MoveInt r5.x = 3
+        Loop
+            BitFieldExtractInt r1 = 16, 16, r4
+            ShiftRightLogical r2 = r4, 24
+            MultiplyAddInt r4 = r4, 77, r6
+            If.NonZero r6.y
+                IntToFloat r0 = r1
+                UIntToFloat r3 = r2
+            EndIf
+            AddInt r5.x = r5.x, -1
+            BreakConditional.Zero r5.x
+        EndLoop)"},
+    {"products with 1 or 0", R"(
+        CompareFloat.Less r4 = r0, r1
+        And r5 = r4, 1065353216
+        MultiplyFloat r3 = r5, r2
+        MultiplyFloat sat r0 = r2, r5
+        MultiplyFloat r1 = r5.yxwz, -|r1|
+        MultiplyFloat r6 = r5, 3.0
+        CompareFloat.Greater r4 = -r3, 0
+        MoveFloat sat r2 = r3
+        MaximumFloat r3 = -r3, r1)"},
+    {"predicates that say the opposite of a result", R"(
+        CompareInt.GreaterEqual r4 = r5, r6
+        CompareInt.Equal p0 = r4, 0
+        (p0.wzyx) MaximumFloat r0 = r0, r1
+        (!p0) ConditionalMove.NonZero r1 = r5, r0, r2
+        (p0.x) DivideInt r5, r6 = r5, 7
+        MoveInt r5.x = 3
+        Loop
+            (p0.y) AddInt r6 = r6, r5
+            If.NonZero p0.z
+                (!p0) AddFloat sat r0 = r0, r1
+            Else
+                CompareInt.Less r4 = r6, r5
+                CompareInt.Equal p0.xy = r4, 0
+            EndIf
+            AddInt r5.x = r5.x, -1
+            BreakConditional.Zero r5.x
+        EndLoop
+        (p0) CompareInt.Less r2 = r5, r6)"},
+    {"scaled by one constant after the other", R"(
+        MultiplyFloat r0 = r0, c0.y
+        MultiplyFloat r0 = r0, c1
+        MultiplyFloat r1 = r1, -|c1.x|
+        MultiplyFloat sat r1 = -c0, r1
+        AddFloat r2 = c2, r2
+        AddFloat r2.xyz = -c2.z, r2
+        MultiplyFloat r3 = c1, r3.yyzz
+        MultiplyAddFloat r3 = r3, c2.x, r2)"},
+    {"three products and a summand", R"(
+        Dot3 r3 = r0, r1
+        AddFloat r2 = r3, r0.w
+        Dot3 r3.xy = -r0, r1.yzxw
+        AddFloat r3.xyw = r1.w, r3.xyyx
+        Dot3 r4 = |r0|, r1
+        AddFloat sat r1.yz = r4.w, r0.w
+        AddFloat r0 = r4, |r0.y|)"},
     {"a constant of which somebody takes a half", R"(
         MoveUInt r4 = (15360, 16384, 16896, 17408)
         MoveInt r5 = r4

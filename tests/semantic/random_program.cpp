@@ -432,6 +432,8 @@ StatementText ProgramGenerator::Operate()
         return {"MoveUInt " + constant + " = (15360, 16384, 16896, 17408)\nHalfToFloat " +
                 Temporary(kFloats) + (Chance() ? Components(3) : "") + " = " + constant + Components(4)};
     }
+    if (Chance(16))
+        return {Idiom()};
     const std::vector<Operation>& operations = hasSmall_ && Chance()               ? kSmallOperations
                                                : longs_ == Longs::None || Chance() ? kOperations
                                                : longs_ == Longs::Sums             ? kLongSums
@@ -448,6 +450,45 @@ StatementText ProgramGenerator::Operate()
         return {text};
     }
     return {Instruction(*operation)};
+}
+
+// What rewrite rules look for, which single instructions seldom form.
+std::string ProgramGenerator::Idiom()
+{
+    const Operation number{Op::Move, kFloats}, integer{Op::Move, kIntegers};
+    const auto floats = [&] { return Source(ILData::Float, number); };
+    const auto integers = [&] { return Source(ILData::Int, integer); };
+    const std::string value = Temporary(kIntegers), result = Temporary(kFloats);
+    const std::string saturates = Chance(4) ? " sat " : " ",
+                      written = result + (Chance() ? Components(3) : "");
+    switch (Below(6)) {
+    case 0: // a part as a number
+        return "BitFieldExtractInt " + value + " = " + (Chance() ? "8, (0, 8, 16, 24), " : "16, 16, ") +
+               Temporary(kIntegers) + "\nIntToFloat" + saturates + written + " = " + (Chance(4) ? "-" : "") +
+               value;
+    case 1:
+        return "ShiftRightLogical " + value + " = " + Temporary(kIntegers) + ", " + (Chance() ? "24" : "16") +
+               (Chance() ? "\nUIntToFloat" : "\nIntToFloat") + saturates + written + " = " + value;
+    case 2: // 1 or 0 as a factor
+        return "CompareFloat" + std::string(kComparisons[Below(6)]) + " " + value + " = " + floats() + ", " +
+               floats() + "\nAnd " + value + " = " + value + ", 1065353216\nMultiplyFloat" + saturates +
+               written + " = " + value + (Chance(4) ? Components(4) : "") + ", " + floats();
+    case 3: // the opposite of a comparison
+        return "CompareInt" + std::string(kComparisons[Below(6)]) + " " + value + " = " + integers() + ", " +
+               integers() + "\nCompareInt" + (Chance() ? ".Equal" : ".NotEqual") + " p0 = " + value + ", " +
+               (Chance(4) ? "-1" : "0");
+    case 4: { // one constant after the other
+        const std::string operation = Chance() ? "MultiplyFloat " : "AddFloat ";
+        return operation + result + " = " + floats() + ", c0" + (Chance() ? Components(1) : "") + "\n" +
+               operation + written + " = " + (Chance(4) ? "-" : "") + "c1" + (Chance() ? Components(1) : "") +
+               ", " + result;
+    }
+    default: { // three products and a summand
+        const std::string factor = Temporary(kFloats), sum = Temporary(kFloats);
+        return "Dot3 " + result + " = " + factor + ", " + floats() + "\nAddFloat" + saturates + sum +
+               (Chance() ? Components(3) : "") + " = " + result + ", " + factor + Components(1);
+    }
+    }
 }
 
 StatementText ProgramGenerator::Derive()

@@ -71,6 +71,7 @@ private:
     std::string Condition(const std::string& jump);
     std::vector<StatementText> Block(uint32_t depth, bool inLoop = false);
     StatementText Operate();
+    std::string Idiom();
     StatementText Derive();
     StatementText Access();
     StatementText Sample();
