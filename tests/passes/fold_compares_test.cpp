@@ -54,7 +54,8 @@ TEST(FoldCompares, KeepsWhatRandomArithmeticComputes)
     const TestTools::ProgramRange programs(1000);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         TestTools::TextAfter<CFoldComparesPass>(TestTools::RandomArithmetic(seed).Program(8), false, false);
-        TestTools::TextAfter<CFoldComparesPass>(TestTools::RandomIntegers(seed).Program(8), false, false);
+        TestTools::TextAfter<CFoldComparesPass>(TestTools::RandomIntegers(seed, true).Program(8), false,
+                                                false);
     }
 }
 

@@ -193,7 +193,7 @@ private:
 class RandomIntegers
 {
 public:
-    explicit RandomIntegers(uint32_t seed) : random_(seed) {}
+    explicit RandomIntegers(uint32_t seed, bool isMixed = false) : random_(seed), isMixed_(isMixed) {}
 
     std::string Program(uint32_t length)
     {
@@ -228,7 +228,7 @@ private:
     {
         const uint32_t recent = std::min<uint32_t>(3, static_cast<uint32_t>(values_.size()));
         const Stored& value = Below(4) ? values_[values_.size() - 1 - Below(recent)] : values_[Below(3)];
-        const bool readsLess = *value.packing == 0 && Below(16) == 0;
+        const bool readsLess = isMixed_ && *value.packing == 0 && Below(16) == 0;
         return "r" + std::to_string(value.reg) + (Below(10) ? "" : "[" + std::to_string(Below(8)) + "]") +
                (readsLess ? kPackings[Below(2)] : value.packing);
     }
@@ -246,11 +246,12 @@ private:
         static constexpr const char* kOperations[] = {
             "ShiftLeft", "ShiftRight", "ShiftRight", "ShiftRightSigned", "And",           "And",
             "Or",        "Xor",        "AddS32",     "AddU32",           "BitExtractU32", "BitExtractS32",
-            "BitInsert", "Compare",    "MaximumS32", "MinimumU32",       "Not",           "S32ToF32",
-            "U32ToF32",
+            "BitInsert", "Compare",    "MaximumS32", "MinimumU32",       "Not",
         };
+        static constexpr const char* kConversions[] = {"S32ToF32", "U32ToF32"};
         static constexpr const char* kConditions[] = {"less", "greater", "equal", "not equal"};
-        const std::string name = kOperations[Below(std::size(kOperations))];
+        const std::string name =
+            isMixed_ && Below(8) == 0 ? kConversions[Below(2)] : kOperations[Below(std::size(kOperations))];
         const std::string a = Value();
         const std::string b = Below(4) ? Constant() : Value();
         if (name == "Compare") {
@@ -283,6 +284,7 @@ private:
     }
 
     std::mt19937 random_;
+    const bool isMixed_; // integers become floats, and some readers take the lowest bits only
     std::vector<Stored> values_ = {{1, ""}, {2, ""}, {3, ""}};
     std::vector<std::string> flags_ = {"r9"};
     uint32_t names_ = 9;

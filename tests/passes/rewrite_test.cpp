@@ -85,7 +85,7 @@ TEST(Rewriting, KeepsWhatRandomArithmeticComputes)
 TEST(Rewriting, KeepsWhatRandomIntegersAre)
 {
     const auto write = [](uint32_t seed) {
-        return SRandomProgram{TestTools::RandomIntegers(seed).Program(4 + seed % 8)};
+        return SRandomProgram{TestTools::RandomIntegers(seed, true).Program(4 + seed % 8)};
     };
     CheckWhatRandomProgramsCompute(
         write, [](const std::string& now, const std::string& before) { EXPECT_EQ(now, before); });

@@ -73,7 +73,7 @@ bool CFoldComparesPass::MayCompare(const CIRInstruction& producer, const CIRInst
     const IRDataType compared = compare.GetSourceDataType(0);
     const bool isUntyped = result.type == IRDataType::None || result.type == IRDataType::Bits32;
     const bool isInteger = compared == IRDataType::S32 || compared == IRDataType::U32;
-    return !result.saturate && ComparesAsStored(producer, result) &&
+    return !result.saturate && result.packing == test.value.packing && ComparesAsStored(producer, result) &&
            (result.type == compared || (AsksForEquality(test.comparison) && isUntyped && isInteger));
 }
 
