@@ -10,6 +10,7 @@
 #include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
+#include <set>
 
 namespace OXA {
 namespace {
@@ -87,6 +88,29 @@ TEST(LinearScan, MovesValuesAsideForRunsOfRegisters)
         const std::string wanted = run(128, true);
         EXPECT_EQ(run(kInputs, test.hasPlaces), test.hasPlaces ? wanted : "");
     }
+}
+
+// Multiply-adds had best read registers of different banks. With a wish for one, results of samples would
+// soon come back to the same places, and wait for the earlier ones.
+TEST(LinearScan, KeepsResultsOfSamplesApart)
+{
+    std::string text = "ScalarMultiply r2 = r112, r113 \n";
+    for (uint32_t first = 200; first < 360; first += 10) {
+        const std::string result = "r" + std::to_string(first), sum = "r" + std::to_string(first + 4);
+        text += "Sample " + result + ".." + std::to_string(first + 3) + " = r2, r2 \n ScalarMultiplyAdd " +
+                sum + " = " + result + ", r112, r2 \n KeepAlive = " + sum + "\n";
+    }
+    Allocation allocation(text, false);
+    ASSERT_TRUE(ScanWithInputs(allocation, 128));
+    std::set<uint32_t> places;
+    uint32_t samples = 0;
+    for (const CIRInstruction& ir : allocation.program.Graph().entry->Instructions()) {
+        if (!ir.IsClusterSource())
+            continue;
+        places.insert(ir.Destination(0).reg);
+        ++samples;
+    }
+    EXPECT_EQ(places.size(), samples) << ToText(allocation.program.Graph());
 }
 
 // The same, where the value is read behind the block of the run, or has two names.

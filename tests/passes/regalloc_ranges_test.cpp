@@ -224,7 +224,7 @@ struct Placement
 TEST(RangePlacement, SparesTheRegistersOfSamplesForAWhile)
 {
     CLiveRanges ranges(6, nullptr);
-    ASSERT_TRUE(Ok(ranges.Initialize()) && Ok(ranges.samples.PushBack(25)));
+    ASSERT_TRUE(Ok(ranges.Initialize()) && Ok(ranges.samples.PushBack({25, 2})));
     for (uint32_t reg = 0; reg < 6; ++reg) {
         ASSERT_TRUE(Ok(ranges.AddRange(reg, 1, RegisterSpace::Ordinary)));
         Live(ranges, reg, 10 * static_cast<int32_t>(reg), 10 * static_cast<int32_t>(reg) + 5);
@@ -372,6 +372,20 @@ TEST(RangePlacement, FindsCopiedValuesInTheirPlaces)
     for (const auto& [reg, original] : {std::pair(4u, 3u), {5u, 2u}, {6u, 3u}})
         Live(ranges, reg, 11, 20, original);
     EXPECT_THAT(Placement(ranges, [](SPlacingRules&) {}).places, ElementsAre(0, 1, 2, 3, 1));
+}
+
+// Whoever follows a value that takes over another one's place goes on where the others had come.
+TEST(RangePlacement, RotatesPastCopiedValues)
+{
+    CLiveRanges ranges(4, nullptr);
+    ASSERT_TRUE(Ok(ranges.Initialize()));
+    for (uint32_t reg = 0; reg < 4; ++reg)
+        ASSERT_TRUE(Ok(ranges.AddRange(reg, 1, RegisterSpace::Ordinary)));
+    for (const int32_t reg : {0, 1, 3})
+        Live(ranges, static_cast<uint32_t>(reg), 10 * reg, 10 * reg + 9);
+    Live(ranges, 2, 20, 25, 0);
+    EXPECT_THAT(Placement(ranges, [](SPlacingRules& rules) { rules.rotates = true; }).places,
+                ElementsAre(0, 1, 0, 2));
 }
 
 // The second round of a loop reads what the first one left.

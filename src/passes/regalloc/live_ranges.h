@@ -115,8 +115,13 @@ public:
                     return;
     }
 
+    struct SSample
+    {
+        int32_t position; // where it is taken
+        uint32_t result;
+    };
     // The last one first:
-    Array<int32_t> samples;      // where they are taken
+    Array<SSample> samples;
     Array<CIRInstruction*> ties; // instructions with sources that may lie where a result does
     int32_t start = 0;           // of the code, which ends at 0
 

@@ -165,6 +165,17 @@ ErrorCode CLinearScanRegisterPass::CheckLongBlockEnds(const CLiveRanges& ranges)
     return Ok(status) ? SuccessIf(highest / 2 <= room, ErrorCode::Failure) : status;
 }
 
+// A bank has so few free places that samples would take turns in them. Each would wait for the results of an
+// earlier one then, which takes far longer than a read of one bank.
+ErrorCode CLinearScanRegisterPass::BalanceBanks(CLiveRanges& ranges, uint32_t bankDivisor)
+{
+    const ErrorCode status = BalanceGroupBanks(ranges, context_.registers.base, bankDivisor);
+    for (const CLiveRanges::SSample& sample : ranges.samples)
+        if (const uint32_t group = ranges.GroupOf(sample.result); group != CRegisterGroupSet::kNoGroup)
+            ranges.Group(group).bank = kNoBank;
+    return status;
+}
+
 CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
 {
     const bool isSingleBlock = program.IsSingleBlock();
@@ -196,8 +207,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         rules.repacks = true;
     }
     const bool mayFit = alive <= budget_.registers;
-    if (mayFit && rules.balancesBanks &&
-        !Check(BalanceGroupBanks(ranges, context_.registers.base, rules.bankDivisor)))
+    if (mayFit && rules.balancesBanks && !Check(BalanceBanks(ranges, rules.bankDivisor)))
         return Outcome::GaveUp;
     CSparseSet urgent;
     if (mayFit && FindPlaces(ranges, rules, urgent))

@@ -53,6 +53,7 @@ private:
     Outcome TryAllocate();
     ErrorCode CheckLongBlockEnds(const CLiveRanges& ranges) const;
     ErrorCode FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges);
+    ErrorCode BalanceBanks(CLiveRanges& ranges, uint32_t bankDivisor);
     bool FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent);
     Outcome MoveValues(const CLiveRanges& ranges, const CRegisterFootprints* footprints, SPlacingRules rules);
     Outcome Spill(CLiveRanges& ranges, const SPlacingRules& rules);

@@ -240,7 +240,7 @@ void CRangeBuilder::Visit(CIRInstruction& ir)
         VisitCall(ir, *callee, start);
     VisitSources(ir, start, hasTies, writesFlagsOnly);
     if (ir.IsClusterSource())
-        Merge(status_, ranges_.samples.PushBack(start));
+        Merge(status_, ranges_.samples.PushBack({start, ir.Destination(0).reg}));
     position_ = start;
 }
 

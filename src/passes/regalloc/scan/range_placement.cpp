@@ -457,6 +457,7 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
         return false;
     const std::optional<uint32_t> old = isOrdinary ? rules_.OldPlaceOf(group) : std::nullopt;
     uint32_t place = old ? limit : PlaceWithOriginals(group, file, limit);
+    const bool joinsOriginals = place != limit;
     if (place == limit)
         place = FindPlace(group, file, limit,
                           {.start = old.value_or(file.start),
@@ -472,7 +473,8 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
         OXA::Place(group, places, place);
     }
     Occupy(file, group);
-    if (isOrdinary)
+    // Otherwise those that follow would come back to the same few places.
+    if (isOrdinary && !joinsOriginals)
         file.start = Rotates() ? (place + group.count) % limit : 0;
     return true;
 }
@@ -482,8 +484,9 @@ bool CRangePlacement::Rotates() const
     if (!rules_.rotates || !rules_.rotatesBehindSamples)
         return rules_.rotates;
     constexpr int32_t kLatency = 2 * 15; // so many instructions
-    const auto last = std::ranges::lower_bound(ranges_.samples, start_, std::greater());
-    return last != ranges_.samples.end() && int64_t{start_} - *last <= kLatency;
+    const auto last =
+        std::ranges::lower_bound(ranges_.samples, start_, std::greater(), &CLiveRanges::SSample::position);
+    return last != ranges_.samples.end() && int64_t{start_} - last->position <= kLatency;
 }
 
 // --- Other places
