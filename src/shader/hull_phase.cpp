@@ -140,7 +140,7 @@ ErrorCode CHullPhase::Append(SHullPhase& phase, uint32_t instance, bool isLast)
             break;
         CShaderInstruction* added = nullptr;
         status = isLast ? to.MoveInstructionFromAndGet(from, i, added) : to.AddCheckedInstruction(*il, added);
-        if (Ok(status))
+        if (Ok(status) && phase.readsInstance)
             status = ReplaceInstanceId(*added);
     }
     if (isLast)
