@@ -9,10 +9,12 @@
 // others have side by side what the kernel declares, each kind in the order of its numbers:
 //
 //     from FamC on   addresses of raw UAVs, of raw resources, and of constant buffers, each of addressBytes
-//     likewise       if AccessesAnyMemory: where the private memory of all threads and the shared memory
-//                    begin in the address space, then how many bytes both have there, in a dword each
+//     likewise       if AccessesAnyMemory: where the private memory of all threads begins in the address
+//                    space, then where the shared memory does, each of addressBytes; then how many bytes the
+//                    two have there, a dword for each. Of memory that the kernel doesn't declare there is
+//                    neither
 //     always         a dword for each variable of DeclareVariableSharedMemory: where it begins, counted from
-//                    sharedMemoryBytes on
+//                    sharedMemoryBytes on. The first one begins at 0
 //
 // What wouldn't fit whole begins the next register. The addresses are for pointers: loads and stores that
 // name raw UAV n use the entry firstUAV + n of the binding table.

@@ -374,7 +374,7 @@ TEST(RangePlacement, FindsCopiedValuesInTheirPlaces)
     EXPECT_THAT(Placement(ranges, [](SPlacingRules&) {}).places, ElementsAre(0, 1, 2, 3, 1));
 }
 
-// Whoever follows a value that takes over another one's place goes on where the others had come.
+// What follows a value that takes over another one's place goes on where the others had come.
 TEST(RangePlacement, RotatesPastCopiedValues)
 {
     CLiveRanges ranges(4, nullptr);
