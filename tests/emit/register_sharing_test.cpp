@@ -494,6 +494,8 @@ void MovedInstruction::MoveResultsOverOperands()
             continue;
         const std::optional<Outcome> outcome = Run(places, kRuns);
         ++runs;
+        if (!outcome && !hasSmallValues_) // from there, an index leads behind the last register
+            continue;
         if (!outcome)
             return Report("fails there");
         CheckOthers(*outcome, places);

@@ -864,7 +864,7 @@ TEST_P(RegisterAllocation, PairsHalfRegistersForMessages)
         SCOPED_TRACE(seed);
         Allocation allocation(TestTools::RandomIRProgram(seed, {.isVec4 = true, .length = 40}), true, 4);
         allocation.Declare(PayloadKind::ThreadHeader, 1000, 2);
-        EXPECT_TRUE(Allocate(allocation, {.registers = 14, .extraRegisters = 4}));
+        EXPECT_TRUE(Allocate(allocation, {.registers = 12, .extraRegisters = 4}));
         ForEachRegisterOperand(*allocation.program, [](const SIROperand& operand) {
             EXPECT_TRUE(operand.span == 1 || operand.reg % 2 == 0);
         });
