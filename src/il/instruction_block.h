@@ -1,4 +1,4 @@
-// Where instructions lie: each alone, or those of a long program one behind the other. The system needs less
+// Where instructions lie: each alone, or one behind the other once a program has some. The system needs less
 // time for large blocks, and what comes behind the program gets their memory.
 #pragma once
 

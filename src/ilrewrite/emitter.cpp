@@ -1,5 +1,7 @@
 #include "ilrewrite/emitter.h"
 
+#include "il/instruction_fields.h"
+
 namespace OXA {
 
 CILStep::~CILStep()
@@ -106,8 +108,7 @@ void CILEmitter::Copy(const CShaderInstruction& instruction)
     if (!copy)
         return;
     Check(copy->CopyInstruction(instruction));
-    if (Ok(status_))
-        Check(copy->Compile(version_));
+    ILInstructionFields::TakeLength(*copy, instruction); // it was checked when it was written
 }
 
 CShaderInstruction* CILEmitter::Last() const
