@@ -27,7 +27,7 @@ void CShaderInstructionList::Clear()
 // Null without memory.
 CShaderInstruction* CShaderInstructionList::NewInstruction()
 {
-    constexpr uint32_t kFew = 32;            // that many short functions don't reserve more than they need
+    constexpr uint32_t kFew = 32; // which lie alone: short functions would reserve more than they need
     constexpr uint32_t kMostInBlock = 21200; // as large as a region of the pools, which follow
     const uint32_t count = instructions_.Size();
     if (std::max(count, packedCount_) < kFew)
