@@ -44,6 +44,7 @@ void CLinearScanRegisterPass::VisitProgram()
     CountChange();
     if (!Check(RenumberRegisters(program)))
         return;
+    namesBefore_ = context_.registers;
     constexpr uint32_t kMany = 10000; // registers, before they get their places
     isLong = context_.allocated > kMany;
     // Every round leaves fewer values that live long.
@@ -86,6 +87,8 @@ void CLinearScanRegisterPass::NameClasses(const UnionFind& classes)
 void CLinearScanRegisterPass::TakeBack()
 {
     context_.scratch.spills = spillsBefore_;
+    context_.registers = namesBefore_;
+    context_.allocated = namesBefore_.Bound();
     if (!instructions_.Empty())
         RestoreNotedProgram();
     while (!idleCopies_.Empty()) {

@@ -3,6 +3,7 @@
 // memory. What it can't do, it leaves to the colouring of graphs, which can always follow.
 #pragma once
 
+#include "ir/register_numbers.h"
 #include "passes/base/pass.h"
 #include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/register_places.h"
@@ -73,7 +74,8 @@ private:
     const SRegisterBudget budget_;
     const SCompileOptions& options_;
     CTranslationContext& context_;
-    const uint32_t spillsBefore_; // of the whole program
+    const uint32_t spillsBefore_;  // of the whole program
+    SRegisterNumbers namesBefore_; // values that leave their registers get new ones
     uint32_t round_ = 0;
     Array<SIdleCopy> idleCopies_;
     // What else the program had before values left their registers. Empty as long as none did.
