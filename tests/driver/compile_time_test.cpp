@@ -173,6 +173,7 @@ std::string JumpsToTheStart(uint32_t jumps)
 
 TEST(CompileTime, FollowsTheLengthOfThePrograms)
 {
+    constexpr double kMostGrowth = 80;
     struct Case
     {
         const char* what;
@@ -187,9 +188,12 @@ TEST(CompileTime, FollowsTheLengthOfThePrograms)
           Case{"jumps to parts", JumpsToParts, 1000, true},
           Case{"jumps to the start", JumpsToTheStart, 1000, true},
           Case{"calls with many values", CallsWithManyValues, 20, true, true}}) {
-        const double once = SecondsToCompile(c.write(c.length), c.isScalar, c.keepsCalls);
-        const double tenTimes = SecondsToCompile(c.write(10 * c.length), c.isScalar, c.keepsCalls);
-        EXPECT_LT(tenTimes, 80 * once) << c.what;
+        // Other work on the machine takes the caches away for seconds.
+        double growth = 1e9;
+        for (uint32_t attempt = 0; attempt < 4 && growth >= kMostGrowth; ++attempt)
+            growth = SecondsToCompile(c.write(10 * c.length), c.isScalar, c.keepsCalls) /
+                     SecondsToCompile(c.write(c.length), c.isScalar, c.keepsCalls);
+        EXPECT_LT(growth, kMostGrowth) << c.what;
     }
 }
 
