@@ -80,7 +80,6 @@ constexpr int32_t kVarying = -1;
 constexpr int32_t kUniformityUnset = -2;
 
 constexpr uint32_t kNoSourceIndex = 0xFFFFFFFF;
-constexpr uint32_t kNoMessageRegister = 1024;
 
 class CIRInstruction : public PooledObject
 {
@@ -275,9 +274,7 @@ public:
     virtual bool HasFixedLastSources() const;
     virtual bool IsBatchCandidate() const;
     virtual uint32_t GetHeaderRegisterCount() const;
-    virtual bool UsesSplitPayload() const;
-    virtual uint32_t GetBlockRegister(uint32_t part) const; // kNoMessageRegister: none
-    virtual ILRegister GetResourceKind() const;             // None: it has no binding
+    virtual ILRegister GetResourceKind() const; // None: it has no binding
     virtual uint32_t GetResourceIndex() const;
     virtual uint32_t GetElementBytes() const; // that a compute access moves at a time
     virtual uint32_t GetAccessVersion() const;

@@ -76,8 +76,6 @@ bool CIRInstruction::IsBatched() const { return false; }
 bool CIRInstruction::HasFixedLastSources() const { return false; }
 bool CIRInstruction::IsBatchCandidate() const { return false; }
 uint32_t CIRInstruction::GetHeaderRegisterCount() const { return 0; }
-bool CIRInstruction::UsesSplitPayload() const { return false; }
-uint32_t CIRInstruction::GetBlockRegister(uint32_t) const { return 0; }
 ILRegister CIRInstruction::GetResourceKind() const { return {}; }
 uint32_t CIRInstruction::GetResourceIndex() const { return 0; }
 uint32_t CIRInstruction::GetElementBytes() const { return 4; }

@@ -24,9 +24,11 @@ public:
     virtual uint32_t GetPayloadSourceIndex() const { return 0; }
     virtual uint32_t GetResourceSlot() const { return 0; }
 
-    // The payload lies in the last destination, or in the last two when it is sent in two parts.
-    uint32_t GetMessageLengthPart(uint32_t part, uint32_t registers) const;
-    uint32_t GetPayloadElementRegister(uint32_t index) const;
+    // The payload lies in the last destination.
+    uint32_t GetPayloadElementRegister(uint32_t index) const
+    {
+        return Destination(PayloadDestination()).reg + index;
+    }
     // Whether some of these payload registers do not hold their values yet, because no source
     // shares the register with them.
     bool NeedsPayloadCopy(uint32_t first, uint32_t count) const;
@@ -37,7 +39,7 @@ protected:
     SIRTie TieToWhole(uint32_t source, uint32_t offset, PackedFormat sent = {}) const;
 
 private:
-    uint32_t PayloadDestination() const { return DestinationCount() - 1 - UsesSplitPayload(); }
+    uint32_t PayloadDestination() const { return DestinationCount() - 1; }
 };
 
 // The number that the members of a batch share; 0 for what cannot be part of one.

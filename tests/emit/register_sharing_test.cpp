@@ -574,10 +574,14 @@ void ForEachInstruction(RenderCoreFamily family, void (MovedInstruction::*check)
         uint32_t runs = 0;
         bool exists = false;
         std::string fault;
-        for (const uint32_t width : WidthsOf(opcode))
-            for (uint32_t round = rounds.first; round < rounds.end && fault.empty(); ++round) {
+        // Some operations rarely get numbers that they take.
+        const auto needsMore = [&](uint32_t round) {
+            return exists && runs == 0 && round < rounds.end + 100;
+        };
+        for (uint32_t round = rounds.first; round < rounds.end || needsMore(round); ++round)
+            for (const uint32_t width : WidthsOf(opcode)) {
                 MovedInstruction instruction(family, opcode, width, number * 100 + round);
-                if (!instruction)
+                if (!instruction || !fault.empty())
                     continue;
                 (instruction.*check)();
                 exists = true;

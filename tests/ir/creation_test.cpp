@@ -79,22 +79,19 @@ TEST(Creation, FailsWhereAGenerationHasNoSuchInstruction)
     EXPECT_FALSE(CreateInstruction(IRHome(), static_cast<IROpcode>(0xFFFF), 8, {}));
 }
 
-// A message whose payload lies in two destinations and shares its first registers with a source.
+// A message whose payload shares its first registers with a source.
 class Message : public CIRMessage
 {
 public:
     explicit Message(const SIRHome& home) : CIRMessage(home, IRKind::Sample, IROpcode::SampleLodZero, 8)
     {
-        EXPECT_TRUE(Ok(InitOperands({.sources = 1, .destinations = 3})));
+        EXPECT_TRUE(Ok(InitOperands({.sources = 1, .destinations = 2})));
         Destination(1).reg = 10;
         Destination(1).span = 3;
-        Destination(2).reg = 20;
-        Destination(2).span = 2;
         Source(0).reg = 10;
         Source(0).span = 2;
     }
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    bool UsesSplitPayload() const override { return true; }
     bool NeedsTiedSources() const override { return true; }
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override
     {
@@ -102,15 +99,11 @@ public:
     }
 };
 
-TEST(Creation, LaysPayloadsOverOneOrTwoDestinations)
+TEST(Creation, LaysPayloadsOverSources)
 {
     const IRHome home;
     const auto message = MakePooled<Message>(home.home.pool, home);
     EXPECT_EQ(message->GetPayloadElementRegister(2), 12u);
-    EXPECT_EQ(message->GetPayloadElementRegister(3), 20u);
-    EXPECT_EQ(message->GetMessageLengthPart(0, 4), 3u);
-    EXPECT_EQ(message->GetMessageLengthPart(1, 4), 1u);
-    EXPECT_EQ(message->GetMessageLengthPart(1, 2), 0u);
     EXPECT_FALSE(message->NeedsPayloadCopy(0, 2));
     EXPECT_TRUE(message->NeedsPayloadCopy(1, 2)) << "nothing supplies the third register";
 }

@@ -41,6 +41,19 @@ protected:
         scanned += allocation.isScanned || !isDone;
         return isDone;
     }
+    void ExpectKept(const std::string& text, bool isVec4, const SRegisterBudget& budget)
+    {
+        Allocation allocation(text, isVec4);
+        TestTools::IRInterpreter interpreter(*allocation.program);
+        const std::string before = interpreter.Run();
+        if (interpreter.readsAbsentChannels)
+            return;
+        allocation.Declare(PayloadKind::ThreadHeader, 1000);
+        EXPECT_TRUE(Allocate(allocation, budget));
+        EXPECT_EQ(Behaviour(*allocation.program), before);
+        if (HasFailure())
+            ADD_FAILURE() << text << ToText(allocation.program.Graph());
+    }
 
     uint32_t programs = 0;
     uint32_t scanned = 0; // most of them
@@ -56,21 +69,11 @@ TEST_P(RegisterAllocation, KeepsWhatProgramsDo)
     for (const uint32_t seed : TestTools::Seeds(300)) {
         SCOPED_TRACE(seed);
         const bool isVec4 = seed % 2 == 1;
-        const std::string text =
-            TestTools::RandomIRProgram(seed, {.isVec4 = isVec4, .length = 40, .hasBroadcasts = seed % 4 > 1});
-        Allocation allocation(text, isVec4);
-        TestTools::IRInterpreter interpreter(*allocation.program);
-        const std::string before = interpreter.Run();
-        if (interpreter.readsAbsentChannels)
-            continue;
-        allocation.Declare(PayloadKind::ThreadHeader, 1000);
-        EXPECT_TRUE(
-            Allocate(allocation, {.registers = seed % 3 ? 7u : 40u, .extraRegisters = seed % 5 ? 4u : 1u}));
-        EXPECT_EQ(Behaviour(*allocation.program), before);
-        if (HasFailure()) {
-            ADD_FAILURE() << text << ToText(allocation.program.Graph());
+        ExpectKept(
+            TestTools::RandomIRProgram(seed, {.isVec4 = isVec4, .length = 40, .hasBroadcasts = seed % 4 > 1}),
+            isVec4, {.registers = seed % 3 ? 7u : 40u, .extraRegisters = seed % 5 ? 4u : 1u});
+        if (HasFailure())
             return;
-        }
     }
 }
 
@@ -80,23 +83,14 @@ TEST_P(RegisterAllocation, KeepsWhatProgramsSend)
 {
     for (const uint32_t seed : TestTools::Seeds(300)) {
         SCOPED_TRACE(seed);
-        const std::string text = TestTools::RandomIRProgram(seed, {.length = 40,
-                                                                   .hasBroadcasts = seed % 4 > 1,
-                                                                   .partsInLoops = seed % 5 > 2,
-                                                                   .hasPredicates = seed % 7 > 3,
-                                                                   .hasMessages = true});
-        Allocation allocation(text, false);
-        TestTools::IRInterpreter interpreter(*allocation.program);
-        const std::string before = interpreter.Run();
-        if (interpreter.readsAbsentChannels)
-            continue;
-        allocation.Declare(PayloadKind::ThreadHeader, 1000);
-        EXPECT_TRUE(Allocate(allocation, {.registers = seed % 3 ? 24u : 60u, .extraRegisters = 4}));
-        EXPECT_EQ(Behaviour(*allocation.program), before);
-        if (HasFailure()) {
-            ADD_FAILURE() << text << ToText(allocation.program.Graph());
+        ExpectKept(TestTools::RandomIRProgram(seed, {.length = 40,
+                                                     .hasBroadcasts = seed % 4 > 1,
+                                                     .partsInLoops = seed % 5 > 2,
+                                                     .hasPredicates = seed % 7 > 3,
+                                                     .hasMessages = true}),
+                   false, {.registers = seed % 3 ? 24u : 60u, .extraRegisters = 4});
+        if (HasFailure())
             return;
-        }
     }
 }
 

@@ -40,9 +40,7 @@ NativeStep::NativeStep(EmitContext& code, Form form, AccessMode mode, NativeOpco
     assert(!code.isBuilding_ && "the previous instruction's statement has not ended");
     code.isBuilding_ = true;
 
-    if (form == Form::SplitSend)
-        encoder_.ResetToSends();
-    else if (form == Form::Send)
+    if (form == Form::Send)
         encoder_.ResetToSend();
     else if (IsThreeSource(opcode))
         encoder_.ResetToNop3Src();
@@ -117,7 +115,7 @@ void NativeStep::RecordElements(const NativeOperand& operand, const Place& place
 {
     if (operand.file != RegisterFile::General)
         return;
-    if (operand.isIndirect || form_ == Form::Send || form_ == Form::SplitSend)
+    if (operand.isIndirect || form_ == Form::Send)
         return code_.record_->GiveUp();
     constexpr uint32_t kRow = 8;
     SourceRegion region{kRow * place.stride, kRow, place.stride};
@@ -159,7 +157,7 @@ NativeStep& NativeStep::Dst(uint32_t index, NativeType type)
 NativeStep& NativeStep::Dst(const NativeOperand& operand)
 {
     // A response fills whole registers.
-    if (form_ == Form::Send || form_ == Form::SplitSend) {
+    if (form_ == Form::Send) {
         encoder_.SetDestination(operand.file, operand.reg, operand.element, TypeOf(operand));
         return *this;
     }
@@ -361,31 +359,22 @@ NativeStep& NativeStep::Predicated(PredicateControl control)
 
 NativeStep& NativeStep::Checked()
 {
-    encoder_.SetOpcode(form_ == Form::SplitSend ? NativeOpcode::SplitSendChecked : NativeOpcode::SendChecked);
+    encoder_.SetOpcode(NativeOpcode::SendChecked);
     return *this;
 }
 
 NativeStep::NativeStep(EmitContext& code, AccessMode mode, MessageTarget target,
                        const MessageDescriptor& descriptor, const MessagePayload& payload, NativeType type,
                        uint32_t channels)
-    : NativeStep(code, payload.secondLength ? Form::SplitSend : Form::Send, mode,
-                 payload.secondLength ? NativeOpcode::SplitSend : NativeOpcode::Send, type, channels)
+    : NativeStep(code, Form::Send, mode, NativeOpcode::Send, type, channels)
 {
     encoder_.SetMessageTarget(target);
     Dst(code.Null());
-    if (form_ == Form::SplitSend) {
-        encoder_.SetSrcRegType(0, type);
-        encoder_.SetDescriptorInRegister(descriptor.inAddressRegister);
-        encoder_.SetSplitSendPayload(payload.reg, payload.length, payload.secondReg, payload.secondLength);
-        if (!descriptor.inAddressRegister)
-            encoder_.SetMessageDescriptor(descriptor.value);
-    } else {
-        Src(GeneralRegister(payload.reg));
-        if (descriptor.inAddressRegister)
-            Src(code.Address().As(NativeType::U32));
-        else
-            Src(Immediate(descriptor.value).As(ImmediateType::U32));
-    }
+    Src(GeneralRegister(payload.reg));
+    if (descriptor.inAddressRegister)
+        Src(code.Address().As(NativeType::U32));
+    else
+        Src(Immediate(descriptor.value).As(ImmediateType::U32));
     // Last, because on FamD the payload's region lies in the same bits.
     encoder_.SetExtendedDescriptor(descriptor.extended);
 }

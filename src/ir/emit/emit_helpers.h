@@ -128,7 +128,6 @@ private:
         Operation,
         SetUp,
         Send,
-        SplitSend,
     };
 
     NativeStep(EmitContext& code, Form form, AccessMode mode, NativeOpcode opcode, NativeType type,
@@ -185,13 +184,11 @@ struct MessageDescriptor
     }
 };
 
-// General registers that a message sends: one run, or two in split sends.
+// General registers that a message sends.
 struct MessagePayload
 {
     uint32_t reg = 0;
     uint32_t length = 0;
-    uint32_t secondReg = 0;
-    uint32_t secondLength = 0;
 };
 
 class EmitContext

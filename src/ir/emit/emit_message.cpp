@@ -95,17 +95,7 @@ uint32_t PayloadWriter::Length() const
     return (position_ + inRegister - 1) / inRegister;
 }
 
-MessagePayload PayloadWriter::Registers() const
-{
-    MessagePayload payload{Place(0).reg, Length()};
-    if (message_.UsesSplitPayload()) {
-        payload.secondLength = message_.GetMessageLengthPart(1, payload.length);
-        payload.length -= payload.secondLength;
-        if (payload.secondLength)
-            payload.secondReg = Place(payload.length).reg;
-    }
-    return payload;
-}
+MessagePayload PayloadWriter::Registers() const { return {Place(0).reg, Length()}; }
 
 ResourceBinding FindResource(EmitContext& code, ILRegister kind, uint32_t number, uint32_t slot)
 {

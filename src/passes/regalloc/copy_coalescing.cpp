@@ -137,7 +137,7 @@ uint32_t CCopyCoalescer::TryJoin(uint32_t reg, uint32_t into)
     uint32_t from = groups_.GroupOf(reg);
     uint32_t target = groups_.GroupOf(into);
     if (from == target || from == CRegisterGroupSet::kNoGroup || target == CRegisterGroupSet::kNoGroup ||
-        IsPending(from))
+        from == groups_.lastMessage)
         return 0;
     const uint32_t offset = into - groups_.Group(target).first - (reg - groups_.Group(from).first);
     if (!CanJoin(groups_.Group(from), groups_.Group(target), offset))
@@ -157,7 +157,7 @@ bool CCopyCoalescer::PrefersOtherWay(uint32_t from, uint32_t target) const
 {
     const SRegisterGroup& group = groups_.Group(from);
     const SRegisterGroup& into = groups_.Group(target);
-    return group.count == into.count && group.joined > into.joined && !IsPending(target) &&
+    return group.count == into.count && group.joined > into.joined && target != groups_.lastMessage &&
            into.first >= context_.registers.base && !taken_.Contains(into.first);
 }
 

@@ -44,10 +44,6 @@ private:
     uint32_t CoalesceDestination(const CIRInstruction& ir, uint32_t destination);
     // Lays the group of one register over that of another.
     uint32_t TryJoin(uint32_t reg, uint32_t into);
-    bool IsPending(uint32_t group) const
-    {
-        return group == groups_.pending[0] || group == groups_.pending[1];
-    }
     bool PrefersOtherWay(uint32_t from, uint32_t target) const;
     bool CanJoin(const SRegisterGroup& group, const SRegisterGroup& into, uint32_t offset) const;
     bool IsTaken(const SIROperand& operand) const;

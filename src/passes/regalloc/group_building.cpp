@@ -121,12 +121,8 @@ public:
         // The first destination of a sampling message is its result.
         for (uint32_t i = ir.IsClusterSource(); i < ir.DestinationCount(); ++i) {
             const SIRDestination& payload = ir.Destination(i);
-            if (!payload.IsRegister())
-                continue;
-            if (!ir.UsesSplitPayload() || payload.reg == ir.GetBlockRegister(0))
-                PinGroup(groups_.GroupOf(payload.reg), groups_.pending[0]);
-            else if (payload.reg == ir.GetBlockRegister(1))
-                PinGroup(groups_.GroupOf(payload.reg), groups_.pending[1]);
+            if (payload.IsRegister())
+                PinGroup(groups_.GroupOf(payload.reg));
         }
     }
 
@@ -165,8 +161,9 @@ private:
     }
 
     // Threads may end in several ways, each with a message of its own in the same registers.
-    void PinGroup(uint32_t group, uint32_t& pinned)
+    void PinGroup(uint32_t group)
     {
+        uint32_t& pinned = groups_.lastMessage;
         if (pinned == CRegisterGroupSet::kNoGroup)
             pinned = group;
         if (pinned == group)

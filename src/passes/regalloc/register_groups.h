@@ -98,9 +98,8 @@ public:
     UnionFind classes;          // registers that became one
     Array<SRegisterPair> pairs; // in the order of the code
 
-    // Messages that end a thread are sent from the end of the register file: their payload, and the
-    // second part of a split one.
-    uint32_t pending[2] = {kNoGroup, kNoGroup};
+    // The payload of messages that end a thread: they are sent from the end of the register file.
+    uint32_t lastMessage = kNoGroup;
 
 private:
     ErrorCode AddNewRange(uint32_t first, uint32_t count, RegisterSpace space);

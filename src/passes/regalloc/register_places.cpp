@@ -32,27 +32,15 @@ void Unplace(const SRegisterGroup& group, const SRegisterPlaces& file)
 
 void PlaceLastMessage(const CRegisterGroupSet& groups, const SRegisterPlaces& file)
 {
-    uint32_t registers = 0;
-    RegisterAlignment alignment = RegisterAlignment::Any;
-    for (const uint32_t pinned : groups.pending) {
-        if (pinned == CRegisterGroupSet::kNoGroup)
-            continue;
-        const SRegisterGroup& group = groups.Group(pinned);
-        if (alignment == RegisterAlignment::Any)
-            alignment = Flipped(group.alignment, registers);
-        registers += group.count;
-    }
-    if (registers == 0 || registers >= file.limit)
+    if (groups.lastMessage == CRegisterGroupSet::kNoGroup)
         return;
-    uint32_t place = file.limit - registers;
-    if (alignment != RegisterAlignment::Any && place % 2 != (alignment == RegisterAlignment::Odd))
+    const SRegisterGroup& group = groups.Group(groups.lastMessage);
+    if (group.count >= file.limit)
+        return;
+    uint32_t place = file.limit - group.count;
+    if (group.alignment != RegisterAlignment::Any && place % 2 != (group.alignment == RegisterAlignment::Odd))
         --place;
-    for (const uint32_t pinned : groups.pending) {
-        if (pinned == CRegisterGroupSet::kNoGroup)
-            continue;
-        Place(groups.Group(pinned), file.places, place);
-        place += groups.Group(pinned).count;
-    }
+    Place(group, file.places, place);
 }
 
 ErrorCode ApplyPlaces(CIRProgram& program, const Array<uint32_t>& places, uint32_t registers,

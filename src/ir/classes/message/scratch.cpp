@@ -251,13 +251,6 @@ IRDataType CIRScratch::GetDestinationDataType(uint32_t destination) const
     return IsFill() && destination == 0 ? data : IRDataType::None;
 }
 
-uint32_t CIRScratch::GetBlockRegister(uint32_t part) const
-{
-    if (form == ScratchForm::Halves && IsFill())
-        part = 1;
-    return part < DestinationCount() ? Destination(part).reg : kNoMessageRegister;
-}
-
 uint32_t CIRScratch::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
     if (form == ScratchForm::Words || IsFill()) // a disabled channel gets its old value back

@@ -43,7 +43,6 @@ public:
     // message.
     bool IsScratchDestination(uint32_t destination) const override { return IsSpill() || destination != 0; }
     uint32_t GetHeaderRegisterCount() const override { return 1; }
-    uint32_t GetBlockRegister(uint32_t part) const override;
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
     bool NeedsTiedSources() const override { return false; }
     bool AcceptsElementSources() const override { return false; }

@@ -36,19 +36,17 @@ ErrorCode CGroupColoring::Run(const CSparseSet& urgent)
 ErrorCode CGroupColoring::SpillOverlappedInputs()
 {
     ErrorCode status = ErrorCode::Success;
-    for (const uint32_t pinned : graph_.pending) {
-        if (pinned == CRegisterGroupSet::kNoGroup)
+    if (graph_.lastMessage == CRegisterGroupSet::kNoGroup)
+        return status;
+    const SRegisterGroup& message = graph_.Group(graph_.lastMessage);
+    for (uint32_t reg = message.first; reg < message.End(); ++reg) {
+        const uint32_t input = places[reg];
+        if (input >= context_.registers.base || !graph_.Interferes(reg, input))
             continue;
-        const SRegisterGroup& message = graph_.Group(pinned);
-        for (uint32_t reg = message.first; reg < message.End(); ++reg) {
-            const uint32_t input = places[reg];
-            if (input >= context_.registers.base || !graph_.Interferes(reg, input))
-                continue;
-            const SRegisterGroup& group = graph_.Group(graph_.GroupOf(input));
-            for (uint32_t i = group.first; i < group.End(); ++i)
-                Merge(status, spilled.Set(i));
-            spillsOrdinary = true;
-        }
+        const SRegisterGroup& group = graph_.Group(graph_.GroupOf(input));
+        for (uint32_t i = group.first; i < group.End(); ++i)
+            Merge(status, spilled.Set(i));
+        spillsOrdinary = true;
     }
     return status;
 }

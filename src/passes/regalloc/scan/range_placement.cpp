@@ -32,9 +32,8 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
             std::fill_n(leavings_.begin() + group.first, group.count, LeavingOf(group));
     if (!PlaceFixedGroups()) {
         // The last message, where inputs are still needed.
-        for (const uint32_t pinned : ranges_.pending)
-            if (pinned != CRegisterGroupSet::kNoGroup)
-                Merge(status_, homeless.PushBack(pinned));
+        if (ranges_.lastMessage != CRegisterGroupSet::kNoGroup)
+            Merge(status_, homeless.PushBack(ranges_.lastMessage));
         return status_;
     }
     if (rules_.keepsPlaces)
@@ -124,16 +123,14 @@ bool CRangePlacement::PlaceFixedGroups()
             Occupy(ordinary_, reg);
     }
     PlaceLastMessage(ranges_, {.limit = rules_.registers, .places = places});
-    for (const uint32_t pinned : ranges_.pending) {
-        if (pinned == CRegisterGroupSet::kNoGroup)
-            continue;
-        const SRegisterGroup& group = ranges_.Group(pinned);
-        start_ = ranges_.StartOf(group);
-        for (uint32_t reg = group.first; reg < group.End(); ++reg) {
-            if (places[reg] >= rules_.registers || !SpillInputs(ordinary_.all[places[reg]], reg))
-                return false;
-            Occupy(ordinary_, reg);
-        }
+    if (ranges_.lastMessage == CRegisterGroupSet::kNoGroup)
+        return true;
+    const SRegisterGroup& group = ranges_.Group(ranges_.lastMessage);
+    start_ = ranges_.StartOf(group);
+    for (uint32_t reg = group.first; reg < group.End(); ++reg) {
+        if (places[reg] >= rules_.registers || !SpillInputs(ordinary_.all[places[reg]], reg))
+            return false;
+        Occupy(ordinary_, reg);
     }
     return true;
 }
@@ -581,7 +578,7 @@ float CRangePlacement::CostOf(uint32_t reg) const
 bool CRangePlacement::IsFixed(const SRegisterGroup& group) const
 {
     const uint32_t index = ranges_.GroupOf(group.first);
-    return index == ranges_.pending[0] || index == ranges_.pending[1] ||
+    return index == ranges_.lastMessage ||
            (group.first < context_.registers.base && context_.IsReservedRegister(group.first));
 }
 

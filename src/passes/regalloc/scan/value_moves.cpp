@@ -100,7 +100,7 @@ bool CValueMoves::MayMove(const SRegisterGroup& group) const
     constexpr uint32_t kMostRegisters = 2;
     const uint32_t index = ranges_.GroupOf(group.first);
     if (group.count > kMostRegisters || group.first < program_.context->registers.base ||
-        index == ranges_.pending[0] || index == ranges_.pending[1])
+        index == ranges_.lastMessage)
         return false;
     for (uint32_t reg = group.first; reg < group.End(); ++reg)
         if (pinned_.Test(reg))

@@ -190,10 +190,4 @@ SIRTie CIRTransfer::GetTiedSource(uint32_t destination, uint32_t offset) const
     return CIRMessage::GetTiedSource(destination, offset);
 }
 
-uint32_t CIRTransfer::GetBlockRegister(uint32_t part) const
-{
-    return part == 0 && DestinationCount() != 0 ? Destination(DestinationCount() - 1).reg
-                                                : kNoMessageRegister;
-}
-
 } // namespace OXA

@@ -97,7 +97,6 @@ public:
     DataPortKind GetDataPort() const;
     bool HasFixedLastSources() const override;
     uint32_t GetHeaderRegisterCount() const override;
-    uint32_t GetBlockRegister(uint32_t part) const override;
     ILRegister GetResourceKind() const override;
     uint32_t GetResourceIndex() const override { return access.resourceIndex; }
     uint32_t GetResourceSlot() const override { return access.resourceSlot; }
