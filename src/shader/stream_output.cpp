@@ -2,8 +2,6 @@
 
 #include "il/declare_registers.h"
 
-#include <algorithm>
-
 namespace OXA {
 
 RefPtr<CShaderSignature> CShaderSignature::Create(const SShaderInputDescriptor& bindings, uint32_t entryCount)
@@ -26,12 +24,6 @@ ErrorCode CShaderSignature::SetEntry(uint32_t index, const SStreamOutputEntry& e
     entries_[index] = entry;
     usedBuffers_ |= 1u << entry.buffer;
     return ErrorCode::Success;
-}
-
-uint32_t CShaderSignature::CountRegisters() const
-{
-    return static_cast<uint32_t>(std::ranges::count_if(
-        entries_, [](const SStreamOutputEntry& entry) { return entry.reg != SStreamOutputEntry::kGap; }));
 }
 
 void CShaderSignature::DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels)

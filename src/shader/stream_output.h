@@ -41,7 +41,6 @@ public:
     void DeclareOutput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels);
 
     const Array<SStreamOutputEntry>& Entries() const { return entries_; }
-    uint32_t CountRegisters() const; // entries that aren't gaps
     bool IsBufferUsed(uint32_t buffer) const { return usedBuffers_ >> buffer & 1; }
     const CShaderInputDecl& Inputs() const { return *inputs_; }
     const CShaderInOutDecl& Outputs() const { return *outputs_; }

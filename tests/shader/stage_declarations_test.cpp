@@ -59,7 +59,7 @@ TEST_F(StageDeclarations, StreamOutputRefusesBuffersAndEntriesThatThereArent)
     EXPECT_EQ(signature->SetEntry(0, {3, SStreamOutputEntry::kGap}), ErrorCode::Success);
     EXPECT_EQ(signature->SetEntry(1, {4, 0}), ErrorCode::Failure);
     EXPECT_EQ(signature->SetEntry(2, {0, 0}), ErrorCode::Failure);
-    EXPECT_EQ(signature->CountRegisters(), 1); // the one that nobody set
+    EXPECT_NE(signature->Entries()[1].reg, SStreamOutputEntry::kGap); // the one that nobody set
     EXPECT_TRUE(signature->IsBufferUsed(3));
 
     signature->DeclareInput(SStreamOutputEntry::kGap, SHADER_USAGE::PrimitiveID, SHADER_MASK::X);
