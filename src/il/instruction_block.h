@@ -18,6 +18,7 @@ public:
         return RefPtr(new (memory) ILInstructionBlock(instructions));
     }
 
+    uint32_t Capacity() const { return capacity_; }
     bool IsFull() const { return used_ == capacity_; }
     // For the next instruction, which owns a reference from there on.
     void* Take()

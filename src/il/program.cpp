@@ -33,7 +33,9 @@ CShaderInstruction* CShaderInstructionList::NewInstruction()
     if (std::max(count, packedCount_) < kFew)
         return new CShaderInstruction;
     if (!block_ || block_->IsFull()) {
-        const uint32_t expected = packedCount_ > count ? packedCount_ - count : count;
+        // A long program may take nearly all of its instructions over from another one.
+        const uint32_t others = block_ ? 2 * block_->Capacity() : kFew;
+        const uint32_t expected = packedCount_ > count ? packedCount_ - count : others;
         block_ = ILInstructionBlock::Create(std::min(expected, kMostInBlock));
     }
     return new (block_ ? block_->Take() : nullptr) CShaderInstruction;

@@ -82,7 +82,7 @@ private:
     SHADER_VERSION_TYPE version_;
     uint32_t currentILIndex_ = CShaderInstruction::kNoILInstructionIndex;
     Array<CShaderInstruction*> instructions_; // owned; null where one was taken out
-    RefPtr<ILInstructionBlock> block_;        // for the next ones of a long program
+    RefPtr<ILInstructionBlock> block_;        // for the next ones
     CChunkBuffer packed_;
     uint32_t packedCount_ = 0;
 };

@@ -1,7 +1,5 @@
 #include "ilrewrite/emitter.h"
 
-#include "il/instruction_fields.h"
-
 namespace OXA {
 
 CILStep::~CILStep()
@@ -105,10 +103,8 @@ void CILEmitter::Copy(const CShaderInstruction& instruction)
     CShaderInstruction* copy = nullptr;
     if (Ok(status_))
         Check(program_.AddNewInstruction(copy));
-    if (!copy)
-        return;
-    Check(copy->CopyInstruction(instruction));
-    ILInstructionFields::TakeLength(*copy, instruction); // it was checked when it was written
+    if (copy)
+        Check(copy->CopyInstruction(instruction)); // which was checked when it was written
 }
 
 CShaderInstruction* CILEmitter::Last() const

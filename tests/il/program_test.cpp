@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <malloc.h>
 #include <vector>
 
 namespace OXA {
@@ -138,6 +139,16 @@ TEST(Program, OfAnyLengthLeavesBehindWhatItHandedOver)
     ReleaseShaderInstructionList(from);
     for (uint32_t i = 0; i < kCount; i += 2)
         ASSERT_EQ(to->GetInstruction(i / 2)->GetDestinationRegister(0).number, i);
+
+    // However many came from there, a new one needs no room for as many.
+    const auto inUse = [] {
+        const struct mallinfo2 heap = mallinfo2();
+        return heap.uordblks + heap.hblkhd;
+    };
+    const size_t before = inUse();
+    CShaderInstruction* added;
+    ASSERT_EQ(to->AddNewInstruction(added), ErrorCode::Success);
+    EXPECT_LT(inUse(), before + kCount / 10 * sizeof(CShaderInstruction));
 }
 
 TEST(Program, SurvivesEveryFailedAllocation)
