@@ -1,5 +1,5 @@
 // Long programs take their time, but no more than their length explains. The processor's time of this thread
-// counts, so that other work on the machine does not matter, and the limit is generous.
+// counts, so that other work on the machine hardly matters, and the limit is generous.
 #include "shared/il_text.h"
 #include "shared/processor_time.h"
 #include "shared/scalar_compile.h"

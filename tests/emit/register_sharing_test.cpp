@@ -493,9 +493,9 @@ void MovedInstruction::MoveResultsOverOperands()
         if (places.size() != apart_.size())
             continue;
         const std::optional<Outcome> outcome = Run(places, kRuns);
-        ++runs;
         if (!outcome && !hasSmallValues_) // from there, an index leads behind the last register
             continue;
+        ++runs;
         if (!outcome)
             return Report("fails there");
         CheckOthers(*outcome, places);

@@ -354,32 +354,41 @@ TEST(LinearScan, GivesUpLongProgramsWhereManyRunsLackPlaces)
 // The colouring then decides for itself what has to leave, and which copies to join.
 TEST(LinearScan, LeavesNoTraceWhenItGivesUp)
 {
-    constexpr SRegisterBudget kBudget{.registers = 10, .extraRegisters = 4};
-    uint32_t reverted = 0;
+    uint32_t reverted[2] = {};
     for (const uint32_t seed : TestTools::Seeds(100)) {
         SCOPED_TRACE(seed);
-        const std::string text = WidePrograms(seed).Run();
+        const bool isSingleBlock = seed % 2 == 0;
+        const std::string text = isSingleBlock
+                                     ? WidePrograms(seed).Run()
+                                     : TestTools::RandomIRProgram(
+                                           seed, {.length = 40, .hasPredicates = true, .hasMessages = true});
+        const SRegisterBudget budget{.registers = isSingleBlock ? 10u : 20u, .extraRegisters = 4};
+        const uint32_t header = isSingleBlock ? 0 : 1000;
         Allocation allocation(text, false);
-        allocation.Declare(PayloadKind::ThreadHeader, 0);
+        allocation.Declare(PayloadKind::ThreadHeader, header);
         AllocationChecker checker(*allocation.program);
         allocation.Prepare();
-        CLinearScanRegisterPass pass(*allocation.program, kBudget, allocation.options);
+        EXPECT_TRUE(Ok(RenumberRegisters(*allocation.program)));
+        const uint32_t names = allocation.context->allocated;
+        CLinearScanRegisterPass pass(*allocation.program, budget, allocation.options);
         EXPECT_TRUE(Ok(pass.Run()));
         if (pass.hasPlaces)
             continue;
-        ++reverted;
+        ++reverted[isSingleBlock];
         EXPECT_EQ(allocation.context->scratch.spills, 0u);
+        EXPECT_EQ(allocation.context->allocated, names);
+        EXPECT_EQ(allocation.context->registers.Bound(), names);
         EXPECT_EQ(ToText(allocation.program.Graph()).find("Scratch"), std::string::npos);
-        CGraphColoringRegisterPass coloring(*allocation.program, kBudget, allocation.options);
+        CGraphColoringRegisterPass coloring(*allocation.program, budget, allocation.options);
         EXPECT_TRUE(Ok(coloring.Run()));
-        checker.Check(*allocation.program, {kBudget.registers, kBudget.extraRegisters});
+        checker.Check(*allocation.program, {budget.registers, budget.extraRegisters});
 
         Allocation alone(text, false);
-        alone.Declare(PayloadKind::ThreadHeader, 0);
-        EXPECT_TRUE(alone.Run(kBudget, Allocator::GraphColoring));
+        alone.Declare(PayloadKind::ThreadHeader, header);
+        EXPECT_TRUE(alone.Run(budget, Allocator::GraphColoring));
         EXPECT_EQ(ToText(allocation.program.Graph()), ToText(alone.program.Graph()));
     }
-    EXPECT_NE(reverted, 0u);
+    EXPECT_THAT(reverted, testing::Each(testing::Ne(0u)));
 }
 
 // Where its places don't suffice, it leaves a program that can still be coloured.
