@@ -38,7 +38,7 @@ void PlaceLastMessage(const CRegisterGroupSet& groups, const SRegisterPlaces& fi
     if (group.count >= file.limit)
         return;
     uint32_t place = file.limit - group.count;
-    if (group.alignment != RegisterAlignment::Any && place % 2 != (group.alignment == RegisterAlignment::Odd))
+    if (!MayStartAt(group, place))
         --place;
     Place(group, file.places, place);
 }

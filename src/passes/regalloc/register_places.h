@@ -178,7 +178,7 @@ uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, 
     return found;
 }
 
-// The message that ends the thread lies at the end of the file. When it has two parts, one follows the other.
+// The message that ends the thread lies at the end of the file.
 void PlaceLastMessage(const CRegisterGroupSet& groups, const SRegisterPlaces& file);
 
 // Operands name the places of their registers from here on. Fails when one has none.
