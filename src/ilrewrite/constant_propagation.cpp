@@ -319,9 +319,7 @@ private:
                 return;
             swizzle |= values[c].value % kChannelCount << 2 * c;
         }
-        const ILData data = GetOpcodeSourceDataType(il.GetHeader(), s);
-        const bool takesPairs = data == ILData::Double || data == ILData::Int64 || data == ILData::UInt64;
-        if (takesPairs && !NamesPairs(static_cast<uint8_t>(swizzle)))
+        if (TakesPairs(il, s) && !NamesPairs(static_cast<uint8_t>(swizzle)))
             return;
         SShaderSourceRegisterToken token(ILRegister::Constant, reg, swizzle);
         token.precision = il.GetSourceRegister(s).precision;

@@ -4,6 +4,7 @@
 #include "ilrewrite/functions.h"
 #include "ilrewrite/registers.h"
 #include "ilrewrite/rewrites.h"
+#include "ir/values/operand_queries.h"
 #include "support/hash_map.h"
 
 #include <algorithm>
@@ -49,7 +50,8 @@ struct Constants
     Row from;
     uint32_t mask = 0;
     uint32_t lastUse = 0;
-    float weight = 0; // 0 once others have taken them in
+    bool hasPairs = false; // numbers of 64 bits, which take x and y of their register, or z and w
+    float weight = 0;      // 0 once others have taken them in
 
     uint32_t Count() const { return std::popcount(mask); }
 };
@@ -100,7 +102,11 @@ private:
             Merge(status_, readers_.PushBack(&il));
             for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
                 if (const std::optional<Row> row = FindBufferRow(il, s); row && row->row < limits_.rows)
-                    Add(*row, ComponentsRead(il.GetSourceRegister(s), SShaderWriteMask::XYZW), at, weight);
+                    Add({.from = *row,
+                         .mask = ComponentsRead(il.GetSourceRegister(s), SShaderWriteMask::XYZW),
+                         .lastUse = at,
+                         .hasPairs = TakesPairs(il, s),
+                         .weight = weight});
             return status_;
         });
     }
@@ -122,8 +128,9 @@ private:
     }
 
     // Where a row was read already, it costs next to nothing to read it again.
-    void Add(const Row& row, uint32_t mask, uint32_t at, float weight)
+    void Add(Constants added)
     {
+        const Row row = added.from;
         if (!Ok(status_)) // components may name constants that there was no memory for
             return;
         constexpr float kNext = 1e-6f;
@@ -139,17 +146,23 @@ private:
         }
         if (!counts)
             return;
-        Constants added{row, mask, at, (*counts)++ == 0 ? weight * std::popcount(mask) : kNext};
+        added.weight = (*counts)++ == 0 ? added.weight * static_cast<float>(added.Count()) : kNext;
         Merge(status_, loaded_.PushBack(row.Key()));
         uint32_t place = constants_.Size();
-        for (uint32_t c = 0; c < kChannelCount; ++c) {
-            const uint32_t* found = mask >> c & 1 ? places_.Find(row.KeyOf(c)) : nullptr;
-            if (!found || constants_[*found].weight == 0)
-                continue;
-            Constants& absorbed = constants_[place = *found];
-            added.mask |= absorbed.mask;
-            added.weight += std::exchange(absorbed.weight, 0.0f);
-        }
+        const auto absorb = [&](uint32_t mask) {
+            for (uint32_t c = 0; c < kChannelCount; ++c) {
+                const uint32_t* found = mask >> c & 1 ? places_.Find(row.KeyOf(c)) : nullptr;
+                if (!found || constants_[*found].weight == 0)
+                    continue;
+                Constants& absorbed = constants_[place = *found];
+                added.mask |= absorbed.mask;
+                added.hasPairs |= absorbed.hasPairs;
+                added.weight += std::exchange(absorbed.weight, 0.0f);
+            }
+        };
+        absorb(added.mask);
+        if (added.hasPairs && added.Count() == 3) // a pair would not stay where it belongs
+            absorb(std::exchange(added.mask, 0b1111) ^ 0b1111);
         Merge(status_, constants_.SetAt(place, added));
         for (uint32_t c = 0; c < kChannelCount; ++c)
             if (added.mask >> c & 1)
@@ -311,6 +324,8 @@ private:
             reg = *place / kChannelCount;
             swizzle |= *place % kChannelCount << 2 * c;
         }
+        if (TakesPairs(il, s) && !NamesPairs(static_cast<uint8_t>(swizzle))) // another program placed them
+            return false;
         SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
         token.kind = ILRegister::Constant;
         token.number = reg;

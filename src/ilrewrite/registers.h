@@ -43,6 +43,13 @@ constexpr SShaderWriteMask ComponentsRead(const SShaderSourceRegisterToken& toke
     return components;
 }
 
+// Of two components, whose order the register gives: numbers of 64 bits.
+inline bool TakesPairs(const CShaderInstruction& il, uint32_t source)
+{
+    const ILData data = GetOpcodeSourceDataType(il.GetHeader(), source);
+    return data == ILData::Double || data == ILData::Int64 || data == ILData::UInt64;
+}
+
 // Whether a source reads any of the components, or is addressed by them.
 inline bool ReadsTemporary(const CShaderInstruction& il, uint32_t source, SShaderWriteMask channels,
                            uint32_t temporary, SShaderWriteMask components)

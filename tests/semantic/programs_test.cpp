@@ -140,6 +140,16 @@ const Row kPrograms[] = {
         MoveInt r5 = r4
         Move o1 = r5
         HalfToFloat o2 = o1)"},
+    {"constants of 64 bits among others that are read together", R"(
+        Move r0.xyz = cb7[1].yzww
+        AddDouble r7 = r7, cb7[1].zwzw
+        Move r1.x = cb7[2].y
+        Move r2.xy = cb7[2].xw
+        MultiplyDouble r8 = r8, cb7[2].xyxy)"},
+    {"constants that are divided", R"(
+        MoveInt r4 = (7, -7, 2147483647, -2147483648)
+        DivideInt r5, r6 = r4, (-2, 2, -1, 3)
+        DivideUInt r4, r0 = r4, (3, 5, 7, 2147483647))"},
     {"64 bits made of two numbers", R"(
         Move r8.xy = r7.yw
         MoveDouble r9.zw = r8.xyxy

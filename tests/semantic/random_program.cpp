@@ -309,8 +309,12 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
                (Chance() && !Is64Bit(data) ? Components(4) : "");
     const std::string other = std::to_string(Below(2) + FirstRegisterOf(numbers));
     std::string source = kind < 4 ? Temporary(numbers) : (kind < 6 ? "v" : "c") + other;
-    if (kind == 7 && Chance(4))
-        source = "cb" + other + "[" + std::to_string(Below(ShaderProgram::kBufferSize)) + "]";
+    if (kind == 7 && Chance(4)) {
+        // Numbers of 64 bits stand beside what else is read of them.
+        const std::string buffer =
+            numbers == kIntegers && Chance() ? std::to_string(Below(2) + kFirstDouble) : other;
+        source = "cb" + buffer + "[" + std::to_string(Below(ShaderProgram::kBufferSize)) + "]";
+    }
     if (Chance())
         source += !Is64Bit(data) ? Components(4) : Chance() ? ".zwxy" : Chance() ? ".xyxy" : ".zwzw";
     const bool isSmall = hasSmall_ && (data == ILData::Int16 || data == ILData::Int8);
