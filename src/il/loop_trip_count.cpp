@@ -3,6 +3,7 @@
 #include "il/token_builders.h"
 
 #include <bit>
+#include <cmath>
 
 namespace OXA {
 namespace {
@@ -86,6 +87,9 @@ std::optional<uint64_t> CountFloatRounds(const CILValueRecord& counter, uint32_t
     const float bound = std::bit_cast<float>(counter.bound.value);
     const float step = std::bit_cast<float>(counter.step);
     float value = std::bit_cast<float>(counter.start.value);
+    for (const float number : {bound, step, value})
+        if (std::fpclassify(number) == FP_SUBNORMAL)
+            return {}; // the hardware may take it for zero
     if (untested)
         value += step;
     for (uint32_t rounds = untested; rounds < kMost; ++rounds, value += step)

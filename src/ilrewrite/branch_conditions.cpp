@@ -79,12 +79,7 @@ std::optional<bool> DecideCondition(const CShaderInstruction& branch, const CKno
         if (a)
             return PassesTest(header.test, *a);
     } else if (const std::optional<uint32_t> b = FindConstant(branch, 1, known); a && b) {
-        const auto isTiny = [](uint32_t value) {
-            return std::fpclassify(std::bit_cast<float>(value)) == FP_SUBNORMAL;
-        };
-        if (header.opcode == Op::IfCompareFloat && (isTiny(*a) || isTiny(*b)))
-            return {}; // for the hardware to say, which may take it for zero
-        return CompareConstants(header.comparison, GetOpcodeSourceDataType(header, 0), *a, *b);
+        return DecideComparison(header.comparison, GetOpcodeSourceDataType(header, 0), *a, *b);
     }
     const std::optional<Condition> condition = Describe(branch);
     if (!condition)

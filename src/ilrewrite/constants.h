@@ -2,20 +2,18 @@
 #pragma once
 
 #include "il/opcode_table.h"
+#include "ir/constants.h"
 #include "ir/type_codes.h"
-
-#include <bit>
 
 namespace OXA {
 
-constexpr bool CompareConstants(ILComparison comparison, ILData data, uint32_t a, uint32_t b)
+// Empty where the hardware has to say.
+inline std::optional<bool> DecideComparison(ILComparison comparison, ILData data, uint32_t a, uint32_t b)
 {
-    const auto relation = static_cast<Comparison>(comparison); // the numbers are the same
-    if (data == ILData::Float || data == ILData::Untyped)
-        return EvaluateComparison(std::bit_cast<float>(a), std::bit_cast<float>(b), relation);
-    if (data == ILData::Int)
-        return EvaluateComparison(std::bit_cast<int32_t>(a), std::bit_cast<int32_t>(b), relation);
-    return EvaluateComparison(a, b, relation);
+    const IRDataType type = data == ILData::Float ? IRDataType::F32
+                            : data == ILData::Int ? IRDataType::S32
+                                                  : IRDataType::U32;
+    return DecideComparison(type, a, b, static_cast<Comparison>(comparison)); // the numbers are the same
 }
 
 // These exist for comparisons of two values only.

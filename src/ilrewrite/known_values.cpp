@@ -39,12 +39,14 @@ Result Sum(const Operands& s, uint32_t) { return s.a() + s.b(); }
 template <ILData data>
 Result Select(const Operands& s, uint32_t)
 {
-    return s.values[CompareConstants(s.header.comparison, data, s.a(), s.b()) ? 2 : 3];
+    const std::optional<bool> holds = DecideComparison(s.header.comparison, data, s.a(), s.b());
+    return holds ? Result(s.values[*holds ? 2 : 3]) : Result();
 }
 template <ILData data>
 Result Compare(const Operands& s, uint32_t)
 {
-    return CompareConstants(s.header.comparison, data, s.a(), s.b()) ? 0xFFFFFFFF : 0;
+    const std::optional<bool> holds = DecideComparison(s.header.comparison, data, s.a(), s.b());
+    return holds ? Result(*holds ? 0xFFFFFFFF : 0) : Result();
 }
 
 // Neighbouring pixels have the same constant. Without a number, there is no difference either.
@@ -138,7 +140,7 @@ void ComputeChannel(const CShaderInstruction& il, const Folding& folding, const 
     } else if ((header.opcode == Op::CompareSelectInt || header.opcode == Op::CompareSelectUInt) &&
                values[0].IsCopy() && values[1].IsCopy() && values[0].value == values[1].value) {
         // Whatever the constant is, it equals itself. A float might be no number, and then it does not.
-        results.facts[0][c] = values[CompareConstants(header.comparison, ILData::UInt, 0, 0) ? 2 : 3];
+        results.facts[0][c] = values[*DecideComparison(header.comparison, ILData::UInt, 0, 0) ? 2 : 3];
     }
 }
 

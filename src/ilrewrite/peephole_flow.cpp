@@ -19,8 +19,9 @@ bool AlwaysHolds(const CShaderInstruction& il)
         return il.GetSourceImmediateValue(s, il.GetSourceRegister(s).number == 1 ? 0 : c);
     };
     for (uint32_t c = 0; c < std::max(a.number, b.number); ++c)
-        if (!CompareConstants(il.GetHeader().comparison, GetOpcodeSourceDataType(il.GetHeader(), 0),
-                              value(0, c), value(1, c)))
+        if (!DecideComparison(il.GetHeader().comparison, GetOpcodeSourceDataType(il.GetHeader(), 0),
+                              value(0, c), value(1, c))
+                 .value_or(false))
             return false;
     return true;
 }

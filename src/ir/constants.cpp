@@ -1,6 +1,7 @@
 #include "ir/constants.h"
 
 #include "ir/type_codes.h"
+#include "ir/values/value_fold.h"
 #include "native/packing.h"
 
 #include <algorithm>
@@ -77,6 +78,17 @@ bool CompareConstants(IRDataType type, uint32_t a, uint32_t b, Comparison compar
     if (IsSigned(type))
         return EvaluateComparison(static_cast<int32_t>(a), static_cast<int32_t>(b), comparison);
     return EvaluateComparison(a, b, comparison);
+}
+
+std::optional<bool> DecideComparison(IRDataType type, uint32_t a, uint32_t b, Comparison comparison)
+{
+    const auto flush = [type](uint32_t value) {
+        return IsFloat(type) ? std::bit_cast<uint32_t>(FlushDenormal(std::bit_cast<float>(value), false))
+                             : value;
+    };
+    const bool holds = CompareConstants(type, a, b, comparison);
+    return holds == CompareConstants(type, flush(a), flush(b), comparison) ? std::optional(holds)
+                                                                           : std::nullopt;
 }
 
 std::optional<uint32_t> ModifyConstant(uint32_t value, IRDataType type, bool absolute, bool negate)

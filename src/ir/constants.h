@@ -23,6 +23,9 @@ SIRConstant ConvertConstantForDestination(const SIRDestination& destination, SIR
 
 // Whether a comparison of two numbers of a type holds.
 bool CompareConstants(IRDataType type, uint32_t a, uint32_t b, Comparison comparison);
+// The same before the program runs. Empty where it matters whether the hardware takes denormal numbers for
+// zeros.
+std::optional<bool> DecideComparison(IRDataType type, uint32_t a, uint32_t b, Comparison comparison);
 
 // The value under a source's absolute and negate flags. None for the negative of an unsigned integer
 // or of the lowest one.

@@ -771,6 +771,42 @@ TEST_P(AllocatedPrograms, ComputeWhatTheySay)
     forced.ExpectPlaces();
 }
 
+// Some count as zeros, and the compiler may know what is compared.
+TEST(Programs, CompareDenormalConstantsAsTheHardwareDoes)
+{
+    std::string text = R"(
+        ShiftRightLogical r1 = r0, 31
+        MoveInt r2 = (1, -2147483647, 0, 5)
+        Or r3 = r1, r2
+        MoveInt r4 = 0
+        MoveInt r5 = 0)";
+    const auto ask = [&text](const std::string& values, const std::string& results) {
+        for (const char* relation : {"Less", "Equal", "GreaterEqual"}) {
+            const std::string next = "\nMultiplyAddInt " + results + " = " + results + ", 3, ";
+            text += "\nCompareFloat." + std::string(relation) + " r6 = 7, " + values + next + "r6";
+            text += "\nCompareSelectFloat." + std::string(relation) + " r6 = " + values + ", 7, 1, 2" + next +
+                    "r6";
+            for (const char* component : {".x", ".y", ".z", ".w"})
+                text += "\nIfCompareFloat." + std::string(relation) + " " + values + component + ", 7" +
+                        next + "1\nEndIf";
+        }
+    };
+    ask("r2", "r4");
+    ask("r3", "r5");
+    text += "\nExclusiveOr o0 = r4, r5";
+    for (RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamD})
+        for (uint32_t channels : {TestTools::NumberedObjects::kVertices, 16u})
+            for (OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+                TestTools::NumberedObjects compile(family, channels);
+                for (uint32_t i = 0; i < 7; ++i)
+                    compile.Program().temporaries->Declare(i);
+                compile.Write(text);
+                ASSERT_EQ(compile->Compile(level), ErrorCode::Success);
+                for (const TestTools::ObjectOutputs& object : compile.RunObjects(channels))
+                    EXPECT_THAT(object[0], testing::Each(0)) << int(family) << ", channels " << channels;
+            }
+}
+
 // The native instruction can't repeat a pair that is the same for all channels.
 TEST(Programs, MultiplyPairsOfHalvesByConstants)
 {

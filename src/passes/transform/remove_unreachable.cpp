@@ -45,10 +45,12 @@ const CBasicBlock* CRemoveUnreachablePass::FindDeadSuccessor(const CBasicBlock& 
         return nullptr;
     const std::optional<uint32_t> a = GetConstantSourceValue(*compare, 0),
                                   b = GetConstantSourceValue(*compare, 1);
-    if (!a || !b)
+    const std::optional<bool> isTrue =
+        a && b ? DecideComparison(compare->GetSourceDataType(0), *a, *b, compare->GetComparison())
+               : std::nullopt;
+    if (!isTrue)
         return nullptr;
-    const bool holds = CompareConstants(compare->GetSourceDataType(0), *a, *b, compare->GetComparison()) !=
-                       jump->GetPredicateInverse();
+    const bool holds = *isTrue != jump->GetPredicateInverse();
     // Channels that pass the condition of a branch go on behind it, and so do those of a jump forwards to any
     // label. Out of a loop and backwards they jump.
     const bool jumps = jump->opcode != If && (jump->opcode != GotoConditional || JumpsBack(*jump));

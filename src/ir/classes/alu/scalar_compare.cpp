@@ -178,11 +178,11 @@ ErrorCode CIRScalarCompare::Fold(SIRFolding& folding)
         isPlain && first && second && opcode != ScalarCompareNan && GetDataTypeBytes(type) == 4;
     if (!isKnown)
         return ErrorCode::Success;
-    const bool holds = CompareConstants(type, *first, *second, comparison);
-    if (holds && IsPredicated())
+    const std::optional<bool> holds = DecideComparison(type, *first, *second, comparison);
+    if (!holds || (*holds && IsPredicated()))
         return ErrorCode::Success;
     ++folding.constantCompares;
-    return folding.constants.Insert(ExtraDestination(0).reg, {holds});
+    return folding.constants.Insert(ExtraDestination(0).reg, {*holds});
 }
 
 // --- Native code
