@@ -82,15 +82,16 @@ struct Compile
     BytecodeProgram& program;
     uint32_t vertices = 3; // of an input primitive
     OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default;
+    const SD3D10SignatureSet* signatures = nullptr;
 };
 
 // Calls the body with a thread that is ready to run the kernel.
 template <class Body>
 void RunProgram(const Compile& compile, const Body& body)
 {
-    const auto& [client, program, vertices, level] = compile;
+    const auto& [client, program, vertices, level, signatures] = compile;
     SCompilerOutputCommon* output = nullptr;
-    ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), nullptr, nullptr,
+    ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), signatures, nullptr,
                                                        level, &output));
     GeometryThread thread(client.family, *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output),
                           vertices);
@@ -180,6 +181,36 @@ TEST(Direct3DGeometry, ProgramsMayLeaveOutInputs)
                 EXPECT_EQ(objects[object][0].outputs[0], thread.Input(2, 1, object));
             }
         });
+    }
+}
+
+// Vertices have them in front of their outputs, whether the shader reads them or not.
+TEST(Direct3DGeometry, FindsInputsBehindDistances)
+{
+    constexpr uint32_t kPatch32 = 7 + 32, kVertices = 32, kRegisters = 5, kClipDistance = 2;
+    const std::vector<SD3D10SignatureElement> elements = {{0, kRegisters - 1, 15, {}},
+                                                          {kClipDistance, 0, 1, {}}};
+    const SD3D10SignatureSet signatures = {SignatureOf(elements), {}, {}};
+    BytecodeProgram program = Begin(kPoints, 1);
+    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kPatch32 << 11});
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {kVertices, kRegisters - 1})});
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15),
+                              MakeOperand(OperandType::Input, Swizzle(), {9u, kRegisters - 1})});
+    program.Add(Opcode::Emit).Add(Opcode::Ret);
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
+        for (const bool hasDistances : {false, true}) {
+            SCOPED_TRACE(testing::Message() << int(family) << " " << hasDistances);
+            Direct3DClient client(family);
+            RunProgram(
+                {client, program, kVertices, OPTIMIZER_LEVEL::Default, hasDistances ? &signatures : nullptr},
+                [&](GeometryThread& thread) {
+                    EXPECT_TRUE(thread.record.pullsInputs);
+                    thread.headerRows = hasDistances ? 4 : 2;
+                    const std::vector<Emitted> objects = thread.Run();
+                    for (uint32_t object = 0; object < thread.objects; ++object)
+                        EXPECT_EQ(objects[object].at(0).outputs[0], thread.Input(kRegisters - 1, 9, object));
+                });
+        }
     }
 }
 

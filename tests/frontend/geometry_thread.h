@@ -38,6 +38,7 @@ public:
     std::optional<uint32_t> samplerStates; // see SharedUnits
     uint32_t topology = 0;                 // of the primitives
     bool runsFirstProgram = false;
+    std::optional<uint32_t> headerRows;   // in front of inputs that are fetched; else the record tells
     uint32_t finishedThreads = 0;         // that work on other instances of the program
     std::map<unsigned, Surface> surfaces; // by their place in the binding table
 
@@ -222,7 +223,8 @@ private:
     }
     std::vector<StageRow> VertexData(uint32_t vertex, uint32_t object) const
     {
-        std::vector<StageRow> rows(2 * record.inputReadOffset, {kNoise, kNoise, kNoise, kNoise});
+        std::vector<StageRow> rows(headerRows.value_or(2 * record.inputReadOffset),
+                                   {kNoise, kNoise, kNoise, kNoise});
         for (const uint32_t reg : DeclaredInputs())
             rows.push_back(std::bit_cast<StageRow>(Input(reg, vertex, object)));
         return rows;

@@ -81,11 +81,14 @@ struct Statement
 class Program
 {
 public:
-    Program(Random& random, const std::string& id, const std::vector<Output>& outputs, bool hasStreams)
-        : random_(random), id_(id), outputs_(outputs), hasStreams_(hasStreams), branches_(random(3)),
-          statements_(MakeBlock(0, false))
+    Program(Random& random, const std::string& id, const std::vector<Output>& outputs, bool hasStreams,
+            uint32_t inputs)
+        : inputs(inputs), random_(random), id_(id), outputs_(outputs), hasStreams_(hasStreams),
+          branches_(random(3)), statements_(MakeBlock(0, false))
     {
     }
+
+    const uint32_t inputs; // of which the last one becomes the position
 
     std::string Text()
     {
@@ -125,7 +128,8 @@ private:
     // --- As text. r0.x has the number, r1 is free, and each loop counts in a register of its own.
     void WriteEmit(const Statement& statement)
     {
-        text_ += "Move o0 = v0@[" + std::to_string(statement.InputVertex()) + "]\n";
+        text_ += "Move o0 = v" + std::to_string(inputs - 1) + "@[" + std::to_string(statement.InputVertex()) +
+                 "]\n";
         for (const Output& output : outputs_)
             if (statement.Writes(output))
                 text_ += "AddInt r1.y = r0.x, " + std::to_string(output.reg) + "\n" +
@@ -333,7 +337,8 @@ void RunProgram(uint32_t seed)
     const std::vector<Output> outputs = ChooseOutputs(random);
     GeometryClient::InputState state = {};
     state.clipPlanes = random(2) ? 0 : random(64);
-    Program program(random, instances > 1 ? "instance0" : "primitive0", outputs, !hasStrips && random(2));
+    Program program(random, instances > 1 ? "instance0" : "primitive0", outputs, !hasStrips && random(2),
+                    random(2) ? 1 : 1 + random(9));
     const std::string text = program.Text();
     for (const GeometryClient::Chip& chip : kChips) {
         SCOPED_TRACE(testing::Message() << "program " << seed << " family " << int(chip.family) << " "
@@ -341,6 +346,9 @@ void RunProgram(uint32_t seed)
                                         << text);
         GeometryClient client(chip);
         client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        for (uint32_t i = 1; i < program.inputs; ++i)
+            client.program->DeclareInput(i, i == 2 ? Usage::ClipDistance : Usage::TextureCoordinate,
+                                         Mask::XYZW);
         client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
         for (const Output& output : outputs)
             client.program->DeclareOutput(output.reg, output.usage, 0, Mask(output.channels));
@@ -360,7 +368,7 @@ void RunProgram(uint32_t seed)
             SCOPED_TRACE(testing::Message() << "object " << i);
             Object object;
             object.id = instances > 1 ? i : GeometryThread::PrimitiveId(i);
-            program.Run(object, [&](uint32_t vertex) { return client.Input(0, vertex, i); });
+            program.Run(object, [&](uint32_t vertex) { return client.Input(program.inputs - 1, vertex, i); });
             object.vertices.resize(most < least ? 0 : std::min<size_t>(object.vertices.size(), most));
             ExpectVertices(objects[i], object.vertices, *client.output->core, outputs, state.clipPlanes,
                            hasStrips);
