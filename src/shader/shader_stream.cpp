@@ -283,6 +283,7 @@ void CodeFacts(Stream& stream, SShaderILState& state)
     for (OXA_FLOAT_DENORM_MODE& mode : state.denormModes)
         Code(stream, mode);
     Code(stream, state.extraAttributeOutput);
+    Code(stream, state.hasClipInputs);
     Code(stream, state.hasClipOutputs);
     for (uint32_t& registers : state.consumedOutputs)
         Code(stream, registers);

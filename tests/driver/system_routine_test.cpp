@@ -1,13 +1,15 @@
 #include "driver/system_routine.h"
 
 #include "device/compiler.h"
+#include "direct3d10.h"
+#include "direct3d9.h"
 #include "opencl.h"
 #include "opengl.h"
 #include "shared/allocation_failure.h"
 #include "shared/kernel/shared_units.h"
 #include "shared/platform.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cstring>
 
@@ -276,6 +278,54 @@ TEST(SystemRoutine, ReachesEveryClientWithTheMemoryItNeeds)
     EXPECT_TRUE(Ok(CreateSystemThreadOpenCL_FamC(SaveAndRestore, without.Get(), record)));
     DeleteSystemThreadOpenCL_FamC(record);
     EXPECT_EQ(CreateSystemThread(without.Get(), SaveAndRestore, output), 0);
+}
+
+// Only those of version 12 know the surface better than the compiler's layout.
+TEST(SystemRoutine, ReachesDriversOfDirect3D)
+{
+    SBindingTableLayout layout = {};
+    for (SStageBindingLayout& stage : layout.stages)
+        stage.systemRoutine = kSurface;
+    constexpr RenderCoreFamily kFamily = RenderCoreFamily::FamC;
+    const PLATFORM_STR platform = TestTools::PlatformOf(kFamily);
+    const _SOxaAdapterInfo adapter = {};
+    SD3D9CompilerFunctions table9 = {};
+    SD3D10CompilerFunctions table10 = {};
+    SD3D12CompilerFunctions table12 = {};
+    SOpenCompiler9Args arguments9 = {};
+    arguments9.renderCore = kFamily;
+    arguments9.functions = &table9;
+    OpenCompiler9(&arguments9);
+    SOpenCompilerArgs arguments = {};
+    arguments.renderCore = kFamily;
+    arguments.functions = &table10;
+    OpenCompiler10(&arguments);
+    arguments.functions = &table12;
+    OpenCompiler12(&arguments);
+    SD3D9CompilerHandle* compiler9 = nullptr;
+    CShaderCompiler *compiler10 = nullptr, *compiler12 = nullptr;
+    ASSERT_TRUE(table9.createCompiler(&platform, &layout, &adapter, 2, &compiler9));
+    ASSERT_TRUE(table10.createCompiler(&platform, &layout, &adapter, &compiler10));
+    ASSERT_TRUE(table12.createCompiler(&platform, nullptr, &adapter, &compiler12));
+
+    SSystemThreadKernelOutput* outputs[3] = {};
+    EXPECT_EQ(table9.createSystemThread(compiler9, &outputs[0]), 1);
+    EXPECT_TRUE(table10.createSystemThread(compiler10, SaveAndRestore, &outputs[1]));
+    EXPECT_TRUE(table12.createSystemThread(compiler12, SaveAndRestore, kSurface, &outputs[2]));
+    const auto codeOf = [](const SSystemThreadKernelOutput& output) {
+        return std::string(static_cast<const char*>(output.kernel), output.kernelBytes);
+    };
+    for (const SSystemThreadKernelOutput* output : outputs) {
+        ASSERT_TRUE(output);
+        EXPECT_EQ(codeOf(*output), codeOf(*outputs[0]));
+    }
+    table9.deleteSystemThread(&outputs[0]);
+    table10.deleteSystemThread(&outputs[1]);
+    table12.deleteSystemThread(&outputs[2]);
+    EXPECT_THAT(outputs, testing::Each(nullptr));
+    table9.deleteCompiler(&compiler9);
+    table10.deleteCompiler(&compiler10);
+    table12.deleteCompiler(&compiler12);
 }
 
 } // namespace

@@ -42,10 +42,15 @@ RefPtr<TestShader> MakeShader()
     program.DeclareOutput(0, SHADER_USAGE::PointSize, SHADER_MASK::X);
     program.DeclareOutput(2, SHADER_USAGE::Color, SHADER_MASK::Y, 3);
     program.SetOutputInvariant(2);
+    program.DeclareExtraInput(4, SHADER_USAGE::Position, SHADER_MASK::XYZW);
+    program.DeclareExtraOutput(5, SHADER_USAGE::Color, SHADER_MASK::Z);
+    program.hasClipInputs = true; // which the stage before has, and the program doesn't read
     program.temporaries->Declare(3);
     program.temporaries->Declare(6);
     program.indexedTemporaries->Declare(2);
     program.indexedTemporaries->SetArraySize(2, 9);
+    program.indexedTemporaries->SetExcluded(2);
+    program.indexedTemporaries->SetKindFlag(2);
     const SRegisterRange range = {4, 8, 2};
     program.DeclareResource(3, SResourceProperties::Raw());
     program.DeclareUAV(7, SResourceProperties::Structured(12), &range);
@@ -82,6 +87,11 @@ TEST(ShaderStream, RestoresWhatAShaderDeclaresAndItsProgram)
     EXPECT_EQ(program.consumedOutputs[1], 0xFFFFFFFB);
     EXPECT_EQ(program.keptOutputs, 1u);
     EXPECT_TRUE(program.hasClipOutputs);
+    EXPECT_TRUE(program.hasClipInputs);
+    EXPECT_EQ(program.extraInputs->GetUsage(4, SHADER_CHANNEL::W), SHADER_USAGE::Position);
+    EXPECT_EQ(program.extraOutputs->GetMask(5), SHADER_MASK::Z);
+    EXPECT_TRUE(program.indexedTemporaries->IsExcluded(2));
+    EXPECT_TRUE(program.indexedTemporaries->GetKindFlag(2));
     EXPECT_EQ(program.temporaries->GetMinNumber(), 3u);
     EXPECT_EQ(program.uavs->GetResourceStride(7), 12u);
     EXPECT_EQ(program.samplers->GetUBound(5), 8u);
