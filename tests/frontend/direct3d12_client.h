@@ -20,13 +20,13 @@ class Direct3D12Client
 public:
     static constexpr uint32_t kNullSurface = 100, kThreadGroupMemory = 254;
 
-    explicit Direct3D12Client(RenderCoreFamily family)
+    explicit Direct3D12Client(RenderCoreFamily family) : Direct3D12Client(PlatformOf(family)) {}
+    explicit Direct3D12Client(const PLATFORM_STR& platform)
     {
         SOpenCompilerArgs arguments = {};
-        arguments.renderCore = family;
+        arguments.renderCore = platform.renderCore;
         arguments.functions = &functions;
         OpenCompiler12(&arguments);
-        const PLATFORM_STR platform = PlatformOf(family);
         const _SOxaAdapterInfo adapter = {};
         EXPECT_TRUE(functions.createCompiler(&platform, nullptr, &adapter, &compiler));
         description.threadGroupMemory = kThreadGroupMemory;

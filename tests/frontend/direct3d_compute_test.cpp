@@ -284,10 +284,6 @@ TEST_P(Direct3DCompute, ReachesBuffersByTheirAddress)
     using enum SD3D12RootParameter::Type;
     constexpr uint32_t kOutput = 0x20040, kInput = 0x31010, kConstants = 0x40800;
     constexpr uint32_t kStride = 8, kTotal = 4 * kLanes; // behind a dword for each lane
-    Direct3D12Client newer(GetParam());
-    newer.BindAddress(UnorderedAccessView, 1);
-    newer.BindAddress(ShaderResource, 2);
-    newer.BindAddress(SD3D12RootParameter::Type::ConstantBuffer, 3);
 
     const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
     const TokenList output = MakeOperand(OperandType::UnorderedAccessView, 0, {1});
@@ -323,7 +319,11 @@ TEST_P(Direct3DCompute, ReachesBuffersByTheirAddress)
             values[i] = factor * i;
         units.memory[address] = Surface::Buffer(values).bytes;
     };
-    for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+    const auto run = [&](const PLATFORM_STR& platform, OPTIMIZER_LEVEL level) {
+        Direct3D12Client newer(platform);
+        newer.BindAddress(UnorderedAccessView, 1);
+        newer.BindAddress(ShaderResource, 2);
+        newer.BindAddress(SD3D12RootParameter::Type::ConstantBuffer, 3);
         fill(kOutput, kLanes + 1, 0);
         fill(kInput, 2 * kLanes, 3);
         fill(kConstants, 4 * kLanes, 100);
@@ -331,7 +331,7 @@ TEST_P(Direct3DCompute, ReachesBuffersByTheirAddress)
         ASSERT_TRUE(newer.functions.compileComputeShader(newer.compiler, program.Tokens(), newer.Pipeline(),
                                                          nullptr, nullptr, level, &result));
         const auto& record = *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(result);
-        const uint32_t step = HasWideAddresses(PlatformOf(GetParam())) ? 2 : 1;
+        const uint32_t step = HasWideAddresses(platform) ? 2 : 1;
         std::vector<uint32_t> prepared(16);
         prepared[0] = kOutput;
         prepared[step] = kInput;
@@ -343,6 +343,11 @@ TEST_P(Direct3DCompute, ReachesBuffersByTheirAddress)
         for (uint32_t i = 0; i < kLanes; ++i)
             EXPECT_EQ(written.Dword(i), 3 * (2 * i + 1) + 100 * (4 * i + 1) + 100 * (6 + 7)) << i;
         EXPECT_EQ(written.Dword(kLanes), kLanes * (kLanes - 1) / 2);
+    };
+    for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+        run(PlatformOf(GetParam()), level);
+        if (GetParam() == RenderCoreFamily::FamC) // only the first chips have longer addresses
+            run(Platform(GetParam(), ProductFamily::TUL), level);
     }
 }
 

@@ -734,7 +734,11 @@ private:
         constexpr uint32_t kMemory = 0x20040, kWritten = 0x131010, kConstants = 0x40800;
         if (program.callsMethods) // which has no place for the client's choice
             return "";
-        Direct3D12Client client(target.family);
+        // One product of its generation has 64-bit addresses.
+        const bool isOther = target.family == RenderCoreFamily::FamC && program.statements % 2 != 0;
+        const PLATFORM_STR platform =
+            isOther ? Platform(target.family, ProductFamily::TUL) : PlatformOf(target.family);
+        Direct3D12Client client(platform);
         client.BindAddress(Type::UnorderedAccessView, RandomBytecode::kView);
         client.BindAddress(Type::UnorderedAccessView, kResults);
         client.BindAddress(Type::ConstantBuffer, 0);
@@ -773,10 +777,7 @@ private:
         units.memory[kConstants] = Surface::Buffer(constants).bytes;
         // A register with the addresses, one with the place of the samplers, and the driver's own.
         constexpr uint32_t kRegisters = 3, kRegisterDwords = 8;
-        // One product of its generation has 64-bit addresses.
-        const bool hasLong = target.family == RenderCoreFamily::FamC &&
-                             PlatformOf(target.family).product == ProductFamily::NEB;
-        const uint32_t wide = hasLong ? 2 : 1;
+        const uint32_t wide = HasWideAddresses(platform) ? 2 : 1;
         std::vector<uint32_t> prepared(kRegisters * kRegisterDwords);
         prepared[0] = kMemory;
         prepared[wide] = kWritten;

@@ -78,7 +78,8 @@ bool CSingleLaneSumsPass::SumUpSurface(CIRSurfaceAccess& access)
                             .returnsChanged = subtracts};
     // Of a wide dispatch the other half may be the only one that is here. Then nobody knows the place where
     // nothing is added: no harm in a view, but a pointer may lead anywhere.
-    const bool isSafe = form.address != SurfaceAddress::Address64 || dispatchedChannels_ <= access.width;
+    const bool isPointer = form.address == SurfaceAddress::Address64 || access.access.asksHeader;
+    const bool isSafe = !isPointer || dispatchedChannels_ <= access.width;
     const bool adds =
         form.action == SurfaceAction::Atomic && IsOperation(form, AtomicOperation::Add) && isSafe;
     if (!isCounter && !(adds && HasOnePlace(addition)))

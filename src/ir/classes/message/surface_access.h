@@ -28,7 +28,7 @@ struct SurfaceAccess
     bool hasIndex = false; // a source chooses among surfaces
     // In a pixel shader the header says which pixels count, and is a source.
     SHADER_TYPE stage = SHADER_TYPE::Vertex;
-    bool asksHeader = false; // another header, a source as well
+    bool asksHeader = false; // with a part of the address; a source as well
     bool isPredicated = false;
     bool isPredicateInverse = false;
     bool isChecked = false;    // waits until earlier threads are done with these pixels

@@ -103,15 +103,18 @@ constexpr uint32_t kMaskElement = 7;
 
 void PutHeader(EmitContext& code, const CIRSurfaceAccess& ir, PayloadWriter& payload)
 {
-    if (ir.HasHeaderSource() && !ir.access.isSingleLane) {
+    const bool isSingle = ir.access.isSingleLane;
+    if (ir.HasHeaderSource() && (!isSingle || ir.access.asksHeader)) {
         payload.Header(code.Source(ir.HeaderSource()));
-        if (ir.MovesPixelMask()) {
+        if (isSingle) {
+            payload.HeaderField(kMaskElement, Immediate(0xFF));
+        } else if (ir.MovesPixelMask()) {
             const NativeOperand mask = payload.HeaderElement(kMaskElement);
             code.SetUp(NativeOpcode::ShiftRight, NativeType::U32, 1).Dst(mask).Src(mask).Src(Immediate(8));
         }
         return;
     }
-    const bool reachesUpper = (ir.width == 16 || ir.ServesUpperPixels()) && !ir.access.isSingleLane;
+    const bool reachesUpper = (ir.width == 16 || ir.ServesUpperPixels()) && !isSingle;
     payload.LeaveHeader();
     payload.HeaderField(kMaskElement, Immediate(reachesUpper ? 0xFFFF : 0xFF));
 }
