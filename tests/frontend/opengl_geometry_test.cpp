@@ -355,6 +355,35 @@ TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
         }
 }
 
+// An index may be what the thread knows of its objects, or a constant.
+TEST(OpenGLGeometry, ProgramsChooseInputsByTheNumberOfThePrimitive)
+{
+    constexpr uint32_t kInputs = 8;
+    for (const GeometryClient::Chip& chip : kChips)
+        for (const Primitive primitive : {Primitive::Triangle, kPatch7})
+            for (const uint32_t moreInputs : {0, 20}) { // with so many, FamA and FamB fetch them
+                SCOPED_TRACE(testing::Message()
+                             << int(chip.family) << " " << chip.revision << " " << moreInputs);
+                GeometryClient client(chip);
+                DeclareRegisters(client);
+                for (uint32_t i = 1; i < kInputs + moreInputs; ++i)
+                    client.program->DeclareInput(i, Usage::None, Mask::XYZW);
+                client.program->DeclareIndexedInput(0, kInputs);
+                client.program->DeclareConstantRegister(1);
+                client.constants[1] = std::bit_cast<Vec4>(std::array<uint32_t, 4>{0, 2, 1, 3});
+                client.Declare(primitive, Topology::PointList, 1);
+                client.Write(
+                    "Move o0 = v0[primitive0.z-5]@[1]\nMove o2 = v0[c1.y+1]@[c1.z]\nEmitVertex\nEndProgram");
+                ASSERT_TRUE(client.Compile());
+                const std::vector<Emitted> objects = client.Run();
+                for (uint32_t object = 0; object < objects.size(); ++object) {
+                    ASSERT_EQ(objects[object].size(), 1u);
+                    EXPECT_THAT(objects[object][0].outputs,
+                                ElementsAre(client.Input(object, 1, object), client.Input(3, 1, object)));
+                }
+            }
+}
+
 // Programs may name a vertex that their primitives don't have, and get the last one, wherever inputs lie.
 TEST(OpenGLGeometry, TheLastVertexStandsForThoseThatAreMissing)
 {
@@ -487,10 +516,13 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
     } kCases[] = {{Primitive::Triangle, 5, true},
                   {Primitive::Triangle, 4, false},
                   {Primitive::Triangle, 5, true, 2},
+                  {Primitive::Triangle, 5, true, 1, 1},
+                  {Primitive::Triangle, 5, true, 2, 1},
                   {Primitive::Triangle, 5, true, 1, 40},
                   {Primitive::Triangle, 4, false, 1, 40},
                   {Primitive::Triangle, 5, true, 2, 70},
                   {Primitive::TriangleAdjacency, 12, true},
+                  {Primitive::TriangleAdjacency, 12, true, 1, 1},
                   {Primitive::TriangleAdjacency, 12, true, 1, 20},
                   {Primitive::TriangleAdjacency, 12, true, 2, 40},
                   {Primitive::Triangle, 5, true, 1, 0, 9},
@@ -512,9 +544,10 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
             client.Write(R"(
                 Move o0 = v0@[0]
                 Move o2 = v3@[2]
-                EmitVertex
-                Move r0.x = 1
-                Move o0 = v0@[r0.x])");
+                EmitVertex)");
+            // Of those that the client binds, the kernel may read all to choose one.
+            client.Write(test.moreInputs < 30 ? "MinimumInt r0.x = primitive0, 1" : "Move r0.x = 1");
+            client.Write("Move o0 = v0@[r0.x]");
             if (test.moreOutputs != 0) {
                 client.program->DeclareIndexedOutput(3, 2 + test.moreOutputs);
                 client.Write("And r0.y = primitive0, 3\nMove o3[r0.y] = v0@[2]");

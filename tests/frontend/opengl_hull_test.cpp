@@ -210,7 +210,7 @@ TEST(OpenGLHull, ControlPointsChooseTheirOutputs)
             client.program->DeclareTemporaryRegister(0);
             client.Write(R"(
                 Move r0 = point0
-                Move o0 = v0@[point0.x]
+                Move o0 = v0@[point0.z]
                 Move o1[r0.x] = v0@[point0.x]
                 EndProgram)");
             ASSERT_TRUE(client.Compile());

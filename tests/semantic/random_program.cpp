@@ -257,6 +257,8 @@ ILInterpreter::Vector RandomValues(const Operation& operation, const ILInterpret
             value = std::bit_cast<uint32_t>(number(value));
         else
             value = value % 2 ? value : value / 2 % 8;
+        if (reg.number == kIndexRegister || reg.number == kIndexRegister - 10) // see SharedInput
+            value &= 1;
     }
     if (reg.number >= kFirstDouble && reg.number < kFirstDouble + 3)
         for (const uint32_t c : {0, 2}) {
@@ -352,7 +354,8 @@ std::string ProgramGenerator::Element(Numbers numbers, bool isRead)
     constexpr const char* kFloatKinds[] = {"x0", "o1", "v0", "cb0"};
     constexpr const char* kIntegerKinds[] = {"x1", "o4", "v4", "cb4"};
     const char* kind = (numbers == kFloats ? kFloatKinds : kIntegerKinds)[Below(isRead ? 4 : 2)];
-    return std::string(kind) + "[" + kIndex + Components(1) + "+" + std::to_string(Below(2)) + "]";
+    const std::string index = !Chance(4) ? kIndex : (Chance() ? "c" : "v") + std::to_string(kIndexRegister);
+    return std::string(kind) + "[" + index + Components(1) + "+" + std::to_string(Below(2)) + "]";
 }
 
 std::string ProgramGenerator::Instruction(const Operation& operation)
@@ -378,16 +381,20 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     const bool comparesLongs = operation.opcode == Op::CompareInt64 || operation.opcode == Op::CompareUInt64;
     const uint32_t first = Below(3), base = FirstRegisterOf(operation.gives);
     const uint32_t element = Below(3); // the destination that is one
+    // Both may be elements, maybe the same one.
+    const bool isPair = indexes_ && info.destinations == 2 && operation.gives != kDoubles && Chance(4);
     for (uint32_t i = 0; i < info.destinations; ++i) {
         text += i == 0 ? " " : ", ";
         text += operation.gives != kIntegers && Chance(8) ? "sat " : "";
         text += hasHalves_ && operation.gives == kFloats && Chance() ? "half " : "";
-        if (indexes_ && i == element && operation.gives != kDoubles)
+        if (indexes_ && (i == element || isPair) && operation.gives != kDoubles)
             text += Element(operation.gives, false);
         else
             text += mayWritePredicate && Chance() ? "p0" : "r" + std::to_string(base + (first + i) % 3);
         if (comparesLongs) // generations differ in what more than two components have
             text += std::array{".xz", ".xy", ".zw", ".x", ".y"}[Below(5)];
+        else if (isPair)
+            text += i == 0 ? ".xw" : ".yz";
         else if (Chance())
             text += givesPairs ? WideComponents() : Components(3);
     }

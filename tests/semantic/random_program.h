@@ -20,6 +20,7 @@ enum class Numbers : uint8_t
 };
 constexpr uint32_t kFirstInteger = 4;
 constexpr uint32_t kFirstDouble = 7;
+constexpr uint32_t kIndexRegister = 20; // constant and input whose components are 0 or 1
 
 struct Operation
 {

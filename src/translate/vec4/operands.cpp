@@ -264,9 +264,8 @@ void LoadAddress(Vec4Operation& op, uint32_t address, const SShaderSourceRegiste
     case ILRegister::Constant:
         return ReadConstant(op, into, number);
     case ILRegister::PrimitiveID:
-        return Move(op, into, op.context.primitiveId());
     case ILRegister::OutputControlPointID:
-        return Move(op, into, op.context.controlPointId());
+        return ReadSystemValue(op, from.kind, into); // the register has one component only
     default:
         return op.Refuse();
     }
