@@ -381,16 +381,22 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     const bool comparesLongs = operation.opcode == Op::CompareInt64 || operation.opcode == Op::CompareUInt64;
     const uint32_t first = Below(3), base = FirstRegisterOf(operation.gives);
     const uint32_t element = Below(3); // the destination that is one
-    // Both may be elements, maybe the same one.
-    const bool isPair = indexes_ && info.destinations == 2 && operation.gives != kDoubles && Chance(4);
+    // Both may be elements, also of one array by one index.
+    const bool isPair = indexes_ && info.destinations == 2 && operation.gives != kDoubles && Chance();
+    std::string chosen;
     for (uint32_t i = 0; i < info.destinations; ++i) {
         text += i == 0 ? " " : ", ";
         text += operation.gives != kIntegers && Chance(8) ? "sat " : "";
         text += hasHalves_ && operation.gives == kFloats && Chance() ? "half " : "";
-        if (indexes_ && (i == element || isPair) && operation.gives != kDoubles)
-            text += Element(operation.gives, false);
-        else
+        if (indexes_ && (i == element || isPair) && operation.gives != kDoubles) {
+            if (chosen.empty() || Chance())
+                chosen = Element(operation.gives, false);
+            else
+                chosen[chosen.size() - 2] = Chance() ? '0' : '1';
+            text += chosen;
+        } else {
             text += mayWritePredicate && Chance() ? "p0" : "r" + std::to_string(base + (first + i) % 3);
+        }
         if (comparesLongs) // generations differ in what more than two components have
             text += std::array{".xz", ".xy", ".zw", ".x", ".y"}[Below(5)];
         else if (isPair)
