@@ -561,6 +561,43 @@ TEST(OpenCL, PacksSmallIntegers)
         });
 }
 
+// Elements are chosen before any of the results is there.
+TEST(OpenCL, ResultsReplaceWhatChoseElementsForOthers)
+{
+    constexpr uint32_t kItems = 32;
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(6);
+            client.kernel->DeclareIndexedTemporaryArray(6, 3);
+            client.Write(R"(
+                ShiftLeft r0.x = v0.x, 4
+                MultiplyAddUInt r1.x = v0.x, 66051, 16909060
+                Move x6[0] = 0
+                Move x6[1] = 0
+                Move x6[2] = 0
+                And r2.x = v0.x, 1
+                UnpackBytes r2.x, x6[r2.x].y, r2.z, x6[r2.x+1].x = r1.x
+                Move r3.xy = x6[0]
+                Move r3.zw = x6[1].xxxy
+                StoreRaw u0 = r0.x, r3)");
+        },
+        [](KernelClient& client) {
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(16 * kItems);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kItems; ++i) {
+                const uint32_t value = i * 66051 + 16909060, second = value >> 8 & 0xFF, last = value >> 24;
+                const bool isOdd = i % 2;
+                const uint32_t expected[] = {0, isOdd ? 0 : second, isOdd ? 0 : last, isOdd ? second : 0};
+                for (uint32_t c = 0; c < 4; ++c)
+                    EXPECT_EQ(client.Buffer(0).Dword(4 * i + c), expected[c]) << i << " " << c;
+            }
+        });
+}
+
 // Of the precision that the program declares for their destination. The oldest generations keep all bits.
 TEST(OpenCL, MovesRoundInModesOfTheirOwn)
 {

@@ -102,31 +102,16 @@ private:
         bool isFlagInverse = false;
     };
 
-    // These messages have no header that tells which pixels count.
+    // These messages have no header that tells which pixels count. Clients that hand over addresses have no
+    // programs with predicates.
     void MoveMaskToFlag(Operands& operands)
     {
         if (!operands.header)
             return;
         const IRValue pixels = IRValue(*operands.header).Element(2 * kMaskDword); // a word
         operands.header.reset();
-        const uint32_t flag = op_.context.flags(op_.Flag(), 0, operands.half);
-        if (operands.flag) {
-            const uint32_t word = op_.context.translated.Take(op_.context.registersPerValue);
-            op_.One(IROpcode::FlagAndImmediate, operands.half)
-                .NoMask()
-                .Dst(word)
-                .Src(IRValue::Immediate(0xFFFFu))
-                .ExtraSrc(*operands.flag);
-            if (std::exchange(operands.isFlagInverse, false))
-                op_.One(IROpcode::ScalarNot, operands.half).NoMask().Dst(word).Src(word);
-            op_.One(IROpcode::FlagAndWords, operands.half)
-                .Src(pixels)
-                .Src(IRValue(word).Element(0))
-                .ExtraDst(flag);
-        } else {
-            op_.One(IROpcode::FlagLoadWord, operands.half).Src(pixels).ExtraDst(flag);
-        }
-        operands.flag = flag;
+        operands.flag = op_.context.flags(op_.Flag(), 0, operands.half);
+        op_.One(IROpcode::FlagLoadWord, operands.half).Src(pixels).ExtraDst(*operands.flag);
     }
 
     // Sixteen channels go out as two messages.

@@ -484,6 +484,14 @@ void ScalarOperation::StorePair()
             Store(destination);
 }
 
+void ScalarOperation::StoreResults(uint32_t count)
+{
+    for (const bool isElement : {true, false})
+        for (uint32_t i = 0; i < count; ++i)
+            if (IsWanted(i) && il.GetDestinationRegister(i).hasIndirect == isElement)
+                Store(i);
+}
+
 void ScalarOperation::Store(uint32_t destination)
 {
     if (il.GetDestinationRegister(destination).kind != ILRegister::Null)

@@ -236,6 +236,8 @@ struct ScalarOperation
     void FetchPair(uint32_t sources);
     IRTarget PairTarget(uint32_t destination) const;
     void StorePair();
+    // The same for more results, each in its own temporary.
+    void StoreResults(uint32_t count);
 
     // What other lanes read must be there, whatever branch this one has taken.
     template <class Body>

@@ -107,9 +107,7 @@ void SplitValues(ScalarOperation& op, const Elements& elements, uint32_t answer,
 
 void StoreValues(ScalarOperation& op, uint32_t count)
 {
-    for (uint32_t i = 0; i < (count + kChannelCount - 1) / kChannelCount; ++i)
-        if (op.IsWanted(i))
-            op.Store(i);
+    op.StoreResults((count + kChannelCount - 1) / kChannelCount);
 }
 
 class BlockData

@@ -26,19 +26,13 @@ void TranslateUnpack(ScalarOperation& op)
 {
     const uint32_t parts = op.il.GetHeader().opcode == ILOpcode::UnpackBytes ? 4 : 2;
     op.FetchSource(0, kAllComponents);
-    IRValue packed = op.Source(0);
-    if (packed.negate || packed.absolute) { // results need all other registers
-        op.Op(IROpcode::Vec4Move).Dst({op.Scratch(0), kAllComponents, IRDataType::S32}).Src(packed);
-        packed = op.Scratch(0);
-    }
+    const IRValue packed = op.Source(0);
     for (uint32_t i = 0; i < parts; ++i)
         if (op.IsWanted(i))
             op.ComputeInto({op.ResultTemporary(i), op.il.GetDestinationRegister(i)},
                            static_cast<IROpcode>(static_cast<uint32_t>(op.row.opcode) + i))
                 .Src(packed);
-    for (uint32_t i = 0; i < parts; ++i)
-        if (op.IsWanted(i))
-            op.Store(i);
+    op.StoreResults(parts);
 }
 
 } // namespace OXA

@@ -216,17 +216,16 @@ void TranslatePictureRequest(ScalarOperation& op)
         for (uint32_t i = 0; i < answers; ++i)
             split.Dst(op.RegisterOf(op.ResultTemporary(i / kChannelCount), i % kChannelCount, 0));
     });
-    op.Store();
-    if (answers <= kChannelCount || !op.IsWanted(1))
-        return;
-    // Two surfaces have one value less to tell.
-    op.WithComponents(
-        surfaces == 2 ? kAllComponents & ~SShaderWriteMask::X : kAllComponents & ~SShaderWriteMask::XY, [&] {
+    const bool hasSecond = answers > kChannelCount && op.IsWanted(1);
+    if (hasSecond) { // two surfaces have one value less to tell
+        const uint8_t told = surfaces == 2 ? SShaderWriteMask::X : SShaderWriteMask::XY;
+        op.WithComponents(kAllComponents & ~told, [&] {
             op.Op(Ir::Vec4Move)
                 .Dst({op.ResultTemporary(1), kAllComponents, IRDataType::U32})
                 .Src(IRValue::Immediate(0u));
         });
-    op.Store(1);
+    }
+    op.StoreResults(1 + hasSecond);
 }
 
 } // namespace OXA
