@@ -16,12 +16,12 @@ uint32_t ValueOf(uint32_t item) { return (item + 1) * 0x9E3779B9; }
 // Runs a program whose lanes leave up to sixteen results in r4 to r7. They find their value in r0.x, their
 // lane in r0.y and the number of lanes in r0.z.
 template <class Expect>
-void ExpectResults(const std::string& text, uint32_t most, const Expect& expect)
+void ExpectResults(const std::string& text, uint32_t most, const Expect& expect, uint32_t least = 8)
 {
     for (const RenderCoreFamily family :
          {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
         for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Full})
-            for (uint32_t width = 8; width <= most; width *= 2) {
+            for (uint32_t width = least; width <= most; width *= 2) {
                 SCOPED_TRACE(testing::Message() << "generation " << static_cast<int>(family) << ", width "
                                                 << width << ", level " << static_cast<int>(level));
                 KernelClient client(family);
@@ -151,6 +151,31 @@ TEST(OpenCLLanes, ReadEachOther)
                                  lane ^ 3,
                                  width};
                   });
+}
+
+// Sixteen lanes of two values that stand one behind the other.
+TEST(OpenCLLanes, MoveAWindow)
+{
+    ExpectResults(
+        R"(
+        Not r2.x = r0.x
+        LaneWindow r4.x = r0.x, r2.x, 0
+        LaneWindow r4.y = r0.x, r2.x, 3
+        LaneWindow r4.z = r0.x, r2.x, 15
+        LaneWindow r4.w = r0.x, r2.x, 16
+        LaneWindow r5.x = r0.x, r2.x, 20
+        LaneWindow r5.yz = r0.yyxx, r2.x, 1)",
+        32,
+        [](uint32_t item, uint32_t width, std::array<uint32_t, kResults>& results) {
+            const auto from = [&](uint32_t first) {
+                const uint32_t lane = item % 16 + first;
+                return lane < 16 ? ValueOf(item + first) : ~ValueOf(item + first - 16);
+            };
+            results = {from(0), from(3), from(15), from(16), from(0)};
+            results[5] = item % 16 == 15 ? from(1) : item % width + 1;
+            results[6] = from(1);
+        },
+        16);
 }
 
 // Only some lanes use the answer, and the others go first.

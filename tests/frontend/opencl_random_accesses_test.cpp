@@ -127,12 +127,22 @@ private:
         const std::array<uint32_t, 4> order = {Below(4), Below(4), Below(4), Below(4)};
         if (!hasArrays_ || Below(2) == 0)
             return {bytes, offset, mask, order, reg, "r6.xy", ""};
-        // Element 0 or 1 of an array that begins before.
+        // Element 0 or 1 of an array that begins before. Lanes may differ in the size of elements, and in
+        // where the array begins.
         constexpr const char* kStrides[] = {"4", "128", "200"};
-        const std::string stride = kStrides[Below(3)];
-        text +=
-            "And r7.w = v0.x, 1\nMultiplyAddUInt r7.z = r7.w, " + stride + ", 8\nAddInt r6.x = r6.x, -r7.z\n";
-        return {bytes, offset, mask, order, reg, "r6.xy, r7.w, " + stride + ", 8", "Composed"};
+        std::string stride = kStrides[Below(3)], begin = "8";
+        const auto vary = [&](std::string& term, const char* reg, uint32_t bit) {
+            if (Below(3) != 0)
+                return;
+            text += "And " + std::string(reg) + " = v0.x, " + std::to_string(bit) + "\nAddInt " + reg +
+                    " = " + reg + ", " + term + "\n";
+            term = reg;
+        };
+        vary(stride, "r8.y", 4);
+        vary(begin, "r8.z", 8);
+        text += "And r7.w = v0.x, 1\nMultiplyAddUInt r7.z = r7.w, " + stride + ", " + begin +
+                "\nAddInt r6.x = r6.x, -r7.z\n";
+        return {bytes, offset, mask, order, reg, "r6.xy, r7.w, " + stride + ", " + begin, "Composed"};
     }
     void GoTo(uint32_t offset)
     {

@@ -392,7 +392,14 @@ TEST(OpenGLPixelOutputs, PointsAreRound)
 
 TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
 {
-    for (const CLEAR_PS form : {CLEAR_PS::Form1, CLEAR_PS::Form2})
+    PixelClient::InputState state = {};
+    state.clampsColors = true;
+    for (const auto& [form, clamped] : {std::pair{CLEAR_PS::Form1, 0u},
+                                        {CLEAR_PS::Form1, 2u},
+                                        {CLEAR_PS::Form2, 0u},
+                                        {CLEAR_PS::Form2, 1u}}) {
+        SCOPED_TRACE(testing::Message() << "form " << static_cast<int>(form) << ", clamped " << clamped);
+        state.clampedTargets = clamped;
         ForEachKernel(
             [&](PixelClient& client) {
                 client.program->SetClearShaderType(form);
@@ -414,9 +421,13 @@ TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
                 auto targets = ByTarget(pixels);
                 for (const unsigned target : {0, 1})
                     EXPECT_EQ(PixelsOf(targets[target]), kSomePixels & ((1ull << client.width) - 1));
-                for (const PixelWrite& write : pixels)
-                    EXPECT_EQ(ColorOf(write), color);
-            });
+                for (const PixelWrite& write : pixels) {
+                    const unsigned target = write.binding - PixelClient::kFirstTarget;
+                    EXPECT_EQ(ColorOf(write), clamped >> target & 1 ? Clamped(color) : color);
+                }
+            },
+            &state);
+    }
 }
 
 // No colour comes in, and none is made up.

@@ -301,6 +301,41 @@ TEST(MemoryPrograms, FindLayersOfLines)
     }
 }
 
+// Texels may have a fourth place, whatever the number of their coordinates.
+TEST(MemoryPrograms, StoreTexelsAtAFourthPlace)
+{
+    constexpr struct
+    {
+        SHADER_RESOURCE_TYPE shape;
+        uint32_t coordinates;
+    } kShapes[] = {{Texture1D, 1}, {Texture2D, 2}, {Texture3D, 3}};
+    constexpr uint32_t kFourths = 16;
+    for (const auto& [shape, coordinates] : kShapes)
+        for (RenderCoreFamily family :
+             {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+            for (uint32_t channels : {8u, 16u, 32u}) {
+                SCOPED_TRACE(testing::Message() << coordinates << " coordinates, family " << int(family)
+                                                << ", channels " << channels);
+                NumberedObjects compile(family, channels);
+                compile->shader->bindings.layout.firstUAV = compile->shader->bindings.layout.lastUAV = kUAVs;
+                compile.Program().DeclareUAV(0, {shape, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger});
+                compile.Program().temporaries->Declare(1);
+                compile.Write("And r1.xyz = r0, (1, 2, 4, 0)\nShiftRightLogical r1.yz = r1, (0, 1, 2, 0)\n"
+                              "ShiftRightLogical r1.w = r0, " +
+                              std::to_string(coordinates) +
+                              "\nStoreUavTypedExtended u0 = r1, r0, r1.w\nMove o0 = 0");
+                ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+                std::vector<uint32_t> expected(4 * kFourths << coordinates, ~0u);
+                Surface& surface = compile->surfaces[kUAVs];
+                surface = Surface::Buffer(expected);
+                surface.extent = {2, coordinates > 1 ? 2u : 1, coordinates > 2 ? 2u : 1, kFourths};
+                compile.RunObjects(0);
+                for (uint32_t i = 0; i < 4 * channels; ++i)
+                    expected[i] = i / 4;
+                EXPECT_EQ(surface.Dwords(), expected);
+            }
+}
+
 // The counters of all buffers may lie beside each other, among the data of the stages.
 TEST(MemoryPrograms, ShareTheirCounters)
 {

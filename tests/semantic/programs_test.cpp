@@ -519,7 +519,20 @@ const Row kPrograms[] = {
     {"a constant index behind an array", R"(
         And r4 = r4, 3
         Move x0[200] = r1
-        Move r0 = x0[r4.x])"},
+        Move r0 = x0[r4.x]
+        AddFloat r1 = r1, x0[201])"},
+    {"counters in arrays and outputs", R"(
+        And r4 = r4, 1
+        CountedLoop x0[1].yz = 0, r4, 1
+            AddInt r5 = r5, x0[1].y
+        EndCountedLoop
+        CountedLoop x0[r4.y].x = 1, 9, 3
+            AddInt r5 = r5, x0[r4.y].x
+        EndCountedLoop
+        CountedLoop o1[r4.z].w = 5, 8, 1
+            AddInt r6 = r6, 1
+        EndCountedLoop
+        Move r0 = x0[r4.w])"},
     {"two results in a register and in an element", R"(
         And r4 = r4, 3
         DivideInt r5, x5[0] = r6, 3

@@ -14,6 +14,7 @@ namespace {
 using Op = ILOpcode;
 
 const std::string kIndex = "r10";
+constexpr uint32_t kIndexConstant = 11; // which chooses elements, too
 constexpr Numbers kFloats = Numbers::Floats, kIntegers = Numbers::Integers, kDoubles = Numbers::Doubles;
 constexpr uint32_t kFirstRegister[] = {0, kFirstInteger, kFirstDouble};
 constexpr const char* kComparisons[] = {".Greater", ".Equal",    ".GreaterEqual",
@@ -253,7 +254,9 @@ ILInterpreter::Vector RandomValues(const Operation& operation, const ILInterpret
     };
     for (uint32_t& value : values) {
         value = static_cast<uint32_t>(random());
-        if (reg.number < kFirstInteger)
+        if (reg.kind == ILRegister::Constant && reg.number == kIndexConstant)
+            value %= 2;
+        else if (reg.number < kFirstInteger)
             value = std::bit_cast<uint32_t>(number(value));
         else
             value = value % 2 ? value : value / 2 % 8;
@@ -544,10 +547,13 @@ StatementText ProgramGenerator::Access()
     if (Chance()) {
         // The sum is what counts: the index may lie below the first element.
         const uint32_t added = Chance(3) ? Below(20) : 0;
-        before = "And " + kIndex + " = " + Temporary(kIntegers) + ", 1\n";
+        const bool isConstant = added == 0 && Chance(4);
+        if (!isConstant)
+            before = "And " + kIndex + " = " + Temporary(kIntegers) + ", 1\n";
         if (added != 0)
             before += "AddInt " + kIndex + " = " + kIndex + ", -" + std::to_string(added) + "\n";
-        element = kind.name + std::to_string(first) + "[" + kIndex + Components(1) + "+" +
+        element = kind.name + std::to_string(first) + "[" +
+                  (isConstant ? "c" + std::to_string(kIndexConstant) : kIndex) + Components(1) + "+" +
                   std::to_string(Below(2) + added) + "]";
     } else if (!isRegister) {
         element += "[" + std::to_string(place) + "]";

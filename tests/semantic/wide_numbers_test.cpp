@@ -12,7 +12,8 @@
 namespace OXA::TestTools {
 namespace {
 
-constexpr uint32_t kResources = 16, kChannels = 16, kVertices = NumberedObjects::kVertices;
+constexpr uint32_t kResources = 16, kMostChannels = 32, kRunVertices = 16,
+                   kVertices = NumberedObjects::kVertices;
 
 struct Operation
 {
@@ -133,7 +134,7 @@ const std::vector<uint64_t> kIntegers = {0,
 class WideRun
 {
 public:
-    WideRun(const Operation& operation, RenderCoreFamily family, uint32_t channels = kChannels)
+    WideRun(const Operation& operation, RenderCoreFamily family, uint32_t channels)
         : operation_(operation), compile_(family, channels)
     {
         SShaderILState& state = compile_.Program();
@@ -162,7 +163,7 @@ public:
             };
             for (uint32_t buffer : {0, 1, 2}) {
                 std::vector<uint32_t> dwords;
-                for (uint32_t i = 0; i < 2 * kChannels; ++i) {
+                for (uint32_t i = 0; i < 2 * kMostChannels; ++i) {
                     const uint64_t value = buffer == 2 ? i % 3 : place(buffer, i);
                     dwords.push_back(static_cast<uint32_t>(value));
                     dwords.push_back(static_cast<uint32_t>(value >> 32));
@@ -170,7 +171,7 @@ public:
                 buffers_[buffer] = dwords;
             }
             const std::vector<ObjectOutputs> objects = Run(buffers_);
-            for (uint32_t object = 0; object < kChannels; ++object)
+            for (uint32_t object = 0; object < objects.size(); ++object)
                 Compare(objects[object][0], object);
         }
     }
@@ -181,7 +182,7 @@ public:
         EXPECT_TRUE(isCompiled);
         for (uint32_t i : {0, 1, 2})
             compile_->surfaces[kResources + i] = Surface::Buffer(buffers[i]);
-        return isCompiled ? compile_.RunObjects(kChannels) : std::vector(kChannels, ObjectOutputs(1));
+        return isCompiled ? compile_.RunObjects(kRunVertices) : std::vector<ObjectOutputs>();
     }
 
 private:
@@ -240,19 +241,22 @@ TEST(WideNumbers, HaveNarrowCompanions)
         {"SquareRootFloatMacro r4 = |r1|", [](float a, float) { return std::sqrt(std::fabs(a)); }},
     };
     for (const Case& test : cases)
-        for (RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
-            SCOPED_TRACE(testing::Message() << test.text << ", family " << int(family));
+        for (const uint32_t number : {0, 1, 2, 3}) {
+            const RenderCoreFamily family = number & 1 ? RenderCoreFamily::FamD : RenderCoreFamily::FamC;
+            const uint32_t channels = number & 2 ? 16 : 8;
+            SCOPED_TRACE(testing::Message()
+                         << test.text << ", family " << int(family) << ", channels " << channels);
             const Operation operation{test.text};
-            WideRun run(operation, family);
+            WideRun run(operation, family, channels);
             for (size_t shift = 0; shift < std::size(kValues); ++shift) {
                 std::vector<uint32_t> buffers[3];
-                for (uint32_t i = 0; i < 4 * kChannels; ++i) {
+                for (uint32_t i = 0; i < 4 * kMostChannels; ++i) {
                     buffers[0].push_back(std::bit_cast<uint32_t>(kValues[i % std::size(kValues)]));
                     buffers[1].push_back(std::bit_cast<uint32_t>(kValues[(i + shift) % std::size(kValues)]));
                     buffers[2].push_back(0);
                 }
                 const std::vector<ObjectOutputs> objects = run.Run(buffers);
-                for (uint32_t i = 0; i < 4 * kChannels; ++i) {
+                for (uint32_t i = 0; i < 4 * objects.size(); ++i) {
                     const float a = std::bit_cast<float>(buffers[0][i]),
                                 b = std::bit_cast<float>(buffers[1][i]);
                     const float expected = test.meaning(a, b),
@@ -279,7 +283,7 @@ TEST(WideNumbers, AreExact)
                                         RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
             if (family < operation.first)
                 continue;
-            for (uint32_t channels : {kVertices, kChannels}) {
+            for (uint32_t channels : {kVertices, 8u, 16u, 32u}) {
                 if (channels == kVertices && !IsOnVec4Path(operation, family))
                     continue;
                 SCOPED_TRACE(testing::Message()
