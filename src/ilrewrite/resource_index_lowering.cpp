@@ -1,6 +1,7 @@
 #include "ilrewrite/resource_index_lowering.h"
 
 #include "il/il_state.h"
+#include "il/nesting.h"
 #include "il/opcode_table.h"
 #include "il/token_builders.h"
 #include "ilrewrite/functions.h"
@@ -124,15 +125,17 @@ private:
     }
 
     // The values of constant buffers go to temporaries where an instruction chooses something else, too:
-    // otherwise it would stand there once for each combination.
+    // otherwise it would stand there once for each combination. What begins a branch, or ends a loop, can
+    // only stand there once.
     ErrorCode ReadChosenBuffers(CShaderInstruction& instruction)
     {
         const uint32_t sources = GetOpcodeNumSources(instruction.GetHeader());
+        const uint32_t most = NestingOf(instruction.GetHeader().opcode).All() == 0;
         ErrorCode status = ErrorCode::Success;
-        for (uint32_t i = 0; i < sources && Ok(status) && CountIndexedOperands(instruction) > 1; ++i) {
+        for (uint32_t i = 0; i < sources && Ok(status) && CountIndexedOperands(instruction) > most; ++i) {
             SShaderSourceRegisterToken& token = instruction.GetSourceRegister(i);
             if (token.kind != ILRegister::ConstantBuffer || !token.hasAccess ||
-                token.precision != ILPrecision::Full)
+                (token.precision != ILPrecision::Full && most != 0))
                 continue;
             const uint32_t value = DeclareNewTemporary(program_);
             CShaderInstruction read;

@@ -370,6 +370,72 @@ TEST(Direct3D12Vertex, FindsItsBuffersWhereThePipelineSays)
         }
 }
 
+// Which buffer decides may itself be known at run time only.
+TEST(Direct3D12Vertex, BranchesByABufferThatItChooses)
+{
+    constexpr uint32_t kEntry = 20, kTestsNonZero = 1 << 18;
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC})
+        for (const uint32_t chosen : {0, 1, 2}) {
+            SCOPED_TRACE(testing::Message()
+                         << "generation " << static_cast<uint32_t>(family) << ", buffer " << chosen);
+            BytecodeProgram program(ProgramType::Vertex, 5, 1);
+            program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {0, 0, 2})},
+                        {.words = {8, 0}});
+            program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {1, 3, 3})},
+                        {.words = {8, 0}});
+            program.Add(Opcode::DclOutputSiv, {Masked(Output, 0)}, {.words = {kPosition}});
+            program.Add(Opcode::DclOutput, {Masked(Output, 1)});
+            program.Add(Opcode::DclTemps, {}, {.words = {2}});
+            const auto of = [](uint32_t component) {
+                return MakeOperand(ConstantBuffer, Select(component), {0, Selected(Temp, 0, 0), 0});
+            };
+            const auto add = [&program](float value) {
+                program.Add(Opcode::Add, {Masked(Temp, 1), Swizzled(Temp, 1), Immediate({value, 0, 0, 0})});
+            };
+            program.Add(Opcode::Mov, {Masked(Temp, 0), MakeOperand(ConstantBuffer, Swizzle(), {1, 3, 0})});
+            program.Add(Opcode::Mov, {Masked(Temp, 1), Immediate({0, 0, 0, 0})});
+            program.Add(Opcode::If, {of(0)}, {.controls = kTestsNonZero});
+            add(1);
+            program.Add(Opcode::Else);
+            add(2);
+            program.Add(Opcode::EndIf);
+            program.Add(Opcode::Switch, {of(1)});
+            program.Add(Opcode::Case, {Immediate(7)});
+            add(10);
+            program.Add(Opcode::Break);
+            program.Add(Opcode::Default);
+            add(20);
+            program.Add(Opcode::Break);
+            program.Add(Opcode::EndSwitch);
+            program.Add(Opcode::Loop);
+            add(100);
+            program.Add(Opcode::BreakC, {of(0)}, {.controls = kTestsNonZero});
+            add(200);
+            program.Add(Opcode::Break);
+            program.Add(Opcode::EndLoop);
+            program.Add(Opcode::Mov, {Masked(Output, 0), Immediate({1, 2, 3, 4})});
+            program.Add(Opcode::Mov, {Masked(Output, 1), Swizzled(Temp, 1)});
+            program.Add(Opcode::Ret);
+
+            Direct3DClient client(family); // for its way to run kernels
+            Direct3D12Client newer(family);
+            newer.Bind(D3D12RangeType::ConstantBuffers, SPipelineBinding::Kind::ConstantBuffers, 0, 4,
+                       kEntry);
+            ASSERT_TRUE(newer.functions.compileVertexShader(newer.compiler, program.Tokens(),
+                                                            newer.Pipeline(), nullptr, nullptr,
+                                                            OPTIMIZER_LEVEL::Default, &client.output));
+            const auto bits = [](uint32_t value) { return std::bit_cast<float>(value); };
+            const uint32_t first = kEntry - kFirstConstantBuffer;
+            client.buffers[first] = {Vec4{0, bits(7), 0, 0}, Vec4{}};
+            client.buffers[first + 1] = {Vec4{bits(1), 0, 0, 0}, Vec4{}};
+            client.buffers[first + 2] = {Vec4{bits(5), bits(7), 0, 0}, Vec4{}};
+            client.buffers[first + 3] = {Vec4{bits(chosen), 0, 0, 0}, Vec4{}};
+            client.prepared.assign(8, 0);
+            const float expected[] = {2 + 10 + 300, 1 + 20 + 100, 1 + 10 + 100};
+            EXPECT_EQ(client.Run().registers[0].at(kHeaderRows + 1)[0], expected[chosen]);
+        }
+}
+
 // --- The tables
 
 using Table = std::array<void*, 23>;

@@ -826,6 +826,21 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
         {"And r1.x = v0.x, 1\nJumpConditional.NonZero r1.x #1\nAddInt16 half r3.y = half r3.y, 0\n"
          "JumpTarget #1\nMove half r4.xy = half r3.xy",
          same},
+        {"And r1.x = v0.x, 3\nMove half r4.xy = half r3.xy\nSwitch r1.x\nCase 1\n"
+         "AddInt16 half r4.y = half r4.y, 1\nCase 2\nMove half r4.x = half r5.x\nBreak\nDefault\n"
+         "Move half r4.x = half r3.x\nEndSwitch",
+         [](uint32_t i) { return HalfOf(i % 4 == 1 || i % 4 == 2 ? 2 * i : i); },
+         [](uint32_t i) { return ShortOf(i) + (i % 4 == 1); }},
+        {"And r1.x = v0.x, 3\nMove half r4.xy = half r3.xy\nLoop\nSwitch r1.x\nCase 0\nBreak\nDefault\n"
+         "AddInt r1.x = r1.x, -1\nIf.NonZero r1.x\nContinue\nEndIf\nMove half r4.x = half r5.x\nEndSwitch\n"
+         "Break\nEndLoop",
+         [](uint32_t i) { return HalfOf(i % 4 ? 2 * i : i); }},
+        {"LaneReadRelative16 half r4.x = half r3.x, half r3.x, 0\nAddFloat half r4.x = half r4.x, half r3.x\n"
+         "LaneReadRelative16 half r4.y = half r3.y, half r3.y, 0",
+         twice},
+        {"StoreElementComposed u0.x = r0.xy, v0.x, 0, 0, half r5.x\n"
+         "LoadElementComposed half r4.x = r0.xy, v0.x, 0, 0, u0\nMove half r4.y = half r3.y",
+         twice},
         {"Call #7\nMove half r4.xy = half r3.xy\nReturn\nLabel #7\n"
          "AddFloat half r3.x = half r3.x, half r3.x\nReturn",
          twice},
@@ -837,7 +852,8 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
             const std::string text = c.text, store = "\nStoreElement u0.xy = r0.xy, half r4.xy, 4";
             const size_t end = std::min(text.find("\nReturn"), text.size());
             if ((client.kernelWidth == 32 && text.find("LaneRead") != text.npos) ||
-                (client.family < RenderCoreFamily::FamC && text.find("Jump") != text.npos))
+                (client.family < RenderCoreFamily::FamC && text.find("Jump") != text.npos) ||
+                (client.family < RenderCoreFamily::FamD && text.find("Composed") != text.npos))
                 return; // they have none
             client.Write(
                 "AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 4, 0\n" + AddOffset(client, "r2.x") +

@@ -150,6 +150,11 @@ const Row kPrograms[] = {
         MoveInt r4 = (7, -7, 2147483647, -2147483648)
         DivideInt r5, r6 = r4, (-2, 2, -1, 3)
         DivideUInt r4, r0 = r4, (3, 5, 7, 2147483647))"},
+    {"buffers that the program chooses", R"(
+        MoveInt r10.x = 1
+        And r10.y = r4, 1
+        AddFloat r0 = cb0@[r10.x], cb1
+        Move r1 = cb0@[r10.y])"},
     {"64 bits made of two numbers", R"(
         Move r8.xy = r7.yw
         MoveDouble r9.zw = r8.xyxy
