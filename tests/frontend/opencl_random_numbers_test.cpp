@@ -225,6 +225,10 @@ constexpr Operation kOperations[] = {
 
     {"PackBytes d = a, b, c, a", [](U a, U b, U c) { return U(As<uint8_t>(a) | As<uint8_t>(b) << 8 | As<uint8_t>(c) << 16 | U(As<uint8_t>(a)) << 24); }},
     {"PackWords d = a, b", [](U a, U b, U) { return As<uint16_t>(a) | U(As<uint16_t>(b)) << 16; }},
+    {"UnpackWords t, d = a", [](U a, U, U) { return U(As<uint32_t>(a) >> 16); }},
+    {"UnpackBytes t, t, d, t = a", [](U a, U, U) { return a >> 16 & 0xFF; }},
+    {"UnpackWords d, t = a\nPackWords d = d, t", [](U a, U, U) { return a; }},
+    {"UnpackWords d, t = a\nPackWords d = t, d", [](U a, U, U) { return U(std::rotl(As<uint32_t>(a), 16)); }},
     {"ShiftRightArithmetic d = a, b", [](U a, U b, U) { return U(As<int32_t>(a) >> b % 32); }},
     {"ShiftLeft d = a, b", [](U a, U b, U) { return a << b % 32; }},
     {"MultiplyAddInt d = a, b, c", Product<int32_t>},

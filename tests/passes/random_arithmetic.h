@@ -20,8 +20,8 @@ namespace OXA::TestTools {
 class RandomArithmetic
 {
 public:
-    explicit RandomArithmetic(uint32_t seed, bool isVec4 = false)
-        : random_(seed), isVec4_(isVec4), path_(isVec4 ? "Vec4" : "Scalar")
+    explicit RandomArithmetic(uint32_t seed, bool isVec4 = false, bool hasHalves = false)
+        : random_(seed), isVec4_(isVec4), hasHalves_(hasHalves), path_(isVec4 ? "Vec4" : "Scalar")
     {
     }
 
@@ -36,8 +36,10 @@ public:
         values_ = {{3, true}, {4, true}, {5, true}};
         for (uint32_t i = 0; i < length; ++i)
             text += Operate() + "\n";
-        for (uint32_t i = 0; i < 2; ++i)
-            text += "KeepAlive = r" + std::to_string(values_[values_.size() - 1 - i].reg) + "\n";
+        for (uint32_t i = 0; i < 2; ++i) {
+            const Value& value = values_[values_.size() - 1 - i];
+            text += "KeepAlive = r" + std::to_string(value.reg) + value.packing + "\n";
+        }
         return text;
     }
 
@@ -46,6 +48,7 @@ private:
     {
         uint32_t reg;
         bool isPower; // of two, and no zero: what divides must be
+        const char* packing = "";
     };
     struct Operation
     {
@@ -78,6 +81,7 @@ private:
                 std::string(".") + "xyzw"[Below(4)] + "xyzw"[Below(4)] + "xyzw"[Below(4)] + "xyzw"[Below(4)];
         else if (!isVec4_ && Below(8) == 0)
             text += "[" + std::to_string(Below(8)) + "]";
+        text += value.packing;
         if (Below(8) == 0)
             text = "|" + text + "|";
         return Below(5) == 0 ? "-" + text : text;
@@ -167,7 +171,7 @@ private:
         if (isPredicated) {
             const Value& old = values_[Below(static_cast<uint32_t>(values_.size()))];
             isPower &= old.isPower;
-            sources += ", old r" + std::to_string(old.reg) + "; r9 {predicated}";
+            sources += ", old r" + std::to_string(old.reg) + old.packing + "; r9 {predicated}";
         }
         std::string written;
         if (isVec4_ && Below(4) == 0) { // some components only
@@ -176,13 +180,15 @@ private:
             written = ".xz";
             sources += ", old r" + std::to_string(old.reg) + ".yw";
         }
-        values_.push_back({++names_, isPower && !saturates && name != "Compare"});
+        const char* packing = hasHalves_ && !isPredicated && Below(4) == 0 ? "/word" : "";
+        values_.push_back({++names_, isPower && !saturates && name != "Compare", packing});
         return text + path_ + (name == "Compare" ? "Add" : name) + " r" + std::to_string(names_) + written +
-               (saturates ? ":f32.sat" : ":f32") + " = " + sources;
+               ":f32" + packing + (saturates ? ".sat" : "") + " = " + sources;
     }
 
     std::mt19937 random_;
     const bool isVec4_;
+    const bool hasHalves_; // some results
     const std::string path_;
     std::vector<Value> values_;
     uint32_t names_ = 9;
@@ -219,8 +225,8 @@ private:
 
     std::string Constant()
     {
-        static constexpr const char* kConstants[] = {"0",  "1",  "4",    "8",      "16",        "24",
-                                                     "31", "32", "0xff", "0xffff", "0xffffffff"};
+        static constexpr const char* kConstants[] = {"0",  "1",  "4",  "8",    "16",     "24",
+                                                     "31", "32", "40", "0xff", "0xffff", "0xffffffff"};
         return kConstants[Below(std::size(kConstants))];
     }
 
@@ -241,36 +247,73 @@ private:
         return Whole(values_.back());
     }
 
+    std::string Defined()
+    {
+        values_.push_back({++names_, ""});
+        return "r" + std::to_string(names_);
+    }
+
+    // Parts of a value, and what is put together from them.
+    std::string Repack()
+    {
+        static constexpr const char* kBytes[] = {"UnpackByteLowest", "UnpackByteSecond", "UnpackByteThird",
+                                                 "UnpackByteHighest"};
+        static constexpr const char* kWords[] = {"UnpackWordLow", "UnpackWordHigh"};
+        const bool isBytes = Below(2), isInOrder = Below(2);
+        const uint32_t count = isBytes ? 4 : 2;
+        const std::string whole = Value();
+        std::string text, sources, parts;
+        for (uint32_t i = 0; i < count; ++i) {
+            const uint32_t part = isInOrder ? i : Below(count);
+            const std::string value = Defined();
+            text += std::string((isBytes ? kBytes : kWords)[part]) + " " + value + " = " + whole + " \n ";
+            sources += (i ? ", " : "") + (Below(16) ? value : Value());
+            parts += ", 0";
+        }
+        return text + (isBytes ? "PackBytes " : "PackWords ") + Defined() + " = " + sources + parts;
+    }
+
     std::string Operate()
     {
+        if (isMixed_ && Below(16) == 0)
+            return Repack();
         static constexpr const char* kOperations[] = {
             "ShiftLeft", "ShiftRight", "ShiftRight", "ShiftRightSigned", "And",           "And",
             "Or",        "Xor",        "AddS32",     "AddU32",           "BitExtractU32", "BitExtractS32",
             "BitInsert", "Compare",    "MaximumS32", "MinimumU32",       "Not",
         };
-        static constexpr const char* kConversions[] = {"S32ToF32", "U32ToF32"};
+        static constexpr const char* kConversions[] = {"S32ToF32", "S32ToF32", "U32ToF32",   "U32ToF32",
+                                                       "U8ToU32",  "U16ToU32", "S8ToS32",    "S16ToS32",
+                                                       "S32ToU32", "U32ToS32", "MultiplyS16"};
         static constexpr const char* kConditions[] = {"less", "greater", "equal", "not equal"};
-        const std::string name =
-            isMixed_ && Below(8) == 0 ? kConversions[Below(2)] : kOperations[Below(std::size(kOperations))];
-        const std::string a = Value();
-        const std::string b = Below(4) ? Constant() : Value();
+        const std::string name = isMixed_ && Below(6) == 0 ? kConversions[Below(std::size(kConversions))]
+                                                           : kOperations[Below(std::size(kOperations))];
+        const bool takesSigns = name == "AddS32" || name == "MaximumS32";
+        const auto value = [&] { return (isMixed_ && takesSigns && Below(8) == 0 ? "-" : "") + Value(); };
+        const std::string a = value();
+        const std::string b = Below(4) ? Constant() : value();
         if (name == "Compare") {
             const std::string flag = "r" + std::to_string(++names_), result = "r" + std::to_string(++names_);
             const std::string compare = std::string("ScalarCompare") + (Below(2) ? "S32 " : "U32 ");
             const std::string rest =
                 flag + " = " + a + ", " + (Below(2) ? b : "0") + " {" + kConditions[Below(4)] + "}";
+            std::string text = compare + result + "; " + rest; // all ones or nothing
+            if (Below(2))
+                text = compare + "; " + rest + " \n ScalarSelect " + result + ":s32 = " + Value() + ", " +
+                       (Below(2) ? Constant() : Value()) + "; " + flag;
             values_.push_back({names_, ""});
             flags_.push_back(flag);
-            if (Below(2)) // all ones or nothing
-                return compare + result + "; " + rest;
-            return compare + "; " + rest + " \n ScalarSelect " + result + ":s32 = " + Value() + ", " +
-                   (Below(2) ? Constant() : Value()) + "; " + flag;
+            return text;
         }
         std::string sources = a + ", " + b;
+        if (name == "MultiplyS16")
+            return "ScalarMultiplyS16 " + Result(true) + " = " + sources;
         if (name == "Not")
             sources = a;
         else if (name.ends_with("ToF32"))
             sources = (Below(6) ? "" : "-") + a;
+        else if (name.find("To") != name.npos)
+            sources = a;
         else if (name.starts_with("BitExtract"))
             sources = Constant() + ", " + Constant() + ", " + a;
         else if (name == "BitInsert")

@@ -39,6 +39,16 @@ TEST(Rewriting, KeepsWhatRandomProgramsDo)
                                                .hasBroadcasts = seed % 4 > 1,
                                                .hasModifiers = true}),
              static_cast<RewriteRound>(seed % 3), seed % 2);
+    for (const uint32_t seed : TestTools::Seeds(400)) {
+        SCOPED_TRACE(seed);
+        Fold(TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50,
+                                               .hasControlFlow = seed % 4 > 1,
+                                               .hasModifiers = seed % 5 > 2,
+                                               .hasWideValues = seed % 3 != 0,
+                                               .hasBytes = seed % 3 != 1,
+                                               .hasPredicates = seed % 7 > 3}),
+             static_cast<RewriteRound>(seed / 8 % 3));
+    }
 }
 
 struct SRandomProgram
@@ -55,7 +65,9 @@ void CheckWhatRandomProgramsCompute(Write write, ExpectSame expectSame)
     const TestTools::Seeds seeds(8000);
     for (const uint32_t seed : seeds) {
         const auto [text, isVec4] = write(seed);
-        const ProgramOfPath program(text, isVec4, seed % 2 ? RenderCoreFamily::FamA : RenderCoreFamily::FamC);
+        constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamC, RenderCoreFamily::FamA,
+                                                  RenderCoreFamily::FamD};
+        const ProgramOfPath program(text, isVec4, kFamilies[seed % 3]);
         for (uint32_t& option : program->options.values)
             option = 1;
         const std::string before = TestTools::Behaviour(*program);
@@ -75,10 +87,12 @@ TEST(Rewriting, KeepsWhatRandomArithmeticComputes)
 {
     const auto write = [](uint32_t seed) {
         const bool isVec4 = seed % 4 > 1;
-        return SRandomProgram{TestTools::RandomArithmetic(seed, isVec4).Program(4 + seed % 8), isVec4};
+        return SRandomProgram{
+            TestTools::RandomArithmetic(seed, isVec4, !isVec4 && seed / 4 % 4 == 0).Program(4 + seed % 8),
+            isVec4};
     };
     CheckWhatRandomProgramsCompute(write, [](const std::string& now, const std::string& before) {
-        TestTools::ExpectSameNumbers(now, before);
+        TestTools::ExpectSameNumbers(now, before, 2e-3f); // halves among them
     });
 }
 
@@ -634,6 +648,15 @@ TEST(Rewriting, SeesWhatBecameOfAValue)
     } cases[] = {
         {"a move that saturates, read by element",
          "ScalarMove r5:f32/word.sat = r3 {no-mask} \n BroadcastElement r6/word = r5[3]/word \n "
+         "RegisterMove r7 = r6 \n KeepAlive = r7"},
+        {"a short move, read by element",
+         "ScalarMove r5:f32/word = r3 {no-mask} \n BroadcastElement r6:f32/word = r5[3]/word \n "
+         "RegisterMove r7/word = r6/word \n KeepAlive = r7/word"},
+        {"a short move of a word, read by element",
+         "ScalarMove r5:s32/word = r3<1>/word {no-mask} \n BroadcastElement r6:s32/word = r5[3]/word \n "
+         "RegisterMove r7/word = r6/word \n KeepAlive = r7/word"},
+        {"a short move whose element becomes long",
+         "ScalarMove r5:f32/word = r3 {no-mask} \n BroadcastElement r6 = r5[3]/word \n "
          "RegisterMove r7 = r6 \n KeepAlive = r7"},
         {"a constant that saturates as an integer",
          "ScalarMove r5:s32.sat = 0x40000000 \n ScalarMaximumS32 r6 = r1, r5 \n ScalarMaximumS32 r7 = r6, 5 "

@@ -31,6 +31,8 @@ constexpr auto kBytes = std::to_array<uint64_t>({0, 4, 8, 12, 16, 20, 24, 28});
 using ByteOffset = Among<U, kBytes>;
 constexpr auto kElements = std::to_array<uint64_t>({0, 1, 3, 4, 5, 7});
 constexpr auto kWindows = std::to_array<uint64_t>({0, 1, 3, 4, 7, 8});
+constexpr auto kWordParts = std::to_array<uint64_t>({0, 1});
+constexpr auto kByteParts = std::to_array<uint64_t>({0, 1, 2, 3});
 constexpr auto kFields = std::to_array<uint64_t>({0x6000, 0x1000, 0xF00, 7, 0xFFFFFFFF});
 constexpr auto kControlDwords = std::to_array<uint64_t>({0, 1, 2});
 constexpr auto kFlagRegisters = std::to_array<uint64_t>({0, 1, 2, 3});
@@ -251,6 +253,19 @@ const Row kMoves[] = {
     {{UnpackByteSecond}, [](U a) { return a >> 8 & 0xFF; }},
     {{UnpackByteThird}, [](U a) { return a >> 16 & 0xFF; }},
     {{UnpackByteHighest}, [](U a) { return a >> 24; }},
+    {{UnpackWordLow}, [](U a) { return a & 0xFFFF; }},
+    {{UnpackWordHigh}, [](U a) { return a >> 16; }},
+    // Behind the values stand the parts of them that are taken.
+    {{PackWords},
+     [](U a, U b, Constant<kWordParts> ofA, Constant<kWordParts> ofB) {
+         return (a >> 16 * ofA & 0xFFFF) | (b >> 16 * ofB) << 16;
+     }},
+    {{PackBytes},
+     [](U a, U b, U c, U d, Constant<kByteParts> ofA, Constant<kByteParts> ofB, Constant<kByteParts> ofC,
+        Constant<kByteParts> ofD) {
+         const auto byte = [](U value, U part) { return value >> 8 * part & 0xFF; };
+         return byte(a, ofA) | byte(b, ofB) << 8 | byte(c, ofC) << 16 | byte(d, ofD) << 24;
+     }},
     {SCALAR(SelectByZeroCompare),
      [](F a, F b, F tested, Comparison comparison) {
          return EvaluateComparison(tested, 0.0f, comparison) ? a : b;

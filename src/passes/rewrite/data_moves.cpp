@@ -104,18 +104,14 @@ bool MergeElementMoves(CRewritePass& pass, CIRInstruction& copy)
     if (!move || move->opcode != ScalarMove || move->width != 8 || !move->noMask || move->IsPredicated() ||
         copy.IsPredicated() || move->Destination(0).saturate || !FeedsOnlyElementMoves(pass, *move))
         return false;
-    const SIRDestination result = copy.Destination(0);
+    const std::optional<SIRSource> source = SelectLike(element, move->Source(0), false);
+    if (!source || copy.Destination(0).packing != move->Destination(0).packing)
+        return false;
     RefPtr<CIRInstruction> merged = CreateReplacement(copy, ScalarMove);
     if (merged) {
         merged->precise |= move->precise;
-        SIRSource& source = merged->Source(0);
-        source = move->Source(0);
-        if (!source.isImmediate && !source.elementSelected) {
-            source.elementSelected = true;
-            source.element = element.element;
-        }
+        merged->Source(0) = *source;
         merged->Destination(0).type = move->Destination(0).type;
-        merged->Destination(0).packing = std::min(move->Destination(0).packing, result.packing);
     }
     return pass.Replace(copy, std::move(merged));
 }
@@ -191,7 +187,8 @@ bool PackFromWhole(CRewritePass& pass, CIRInstruction& pack)
         const uint32_t part =
             extract ? static_cast<uint32_t>(extract->opcode) - static_cast<uint32_t>(first) : parts;
         if (part < parts && pack.Source(parts + i).reg == 0 && !extract->IsPredicated() &&
-            ReadsPlainRegister(pack.Source(i)) && RunOnSameChannels(*extract, pack)) {
+            !extract->Source(0).IsPacked() && ReadsPlainRegister(pack.Source(i)) &&
+            RunOnSameChannels(*extract, pack)) {
             if (!pass.SetSource(pack, i, extract->Source(0)) ||
                 !pass.SetSource(pack, parts + i, ImmediateSource(part)))
                 return false;

@@ -58,7 +58,7 @@ std::optional<SIRSource> SelectLike(const SIRSource& read, const SIRSource& oper
     }
     if (!read.elementSelected || operand.isImmediate || operand.elementSelected)
         return selected;
-    if (operand.quadReplicated || operand.span != 1 || operand.packing != Packing::Dword)
+    if (operand.quadReplicated || operand.elementScaled || operand.span != 1 || operand.IsPacked())
         return {};
     selected.elementSelected = true;
     selected.element = read.element;
