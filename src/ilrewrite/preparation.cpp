@@ -167,7 +167,7 @@ ErrorCode SettlePrecision(Preparation& p)
 
 ErrorCode ExpandWideOperations(Preparation& p)
 {
-    const bool hasRoots = !p.compiler.flags.Has(Workaround::DoubleMathExpanded);
+    const bool hasRoots = p.IsFrom(Generation::FamC) && !p.compiler.flags.Has(Workaround::DoubleMathExpanded);
     return p.program.use.needsDoubleExpansion ? ExpandDoubles(p.program, hasRoots) : ErrorCode::Success;
 }
 

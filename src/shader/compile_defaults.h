@@ -32,7 +32,7 @@ public:
     // False for a number that no switch has.
     bool Set(uint32_t number, uint32_t value)
     {
-        if (number >= std::size(isSet_))
+        if (number >= kCount)
             return false;
         settings_.values[number] = value;
         isSet_[number] = true;
@@ -40,14 +40,16 @@ public:
     }
     void ApplyTo(Switches& switches) const
     {
-        for (uint32_t number = 0; number < std::size(isSet_); ++number)
+        for (uint32_t number = 0; number < kCount; ++number)
             if (isSet_[number])
                 switches.values[number] = settings_.values[number];
     }
 
 private:
+    static constexpr uint32_t kCount = std::size(Switches().values);
+
     Switches settings_;
-    bool isSet_[std::size(Switches().values)] = {};
+    bool isSet_[(kCount + 3) / 4 * 4] = {}; // whole dwords, for it is stored as it stands
 };
 
 } // namespace OXA

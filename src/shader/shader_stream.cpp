@@ -7,6 +7,8 @@
 #include "shader/pixel_shader.h"
 #include "support/byte_stream.h"
 
+#include <type_traits>
+
 namespace OXA {
 namespace {
 
@@ -22,6 +24,7 @@ public:
     template <class T>
     T operator()(const T& value)
     {
+        static_assert(std::has_unique_object_representations_v<T>); // gaps would hold anything
         bytes.Write(value);
         return value;
     }

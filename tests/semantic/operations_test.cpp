@@ -22,7 +22,7 @@ void ExpectSoundOperations(SHADER_TYPE stage,
                            const std::vector<Operation>& operations = TestTools::kOperations)
 {
     const TestTools::ProgramRange rounds(3);
-    uint32_t number = 0;
+    uint32_t number = 0, variants = 0;
     for (const Operation& operation : operations) {
         ++number;
         for (uint32_t round = rounds.first; round < rounds.end; ++round) {
@@ -37,7 +37,8 @@ void ExpectSoundOperations(SHADER_TYPE stage,
             EXPECT_EQ(program.mistakes, "");
             if (operation.opcode == ILOpcode::DivideInt && !program.IsSound())
                 continue; // by 0, for which each generation has its own answer
-            for (const TestTools::CompileTarget& target : TestTools::TargetsOf(stage)) {
+            for (TestTools::CompileTarget target : TestTools::TargetsOf(stage)) {
+                target.variant = round % 2 * (seed + variants++); // of another chip
                 // OpenGL has fields of 32 bits and more.
                 if (target.client == COMPILER_CLIENT_TYPE::OpenGL && UsesBitFields(operation.opcode))
                     continue;
