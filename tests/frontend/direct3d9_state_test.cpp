@@ -1,5 +1,6 @@
 // What the client's state adds to the programs of Direct3D 9.
 #include "frontend/direct3d9_client.h"
+#include "profiling_info.h"
 #include "shared/environment.h"
 
 #include <cmath>
@@ -334,6 +335,27 @@ TEST_P(Direct3D9State, CachedKernelsAreCopiedForOtherSamplers)
                   Ask(Sample, 1, {{P::U, 0.75f}, {P::V, 0.5f}, {P::Bias, 2}}, SampleLevel::Biased));
         EXPECT_EQ(requests[2], Ask(Gather, 2, {{P::U, 0.75f}, {P::V, 0.5f}}));
     }
+}
+
+// With the map from its instructions to those of the program.
+TEST_P(Direct3D9State, CachedKernelsAreCopiedAsTheyWereMeasured)
+{
+    SShaderProfilingInfo profiling = {};
+    profiling.mode = ProfilingMode::Threads;
+    client.profiling = &profiling;
+    const auto maps = [&](uint8_t isCached) {
+        client.pixelState.isCached = isCached;
+        EXPECT_TRUE(client.Compile("ps_2_0; dcl t0; add r0, t0, t0; mov oC0, r0"));
+        std::vector<std::vector<uint32_t>> all;
+        for (uint32_t i = 0; i < std::size(client.output->instructionMaps); ++i) {
+            const uint32_t* const map = client.output->instructionMaps[i];
+            all.emplace_back(map, map + client.output->instructionMapBytes[i] / sizeof *map);
+        }
+        return all;
+    };
+    const std::vector<std::vector<uint32_t>> plain = maps(0);
+    EXPECT_EQ(plain[0].empty() && plain[1].empty(), GetParam() >= RenderCoreFamily::FamC);
+    EXPECT_EQ(maps(1), plain);
 }
 
 // Whatever the optimizer knows of a place, the message keeps what copies need.
