@@ -3,6 +3,7 @@
 #include "shared/allocation_failure.h"
 
 #include <cstring>
+#include <functional>
 
 namespace OXA {
 namespace {
@@ -184,6 +185,61 @@ TEST(OpenCL, FunctionsCallOnAndOn)
                 for (uint32_t i = 0; i < kFunctions; ++i)
                     if (i < kDepth || i >= kLate)
                         expected = 3 * expected + i;
+                EXPECT_EQ(client.Buffer(0).Dword(item), expected) << item;
+            }
+        });
+}
+
+// Lanes go down different ways, and not equally far.
+TEST(OpenCL, FunctionsCallThemselvesAndEachOther)
+{
+    constexpr uint32_t kItems = 64;
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(3);
+            client.Write(R"(
+                Move r0.xy = v0.x
+                Call #0
+                ShiftLeft r1.x = v0.x, 2
+                StoreRaw u0.x = r1.x, r0.y
+                Return
+                Label #0
+                MultiplyAddUInt r0.y = r0.y, 3, r0.x
+                And r2.x = r0.x, 1
+                If.NonZero r2.x
+                    ShiftRightLogical r0.x = r0.x, 1
+                    Call #0
+                    AddInt r0.y = r0.y, 7
+                Else
+                    Call #1
+                EndIf
+                Return
+                Label #1
+                If.NonZero r0.x
+                    ShiftRightLogical r0.x = r0.x, 1
+                    Call #0
+                    MultiplyAddUInt r0.y = r0.y, 5, 1
+                EndIf
+                Return)");
+        },
+        [](KernelClient& client) {
+            client.groupSize = {kItems, 1, 1};
+            client.mayCopyUndefined = true;
+            client.Buffer(0) = Surface::Zeros(4 * kItems);
+            client.Run({1, 1, 1});
+            for (uint32_t item = 0; item < kItems; ++item) {
+                uint32_t expected = item;
+                const std::function<void(uint32_t)> call = [&](uint32_t left) {
+                    expected = 3 * expected + left;
+                    if (left == 0)
+                        return;
+                    call(left / 2);
+                    expected = left % 2 ? expected + 7 : 5 * expected + 1;
+                };
+                call(item);
                 EXPECT_EQ(client.Buffer(0).Dword(item), expected) << item;
             }
         });

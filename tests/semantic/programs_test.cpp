@@ -15,6 +15,7 @@ struct Row
 {
     const char* name;
     const char* text;
+    bool isRecursive = false; // which code that callers share can't be
 };
 
 const Row kPrograms[] = {
@@ -420,6 +421,29 @@ const Row kPrograms[] = {
         (!p0) Dot4 r2 = r0, v1
         CompareUInt.Less p0 = r6, c4
         Return)"},
+    {"functions call themselves and each other", R"(
+        And r4 = r4.z, 63
+        Move r5 = r4
+        Call #0
+        Label #0
+        MultiplyAddUInt r5 = r5, 3, r4
+        And r6 = r4, 1
+        If.NonZero r6.x
+            ShiftRightLogical r4 = r4, 1
+            Call #0
+            AddInt r5 = r5, 7
+        Else
+            Call #1
+        EndIf
+        Return
+        Label #1
+        If.NonZero r4.x
+            ShiftRightLogical r4 = r4, 1
+            Call #0
+            MultiplyAddUInt r5 = r5, 5, 1
+        EndIf
+        Return)",
+     true},
     {"functions change one element of an array", R"(
         Call #1
         Label #1
@@ -647,6 +671,8 @@ void ExpectSoundPrograms(SHADER_TYPE stage, std::span<const Row> rows, size_t st
                                                              {false, TestTools::kTooLargeForRegisters},
                                                              {true, TestTools::kArraySize}}) {
                 TestTools::CompileTarget target = targets[i];
+                if (row.isRecursive && target.sharesFunctions)
+                    continue;
                 target.hasFewRegisters = hasFewRegisters;
                 target.arraySize = arraySize;
                 target.reach = reach;

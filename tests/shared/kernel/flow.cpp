@@ -2,6 +2,7 @@
 #include "shared/kernel/thread.h"
 
 #include <cstring>
+#include <utility>
 
 namespace OXA::TestTools {
 
@@ -191,7 +192,8 @@ void NativeThread::Call(const Instruction& instruction)
     StoreBits(place, 4, instruction.Next(), instruction);
     place.byte += 4;
     StoreBits(place, 4, mask_, instruction);
-    calls_.emplace_back(instruction.Next(), mask_);
+    calls_.push_back(
+        {.target = instruction.Next(), .channels = mask_, .waiting = std::exchange(waiting_, {})});
     pointer_ = JumpTarget(instruction);
 }
 
@@ -202,17 +204,20 @@ void NativeThread::Return(const Instruction& instruction)
     if (source.indirect)
         place = {source.file, 0, Address(source.addressElement, source.addressOffset)};
     const uint32_t target = Load(place, 4, instruction);
-    if (calls_.empty() || calls_.back().first != target)
+    if (calls_.empty() || calls_.back().target != target)
         throw ExecutionError("return to " + std::to_string(target) +
                              ", which is not where the last call came from");
     if (instruction.predicate)
         throw ExecutionError("predicated return");
-    Wait(mask_, target);
-    if (calls_.back().second & ~waiting_[target]) { // others may wait there, too
-        passesBy_ = false;                          // what follows belongs to the return
+    CallFrame& call = calls_.back();
+    call.returned |= std::exchange(mask_, 0);
+    if (call.returned != call.channels) {
+        passesBy_ = false; // what follows belongs to the return
         pointer_ = instruction.Next();
         return;
     }
+    waiting_ = std::move(call.waiting);
+    waiting_[target] |= call.returned; // others may wait there, too
     calls_.pop_back();
     pointer_ = target;
 }

@@ -214,7 +214,16 @@ private:
     bool passesBy_ = false;               // a branch led on because no channel was left
     std::bitset<128> taken_;              // registers whose writer left it to another one to set them free
     std::map<int64_t, uint32_t> waiting_; // offset -> channels that become enabled there
-    std::vector<std::pair<uint32_t, uint32_t>> calls_;
+    // In a function only the channels of its call run: those that wait elsewhere stay there, though another
+    // call of the same function passes them.
+    struct CallFrame
+    {
+        uint32_t target; // behind the call
+        uint32_t channels;
+        uint32_t returned = 0;
+        std::map<int64_t, uint32_t> waiting; // in the callers
+    };
+    std::vector<CallFrame> calls_;
     int64_t pointer_ = 0;
     uint32_t steps_ = 0;
     bool ended_ = false;
