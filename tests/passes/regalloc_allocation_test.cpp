@@ -1,6 +1,7 @@
 // The register allocators: whatever they do, every operand finds its value, and the program does what it did.
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/memory_message.h"
+#include "ir/classes/message/scalar_stage_message.h"
 #include "ir/classes/message/stage_message.h"
 #include "passes/regalloc/copy_coalescing.h"
 #include "passes/register_allocation.h"
@@ -91,6 +92,35 @@ TEST_P(RegisterAllocation, KeepsWhatProgramsSend)
                    false, {.registers = seed % 3 ? 24u : 60u, .extraRegisters = 4});
         if (HasFailure())
             return;
+    }
+}
+
+// The last message lies at the end of the file, where inputs may be in its way.
+TEST_P(RegisterAllocation, KeepsInputsUntilThreadsEnd)
+{
+    for (const uint32_t seed : TestTools::Seeds(300)) {
+        SCOPED_TRACE(seed);
+        constexpr uint32_t kInputs = 8;
+        const std::string text = TestTools::RandomIRProgram(seed, {.length = 10 + seed % 30,
+                                                                   .hasBroadcasts = seed % 4 > 1,
+                                                                   .hasPredicates = seed % 7 > 3,
+                                                                   .hasMessages = seed % 5 > 2,
+                                                                   .inputs = kInputs,
+                                                                   .endsInBranches = true});
+        Allocation allocation(text, false);
+        for (uint32_t i = 0; i < kInputs; ++i)
+            allocation.Declare(static_cast<PayloadKind>(i), 1 + i);
+        ForEachBlock(*allocation.program, [](CBasicBlock& block) {
+            if (block.successors.Empty())
+                As<CIRScalarStageMessage>(*block.Instructions().Last()).access.endOfThread = true;
+        });
+        const std::string before = Behaviour(*allocation.program);
+        EXPECT_TRUE(Allocate(allocation, {.registers = 14 + seed % 10, .extraRegisters = 4}));
+        EXPECT_EQ(Behaviour(*allocation.program), before);
+        if (HasFailure()) {
+            ADD_FAILURE() << text << ToText(allocation.program.Graph());
+            return;
+        }
     }
 }
 

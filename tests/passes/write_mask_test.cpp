@@ -74,6 +74,10 @@ TEST(TrimWriteMasks, ComputesOnlyWhatIsRead)
          "Vec4AddS32(8) r2.xyz:s32"},
         {"copies read all", "Vec4AddS32 r2 = r1, r9 \n RegisterMove r3 = r2 \n KeepAlive = r3",
          "Vec4AddS32(8) r2:s32"},
+        {"components that never got a value",
+         "Vec4Move r2.x = r9.w \n Vec4Move r3.x = r9.y, old r2.yzw \n Vec4Move r4.x = r9.z, old r2.yzw \n"
+         "Vec4Move r5.y = r9.z, old r2.xzw \n KeepAlive = r3 \n KeepAlive = r4",
+         "r4.x = r9.zzzz, old -"},
     });
 }
 

@@ -175,6 +175,16 @@ const Row kPrograms[] = {
         (p0.wzyx) CompareInt.Less p0.xyz = r4, r5
         (p0.xxyy) MultiplyInt r5.xy, r6 = r4, r5
         (p0) Move r0 = r1)"},
+    {"one of two results under a predicate", R"(
+        CompareInt.Less p0 = r4, r5
+        (p0) MultiplyUInt r5, r6 = r4, r5
+        (!p0) MultiplyInt r4, r2 = r4, r5
+        Move r6 = r4
+        Move r4 = r0
+        (p0) AddCarryUInt r5, r2 = r5, r6
+        (!p0) DivideUInt r6, r7 = r5, r6
+        Move r2 = r0
+        Move r7 = r0)"},
     {"conditions in registers", R"(
         CompareFloat.GreaterEqual r4 = r0, r1
         ConditionalMove.NonZero r2 = r4, r0, r1

@@ -73,7 +73,9 @@ private:
     }
     void WideOperation();
     void ByteOperation();
+    void Send(const std::string& object, const std::string& sources, uint32_t values);
     void Send();
+    void End();
     // So that the same bytes merge, and become floats.
     void EndWithByte()
     {
@@ -215,9 +217,16 @@ void Generator::ByteOperation()
     Line(operation + " " + Define() + " = " + source);
 }
 
+void Generator::Send(const std::string& object, const std::string& sources, uint32_t values)
+{
+    const std::string payload = Name(names_ + 1) + ".." + std::to_string(names_ + 1 + values);
+    names_ += 1 + values;
+    Line("ScalarStageWrite " + payload + " = " + object + sources);
+}
+
 void Generator::Send()
 {
-    constexpr uint32_t kValues = 4, kRegisters = 1 + 2 * kValues;
+    constexpr uint32_t kValues = 4;
     const auto values = [this] {
         std::string text;
         for (uint32_t i = 0; i < kValues; ++i)
@@ -225,10 +234,27 @@ void Generator::Send()
         return text;
     };
     const std::string object = Any(), sent = values();
-    for (const std::string& sources : {Below(2) ? ", 0, 0, 0, 0" + sent : values() + sent, sent + values()}) {
-        const std::string payload = Name(names_ + 1) + ".." + std::to_string(names_ + kRegisters);
-        names_ += kRegisters;
-        Line("ScalarStageWrite " + payload + " = " + object + sources);
+    for (const std::string& sources : {Below(2) ? ", 0, 0, 0, 0" + sent : values() + sent, sent + values()})
+        Send(object, sources, 2 * kValues);
+}
+
+// All channels go the same way.
+void Generator::End()
+{
+    const std::string chosen = Name(++names_);
+    Line("ScalarMove " + chosen + " = " + std::to_string(Below(2)));
+    Line("If = 0, 0; " + Test(chosen, 1));
+    const uint32_t start = Last();
+    const std::vector<uint32_t> before = values_;
+    for (const uint32_t count : {4 + Below(5), 4 + Below(5)}) {
+        Open({start});
+        Body(Below(12), 3);
+        const std::string object = Any();
+        std::string sources;
+        for (uint32_t i = 0; i < count; ++i)
+            sources += ", " + (options_.inputs != 0 && Below(2) ? Name(1 + Below(options_.inputs)) : Any());
+        Send(object, sources, count);
+        values_ = before;
     }
 }
 
@@ -379,6 +405,8 @@ void Generator::Body(uint32_t length, uint32_t depth)
 
 std::string Generator::Run()
 {
+    while (names_ < options_.inputs)
+        values_.push_back(++names_);
     for (uint32_t i = 0; i < kFirstValues; ++i) {
         values_.push_back(++names_);
         Line(options_.partsInLoops && i % 2 != 0 ? "ScalarMove " + Name(names_) + " = " + std::to_string(i)
@@ -404,6 +432,8 @@ std::string Generator::Run()
         }
         Line("KeepAlive = " + result);
     }
+    if (options_.endsInBranches)
+        End();
 
     std::string text;
     for (uint32_t i = 0; i < blocks_.size(); ++i) {

@@ -28,6 +28,10 @@ struct RandomIROptions
     bool hasPredicates = false;
     // Some values are sent, mostly in two messages that have them in different places. Likewise.
     bool hasMessages = false;
+    // Of registers that the thread starts with: the first names, which the test declares.
+    uint32_t inputs = 0;
+    // Some threads end with one message, some with another one of another length. Likewise.
+    bool endsInBranches = false;
 };
 
 std::string RandomIRProgram(uint32_t seed, const RandomIROptions& options = {});

@@ -48,9 +48,6 @@ void CTrimResultsPass::DropDestination(CIRInstruction& ir, uint32_t index)
 {
     chains.ClearDefinitionOf(ir, index);
     ir.Destination(index).span = 0;
-    if (index >= ir.TiedSourceCount() || !ir.TiedSource(index).IsRegister())
-        return;
-    DropSource(ir, ir.GetRegularSourceCount() + index);
 }
 
 bool CTrimResultsPass::DropUnusedDestinations(CIRInstruction& ir, uint32_t first, uint32_t end)
