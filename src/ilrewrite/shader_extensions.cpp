@@ -5,6 +5,7 @@
 #include "ilrewrite/ordered_accesses.h"
 #include "ilrewrite/rewrites.h"
 
+#include <algorithm>
 #include <iterator>
 #include <optional>
 
@@ -15,8 +16,7 @@ namespace {
 constexpr uint32_t kCodeOffset = 0;
 constexpr uint32_t kArgumentOffset = 4;
 constexpr uint32_t kSlotBytes = 16;
-constexpr uint32_t kSlots = 3;
-constexpr uint32_t kSlotAreas[] = {12, 76}; // two forms, each followed by an area for the result
+constexpr uint32_t kFirstSlots[] = {12, 76}; // in two forms
 constexpr uint32_t kMarkerOffset = 76;
 constexpr uint32_t kMarker[] = {0x7A647176, 0x6C736C68, 0x6E747865, 0}; // "vqdz", "hlsl", "extn"
 
@@ -30,14 +30,6 @@ enum class Request : uint32_t
     None = 0xFFFFFFFF,
 };
 
-enum class Action : uint8_t
-{
-    Leave,
-    Remove,
-    MoveToSlot0, // the stored value goes to a temporary
-    MoveToSlot1,
-};
-
 std::optional<uint32_t> FindImmediate(const CShaderInstruction& il, uint32_t source)
 {
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
@@ -46,12 +38,9 @@ std::optional<uint32_t> FindImmediate(const CShaderInstruction& il, uint32_t sou
     return il.GetSourceImmediateValue(source, 0);
 }
 
-std::optional<uint32_t> FindSlot(uint32_t offset)
+bool IsInSlot0(uint32_t offset)
 {
-    for (uint32_t area : kSlotAreas)
-        if (offset - area < kSlots * kSlotBytes)
-            return (offset - area) / kSlotBytes;
-    return {};
+    return std::ranges::any_of(kFirstSlots, [offset](uint32_t slot) { return offset - slot < kSlotBytes; });
 }
 
 class ExtensionLowering
@@ -125,8 +114,8 @@ private:
         if (!instructions)
             return ErrorCode::OutOfMemory;
         const uint32_t count = instructions->GetInstructionCount();
-        actions_.Clear();
-        ErrorCode status = actions_.Resize(count);
+        isRequest_.Clear();
+        ErrorCode status = isRequest_.Resize(count);
         state_ = {};
         changes_ = false;
         for (uint32_t i = 0; i < count && Ok(status); ++i)
@@ -136,7 +125,8 @@ private:
             return status;
         return RewriteFunction(program_, function, [this](CShaderInstructionList& old, CILEmitter& emit) {
             for (uint32_t i = 0; i < old.GetInstructionCount() && emit; ++i)
-                Rewrite(old, i, emit);
+                if (!isRequest_[i])
+                    emit.Move(old, i);
         });
     }
 
@@ -150,46 +140,43 @@ private:
                    il.GetDestinationRegister(1).kind == ILRegister::UAV &&
                    il.GetDestinationRegister(1).number == uav_) {
             state_ = {}; // a new request
-            SetAction(i, Action::Remove);
+            Remove(i);
         } else if (il.GetHeader().opcode == ILOpcode::LoadStructured && loaded.kind == ILRegister::UAV &&
                    loaded.number == uav_ && SourceTokenHasNoModifiers(loaded)) {
-            SetAction(i, Action::Remove);
+            Remove(i);
         } else if (const std::optional<uint32_t> offset = FindStoreOffset(il)) {
-            SetAction(i, ClassifyStore(il, i, *offset));
+            Remove(i);
+            ReadStore(il, i, *offset);
             return Carry(instructions);
         }
         return ErrorCode::Success;
     }
 
-    Action ClassifyStore(const CShaderInstruction& il, uint32_t i, uint32_t offset)
+    void ReadStore(const CShaderInstruction& il, uint32_t i, uint32_t offset)
     {
-        const bool isConstant = il.GetSourceRegister(2).kind == ILRegister::Immediate;
         ForEachStoredWord(il, offset, [&](uint32_t byte, uint32_t value) {
             if (byte == kCodeOffset)
                 state_.request = static_cast<Request>(value);
             else if (byte == kArgumentOffset)
                 state_.argument = value;
         });
-        const std::optional<uint32_t> slot = FindSlot(offset);
-        if (slot == 0u) {
+        const bool isConstant = il.GetSourceRegister(2).kind == ILRegister::Immediate;
+        if (IsInSlot0(offset))
             state_.constantInSlot0 = isConstant ? std::optional(i) : std::nullopt;
-            return state_.request != Request::None ? Action::MoveToSlot0 : Action::Remove;
-        }
-        return slot == 1u && !isConstant ? Action::MoveToSlot1 : Action::Remove;
     }
 
     // As soon as a request is complete.
     ErrorCode Carry(CShaderInstructionList& instructions)
     {
         if (state_.request == Request::KeepValue && state_.constantInSlot0) {
-            SetAction(*state_.constantInSlot0, Action::Leave);
+            isRequest_[*state_.constantInSlot0] = false;
             keepsAccesses_ = true;
             state_.request = Request::None;
         } else if (state_.request == Request::OrderAccesses && state_.synchronisation) {
             constexpr uint32_t kFirstForAll = 128;
             const std::optional<uint32_t> uav =
                 state_.argument < kFirstForAll ? std::optional(state_.argument) : std::nullopt;
-            SetAction(*state_.synchronisation, Action::Remove);
+            Remove(*state_.synchronisation);
             state_.request = Request::None;
             return MarkMemoryAccesses(instructions, *state_.synchronisation, uav);
         } else if (stage_ == SHADER_TYPE::Pixel && state_.request >= Request::FirstPairing &&
@@ -199,43 +186,13 @@ private:
         return ErrorCode::Success;
     }
 
-    void SetAction(uint32_t i, Action action)
-    {
-        actions_[i] = action;
-        changes_ = true;
-    }
-
-    void Rewrite(CShaderInstructionList& old, uint32_t i, CILEmitter& emit)
-    {
-        const CShaderInstruction& il = *old.GetInstruction(i);
-        emit.InPlaceOf(il);
-        switch (actions_[i]) {
-        case Action::Leave:
-            emit.Move(old, i);
-            break;
-        case Action::Remove:
-            break;
-        case Action::MoveToSlot0:
-        case Action::MoveToSlot1:
-            emit.Op(ILOpcode::Move)
-                .Dst({ILRegister::Temporary, FindSlotTemporary(actions_[i] == Action::MoveToSlot0 ? 0 : 1)})
-                .SrcOf(il, 2);
-        }
-    }
-
-    uint32_t FindSlotTemporary(uint32_t slot)
-    {
-        if (!slotTemporaries_[slot])
-            slotTemporaries_[slot] = DeclareNewTemporary(program_);
-        return *slotTemporaries_[slot];
-    }
+    void Remove(uint32_t i) { changes_ = isRequest_[i] = true; }
 
     SShaderILState& program_;
     const SHADER_TYPE stage_;
     const uint32_t uav_;
-    Array<Action> actions_; // by instruction of the function
+    Array<bool> isRequest_; // by instruction of the function
     State state_;
-    std::optional<uint32_t> slotTemporaries_[2];
     bool changes_ = false;
     bool keepsAccesses_ = false;
 };

@@ -265,32 +265,6 @@ TEST(UnconsumedOutputs, AreNotWritten)
     EXPECT_THAT(all.Program().consumedOutputs, testing::Each(0xFFFFFFFF));
 }
 
-TEST(ShaderExtensions, CarryOutRequests)
-{
-    // The marker, then: order the accesses behind the synchronisation, to UAV 1.
-    const std::string marker = R"(
-        StoreStructured u2.xyz = 0, 76, (2053402998, 1819503720, 1853126757, 0)
-        StoreStructured u2.x = 0, 88, 0
-    )";
-    const std::string request = R"(
-        Synchronise
-        StoreRaw u1 = 0, r1
-        StoreStructured u2 = 0, 0, (1, 1, 0, 0)
-        StoreRaw u1 = 4, r1
-        Return
-    )";
-    for (bool isMarked : {true, false}) {
-        ILShader shader((isMarked ? marker : "") + request, {.stage = SHADER_TYPE::Pixel});
-        shader.Program().DeclareUAV(2, SResourceProperties::Structured(864));
-        shader.Split();
-        EXPECT_EQ(LowerShaderExtensions(shader, SHADER_TYPE::Pixel), ErrorCode::Success);
-        EXPECT_EQ(shader.Program().uavs->IsDeclared(2), !isMarked);
-        const CShaderInstructionList& main = *shader.Program().GetMainFunction()->GetInstructions();
-        EXPECT_EQ(main.GetInstructionCount(), isMarked ? 3u : 5u);
-        EXPECT_EQ(main.GetInstruction(1)->GetHeader().scope, isMarked ? uint32_t{ILScope::Ordered} : 0u);
-    }
-}
-
 std::vector<uint32_t> MarkedStores(const ILShader& shader)
 {
     std::vector<uint32_t> marked;
@@ -299,6 +273,58 @@ std::vector<uint32_t> MarkedStores(const ILShader& shader)
         if (main.GetInstruction(i)->GetHeader().scope == ILScope::Ordered)
             marked.push_back(main.GetInstruction(i)->GetSourceImmediateValue(0, 0));
     return marked;
+}
+
+TEST(ShaderExtensions, CarryOutRequests)
+{
+    const std::string marker = R"(
+        StoreStructured u2.xyz = 0, 76, (2053402998, 1819503720, 1853126757, 0)
+        StoreStructured u2.x = 0, 88, 0
+    )";
+    struct Case
+    {
+        const char* name;
+        const char* requests;
+        std::vector<uint32_t> ordered; // the places of stores
+        bool keepsView = false;
+    };
+    const Case cases[] = {
+        {"accesses to one view behind the synchronisation take turns",
+         R"(Synchronise
+            StoreRaw u1 = 0, r1
+            StoreRaw u0 = 4, r1
+            StoreStructured u2 = 0, 0, (1, 1, 0, 0)
+            StoreRaw u1 = 8, r1)",
+         {0, 8}},
+        {"all accesses do",
+         R"(StoreRaw u1 = 0, r1
+            Synchronise
+            StoreRaw u0 = 4, r1
+            StoreStructured u2 = 0, 0, (1, 200, 0, 0)
+            StoreRaw u1 = 8, r1)",
+         {4, 8}},
+        {"a value stays", "StoreStructured u2.x = 0, 12, 5\nStoreStructured u2.x = 0, 0, 10", {}, true},
+        {"a new request has no value yet",
+         R"(StoreStructured u2.x = 0, 12, 5
+            CounterIncrement r0.x, u2 =
+            StoreStructured u2.x = 0, 0, 10)",
+         {}},
+    };
+    for (const Case& c : cases)
+        for (const bool isMarked : {true, false}) {
+            SCOPED_TRACE(c.name);
+            ILShader shader((isMarked ? marker : "") + c.requests, {.stage = SHADER_TYPE::Pixel});
+            shader.Program().DeclareUAV(2, SResourceProperties::Structured(864));
+            const std::string before = shader.Split().Text();
+            EXPECT_EQ(LowerShaderExtensions(shader, SHADER_TYPE::Pixel), ErrorCode::Success);
+            EXPECT_EQ(MarkedStores(shader), isMarked ? c.ordered : std::vector<uint32_t>());
+            const bool hasView = shader.Text().find("u2") != std::string::npos;
+            EXPECT_EQ(hasView, c.keepsView || !isMarked);
+            EXPECT_EQ(shader.Program().uavs->IsDeclared(2), hasView);
+            if (!isMarked) {
+                EXPECT_EQ(shader.Text(), before);
+            }
+        }
 }
 
 TEST(OrderedAccesses, AreMarkedToTheEndOfTheBlock)

@@ -95,6 +95,7 @@ const Rewrite kRewrites[] = {
     {"constant switches", [](CShader& shader) { return FoldConstantSwitches(*shader.program); }},
     {"empty branches", [](CShader& shader) { return SimplifyEmptyBranches(*shader.program); }},
     {"arrays", [](CShader& shader) { return ScalarizeConstantIndexedTemps(*shader.program); }},
+    {"short ifs", [](CShader& shader) { return PredicateShortIfs(*shader.program, 12); }},
     {"indexed registers", [](CShader& shader) { return RefineIndexedRegisters(*shader.program, true); },
      false},
 };

@@ -232,6 +232,24 @@ const Row kPrograms[] = {
         RepeatLoop
             AddInt r5 = r5, -1
         EndRepeatLoop.Zero r5.x)"},
+    {"loops whose ends belong to others", R"(
+        And r4 = r4, 3
+        MoveInt r10.x = 0
+        Loop
+            CompareInt.GreaterEqual r10.y = r10.x, 5
+            BreakConditional.NonZero r10.y
+            AddInt r5 = r5, r4
+            AddInt r10.x = r10.x, 1
+        EndRepeatLoop.Zero r4.x
+        RepeatLoop
+            AddInt r6 = r6, r4
+            AddInt r10.x = r10.x, -1
+            IfCompareInt.LessEqual r10.x, 0
+                Break
+            EndIf
+            ContinueConditional.NonZero r4.y
+            AddInt r6.x = r6.x, 7
+        EndLoop)"},
     {"counted loops take their numbers from the first component that a source names", R"(
         And r6 = r4, 3
         AddInt r6 = r6, (1, 2, 3, 4)

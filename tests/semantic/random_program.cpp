@@ -365,7 +365,7 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
 {
     const ILOpcodeInfo& info = InfoOf(operation.opcode);
     std::string text;
-    if (info.Has(ILOpcodeInfo::Predicable) && Chance(4))
+    if (info.Has(ILOpcodeInfo::Predicable) && TakesPredicate(4))
         text =
             std::string(Chance() ? "(!p0" : "(p0") + (Chance() ? Components(Chance(4) ? 4 : 1) : "") + ") ";
     text += NameOf(operation.opcode);
@@ -398,7 +398,8 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
                 chosen[chosen.size() - 2] = Chance() ? '0' : '1';
             text += chosen;
         } else {
-            text += mayWritePredicate && Chance() ? "p0" : "r" + std::to_string(base + (first + i) % 3);
+            text +=
+                mayWritePredicate && TakesPredicate() ? "p0" : "r" + std::to_string(base + (first + i) % 3);
         }
         if (comparesLongs) // generations differ in what more than two components have
             text += std::array{".xz", ".xy", ".zw", ".x", ".y"}[Below(5)];
@@ -440,7 +441,7 @@ std::string ProgramGenerator::Condition(const std::string& jump)
                kComparisons[Below(6)] + " " + value(isFloat, isSigned) + ", " + value(isFloat, isSigned);
     }
     return jump + (isIf ? "" : "Conditional") + kTests[Below(2)] + " " +
-           (jump != "Jump" && Chance() ? "p0" + Components(1) : value(false, false));
+           (jump != "Jump" && TakesPredicate() ? "p0" + Components(1) : value(false, false));
 }
 
 StatementText ProgramGenerator::Operate()
@@ -495,8 +496,8 @@ std::string ProgramGenerator::Idiom()
                written + " = " + value + (Chance(4) ? Components(4) : "") + ", " + floats();
     case 3: // the opposite of a comparison
         return "CompareInt" + std::string(kComparisons[Below(6)]) + " " + value + " = " + integers() + ", " +
-               integers() + "\nCompareInt" + (Chance() ? ".Equal" : ".NotEqual") + " p0 = " + value + ", " +
-               (Chance(4) ? "-1" : "0");
+               integers() + "\nCompareInt" + (Chance() ? ".Equal" : ".NotEqual") +
+               (hasPredicates_ ? " p0 = " : " " + value + " = ") + value + ", " + (Chance(4) ? "-1" : "0");
     case 4: { // one constant after the other
         const std::string operation = Chance() ? "MultiplyFloat " : "AddFloat ";
         return operation + result + " = " + floats() + ", c0" + (Chance() ? Components(1) : "") + "\n" +
@@ -537,7 +538,7 @@ StatementText ProgramGenerator::Access()
         const std::string array = "x" + std::to_string(first), components = Chance() ? Components(3) : "";
         const std::string before = "And " + kIndex + " = " + Temporary(kIntegers) + ", 3\nShiftLeft " +
                                    kIndex + " = " + kIndex + ", 4\nAddInt " + kIndex + " = " + kIndex +
-                                   Components(1) + ", (0, 4, 8, 12)\n" + (Chance(4) ? "(p0) " : "");
+                                   Components(1) + ", (0, 4, 8, 12)\n" + (TakesPredicate(4) ? "(p0) " : "");
         return {before +
                 (mayWrite ? "StoreIndexedTemporary " + array + components + " = " + kIndex + ", " + value
                           : "LoadIndexedTemporary " + value + components + " = " + kIndex + ", " + array)};
@@ -673,7 +674,7 @@ StatementText ProgramGenerator::Sample()
     std::string text = isIndexed ? "ShiftRightLogical " + kIndex + " = c4, 31\nShiftRightLogical " + kIndex +
                                        " = " + kIndex + ", 1\n"
                                  : "";
-    text += Chance(4) ? Chance() ? "(p0) " : "(!p0.x) " : "";
+    text += TakesPredicate(4) ? Chance() ? "(p0) " : "(!p0.x) " : "";
     text += std::string(kind.name) + (isIndexed ? ".2D" : "") + (Chance(8) ? " sat " : " ") +
             (hasHalves_ && Chance() ? "half r" : "r") + std::to_string(Below(3));
     text += (Chance() ? Components(3) : "") + " = " + Source(data, operation) + ", t" +
@@ -717,6 +718,7 @@ std::vector<StatementText> ProgramGenerator::Block(uint32_t depth, bool inLoop)
 std::vector<StatementText> ProgramGenerator::Program()
 {
     hasArrays_ = Chance(4);
+    hasPredicates_ = !Chance(4);
     functions_ = Chance(4) ? 1 + Below(3) : 0;
     std::vector<StatementText> program = Block(kDepth);
     if (Chance()) // with numbers that all objects share

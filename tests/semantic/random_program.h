@@ -61,6 +61,7 @@ public:
 private:
     uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
     bool Chance(uint32_t of = 2) { return Below(of) == 0; }
+    bool TakesPredicate(uint32_t in = 2) { return Chance(in) && hasPredicates_; }
     std::string Components(uint32_t most);
     std::string Temporary(Numbers numbers);
     std::string WideComponents();
@@ -95,8 +96,9 @@ private:
     static constexpr uint32_t kFirstCounter = 12, kDepth = 3;
     uint32_t firstCounter_ = kFirstCounter; // of the loops in this function, one for each depth
     bool hasArrays_ = false;
-    bool indexes_ = false;   // some operands of the operation
-    bool isPrecise_ = false; // whose results may be rounded
+    bool hasPredicates_ = true; // without them, short branches become the compiler's own
+    bool indexes_ = false;      // some operands of the operation
+    bool isPrecise_ = false;    // whose results may be rounded
     bool discards_ = false;
     bool samples_ = false;
     std::string turns_; // what counts the jumps back that may still be taken
