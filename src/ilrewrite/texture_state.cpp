@@ -36,7 +36,9 @@ public:
     {
         emit_.Check(source_.Unpack());
         if (emulatesGathers_)
-            ForEach([this](const CShaderInstruction& il) { QuerySize(il); });
+            ForEach([this](const CShaderInstruction& il) {
+                ForEachTexture(il, [this](const CShaderInstruction& read, uint32_t) { QuerySize(read); });
+            });
         if (gathersIntegers_)
             for (uint32_t* temporary :
                  {&temporaries_.texel, &temporaries_.place, &temporaries_.scratch, &temporaries_.predicate})
@@ -62,6 +64,31 @@ private:
     static const SShaderSourceRegisterToken& ResourceOf(const CShaderInstruction& il)
     {
         return il.GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader()));
+    }
+
+    static bool ChoosesTexture(const CShaderInstruction& il)
+    {
+        return ReadsTexture(il.GetHeader()) && ResourceOf(il).hasIndirect;
+    }
+
+    // Calls visit(read, texture) with the instruction as it reads each texture that it may choose.
+    template <class Visit>
+    void ForEachTexture(const CShaderInstruction& il, Visit visit)
+    {
+        if (!ChoosesTexture(il))
+            return visit(il, ResourceOf(il).number);
+        for (uint32_t texture = 0; texture < STextureState::kTextures && emit_; ++texture) {
+            if (target_.resources->IsDeclared(texture) &&
+                target_.resources->GetResourceType(texture) != il.GetResourceType())
+                continue;
+            CShaderInstruction read;
+            emit_.Check(read.CopyInstruction(il));
+            SShaderSourceRegisterToken& resource =
+                read.GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader()));
+            resource.number = texture;
+            resource.hasIndirect = resource.hasIndirectOffset = false;
+            visit(read, texture);
+        }
     }
 
     bool IsIntegerGather(const CShaderInstruction& il) const
@@ -103,10 +130,36 @@ private:
 
     void Write(const CShaderInstruction& il)
     {
+        if (ChoosesTexture(il))
+            return WriteChoice(il);
         const uint8_t* selects = FindSelects(il);
         if (IsGather(il.GetHeader().opcode) && (selects || IsIntegerGather(il)))
             return WriteGather(il, selects);
         return selects ? WriteSample(il, selects) : emit_.Copy(il);
+    }
+
+    // A branch for each texture that the program may choose and not read as it is.
+    void WriteChoice(const CShaderInstruction& il)
+    {
+        const uint32_t source = GetOpcodeResourceSourceIndex(il.GetHeader());
+        const uint32_t offset = ResourceOf(il).hasIndirectOffset ? il.GetSourceIndirectOffset(source) : 0;
+        uint32_t branches = 0;
+        ForEachTexture(il, [&](const CShaderInstruction& read, uint32_t texture) {
+            if (!FindSelects(read) && !IsIntegerGather(read))
+                return;
+            {
+                CILStep test = emit_.Op(Comparing(ILOpcode::IfCompareUInt, ILComparison::Equal));
+                test.Src(il.GetSourceIndirectRegister(source)).Src(ILImmediate(texture - offset));
+                if (test.Get())
+                    test.Get()->SetSourceIndirectOffset(0, il.GetSourceIndirectRegisterOffset(source));
+            }
+            Write(read);
+            emit_.Op(ILOpcode::Else);
+            ++branches;
+        });
+        emit_.Copy(il);
+        for (; branches != 0; --branches)
+            emit_.Op(ILOpcode::EndIf);
     }
 
     // The texture answers into a temporary, from which the result takes its channels.

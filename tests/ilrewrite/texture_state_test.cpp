@@ -71,6 +71,15 @@ TEST(TextureState, SelectsWhatChannelsBecome)
              Case{{2, 1, 0, 3}, "Gather r1 = r0, t1, s0.x", "Gather r1 = r0, t1, s0.zxxx"},
              Case{{5, 1, 0, 3}, "Gather r1.xy = r0, t1, s0.x", "Move r1.xy = 1.0"},
              Case{{5, 1, 0, 3}, "(!p0.y) Gather r1.xy = r0, t1, s0.x", "(!p0.y) Move r1.xy = 1.0"},
+             Case{{2, 1, 0, 3},
+                  "Sample.2D r1 = r0, t0[r1.x], s0",
+                  R"(IfCompareUInt.Equal r1.x, 1
+                         Sample.2D r10 = r0, t1, s0
+                         Move r1 = r10.zyxw
+                     Else
+                         Sample.2D r1 = r0, t0[r1.x], s0
+                     EndIf)"},
+             Case{{2, 1, 0, 3}, "Sample.3D r1 = r0, t0[r1.x], s0", "Sample.3D r1 = r0, t0[r1.x], s0"},
          }) {
         Synthesis synthesis(c.program);
         synthesis.state.selects[1].isPresent = true;
