@@ -71,6 +71,20 @@ private:
         return ReadsTexture(il.GetHeader()) && ResourceOf(il).hasIndirect;
     }
 
+    static void Choose(SShaderSourceRegisterToken& token, uint32_t number)
+    {
+        token.number = number;
+        token.hasIndirect = token.hasIndirectOffset = false;
+    }
+    static bool HasSameIndex(const CShaderInstruction& il, uint32_t a, uint32_t b)
+    {
+        const SShaderSourceRegisterToken &first = il.GetSourceRegister(a), &second = il.GetSourceRegister(b);
+        return first.hasIndirect && first.hasIndirectOffset == second.hasIndirectOffset &&
+               il.GetSourceIndirectOffset(a) == il.GetSourceIndirectOffset(b) &&
+               il.GetSourceIndirectRegister(a) == il.GetSourceIndirectRegister(b) &&
+               il.GetSourceIndirectRegisterOffset(a) == il.GetSourceIndirectRegisterOffset(b);
+    }
+
     // Calls visit(read, texture) with the instruction as it reads each texture that it may choose.
     template <class Visit>
     void ForEachTexture(const CShaderInstruction& il, Visit visit)
@@ -83,10 +97,11 @@ private:
                 continue;
             CShaderInstruction read;
             emit_.Check(read.CopyInstruction(il));
-            SShaderSourceRegisterToken& resource =
-                read.GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader()));
-            resource.number = texture;
-            resource.hasIndirect = resource.hasIndirectOffset = false;
+            const uint32_t resource = GetOpcodeResourceSourceIndex(il.GetHeader()),
+                           sampler = GetOpcodeSamplerSourceIndex(il.GetHeader());
+            if (sampler != 0 && HasSameIndex(il, sampler, resource))
+                Choose(read.GetSourceRegister(sampler), texture);
+            Choose(read.GetSourceRegister(resource), texture);
             visit(read, texture);
         }
     }

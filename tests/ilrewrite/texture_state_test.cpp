@@ -79,6 +79,14 @@ TEST(TextureState, SelectsWhatChannelsBecome)
                      Else
                          Sample.2D r1 = r0, t0[r1.x], s0
                      EndIf)"},
+             Case{{2, 1, 0, 3},
+                  "Sample.2D r1 = r0, t0[r2.y+3], s0[r2.y+3]",
+                  R"(IfCompareUInt.Equal r2.y, -2
+                         Sample.2D r10 = r0, t1, s1
+                         Move r1 = r10.zyxw
+                     Else
+                         Sample.2D r1 = r0, t0[r2.y+3], s0[r2.y+3]
+                     EndIf)"},
              Case{{2, 1, 0, 3}, "Sample.3D r1 = r0, t0[r1.x], s0", "Sample.3D r1 = r0, t0[r1.x], s0"},
          }) {
         Synthesis synthesis(c.program);
