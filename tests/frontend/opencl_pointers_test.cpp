@@ -37,7 +37,11 @@ TEST(OpenCLPointers, ReadAndWriteElementsOfAllSizes)
                      AddInt r3.x = r3.x, r2.x
                      AddInt r3.y = r3.y, r2.y
                      StoreElement u0.xyzw = r0.xy, r3.xyzw, 4
-                     StoreByte u0.x = r0.xy, 255, 0)");
+                     StoreByte u0.x = r0.xy, 255, 0
+                     ShiftRightLogical r2.x = r3.w, 8
+                     Move r1.x = 8
+                     )" +
+                     AddOffset(client, "r1.x") + "StoreByte u0.x = r0.xy, r2.x, 0");
         ASSERT_EQ(client.Compile(), ErrorCode::Success);
         std::vector<uint32_t> values = Numbers(4 * 128, 0x10203);
         client.Bind(0, values);
@@ -46,6 +50,7 @@ TEST(OpenCLPointers, ReadAndWriteElementsOfAllSizes)
             const uint32_t x = values[i], y = values[i + 1];
             values[i] = ((y + (x & 0xFF)) & ~0xFFu) | 0xFF;
             values[i + 1] = x + (x >> 16); // the second word
+            values[i + 2] = (values[i + 2] & ~0xFFu) | (values[i + 3] >> 8 & 0xFF);
         }
         EXPECT_EQ(client.Contents(0), values);
     });

@@ -140,6 +140,59 @@ TEST(OpenGLPixelMemory, SumsUpWhatPixelsAddToOnePlace)
         }
 }
 
+// What earlier primitives left at the same place is there, and what they will read still is.
+TEST(OpenGLPixelMemory, IsReachedInOrder)
+{
+    struct Case
+    {
+        const char* text;
+        bool isTyped = false;
+        const char* begin = "OrderedAccessBegin";
+    };
+    constexpr Case kCases[] = {
+        {"LoadRaw r1 = r0.x, u0 \n Move o0 = r1"},
+        {"LoadRaw r1 = 0, u0 \n LoadRaw r2 = 16, u0 \n AddFloat o0 = r1, r2"},
+        {"LoadRaw r1.x = 4, u0 \n LoadRaw r1.y = r0.y, u0 \n AddFloat o0 = r1.x, r1.y"},
+        {"StoreRaw u0.xy = r0.x, 2.0 \n Move o0 = 1.0"},
+        {"AtomicAdd u0 = r0.x, 1 \n Move o0 = 1.0"},
+        {"AtomicReturnAdd r1, u0 = 0, 1 \n Move o0 = r1"},
+        {"LoadUavTyped r1 = r0, u0 \n Move o0 = r1", true},
+        {"StoreUavTyped u0 = r0, 1.0 \n Move o0 = 1.0", true},
+        {"AtomicAdd u0 = r0, 1 \n Move o0 = 1.0", true},
+        {"LoadRaw r1 = r0.x, u0 \n Move o0 = r1", false, "Synchronise.allUavs.ordered"},
+    };
+    for (const Case& test : kCases) {
+        const auto write = [&](PixelClient& client) {
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            for (uint32_t i = 0; i < 3; ++i)
+                client.program->DeclareTemporaryRegister(i);
+            if (test.isTyped)
+                client.program->DeclareUAVTyped(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                                SURFACE_FORMAT::Undeclared, {},
+                                                SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+            else
+                client.program->DeclareUAVRaw(0, false);
+            client.Write("LaneIndex r0.x = \n And r0 = r0.x, (4, 4, 0, 0) \n " + std::string(test.begin) +
+                         "\n" + test.text);
+            client.units.surfaces[PixelClient::kFirstUAV] =
+                test.isTyped ? Surface::Typed({8, 8}, 1) : Surface::Zeros(64);
+        };
+        TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>&) {
+            SCOPED_TRACE(test.text);
+            bool isOrdered = false, isReached = false;
+            for (const TestTools::Message& message : client.units.messages) {
+                isOrdered |= message.awaitsEarlierThreads;
+                if (message.Field(0, 7) != PixelClient::kFirstUAV)
+                    continue;
+                isReached = true;
+                EXPECT_TRUE(isOrdered);
+            }
+            EXPECT_TRUE(isReached);
+            client.units.messages.clear();
+        });
+    }
+}
+
 // Several places are read with one message, and each pixel has all of them, however many share a thread.
 TEST(OpenGLPixelMemory, IsReadAtKnownPlaces)
 {

@@ -2,12 +2,14 @@
 #include "il/program.h"
 #include "semantic/numbered_objects.h"
 #include "shared/il_interpreter.h"
+#include "shared/random_programs.h"
 #include "translate/vec4/handlers.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <limits>
+#include <random>
 
 namespace OXA::TestTools {
 namespace {
@@ -131,11 +133,19 @@ const std::vector<uint64_t> kIntegers = {0,
                                          33,
                                          ~0ull - 40};
 
+// A source that the program knows, and so the compiler.
+struct Constant
+{
+    uint32_t source = ~0u; // 0 for r1, 1 for r2
+    uint64_t values[2] = {};
+};
+
 class WideRun
 {
 public:
-    WideRun(const Operation& operation, RenderCoreFamily family, uint32_t channels)
-        : operation_(operation), compile_(family, channels)
+    WideRun(const Operation& operation, RenderCoreFamily family, uint32_t channels,
+            const Constant& constant = {})
+        : operation_(operation), constant_(constant), compile_(family, channels)
     {
         SShaderILState& state = compile_.Program();
         compile_->shader->bindings.layout.firstResource = kResources;
@@ -150,8 +160,8 @@ public:
             LoadRaw r2 = r0.x, t1
             LoadRaw r3 = r0.x, t2
             Move r4 = r3
-            )" + std::string(operation.text) +
-                       "\nMove o0 = r4");
+            )" + SetConstant() +
+                       std::string(operation.text) + "\nMove o0 = r4");
     }
 
     void Check()
@@ -159,6 +169,8 @@ public:
         const std::vector<uint64_t>& values = operation_.isFloat ? kFloats : kIntegers;
         for (size_t shift = 0; shift < values.size(); ++shift) {
             const auto place = [&](uint32_t buffer, size_t i) {
+                if (buffer == constant_.source)
+                    return constant_.values[i % 2];
                 return values[(i + (buffer == 1 ? shift + i / values.size() : 0)) % values.size()];
             };
             for (uint32_t buffer : {0, 1, 2}) {
@@ -187,6 +199,15 @@ public:
 
 private:
     using Vector = ILInterpreter::Vector;
+
+    std::string SetConstant() const
+    {
+        std::string text;
+        for (uint32_t i = 0; i < 4 && constant_.source < 2; ++i)
+            text += (i ? ", " : "MoveUInt r" + std::to_string(constant_.source + 1) + " = (") +
+                    std::to_string(static_cast<uint32_t>(constant_.values[i / 2] >> 32 * (i % 2)));
+        return text.empty() ? text : text + ")\n";
+    }
 
     static uint64_t Value(const Vector& values, uint32_t number)
     {
@@ -217,6 +238,7 @@ private:
     }
 
     const Operation& operation_;
+    const Constant constant_;
     NumberedObjects compile_;
     std::vector<uint32_t> buffers_[3];
 };
@@ -291,6 +313,27 @@ TEST(WideNumbers, AreExact)
                 WideRun(operation, family, channels).Check();
             }
         }
+}
+
+TEST(WideNumbers, AreExactBesideConstants)
+{
+    for (const uint32_t seed : Seeds(200)) {
+        std::mt19937 random(seed);
+        const auto below = [&random](size_t limit) { return static_cast<uint32_t>((random() >> 4) % limit); };
+        const Operation& operation = kOperations[below(std::size(kOperations))];
+        const auto family =
+            static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + below(4));
+        const uint32_t channels = below(2) ? kVertices : kChannels;
+        if (family < operation.first || (channels == kVertices && !IsOnVec4Path(operation, family)))
+            continue;
+        const std::vector<uint64_t>& values = operation.isFloat ? kFloats : kIntegers;
+        const Constant constant{below(2), {values[below(values.size())], values[below(values.size())]}};
+        SCOPED_TRACE(testing::Message()
+                     << "seed " << seed << ": " << operation.text << ", family " << int(family)
+                     << ", channels " << channels << ", constant r" << constant.source + 1 << std::hex
+                     << " = " << constant.values[0] << ", " << constant.values[1]);
+        WideRun(operation, family, channels, constant).Check();
+    }
 }
 
 } // namespace

@@ -143,6 +143,7 @@ struct Instruction
     uint32_t Next() const { return offset + size; }
     int64_t JumpBytes(int64_t stored) const;
     bool IsSend() const { return opcode >= 49 && opcode <= 52; }
+    bool AwaitsEarlierThreads() const { return opcode == 50 || opcode == 52; } // that cover the same pixels
 };
 
 // One product of FamC packs its halves as FamD does.

@@ -333,7 +333,8 @@ void NativeThread::Send(const Instruction& instruction)
                     family_,
                     instruction.endOfThread || descriptor >> 31,
                     instruction.offset,
-                    instruction.destination->reg};
+                    instruction.destination->reg,
+                    instruction.AwaitsEarlierThreads()};
     // Where lanes are switched off, nobody needs their part of the payload.
     const bool isWhole = std::popcount(message.lanes) >= static_cast<int>(instruction.executionSize);
     for (unsigned number : numbers) {

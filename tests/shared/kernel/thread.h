@@ -42,6 +42,7 @@ struct Message
     bool endOfThread;
     uint32_t offset;
     unsigned response; // register that its first one goes to
+    bool awaitsEarlierThreads = false;
 
     uint32_t Field(unsigned low, unsigned high) const
     {
