@@ -77,6 +77,8 @@ TEST(Patterns, FindValuesThatFitAByte)
              Case{"ScalarU8ToU32 r9 = r1", true},
              Case{"ScalarU8ToU32 r9 = -r1", false},
              Case{"ScalarU16ToU32 r9 = r1", false},
+             Case{"ScalarS8ToU32 r9 = r1", false}, // -1 becomes 0xffffffff
+             Case{"ScalarMoveMask r9/byte = r1", false},
              Case{"MemoryRead r9 = 0, r1", false},
              Case{"UnpackByteLowest r1 = r5 \n Phi r9 = r1, r2 \n RegisterMove r3 = r9 \n ScalarAnd r2 "
                   "= r9, r4",
@@ -87,12 +89,8 @@ TEST(Patterns, FindValuesThatFitAByte)
         SCOPED_TRACE(c.code);
         const IRProgramText program(std::string("b0 \n") + c.code);
         ASSERT_TRUE(Ok(program.EnableChains()));
-        EXPECT_EQ(IsValueSafeForNarrowing(*program->chains.Definition(9), true, program->chains), c.answer);
+        EXPECT_EQ(IsValueSafeForNarrowing(*program->chains.Definition(9), program->chains), c.answer);
     }
-    const IRProgramText program("b0 \n ScalarMoveMask r9/byte = r1");
-    ASSERT_TRUE(Ok(program.EnableChains()));
-    EXPECT_TRUE(IsValueSafeForNarrowing(*program->chains.Definition(9), false, program->chains));
-    EXPECT_FALSE(IsValueSafeForNarrowing(*program->chains.Definition(9), true, program->chains));
 }
 
 TEST(Patterns, FindAddressesOfScatteredReads)

@@ -13,9 +13,12 @@ namespace {
 constexpr uint32_t kByteLimit = 256;
 
 bool IsByte(const SIRSource& source) { return source.packing == Packing::Byte && !source.halfStride; }
-// One byte of a packed register.
-bool IsUnsignedByteRead(const SIRSource& source) { return source.elementScaled && source.readUnsigned; }
-bool IsByteRead(const SIRSource& source) { return source.elementScaled && !source.readSigned; }
+// One byte of a dword, and no word.
+bool IsByteRead(const SIRSource& source)
+{
+    return source.elementScaled && source.packing != Packing::Word && !source.readSigned;
+}
+bool IsUnsignedByteRead(const SIRSource& source) { return IsByteRead(source) && source.readUnsigned; }
 bool IsSmallImmediate(const SIRSource& source)
 {
     return source.isImmediate && source.Immediate() < kByteLimit;
@@ -176,13 +179,10 @@ struct Origin
     const SIRSource* decides = nullptr;
 };
 
-Origin JudgeOrigin(const CIRInstruction& instruction, bool fullWidth)
+Origin JudgeOrigin(const CIRInstruction& instruction)
 {
     using enum IROpcode;
-    const SIRDestination& result = instruction.Destination(0);
-    const bool isPackedByte = result.packing == Packing::Byte && !fullWidth;
-    const bool isPlain = result.packing == Packing::Dword;
-    if (result.halfStride)
+    if (instruction.Destination(0).IsPacked())
         return {};
     const auto source = [&instruction](uint32_t index) -> const SIRSource& {
         return instruction.Source(index);
@@ -196,72 +196,34 @@ Origin JudgeOrigin(const CIRInstruction& instruction, bool fullWidth)
     case UnpackByteThird:
     case UnpackByteHighest:
         return {true};
-    case ScalarF32ToS8:
-    case ScalarF32ToU8:
-    case ScalarF64ToS8:
-    case ScalarF64ToU8:
-    case ScalarS64ToS8:
-    case ScalarS64ToU8:
-    case ScalarU64ToS8:
-    case ScalarU64ToU8:
-    case ScalarU32ToS8:
-    case ScalarU32ToU8:
-    case ScalarS32ToU8:
-    case ScalarS16ToS8:
-    case ScalarS16ToU8:
-    case ScalarU16ToU8:
-    case ScalarS8ToU8:
-    case ScalarU8ToS8:
-    case ScalarAddS8:
-    case ScalarAddU8:
-    case ScalarSubtractU8:
-    case ScalarMaximumS8:
-    case ScalarMaximumU8:
-    case ScalarMinimumS8:
-    case ScalarMinimumU8:
-        return {!fullWidth};
-    case ScalarS8ToU32:
     case ScalarU8ToS32:
     case ScalarU8ToU32:
-        return {takesAll && (isPlain || !fullWidth)};
-    case ScalarU8ToS16:
-    case ScalarS8ToU16:
-    case ScalarU8ToU16:
-        return {!HasSourceModifiers(instruction) && !fullWidth};
+        return {takesAll};
     case TypedMove:
     case ScalarU32ToS32:
-        if (!isPlain)
-            return {isPackedByte};
         if (HasSourceModifiers(instruction))
             return {};
         if (source(0).packing == Packing::Byte || IsByteRead(source(0)))
             return {true};
         return {false, &source(0)};
     case ScalarAnd:
-        if (isPlain &&
-            (IsSmallImmediate(source(1)) || (takesAll && !source(1).isImmediate && IsByteRead(source(1)))))
+        if (IsSmallImmediate(source(1)) || (takesAll && !source(1).isImmediate && IsByteRead(source(1))))
             return {true};
         [[fallthrough]];
     case ScalarShiftRight: // only makes it smaller
-        if (!isPlain)
-            return {isPackedByte};
         if (!takesAll || IsByteRead(source(0)))
             return {takesAll};
         return {false, &source(0)};
     case ScalarShiftRightSigned:
-        return {isPlain ? takesAll && IsUnsignedByteRead(source(0)) : isPackedByte};
-    case MemoryRead:
-    case MemoryReadElementLowered:
-    case MemoryReadElementAddress64:
-        return {!fullWidth && instruction.GetElementBytes() == 1};
+        return {takesAll && IsUnsignedByteRead(source(0))};
     default:
-        return {isPackedByte && instruction.CountDestinationsNotSkipped() == 1};
+        return {};
     }
 }
 
 } // namespace
 
-bool IsValueSafeForNarrowing(const CIRInstruction& instruction, bool fullWidth, const CDefUseChains& chains)
+bool IsValueSafeForNarrowing(const CIRInstruction& instruction, const CDefUseChains& chains)
 {
     VisitedMerges visited;
     Array<const CIRInstruction*> origins;
@@ -287,7 +249,7 @@ bool IsValueSafeForNarrowing(const CIRInstruction& instruction, bool fullWidth, 
         }
         if (origin.IsPredicated() || origin.TiedSourceCount() != 0) // an old value stays beside the new one
             return false;
-        const Origin judged = JudgeOrigin(origin, fullWidth);
+        const Origin judged = JudgeOrigin(origin);
         if (!judged.fits && (!judged.decides || !follow(*judged.decides)))
             return false;
     }

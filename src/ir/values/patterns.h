@@ -13,9 +13,8 @@ class CIRInstruction;
 //  included. False when memory runs out.
 bool AreUsesCompatible(const CIRInstruction& instruction, const CDefUseChains& chains);
 
-// Whether the first result is a number below 256; with fullWidth also one that lies in whole dwords.
-// False when memory runs out.
-bool IsValueSafeForNarrowing(const CIRInstruction& instruction, bool fullWidth, const CDefUseChains& chains);
+// Whether the first result is a number below 256 in whole dwords. False when memory runs out.
+bool IsValueSafeForNarrowing(const CIRInstruction& instruction, const CDefUseChains& chains);
 
 // Whether a result addresses a scattered read, at once or (with followsSums) by way of an offset that
 // is added, widened to 64 bits and added to the base.

@@ -27,7 +27,7 @@ std::optional<SDwordAccess> FindSurfaceAccess(const CIRSurfaceAccess& ir)
     const bool countsBytes = form.address == Raw || form.address == Structured || form.address == Shared ||
                              form.address == SharedStrided || form.address == Address64;
     if (!MovesDwords(form) || !countsBytes || ir.access.isPredicated || ir.access.isSingleLane ||
-        ir.access.isChecked || ir.access.waits)
+        ir.access.isChecked)
         return {};
     return SDwordAccess{.components = ir.access.components,
                         .registersPerValue = static_cast<uint8_t>(ir.RegistersPerValue()),

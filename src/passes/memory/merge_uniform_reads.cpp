@@ -18,7 +18,7 @@ bool IsPlainRead(const CIRSurfaceAccess& read)
     const SurfaceAddress address = read.Form().address;
     return (address == SurfaceAddress::Raw || address == SurfaceAddress::Structured) &&
            read.Form().action == SurfaceAction::Read && !read.MustKeep() && !access.isPredicated &&
-           !access.isChecked && !access.waits && !read.HasHeaderSource() && read.TiedSourceCount() == 0 &&
+           !access.isChecked && !read.HasHeaderSource() && read.TiedSourceCount() == 0 &&
            !read.Destination(0).IsPacked();
 }
 

@@ -167,8 +167,7 @@ bool RemoveByteExtract(CRewritePass& pass, CIRInstruction& extract)
                                       : nullptr;
     if (!value || value->width != extract.width || value->noMask != extract.noMask ||
         value->CountDestinationsNotSkipped() != 1 || !value->Destination(0).IsRegister(source.reg) ||
-        value->Destination(0).packing != Packing::Dword ||
-        !IsValueSafeForNarrowing(*value, true, pass.chains) ||
+        value->Destination(0).packing != Packing::Dword || !IsValueSafeForNarrowing(*value, pass.chains) ||
         !pass.Rename(extract.Destination(0).reg, source.reg))
         return false;
     pass.Remove(extract);

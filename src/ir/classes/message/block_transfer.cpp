@@ -235,12 +235,6 @@ ErrorCode CIRBlockTransfer::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-bool CIRBlockTransfer::IsEquivalentTo(const CIRInstruction& other) const
-{
-    const auto& transfer = As<CIRBlockTransfer>(other);
-    return block == transfer.block && accessVersion == transfer.accessVersion;
-}
-
 ErrorCode CIRBlockTransfer::Fold(SIRFolding& folding)
 {
     FoldSource(*this, GetRegularSourceCount() - 2, folding);

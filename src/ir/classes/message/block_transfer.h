@@ -38,7 +38,6 @@ public:
 
         // That a message has for it: rows begin where the next power of two allows.
         uint32_t Bytes() const { return std::max(std::bit_ceil(uint32_t{rowBytes}), 4u) * rows; }
-        bool operator==(const Block&) const = default;
     };
     Block block;
 
@@ -46,7 +45,6 @@ public:
     bool IsRead() const { return DestinationCount() == 2; }
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    bool IsEquivalentTo(const CIRInstruction& other) const override;
     // The entry of the binding table.
     ErrorCode Fold(SIRFolding& folding) override;
     bool IsScratchDestination(uint32_t destination) const override

@@ -148,12 +148,6 @@ void CIRMemoryMessage::NarrowOperands()
             SetSourceElement(i, Source(i).reg, Source(i).element);
 }
 
-bool CIRMemoryMessage::IsEquivalentTo(const CIRInstruction& other) const
-{
-    const auto& message = As<CIRMemoryMessage>(other);
-    return access == message.access && accessVersion == message.accessVersion;
-}
-
 IRDataType CIRMemoryMessage::GetSourceDataType(uint32_t source) const
 {
     const SurfaceAddress address = Form().address;

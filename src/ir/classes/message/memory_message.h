@@ -26,8 +26,6 @@ struct MemoryAccess
     bool isPredicated = false;
     bool isPredicateInverse = false;
     PredicateControl predicate = PredicateControl::Normal;
-
-    bool operator==(const MemoryAccess&) const = default;
 };
 
 class CIRMemoryMessage : public CIRMessage
@@ -56,7 +54,6 @@ public:
     bool IsAligned(const CDynamicBitSet& unaligned) const;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    bool IsEquivalentTo(const CIRInstruction& other) const override;
     IRDataType GetSourceDataType(uint32_t source) const override;
     bool IsScratchDestination(uint32_t destination) const override
     {

@@ -26,12 +26,6 @@ ErrorCode CIRRenderTargetRead::Initialize(const SIRArguments&)
     return status;
 }
 
-bool CIRRenderTargetRead::IsEquivalentTo(const CIRInstruction& other) const
-{
-    const auto& read = As<CIRRenderTargetRead>(other);
-    return access == read.access && accessVersion == read.accessVersion;
-}
-
 SIRTie CIRRenderTargetRead::GetTiedRegister(uint32_t destination, uint32_t offset) const
 {
     // The sample changes the header.

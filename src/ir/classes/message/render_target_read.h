@@ -18,7 +18,6 @@ public:
     RenderTargetAccess access;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    bool IsEquivalentTo(const CIRInstruction& other) const override;
 
     bool IsScratchDestination(uint32_t destination) const override { return destination == 1; }
     uint32_t GetHeaderRegisterCount() const override { return 1; }

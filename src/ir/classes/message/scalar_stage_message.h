@@ -16,7 +16,6 @@ struct SScalarStageAccess
     bool addsRows = false;          // source 1 has further rows for each object
     bool choosesComponents = false; // the next one has a bit for each component, in its upper half
     bool endOfThread = false;
-    uint32_t tag = 0; // accesses with different ones don't stand for each other
 
     bool operator==(const SScalarStageAccess&) const = default;
 };

@@ -127,13 +127,6 @@ ErrorCode CIRVec4StageMessage::Initialize(const SIRArguments& arguments)
     return status;
 }
 
-bool CIRVec4StageMessage::IsEquivalentTo(const CIRInstruction& other) const
-{
-    const auto& message = As<CIRVec4StageMessage>(other);
-    return access == message.access && accessVersion == message.accessVersion &&
-           Source(0).span == message.Source(0).span;
-}
-
 bool CIRVec4StageMessage::PatchesHeader() const
 {
     return Source(0).span == 2 &&

@@ -15,8 +15,6 @@ struct SStageAccess
     bool endOfThread = false;
     bool releasesInput = false; // a read after which nothing needs that input
     bool isInterleaved = true;  // the values of two objects lie side by side; only while a register holds two
-
-    bool operator==(const SStageAccess&) const = default;
 };
 
 class CIRVec4StageMessage : public CIRMessage
@@ -34,7 +32,6 @@ public:
     uint32_t unfoldedSources = 0; // a bit each: whatever computes them stays as it is
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
-    bool IsEquivalentTo(const CIRInstruction& other) const override;
     bool MustKeep() const override { return access.releasesInput || CIRMessage::MustKeep(); }
     bool IsEndOfThread() const override { return access.endOfThread; }
     bool IsIndexMarked(uint32_t source) const override

@@ -32,7 +32,6 @@ struct SurfaceAccess
     bool isPredicated = false;
     bool isPredicateInverse = false;
     bool isChecked = false;    // waits until earlier threads are done with these pixels
-    bool waits = false;        // nothing behind a read goes on before its answer is there
     bool isSingleLane = false; // one lane acts for all: a pass summed up what they asked for
     bool isOfCounter = false;  // goes to the surface that FamA has for the buffer's counter
 

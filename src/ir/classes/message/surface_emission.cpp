@@ -192,17 +192,13 @@ void EmitSurfaceMessage(EmitContext& code, const CIRSurfaceAccess& ir)
     const MessageDescriptor descriptor = Describe(code, ir, payload, response);
     if (isSplit)
         return SendForEachLane(code, ir, payload, descriptor);
-    {
-        const MessageTarget target = code.emitter.Encoder(AccessMode::Align1).TargetOf(PortOf(ir));
-        NativeStep send =
-            payload.Send(target, descriptor, TypeOf(ir, channels), ir.access.isSingleLane ? 1 : channels);
-        send.NoMask(ir.noMask || ir.access.isSingleLane);
-        PutConditions(send, ir);
-        if (form.returns)
-            send.Dst(code.Destination(0).Plain());
-    }
-    if (ir.access.waits && form.action == Read)
-        code.SetUp(NativeOpcode::Move, NativeType::U32, channels).Dst(code.Null()).Src(code.Destination(0));
+    const MessageTarget target = code.emitter.Encoder(AccessMode::Align1).TargetOf(PortOf(ir));
+    NativeStep send =
+        payload.Send(target, descriptor, TypeOf(ir, channels), ir.access.isSingleLane ? 1 : channels);
+    send.NoMask(ir.noMask || ir.access.isSingleLane);
+    PutConditions(send, ir);
+    if (form.returns)
+        send.Dst(code.Destination(0).Plain());
 }
 
 // Vec4 code keeps the values of a vertex side by side: coordinates and operands are components.

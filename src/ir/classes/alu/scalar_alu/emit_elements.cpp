@@ -17,30 +17,11 @@ NativeOperand SideBySide(const NativeOperand& operand, NativeType type, uint32_t
 
 } // namespace
 
-// From a run of registers, at an offset in bytes.
+// From a run of registers. Each channel has an offset in bytes: passes leave the sources as they are, and
+// read elements at known places without this.
 void EmitIndexedRead(EmitContext& code, const AluEmission& row)
 {
-    constexpr uint32_t kRegisterBytes = 32;
-    const SIRSource& run = code.ir.Source(0);
-    const SIRSource& offset = code.ir.Source(1);
-    const auto copy = [&](const NativeOperand& value) {
-        code.Op(NativeOpcode::Move, row.type).Dst(0).Src(value);
-    };
-    if (run.isImmediate)
-        return copy(code.Source(0));
-    if (offset.isImmediate) {
-        NativeOperand element = code.Source(0, offset.Immediate() / kRegisterBytes).Plain();
-        element.firstChannel = 0;
-        return copy(element.Element(offset.Immediate() % kRegisterBytes / 4));
-    }
-    const uint32_t address = ByteAddress(code.Source(0));
-    const NativeType type = run.packing == Packing::Dword  ? NativeType::U32
-                            : run.packing == Packing::Word ? NativeType::U16
-                                                           : NativeType::U8;
-    if (!offset.elementSelected)
-        return ReadPerChannel(code, type, address, 1);
-    code.SetUp(NativeOpcode::Add, NativeType::U16, 1).Dst(code.Address()).Src(1).Src(Immediate(address));
-    copy(Indirect(0).As(type).Element(0));
+    ReadPerChannel(code, row.type, ByteAddress(code.Source(0)), 1);
 }
 
 // The sources are its elements.
