@@ -47,18 +47,16 @@ NativeStep Send(PayloadWriter& payload, const MessageDescriptor& descriptor)
     return payload.Send(MessageTarget::StageData, descriptor, NativeType::U32, 8);
 }
 
-// A vec4 fills half a register; the header says which half.
-NativeOperand PatchHeader(EmitContext& code, uint32_t destination, bool inUpperHalf)
+// A vec4 fills half a register, and the header says which half. Rows of the stage's data begin in the lower
+// one.
+NativeOperand PatchHeader(EmitContext& code, uint32_t destination)
 {
     constexpr uint32_t kUpperHalf = 0x10000; // in dword 5
     const NativeOperand header = code.Destination(destination).Plain();
     if (code.ir.Destination(destination).reg != code.ir.Source(0).reg)
         code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(header).Src(0);
     const NativeOperand place = header.Element(5);
-    if (inUpperHalf)
-        code.SetUp(NativeOpcode::Or, NativeType::U32, 1).Dst(place).Src(place).Src(Immediate(kUpperHalf));
-    else
-        code.SetUp(NativeOpcode::And, NativeType::U32, 1).Dst(place).Src(place).Src(Immediate(~kUpperHalf));
+    code.SetUp(NativeOpcode::And, NativeType::U32, 1).Dst(place).Src(place).Src(Immediate(~kUpperHalf));
     return header;
 }
 
@@ -70,8 +68,7 @@ void EmitStageWrite(EmitContext& code, const CIRVec4StageMessage& ir)
         return;
 
     PayloadWriter payload(code, ir);
-    payload.Header(isPatched && code.emitter.HasRegisterPairs() ? PatchHeader(code, 0, false)
-                                                                : code.Source(0));
+    payload.Header(isPatched && code.emitter.HasRegisterPairs() ? PatchHeader(code, 0) : code.Source(0));
     payload.AddSources(1, ir.GetRegularSourceCount());
     Send(payload,
          DescribeMessage(code, ir, payload,
@@ -82,8 +79,7 @@ void EmitStageWrite(EmitContext& code, const CIRVec4StageMessage& ir)
 void EmitStageRead(EmitContext& code, const CIRVec4StageMessage& ir)
 {
     PayloadWriter payload(code, ir);
-    payload.Header(code.emitter.HasRegisterPairs() ? PatchHeader(code, 1, code.Destination(0).element != 0)
-                                                   : code.Source(0));
+    payload.Header(code.emitter.HasRegisterPairs() ? PatchHeader(code, 1) : code.Source(0));
     Send(payload, DescribeMessage(code, ir, payload, StageDataOperation::Vec4ReadPatched, 1))
         .Dst(ir.access.endOfThread ? code.Null() : code.Destination(0));
 }
