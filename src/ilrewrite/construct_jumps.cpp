@@ -11,8 +11,8 @@
 #include "il/opcode_table.h"
 #include "ilrewrite/constants.h"
 #include "ilrewrite/functions.h"
+#include "ilrewrite/jump_labels.h"
 #include "ilrewrite/rewrites.h"
-#include "support/hash_map.h"
 
 #include <bit>
 
@@ -21,31 +21,6 @@ namespace {
 
 using Op = ILOpcode;
 constexpr uint32_t kNone = 0xFFFFFFFF;
-
-bool IsJump(Op opcode)
-{
-    return opcode == Op::Jump || opcode == Op::JumpConditional || opcode == Op::JumpTarget;
-}
-
-// Those that the program does not use.
-class FreeLabels
-{
-public:
-    ErrorCode NoteUsed(uint32_t label)
-    {
-        return used_.Find(label) ? ErrorCode::Success : used_.Insert(label, true);
-    }
-    uint32_t Take()
-    {
-        while (used_.Find(next_))
-            ++next_;
-        return next_++;
-    }
-
-private:
-    HashMap<uint32_t, bool> used_;
-    uint32_t next_ = 0;
-};
 
 class ConstructRewriter
 {

@@ -1,6 +1,7 @@
 // Puts the bodies of functions in the place of their calls. Their one return stands at their end, so that a
 // body without it and without its label is a block like any other.
 #include "ilrewrite/functions.h"
+#include "ilrewrite/jump_labels.h"
 #include "ilrewrite/rewrites.h"
 
 #include <algorithm>
@@ -47,6 +48,8 @@ public:
     {
         ErrorCode status = callees_.Resize(functions_.Size());
         if (Ok(status))
+            status = FindLabels();
+        if (Ok(status))
             status = OrderFunctions();
         if (inlining_ != ILInlining::Budgeted || !Ok(status))
             return Ok(status) ? InlineCalls() : status;
@@ -62,6 +65,15 @@ public:
     }
 
 private:
+    ErrorCode FindLabels()
+    {
+        return ForEachFunction(program_, [this](CShaderILFunction& function) {
+            return ForEachInstruction(function, [this](const CShaderInstruction& il) {
+                return IsJump(il.GetHeader().opcode) ? labels_.NoteUsed(il.GetLabel()) : ErrorCode::Success;
+            });
+        });
+    }
+
     // Callees stand before their callers, except on cycles.
     ErrorCode OrderFunctions()
     {
@@ -189,10 +201,29 @@ private:
         caller.keepsCalls |= callee.keepsCalls;
         if (inlining_ == ILInlining::Budgeted)
             --callee.sites;
-        for (uint32_t i = 0; emit && i < count; ++i)
-            if (const CShaderInstruction& il = *instructions.GetInstruction(i); !IsFrame(il))
-                emit.Copy(il);
+        HashMap<uint32_t, uint32_t> labels;
+        for (uint32_t i = 0; emit && i < count; ++i) {
+            const CShaderInstruction& il = *instructions.GetInstruction(i);
+            if (IsFrame(il))
+                continue;
+            emit.Copy(il);
+            if (IsJump(il.GetHeader().opcode))
+                Rename(labels, emit);
+        }
         return true;
+    }
+
+    // A jump stays within its copy of the function.
+    void Rename(HashMap<uint32_t, uint32_t>& labels, CILEmitter& emit)
+    {
+        CShaderInstruction* jump = emit.Last();
+        if (!jump)
+            return;
+        const uint32_t old = jump->GetLabel();
+        if (!labels.Find(old))
+            emit.Check(labels.Insert(old, labels_.Take()));
+        if (emit)
+            jump->SetLabel(*labels.Find(old));
     }
 
     static bool IsFrame(const CShaderInstruction& il)
@@ -265,6 +296,7 @@ private:
     SShaderILState& program_;
     CShaderILFunctionList& functions_;
     const ILInlining inlining_;
+    FreeLabels labels_;
     Array<CShaderILFunction*> order_;
     Array<Callee> callees_;  // by the place of the function
     int64_t copies_ = 0;     // instructions

@@ -339,6 +339,29 @@ const Row kPrograms[] = {
         Label #2
         Move r0 = r1
         Return)"},
+    {"an endless loop that nobody enters", R"(
+        And r4.x = r4.x, 7
+        AddInt r4.x = r4.x, r4.x
+        IfCompareInt.Equal r4.x, 3
+            Loop
+                AddInt r5 = r5, 1
+            EndLoop
+        EndIf
+        AddInt r6 = r6, r4)"},
+    {"a function that begins with a loop", R"(
+        And r4.x = r4.x, 3
+        AddInt r4.x = r4.x, 1
+        Call #1
+        If.NonZero r4.y
+            MoveInt r4.x = 2
+            Call #1
+        EndIf
+        Label #1
+        RepeatLoop
+            AddInt r4.x = r4.x, -1
+            AddInt r6 = r6, r4
+        EndRepeatLoop.Zero r4.x
+        Return)"},
     {"a loop left by a return, behind a function that others call, too", R"(
         CompareInt.Less p0 = r4, r5
         CallConditional.NonZero p0.y #1
@@ -921,6 +944,28 @@ TEST(Programs, JumpToTheirOwnLabels)
             EndIf
             CompareInt.GreaterEqual r6.w = r4.x, 0
             JumpConditional.NonZero r6.w #7)"},
+        {"round and round, where nobody gets", R"(
+            And r4 = r4, 7
+            AddInt r4.x = r4.x, r4.x
+            CompareInt.NotEqual r5.w = r4.x, 3
+            JumpConditional.NonZero r5.w #2
+            JumpTarget #1
+            AddInt r6 = r6, 1
+            Jump #1
+            JumpTarget #2
+            AddInt r6 = r6, r4)"},
+        {"in each copy of a function", R"(
+            And r4 = r4, 3
+            Call #5
+            AddInt r4.x = r4.y, 1
+            Call #5
+            Label #5
+            JumpTarget #1
+            AddInt r6 = r6, r4
+            AddInt r4.x = r4.x, -1
+            CompareInt.Greater r5.w = r4.x, 0
+            JumpConditional.NonZero r5.w #1
+            Return)"},
         {"into a loop", R"(
             And r4 = r4, 7
             JumpConditional.Zero r4.y #3

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <limits>
 #include <random>
@@ -323,7 +324,7 @@ TEST(WideNumbers, AreExactBesideConstants)
         const Operation& operation = kOperations[below(std::size(kOperations))];
         const auto family =
             static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + below(4));
-        const uint32_t channels = below(2) ? kVertices : kChannels;
+        const uint32_t channels = std::array{kVertices, 8u, 16u, 32u}[below(4)];
         if (family < operation.first || (channels == kVertices && !IsOnVec4Path(operation, family)))
             continue;
         const std::vector<uint64_t>& values = operation.isFloat ? kFloats : kIntegers;
