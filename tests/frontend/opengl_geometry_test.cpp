@@ -369,17 +369,25 @@ TEST(OpenGLGeometry, ProgramsChooseInputsByTheNumberOfThePrimitive)
                 for (uint32_t i = 1; i < kInputs + moreInputs; ++i)
                     client.program->DeclareInput(i, Usage::None, Mask::XYZW);
                 client.program->DeclareIndexedInput(0, kInputs);
+                client.program->DeclareInvocationID(); // 0 where there is one
                 client.program->DeclareConstantRegister(1);
                 client.constants[1] = std::bit_cast<Vec4>(std::array<uint32_t, 4>{0, 2, 1, 3});
                 client.Declare(primitive, Topology::PointList, 1);
-                client.Write(
-                    "Move o0 = v0[primitive0.z-5]@[1]\nMove o2 = v0[c1.y+1]@[c1.z]\nEmitVertex\nEndProgram");
+                client.Write(R"(
+                    Move o0 = v0[primitive0.z-5]@[1]
+                    AddInt r0.x = instance0, c1.z
+                    AddFloat o2 = v0[c1.y+1]@[c1.z], v0@[r0.x]
+                    EmitVertex
+                    EndProgram)");
                 ASSERT_TRUE(client.Compile());
                 const std::vector<Emitted> objects = client.Run();
                 for (uint32_t object = 0; object < objects.size(); ++object) {
                     ASSERT_EQ(objects[object].size(), 1u);
+                    Vec4 sum = client.Input(3, 1, object);
+                    for (uint32_t c = 0; c < 4; ++c)
+                        sum[c] += client.Input(0, 1, object)[c];
                     EXPECT_THAT(objects[object][0].outputs,
-                                ElementsAre(client.Input(object, 1, object), client.Input(3, 1, object)));
+                                ElementsAre(client.Input(object, 1, object), sum));
                 }
             }
 }

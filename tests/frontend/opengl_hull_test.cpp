@@ -269,22 +269,28 @@ TEST(OpenGLHull, LevelsMayComeWithThePayload)
 // The driver says how the client's numbering of edges differs from the hardware's.
 TEST(OpenGLHull, EdgesGoWhereTheDriverWantsThem)
 {
-    constexpr Usage kFactors[] = {Usage::TriangleInsideFactor, Usage::TriangleEdgeFactorW0,
-                                  Usage::TriangleEdgeFactorV0, Usage::TriangleEdgeFactorU0};
+    constexpr Usage kFactors[] = {Usage::QuadInsideFactorV, Usage::QuadInsideFactorU,
+                                  Usage::QuadEdgeFactorV1,  Usage::QuadEdgeFactorU1,
+                                  Usage::QuadEdgeFactorV0,  Usage::QuadEdgeFactorU0};
     for (const RenderCoreFamily family : kFamilies)
-        for (const bool exchanges : {false, true}) {
-            HullClient client(family);
-            client.program->DeclareInputControlPointCount(1);
-            client.program->DeclareOutputControlPointCount(1);
-            for (uint32_t i = 0; i < 4; ++i)
-                client.program->DeclarePatchConstant(0, kFactors[i], static_cast<Mask>(1 << i));
-            client.Write("Move shared0 = (1.0, 2.0, 3.0, 4.0)\nEndProgram");
-            InputState state = {};
-            state.options[2] = exchanges;
-            ASSERT_TRUE(client.Compile(&state));
-            EXPECT_THAT(RowAt(client.Run(MakePoints(1, 1)), 1),
-                        ElementsAre(1, 2, exchanges ? 4 : 3, exchanges ? 3 : 4));
-        }
+        for (const bool exchanges : {false, true})
+            for (const bool repeatsInside : {false, true}) {
+                HullClient client(family);
+                client.program->DeclareInputControlPointCount(1);
+                client.program->DeclareOutputControlPointCount(1);
+                for (uint32_t i = 0; i < std::size(kFactors); ++i)
+                    client.program->DeclarePatchConstant(i / 4, kFactors[i], static_cast<Mask>(1 << i % 4));
+                client.Write("Move shared0 = (1.0, 2.0, 3.0, 4.0)\nMove shared1.xy = (5.0, 6.0, 0, 0)\n"
+                             "EndProgram");
+                InputState state = {};
+                state.options[1] = repeatsInside;
+                state.options[2] = exchanges;
+                ASSERT_TRUE(client.Compile(&state));
+                const Rows patch = client.Run(MakePoints(1, 1));
+                EXPECT_THAT(RowAt(patch, 0), ElementsAre(testing::_, testing::_, 1, 2));
+                EXPECT_THAT(RowAt(patch, 1),
+                            ElementsAre(repeatsInside ? 2 : 3, 4, exchanges ? 6 : 5, exchanges ? 5 : 6));
+            }
 }
 
 // Writes for the patch wait for each other where nothing depends on them.

@@ -137,6 +137,13 @@ public:
                 return !output.IsInteger() && output.usage != Usage::Position;
             });
         program_.statements = Block();
+        // What nobody reads doesn't arrive.
+        for (size_t i = 0; i + 1 < program_.inputs.size() && program_.inputs.size() > 16; ++i) {
+            const Input& input = program_.inputs[i];
+            program_.statements.insert(program_.statements.begin(),
+                                       {(input.IsInteger() ? "AddInt r3 = r3, v" : "AddFloat r0 = r0, v") +
+                                        std::to_string(input.reg) + Swizzle(input.channels)});
+        }
         return program_;
     }
 
@@ -148,9 +155,12 @@ private:
         constexpr Usage kUsages[] = {Usage::None, Usage::TextureCoordinate, Usage::Color};
         constexpr Format kFormats[] = {Format::Unsigned, Format::Signed, Format::SwappedSigned,
                                        Format::Fixed4, Format::SwappedUnsigned};
-        for (uint32_t count = 1 + Below(Chance(4) ? 12 : 4); count > 0; --count) {
-            Input input = {reg += 1 + Below(3) / 2, kUsages[Below(3)], 1 + Below(15)};
-            if (input.reg < InputState::kElements && Chance(4))
+        const uint32_t most = Chance(4) ? 12 : 4;
+        // Threads for eight vertices fetch inputs where there are many, but don't convert any.
+        const bool hasMany = Chance(6);
+        for (uint32_t count = hasMany ? 15 + Below(10) : 1 + Below(most); count > 0; --count) {
+            Input input = {reg += 1 + (hasMany ? 0 : Below(3) / 2), kUsages[Below(3)], 1 + Below(15)};
+            if (input.reg < InputState::kElements && !hasMany && Chance(4))
                 input.format = kFormats[Below(std::size(kFormats))], input.channels = 15;
             else
                 input.isFixed = Chance(3);
