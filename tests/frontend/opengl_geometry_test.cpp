@@ -294,6 +294,49 @@ TEST(OpenGLGeometry, SubroutinesEmitVertices)
         }
 }
 
+// Behind the last vertex of an object the others go on.
+TEST(OpenGLGeometry, FunctionsThatCallThemselvesEmitVertices)
+{
+    constexpr uint32_t kMost = 9;
+    for (const GeometryClient::Chip& chip : kChips)
+        for (const Primitive primitive : {Primitive::Line, kPatch7})
+            for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+                SCOPED_TRACE(testing::Message()
+                             << int(chip.family) << " " << chip.revision << " level " << int(level));
+                GeometryClient client(chip);
+                DeclareRegisters(client);
+                client.Declare(primitive, Topology::LineStrip, kMost);
+                client.Write(R"(
+                    AddInt r0 = primitive0, -5
+                    Call #0
+                    Return
+                    Label #0
+                    IntToFloat o2 = r0.x
+                    Move o0 = v0@[1]
+                    EmitVertex
+                    If.NonZero r0.x
+                        AddInt r0.x = r0.x, -1
+                        Call #0
+                        IntToFloat o2 = r0.y
+                        EmitVertexThenCut
+                    EndIf
+                    Return
+                    EndProgram)");
+                ASSERT_TRUE(client.Compile(nullptr, level));
+                const std::vector<Emitted> objects = client.Run();
+                for (uint32_t object = 0; object < objects.size(); ++object) {
+                    const uint32_t count = std::min(2 * object + 1, kMost);
+                    ASSERT_EQ(objects[object].size(), count);
+                    for (uint32_t i = 0; i < count; ++i) {
+                        if (i + 1 != count) { // where the last strip ends anyway
+                            EXPECT_EQ(objects[object][i].mark, i > object);
+                        }
+                        EXPECT_EQ(objects[object][i].outputs[1][0], i > object ? object : object - i);
+                    }
+                }
+            }
+}
+
 // Programs name vertices and inputs at run time; and instances share their primitive. Where the payload has
 // no room for all vertices, the kernel fetches them.
 TEST(OpenGLGeometry, ProgramsChooseAmongVertices)
