@@ -2,6 +2,7 @@
 #include "ir/program/translation_context.h"
 #include "passes/regalloc/coloring/graph_coloring.h"
 #include "passes/regalloc/scan/linear_scan.h"
+#include "shared/idle_translator.h"
 #include "shared/plain_instruction.h"
 #include "translate/translator.h"
 
@@ -38,13 +39,14 @@ struct Compile
         context->host = &host;
         ErrorCode status = ErrorCode::Success;
         context->DeclareSpecialRegister(status, {PayloadKind::ThreadHeader, 0, 0}, 0);
-        translator = MakeRef<CILTranslator>(STranslationSetup{.context = *context,
-                                                              .hardware = hardware,
-                                                              .platform = platform,
-                                                              .client = COMPILER_CLIENT_TYPE::Direct3D10,
-                                                              .stage = SHADER_TYPE::Pixel,
-                                                              .isVec4 = false,
-                                                              .simdMode = 8});
+        translator =
+            MakeRef<TestTools::IdleTranslator>(STranslationSetup{.context = *context,
+                                                                 .hardware = hardware,
+                                                                 .platform = platform,
+                                                                 .client = COMPILER_CLIENT_TYPE::Direct3D10,
+                                                                 .stage = SHADER_TYPE::Pixel,
+                                                                 .isVec4 = false,
+                                                                 .simdMode = 8});
         program->context = context.Get();
         program->translator = translator.Get();
 

@@ -33,7 +33,8 @@ ErrorCode CILTranslator::ResolveResourceBinding(const SResourceOperand& operand,
 
 const SShaderInputDescriptor& CILTranslator::GetInputDescriptor() const
 {
-    return setup.bindings ? *setup.bindings : IStageServices::GetInputDescriptor();
+    static const SShaderInputDescriptor kNone;
+    return setup.bindings ? *setup.bindings : kNone;
 }
 
 uint32_t CILTranslator::GetConstantBufferSize(uint32_t buffer) const

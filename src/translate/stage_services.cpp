@@ -5,12 +5,6 @@
 
 namespace OXA {
 
-const SShaderInputDescriptor& IStageServices::GetInputDescriptor() const
-{
-    static const SShaderInputDescriptor kNone;
-    return kNone;
-}
-
 void IStageServices::FetchInput(Vec4Operation& op, const SStageInput&, uint32_t) { op.Refuse(); }
 void IStageServices::FetchInput(ScalarOperation& op, uint32_t, uint32_t) { op.Refuse(); }
 void IStageServices::ReadObjectId(ScalarOperation& op, ILRegister, uint32_t) { op.Refuse(); }

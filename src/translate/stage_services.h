@@ -33,12 +33,11 @@ struct STranslationCounters
 };
 
 // How the objects that share a thread lie in a register of stage data.
-enum class StageStorage : uint32_t
+enum class StageStorage : uint8_t
 {
-    HullPatch = 0,
-    Vertex = 1,
-    Domain = 2, // half a register for each input
-    Other = 3,
+    OfObjects, // each has its part
+    HullPatch,
+    Domain, // half a register for each input
 };
 
 // A register that lies in the memory of a patch.
@@ -70,7 +69,7 @@ struct SStageInput
     std::optional<IRValue> numberIndex = {};
 };
 
-// Each question is answered here for a stage that it does not concern; a stage overrides the rest.
+// What not all stages have is answered here for those that it does not concern.
 class IStageServices
 {
 public:
@@ -80,56 +79,48 @@ public:
     STranslationCounters counters;
 
     // Of the program: their calls choose a body at run time.
-    virtual const CShaderInterfaceDecl* GetInterfaces() const { return nullptr; }
+    virtual const CShaderInterfaceDecl* GetInterfaces() const = 0;
     // False while a subroutine is translated.
-    virtual bool IsMainFunction() const { return true; }
-    virtual uint32_t GetCurrentFunctionId() const { return 0; }
+    virtual bool IsMainFunction() const = 0;
+    virtual uint32_t GetCurrentFunctionId() const = 0;
     // Null where programs have blocks and loops only.
     virtual CNamedLabels* GetProgramLabels() { return nullptr; }
     // Null when the client does not measure the kernel.
-    virtual const SShaderProfilingInfo* GetProfilingInfo() const { return nullptr; }
+    virtual const SShaderProfilingInfo* GetProfilingInfo() const = 0;
 
     // Bit n: the program uses OXA_FLOAT_PRECISION n and asked for this treatment of its denormal numbers.
-    virtual uint32_t GetPrecisionsOfDenormMode(OXA_FLOAT_DENORM_MODE) const { return 0; }
+    virtual uint32_t GetPrecisionsOfDenormMode(OXA_FLOAT_DENORM_MODE mode) const = 0;
 
     // --- Where resources are bound.
     // The request that finds a resource of the program: the element of an array of resources when the
     // register has an index. Fails for what the program did not declare.
-    virtual ErrorCode ResolveResourceBinding(const SResourceOperand&, SRegisterBinding&) const
-    {
-        return ErrorCode::Failure;
-    }
-    virtual const SShaderInputDescriptor& GetInputDescriptor() const;
+    virtual ErrorCode ResolveResourceBinding(const SResourceOperand& operand,
+                                             SRegisterBinding& binding) const = 0;
+    virtual const SShaderInputDescriptor& GetInputDescriptor() const = 0;
     // In registers; 0 when it is not known.
-    virtual uint32_t GetConstantBufferSize(uint32_t) const { return 0; }
+    virtual uint32_t GetConstantBufferSize(uint32_t buffer) const = 0;
 
     // --- The program's declarations.
     // Of resources and UAVs.
-    virtual SHADER_RESOURCE_TYPE GetResourceType(ILRegister, uint32_t) const
-    {
-        return SHADER_RESOURCE_TYPE::Undeclared;
-    }
-    virtual SHADER_RESOURCE_RETURN_TYPE GetReturnType(ILRegister, uint32_t) const
-    {
-        return SHADER_RESOURCE_RETURN_TYPE::None;
-    }
-    virtual uint32_t GetResourceStride(ILRegister, uint32_t) const { return 0; }
-    virtual SURFACE_FORMAT GetSurfaceFormat(uint32_t /*UAV*/) const { return SURFACE_FORMAT::Undeclared; }
+    virtual SHADER_RESOURCE_TYPE GetResourceType(ILRegister kind, uint32_t number) const = 0;
+    virtual SHADER_RESOURCE_RETURN_TYPE GetReturnType(ILRegister kind, uint32_t number) const = 0;
+    virtual uint32_t GetResourceStride(ILRegister kind, uint32_t number) const = 0;
+    virtual SURFACE_FORMAT GetSurfaceFormat(uint32_t uav) const = 0;
     // Messages name the samples of its texels.
-    virtual bool HasSampledUAV(uint32_t) const { return false; }
+    virtual bool HasSampledUAV(uint32_t uav) const = 0;
     // In bytes: where a variable lies in the memory of the thread group.
-    virtual uint32_t GetSharedMemoryOffset(uint32_t) const { return 0; }
+    virtual uint32_t GetSharedMemoryOffset(uint32_t number) const = 0;
 
-    virtual uint32_t GetInputCount() const { return 0; }
-    virtual uint32_t GetMaxInputRegister() const { return 0; }
-    virtual bool IsInputDeclared(uint32_t) const { return false; }
-    virtual bool IsInputIndexed(uint32_t) const { return false; }
+    virtual uint32_t GetInputCount() const = 0;
+    virtual uint32_t GetMaxInputRegister() const = 0;
+    virtual bool IsInputDeclared(uint32_t input) const = 0;
+    virtual bool IsInputIndexed(uint32_t input) const = 0;
 
-    virtual bool IsOutputDeclared(uint32_t) const { return false; }
-    virtual bool IsOutputIndexed(uint32_t) const { return false; }
+    virtual bool IsOutputDeclared(uint32_t output) const = 0;
+    virtual bool IsOutputIndexed(uint32_t output) const = 0;
 
     // --- How inputs reach the kernel.
-    virtual StageStorage GetStorageKind() const { return StageStorage::Other; }
+    virtual StageStorage GetStorageKind() const { return StageStorage::OfObjects; }
     // No register has one for each object, so that the stage fetches them. What is read goes to a value.
     virtual bool FetchesInputs() const { return false; }
     virtual void FetchInput(Vec4Operation&, const SStageInput&, uint32_t into);
@@ -163,9 +154,9 @@ public:
     // What ILRegister::StageValue stands for.
     virtual uint32_t GetStageValue() const { return 0; }
     // Channels may disagree about a resource that they access.
-    virtual bool UsesIndexedResourceAccess() const { return false; }
+    virtual bool UsesIndexedResourceAccess() const = 0;
     // The program chooses among more samplers than a message descriptor can name.
-    virtual bool HasIndexedHighSamplers() const { return false; }
+    virtual bool HasIndexedHighSamplers() const = 0;
 
     // --- Pixel.
     // Of messages that change memory or render targets: tells which pixels count. A register.

@@ -63,8 +63,6 @@ ErrorCode CIRProgram::Initialize()
 {
     subject = host->Subject();
     isOpenCL = subject.client == COMPILER_CLIENT_TYPE::OpenCL;
-    translator->BeginTranslation();
-
     const bool isVec4 = translator->IsVec4();
     host->FillOptions(isVec4, options);
     if (options[CompileOption::PruneInputChannels] || translator->FetchesInputs())

@@ -73,10 +73,9 @@ public:
     bool IsVec4() const { return setup.isVec4; }
 
     // --- The steps of a translation, in their order.
-    virtual ErrorCode Initialize() { return ErrorCode::Success; }
-    virtual void BeginTranslation() {}
-    virtual ErrorCode DeclarePayloadRegisters() { return ErrorCode::Failure; }
-    virtual ErrorCode PrepareInputRegisters() { return ErrorCode::Success; }
+    virtual ErrorCode Initialize() = 0;
+    virtual ErrorCode DeclarePayloadRegisters() = 0;
+    virtual ErrorCode PrepareInputRegisters() = 0;
     // Appends the IR of a function, for the main program with prologue and epilogue.
     virtual ErrorCode TranslateFunction(CShaderILFunction& function, CIRBlock& block);
 
@@ -116,12 +115,9 @@ protected:
     virtual const CShaderResourceDecl* FindResources(ILRegister kind) const;
 
     // An operation of the stage's own, or one for the back translator.
-    virtual ErrorCode TranslateInstruction(const CShaderInstruction&, CIRBlock&)
-    {
-        return ErrorCode::Failure;
-    }
-    virtual ErrorCode EmitPrologue(CIRBlock&) { return ErrorCode::Success; }
-    virtual ErrorCode EmitEpilogue(CIRBlock&) { return ErrorCode::Success; }
+    virtual ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) = 0;
+    virtual ErrorCode EmitPrologue(CIRBlock& block) = 0;
+    virtual ErrorCode EmitEpilogue(CIRBlock& block) = 0;
 
     ErrorCode TranslateInstructions(CShaderILFunction& function, CIRBlock& block);
     // Gives every instruction what it gets when its operands are complete, and hands it on.

@@ -4,6 +4,7 @@
 #include "shared/allocation_failure.h"
 #include "shared/compile_host.h"
 #include "shared/emission.h"
+#include "shared/idle_translator.h"
 #include "shared/ir_program_text.h"
 #include "translate/translator.h"
 
@@ -18,10 +19,10 @@ using TestTools::CompileHost;
 using TestTools::IRProgramText;
 
 // Writes one instruction for each function, and remembers their order.
-class Translator : public CILTranslator
+class Translator : public TestTools::IdleTranslator
 {
 public:
-    using CILTranslator::CILTranslator;
+    using IdleTranslator::IdleTranslator;
 
     ErrorCode DeclarePayloadRegisters() override { return payloadStatus; }
     ErrorCode TranslateFunction(CShaderILFunction& function, CIRBlock& block) override

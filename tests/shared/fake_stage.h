@@ -10,7 +10,7 @@ class FakeStage : public IStageServices
 public:
     bool isMainFunction = true;
     uint32_t function = 0;
-    StageStorage storage = StageStorage::Vertex;
+    StageStorage storage = StageStorage::OfObjects;
     uint32_t inputs = 0;  // bit n: declared
     uint32_t outputs = 0; // the same
     uint32_t indexedOutputs = 0;
@@ -22,13 +22,16 @@ public:
     bool IsMainFunction() const override { return isMainFunction; }
     uint32_t GetCurrentFunctionId() const override { return function; }
     const CShaderInterfaceDecl* GetInterfaces() const override { return interfaces; }
+    const SShaderProfilingInfo* GetProfilingInfo() const override { return nullptr; }
     StageStorage GetStorageKind() const override { return storage; }
     uint32_t GetInputCount() const override { return std::popcount(inputs); }
     uint32_t GetMaxInputRegister() const override { return inputs ? std::bit_width(inputs) - 1 : 0; }
     bool IsInputDeclared(uint32_t input) const override { return inputs >> input & 1; }
+    bool IsInputIndexed(uint32_t) const override { return false; }
     bool IsOutputDeclared(uint32_t output) const override { return outputs >> output & 1; }
     bool IsOutputIndexed(uint32_t output) const override { return indexedOutputs >> output & 1; }
     bool UsesIndexedResourceAccess() const override { return hasIndexedResources; }
+    bool HasIndexedHighSamplers() const override { return false; }
     uint32_t GetPrecisionsOfDenormMode(OXA_FLOAT_DENORM_MODE mode) const override
     {
         return denormPrecisions[static_cast<uint32_t>(mode)];
@@ -41,6 +44,19 @@ public:
         binding = {operand.kind, operand.number};
         return ErrorCode::Success;
     }
+    uint32_t GetConstantBufferSize(uint32_t) const override { return 0; }
+    SHADER_RESOURCE_TYPE GetResourceType(ILRegister, uint32_t) const override
+    {
+        return SHADER_RESOURCE_TYPE::Undeclared;
+    }
+    SHADER_RESOURCE_RETURN_TYPE GetReturnType(ILRegister, uint32_t) const override
+    {
+        return SHADER_RESOURCE_RETURN_TYPE::None;
+    }
+    uint32_t GetResourceStride(ILRegister, uint32_t) const override { return 0; }
+    SURFACE_FORMAT GetSurfaceFormat(uint32_t) const override { return SURFACE_FORMAT::Undeclared; }
+    bool HasSampledUAV(uint32_t) const override { return false; }
+    uint32_t GetSharedMemoryOffset(uint32_t) const override { return 0; }
 };
 
 } // namespace OXA::TestTools

@@ -2,6 +2,7 @@
 #include "il/declarations_indexed_temp.h"
 #include "il_instruction.h"
 #include "ir/program/vec4_contexts.h"
+#include "shared/fake_stage.h"
 #include "shared/ir_home.h"
 #include "translate/operand_location.h"
 #include "translate/payload_registers.h"
@@ -17,10 +18,10 @@ using TestTools::IRHome;
 using Record = SBindingRecord::Kind;
 using Found = SResourceBinding::Kind;
 
-class Stage : public IStageServices
+class Stage : public TestTools::FakeStage
 {
 public:
-    const SShaderInputDescriptor& GetInputDescriptor() const override { return descriptor; }
+    Stage() { descriptor.input = MakeRef<CCompilerInput>(); }
     uint32_t GetConstantBufferSize(uint32_t) const override { return constantBufferSize; }
     ErrorCode ResolveResourceBinding(const SResourceOperand& operand,
                                      SRegisterBinding& binding) const override
@@ -29,7 +30,6 @@ public:
         return ErrorCode::Success;
     }
 
-    SShaderInputDescriptor descriptor = {.input = MakeRef<CCompilerInput>()};
     uint32_t constantBufferSize = 0;
 };
 

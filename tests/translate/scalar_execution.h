@@ -134,7 +134,7 @@ private:
         return place->second;
     }
 
-    IStageServices plainStage_;
+    FakeStage plainStage_;
     std::map<uint32_t, uint32_t> places_;
     std::map<uint32_t, uint32_t> temporaries_;
     uint32_t next_ = 1;

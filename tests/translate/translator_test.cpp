@@ -2,6 +2,7 @@
 
 #include "il/functions.h"
 #include "ir/program/vec4_contexts.h"
+#include "shared/idle_translator.h"
 #include "shared/il_program.h"
 #include "translate/vec4_translation.h"
 
@@ -14,10 +15,10 @@ using TestTools::IRHome;
 using TestTools::Lines;
 
 // Marks what it is asked to translate with labels.
-class MarkingStage : public CILTranslator
+class MarkingStage : public TestTools::IdleTranslator
 {
 public:
-    using CILTranslator::CILTranslator;
+    using IdleTranslator::IdleTranslator;
     ErrorCode EmitPrologue(CIRBlock& block) override { return Mark(block, 100); }
     ErrorCode EmitEpilogue(CIRBlock& block) override { return Mark(block, 200); }
     ErrorCode TranslateInstruction(const CShaderInstruction& il, CIRBlock& block) override

@@ -3,6 +3,7 @@
 
 #include "ir/flat_list.h"
 #include "ir/program/vec4_contexts.h"
+#include "shared/fake_stage.h"
 #include "shared/ir_home.h"
 #include "shared/ir_text.h"
 #include "translate/vec4/translator.h"
@@ -85,7 +86,7 @@ public:
     ErrorCode status = ErrorCode::Success;
 
 private:
-    IStageServices plainStage_;
+    FakeStage plainStage_;
 };
 
 } // namespace OXA::TestTools

@@ -19,7 +19,6 @@ public:
 
     ErrorCode DeclarePayloadRegisters() override;
     ErrorCode PrepareInputRegisters() override;
-    StageStorage GetStorageKind() const override { return StageStorage::Domain; }
     uint32_t CountVertices() const override { return patch_.points; }
     bool FetchesInputs() const override { return true; }
     void FetchInput(ScalarOperation& op, uint32_t input, uint32_t into) override;
@@ -27,8 +26,6 @@ public:
     void ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into) override;
     void ReadPatchConstant(ScalarOperation& op, uint32_t number, const std::optional<uint32_t>& index,
                            uint32_t into) override;
-    uint32_t GetInputCount() const override { return patch_.inputs; }
-    uint32_t GetMaxInputRegister() const override { return patch_.inputs ? patch_.inputs - 1 : 0; }
     bool IsInputDeclared(uint32_t input) const override { return input < patch_.inputs; }
 
 protected:

@@ -21,7 +21,6 @@ public:
     void FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into) override;
     uint32_t GetInputCount() const override { return patch_.inputs; }
     uint32_t GetMaxInputRegister() const override { return patch_.inputs ? patch_.inputs - 1 : 0; }
-    bool IsInputDeclared(uint32_t input) const override { return input < patch_.inputs; }
 
 protected:
     ErrorCode EmitPrologue(CIRBlock& block) override;

@@ -30,7 +30,6 @@ public:
     ErrorCode Initialize() override;
     ErrorCode DeclarePayloadRegisters() override;
     ErrorCode PrepareInputRegisters() override;
-    StageStorage GetStorageKind() const override { return StageStorage::Vertex; }
     uint32_t CountVertices() const override { return dispatch_.vertices; }
     bool FetchesInputs() const override { return dispatch_.pullsInputs || dispatch_.sharesPrimitive; }
     void FetchInput(ScalarOperation& op, uint32_t input, uint32_t into) override;

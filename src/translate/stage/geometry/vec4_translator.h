@@ -24,7 +24,7 @@ public:
     ErrorCode DeclarePayloadRegisters() override;
     StageStorage GetStorageKind() const override
     {
-        return dispatch_.sharesPrimitive ? StageStorage::Domain : StageStorage::Vertex;
+        return dispatch_.sharesPrimitive ? StageStorage::Domain : StageStorage::OfObjects;
     }
     uint32_t CountVertices() const override { return dispatch_.vertices; }
     bool FetchesInputs() const override { return dispatch_.pullsInputs; }

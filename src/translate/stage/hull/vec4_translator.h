@@ -19,7 +19,6 @@ public:
     uint32_t CountVertices() const override { return dispatch_.inputPoints; }
     uint32_t GetInputCount() const override { return dispatch_.inputs; }
     uint32_t GetMaxInputRegister() const override { return dispatch_.inputs ? dispatch_.inputs - 1 : 0; }
-    bool IsInputDeclared(uint32_t input) const override { return input < dispatch_.inputs; }
     bool FetchesInputs() const override { return dispatch_.pullsInputs; }
     using IStageServices::FetchInput;
     void FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into) override;

@@ -19,7 +19,6 @@ public:
 
     ErrorCode DeclarePayloadRegisters() override;
     ErrorCode PrepareInputRegisters() override;
-    StageStorage GetStorageKind() const override { return StageStorage::Vertex; }
     // Some numbers of outputs begin with a pair of rows of their own for Direct3D 9: those before them stay
     // free.
     uint32_t RowsBehindHeader() const;

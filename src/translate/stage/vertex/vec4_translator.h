@@ -18,7 +18,6 @@ public:
     CVec4VertexShaderTranslator(const STranslationSetup& setup, const SVertexCompileState& state);
 
     ErrorCode DeclarePayloadRegisters() override;
-    StageStorage GetStorageKind() const override { return StageStorage::Vertex; }
 
 protected:
     ErrorCode EmitPrologue(CIRBlock& block) override;
