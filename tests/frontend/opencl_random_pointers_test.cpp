@@ -27,9 +27,23 @@ enum Step : uint32_t
     Choose,
     Read,
     Distance, // between pointers to the first buffer
-    Compare,  // of these
-    Call,     // of a function that does some of these
+    Compare,
+    Call, // of a function that does some of these
     StepCount,
+};
+
+struct Comparison
+{
+    const char* name;
+    bool (*holds)(uint32_t a, uint32_t b);
+};
+constexpr Comparison kComparisons[] = {
+    {"Less", [](uint32_t a, uint32_t b) { return a < b; }},
+    {"LessEqual", [](uint32_t a, uint32_t b) { return a <= b; }},
+    {"Greater", [](uint32_t a, uint32_t b) { return a > b; }},
+    {"GreaterEqual", [](uint32_t a, uint32_t b) { return a >= b; }},
+    {"Equal", [](uint32_t a, uint32_t b) { return a == b; }},
+    {"NotEqual", [](uint32_t a, uint32_t b) { return a != b; }},
 };
 
 // The first half of the pointers only leads to the first buffer.
@@ -48,9 +62,10 @@ struct Choice
         other = take(readable);
         amount = take(16);
         buffer = to < kPointers / 2 ? 0 : take(2);
-        if (step == Distance || step == Compare)
+        if (step == Distance)
             from = to % (kPointers / 2), other %= kPointers / 2;
     }
+    const Comparison& Comparing() const { return kComparisons[amount % std::size(kComparisons)]; }
 };
 std::vector<uint32_t> StepsOfFunction()
 {
@@ -67,6 +82,7 @@ struct Lane
     struct Pointer
     {
         uint32_t buffer = 0, byte = kBytes / 2;
+        uint32_t Place() const { return buffer * 4 * kBytes + byte; }
     };
     uint32_t state;
     std::array<Pointer, kPointers> pointers = {};
@@ -99,7 +115,7 @@ struct Lane
             state = state * kFactor + (from.byte - other.byte);
             break;
         case Compare:
-            state = state * kFactor + (from.byte < other.byte ? ~0u : 0);
+            state = state * kFactor + (c.Comparing().holds(from.Place(), other.Place()) ? ~0u : 0);
             break;
         case Call:
             for (const uint32_t step : StepsOfFunction())
@@ -149,7 +165,8 @@ public:
         case Distance:
             return "PointerDifference r2.x = " + both + "\n" + next + "r2.x\n";
         case Compare:
-            return "PointerCompare.Less r2.x = " + both + "\n" + next + "r2.x\n";
+            return "PointerCompare." + std::string(c.Comparing().name) + " r2.x = " + both + "\n" + next +
+                   "r2.x\n";
         case Call:
             return "Call #0\n";
         default:

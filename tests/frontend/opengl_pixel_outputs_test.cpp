@@ -430,6 +430,29 @@ TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
     }
 }
 
+// What clears depths, too, writes the colours of its program.
+TEST(OpenGLPixelOutputs, ClearingDepthsIsLikeDrawing)
+{
+    ForEachKernel(
+        [&](PixelClient& client) {
+            client.program->SetClearShaderType(CLEAR_PS::Form1);
+            client.DeclareInput(0, Usage::Color, Mode::Linear);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareOutput(1, Usage::Depth, 0, Mask::X);
+            client.Write("Move o0 = v0 \n Move o1.x = 0.25");
+            client.inputs[0] = {Plane{1, 1, 2}, Plane{1, 2, 3}, Plane{2, 1, 4}, Plane{0, 0, 1}};
+            client.covered = kSomePixels;
+            client.servesFewPixels = true;
+        },
+        [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            EXPECT_EQ(PixelsOf(pixels), kSomePixels & ((1ull << client.width) - 1));
+            for (const PixelWrite& write : pixels) {
+                EXPECT_EQ(ColorOf(write), client.InputAt(0, write.pixel));
+                EXPECT_EQ(std::bit_cast<float>(write.depth), 0.25f);
+            }
+        });
+}
+
 // No colour comes in, and none is made up.
 TEST(OpenGLPixelOutputs, ClearingWithoutAColorLeavesTargetsAsTheyAre)
 {

@@ -137,6 +137,7 @@ struct Program
     uint32_t depthOutput = 0, depthChannel = 0, coverageOutput = kNone;
     bool hasStencil = false, hasMemory = false, hasTextures = false, hasTable = false;
     std::optional<uint32_t> evaluation; // of the first input at another place
+    bool saturatesEvaluated = false;
     uint32_t readTarget = kNone, readSample = kNone;
     uint32_t halfColors = 0; // for which 16 bits will do
     uint32_t longValues = 0; // registers that are needed all the time
@@ -182,9 +183,9 @@ struct Program
             {"Offset", ", (3, -2, 0, 0)"}, {"Sample", ", 5"}, {"Centroid", ""}};
         std::string text = "LaneIndex r9.x =\n";
         if (evaluation)
-            text += std::string("EvaluateAt") + kEvaluations[*evaluation][0] + " r" +
-                    std::to_string(kEvaluated) + " = v" + std::to_string(inputs[0].reg) +
-                    kEvaluations[*evaluation][1] + "\n";
+            text += std::string("EvaluateAt") + kEvaluations[*evaluation][0] +
+                    (saturatesEvaluated ? " sat r" : " r") + std::to_string(kEvaluated) + " = v" +
+                    std::to_string(inputs[0].reg) + kEvaluations[*evaluation][1] + "\n";
         if (readTarget != kNone)
             text += (readSample == kNone ? "ReadRenderTarget r" : "ReadRenderTargetSample r") +
                     std::to_string(kRead) + " = " + std::to_string(readTarget) +
@@ -285,7 +286,7 @@ private:
         program_.hasTable = Chance(3);
         program_.halfColors = Chance(4) ? Below(256) : 0;
         if (Chance(5))
-            program_.evaluation = Below(3);
+            program_.evaluation = Below(3), program_.saturatesEvaluated = Chance();
         if (Chance(6) && !program_.colors.empty()) {
             program_.readTarget = program_.colors[Below(static_cast<uint32_t>(program_.colors.size()))];
             program_.readSample = Chance() ? Below(4) : kNone;
@@ -522,9 +523,10 @@ private:
             request.isLinear = mode == Mode::LinearNoPerspective ||
                                mode == Mode::LinearNoPerspectiveCentroid ||
                                mode == Mode::LinearNoPerspectiveSample;
-            value[c] =
-                U(mode == Mode::Constant ? plane.constant
-                                         : plane.At(std::array{F(request.Weight(0)), F(request.Weight(1))}));
+            const float number = mode == Mode::Constant
+                                     ? plane.constant
+                                     : plane.At(std::array{F(request.Weight(0)), F(request.Weight(1))});
+            value[c] = U(program_.saturatesEvaluated ? std::clamp(number, 0.0f, 1.0f) : number);
         }
         return value;
     }

@@ -187,9 +187,7 @@ void CPixelShaderTranslator::EvaluateInput(ScalarOperation& op)
             InterpolateBy(op, from, {input, number, *mode}, into, half);
         }
     }
-    const bool isNumber = token.negate || token.absolute || op.il.GetDestinationRegister(0).saturate;
-    op.Compute(IROpcode::Vec4Move, isNumber ? IRDataType::F32 : IRDataType::U32).Src({value, token});
-    op.Store();
+    StoreMemoryResult(op, value, token.Swizzle());
 }
 
 void TranslateEvaluation(ScalarOperation& op)
