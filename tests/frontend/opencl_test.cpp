@@ -340,14 +340,19 @@ TEST(OpenCL, CopiesBlocksOfTextures)
                                            SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
             client.kernel->DeclareUAVRaw(1, false);
             client.kernel->DeclareTemporaryRegisters(5);
+            client.kernel->DeclareIndexedTemporaryArray(5, 3);
             client.Write(R"(
                 Move r0.xyzw = (8, 2, 0, 10)
-                ReadBlock4 r1.xyzw = r0.xy, u0, 8, 4
-                WriteBlock4 u0.xyzw = r0.zw, 8, 4, r1.xyzw
+                And r2.x = v0.x, 1
+                ReadBlock4 x5[r2.x].xyzw = r0.xy, u0, 8, 4
+                Move r1.xyzw = x5[r2.x]
+                Move x5[r2.x+1].xyzw = r1.xyzw
+                WriteBlock4 u0.xyzw = r0.zw, 8, 4, x5[r2.x+1]
                 ShiftLeft r0.x = v0.x, 2
                 StoreRaw u1.x = r0.x, r1.x)");
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
             client.groupSize = {width, 1, 1};
+            client.mayCopyUndefined = true; // sixteen lanes fill only two components
             std::vector<uint32_t> values(16 * kPitch / 4);
             for (uint32_t i = 0; i < values.size(); ++i)
                 values[i] = i;

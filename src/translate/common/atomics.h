@@ -25,7 +25,7 @@ inline bool ChangesNothing(const CShaderInstruction& il, const SurfaceForm& form
     const SShaderSourceRegisterToken& expected = il.GetSourceRegister(1);
     const SShaderSourceRegisterToken& stored = il.GetSourceRegister(2);
     return form.returns && form.OperandCount() == 2 && expected.kind == ILRegister::Immediate &&
-           stored.kind == ILRegister::Immediate && !expected.negate && !stored.negate &&
+           stored.kind == ILRegister::Immediate &&
            il.GetSourceImmediateValue(1, 0) == il.GetSourceImmediateValue(2, 0);
 }
 

@@ -426,13 +426,6 @@ IRTarget ScalarOperation::UnpredicatedResult(IRDataType type) const
     return {ResultTemporary(), il.GetDestinationRegister(0), type};
 }
 
-void ScalarOperation::StoreFrom(const IRTarget& result)
-{
-    if (result.reg != ResultTemporary())
-        Compute(IROpcode::Vec4Move, result.type).Src(result.reg);
-    Store();
-}
-
 void ScalarOperation::StoreMasks()
 {
     if (il.GetDestinationRegister(0).kind == ILRegister::Predicate)

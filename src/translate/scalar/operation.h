@@ -226,7 +226,7 @@ struct ScalarOperation
     void KeepResult() { keepsResult_ = true; }
     bool KeepsResult() const { return keepsResult_; }
     IRTarget UnpredicatedResult(IRDataType type) const;
-    void StoreFrom(const IRTarget& result);
+    void StoreFrom(const IRTarget&) { Store(); }
     // What comparisons compute: a mask for each component. It may also go to the program's predicate
     // register.
     void StoreMasks();

@@ -94,8 +94,7 @@ void SendHalf(ScalarOperation& op, const PointerAccess& access, const PointedPla
               uint32_t half, uint32_t into)
 {
     const auto part = [&](const IRValue& value, uint32_t component) -> IRValue {
-        return value.isImmediate ? value
-                                 : op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
+        return op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
     };
     MemoryAccess form = access.form;
     form.memory = place.memory;
