@@ -273,22 +273,60 @@ private:
         return text + (isBytes ? "PackBytes " : "PackWords ") + Defined() + " = " + sources + parts;
     }
 
+    // Compares that are combined and tested again, some of them where an older flag says so.
+    std::string Test()
+    {
+        static constexpr const char* kJoins[] = {"And", "Or", "Xor"};
+        const auto compare = [this](std::string result, const std::string& sources) {
+            static constexpr const char* kConditions[] = {"less", "greater", "equal", "not equal"};
+            const std::string flag = "r" + std::to_string(++names_);
+            std::string predicate;
+            if (Below(4) == 0) { // which takes a register to copy it
+                result += (result.empty() ? "r" : ", r") + std::to_string(++names_);
+                predicate = "; " + flags_.back() + " {predicated}";
+            }
+            flags_.push_back(flag);
+            return std::string("ScalarCompare") + (Below(2) ? "S32 " : "U32 ") + result + "; " + flag +
+                   " = " + sources + predicate + " {" + kConditions[Below(4)] + "} \n ";
+        };
+        std::string text, truth = Defined();
+        text = compare(truth, Whole(values_[Below(3)]) + ", " + std::to_string(Below(8)));
+        if (Below(2)) {
+            const std::string other = Defined(), joined = Defined();
+            text += compare(other, Whole(values_[Below(3)]) + ", " + std::to_string(Below(8)));
+            text += std::string("Scalar") + kJoins[Below(3)] + " " + joined + " = " + truth + ", " +
+                    (Below(8)   ? other
+                     : Below(2) ? "0xffffffff"
+                                : "0") +
+                    " \n ";
+            truth = joined;
+        }
+        if (Below(2)) {
+            const std::string bit = Defined();
+            text += "ScalarAnd " + bit + " = " + truth + ", 1 \n ";
+            truth = bit;
+        }
+        text += compare("", truth + ", " + std::to_string(Below(2)));
+        const std::string a = Value(), b = Value();
+        return text + "ScalarSelect " + Defined() + ":s32 = " + a + ", " + b + "; " + flags_.back();
+    }
+
     std::string Operate()
     {
         if (isMixed_ && Below(16) == 0)
-            return Repack();
+            return Below(2) ? Repack() : Test();
         static constexpr const char* kOperations[] = {
             "ShiftLeft", "ShiftRight", "ShiftRight", "ShiftRightSigned", "And",           "And",
             "Or",        "Xor",        "AddS32",     "AddU32",           "BitExtractU32", "BitExtractS32",
             "BitInsert", "Compare",    "MaximumS32", "MinimumU32",       "Not",
         };
-        static constexpr const char* kConversions[] = {"S32ToF32", "S32ToF32", "U32ToF32",   "U32ToF32",
-                                                       "U8ToU32",  "U16ToU32", "S8ToS32",    "S16ToS32",
-                                                       "S32ToU32", "U32ToS32", "MultiplyS16"};
+        static constexpr const char* kConversions[] = {
+            "S32ToF32", "S32ToF32", "U32ToF32", "U32ToF32",    "U8ToU32",         "U16ToU32",       "S8ToS32",
+            "S16ToS32", "S32ToU32", "U32ToS32", "MultiplyS16", "MultiplyWideS32", "MultiplyWideU32"};
         static constexpr const char* kConditions[] = {"less", "greater", "equal", "not equal"};
         const std::string name = isMixed_ && Below(6) == 0 ? kConversions[Below(std::size(kConversions))]
                                                            : kOperations[Below(std::size(kOperations))];
-        const bool takesSigns = name == "AddS32" || name == "MaximumS32";
+        const bool takesSigns = name == "AddS32" || name == "MaximumS32" || name == "MultiplyWideS32";
         const auto value = [&] { return (isMixed_ && takesSigns && Below(8) == 0 ? "-" : "") + Value(); };
         const std::string a = value();
         const std::string b = Below(4) ? Constant() : value();
@@ -306,6 +344,11 @@ private:
             return text;
         }
         std::string sources = a + ", " + b;
+        if (name.starts_with("MultiplyWide")) {
+            const std::string upper = "r" + std::to_string(++names_), needed = "r" + std::to_string(++names_),
+                              lower = Defined();
+            return "Scalar" + name + " " + upper + ", " + lower + ", " + needed + " = " + sources;
+        }
         if (name == "MultiplyS16")
             return "ScalarMultiplyS16 " + Result(true) + " = " + sources;
         if (name == "Not")

@@ -1,4 +1,5 @@
 // What rewrite rules make of small programs, and that they still do the same.
+#include "ir/classes/message/scalar_stage_message.h"
 #include "passes/random_arithmetic.h"
 #include "passes/rewrite/rewrite.h"
 #include "passes/rewrite/rewrite_values.h"
@@ -264,6 +265,9 @@ TEST(Rewriting, FindsSimplerIntegers)
          "ScalarUnpack64 r24, r25 = r22..23 \n KeepAlive = r24",
          "ScalarAddS32(8) r24:s32 = r1, r1"},
         {"a sum of a product on early generations",
+         "ScalarMultiplyWideS32 r20, r5, r21 = r1, r1 \n ScalarAddS32 r6 = r5, r1 \n KeepAlive = r6",
+         "ScalarMultiplyAddS32(8) r6:s32, r22:s32 = r1, r1, r1", RenderCoreFamily::FamA},
+        {"a sum of a short product there",
          "ScalarMultiplyS16 r5 = r1, r1 \n ScalarAddS16 r6 = r5, r1 \n KeepAlive = r6",
          "ScalarMultiplyAddS16(8) r6:s16 = r1, r1, r1", RenderCoreFamily::FamA},
     });
@@ -414,21 +418,38 @@ TEST(Rewriting, JoinsProductsOfElements)
 // What a loop doesn't change comes together.
 TEST(Rewriting, JoinsInvariants)
 {
-    EXPECT_THAT(Fold(R"(
+    const struct
+    {
+        const char* steps; // from r4 to r6
+        const char* expected;
+    } cases[] = {
+        {"ScalarAdd r5 = r4, r3 \n ScalarAdd r6 = -r2, r5",
+         "ScalarAdd(8) r10:f32 = r3, -r2\n  ScalarAdd(8) r6:f32 = r4, r10"},
+        {"ScalarAdd r5 = r4, r3 \n ScalarAdd r6 = r2, -r5",
+         "ScalarAdd(8) r10:f32 = -r3, r2\n  ScalarAdd(8) r6:f32 = -r4, r10"},
+        {"ScalarAdd r5 = 2.0, r4 \n ScalarAdd r6 = -r5, r3",
+         "ScalarAdd(8) r10:f32 = r3, 0xc0000000\n  ScalarAdd(8) r6:f32 = -r4, r10"},
+        {"ScalarMultiply r5 = -r3, r4 \n ScalarMultiply r6 = -r5, r2",
+         "ScalarMultiply(8) r10:f32 = -r3, r2\n  ScalarMultiply(8) r6:f32 = -r4, r10"},
+    };
+    for (const auto& c : cases)
+        EXPECT_THAT(Fold(R"(
         b0 -> b1
           ChannelIndex r1
           ScalarU32ToF32 r2 = r1
           ScalarExp2 r3 = r2
         b1 loop 1 -> b1, b2
           Phi r4 = r2, r6
-          ScalarAdd r5 = r4, r3
-          ScalarAdd r6 = -r2, r5
-          ScalarCompare ; r9 = r6, 50.0 {less}
+          Phi r7 = r1, r8
+          )" + std::string(c.steps) +
+                             R"(
+          ScalarAddS32 r8 = r7, 1
+          ScalarCompareS32 ; r9 = r8, 9 {less}
           LoopEndConditional = 0; r9
         b2
           KeepAlive = r6)",
-                     RewriteRound::First),
-                HasSubstr("ScalarAdd(8) r10:f32 = r3, -r2\n  ScalarAdd(8) r6:f32 = r4, r10"));
+                         RewriteRound::First),
+                    HasSubstr(c.expected));
 }
 
 TEST(Rewriting, SimplifiesCompares)
@@ -696,6 +717,40 @@ TEST(Rewriting, LeavesExactComputationsAlone)
     const std::string text =
         std::string(kValues) + "ScalarAdd r5 = r4, r4 \n ScalarAdd r6 = r5, r4 {precise} \n KeepAlive = r6";
     EXPECT_THAT(Fold(text, RewriteRound::Second), HasSubstr("ScalarAdd(8) r6"));
+}
+
+// Another shader computes them, too, and both must come to the same bits. So does what decides how they are
+// computed.
+TEST(Rewriting, KeepsWhatInvariantOutputsComeFrom)
+{
+    const char* text = R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarU32ToF32 r2 = r1
+          ScalarExp2 r3 = r2
+          ScalarMultiply r4 = r2, r3
+          ScalarAdd r5 = r4, r2
+          ScalarCompare ; r10 = r5, 9.0 {less}
+          If = 0, 0; r10
+        b1 -> b2
+          ScalarMultiply r6 = r3, r3
+          ScalarAdd r7 = r6, r2
+        b2
+          Phi r8 = r2, r7
+          ScalarMultiply r11 = r2, r2
+          ScalarAdd r12 = r11, r3
+          ScalarStageWrite r20..28 = r1, r8, r8, r8, r8, r12, r12, r12, r12)";
+    for (const bool isInvariant : {false, true}) {
+        const ProgramOfPath program(text, false, RenderCoreFamily::FamC);
+        for (uint32_t& option : program->options.values)
+            option = 1;
+        As<CIRScalarStageMessage>(*program->chains.Definition(20)).unfoldedSources =
+            isInvariant ? 0b11110 : 0;
+        const std::string after = TestTools::TextAfter<CRewritePass>(program, RewriteRound::Second);
+        EXPECT_THAT(after, HasSubstr("ScalarMultiplyAdd(8) r12"));
+        EXPECT_EQ(after.find("ScalarAdd(8) r5") != std::string::npos, isInvariant);
+        EXPECT_EQ(after.find("ScalarAdd(8) r7") != std::string::npos, isInvariant);
+    }
 }
 
 TEST(Rewriting, ComparesConstants)

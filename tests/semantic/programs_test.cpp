@@ -147,6 +147,13 @@ const Row kPrograms[] = {
         Move r1.x = cb7[2].y
         Move r2.xy = cb7[2].xw
         MultiplyDouble r8 = r8, cb7[2].xyxy)"},
+    {"products of 64 bits that are added", R"(
+        MultiplyDouble r9 = r7, r8
+        AddDouble r9 = -r9, r8
+        MultiplyDouble r10 = -r8, r7.zwxy
+        AddDouble r7 = r7, |r10.zwxy|
+        MultiplyDouble r10.zw = r9, r8
+        AddDouble r8 = r10.zwzw, -r9.xyxy)"},
     {"constants that are divided", R"(
         MoveInt r4 = (7, -7, 2147483647, -2147483648)
         DivideInt r5, r6 = r4, (-2, 2, -1, 3)

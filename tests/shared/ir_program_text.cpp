@@ -67,15 +67,15 @@ public:
         return value;
     }
     // A float has a point.
-    uint32_t Immediate()
+    uint32_t Immediate(bool isNegative)
     {
         const size_t point = rest_.find_first_not_of("0123456789");
         if (point == rest_.npos || rest_[point] != '.')
-            return Number();
+            return isNegative ? -Number() : Number();
         float value = 0;
         const char* end = std::from_chars(rest_.data(), rest_.data() + rest_.size(), value).ptr;
         rest_.remove_prefix(end - rest_.data());
-        return std::bit_cast<uint32_t>(value);
+        return std::bit_cast<uint32_t>(isNegative ? -value : value);
     }
     void Expect(bool present, const char* what) const
     {
@@ -165,7 +165,7 @@ Source ReadSource(Text text)
     else if (reader.Skip("L"))
         source.MakeImmediate(reader.Number());
     else
-        source.MakeImmediate(reader.Immediate());
+        source.MakeImmediate(reader.Immediate(isNegative));
     if (reader.Skip("[")) {
         source.element = reader.Number() & 31;
         source.quadReplicated = reader.Skip("..") && reader.Number() != 0;
@@ -184,7 +184,7 @@ Source ReadSource(Text text)
     ReadStorage(reader, source);
     reader.Expect(!isAbsolute || reader.Skip("|"), "a closing bar");
     reader.ExpectEnd();
-    source.negate = isNegative;
+    source.negate = isNegative && !source.isImmediate;
     source.absolute = isAbsolute;
     return source;
 }
