@@ -292,12 +292,29 @@ TEST(CombinedAccesses, ReadForNeighbours)
         uint32_t messages[2];         // for 8 and for 16 lanes
         const char* before = "";
         const char* behind = "";
+        SHADER_USAGE number = SHADER_USAGE::ThreadID;
     };
     const Strided cases[] = {
         {"numbers", 1, 1, {0, 4, 8, 6, 2}, {2, 2}},
         {"structures", 4, 4, {8, 0, 4, 16, 20}, {2, 2}},
         {"one of two", 2, 1, {6, 20, 2, 10, 0}, {3, 2}},
         {"their own neighbours", 1, 1, {3, 0, 2, 1, 0}, {1, 1}},
+        {"by their number in the group",
+         1,
+         1,
+         {0, 4, 8, 6, 2},
+         {2, 2},
+         "",
+         "",
+         SHADER_USAGE::ThreadIDInGroup},
+        {"by their only number",
+         3,
+         1,
+         {0, 12, 24, 6, 3},
+         {2, 2},
+         "",
+         "",
+         SHADER_USAGE::FlattenedThreadIDInGroup},
         {"not for lanes elsewhere",
          1,
          1,
@@ -311,7 +328,7 @@ TEST(CombinedAccesses, ReadForNeighbours)
             [&test](KernelClient& client) {
                 AskForStridedLoads(client);
                 client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+                client.kernel->DeclareInput(0, test.number, SHADER_MASK::X);
                 client.kernel->DeclareUAVRaw(0, false);
                 client.kernel->DeclareUAVRaw(1, false);
                 client.kernel->DeclareTemporaryRegisters(4);

@@ -68,6 +68,14 @@ TEST(MovePropagation, LetsScalarsReadTheOriginal)
                "ScalarMultiply r2 = r1, r1 \n ScalarMove r3:f32 = |r2| \n ScalarAnd r4 = r3, r9 \n KeepAlive "
                "= r4",
                "r4:b32 = r2, r9"},
+              {"nor does that of what is limited by more than 0",
+               "ScalarMaximum r2 = r1, 0.5 \n ScalarMove r3:f32 = |r2| \n ScalarAnd r4 = r3, r9 \n KeepAlive "
+               "= r4",
+               "r4:b32 = r2, r9"},
+              {"the size of what may be -0 counts",
+               "ScalarMaximum r2 = r1, 0 \n ScalarMove r3:f32 = |r2| \n ScalarAnd r4 = r3, r9 \n KeepAlive "
+               "= r4",
+               "r4:b32 = r3, r9"},
               {"the size of what only a NaN limits counts",
                "ScalarMaximum r2 = r1, 0x7fc00000 \n ScalarMove r3:f32 = |r2| \n ScalarAnd r4 = r3, r9 \n "
                "KeepAlive = r4",

@@ -60,13 +60,17 @@ bool CPropagateMovesPass::IsPositiveMaximum(const CIRInstruction& maximum, uint3
         const std::optional<uint32_t> value = GetConstantSourceValue(maximum, source, &isPacked);
         if (!value)
             continue;
-        // Signs of packed floats stand in the highest bits of the bytes.
-        uint32_t signs = isPacked ? 0 : *value >> 31;
-        for (uint32_t c = 0; isPacked && c < 4; ++c)
-            if (components >> c & 1)
-                signs |= *value >> (8 * SwizzleComponent(maximum.Source(source).swizzle, c) + 7) & 1;
-        const bool isNumber = isPacked || !IsFloat(maximum.GetSourceDataType(source)) || *value <= kInfinity;
-        if (signs == 0 && isNumber)
+        const bool isFloat = IsFloat(maximum.GetSourceDataType(source));
+        // Of -0 and 0 either may be the larger one.
+        const uint32_t least = isFloat && program.options[CompileOption::IgnoreZeroSign] == 0;
+        if (!isPacked && *value >= least && *value <= (isFloat ? kInfinity : INT32_MAX))
+            return true;
+        // Packed floats have their signs in the highest bits of the bytes.
+        const auto isAbove = [&](uint32_t c) {
+            const uint32_t byte = *value >> 8 * SwizzleComponent(maximum.Source(source).swizzle, c) & 0xFF;
+            return (components >> c & 1) == 0 || (byte >= least && byte < 0x80);
+        };
+        if (isPacked && isAbove(0) && isAbove(1) && isAbove(2) && isAbove(3))
             return true;
     }
     return false;
