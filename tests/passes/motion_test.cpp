@@ -292,6 +292,44 @@ TEST(HoistLatency, SendsEarly)
     EXPECT_THAT(after(6), HasSubstr("r5:f32 = r4, r3\n  Sample(8)"));
 }
 
+// Both halves of a sample go out together, behind what either of them needs.
+TEST(HoistLatency, KeepsBatchesWhole)
+{
+    for (const bool keepsBatches : {false, true}) {
+        const ProgramOfPath program(R"(
+            ChannelIndex r1
+            Sample r10..13, r40..41 = r1, r1
+            Sample r14..17, r42..43 = r1, r1
+            ScalarU32ToF32 r2 = r1
+            ScalarAdd r3 = r2, r2
+            ScalarMultiply r4 = r3, r3
+            Sample r20..23, r44..45 = r2, r2
+            Sample r24..27, r46..47 = r3, r3
+            Sample r30..33, r48..49 = r1, r1
+            KeepAlive = r4
+            KeepAlive = r10..13
+            KeepAlive = r14..17
+            KeepAlive = r20..23
+            KeepAlive = r24..27
+            KeepAlive = r30..33)",
+                                    false);
+        ASSERT_TRUE(Ok(program.status));
+        std::string order;
+        uint32_t samples = 0;
+        for (CIRInstruction& ir : program.Graph().entry->Instructions())
+            if (ir.kind == IRKind::Sample)
+                As<CIRSample>(ir).batch = 1 + samples++ / 2;
+        ASSERT_TRUE(Ok(FindLifetimes(*program, {.count = 50})) &&
+                    Ok(RunPass<CHoistLatencyPass>(*program, kManyRegisters, keepsBatches)));
+        TestTools::ExpectTrueChains(*program);
+        for (const CIRInstruction& ir : program.Graph().entry->Instructions())
+            if (ir.opcode != IROpcode::KeepAlive)
+                order += " r" + std::to_string(ir.Destination(0).reg);
+        EXPECT_EQ(order,
+                  keepsBatches ? " r1 r30 r10 r14 r2 r3 r20 r24 r4" : " r1 r30 r14 r10 r2 r20 r3 r24 r4");
+    }
+}
+
 TEST(HoistLatency, StaysBehindWritesToWhatItReads)
 {
     const ProgramOfPath program(R"(
