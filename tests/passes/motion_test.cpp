@@ -225,11 +225,7 @@ TEST(HoistFromLoops, LeavesWhatOnlyTheNextRoundReads)
 // In front of the loop it would round otherwise.
 TEST(HoistFromLoops, LeavesWhatRoundsInItsOwnWay)
 {
-    const ProgramOfPath program(R"(
-        b0 -> b1
-          ChannelIndex r1
-          ScalarU32ToF32 r2 = r1
-          LoopStart
+    for (const char* loops : {R"(
         b1 loop 1 -> b2
           RoundingModeTowardZero
         b2 loop 1 -> b3
@@ -239,13 +235,33 @@ TEST(HoistFromLoops, LeavesWhatRoundsInItsOwnWay)
           KeepAlive = r3
           ScalarCompareU32 ; r20 = r1, 50 {less}
           LoopEndConditional = L1; r20
-        b4
-          KeepAlive = r1)",
-                                false);
-    ASSERT_TRUE(Ok(program.status) && Ok(RunPass<CNumberAccessesPass>(*program)) &&
-                Ok(RunPass<CHoistFromLoopsPass>(*program, kManyRegisters)));
-    const std::string text = TestTools::ToText(program.Graph());
-    EXPECT_LT(text.find("RoundingModeTowardZero"), text.find("ScalarMultiply")) << text;
+        b4)",
+                              R"(
+        b1 loop 1 -> b2
+          LoopStart
+        b2 loop 2 -> b3
+          RoundingModeTowardZero
+        b3 loop 2 -> b4, b2
+          ScalarCompareU32 ; r21 = r1, 40 {less}
+          LoopEndConditional = L2; r21
+        b4 loop 1 -> b5, b1
+          ScalarMultiply r3 = r2, 0.1
+          KeepAlive = r3
+          ScalarCompareU32 ; r20 = r1, 50 {less}
+          LoopEndConditional = L1; r20
+        b5
+          RoundingModeDefault)"}) {
+        const ProgramOfPath program(std::string(R"(
+            b0 -> b1
+              ChannelIndex r1
+              ScalarU32ToF32 r2 = r1
+              LoopStart)") + loops + "\nKeepAlive = r1",
+                                    false);
+        ASSERT_TRUE(Ok(program.status) && Ok(RunPass<CNumberAccessesPass>(*program)) &&
+                    Ok(RunPass<CHoistFromLoopsPass>(*program, kManyRegisters)));
+        const std::string text = TestTools::ToText(program.Graph());
+        EXPECT_LT(text.find("RoundingModeTowardZero"), text.find("ScalarMultiply")) << text;
+    }
 }
 
 TEST(ClusterSamples, BringsTheirPartsTogether)
