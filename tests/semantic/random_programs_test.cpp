@@ -150,19 +150,19 @@ TEST(RandomPrograms, ComputeWhatTheySayWithJumps)
 }
 
 // Products and their revisions differ in what their instructions can do.
-TEST(RandomPrograms, ComputeWhatTheySayOnEveryProduct)
+std::string FaultOnAnyProduct(uint32_t seed)
 {
-    TestTools::ExpectNoFaults(64, [](uint32_t seed) {
-        const uint32_t kind = seed / 2;
-        const Contents contents = {.hasFewRegisters = kind / 2 % 2 != 0,
-                                   .stage = kind % 2 ? SHADER_TYPE::Pixel : SHADER_TYPE::Vertex,
-                                   .samples = kind / 4 % 4 == 0,
-                                   .hasHalves = kind / 4 % 4 > 1,
-                                   .longs = static_cast<Longs>(kind / 16 % 3),
-                                   .hasAnyDevice = true};
-        return FaultOfKernels(seed, contents);
-    });
+    const uint32_t kind = seed / 2;
+    const Contents contents = {.hasFewRegisters = kind / 2 % 2 != 0,
+                               .stage = kind % 2 ? SHADER_TYPE::Pixel : SHADER_TYPE::Vertex,
+                               .samples = kind / 4 % 4 == 0,
+                               .hasHalves = kind / 4 % 4 > 1,
+                               .longs = static_cast<Longs>(kind / 16 % 3),
+                               .hasAnyDevice = true};
+    return FaultOfKernels(seed, contents);
 }
+
+TEST(RandomPrograms, ComputeWhatTheySayOnEveryProduct) { TestTools::ExpectNoFaults(64, FaultOnAnyProduct); }
 
 // Whoever gives them their registers.
 class AllocatedRandomPrograms : public testing::TestWithParam<TestTools::Allocator>
@@ -179,6 +179,13 @@ TEST_P(AllocatedRandomPrograms, ComputeWhatTheySay)
             for (const bool samples : {false, true})
                 ExpectSoundPrograms(20, {hasFewRegisters, stage, samples});
     forced.ExpectPlaces();
+}
+
+TEST_P(AllocatedRandomPrograms, ComputeWhatTheySayOnEveryProduct)
+{
+    const TestTools::ForcedAllocator forced(GetParam());
+    // One program of each kind, which are two in a row.
+    TestTools::ExpectNoFaults(48, [](uint32_t seed) { return FaultOnAnyProduct(2 * seed + 1); });
 }
 
 } // namespace
