@@ -534,6 +534,14 @@ TEST(ScalarArithmetic, KeepsColorsBetweenZeroAndOne)
     const Registers after = run.Run(il);
     for (uint32_t c : {0, 2})
         EXPECT_EQ(std::bit_cast<float>(run.Temporary(after, 1, 0, c)), 1) << c;
+    for (uint8_t mask = 1; mask < 15; ++mask) {
+        il.SetDestinationRegister(0, {ILRegister::Temporary, 1, mask});
+        const Registers some = run.Run(il);
+        for (uint32_t c = 0; c < 4; ++c)
+            EXPECT_EQ(run.Temporary(some, 1, 0, c),
+                      run.Temporary(c < 3 && (mask >> c & 1) ? after : run.machine.registers, 1, 0, c))
+                << uint32_t{mask} << " " << c;
+    }
 }
 
 // Integers stay within the range of their type.
