@@ -669,16 +669,22 @@ StatementText ProgramGenerator::Sample()
     const Operation operation{Op::Move, kind.reads};
     const ILData data = kind.reads == kFloats ? ILData::Float : ILData::Int;
     const uint32_t texture = Below(ShaderProgram::kTextures);
-    const bool isIndexed =
-        texture == 0 && kind.reads == kFloats && Chance(4); // by 0, which is the same for all
-    std::string text = isIndexed ? "ShiftRightLogical " + kIndex + " = c4, 31\nShiftRightLogical " + kIndex +
-                                       " = " + kIndex + ", 1\n"
-                                 : "";
+    const bool isIndexed = Chance(4); // by what is the same for all
+    std::string text;
+    if (isIndexed)
+        text = (Chance(4) ? "MoveInt " + kIndex + " = 0\n"
+                          : "ShiftRightLogical " + kIndex + " = c4, 31\nShiftRightLogical " + kIndex + " = " +
+                                kIndex + ", 1\n") +
+               "AddInt " + kIndex + " = " + kIndex + ", " + std::to_string(texture) + "\n";
     text += TakesPredicate(4) ? Chance() ? "(p0) " : "(!p0.x) " : "";
-    text += std::string(kind.name) + (isIndexed ? ".2D" : "") + (Chance(8) ? " sat " : " ") +
-            (hasHalves_ && Chance() ? "half r" : "r") + std::to_string(Below(3));
+    text += std::string(kind.name) +
+            (!isIndexed     ? ""
+             : texture == 0 ? ".2D"
+                            : ".3D") +
+            (Chance(8) ? " sat " : " ") + (hasHalves_ && Chance() ? "half r" : "r") +
+            std::to_string(Below(3));
     text += (Chance() ? Components(3) : "") + " = " + Source(data, operation) + ", t" +
-            std::to_string(texture) + (isIndexed ? "[" + kIndex + Components(1) + "]" : "") +
+            (isIndexed ? "0[" + kIndex + Components(1) + "]" : std::to_string(texture)) +
             (Chance() ? Components(4) : "") + kind.sampler;
     for (uint32_t i = 0; i < kind.further; ++i)
         text += ", " + Source(data, operation);

@@ -440,10 +440,10 @@ void ShaderProgram::Write(PixelClient& client, uint32_t arraySize) const
         client.program->DeclareIndexedOutput(first, LastIndexed(Output, first));
     for (uint32_t buffer : registers[ConstantBuffer])
         client.program->DeclareConstantBuffer(buffer);
-    for (uint32_t texture : registers[Resource]) {
+    for (uint32_t texture : registers[Resource])
         client.program->DeclareResource(texture, TypeOfTexture(texture), SHADER_RESOURCE_RETURN_TYPE::Float);
-        client.units.textures[kFirstTexture + texture] = {.coordinates = texture + 2};
-    }
+    for (uint32_t i = 0; i < kTextures; ++i) // whether it is named or chosen
+        client.units.textures[kFirstTexture + i] = {.coordinates = i + 2};
     for (uint32_t sampler : registers[Sampler])
         client.program->DeclareSampler(sampler, {});
     for (uint32_t constant : registers[Constant])

@@ -44,13 +44,13 @@ ILInterpreter::Vector SampleTexture(const CShaderInstruction& il,
         {ILOpcode::GatherCompare, GatherCompare, SampleLevel::Implicit, {{P::Reference, 3, 0}}},
     };
     const Row& row = *std::ranges::find(kRows, il.GetHeader().opcode, &Row::opcode);
-    const uint32_t texture = il.GetSourceRegister(1).number, coordinates = texture + 2;
+    const uint32_t texture = sources[1][0], coordinates = texture + 2;
     SampleRequest request{row.operation, row.level, kFirstTexture + texture};
     const auto set = [&](P parameter, uint32_t value) {
         request[parameter] = row.operation != Load && value == 0x80000000 ? 0 : value;
     };
     if (row.operation != Load)
-        request.sampler = il.GetSourceRegister(2).number;
+        request.sampler = sources[2][0];
     if (row.operation == Gather)
         request.gatheredChannel = il.GetSourceRegister(2).Selector(0);
     for (uint32_t c = 0; c < coordinates; ++c)
