@@ -172,12 +172,20 @@ TEST(ConstantPropagation, ResolvesIndices)
                             StoreRaw u0[r0.x] = r2.x, r1)",
                   R"(Move r0.x = 1
                      StoreRaw u1 = r2.x, r1)"},
+             Case{"UAV that is read", R"(Move r0.x = 1
+                                         LoadRaw r1 = r2.x, u0[r0.x])",
+                  R"(Move r0.x = 1
+                     LoadRaw r1 = r2.x, u1)"},
              Case{"undeclared UAV", R"(Move r0.x = 7
                                        StoreRaw u0[r0.x] = r2.x, r1)"},
              Case{"buffer", R"(Move r0.x = 3
                                Move r1 = cb0[r0.x+1])",
                   R"(Move r0.x = 3
                      Move r1 = cb0[4])"},
+             Case{"buffer among others", R"(Move r0.x = 3
+                                            Move r1 = cb0[2]@[r0.x])",
+                  R"(Move r0.x = 3
+                     Move r1 = cb3[2])"},
          })
         Check(c);
     // There, a register stands for a range of the client's layout.

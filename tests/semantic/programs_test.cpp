@@ -161,7 +161,7 @@ const Row kPrograms[] = {
     {"buffers that the program chooses", R"(
         MoveInt r10.x = 1
         And r10.y = r4, 1
-        AddFloat r0 = cb0@[r10.x], cb1
+        AddFloat r0 = cb0[2]@[r10.x], cb1
         Move r1 = cb0@[r10.y])"},
     {"64 bits made of two numbers", R"(
         Move r8.xy = r7.yw
