@@ -30,7 +30,7 @@ using Vector = ILInterpreter::Vector;
 
 constexpr uint32_t kItems = 37, kObjects = 5; // of which some have the same values
 constexpr uint32_t kFewRegisters = 40;        // for eight lanes
-constexpr uint32_t kInputs = 40, kOutputs = 60, kPlace = 90;
+constexpr uint32_t kInputs = 40, kOutputs = 64, kPlace = 90;
 
 // Kernels have neither inputs nor outputs of that kind.
 std::string WithoutStages(const std::string& text)
