@@ -337,5 +337,44 @@ TEST(OpenGLPixel, ReturnsFromLoops)
     }
 }
 
+// One product does so with 16 bits from the start, for sixteen pixels at a time.
+TEST(OpenGLPixel, InterpolatesHalves)
+{
+    for (const OPTIMIZER_LEVEL level :
+         {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full}) {
+        PixelClient client({TestTools::Platform(RenderCoreFamily::FamD, ProductFamily::Product19)});
+        ASSERT_TRUE(client.isCreated);
+        for (const uint32_t i : {0, 1, 2}) {
+            client.DeclareInput(i, Usage::None, Mode::Linear);
+            client.program->DeclareTemporaryRegister(i);
+            for (uint32_t c = 0; c < 4; ++c)
+                client.inputs[i][c] =
+                    PixelClient::PlaneOfRows(0.25f * static_cast<float>(i + 1), static_cast<float>(c + 1));
+        }
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.Write(R"(
+            Move half r0 = v0
+            Move half r1 = v1
+            Move half r2 = v2
+            AddFloat half r0 = half r0, half r1
+            AddFloat half r0 = half r0, half r2
+            Move o0 = half r0)");
+        ASSERT_TRUE(client.Compile(nullptr, level));
+        for (unsigned kernel = 0; kernel < 3; ++kernel) {
+            if (!client.HasKernel(kernel))
+                continue;
+            SCOPED_TRACE(testing::Message() << "kernel " << kernel);
+            for (const PixelWrite& pixel : client.Run(kernel))
+                for (uint32_t c = 0; c < 4; ++c) {
+                    float sum = 0;
+                    for (const uint32_t i : {0, 1, 2})
+                        sum += client.InputAt(i, pixel.pixel)[c];
+                    EXPECT_NEAR(ColorOf(pixel)[c], sum, 0.01f * std::fabs(sum) + 0.01f)
+                        << "pixel " << pixel.pixel;
+                }
+        }
+    }
+}
+
 } // namespace
 } // namespace OXA
