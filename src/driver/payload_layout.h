@@ -47,8 +47,6 @@ public:
     void Skip(uint32_t registers) { context_.ReserveRegisters(registers); }
     // Constants of the program and of the translator; two share a register.
     void PlaceConstants(PayloadKind kind);
-    // Rounds what the client delivers up to whole pairs of registers.
-    void AlignConstants();
     // What a pipeline that describes its own bindings delivers.
     void PlacePreparedValues(const SShaderInputDescriptor& bindings);
     ErrorCode Finish(CRegisterClasses* classes);

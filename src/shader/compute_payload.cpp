@@ -120,14 +120,8 @@ uint32_t CLaneNumbers::CountRegisters(uint32_t lanes) const
 
 uint32_t CLaneNumbers::OffsetOf(uint32_t number, uint32_t lane, uint32_t lanes) const
 {
-    switch (form_) {
-    case Form::Dwords:
+    if (form_ == Form::Dwords)
         return kDwordBytes * (number * lanes + lane);
-    case Form::WordRegisters:
-        return kRegisterBytes * number * (lanes == 32 ? 2 : 1) + kWordBytes * lane;
-    default:
-        break;
-    }
     if (!StartsWide(lanes))
         return kWordBytes * (number * lanes + lane);
     return number == 0 ? kDwordBytes * lane : kRegisterBytes + kWordBytes * ((number - 1) * lanes + lane);

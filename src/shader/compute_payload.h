@@ -52,7 +52,7 @@ public:
 
     // Registers for all numbers of a thread.
     uint32_t CountRegisters(uint32_t lanes) const;
-    // Where the number of a lane lies, in bytes.
+    // Where the number of a lane lies, in bytes. OpenCL's runtime places them itself.
     uint32_t OffsetOf(uint32_t number, uint32_t lane, uint32_t lanes) const;
 
     // Calls the body with each register, or each run of them, that holds one number or two: the first of

@@ -797,7 +797,11 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
         if (fog.mode != 0 && version != "vs_3_0")
             client.registers = {Fog::kColor, Fog::kParameters};
         client.pixelState.isCached = isCached;
-        ASSERT_TRUE(client.Compile(text));
+        std::vector<uint32_t> tokens = Assemble(text);
+        constexpr uint32_t kComment[] = {3 << 16 | 0xFFFE, 0x42415443, ~0u, 0xFFFF}; // compilers leave such
+        if (seed % 2 == 0)
+            tokens.insert(tokens.begin() + 1, std::begin(kComment), std::end(kComment));
+        ASSERT_TRUE(client.Create(tokens) && client.Compile());
         if (isCached) {
             ASSERT_EQ(client.functions.copyCachedPixelShader(client.shader, modes, &client.output,
                                                              &client.info, &client.offsets),

@@ -214,6 +214,35 @@ TEST(Direct3DGeometry, FindsInputsBehindDistances)
     }
 }
 
+// What the hardware generated may go through both stages.
+TEST(Direct3DGeometry, PassesGeneratedValuesOn)
+{
+    using enum OperandType;
+    constexpr uint32_t kVertexId = 6, kPrimitiveId = 7;
+    BytecodeProgram program = Begin(kPoints, 1);
+    program.Add(Opcode::DclInputSgv, {MakeOperand(InputPrimitiveId, 0)}, {.words = {kPrimitiveId}});
+    program.Add(Opcode::DclInputSgv, {MakeOperand(Input, Mask(1), {3u, 1u})}, {.words = {kVertexId}});
+    program.Add(Opcode::DclOutputSgv, {Masked(Output, 1, 1)}, {.words = {kPrimitiveId}});
+    program.Add(Opcode::DclOutputSgv, {Masked(Output, 2, 1)}, {.words = {kVertexId}});
+    program.Add(Opcode::Mov, {Masked(Output, 0), MakeOperand(Input, Swizzle(), {2u, 0u})});
+    program.Add(Opcode::Mov, {Masked(Output, 1, 1), MakeOperand(InputPrimitiveId, kOneComponent)});
+    program.Add(Opcode::Mov, {Masked(Output, 2, 1), MakeOperand(Input, Select(0), {1u, 1u})});
+    program.Add(Opcode::Emit).Add(Opcode::Ret);
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
+        SCOPED_TRACE(int(family));
+        Direct3DClient client(family);
+        RunProgram({client, program}, [&](GeometryThread& thread) {
+            const std::vector<Emitted> objects = thread.Run();
+            for (uint32_t object = 0; object < thread.objects; ++object) {
+                const std::vector<Vec4>& outputs = objects[object].at(0).outputs;
+                EXPECT_EQ(outputs[0], thread.Input(0, 2, object));
+                EXPECT_EQ(std::bit_cast<uint32_t>(outputs[1][0]), GeometryThread::PrimitiveId(object));
+                EXPECT_EQ(outputs[2][0], thread.Input(1, 1, object)[0]);
+            }
+        });
+    }
+}
+
 // They come with the thread, in a register that programs for one primitive at a time know by its halves.
 TEST(Direct3DGeometry, ProgramsReadManyConstants)
 {

@@ -436,6 +436,105 @@ TEST_P(Direct3DHull, FindsInputsBehindDistances)
     }
 }
 
+// Each kind of input has registers that a phase chooses among.
+TEST_P(Direct3DHull, PhasesChooseRegisters)
+{
+    constexpr uint32_t kInstances = 3, kRegisters = 5;
+    const auto declare = [](BytecodeProgram& program, OperandType type, uint32_t points, uint32_t registers) {
+        for (uint32_t reg = 0; reg < registers; ++reg)
+            program.Add(Opcode::DclInput, {Element(type, points, reg, Mask(15))});
+        program.Add(Opcode::DclIndexRange, {Element(type, points, 0, Mask(15))}, {.words = {registers}});
+    };
+    const TokenList chosen = Selected(Temp, 0, 0), other = Selected(Temp, 0, 1);
+    for (const uint32_t count : {3u, 32u})
+        for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+            BytecodeProgram program(ProgramType::Hull);
+            program.Add(Opcode::HsDecls);
+            program.Add(Opcode::DclInputControlPointCount, {}, {count << 11});
+            program.Add(Opcode::DclOutputControlPointCount, {}, {count << 11});
+            program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+            program.Add(Opcode::HsControlPointPhase);
+            program.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
+            declare(program, Input, count, kRegisters);
+            for (uint32_t reg = 0; reg < 2; ++reg)
+                program.Add(Opcode::DclOutput, {Masked(Output, reg)});
+            program.Add(Opcode::DclTemps, {}, {.words = {1}});
+            program.Add(Opcode::And,
+                        {Masked(Temp, 0, 1), MakeOperand(OutputControlPointId, Select(0)), Immediate(3)});
+            program.Add(Opcode::Mov, {Masked(Output, 0), Element(Input, 0, Index(chosen, 1))});
+            program.Add(Opcode::Mov,
+                        {Masked(Output, 1),
+                         Element(Input, Index(MakeOperand(OutputControlPointId, Select(0))), Index(chosen))});
+            program.Add(Opcode::Ret);
+
+            BeginFork(program, kInstances);
+            declare(program, InputControlPoint, count, kRegisters);
+            declare(program, OutputControlPoint, count, 2);
+            for (uint32_t i = 0; i < kInstances; ++i)
+                program.Add(Opcode::DclOutput, {Masked(Output, i)});
+            program.Add(Opcode::DclIndexRange, {Masked(Output, 0)}, {.words = {kInstances}});
+            program.Add(Opcode::Mov, {Masked(Temp, 0, 1), MakeOperand(InputForkInstanceId, Select(0))});
+            program.Add(Opcode::And, {Masked(Temp, 0, 2), chosen, Immediate(1)});
+            program.Add(Opcode::Mov, {Masked(Temp, 1), Element(InputControlPoint, 1, Index(chosen, 2))});
+            program.Add(Opcode::Add, {MakeOperand(Output, Mask(15), {Index(chosen, 0)}), Swizzled(Temp, 1),
+                                      Element(OutputControlPoint, 2, Index(other))});
+            program.Add(Opcode::Ret);
+
+            program.Add(Opcode::HsJoinPhase);
+            program.Add(Opcode::DclHsJoinPhaseInstanceCount, {}, {.words = {kInstances}});
+            program.Add(Opcode::DclInput, {MakeOperand(InputJoinInstanceId, 0)});
+            declare(program, InputControlPoint, count, kRegisters);
+            for (uint32_t i = 0; i < kInstances; ++i) {
+                program.Add(Opcode::DclInput, {Masked(InputPatchConstant, i)});
+                program.Add(Opcode::DclOutput, {Masked(Output, kInstances + i)});
+            }
+            program.Add(Opcode::DclIndexRange, {Masked(InputPatchConstant, 0)}, {.words = {kInstances}});
+            program.Add(Opcode::DclIndexRange, {Masked(Output, kInstances)}, {.words = {kInstances}});
+            program.Add(Opcode::DclTemps, {}, {.words = {2}});
+            program.Add(Opcode::Mov, {Masked(Temp, 0, 1), MakeOperand(InputJoinInstanceId, Select(0))});
+            program.Add(Opcode::Xor, {Masked(Temp, 0, 2), chosen, Immediate(1)});
+            program.Add(Opcode::UMin, {Masked(Temp, 0, 2), other, Immediate(2)});
+            program.Add(Opcode::Mov,
+                        {Masked(Temp, 1), Element(InputControlPoint, Index(chosen), Index(other))});
+            program.Add(Opcode::Add,
+                        {MakeOperand(Output, Mask(15), {Index(chosen, kInstances)}), Swizzled(Temp, 1),
+                         MakeOperand(InputPatchConstant, Swizzle(), {Index(other)})});
+            program.Add(Opcode::Ret);
+            client.functions.deleteHullOutput(&output);
+            ASSERT_TRUE(client.functions.compileHullShader(client.compiler, program.Tokens(), nullptr,
+                                                           nullptr, level, &output));
+
+            ControlPoints points;
+            const auto input = [](uint32_t point, uint32_t reg) {
+                const auto first = static_cast<float>(1000 * point + 20 * reg);
+                return Vec4{first, first + 1, first + 2, first + 3};
+            };
+            for (uint32_t point = 0; point < count; ++point) {
+                points.inputs.emplace_back();
+                for (uint32_t reg = 0; reg < kRegisters; ++reg)
+                    points.inputs.back().push_back(input(point, reg));
+            }
+            SharedUnits units;
+            const std::vector<Rows> patches = RunHull(Record(), GetParam(), points, units);
+            for (uint32_t patch = 0; patch < patches.size(); ++patch) // each of which has inputs of its own
+                for (uint32_t c = 0; c < 4; ++c) {
+                    const auto at = [&](uint32_t point, uint32_t reg) {
+                        return input(point, reg)[c] + static_cast<float>(patch);
+                    };
+                    const auto constant = [&](uint32_t i) {
+                        return at(1, i + 2) + (i & 1 ? at(2, 2) : at(0, 3));
+                    };
+                    for (uint32_t i = 0; i < kInstances; ++i) {
+                        const uint32_t place = std::min(i ^ 1, 2u);
+                        EXPECT_EQ(RowAt(patches[patch], kConstants + i)[c], constant(i)) << count << " " << i;
+                        EXPECT_EQ(RowAt(patches[patch], kConstants + kInstances + i)[c],
+                                  at(i, place) + constant(place))
+                            << count << " " << i;
+                    }
+                }
+        }
+}
+
 // The last phases see what all others wrote. Some patches bring more inputs than a payload
 // holds.
 TEST_P(Direct3DHull, JoinPhasesChooseWhatTheyRead)

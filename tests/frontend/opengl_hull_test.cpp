@@ -266,6 +266,25 @@ TEST(OpenGLHull, LevelsMayComeWithThePayload)
         }
 }
 
+// The driver has it, where the control points read one.
+TEST(OpenGLHull, RecordsNameTheInputWithTheInstance)
+{
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamC}) {
+        HullClient client(family);
+        client.program->DeclareInputControlPointCount(3);
+        client.program->DeclareOutputControlPointCount(3);
+        client.program->DeclareOutputControlPointID();
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareInput(2, Usage::InstanceID, Mask::Y);
+        client.program->DeclareOutput(0, Usage::None, 0, Mask::XYZW);
+        client.Write("AddFloat o0 = v0@[point0.x], v2@[point0.x].yyyy\nEndProgram");
+        ASSERT_TRUE(client.Compile());
+        EXPECT_EQ(client.output->core->hasInstanceId, 1u);
+        EXPECT_EQ(client.output->core->instanceIdRegister, 2u);
+        EXPECT_EQ(client.output->core->instanceIdChannels, family == RenderCoreFamily::FamC ? 2u : 0u);
+    }
+}
+
 // The driver says how the client's numbering of edges differs from the hardware's.
 TEST(OpenGLHull, EdgesGoWhereTheDriverWantsThem)
 {

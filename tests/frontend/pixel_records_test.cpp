@@ -118,6 +118,17 @@ const Case kCases[] = {
       {&Record::depthOutput, 2},
       {&Record::writesCoverage, 1},
       {&Record::hasNoEffect, 1}}},
+    {"discards behind tests of depth that the program wants early",
+     [](BytecodeProgram& program) {
+         program.Add(Opcode::DclGlobalFlags, {}, {1 << 13});
+         program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kConstant});
+         program.Add(Opcode::Discard, {Selected(Input, 0, 0)}, {1 << 18});
+     },
+     {{&Record::attributes, 1},
+      {&Record::constantAttributes, 1},
+      {&Record::earlyDepthStencil, 2},
+      {&Record::discards, 1},
+      {&Record::hasNoEffect, 1}}},
     {"position, face and number of the primitive",
      [](BytecodeProgram& program) {
          program.Add(Opcode::DclInputPsSiv, {Masked(Input, 0, 3)}, {kScreen, {}, {kPosition}});

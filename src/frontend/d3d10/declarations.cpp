@@ -185,6 +185,7 @@ ErrorCode Translator::Declare(const Instruction& instruction)
         return inputs_.Add(reg, GroupOf(instruction, SystemValueOf(instruction)));
     case DclOutput:
         return outputs_.Add(reg, GroupOf(instruction));
+    case DclOutputSgv:
     case DclOutputSiv:
         return outputs_.Add(reg, GroupOf(instruction, SystemValueOf(instruction)));
     case DclTemps:

@@ -337,15 +337,12 @@ class GeometryTranslator : public StageTranslator<CGeometryShader>
             properties.mostVertices = instruction.words[0];
             return ErrorCode::Success;
         case DclInput:
+        case DclInputSgv:
             return instruction.operands[0].Dimension() == 2
                        ? inputs_.Add(RegisterOf(instruction, 1), GroupOf(instruction))
                        : DeclareSystemInput(instruction);
-        case DclInputSgv:
-            return DeclareSystemInput(instruction);
         case DclInputSiv:
             return inputs_.Add(RegisterOf(instruction, 1), GroupOf(instruction, SystemValueOf(instruction)));
-        case DclOutputSgv:
-            return outputs_.Add(RegisterOf(instruction), GroupOf(instruction, SystemValueOf(instruction)));
         case DclStream: // each vertex names its own
             return ErrorCode::Success;
         case DclGsInstanceCount:
@@ -418,6 +415,7 @@ class PixelTranslator : public StageTranslator<CPixelShader>
             return ErrorCode::Success;
         case DclInputSgv:
         case DclInputSiv:
+        case DclOutputSgv:
         case DclOutputSiv:
             return ErrorCode::Success;
         case DclInputPs:
