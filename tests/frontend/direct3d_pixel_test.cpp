@@ -419,6 +419,42 @@ TEST_P(Direct3DPixel, AnyCoordinatesHaveOffsets)
     }
 }
 
+// The hardware of FamB finds wrong centroids. A register of the pipeline says where the kernel finds its own.
+TEST_P(Direct3DPixel, PipelinesHaveCentroidsPutRight)
+{
+    constexpr uint32_t kLinearCentroid = 3 << 11;
+    if (!IsForDirect3D12())
+        return;
+    Direct3D12Client pipeline(GetParam());
+    BytecodeProgram program(ProgramType::Pixel);
+    program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearCentroid});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Input, 0)});
+    Compile(program, pipeline);
+    const Plane varying = {2, 1, 0.25f};
+    PixelThreads threads(GetParam());
+    threads.NoteAttribute(0);
+    threads.inputs[0] = {varying, varying, varying, varying};
+    const bool isEarly = GetParam() == RenderCoreFamily::FamB;
+    for (const uint32_t choice : {0u, 0xFFFFu}) {
+        std::vector<Vec4> values;
+        if (isEarly)
+            values = {Vec4{std::bit_cast<float>(choice)}, Vec4{}};
+        for (const PixelWrite& write : threads.Run(Record(), 0, values)) {
+            const uint32_t samples = PixelThreads::SamplesCovered(write.pixel);
+            std::array<float, 2> weights = PixelThreads::PositionOf(write.pixel, 1);
+            if (isEarly && choice != 0 && samples != 0) {
+                const InterpolationRequest request{.mode = 1,
+                                                   .position =
+                                                       static_cast<uint32_t>(std::countr_zero(samples)),
+                                                   .pixel = write.pixel};
+                weights = {std::bit_cast<float>(request.Weight(0)), std::bit_cast<float>(request.Weight(1))};
+            }
+            EXPECT_EQ(ColorOf(write)[0], varying.At(weights)) << "pixel " << write.pixel;
+        }
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DPixel, testing::ValuesIn(kFamilies));
 
 } // namespace
