@@ -56,6 +56,28 @@ TEST(OpenCLPointers, ReadAndWriteElementsOfAllSizes)
     });
 }
 
+// One message reads both, from where the second one looks.
+TEST(OpenCLPointers, ReadElementsFromBehind)
+{
+    ForEachClient([](PointerClient& client) {
+        client.kernel->DeclareUAVRaw(0, false);
+        client.Write(
+            "AddressOf r0.xyzw = u0\nMove r2 = r0\nShiftLeft r1.x = v0.x, 4\nAddInt r1.y = r1.x, 8\n" +
+            AddOffset(client, "r1.y") + "LoadElement r3.x = r0.xy, u0, 4\nMove r0 = r2\n" +
+            AddOffset(client, "r1.x") +
+            "LoadElement r3.y = r0.xy, u0.x, 4\nStoreElement u0.xy = r0.xy, r3.xy, 4");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        std::vector<uint32_t> values = Numbers(4 * 64, 100);
+        client.Bind(0, values);
+        client.Run({1, 1, 1});
+        for (uint32_t i = 0; i < values.size(); i += 4) {
+            values[i + 1] = values[i];
+            values[i] = values[i + 2];
+        }
+        EXPECT_EQ(client.Contents(0), values);
+    });
+}
+
 // Where the place is known, no load needs the pointer.
 TEST(OpenCLPointers, ReadConstants)
 {
