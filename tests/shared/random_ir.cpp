@@ -178,7 +178,7 @@ void Generator::WideOperation()
     if (kind < 2) {
         const std::string join = kJoins[Below(std::size(kJoins))];
         const bool isConstant = join == "LoadImmediate64";
-        std::string sources = isConstant ? constant() : Any();
+        std::string sources = isConstant || Below(8) == 0 ? constant() : Any();
         if (isConstant || join == "Pack64")
             sources += ", " + (isConstant || Below(2) ? constant() : Any());
         return Line("Scalar" + join + " " + DefineWide() + " = " + sources);
