@@ -485,10 +485,11 @@ TEST(Vec4Arithmetic, KeepsFractionsBelowOne)
 TEST(Vec4Arithmetic, ConvertsColorsThereAndBack)
 {
     Vec4Execution run(RenderCoreFamily::FamA);
-    const auto convert = [&](Op opcode, uint32_t standard, uint32_t to, uint32_t from) {
+    const auto convert = [&](Op opcode, uint32_t standard, uint32_t to, uint32_t from,
+                             uint8_t mask = kAllComponents) {
         CShaderInstruction il;
         il.SetHeader(opcode);
-        il.SetDestinationRegister(0, {ILRegister::Temporary, to});
+        il.SetDestinationRegister(0, {ILRegister::Temporary, to, mask});
         il.SetSourceRegister(0, {ILRegister::Temporary, from});
         il.SetSourceRegister(1, {ILRegister::Immediate, 1});
         il.SetSourceImmediateValue(1, 0, &standard);
@@ -511,6 +512,12 @@ TEST(Vec4Arithmetic, ConvertsColorsThereAndBack)
             for (uint32_t c = 0; c < 3; ++c)
                 EXPECT_NEAR(color(2, c), rgb[c], 0.01) << standard;
             EXPECT_EQ(color(2, 3), fourth);
+            for (const uint8_t mask : {1, 6, 10}) { // what is not written stays
+                const float old[] = {color(3, 0), color(3, 1), color(3, 2), color(3, 3)};
+                convert(Op::RgbToYuv, standard, 3, 0, mask);
+                for (uint32_t c = 0; c < 4; ++c)
+                    EXPECT_EQ(color(3, c), c < 3 && mask >> c & 1 ? color(1, c) : old[c]);
+            }
             if (rgb == white) {
                 EXPECT_NEAR(color(1, 0), lumaOfWhite[standard], 0.005);
                 EXPECT_NEAR(color(1, 1), 0.5, 0.001);

@@ -1,6 +1,7 @@
 #include "il_instruction.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "shared/fake_stage.h"
+#include "translate/vec4/operands.h"
 #include "translate/vec4_translation.h"
 
 #include <gtest/gtest.h>
@@ -246,17 +247,23 @@ TEST_F(Vec4Operands, ConstantBuffersMayBeChosenAtRunTime)
 TEST_F(Vec4Operands, ResourcesMayBeChosenAtRunTime)
 {
     Start();
+    const auto find = [&](const SShaderSourceRegisterToken& token) {
+        il.SetSourceRegister(0, token);
+        return Run([&](Vec4Operation& op) {
+            ReadTableIndex(op, token.kind, RegisterIndex::OfSource(il, 0), op.SourceTemporary(0));
+        });
+    };
     SShaderSourceRegisterToken resource(ILRegister::Resource, 0);
     resource.hasIndirect = true;
     il.SetSourceIndirectRegister(0, {ILRegister::Temporary, 1, SShaderSwizzle::ZZZZ});
-    EXPECT_EQ(Fetch(resource),
+    EXPECT_EQ(find(resource),
               (Lines{"RegisterMove(8) r1 = r101", "Vec4Move(8) r1:f32 = r1[0..3].zzzz {no-mask}",
                      "RegisterMove(1) r0 = r1"}));
     resource.kind = ILRegister::Sampler;
     resource.hasIndirectOffset = true;
     il.SetSourceIndirectOffset(0, 3);
     EXPECT_EQ(
-        Fetch(resource),
+        find(resource),
         (Lines{"RegisterMove(8) r1 = r101", "Vec4Move(8) r1:f32 = r1[0..3].zzzz {no-mask}",
                "Vec4AddS32(8) r0:s32 = r1, 0x3 {no-mask}", "Vec4ShiftLeft(8) r0:u32 = r0, 0x8 {no-mask}"}));
 }

@@ -118,10 +118,6 @@ void Vec4Operation::FetchSource(uint32_t source, uint8_t mask)
     case ILRegister::Output:
         return NamesControlPoint(il, source) ? FetchPatchRegister(*this, source)
                                              : ReadOutput(*this, index, into);
-    case ILRegister::Sampler:
-    case ILRegister::Resource:
-    case ILRegister::UAV:
-        return ReadTableIndex(*this, token.kind, index, into);
     case ILRegister::ConstantBuffer:
         return FetchConstantBuffer(*this, source);
     case ILRegister::Constant:
@@ -157,8 +153,6 @@ void Vec4Operation::PrepareDestination(uint32_t destination)
         return ReadTemporary(*this, index, into);
     case ILRegister::Output:
         return ReadOutput(*this, index, into);
-    case ILRegister::UAV:
-        return ReadTableIndex(*this, token.kind, index, into);
     case ILRegister::PatchOutput: // what is not written stays in the patch
     case ILRegister::Null:
         Op(IROpcode::DeclareRegister).Dst(into);
