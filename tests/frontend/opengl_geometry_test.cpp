@@ -435,6 +435,32 @@ TEST(OpenGLGeometry, ProgramsChooseInputsByTheNumberOfThePrimitive)
             }
 }
 
+// An input may choose, too. Instances share theirs, which then lie side by side.
+TEST(OpenGLGeometry, InputsChooseVertices)
+{
+    for (const GeometryClient::Chip& chip : kChips)
+        for (const uint32_t instances : {1, 2}) {
+            SCOPED_TRACE(testing::Message() << int(chip.family) << " " << chip.revision << " " << instances);
+            GeometryClient client(chip);
+            DeclareRegisters(client);
+            if (instances > 1)
+                client.program->DeclareInvocationID();
+            client.program->DeclareInvocationCount(instances);
+            client.program->DeclareInput(28, Usage::None, Mask::XYZW);
+            client.Declare(Primitive::Triangle, Topology::PointList, 1);
+            client.Write(R"(
+                Move o0 = v0@[v28.x-1133281279]
+                Move o2 = v3@[1]
+                EmitVertex
+                EndProgram)"); // the bits of 281.0 come to 1
+            ASSERT_TRUE(client.Compile());
+            client.finishedThreads = instances / 2;
+            const Emitted vertices = client.Run()[0];
+            ASSERT_EQ(vertices.size(), 1u);
+            EXPECT_THAT(vertices[0].outputs, ElementsAre(client.Input(0, 1, 0), client.Input(3, 1, 0)));
+        }
+}
+
 // Programs may name a vertex that their primitives don't have, and get the last one, wherever inputs lie.
 TEST(OpenGLGeometry, TheLastVertexStandsForThoseThatAreMissing)
 {

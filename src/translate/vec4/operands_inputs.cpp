@@ -80,16 +80,15 @@ void FetchFromStage(Vec4Operation& op, uint32_t source)
 
 } // namespace
 
-void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number)
+void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number, uint32_t vertex)
 {
     if (op.stage.FetchesInputs())
-        op.stage.FetchInput(op, {.kind = ILRegister::Input, .number = number}, into);
-    else if (HaveHalves(op.stage))
-        op.Op(IROpcode::BroadcastQuad)
-            .Dst(into)
-            .Src(IRValue(op.context.inputs(number / 2)).Quad(number % 2 * 4));
-    else
-        Move(op, into, op.context.inputs(number));
+        return op.stage.FetchInput(op, {.kind = ILRegister::Input, .vertex = vertex, .number = number}, into);
+    if (!HaveHalves(op.stage))
+        return Move(op, into, op.context.inputs(number + vertex * (op.stage.GetMaxInputRegister() + 1)));
+    // Where two share a register, nothing lies between those that are declared.
+    const uint32_t place = PlaceInRun(op.stage, number) + vertex * RoundUpToEven(op.stage.GetInputCount());
+    op.Op(IROpcode::BroadcastQuad).Dst(into).Src(IRValue(op.context.inputs(place / 2)).Quad(place % 2 * 4));
 }
 
 void FetchInput(Vec4Operation& op, uint32_t source)
@@ -101,14 +100,8 @@ void FetchInput(Vec4Operation& op, uint32_t source)
     const RegisterIndex index = RegisterIndex::OfSource(op.il, source);
     const uint32_t vertex = NamedVertex(op, source);
     const uint32_t into = op.SourceTemporary(source);
-    const bool hasHalves = HaveHalves(op.stage);
-    if (!index.addressing && !token.hasAccess) {
-        // Where two share a register, nothing lies between those that are declared.
-        const uint32_t pitch =
-            hasHalves ? RoundUpToEven(op.stage.GetInputCount()) : op.stage.GetMaxInputRegister() + 1;
-        const uint32_t place = hasHalves ? PlaceInRun(op.stage, index.Fixed()) : index.Fixed();
-        return ReadInput(op, into, place + vertex * pitch);
-    }
+    if (!index.addressing && !token.hasAccess)
+        return ReadInput(op, into, index.Fixed(), vertex);
 
     const uint32_t inputs = RoundUpToEven(op.stage.GetInputCount());
     const uint32_t address = op.AddressRegister(0);
@@ -127,7 +120,7 @@ void FetchInput(Vec4Operation& op, uint32_t source)
     }
     if (token.hasAccess)
         AddVertex(op, source, inputs);
-    op.Op(hasHalves ? IROpcode::IndexedArrayReadHalfRegister : IROpcode::IndexedArrayRead,
+    op.Op(HaveHalves(op.stage) ? IROpcode::IndexedArrayReadHalfRegister : IROpcode::IndexedArrayRead,
           {.arrayRegisters = op.context.allInputCount})
         .Dst(into)
         .Src(op.context.allInputs())
