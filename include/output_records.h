@@ -10,6 +10,9 @@
 //
 // constantRegisterBytes and constantRegisterPairs count the last two together. Blocks of the driver depend on
 // the input state of the compile. The driver deletes a record with the operation of its stage in opengl.h.
+//
+// For chips that take blocks of 32 bytes in pairs, an empty one follows where their number is odd: in pixel
+// kernels, and in those of vertices that are not scalar.
 #pragma once
 
 #include "output_compute.h"

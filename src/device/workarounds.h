@@ -113,6 +113,7 @@ enum class Workaround : uint16_t
     // Known to the code generators, but no product so far has them
     ScratchInKilobytes = WorkaroundBit(6, 2),
     GatherClampsArrayIndex = WorkaroundBit(6, 29),
+    EvenConstantRegisters = WorkaroundBit(7, 6),
     HeaderForDepthOutput = WorkaroundBit(7, 9),
     TypedWritesPerLane = WorkaroundBit(7, 25),
     AdjustsAlphaForOpenGL = WorkaroundBit(8, 21),

@@ -33,6 +33,14 @@ void CPayloadLayout::PlaceConstantPair(PayloadKind kind, uint32_t first)
     ++constantPairs;
 }
 
+void CPayloadLayout::AlignConstants()
+{
+    if ((driverValues + constantPairs) % 2 == 0)
+        return;
+    context_.ReserveRegisters(unit_);
+    ++constantPairs;
+}
+
 void CPayloadLayout::PlacePreparedValues(const SShaderInputDescriptor& bindings)
 {
     const SPreparedPayload payload = MeasurePreparedPayload(bindings);

@@ -47,6 +47,9 @@ public:
     void Skip(uint32_t registers) { context_.ReserveRegisters(registers); }
     // Constants of the program and of the translator; two share a register.
     void PlaceConstants(PayloadKind kind);
+    // Some chips take what the client's driver fills in pairs of registers. The last one may hold nothing: no
+    // record counts it, as the driver knows its chip.
+    void AlignConstants();
     // What a pipeline that describes its own bindings delivers.
     void PlacePreparedValues(const SShaderInputDescriptor& bindings);
     ErrorCode Finish(CRegisterClasses* classes);

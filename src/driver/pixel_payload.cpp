@@ -22,6 +22,8 @@ ErrorCode CPixelCompileDriver::LayoutPayloadRegisters(CTranslationContext& conte
     payload.ForEachSingleValue([&](PayloadKind kind) { layout.PlaceDriverValues(kind, 1); });
     layout.PlaceConstants(PayloadKind::PixelConstants);
     layout.PlacePreparedValues(shader_.bindings);
+    if (compiler_.flags.Has(Workaround::EvenConstantRegisters))
+        layout.AlignConstants();
     PlaceAttributes(context, layout);
     return layout.Finish(classes);
 }

@@ -40,6 +40,8 @@ ErrorCode CVertexCompileDriver::LayoutPayloadRegisters(CTranslationContext& cont
         payload.PlaceDriverValues(PayloadKind::VertexSecondExtraPosition, state_.flipsExtraPosition);
     }
     payload.PlaceConstants(PayloadKind::VertexConstants);
+    if (hardware.Has(Workaround::EvenConstantRegisters))
+        payload.AlignConstants();
     payload.PlacePreparedValues(shader_.bindings);
 
     const uint32_t inputs = PlaceInputs(context, payload);

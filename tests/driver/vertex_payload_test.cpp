@@ -129,5 +129,16 @@ TEST_F(VertexPayload, ConstantsThatTheCompilerAskedForFollow)
     EXPECT_THAT(Lay({{VertexConstants, 4}, {VertexConstants, 6}}), ElementsAre(1, 2));
 }
 
+TEST_F(VertexPayload, HasWholePairsOfConstantsWhereTheChipWantsThem)
+{
+    shader.compiler->flags.workarounds.Set(Workaround::EvenConstantRegisters);
+    shader.DeclareInput(0, Usage::None, SHADER_MASK::XYZW);
+    EXPECT_THAT(Lay({{VertexInput, 0}}), ElementsAre(1));
+    shader.program->constantRegisters->Declare(4);
+    EXPECT_THAT(Lay({{VertexConstants, 4}, {VertexInput, 0}}), ElementsAre(1, 3));
+    state.clipPlanes = 1; // which the client's driver fills, too
+    EXPECT_THAT(Lay({{VertexClipPlanes}, {VertexConstants, 4}, {VertexInput, 0}}), ElementsAre(1, 2, 3));
+}
+
 } // namespace
 } // namespace OXA

@@ -745,6 +745,29 @@ TEST(OpenGLPixelOutputs, HeadersGoAroundFaults)
             });
 }
 
+TEST(OpenGLPixelOutputs, ConstantsFillPairsOfRegisters)
+{
+    for (const uint32_t last : {0, 2, 4})
+        ForEachKernel(
+            [last](PixelClient& client) {
+                static_cast<CShaderCompiler*>(client.compiler)
+                    ->flags.workarounds.Set(Workaround::EvenConstantRegisters);
+                client.constantsAtATime = 4;
+                for (uint32_t constant = 0; constant <= last; constant += 2)
+                    client.program->DeclareConstantRegister(constant);
+                client.constants[last] = {1, 2, 3, 4};
+                client.DeclareInput(1, Usage::None, Mode::Linear);
+                client.inputs[1] = {Plane{0, 0.25f, 0.5f}, Plane{8, 4, 1}, Plane{4, 2, 7}, Plane{4, 0, 0}};
+                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                client.Write("AddFloat o0 = v1, c" + std::to_string(last));
+            },
+            [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                for (const PixelWrite& write : pixels)
+                    for (uint32_t c = 0; c < 4; ++c)
+                        EXPECT_EQ(ColorOf(write)[c], client.InputAt(1, write.pixel)[c] + float(c + 1));
+            });
+}
+
 TEST(OpenGLPixelOutputs, FurtherTargetsGetTheLeastAlpha)
 {
     ForEachKernel(

@@ -94,7 +94,8 @@ public:
     // --- Of the next run, beside those of every client. What is missing is 0.
     std::map<uint32_t, Vec4> constants;
     std::vector<Vec4> driverConstants;
-    bool hasOneSample = false; // the target
+    size_t constantsAtATime = 2; // that the chip takes
+    bool hasOneSample = false;   // the target
 
     // At the pixel's centre.
     Vec4 InputAt(uint32_t input, uint32_t pixel) const
@@ -163,6 +164,7 @@ private:
         FillSampleConstants(reinterpret_cast<uint8_t*>(values.data()));
         const std::vector<Vec4> registers = ConstantRegistersOf(*output, constants, buffers);
         values.insert(values.end(), registers.begin(), registers.end());
+        values.resize((values.size() + constantsAtATime - 1) / constantsAtATime * constantsAtATime);
         return values;
     }
 
