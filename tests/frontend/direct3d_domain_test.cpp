@@ -10,12 +10,13 @@ namespace {
 TEST(Direct3DDomain, CompilesWithWhatThePatchBrings)
 {
     using enum RenderCoreFamily;
-    constexpr uint32_t kPoints = 3, kTriangle = 2;
+    constexpr uint32_t kPoints = 3, kTriangle = 2, kVertexId = 6;
     BytecodeProgram program(ProgramType::Domain);
     program.Add(Opcode::DclInputControlPointCount, {}, {kPoints << 11});
     program.Add(Opcode::DclTessDomain, {}, {kTriangle << 11});
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputDomainPoint, Mask(0b0111))});
-    program.Add(Opcode::DclInput, {Element(OperandType::InputControlPoint, kPoints, 0, Mask(15))});
+    program.Add(Opcode::DclInputSgv, {Element(OperandType::InputControlPoint, kPoints, 0, Mask(15))},
+                {.words = {kVertexId}});
     program.Add(Opcode::DclInput, {Masked(OperandType::InputPatchConstant, 3)});
     program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0)}, {.words = {kPosition}});
     program.Add(Opcode::DclOutput, {Masked(OperandType::Output, 1)});

@@ -436,6 +436,27 @@ TEST_P(Direct3DHull, FindsInputsBehindDistances)
     }
 }
 
+// The vertex shader may have passed them on.
+TEST_P(Direct3DHull, FindsValuesThatTheHardwareGenerated)
+{
+    constexpr uint32_t kVertexId = 6;
+    BytecodeProgram program = Begin(kPoints);
+    program.Add(Opcode::HsControlPointPhase);
+    program.Add(Opcode::DclInputSgv, {Element(Input, kPoints, 0, Mask(15))}, {.words = {kVertexId}});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::Mov, {Masked(Output, 0), Element(Input, 2, 0)}).Add(Opcode::Ret);
+    BeginFork(program, 0);
+    program.Add(Opcode::DclInputSgv, {Element(InputControlPoint, kPoints, 1, Mask(15))},
+                {.words = {kVertexId}});
+    program.Add(Opcode::DclInput, {Element(OutputControlPoint, kPoints, 0, Mask(15))});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::Add,
+                {Masked(Output, 0), Element(InputControlPoint, 0, 1), Element(OutputControlPoint, 1, 0)});
+    program.Add(Opcode::Ret);
+    ASSERT_TRUE(Compile(program));
+    EXPECT_THAT(RowAt(Run(), kConstants), ElementsAre(5 + 3, 6, 7, 8));
+}
+
 // Each kind of input has registers that a phase chooses among.
 TEST_P(Direct3DHull, PhasesChooseRegisters)
 {

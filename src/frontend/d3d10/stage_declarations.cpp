@@ -173,6 +173,7 @@ class HullTranslator : public StageTranslator<CHullShader>
         SHullProperties& properties = *stage_.properties;
         switch (instruction.Code()) {
         case DclInput:
+        case DclInputSgv:
         case DclInputSiv:
             return DeclareInput(instruction);
         case DclIndexRange:
@@ -241,6 +242,7 @@ class DomainTranslator : public StageTranslator<CDomainShader>
                                          instruction.words[0]);
             return Translator::Declare(instruction);
         case DclInput:
+        case DclInputSgv:
         case DclInputSiv:
             switch (type) {
             case Type::InputPrimitiveId:
