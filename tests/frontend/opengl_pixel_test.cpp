@@ -264,30 +264,40 @@ TEST(OpenGLPixel, DiscardedPixelsWriteNothing)
 TEST(OpenGLPixel, ChosenTexturesKeepTheirChannels)
 {
     constexpr uint32_t kBackwards = 1 << 12 | 3 << 9 | 0 << 6 | 1 << 3 | 2;
-    for (const RenderCoreFamily family : TestTools::kFamilies)
-        for (const uint32_t chosen : {0, 1, 2}) {
-            SCOPED_TRACE(testing::Message() << static_cast<int>(family) << ", texture " << chosen);
-            PixelClient client(family);
-            for (const uint32_t texture : {0, 1, 2}) {
-                client.program->DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D,
-                                                SHADER_RESOURCE_RETURN_TYPE::Float);
-                client.units.textures[TestTools::kFirstTexture + texture] = {};
+    const struct
+    {
+        std::string operation, further;
+        SHADER_RESOURCE_RETURN_TYPE data;
+    } reads[] = {{"SampleLevel", ", s0, 0", SHADER_RESOURCE_RETURN_TYPE::Float},
+                 {"Gather", ", s0.y", SHADER_RESOURCE_RETURN_TYPE::Float},
+                 {"Gather", ", s0.y", SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger}};
+    for (const auto& read : reads)
+        for (const RenderCoreFamily family : TestTools::kFamilies)
+            for (const uint32_t chosen : {0, 1, 2}) {
+                SCOPED_TRACE(testing::Message()
+                             << read.operation << " " << static_cast<int>(read.data) << ", "
+                             << static_cast<int>(family) << ", texture " << chosen);
+                PixelClient client(family);
+                for (const uint32_t texture : {0, 1, 2}) {
+                    client.program->DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D, read.data);
+                    client.units.textures[TestTools::kFirstTexture + texture] = {
+                        .size = {64u >> texture, 32u >> texture, 1}};
+                }
+                client.program->DeclareSampler(0, {});
+                client.program->DeclareConstantRegister(0);
+                client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
+                for (const uint32_t temporary : {0, 1})
+                    client.program->DeclareTemporaryRegister(temporary);
+                client.Write("Move r0 = c0\n" + read.operation + ".2D r0 = c0.yzyz, t0[r0.x]" + read.further +
+                             "\n" + read.operation + " r1 = c0.yzyz, t" + std::to_string(chosen) +
+                             read.further + "\nExclusiveOr o0 = r0, r1");
+                PixelClient::InputState state;
+                state.common.textureSwizzles[1] = kBackwards;
+                ASSERT_TRUE(client.Compile(&state));
+                client.constants[0] = {std::bit_cast<float>(chosen), 0.25f, 0.5f, 0};
+                for (const PixelWrite& write : client.Run(0))
+                    EXPECT_THAT(write.color, testing::Each(0)) << write.pixel;
             }
-            client.program->DeclareSampler(0, {});
-            client.program->DeclareConstantRegister(0);
-            client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
-            for (const uint32_t temporary : {0, 1})
-                client.program->DeclareTemporaryRegister(temporary);
-            client.Write("Move r0 = c0\nSampleLevel.2D r0 = c0.yzyz, t0[r0.x], s0, 0\n"
-                         "SampleLevel r1 = c0.yzyz, t" +
-                         std::to_string(chosen) + ", s0, 0\nExclusiveOr o0 = r0, r1");
-            PixelClient::InputState state;
-            state.common.textureSwizzles[1] = kBackwards;
-            ASSERT_TRUE(client.Compile(&state));
-            client.constants[0] = {std::bit_cast<float>(chosen), 0.25f, 0.5f, 0};
-            for (const PixelWrite& write : client.Run(0))
-                EXPECT_THAT(write.color, testing::Each(0)) << write.pixel;
-        }
 }
 
 // Channels that return all together run nothing behind the loop, and nothing at its end.
