@@ -191,13 +191,18 @@ TEST(SystemRoutine, TakesThePrebuiltPartOfThePlatformAndItsRevision)
 // With both parts the exception decides, and each finds the program's flags.
 TEST(SystemRoutine, ChoosesBetweenItsPartsByTheException)
 {
-    for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC}) {
-        PLATFORM_STR platform = TestTools::PlatformOf(family);
-        const auto compiler = CompilerFor(platform);
+    const struct
+    {
+        RenderCoreFamily family;
+        ProductFamily product;
+        std::string_view prebuilt;
+    } kCases[] = {{RenderCoreFamily::FamB, ProductFamily::KRT, "KRT_FFFF"},
+                  {RenderCoreFamily::FamC, ProductFamily::NEB, "NEB_FFFF"}};
+    for (const auto& [family, product, name] : kCases) {
+        const auto compiler = CompilerFor(TestTools::Platform(family, product));
         // The prebuilt part is the routine that does nothing, of the same system.
         SSystemRoutine nothing;
         ASSERT_TRUE(Ok(BuildSystemRoutine(*compiler, SYSTEM_THREAD_MODE_ENUM{}, 0, {}, nothing)));
-        const std::string name = std::string(family == RenderCoreFamily::FamB ? "KRT" : "NEB") + "_FFFF";
         const SResource prebuilt[] = {{"PESR", name, CodeOf(nothing)}};
         SSystemRoutine routine;
         ASSERT_TRUE(Ok(BuildSystemRoutine(*compiler, kBoth, kSurface, prebuilt, routine)));

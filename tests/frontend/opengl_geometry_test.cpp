@@ -1,5 +1,6 @@
 // Geometry shaders as OpenGL's driver meets them. What each thread emits is read back from the data of its
 // stage, as the hardware would.
+#include "device/compiler.h"
 #include "frontend/geometry_client.h"
 
 #include <cstring>
@@ -221,9 +222,10 @@ TEST(OpenGLGeometry, ObjectsDecideHowManyVerticesTheyEmit)
             for (uint32_t object = 0; object < objects.size(); ++object) {
                 const Emitted& vertices = objects[object];
                 const uint32_t emitted = std::min(test.most, object * (test.most > 9 ? 10 : 2));
-                // The first chips of these generations want something from each thread that ends strips.
+                // Some chips want something from each thread that ends strips.
                 const bool closesStrips =
-                    chip.family >= RenderCoreFamily::FamC && test.topology == Topology::LineStrip;
+                    static_cast<CShaderCompiler*>(client.compiler)->flags.Has(Workaround::ClosesOpenStrips) &&
+                    test.topology == Topology::LineStrip;
                 ASSERT_EQ(vertices.size(), closesStrips ? std::max(emitted, 1u) : emitted);
                 if (emitted == 0)
                     continue;
@@ -634,7 +636,9 @@ TEST(OpenGLGeometry, TrianglesOfStripsAreTurnedBack)
             EXPECT_EQ(client.IsScalar(), chip.family == RenderCoreFamily::FamD ||
                                              (chip.family == RenderCoreFamily::FamC && !test.moreOutputs));
             client.topology = test.topology;
-            const bool rotates = client.family != RenderCoreFamily::FamB; // which does it itself
+            // Other chips do it themselves, which the record asks of those that could leave it.
+            const bool rotates =
+                client.family == RenderCoreFamily::FamA || client.output->core->reorders == 0;
             const uint32_t vertices = test.primitive == Primitive::Triangle ? 3 : 6;
             const std::vector<Emitted> objects = client.Run();
             for (uint32_t object = 0; object < objects.size(); ++object) {

@@ -365,7 +365,7 @@ TEST(OpenGLPixelSamples, KeepTheirPixelForItsColor)
     });
 }
 
-// The last generation's samplers hand it to the target themselves.
+// Samplers of later products hand it to the target themselves.
 TEST(OpenGLPixelSamples, BecomeTheColor)
 {
     constexpr unsigned kTexture = 32; // in the binding table
@@ -387,7 +387,8 @@ TEST(OpenGLPixelSamples, BecomeTheColor)
         for (unsigned i = 0; i < 4; ++i)
             EXPECT_EQ(pixel.color[i], request.Component(i));
         EXPECT_TRUE(pixel.isLastTarget);
-        const bool isDirect = client.family == RenderCoreFamily::FamD && client.width != 32;
+        const ProductFamily product = static_cast<CShaderCompiler*>(client.compiler)->platform.product;
+        const bool isDirect = product >= ProductFamily::TUL && client.width != 32;
         EXPECT_EQ(client.units.messages.size(), isDirect ? 1u : client.width == 32 ? 4u : 2u);
     };
     ForEachPixel(write, expect);
