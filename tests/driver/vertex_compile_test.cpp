@@ -84,6 +84,7 @@ TEST(VertexCompile, LongProgramsCompileAgain)
 TEST(VertexCompile, RecordTellsHowToLaunchTheKernel)
 {
     VertexCompile vertex(RenderCoreFamily::FamA);
+    vertex.UseDevice({TestTools::UsualPlatformOf(vertex.family)});
     WriteProgram(vertex);
     ASSERT_EQ(vertex.Compile(), ErrorCode::Success);
     const SCompilerOutputVertexShader_FamA& output = *vertex.output;
@@ -243,6 +244,7 @@ TEST(VertexCompile, ArraysTakeMemoryOfTheThread)
     };
     for (const Case& c : {Case{200, 8192, 127}, Case{1025, 65536, 63}, Case{1u << 27, 0, 0}}) {
         VertexCompile vertex(RenderCoreFamily::FamA);
+        vertex.UseDevice({TestTools::UsualPlatformOf(vertex.family)});
         WriteProgram(vertex);
         SShaderILState& program = *vertex.shader->program;
         program.indexedTemporaries->Declare(0);

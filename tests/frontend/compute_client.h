@@ -48,6 +48,15 @@ public:
         : ComputeClient(PlatformOf(family), groupSize, revision)
     {
     }
+    ComputeClient(PLATFORM_STR platform, const Size& groupSize, uint16_t revision)
+        : OpenGLClient((platform.revision = revision, platform), PlainLayout([](SStageBindingLayout& stage) {
+                           stage.firstUAV = kFirstUAV;
+                           stage.lastUAV = kFirstUAV + 7;
+                           stage.threadGroupMemory = kSharedMemory;
+                       }))
+    {
+        program->DeclareThreadGroupSize(groupSize[0], groupSize[1], groupSize[2]);
+    }
 
     void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK mask = SHADER_MASK::X)
     {
@@ -74,16 +83,6 @@ public:
     }
 
 private:
-    ComputeClient(PLATFORM_STR platform, const Size& groupSize, uint16_t revision)
-        : OpenGLClient((platform.revision = revision, platform), PlainLayout([](SStageBindingLayout& stage) {
-                           stage.firstUAV = kFirstUAV;
-                           stage.lastUAV = kFirstUAV + 7;
-                           stage.threadGroupMemory = kSharedMemory;
-                       }))
-    {
-        program->DeclareThreadGroupSize(groupSize[0], groupSize[1], groupSize[2]);
-    }
-
     // The driver's constants, and those of the program.
     std::vector<uint8_t> SharedRegisters(const Size& groups)
     {

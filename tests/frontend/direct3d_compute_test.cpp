@@ -413,8 +413,8 @@ TEST_P(Direct3DCompute, LaysLanesAlongYForTexelsOfX)
         units.surfaces[kFirstView + 1] = Surface::Zeros(4 * kSide * kSide);
         uint32_t dimension = 0;
         RunProgram(program, 1, &dimension);
-        // The first generation packs the numbers of lanes, which hides them.
-        EXPECT_EQ(dimension, swizzle == kXX && GetParam() != RenderCoreFamily::FamA);
+        // The first chips pack the numbers of lanes, which hides them.
+        EXPECT_EQ(dimension, swizzle == kXX && !client.compiler->flags.Has(Workaround::PackedThreadIds));
         for (uint32_t i = 0; i < kSide * kSide; ++i) {
             const uint32_t x = i % kSide, y = i / kSide;
             EXPECT_EQ(units.surfaces[kFirstView + 1].Dword(i), i);

@@ -257,7 +257,7 @@ TEST(OpenGLCompute, DescribesTheDispatch)
         for (const RenderCoreFamily family : kFamilies) {
             const uint32_t lanes = Product(test.size);
             SCOPED_TRACE(testing::Message() << static_cast<int>(family) << ", " << lanes << " lanes");
-            ComputeClient client(family, test.size, 9);
+            ComputeClient client(TestTools::UsualPlatformOf(family), test.size, 9);
             client.DeclareInput(0, Usage::ThreadID);
             client.program->DeclareUAVRaw(0, false);
             client.program->DeclareTGSMRaw(0, 5000, 4);

@@ -414,7 +414,7 @@ TEST(OpenGLPixelColors, AreHalvesOnlyWhereTheProgramWritesSuch)
         ForEachPixel(write, [&](PixelClient& client, const PixelWrite&) {
             const auto& message = client.units.messages.back();
             EXPECT_EQ(message.Field(kHasHalves, kHasHalves),
-                      isHalf && client.family == RenderCoreFamily::FamD);
+                      isHalf && client.family >= RenderCoreFamily::FamC && client.halfSpacing == 2);
         });
     }
 }

@@ -215,8 +215,9 @@ TEST(Interpreter, SpreadsHalvesBesideWiderConstants)
     halves.type = F16;
     const NativeThread thread =
         Code(Family::C).Op(1, 8, halves, {I(Bits(1), F32)}, {.align16 = true}).Run({});
-    for (const uint32_t dword : thread.Register(10))
-        EXPECT_EQ(dword, 0x3C00u);
+    const bool isPacked = thread.halfSpacing == 2;
+    for (uint32_t i = 0; i < 8; ++i)
+        EXPECT_EQ(thread.Register(10)[i], !isPacked ? 0x3C00u : i < 4 ? 0x3C003C00u : 0);
 }
 
 TEST(Interpreter, RefusesWhatHasNoMeaning)

@@ -45,16 +45,20 @@ inline Device AnyDevice(RenderCoreFamily family, uint32_t number)
     return device;
 }
 
-// A product that the generation has: DEVICE=300 takes another one for all tests.
-inline PLATFORM_STR PlatformOf(RenderCoreFamily family)
+// Always the same product of the generation, for tests that know its limits.
+inline PLATFORM_STR UsualPlatformOf(RenderCoreFamily family)
 {
     using enum ProductFamily;
     constexpr ProductFamily kProducts[] = {Product13, KRT, NEB, TUL}; // by family
-    static const uint32_t device = NumberFrom("DEVICE", 0);
-    if (device != 0)
-        return AnyDevice(family, device).platform;
     return Platform(family,
                     kProducts[static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA)]);
+}
+
+// A product that the generation has: DEVICE=300 takes another one for all tests.
+inline PLATFORM_STR PlatformOf(RenderCoreFamily family)
+{
+    static const uint32_t device = NumberFrom("DEVICE", 0);
+    return device != 0 ? AnyDevice(family, device).platform : UsualPlatformOf(family);
 }
 
 // Bytes between 16-bit floats that stand beside larger ones.
