@@ -76,6 +76,10 @@ TEST(MovePropagation, LetsScalarsReadTheOriginal)
                "ScalarMaximum r2 = r1, 0 \n ScalarMove r3:f32 = |r2| \n ScalarAnd r4 = r3, r9 \n KeepAlive "
                "= r4",
                "r4:b32 = r3, r9"},
+              {"also behind a denormal number, which may count as 0",
+               "ScalarMaximum r2 = r1, 0x10000 \n ScalarMove r3:f32 = |r2| \n ScalarAnd r4 = r3, r9 \n "
+               "KeepAlive = r4",
+               "r4:b32 = r3, r9"},
               {"the size of what only a NaN limits counts",
                "ScalarMaximum r2 = r1, 0x7fc00000 \n ScalarMove r3:f32 = |r2| \n ScalarAnd r4 = r3, r9 \n "
                "KeepAlive = r4",

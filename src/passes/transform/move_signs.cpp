@@ -13,6 +13,7 @@ namespace {
 
 using enum IROpcode;
 
+constexpr uint32_t kLeastNormal = 0x00800000;
 constexpr uint32_t kInfinity = 0x7F800000; // what lies above is no number, and limits nothing
 
 // A number times itself.
@@ -61,14 +62,15 @@ bool CPropagateMovesPass::IsPositiveMaximum(const CIRInstruction& maximum, uint3
         if (!value)
             continue;
         const bool isFloat = IsFloat(maximum.GetSourceDataType(source));
-        // Of -0 and 0 either may be the larger one.
-        const uint32_t least = isFloat && program.options[CompileOption::IgnoreZeroSign] == 0;
-        if (!isPacked && *value >= least && *value <= (isFloat ? kInfinity : INT32_MAX))
+        // Of -0 and 0 either may be the larger one, and denormal numbers may count as 0.
+        const bool isAboveZero = isFloat && program.options[CompileOption::IgnoreZeroSign] == 0;
+        if (!isPacked && *value >= (isAboveZero ? kLeastNormal : 0) &&
+            *value <= (isFloat ? kInfinity : INT32_MAX))
             return true;
         // Packed floats have their signs in the highest bits of the bytes.
         const auto isAbove = [&](uint32_t c) {
             const uint32_t byte = *value >> 8 * SwizzleComponent(maximum.Source(source).swizzle, c) & 0xFF;
-            return (components >> c & 1) == 0 || (byte >= least && byte < 0x80);
+            return (components >> c & 1) == 0 || (byte >= uint32_t{isAboveZero} && byte < 0x80);
         };
         if (isPacked && isAbove(0) && isAbove(1) && isAbove(2) && isAbove(3))
             return true;
