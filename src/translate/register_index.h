@@ -43,6 +43,38 @@ private:
     }
 };
 
+// Indices come from before the instruction, whose other results may replace them. So elements are written
+// before registers, and first those whose index is an element itself.
+inline uint32_t StoreOrder(const CShaderInstruction& il, uint32_t destination)
+{
+    if (!il.GetDestinationRegister(destination).hasIndirect)
+        return 2;
+    const SShaderSourceRegisterToken& index = il.GetDestinationIndirectRegister(destination);
+    return index.kind == ILRegister::Temporary && index.hasIndirectOffset ? 0 : 1;
+}
+
+struct VertexRegister
+{
+    uint32_t vertex = 0;
+    uint32_t number = 0;
+};
+
+// The input whose value is an index. Where each vertex has inputs of its own, the first of two numbers is the
+// vertex.
+template <class Operation>
+VertexRegister FindAddressingInput(Operation& op, const SShaderSourceRegisterToken& from, uint32_t offset)
+{
+    if (!from.hasIndirectOffset)
+        return {0, from.number};
+    const uint32_t vertices = op.stage.CountVertices();
+    if (vertices == 1)
+        return {0, from.number + offset};
+    if (from.number < vertices)
+        return {from.number, offset};
+    op.Refuse();
+    return {};
+}
+
 // The vertex whose input a source reads, or what an index adds to. OpenGL's programs may name points that the
 // client's patches don't have, and get the last one instead. Others are refused.
 template <class Operation>

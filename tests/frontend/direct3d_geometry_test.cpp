@@ -162,6 +162,75 @@ TEST(Direct3DGeometry, ProgramsWithoutPrimitivesWriteMemory)
     }
 }
 
+// With this offset, the bits of input 1 of vertex 2 come to 1 in the first object.
+const TokenList kLastInput = MakeOperand(OperandType::Input, Select(0), {2u, 1u});
+const uint32_t kOffset = 1 - std::bit_cast<uint32_t>(211.0f);
+
+TEST(Direct3DGeometry, InputsOfAnyVertexChoose)
+{
+    const auto input = [](const Index& vertex) {
+        return MakeOperand(OperandType::Input, Swizzle(), {vertex, 0u});
+    };
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD})
+        for (const bool isElement : {false, true}) {
+            SCOPED_TRACE(testing::Message() << int(family) << " " << isElement);
+            Direct3DClient client(family);
+            BytecodeProgram program = Begin(kPoints, 1);
+            program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {3u, 1u})});
+            program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, 3, 4}});
+            for (const uint32_t i : {0, 1, 2})
+                program.Add(Opcode::Mov, {Element(OperandType::IndexableTemp, 0, i, Mask(15)), input(i)});
+            program.Add(Opcode::Mov,
+                        {Masked(OperandType::Output, 0, 15),
+                         isElement ? Element(OperandType::IndexableTemp, 0, Index(kLastInput, kOffset))
+                                   : input(Index(kLastInput, kOffset))});
+            program.Add(Opcode::Emit).Add(Opcode::Ret);
+            RunProgram({client, program}, [&](GeometryThread& thread) {
+                const std::vector<Emitted> objects = thread.Run();
+                ASSERT_EQ(objects[0].size(), 1u);
+                EXPECT_EQ(objects[0][0].outputs[0], thread.Input(0, 1, 0));
+            });
+        }
+}
+
+// One of two results replaces the element that chose where the other goes.
+TEST(Direct3DGeometry, IndicesComeFromBeforeBothResults)
+{
+    const auto element = [](uint32_t array, const Index& index, uint32_t selection) {
+        return Element(OperandType::IndexableTemp, array, index, selection);
+    };
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD})
+        for (const bool isFirst : {false, true}) {
+            SCOPED_TRACE(testing::Message() << int(family) << " " << isFirst);
+            Direct3DClient client(family);
+            BytecodeProgram program = Begin(kPoints, 1);
+            program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {3u, 1u})});
+            for (const uint32_t array : {0, 1}) {
+                program.Add(Opcode::DclIndexableTemp, {}, {.words = {array, 3, 4}});
+                for (const uint32_t i : {0, 1, 2})
+                    program.Add(Opcode::Mov, {element(array, i, Mask(15)), Immediate(array)});
+            }
+            const TokenList choosing = element(1, Index(kLastInput, kOffset), Mask(1));
+            const TokenList chosen = element(0, element(1, 1, Select(0)), Mask(1));
+            program.Add(Opcode::DclTemps, {}, {.words = {1}});
+            program.Add(Opcode::IAdd, {Masked(OperandType::Temp, 0, 1), kLastInput, Immediate(kOffset + 30)});
+            program.Add(Opcode::UDiv, {isFirst ? choosing : chosen, isFirst ? chosen : choosing,
+                                       Selected(OperandType::Temp, 0, 0), Immediate(9)});
+            for (const uint32_t i : {0, 1, 2})
+                program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 1 << i), element(0, i, Select(0))});
+            program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 8), element(1, 1, Select(0))});
+            program.Add(Opcode::Emit).Add(Opcode::Ret);
+            RunProgram({client, program}, [&](GeometryThread& thread) {
+                const std::vector<Emitted> objects = thread.Run();
+                ASSERT_EQ(objects[0].size(), 1u);
+                const uint32_t quotient = 3, remainder = 4;
+                const std::array<uint32_t, 4> expected = {0, isFirst ? remainder : quotient, 0,
+                                                          isFirst ? quotient : remainder};
+                EXPECT_EQ((std::bit_cast<std::array<uint32_t, 4>>(objects[0][0].outputs[0])), expected);
+            });
+        }
+}
+
 // The stage before writes them all.
 TEST(Direct3DGeometry, ProgramsMayLeaveOutInputs)
 {

@@ -164,8 +164,12 @@ std::optional<IRValue> ReadConstantVector(ScalarOperation& op, uint32_t source, 
 IRValue ReadIndex(ScalarOperation& op, const RegisterIndex& index)
 {
     const SShaderSourceRegisterToken& from = *index.addressing;
-    const RegisterIndex place = {from.number, from.hasIndirectOffset ? index.addressingOffset : 0, nullptr, 0,
-                                 !from.hasIndirectOffset};
+    RegisterIndex place = {from.number, from.hasIndirectOffset ? index.addressingOffset : 0, nullptr, 0,
+                           !from.hasIndirectOffset};
+    if (from.kind == ILRegister::Input) {
+        const VertexRegister input = FindAddressingInput(op, from, index.addressingOffset);
+        place = {input.vertex * op.stage.GetVertexPitch(), input.number, nullptr, 0, true};
+    }
     const uint32_t component = SwizzleComponent(from.swizzle, 0);
     const auto mask = static_cast<uint8_t>(1 << component);
     const uint32_t into = op.Scratch(3);

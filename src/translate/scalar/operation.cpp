@@ -470,8 +470,7 @@ IRTarget ScalarOperation::PairTarget(uint32_t destination) const
 
 void ScalarOperation::StorePair()
 {
-    // An index comes from before the instruction, whose other result may go into the same register.
-    const uint32_t first = !il.GetDestinationRegister(0).hasIndirect;
+    const uint32_t first = !il.GetDestinationRegister(0).hasIndirect || StoreOrder(il, 1) < StoreOrder(il, 0);
     for (uint32_t destination : {first, 1 - first})
         if (IsWanted(destination))
             Store(destination);
@@ -479,9 +478,9 @@ void ScalarOperation::StorePair()
 
 void ScalarOperation::StoreResults(uint32_t count)
 {
-    for (const bool isElement : {true, false})
+    for (uint32_t order = 0; order < 3; ++order)
         for (uint32_t i = 0; i < count; ++i)
-            if (IsWanted(i) && il.GetDestinationRegister(i).hasIndirect == isElement)
+            if (IsWanted(i) && StoreOrder(il, i) == order)
                 Store(i);
 }
 

@@ -253,8 +253,10 @@ void LoadAddress(Vec4Operation& op, uint32_t address, const SShaderSourceRegiste
         if (from.hasIndirectOffset)
             return ReadArrayElement(op, into, from.number, offset);
         return Move(op, into, op.context.temporaries(from.number));
-    case ILRegister::Input:
-        return ReadInput(op, into, number);
+    case ILRegister::Input: {
+        const VertexRegister input = FindAddressingInput(op, from, offset);
+        return ReadInput(op, into, input.number, input.vertex);
+    }
     case ILRegister::Constant:
         return ReadConstant(op, into, number);
     case ILRegister::PrimitiveID:

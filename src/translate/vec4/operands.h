@@ -25,7 +25,7 @@ void LoadAddress(Vec4Operation& op, uint32_t address, const SShaderSourceRegiste
 IRValue PutTogether(Vec4Operation& op, const std::array<std::optional<IRValue>, kChannelCount>& components);
 
 // --- operands_inputs.cpp
-void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number, uint32_t vertex = 0);
+void ReadInput(Vec4Operation& op, uint32_t into, uint32_t number, uint32_t vertex);
 void FetchInput(Vec4Operation& op, uint32_t source);
 
 // The same: registers that lie in a patch.

@@ -261,8 +261,7 @@ void Vec4Operation::StorePair()
             .Src(ResultTemporary(1));
         return Store();
     }
-    // An index comes from before the instruction, whose other result may go into the same register.
-    const uint32_t first = !il.GetDestinationRegister(0).hasIndirect, last = 1 - first;
+    const uint32_t first = StoreOrder(il, 1) < StoreOrder(il, 0), last = 1 - first;
     Store(first);
     if (overlap == Overlap::AtRunTime && KeepsChannels(il, last)) {
         const uint32_t result = ResultTemporary(first);
