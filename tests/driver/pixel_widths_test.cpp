@@ -20,7 +20,7 @@ public:
     explicit PixelShader(const std::string& program,
                          COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::OpenGL)
     {
-        const PLATFORM_STR platform = TestTools::PlatformOf(RenderCoreFamily::FamD);
+        const PLATFORM_STR platform = TestTools::UsualPlatformOf(RenderCoreFamily::FamD);
         compiler = MakeRef<CShaderCompiler>(client, platform);
         EXPECT_TRUE(Ok(DescribeHardware(platform, {}, compiler->flags, compiler->hardware)));
         compiler->hardware.executionUnits = 5;
@@ -98,15 +98,14 @@ TEST(PixelWidths, ThreadsWithMuchMemoryAreFewer)
     hardware.maxPixelThreads = kMost;
     shader.Compile(SIMD_LEVEL::Simd8Only);
     EXPECT_EQ(shader.record->scratchBytes, 0u);
-    const bool keepsOne = shader.compiler->platform.product == ProductFamily::TUL;
-    EXPECT_EQ(shader.record->lastThread + keepsOne, kMost - 1);
+    EXPECT_EQ(shader.record->lastThread, kMost - 2); // this product keeps one back
 
     hardware.generalRegisters = 64;
     shader.Compile(SIMD_LEVEL::Simd8Only);
     ASSERT_NE(shader.record->scratchBytes, 0u);
     hardware.scratchBudget = 5 * kGroups * shader.record->scratchBytes;
     shader.Compile(SIMD_LEVEL::Simd8Only);
-    EXPECT_EQ(shader.record->lastThread + keepsOne, 5 - 1u);
+    EXPECT_EQ(shader.record->lastThread, 5 - 2u);
 }
 
 TEST(PixelWidths, WideThreadsMustHaveSomethingToWaitFor)
