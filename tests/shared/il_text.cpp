@@ -78,6 +78,7 @@ constexpr Name<ILRegister> kRegisters[] = {
     {ILRegister::OutputControlPointID, "point"},
     {ILRegister::ForkInstanceID, "fork"},
     {ILRegister::DomainPoint, "domain"},
+    {ILRegister::ThreadID, "thread"},
     {ILRegister::PrivateMemory, "m"},
     {ILRegister::AnyMemory, "any"},
     {ILRegister::Pointer, "pointer"},

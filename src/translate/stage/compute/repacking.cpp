@@ -26,7 +26,7 @@ void TranslateUnpack(ScalarOperation& op)
 {
     const uint32_t parts = op.il.GetHeader().opcode == ILOpcode::UnpackBytes ? 4 : 2;
     op.FetchSource(0, kAllComponents);
-    const IRValue packed = op.Source(0);
+    const IRValue packed = op.SourceFor(op.row.opcode, 0);
     for (uint32_t i = 0; i < parts; ++i)
         if (op.IsWanted(i))
             op.ComputeInto({op.ResultTemporary(i), op.il.GetDestinationRegister(i)},
