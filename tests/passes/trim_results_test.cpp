@@ -77,6 +77,7 @@ TEST(TrimResults, DropsHalvesAndCarriesThatNobodyReads)
         {"ScalarAddCarryToFlag r3; r9 = r1, r2 \n FlagToInteger r4 = ; r9 \n KeepAlive = r4", 9, true},
         {"ScalarMultiplyWideU32 r3, r4 = r1, r2 \n KeepAlive = r4", 3, false},
         {"ScalarMultiplyWideU32 r3, r4 = r1, r2 \n KeepAlive = r3", 3, true},
+        {"ScalarMultiplyWideU32 r3, r4 = r1, r2 {precise} \n KeepAlive = r1", 4, true},
         {"ScalarMultiplyAddU32 r3, r4 = r1, 70000, r2 \n KeepAlive = r3", 4, true},
         {"ScalarMultiplyAddU32 r3, r4 = r1, 7000, r2 \n KeepAlive = r3", 4, false},
     };

@@ -67,6 +67,9 @@ bool CTrimResultsPass::DropUnusedDestinations(CIRInstruction& ir, uint32_t first
 // to the scratch destination.
 bool CTrimResultsPass::TrimWideMultiply(CIRInstruction& ir)
 {
+    // A precise one stays though nothing reads it, and has to write somewhere.
+    if (!chains.HasUses(ir.Destination(0).reg) && !chains.HasUses(ir.Destination(1).reg))
+        return false;
     const ProductFamily product = program.platform.product;
     const bool hasHighHalf = ir.Destination(0).IsRegister() && !IsUnused(ir.Destination(0));
     const bool needsScratch = !FitsWord(ir.Source(1)) || hasHighHalf || product == ProductFamily::TUL ||
