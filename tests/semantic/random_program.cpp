@@ -372,7 +372,7 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     isPrecise_ = (operation.opcode == Op::AddFloat || operation.opcode == Op::MultiplyFloat ||
                   operation.opcode == Op::MultiplyAddFloat) &&
                  Chance();
-    if (isPrecise_)
+    if (isPrecise_ || Chance(8))
         text += ".precise";
     if (info.Has(ILOpcodeInfo::CarriesComparison))
         text += kComparisons[Below(6)];
