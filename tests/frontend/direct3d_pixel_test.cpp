@@ -314,10 +314,7 @@ TEST_P(Direct3DPixel, WritesBuffersByTheirAddress)
 {
     if (!IsForDirect3D12())
         return;
-    constexpr uint32_t kAddress = 0x20010, kOld = 77, kBit = 8, kTestNonZero = 1 << 18;
-    Direct3D12Client pipeline(GetParam());
-    pipeline.BindRenderTargets(1, 0);
-    pipeline.BindAddress(SD3D12RootParameter::Type::UnorderedAccessView, 2);
+    constexpr uint32_t kAddress = 0x20010, kOld = 77, kTotal = 4 * 63, kBit = 8, kTestNonZero = 1 << 18;
     BytecodeProgram program(ProgramType::Pixel);
     program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {2})});
     program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
@@ -329,25 +326,39 @@ TEST_P(Direct3DPixel, WritesBuffersByTheirAddress)
     program.Add(Opcode::If, {Selected(Temp, 0, 2)}, {kTestNonZero});
     program.Add(Opcode::StoreRaw,
                 {Masked(UnorderedAccessView, 2, 1), Selected(Temp, 0, 1), Selected(Temp, 0, 0)});
+    program.Add(Opcode::AtomicIAdd,
+                {MakeOperand(UnorderedAccessView, 0, {2}), Immediate(kTotal), Selected(Temp, 0, 0)});
     program.Add(Opcode::EndIf);
     program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Input, 0)});
-    Compile(program, pipeline);
-    const Plane place = {4, 16, 0.25f};
-    inputs[0] = {place, place, place, place};
-    prepared = {{kAddress, 0, 0, 0, 0, 0, 0, 0}};
-    coveredPixels = 0x96;
-    std::vector<uint32_t> expected(64, kOld);
-    std::vector<uint8_t>& memory = units.memory[kAddress];
-    memory.resize(expected.size() * sizeof(uint32_t));
-    std::memcpy(memory.data(), expected.data(), memory.size());
-    Run();
-    for (uint32_t i = 0; i < kPixels; ++i)
-        if (coveredPixels >> i & 1) {
-            const auto number = static_cast<uint32_t>(place.At(PixelClient::PositionOf(i, 0)));
-            if (number & kBit)
+    std::vector<PLATFORM_STR> platforms = {PlatformOf(GetParam())};
+    if (GetParam() == RenderCoreFamily::FamC) // only the first chips have longer addresses
+        platforms.push_back(Platform(GetParam(), ProductFamily::TUL));
+    for (const PLATFORM_STR& platform : platforms) {
+        Direct3D12Client pipeline(platform);
+        pipeline.BindRenderTargets(1, 0);
+        pipeline.BindAddress(SD3D12RootParameter::Type::UnorderedAccessView, 2);
+        BytecodeProgram copy = program;
+        Compile(copy, pipeline);
+        const Plane place = {4, 16, 0.25f};
+        inputs[0] = {place, place, place, place};
+        prepared = {{kAddress, 0, 0, 0, 0, 0, 0, 0}};
+        coveredPixels = 0x96;
+        std::vector<uint32_t> expected(64, kOld);
+        std::vector<uint8_t>& memory = units.memory[kAddress];
+        memory.resize(expected.size() * sizeof(uint32_t));
+        std::memcpy(memory.data(), expected.data(), memory.size());
+        Run();
+        for (uint32_t i = 0; i < kPixels; ++i)
+            if (coveredPixels >> i & 1) {
+                const auto number = static_cast<uint32_t>(place.At(PixelClient::PositionOf(i, 0)));
+                if (!(number & kBit))
+                    continue;
                 expected.at(number) = number;
-        }
-    EXPECT_EQ(std::memcmp(memory.data(), expected.data(), memory.size()), 0);
+                expected.at(kTotal / 4) += number;
+            }
+        EXPECT_EQ(std::memcmp(memory.data(), expected.data(), memory.size()), 0);
+        pipeline.functions.deletePixelOutput(&output, &extension);
+    }
 }
 
 // The driver tells where in memory they are.
