@@ -4,6 +4,8 @@
 #include "client_types.h"
 #include "il_instruction.h"
 
+#include <optional>
+
 namespace OXA {
 
 struct RegisterIndex
@@ -15,6 +17,11 @@ struct RegisterIndex
     bool isPlain;                                 // the number alone, which names no array
 
     uint32_t Fixed() const { return number + offset; }
+    // Results may replace such an index while they are stored.
+    bool IsChosenByElement() const
+    {
+        return addressing && addressing->kind == ILRegister::Temporary && addressing->hasIndirectOffset;
+    }
 
     static RegisterIndex OfSource(const CShaderInstruction& il, uint32_t i)
     {
@@ -49,8 +56,43 @@ inline uint32_t StoreOrder(const CShaderInstruction& il, uint32_t destination)
 {
     if (!il.GetDestinationRegister(destination).hasIndirect)
         return 2;
-    const SShaderSourceRegisterToken& index = il.GetDestinationIndirectRegister(destination);
-    return index.kind == ILRegister::Temporary && index.hasIndirectOffset ? 0 : 1;
+    return RegisterIndex::OfDestination(il, destination).IsChosenByElement() ? 0 : 1;
+}
+
+// Values that such indices had before the instruction, where the order alone doesn't help.
+class KeptIndices
+{
+public:
+    void Add(const RegisterIndex& index, uint32_t value) { rows_[count_++] = {index.addressing, value}; }
+    std::optional<uint32_t> Find(const SShaderSourceRegisterToken& addressing) const
+    {
+        for (const Row& row : rows_)
+            if (row.addressing == &addressing) // the operand itself
+                return row.value;
+        return {};
+    }
+
+private:
+    struct Row
+    {
+        const SShaderSourceRegisterToken* addressing = nullptr;
+        uint32_t value = 0;
+    };
+    Row rows_[4]; // as many as an instruction has results
+    uint32_t count_ = 0;
+};
+
+// Two results that elements choose may each replace the index of the other.
+template <class Operation>
+void KeepIndices(Operation& op, uint32_t results)
+{
+    const auto isChosen = [&](uint32_t i) { return op.IsWanted(i) && StoreOrder(op.il, i) == 0; };
+    uint32_t chosen = 0;
+    for (uint32_t i = 0; i < results; ++i)
+        chosen += isChosen(i);
+    for (uint32_t i = 0; i < results && chosen > 1; ++i)
+        if (isChosen(i))
+            op.KeepIndex(RegisterIndex::OfDestination(op.il, i));
 }
 
 struct VertexRegister

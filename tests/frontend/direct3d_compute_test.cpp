@@ -84,6 +84,37 @@ void ExpectSharedNumbers(const Surface& results)
         EXPECT_EQ(results.Dword(i), i / kLanes * kLanes + kLanes - 1 - i % kLanes);
 }
 
+// Of a large array, some components have registers and the others lie in memory.
+TEST_P(Direct3DCompute, ElementsReplaceWhatChoseThem)
+{
+    const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
+    for (const uint32_t size : {4, 15, 50}) {
+        SCOPED_TRACE(size);
+        BytecodeProgram program(ProgramType::Compute);
+        program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
+        program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
+        program.Add(Opcode::DclTemps, {}, {.words = {2}});
+        program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, size, 4}});
+        program.Add(Opcode::DclThreadGroup, {}, {.words = {kLanes, 1, 1}});
+        program.Add(Opcode::And, {Masked(Temp, 0, 15), lane, Immediate(1)});
+        program.Add(Opcode::Mov, {Element(IndexableTemp, 0, 0, Mask(15)), Immediate(7)});
+        program.Add(Opcode::Mov, {Element(IndexableTemp, 0, 1, Mask(15)), Swizzled(Temp, 0)});
+        program.Add(Opcode::IAdd, {Masked(Temp, 0, 15), lane, Immediate(100)});
+        program.Add(Opcode::Mov,
+                    {Element(IndexableTemp, 0, Element(IndexableTemp, 0, 1, Select(0)), Mask(15)),
+                     Swizzled(Temp, 0)});
+        program.Add(Opcode::IAdd,
+                    {Masked(Temp, 0, 15), Element(IndexableTemp, 0, 0), Element(IndexableTemp, 0, 1)});
+        program.Add(Opcode::IShl, {Masked(Temp, 1, 1), lane, Immediate(4)});
+        program.Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(15), {1}), Selected(Temp, 1, 0),
+                                       Swizzled(Temp, 0)});
+        units.surfaces[kFirstView + 1] = Surface::Zeros(16 * kLanes);
+        RunProgram(program, 1);
+        for (uint32_t i = 0; i < 4 * kLanes; ++i)
+            EXPECT_EQ(units.surfaces[kFirstView + 1].Dword(i), i / 4 + 100 + (i / 4 % 2 ? 7 : 0)) << i;
+    }
+}
+
 // Nothing else reads the array, whose elements must be kept all the same.
 TEST_P(Direct3DCompute, ChoosesConstantsByElementsOfArrays)
 {

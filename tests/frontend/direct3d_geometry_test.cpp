@@ -193,15 +193,16 @@ TEST(Direct3DGeometry, InputsOfAnyVertexChoose)
         }
 }
 
-// One of two results replaces the element that chose where the other goes.
+// One of two results replaces the element that chose where the other goes, or each of them does.
 TEST(Direct3DGeometry, IndicesComeFromBeforeBothResults)
 {
     const auto element = [](uint32_t array, const Index& index, uint32_t selection) {
         return Element(OperandType::IndexableTemp, array, index, selection);
     };
     for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD})
-        for (const bool isFirst : {false, true}) {
-            SCOPED_TRACE(testing::Message() << int(family) << " " << isFirst);
+        for (const auto& [isFirst, replacesBoth] :
+             {std::pair(false, false), {true, false}, {false, true}, {true, true}}) {
+            SCOPED_TRACE(testing::Message() << int(family) << " " << isFirst << " " << replacesBoth);
             Direct3DClient client(family);
             BytecodeProgram program = Begin(kPoints, 1);
             program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {3u, 1u})});
@@ -210,7 +211,9 @@ TEST(Direct3DGeometry, IndicesComeFromBeforeBothResults)
                 for (const uint32_t i : {0, 1, 2})
                     program.Add(Opcode::Mov, {element(array, i, Mask(15)), Immediate(array)});
             }
-            const TokenList choosing = element(1, Index(kLastInput, kOffset), Mask(1));
+            const uint32_t place = replacesBoth ? 0 : 1;
+            const TokenList choosing = element(
+                1, replacesBoth ? Index(element(0, 1, Select(0))) : Index(kLastInput, kOffset), Mask(1));
             const TokenList chosen = element(0, element(1, 1, Select(0)), Mask(1));
             program.Add(Opcode::DclTemps, {}, {.words = {1}});
             program.Add(Opcode::IAdd, {Masked(OperandType::Temp, 0, 1), kLastInput, Immediate(kOffset + 30)});
@@ -218,7 +221,7 @@ TEST(Direct3DGeometry, IndicesComeFromBeforeBothResults)
                                        Selected(OperandType::Temp, 0, 0), Immediate(9)});
             for (const uint32_t i : {0, 1, 2})
                 program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 1 << i), element(0, i, Select(0))});
-            program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 8), element(1, 1, Select(0))});
+            program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 8), element(1, place, Select(0))});
             program.Add(Opcode::Emit).Add(Opcode::Ret);
             RunProgram({client, program}, [&](GeometryThread& thread) {
                 const std::vector<Emitted> objects = thread.Run();

@@ -43,24 +43,26 @@ void ForEachClient(const Size& groupSize, const Write& write, const Expect& expe
 // The numbers of threads may have a sign, whatever reads them.
 TEST(OpenGLCompute, TakesNegativeNumbersApart)
 {
-    ForEachClient(
-        {8, 1, 1},
-        [](ComputeClient& client) {
-            client.DeclareInput(0, Usage::ThreadID, kXYZ);
-            client.program->DeclareUAVRaw(0, false);
-            client.program->DeclareTemporaryRegister(0);
-            client.program->DeclareTemporaryRegister(1);
-            client.Write(R"(
-                ShiftLeft r0.x = v0.x, 4
-                UnpackBytes r1.x, r1.y, r1.z, r1.w = -thread0.x
-                StoreRaw u0 = r0.x, r1)");
-        },
-        [](ComputeClient& client) {
-            client.Buffer(0) = Surface::Zeros(16 * 8);
-            client.Run({1, 1, 1});
-            for (uint32_t i = 0; i < 32; ++i)
-                EXPECT_EQ(client.Buffer(0).Dword(i), -(i / 4) >> i % 4 * 8 & 0xFF) << i;
-        });
+    for (const char* apart : {"UnpackBytes r1.x, r1.y, r1.z, r1.w = -thread0.x",
+                              "UnpackBytes r1.x, r2.x, r3.x, r4.x = -thread0.x\n"
+                              "Move r1.y = r2.x\nMove r1.z = r3.x\nMove r1.w = r4.x"}) {
+        SCOPED_TRACE(apart);
+        ForEachClient(
+            {8, 1, 1},
+            [apart](ComputeClient& client) {
+                client.DeclareInput(0, Usage::ThreadID, kXYZ);
+                client.program->DeclareUAVRaw(0, false);
+                for (uint32_t i = 0; i < 5; ++i)
+                    client.program->DeclareTemporaryRegister(i);
+                client.Write("ShiftLeft r0.x = v0.x, 4\n" + std::string(apart) + "\nStoreRaw u0 = r0.x, r1");
+            },
+            [](ComputeClient& client) {
+                client.Buffer(0) = Surface::Zeros(16 * 8);
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < 32; ++i)
+                    EXPECT_EQ(client.Buffer(0).Dword(i), -(i / 4) >> i % 4 * 8 & 0xFF) << i;
+            });
+    }
 }
 
 // Each lane writes the same value to its place among all that are dispatched.

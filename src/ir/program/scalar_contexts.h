@@ -11,6 +11,7 @@ class CScalarTranslationContext : public CTranslationContext
 {
 public:
     static constexpr uint32_t kOperands = 9;
+    static constexpr uint32_t kResults = 4; // behind them, sources with their signs
     static constexpr uint32_t kScratchValues = 4;
 
     CScalarTranslationContext(const SRegisterCounts& counts, uint32_t halves, uint32_t registersPerValue);

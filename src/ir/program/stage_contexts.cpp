@@ -94,7 +94,7 @@ ErrorCode CScalarTranslationContext::Initialize()
     Merge(status, inputs.Resize(counts.inputs, 4u, halves, registersPerValue));
     Merge(status, outputs.Resize(counts.outputs, 4u, halves, registersPerValue));
     Merge(status, sourceChannels.Resize(kOperands, 4u, halves, registersPerValue));
-    Merge(status, resultChannels.Resize(kOperands, 4u, halves, registersPerValue));
+    Merge(status, resultChannels.Resize(kResults + kOperands, 4u, halves, registersPerValue));
     Merge(status, scratchChannels.Resize(kScratchValues, 4u, halves, registersPerValue));
     return status;
 }

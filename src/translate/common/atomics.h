@@ -22,11 +22,10 @@ SurfaceAddress AddAtomicPlace(Operation& op, const MemoryOperand& memory, Memory
 // An exchange of a value for itself.
 inline bool ChangesNothing(const CShaderInstruction& il, const SurfaceForm& form)
 {
-    const SShaderSourceRegisterToken& expected = il.GetSourceRegister(1);
-    const SShaderSourceRegisterToken& stored = il.GetSourceRegister(2);
-    return form.returns && form.OperandCount() == 2 && expected.kind == ILRegister::Immediate &&
-           stored.kind == ILRegister::Immediate &&
-           il.GetSourceImmediateValue(1, 0) == il.GetSourceImmediateValue(2, 0);
+    if (!form.returns || form.OperandCount() != 2)
+        return false;
+    const std::optional<uint32_t> expected = FindImmediate(il, 1, 0);
+    return expected && expected == FindImmediate(il, 2, 0);
 }
 
 // The row names the operation on a raw buffer. The programs' decrement is an addition; it returns the new

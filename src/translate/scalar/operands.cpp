@@ -164,6 +164,8 @@ std::optional<IRValue> ReadConstantVector(ScalarOperation& op, uint32_t source, 
 IRValue ReadIndex(ScalarOperation& op, const RegisterIndex& index)
 {
     const SShaderSourceRegisterToken& from = *index.addressing;
+    if (const std::optional<uint32_t> kept = op.keptIndices.Find(from))
+        return IRValue(*kept).Channel(0);
     RegisterIndex place = {from.number, from.hasIndirectOffset ? index.addressingOffset : 0, nullptr, 0,
                            !from.hasIndirectOffset};
     if (from.kind == ILRegister::Input) {

@@ -180,8 +180,11 @@ void WriteElement(ScalarOperation& op, const ArrayElement& element, uint32_t fro
     const auto kept = static_cast<uint8_t>(components & element.array.components); // that the program reads
     if (IsBehindArray(element))
         return;
-    WriteToRegisters(op, element, from, kept & element.array.registerComponents);
-    const auto inMemory = static_cast<uint8_t>(kept & ~element.array.registerComponents);
+    const auto inRegisters = static_cast<uint8_t>(kept & element.array.registerComponents);
+    const auto inMemory = static_cast<uint8_t>(kept & ~inRegisters);
+    if (inRegisters && inMemory && element.index.IsChosenByElement()) // maybe of the same array
+        op.KeepIndex(element.index);
+    WriteToRegisters(op, element, from, inRegisters);
     if (inMemory == 0)
         return;
     const uint32_t places = LoadPlaces(op, element, RegistersPerElement(op));

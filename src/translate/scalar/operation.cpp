@@ -255,8 +255,7 @@ uint32_t ScalarOperation::FetchedSource(uint32_t source) const
 }
 uint32_t ScalarOperation::SourceTemporary(uint32_t source) const
 {
-    constexpr uint32_t kResults = 2;
-    return ResultTemporary(kResults + source);
+    return ResultTemporary(CScalarTranslationContext::kResults + source);
 }
 uint32_t ScalarOperation::ResultTemporary(uint32_t destination) const
 {
@@ -468,8 +467,20 @@ IRTarget ScalarOperation::PairTarget(uint32_t destination) const
     return target;
 }
 
+void ScalarOperation::KeepIndex(const RegisterIndex& index)
+{
+    if (keptIndices.Find(*index.addressing))
+        return;
+    const uint32_t value = NewValue();
+    WithComponents(SShaderWriteMask::X, [&] {
+        Op(IROpcode::Vec4Move).Dst({value, kAllComponents, IRDataType::S32}).Src(ReadIndex(*this, index));
+    });
+    keptIndices.Add(index, value);
+}
+
 void ScalarOperation::StorePair()
 {
+    KeepIndices(*this, 2);
     const uint32_t first = !il.GetDestinationRegister(0).hasIndirect || StoreOrder(il, 1) < StoreOrder(il, 0);
     for (uint32_t destination : {first, 1 - first})
         if (IsWanted(destination))
@@ -478,6 +489,7 @@ void ScalarOperation::StorePair()
 
 void ScalarOperation::StoreResults(uint32_t count)
 {
+    KeepIndices(*this, count);
     for (uint32_t order = 0; order < 3; ++order)
         for (uint32_t i = 0; i < count; ++i)
             if (IsWanted(i) && StoreOrder(il, i) == order)

@@ -14,6 +14,7 @@
 #include "il_instruction.h"
 #include "translate/ir_building.h"
 #include "translate/operation_row.h"
+#include "translate/register_index.h"
 
 #include <array>
 #include <optional>
@@ -238,6 +239,8 @@ struct ScalarOperation
     void StorePair();
     // The same for more results, each in its own temporary.
     void StoreResults(uint32_t count);
+    void KeepIndex(const RegisterIndex& index);
+    KeptIndices keptIndices;
 
     // What other lanes read must be there, whatever branch this one has taken.
     template <class Body>

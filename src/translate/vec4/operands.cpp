@@ -248,6 +248,8 @@ void LoadAddress(Vec4Operation& op, uint32_t address, const SShaderSourceRegiste
 {
     const uint32_t into = op.AddressRegister(address);
     const uint32_t number = from.number + (from.hasIndirectOffset ? offset : 0);
+    if (const std::optional<uint32_t> kept = op.keptIndices.Find(from))
+        return Move(op, into, *kept);
     switch (from.kind) {
     case ILRegister::Temporary:
         if (from.hasIndirectOffset)

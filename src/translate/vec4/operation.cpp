@@ -246,6 +246,14 @@ IRTarget Vec4Operation::PairTarget(uint32_t destination) const
     return target;
 }
 
+void Vec4Operation::KeepIndex(const RegisterIndex& index)
+{
+    const uint32_t value = NewValue();
+    LoadAddress(*this, 0, *index.addressing, index.addressingOffset);
+    Move(*this, value, AddressRegister(0));
+    keptIndices.Add(index, value);
+}
+
 void Vec4Operation::StorePair()
 {
     if (!IsWanted(0) || !IsWanted(1)) {
@@ -261,6 +269,7 @@ void Vec4Operation::StorePair()
             .Src(ResultTemporary(1));
         return Store();
     }
+    KeepIndices(*this, 2);
     const uint32_t first = StoreOrder(il, 1) < StoreOrder(il, 0), last = 1 - first;
     Store(first);
     if (overlap == Overlap::AtRunTime && KeepsChannels(il, last)) {

@@ -31,6 +31,7 @@
 #include "ir/opcodes.h"
 #include "translate/ir_building.h"
 #include "translate/operation_row.h"
+#include "translate/register_index.h"
 
 namespace OXA {
 
@@ -164,6 +165,8 @@ struct Vec4Operation
     // for one of them.
     bool IsWanted(uint32_t destination) const;
     void FetchPair(uint32_t sources);
+    // Reads an index before results are stored, for all who ask for it afterwards.
+    void KeepIndex(const RegisterIndex& index);
     IRTarget PairTarget(uint32_t destination) const;
     void StorePair();
 
@@ -178,6 +181,8 @@ struct Vec4Operation
     // --- Some operations take a value as one run of registers. Nothing to do where it is one register.
     void JoinParts(uint32_t reg);
     void SplitParts(uint32_t reg);
+
+    KeptIndices keptIndices;
 
 private:
     uint32_t sourcesInPlace_ = 0; // that are read where the program has them, by bit
