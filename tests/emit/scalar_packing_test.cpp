@@ -68,25 +68,33 @@ uint32_t BytesOf(const SIROperand& operand)
 }
 bool IsHalf(const SIROperand& operand) { return operand.packing == Packing::Word; }
 
-class PackedOperands : public testing::TestWithParam<RenderCoreFamily>
+// One operation with operands by chance.
+class PackedOperation
 {
-protected:
+public:
+    PackedOperation(RenderCoreFamily family, uint32_t seed) : harness(AnyDevice(family, seed), seed) {}
+
+    OperationHarness harness;
+
+    void Choose(CIRInstruction& ir);
+    bool Check(CIRInstruction& ir);
+
+private:
     void ChoosePacking(CIRInstruction& ir);
+    void TakeOver(SIRSource& source, SIRDestination& result);
     // What the source's channels are for the operation.
     uint64_t PutValue(const CIRInstruction& ir, uint32_t source, uint32_t channel);
-    void Check(CIRInstruction& ir);
-
-    OperationHarness harness{GetParam()};
+    bool IsRight(const CIRInstruction& ir, uint32_t value, const OperationResult& expected) const;
 };
 
-void PackedOperands::ChoosePacking(CIRInstruction& ir)
+void PackedOperation::ChoosePacking(CIRInstruction& ir)
 {
     const OperationMeaning& meaning = *MeaningOf(ir.opcode);
     std::vector<std::pair<SIROperand*, bool>> operands = {
         {&ir.Destination(0), IsFloat(meaning.results[0].type)}};
     for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
         operands.emplace_back(&ir.Source(i), IsFloat(meaning.sources[i].type));
-    const bool hasHalves = GetParam() >= FamC;
+    const bool hasHalves = harness.home.generation >= Generation::FamC;
     constexpr Packing kPackings[] = {Packing::Dword, Packing::Word, Packing::Byte};
     for (const auto& [operand, isFloat] : operands) {
         operand->packing = kPackings[harness.Next() % (isFloat ? 1 + hasHalves : 3)];
@@ -95,15 +103,53 @@ void PackedOperands::ChoosePacking(CIRInstruction& ir)
     // Conversions to narrow integers clamp, so nobody asks for them.
     if (!operands[0].second && operands[1].second)
         ir.Destination(0).packing = Packing::Dword;
-    // In vec4 form halves lie close together, on FamC only among themselves.
-    const bool isSpaced = GetParam() == FamC;
+    // In vec4 form halves lie close together, on some chips only among themselves.
+    const bool isSpaced = !harness.home.HasPackedHalves();
     const bool isMixed = !std::ranges::all_of(operands, [](const auto& o) { return IsHalf(*o.first); });
     for (const auto& [operand, isFloat] : operands)
         if (isFloat)
             operand->halfStride = IsHalf(*operand) && !(isSpaced && isMixed);
+    for (const auto& [operand, isFloat] : operands)
+        if (operand->halfStride)
+            operand->span = static_cast<uint8_t>(std::max(ir.width / 16, 1));
 }
 
-uint64_t PackedOperands::PutValue(const CIRInstruction& ir, uint32_t source, uint32_t channel)
+void PackedOperation::Choose(CIRInstruction& ir)
+{
+    ChoosePacking(ir);
+    const OperationMeaning& meaning = *MeaningOf(ir.opcode);
+    ir.channelGroup = static_cast<uint8_t>(harness.Next() % (32 / ir.width) * (ir.width / 8));
+    if (ir.ExtraSourceCount() != 0) { // the flags of channels from 16 on have an odd number
+        ir.ExtraSource(0).reg = ir.channelGroup >= 2;
+        ir.SetPredicateInverse(ir.IsPredicated() && harness.Chance(), 0);
+    }
+    ir.Destination(0).saturate =
+        meaning.results[0].saturates && IsFloat(meaning.results[0].type) && harness.Chance();
+    for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
+        if (IsFloat(meaning.sources[i].type) && ir.AcceptsSourceModifiers()) {
+            ir.Source(i).absolute = harness.Next() % 4 == 0;
+            ir.Source(i).negate = harness.Next() % 4 == 0;
+        }
+    // What a predicate leaves out has an old value, which lies as the new one does.
+    ir.AddTiedSources();
+    if (ir.TiedSourceCount() != 0) {
+        static_cast<SIROperand&>(ir.TiedSource(0)) = ir.Destination(0);
+        ir.TiedSource(0).reg = harness.Chance() ? 100 : ir.Destination(0).reg;
+    } else if (!ir.RequiresDistinctDestination() && !ir.HasRegisterAccessRecord() && harness.Chance()) {
+        TakeOver(ir.Source(harness.Next() % ir.GetRegularSourceCount()), ir.Destination(0));
+    }
+}
+
+// Allocators let a result have any register of a source that is read before it is written.
+void PackedOperation::TakeOver(SIRSource& source, SIRDestination& result)
+{
+    source.reg = 100; // away from the others
+    result.reg = source.span < result.span   ? source.reg - 1
+                 : source.span > result.span ? source.reg + harness.Next() % 2
+                                             : source.reg;
+}
+
+uint64_t PackedOperation::PutValue(const CIRInstruction& ir, uint32_t source, uint32_t channel)
 {
     const SIRSource& operand = ir.Source(source);
     const OperandMeaning& meaning = MeaningOf(ir.opcode)->sources[source];
@@ -111,67 +157,92 @@ uint64_t PackedOperands::PutValue(const CIRInstruction& ir, uint32_t source, uin
     uint64_t value = meaning.values[harness.Next() % meaning.values.size()];
     if (value == kDenormal)
         value = 0;
-    const bool isHalf = IsFloat(meaning.type) && IsHalf(operand);
+    const bool isFloat = IsFloat(meaning.type), isHalf = isFloat && IsHalf(operand);
     if (isHalf)
         value = ToHalf(FromRaw<float>(value)).bits;
     auto* const place = reinterpret_cast<uint8_t*>(harness.registers.general[operand.reg].data()) +
                         channel * (operand.halfStride ? 2 : 4);
     std::memcpy(place, &value, BytesOf(operand));
-    if (isHalf)
-        return ToRaw(static_cast<float>(ToDouble({static_cast<uint16_t>(value)})));
+    if (isFloat) {
+        if (isHalf)
+            value = ToRaw(static_cast<float>(ToDouble({static_cast<uint16_t>(value)})));
+        constexpr uint32_t kSign = 0x80000000;
+        return (operand.absolute ? value & ~kSign : value) ^ (operand.negate ? kSign : 0);
+    }
     const uint32_t unused = 64 - 8 * BytesOf(operand);
     return static_cast<uint32_t>(IsSigned(meaning.type) ? static_cast<int64_t>(value << unused) >> unused
                                                         : value << unused >> unused);
 }
 
-void PackedOperands::Check(CIRInstruction& ir)
+bool PackedOperation::IsRight(const CIRInstruction& ir, uint32_t value, const OperationResult& expected) const
 {
     const OperationMeaning& meaning = *MeaningOf(ir.opcode);
+    const SIRDestination& result = ir.Destination(0);
+    const bool isFloat = IsFloat(meaning.results[0].type);
+    if (isFloat && IsHalf(result)) {
+        const double half = ToDouble({static_cast<uint16_t>(value)});
+        const double wanted = ToDouble(ToHalf(FromRaw<float>(expected.values[0])));
+        return half == wanted || !(std::fabs(half - wanted) > std::fabs(wanted) / 500);
+    }
+    const uint64_t mask = (uint64_t{1} << 8 * BytesOf(result)) - 1;
+    constexpr double kSmallest = std::numeric_limits<float>::min();
+    return value == (expected.values[0] & mask) || IsAsGood(meaning, 0, value, expected) ||
+           (isFloat && (value & 0x7FFFFFFF) == 0 &&
+            std::fabs(FromRaw<float>(expected.values[0])) < kSmallest);
+}
+
+bool PackedOperation::Check(CIRInstruction& ir)
+{
+    const OperationMeaning& meaning = *MeaningOf(ir.opcode);
+    const SIRDestination& result = ir.Destination(0);
     OperationRun run{};
     run.width = ir.width;
+    run.firstChannel = 8 * ir.channelGroup;
+    run.saturate = result.saturate;
     harness.FillRandom();
     for (uint32_t channel = 0; channel < ir.width; ++channel) {
         for (uint32_t i = 0; i < meaning.sources.size(); ++i)
             run.sources[i][channel] = PutValue(ir, i, channel);
         if (ir.ExtraSourceCount())
-            run.flags |= uint32_t{harness.registers.Flag(ir.ExtraSource(0), channel)} << channel;
+            run.flags |= uint32_t{harness.registers.Flag(ir.ExtraSource(0), run.firstChannel % 16 + channel)}
+                         << channel;
     }
     const Registers after = harness.Run(ir);
-    const SIRDestination& result = ir.Destination(0);
     for (uint32_t channel = 0; channel < ir.width; ++channel) {
-        const OperationResult expected = meaning.compute(run, channel);
-        uint32_t value = after.Value(result, channel);
-        bool isRight;
-        if (IsFloat(meaning.results[0].type) && IsHalf(result)) {
-            const double half = ToDouble({static_cast<uint16_t>(value)});
-            const double wanted = ToDouble(ToHalf(FromRaw<float>(expected.values[0])));
-            isRight = half == wanted || !(std::fabs(half - wanted) > std::fabs(wanted) / 500);
-        } else {
-            const uint64_t mask = (uint64_t{1} << 8 * BytesOf(result)) - 1;
-            constexpr double kSmallest = std::numeric_limits<float>::min();
-            isRight = value == (expected.values[0] & mask) || IsAsGood(meaning, 0, value, expected) ||
-                      (IsFloat(meaning.results[0].type) && (value & 0x7FFFFFFF) == 0 &&
-                       std::fabs(FromRaw<float>(expected.values[0])) < kSmallest);
-        }
-        if (isRight)
+        const uint32_t value = after.Value(result, channel);
+        const bool isLeftOut =
+            ir.IsPredicated() && (run.flags >> channel & 1) == uint32_t{ir.GetPredicateInverse()};
+        OperationResult expected = meaning.compute(run, channel);
+        if (isLeftOut)
+            expected.values[0] = harness.registers.Value(ir.TiedSource(0), channel);
+        if (isLeftOut ? value == expected.values[0] : IsRight(ir, value, expected))
             continue;
         harness.code.Reset();
         ADD_FAILURE() << ToText(ir) << " channel " << channel << ": " << std::hex << value << " instead of "
                       << expected.values[0] << " of " << run.sources[0][channel] << ", "
                       << run.sources[1][channel] << "\n"
                       << testing::PrintToString(harness.LinesOf(ir));
-        return;
+        return false;
     }
+    return true;
 }
+
+class PackedOperands : public testing::TestWithParam<RenderCoreFamily>
+{
+};
 
 TEST_P(PackedOperands, HoldNarrowValues)
 {
+    const ProgramRange rounds(64);
     for (const IROpcode opcode : kOperations)
-        for (uint32_t round = 0; round < 32; ++round) {
-            const RefPtr<CIRInstruction> ir = harness.CreateFor(opcode, 8 << round % 2);
+        for (uint32_t round = rounds.first; round < rounds.end; ++round) {
+            PackedOperation operation(GetParam(), round * 10000 + static_cast<uint32_t>(opcode));
+            const RefPtr<CIRInstruction> ir =
+                operation.harness.CreateFor(opcode, 8 << round % 2, operation.harness.Chance());
             ASSERT_TRUE(ir);
-            ChoosePacking(*ir);
-            Check(*ir);
+            operation.Choose(*ir);
+            if (!operation.Check(*ir))
+                break;
         }
 }
 
