@@ -355,6 +355,30 @@ const Row kPrograms[] = {
             EndLoop
         EndIf
         AddInt r6 = r6, r4)"},
+    {"an endless loop at the end of another one, which all leave before", R"(
+        And r4.x = r4.x, 7
+        AddInt r4.x = r4.x, r4.x
+        Loop
+            AddInt r6 = r6, r4
+            CompareInt.NotEqual r5.x = r4.x, 3
+            BreakConditional.NonZero r5.x
+            Loop
+                AddInt r5 = r5, 1
+            EndLoop
+        EndLoop
+        AddInt r6 = r6, r4)"},
+    {"an endless loop at the end of a function, which all leave before", R"(
+        And r4.x = r4.x, 7
+        AddInt r4.x = r4.x, r4.x
+        Call #1
+        Label #1
+        AddInt r6 = r6, r4
+        CompareInt.NotEqual r5.x = r4.x, 3
+        ReturnConditional.NonZero r5.x
+        Loop
+            AddInt r5 = r5, 1
+        EndLoop
+        Return)"},
     {"a function that begins with a loop", R"(
         And r4.x = r4.x, 3
         AddInt r4.x = r4.x, 1

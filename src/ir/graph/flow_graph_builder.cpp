@@ -351,37 +351,47 @@ ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
     if (lost == 0)
         return status;
 
-    // Code behind an endless loop still ends the thread.
-    CBasicBlock* exit = graph_.exit;
-    if (!reached[exit->number]) {
-        CBasicBlock* before = exit->previous;
-        while (!reached[before->number])
-            before = before->previous;
-        reached[exit->number] = true;
-        exit->predecessors.Clear();
-        status = CFlowGraph::Connect(*before, *exit);
-        if (!Ok(status))
-            return status;
-    }
-
     const auto isLost = [&reached](const CBasicBlock* block) { return !reached[block->number]; };
+    // As if the code in front of it went on there.
+    const auto keep = [&](CBasicBlock& block) {
+        CBasicBlock* before = block.previous;
+        while (isLost(before))
+            before = before->previous;
+        reached[block.number] = true;
+        block.predecessors.Clear();
+        Merge(status, CFlowGraph::Connect(*before, block));
+    };
+    // Code behind an endless loop still ends the thread.
+    if (isLost(graph_.exit))
+        keep(*graph_.exit);
+
+    Array<CBasicBlock*> headers; // of the loops around a block
     for (CBasicBlock& block : graph_.Blocks()) {
-        if (!isLost(&block) || !ClosesLoop(LastOf(block)))
+        if (block.isLoopHeader)
+            Merge(status, headers.PushBack(&block));
+        if (block.isLoopHeader || !ClosesLoop(LastOf(block)) || headers.Empty())
             continue;
-        // A loop whose end nothing reaches is none.
-        for (const CBasicBlock* start : block.successors) {
-            const auto header = std::ranges::find_if(start->predecessors, &CBasicBlock::isLoopHeader);
-            if (header == start->predecessors.end() || isLost(*header))
-                continue;
-            for (CIRInstruction& instruction : (*header)->Instructions().Reversed()) {
-                if (instruction.opcode != IROpcode::LoopStart)
-                    continue;
-                (*header)->RemoveInstruction(instruction);
-                break;
-            }
-            (*header)->isLoopHeader = false;
+        CBasicBlock& header = *headers.PopBack();
+        if (!isLost(&block) || isLost(&header))
+            continue;
+        const auto leavesLoop = [&](const CBasicBlock* before) {
+            return !isLost(before) && before->number > header.number && before->number < block.number;
+        };
+        if (block.next && std::ranges::any_of(block.next->predecessors, leavesLoop)) {
+            keep(block); // where those who have left wait for the others
+            continue;
         }
+        // A loop whose end nothing reaches is none.
+        for (CIRInstruction& instruction : header.Instructions().Reversed()) {
+            if (instruction.opcode != IROpcode::LoopStart)
+                continue;
+            header.RemoveInstruction(instruction);
+            break;
+        }
+        header.isLoopHeader = false;
     }
+    if (!Ok(status))
+        return status;
 
     const auto keepReached = [&isLost](auto& blocks) {
         CBasicBlock** kept = std::remove_if(blocks.begin(), blocks.end(), isLost);
