@@ -709,6 +709,8 @@ TEST(OpenCL, KeepsTinyFloatsWhereDeclared)
         {"MultiplyFloat r1.x = r0.x, 1.0", kTiny},
         {"MultiplyAddFloat r1.x = r0.x, 0.5, r0.x", kTiny / 2 * 3},
         {"MaximumFloat r1.x = r0.x, 0.0", kTiny},
+        // Signs of zeros, too:
+        {"MultiplyFloat r1.x = -r0.x, 0.0\nMaximumFloat r1.x = r1.x, r1.x", 0x80000000},
         {"CompareFloat.Greater r1.x = r0.x, 0.0", ~0u}};
     ForEachKernel(
         [&](KernelClient& client) {

@@ -45,7 +45,8 @@ void TranslateOperation(Operation& op)
 }
 
 // The native instruction chooses by a condition of its own, which leaves no room for a predicate. It copies
-// denormals, which OpenCL wants to be treated as in any other operation: a sum does that.
+// denormals, which OpenCL wants to be treated as in any other operation: a sum does that, and one with -0
+// keeps the sign of zeros.
 template <class Operation>
 void TranslateMaximumMinimum(Operation& op)
 {
@@ -58,7 +59,7 @@ void TranslateMaximumMinimum(Operation& op)
         const uint32_t flushed = op.SourceTemporary(source);
         op.Intermediate(IROpcode::Vec4Add, flushed)
             .Src(op.Source(source))
-            .Src(IRValue::Immediate(0.0f))
+            .Src(IRValue::Immediate(-0.0f))
             .Precise(true);
         return flushed;
     };
