@@ -94,7 +94,8 @@ std::string FaultOfKernels(uint32_t seed, const Contents& contents)
         if (contents.jumps && !(isScalar && isLate))
             continue;
         target.hasFewRegisters = contents.hasFewRegisters;
-        target.arraySize = seed % 2 ? TestTools::kTooLargeForRegisters : TestTools::kArraySize;
+        target.arraySize = std::array{TestTools::kArraySize, TestTools::kTooLargeForRegisters,
+                                      TestTools::kPartlyInRegisters}[seed % 3];
         if (contents.hasAnyDevice)
             target.variant = seed * 32 + ++device;
         if (!program.Fault(target).empty())

@@ -26,7 +26,7 @@ bool PatchWrites::HinderedBy(const CShaderInstruction& il) const
             return true;
     for (uint32_t i = 0; i < GetOpcodeNumDestinations(header); ++i)
         if (il.GetDestinationRegister(i).kind == ILRegister::PatchOutput &&
-            (header.hasPredicate || RegisterIndex::OfDestination(il, i).addressing))
+            RegisterIndex::OfDestination(il, i).addressing)
             return true;
     return false;
 }
