@@ -96,7 +96,7 @@ struct Domains
         if (program.indexesOutputs)
             DeclareOutputRange(code, 0, kRandomOutputs);
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
-        RandomBytecode::DeclareTemporaries(code);
+        RandomBytecode::DeclareTemporaries(code, seed);
         ClearOutputs(code, 0, kRandomOutputs);
         code.Add(Opcode::FToI, {Masked(Temp, 6, 8), MakeOperand(InputDomainPoint, Swizzle(0))});
         const uint32_t point = below(program.points);

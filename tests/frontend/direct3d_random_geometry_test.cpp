@@ -152,7 +152,7 @@ struct Triangles
             code.Add(Opcode::DclInput, {MakeOperand(InputGsInstanceId, 0)});
         }
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
-        RandomBytecode::DeclareTemporaries(code);
+        RandomBytecode::DeclareTemporaries(code, seed);
         ClearOutputs(code, 0, kRandomOutputs);
         StartFrom(code,
                   [=](uint8_t swizzle) { return Element(Input, vertex, firstRegister, Swizzle(swizzle)); });

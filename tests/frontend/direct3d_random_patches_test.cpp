@@ -241,7 +241,7 @@ private:
             code.Add(Opcode::DclIndexRange, {Masked(Output, phase.firstOutput)}, {.words = {declared}});
         if (program.hasMemory)
             code.Add(Opcode::DclInput, {MakeOperand(InputPrimitiveId, 0)});
-        RandomBytecode::DeclareTemporaries(code);
+        RandomBytecode::DeclareTemporaries(code, phase.seed);
         if (!phase.instance.empty())
             code.Add(Opcode::Mov, {Masked(Temp, 6, 1), phase.instance});
         if (choosesOutput) {

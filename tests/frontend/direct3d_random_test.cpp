@@ -100,7 +100,7 @@ struct Pixels
                 code.Add(Opcode::DclOutput, {MakeOperand(type, kOneComponent)})
                     .Add(Opcode::Mov, {MakeOperand(type, kOneComponent), Immediate(0)});
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
-        RandomBytecode::DeclareTemporaries(code);
+        RandomBytecode::DeclareTemporaries(code, seed);
         WriteStart(code, program.targets);
         const LaneStep run = generator.Write(code, CountStatements(seed));
         program.Note(generator);
@@ -460,7 +460,7 @@ struct VerticesOfPrograms
         if (setup.indexesOutputs)
             DeclareOutputRange(program.bytecode, 0, kRandomOutputs);
         RandomBytecode::DeclareResources(program.bytecode, HasOwnConstants(seed));
-        RandomBytecode::DeclareTemporaries(program.bytecode);
+        RandomBytecode::DeclareTemporaries(program.bytecode, seed);
         ClearOutputs(program.bytecode, 0, kRandomOutputs);
         program.bytecode.Add(
             Opcode::FToI, {Masked(Temp, 6, 8),
@@ -641,7 +641,7 @@ struct Groups
             code.Add(Opcode::DclInput, {MakeOperand(place, Mask(7))});
         code.Add(Opcode::DclThreadGroup, {}, {.words = {program.size[0], program.size[1], program.size[2]}});
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
-        RandomBytecode::DeclareTemporaries(code);
+        RandomBytecode::DeclareTemporaries(code, seed);
         code.Add(Opcode::Mov,
                  {Masked(Temp, 6, 8), MakeOperand(InputThreadIdInGroupFlattened, kOneComponent)});
         code.Add(Opcode::IAdd,

@@ -175,10 +175,11 @@ Dwords RandomBytecode::ConstantOf(uint32_t row, uint32_t buffer)
     return bits;
 }
 
-void RandomBytecode::DeclareTemporaries(BytecodeProgram& program)
+void RandomBytecode::DeclareTemporaries(BytecodeProgram& program, uint32_t seed)
 {
+    constexpr uint32_t kSizes[] = {kRandomArray + 1, 15, 50}; // in registers, in part, and in memory
     program.Add(Opcode::DclTemps, {}, {.words = {kRandomTemps}});
-    program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, kRandomArray + 1, 4}});
+    program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, kSizes[seed % 3], 4}});
 }
 
 // An index is in a register, or in the last element of the array, which nothing else reads.

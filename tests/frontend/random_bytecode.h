@@ -138,7 +138,7 @@ public:
     static void DeclareGroupMemory(BytecodeProgram& program, uint32_t lanes, uint32_t elementSlots);
     // Behind the stage's own declarations; the latter for each part of a program.
     static void DeclareResources(BytecodeProgram& program, bool hasOwnConstants = false);
-    static void DeclareTemporaries(BytecodeProgram& program);
+    static void DeclareTemporaries(BytecodeProgram& program, uint32_t seed);
     // Component w of temporary 6 has the number of the lane, and the others are free for the stage. Answers
     // what the statements do.
     LaneStep Write(BytecodeProgram& program, uint32_t statements);
