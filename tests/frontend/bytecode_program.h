@@ -25,6 +25,7 @@ using TokenList = std::vector<uint32_t>;
 constexpr uint32_t kExtendedBit = 1u << 31;
 constexpr uint32_t kPosition = 1; // system values
 constexpr uint32_t kVertexId = 6;
+constexpr uint32_t kTriangleDomain = 2;
 
 inline void Append(TokenList& to, const TokenList& from) { to.insert(to.end(), from.begin(), from.end()); }
 
@@ -126,6 +127,14 @@ public:
         Append(tokens_, options.words);
         tokens_[start] |= static_cast<uint32_t>(tokens_.size() - start) << 24;
         return *this;
+    }
+    // What a hull program begins with: how many points its patches have before it and behind it.
+    BytecodeProgram& DeclarePatches(uint32_t points, uint32_t pointsBehind, uint32_t domain = kTriangleDomain)
+    {
+        return Add(Opcode::HsDecls)
+            .Add(Opcode::DclInputControlPointCount, {}, {points << 11})
+            .Add(Opcode::DclOutputControlPointCount, {}, {pointsBehind << 11})
+            .Add(Opcode::DclTessDomain, {}, {domain << 11});
     }
     BytecodeProgram& AddImmediateConstants(const TokenList& values)
     {

@@ -133,9 +133,7 @@ TEST(CombinedAccesses, SeeWhatWasWrittenByAnotherWay)
 {
     TestTools::ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
-            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kLanes);
             client.kernel->DeclareRawSharedMemory(0, 4 * kLanes, 4);
             client.kernel->DeclareTemporaryRegisters(4);
             client.Write(R"(
@@ -163,9 +161,7 @@ TEST(CombinedAccesses, FindPartsOfStructuresInTheGroup)
     for (const uint32_t stride : {16, 20})
         TestTools::ForEachKernel(
             [stride](KernelClient& client) {
-                client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
-                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-                client.kernel->DeclareUAVRaw(0, false);
+                client.DeclareItems(kLanes);
                 client.kernel->DeclareRawSharedMemory(0, 20, 4);
                 client.kernel->DeclareStructuredSharedMemory(1, stride, kLanes);
                 client.kernel->DeclareTemporaryRegisters(4);
@@ -201,9 +197,7 @@ TEST(CombinedAccesses, ReachPartsOfAnyStructureInTheGroup)
         for (const uint32_t lanes : {1u, kLanes})
             TestTools::ForEachKernel(
                 [&](KernelClient& client) {
-                    client.kernel->DeclareThreadGroupSize(lanes, 1, 1);
-                    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-                    client.kernel->DeclareUAVRaw(0, false);
+                    client.DeclareItems(lanes);
                     client.kernel->DeclareRawSharedMemory(0, (0x10000 - lanes * stride) & ~3u, 4);
                     client.kernel->DeclareStructuredSharedMemory(1, stride, lanes);
                     client.kernel->DeclareTemporaryRegisters(4);
@@ -236,9 +230,7 @@ TEST(CombinedAccesses, ReadWhatIsTheSameForAllLanes)
     for (const uint32_t count : {6, 9, 17, 29})
         TestTools::ForEachKernel(
             [count](KernelClient& client) {
-                client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-                client.kernel->DeclareUAVRaw(0, false);
+                client.DeclareItems(kItems);
                 client.kernel->DeclareUAVRaw(1, false);
                 client.kernel->DeclareTemporaryRegisters(4);
                 std::string text = "AddressOf r1.xy = u0\nMove r2.x = v0.x\n";

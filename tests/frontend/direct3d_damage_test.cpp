@@ -91,10 +91,7 @@ BytecodeProgram ComputeProgram()
 BytecodeProgram HullProgram()
 {
     BytecodeProgram program(ProgramType::Hull);
-    program.Add(Opcode::HsDecls);
-    program.Add(Opcode::DclInputControlPointCount, {}, {3 << 11});
-    program.Add(Opcode::DclOutputControlPointCount, {}, {3 << 11});
-    program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+    program.DeclarePatches(3, 3);
     program.Add(Opcode::HsControlPointPhase);
     program.Add(Opcode::DclOutput, {Masked(Output, 0)});
     program.Add(Opcode::Mov, {Masked(Output, 0), Immediate(1)}).Add(Opcode::Ret);

@@ -24,10 +24,7 @@ protected:
     static BytecodeProgram Begin(uint32_t outputPoints = 0)
     {
         BytecodeProgram program(ProgramType::Hull);
-        program.Add(Opcode::HsDecls);
-        program.Add(Opcode::DclInputControlPointCount, {}, {kPoints << 11});
-        program.Add(Opcode::DclOutputControlPointCount, {}, {outputPoints << 11});
-        program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+        program.DeclarePatches(kPoints, outputPoints);
         return program;
     }
     static void BeginFork(BytecodeProgram& program, uint32_t instances)
@@ -346,10 +343,7 @@ TEST_P(Direct3DHull, PhasesSampleTextures)
     const TokenList texture = Swizzled(Resource, kTexture), sampler = MakeOperand(Sampler, 0, {kSampler});
     for (const bool isPatchLonger : {false, true}) {
         BytecodeProgram program(ProgramType::Hull);
-        program.Add(Opcode::HsDecls);
-        program.Add(Opcode::DclInputControlPointCount, {}, {kPoints << 11});
-        program.Add(Opcode::DclOutputControlPointCount, {}, {kPoints << 11});
-        program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+        program.DeclarePatches(kPoints, kPoints);
         program.Add(Opcode::DclSampler, {sampler});
         program.Add(Opcode::DclResource, {MakeOperand(Resource, 0, {kTexture})}, {kPlane, {}, {0x5555}});
 
@@ -470,10 +464,7 @@ TEST_P(Direct3DHull, PhasesChooseRegisters)
     for (const uint32_t count : {3u, 32u})
         for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
             BytecodeProgram program(ProgramType::Hull);
-            program.Add(Opcode::HsDecls);
-            program.Add(Opcode::DclInputControlPointCount, {}, {count << 11});
-            program.Add(Opcode::DclOutputControlPointCount, {}, {count << 11});
-            program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+            program.DeclarePatches(count, count);
             program.Add(Opcode::HsControlPointPhase);
             program.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
             declare(program, Input, count, kRegisters);
@@ -568,10 +559,7 @@ TEST_P(Direct3DHull, JoinPhasesChooseWhatTheyRead)
     } cases[] = {{3, 5, 0, 8}, {32, 5, 0, 1}, {5, 5, 0, 8}, {4, 4, 40, 2}, {4, 14, 40, 2}};
     for (const auto& [count, inputs, steps, expectedPatches] : cases) {
         BytecodeProgram program(ProgramType::Hull);
-        program.Add(Opcode::HsDecls);
-        program.Add(Opcode::DclInputControlPointCount, {}, {count << 11});
-        program.Add(Opcode::DclOutputControlPointCount, {}, {count << 11});
-        program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+        program.DeclarePatches(count, count);
         program.Add(Opcode::HsControlPointPhase);
         program.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
         program.Add(Opcode::DclInput, {Element(Input, count, inputs - 1, Mask(15))});
@@ -801,10 +789,7 @@ TEST(Direct3D12Hull, PhasesFindTheirConstants)
         own.push_back(std::bit_cast<uint32_t>(value));
     for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC}) {
         BytecodeProgram program(ProgramType::Hull, 5, 1);
-        program.Add(Opcode::HsDecls);
-        program.Add(Opcode::DclInputControlPointCount, {}, {1 << 11});
-        program.Add(Opcode::DclOutputControlPointCount, {}, {1 << 11});
-        program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+        program.DeclarePatches(1, 1);
         program.AddImmediateConstants(own);
         program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {7, 4, 5})},
                     {.words = {8, 0}});

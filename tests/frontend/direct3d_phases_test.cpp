@@ -44,10 +44,7 @@ struct PatchShader
         const bool passesOn = Below(4) == 0;
         if (passesOn)
             outputPoints = std::min(outputPoints, inputPoints);
-        code.Add(Opcode::HsDecls);
-        code.Add(Opcode::DclInputControlPointCount, {}, {inputPoints << 11});
-        code.Add(Opcode::DclOutputControlPointCount, {}, {outputPoints << 11});
-        code.Add(Opcode::DclTessDomain, {}, {domain->code << 11});
+        code.DeclarePatches(inputPoints, outputPoints, domain->code);
         inputs = {{0, 0, 15, {}}, {0, 1, 15, {}}};
         passesOn ? PassOn() : WritePoints();
         Distribute();

@@ -43,10 +43,7 @@ struct Patches
         const uint32_t forks = below(4), joins = below(3), phases = forks + joins;
         program.points = below(3) == 0 ? 1 + below(kMostPoints) : 3;
         program.hasMemory = below(3) == 0;
-        code.Add(Opcode::HsDecls);
-        code.Add(Opcode::DclInputControlPointCount, {}, {program.points << 11});
-        code.Add(Opcode::DclOutputControlPointCount, {}, {program.points << 11});
-        code.Add(Opcode::DclTessDomain, {}, {2 << 11});
+        code.DeclarePatches(program.points, program.points);
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         if (HasMethods(seed))
             DeclareMethods(code, RandomBytecode::kMethods.size());

@@ -36,9 +36,7 @@ void DeclareCounts(BytecodeProgram& program, const Domain& domain, uint32_t poin
 BytecodeProgram BeginHull(const Domain& domain, uint32_t points)
 {
     BytecodeProgram program(ProgramType::Hull);
-    program.Add(Opcode::HsDecls);
-    DeclareCounts(program, domain, points);
-    program.Add(Opcode::DclOutputControlPointCount, {}, {points << 11});
+    program.DeclarePatches(points, points, domain.code);
     program.Add(Opcode::HsControlPointPhase);
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::OutputControlPointId, 0)});
     return program;
@@ -388,9 +386,7 @@ TEST(Direct3DTessellation, FactorsAreCorrectedForChipsThatNeedIt)
             for (const auto partitioning : {Integer, FractionalOdd, FractionalEven}) {
                 const auto count = static_cast<uint32_t>(domain.dwords.size());
                 BytecodeProgram program(ProgramType::Hull);
-                program.Add(Opcode::HsDecls);
-                DeclareCounts(program, domain, 1);
-                program.Add(Opcode::DclOutputControlPointCount, {}, {1 << 11});
+                program.DeclarePatches(1, 1, domain.code);
                 program.Add(Opcode::DclTessPartitioning, {},
                             {(static_cast<uint32_t>(partitioning) + 1) << 11});
                 program.Add(Opcode::HsForkPhase);

@@ -2,9 +2,7 @@
 // threads of each group as the compile's record says:
 //
 //     KernelClient client(RenderCoreFamily::FamC);
-//     client.kernel->DeclareThreadGroupSize(64, 1, 1);
-//     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-//     client.kernel->DeclareUAVRaw(0, false);
+//     client.DeclareItems(64);
 //     client.Write("StoreRaw u0.x = v0.x, v0.x");
 //     ASSERT_TRUE(client.Compile());
 //     client.Run({4, 1, 1});
@@ -56,6 +54,13 @@ public:
     SCompilerInputComputeShaderOpenCL_FamC input;
     OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default;
 
+    // So many in a row make a group. Each has its number in v0.x, and all write to one buffer.
+    void DeclareItems(uint32_t count)
+    {
+        kernel->DeclareThreadGroupSize(count, 1, 1);
+        kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+        kernel->DeclareUAVRaw(0, false);
+    }
     void Write(const std::string& text)
     {
         const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);

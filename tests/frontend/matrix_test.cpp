@@ -288,9 +288,7 @@ Outcome OpenCLKernel(const Target& target)
     constexpr uint32_t kItems = 64;
     KernelClient client(target.family);
     client.kernel->SetRequiredSimdWidth(target.width);
-    client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-    client.kernel->DeclareInput(0, Usage::ThreadID, SHADER_MASK::X);
-    client.kernel->DeclareUAVRaw(0, false);
+    client.DeclareItems(kItems);
     client.kernel->DeclareTemporaryRegisters(1);
     client.Write("ShiftLeft r0.x = v0.x, 2\nStoreRaw u0.x = r0.x, v0.x");
     client.level = target.level;
@@ -443,10 +441,7 @@ Outcome Direct3DHull(const Target& target)
     BytecodeClient<Client> client(target);
     const TokenList id = MakeOperand(OperandType::OutputControlPointId, Select(0));
     BytecodeProgram program(ProgramType::Hull);
-    program.Add(Opcode::HsDecls);
-    program.Add(Opcode::DclInputControlPointCount, {}, {kControlPoints << 11});
-    program.Add(Opcode::DclOutputControlPointCount, {}, {kControlPoints << 11});
-    program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+    program.DeclarePatches(kControlPoints, kControlPoints);
     program.Add(Opcode::HsControlPointPhase);
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::OutputControlPointId, 0)});
     program.Add(Opcode::DclInput, {Element(OperandType::Input, kControlPoints, 0, Mask(15))});

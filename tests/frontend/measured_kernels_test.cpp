@@ -164,10 +164,7 @@ void RunPatches(Launch& run)
 {
     constexpr uint32_t kLong = 70;
     BytecodeProgram program(ProgramType::Hull);
-    program.Add(Opcode::HsDecls);
-    program.Add(Opcode::DclInputControlPointCount, {}, {kPoints << 11});
-    program.Add(Opcode::DclOutputControlPointCount, {}, {kPoints << 11});
-    program.Add(Opcode::DclTessDomain, {}, {2 << 11});
+    program.DeclarePatches(kPoints, kPoints);
     if (calls != 0)
         DeclareMethods(program);
     program.Add(Opcode::HsControlPointPhase);

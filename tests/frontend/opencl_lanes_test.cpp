@@ -27,9 +27,7 @@ void ExpectResults(const std::string& text, uint32_t most, const Expect& expect,
                 KernelClient client(family);
                 client.level = level;
                 client.kernel->SetRequiredSimdWidth(width);
-                client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-                client.kernel->DeclareUAVRaw(0, false);
+                client.DeclareItems(kItems);
                 client.kernel->DeclareTemporaryRegisters(12);
                 client.Write(R"(
                     ShiftLeft r1.x = v0.x, 6
@@ -233,9 +231,7 @@ TEST(OpenCLLanes, KnowTheirThread)
 {
     TestTools::ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kItems);
             client.kernel->DeclareTemporaryRegisters(4);
             client.Write(R"(
                 ShiftLeft r0.x = v0.x, 5

@@ -100,9 +100,7 @@ TEST(OpenCLLimits, FillsAllMemory)
 {
     ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kItems);
             client.kernel->DeclareTemporaryRegisters(4);
             client.kernel->DeclareRawSharedMemory(0, 65536 - 256, 4);
             client.kernel->DeclareRawSharedMemory(1, 256, 256);
@@ -145,9 +143,7 @@ TEST(OpenCLLimits, SmallGroupsHaveWholeThreads)
     for (const uint32_t lanes : {1, 8})
         for (const char* text : {"LaneWindow r1.x = r0.x, r0.y, 3", "HeaderCreateFromWords r1.x = r0.xy"}) {
             KernelClient client(RenderCoreFamily::FamC);
-            client.kernel->DeclareThreadGroupSize(lanes, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(lanes);
             client.kernel->DeclareTemporaryRegisters(2);
             client.Write("Move r0.xy = v0.xx\n" + std::string(text) + "\nStoreRaw u0.x = r0.x, r1.x");
             EXPECT_EQ(client.Compile(), ErrorCode::Success) << text;
@@ -208,9 +204,7 @@ TEST(OpenCLLimits, WideThreadsHaveNoCostlyLoops)
          {RenderCoreFamily::FamA, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
         for (const Row& row : kRows) {
             KernelClient client(family);
-            client.kernel->DeclareThreadGroupSize(64, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(64);
             client.kernel->DeclareRawSharedMemory(0, 256, 4);
             client.kernel->DeclareTemporaryRegisters(3);
             client.Write("AddressOf r0.xy = " + std::string(row.memory) + "\nMove r1.x = " + row.left + R"(
@@ -267,9 +261,7 @@ TEST(OpenCLLimits, KeepsMoreValuesThanRegisters)
     constexpr uint32_t kRows = 40;
     ForEachKernel(
         [&](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kItems);
             client.kernel->DeclareTemporaryRegisters(kRows + 4);
             client.kernel->DeclareIndexedTemporaryArray(100, 4);
             std::string text = "MultiplyAddUInt r0.x = v0.x, " + std::to_string(16 * kRows) + ", 0\n";

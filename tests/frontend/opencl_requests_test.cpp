@@ -16,9 +16,7 @@ constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamC, RenderCoreFami
 
 void Declare(KernelClient& client, uint32_t items)
 {
-    client.kernel->DeclareThreadGroupSize(items, 1, 1);
-    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-    client.kernel->DeclareUAVRaw(0, false);
+    client.DeclareItems(items);
     client.kernel->DeclareTemporaryRegisters(8);
     client.kernel->DeclareSampler(0, {});
     for (uint32_t texture = 0; texture < 3; ++texture)
@@ -98,9 +96,7 @@ TEST(OpenCLRequests, KeepHeadersInSmallGroups)
                                         "AddInt r4.x = r4.x, -1\n%EndLoop\n"}) {
             SCOPED_TRACE(construct);
             KernelClient client(family);
-            client.kernel->DeclareThreadGroupSize(8, 1, 1);
-            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(8);
             client.kernel->DeclareTemporaryRegisters(8);
             std::string text = construct;
             text.replace(text.find('%'), 1, "HeaderSetDword8Bit2 r6.xyzw = r6.xyzw\n");
@@ -280,9 +276,7 @@ TEST(OpenCLRequests, FiltersAnswerToSharedMemory)
                                          Filter{"FilterType7ToShared r1.x = r0.xy, r0.z, t0", 4},
                                          Filter{"FilterType6ToShared r1.x = r0.xy, r0.z, r0.w, t0", 2}}) {
                 KernelClient client(family);
-                client.kernel->DeclareThreadGroupSize(16, 1, 1);
-                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-                client.kernel->DeclareUAVRaw(0, false);
+                client.DeclareItems(16);
                 client.kernel->DeclareRawSharedMemory(0, 512, 4);
                 client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
                                                SHADER_RESOURCE_RETURN_TYPE::Float);
@@ -328,9 +322,7 @@ TEST(OpenCLRequests, FiltersAnswerToLanes)
                                  << filter.name << ", width " << width << ", from lane " << first);
                     KernelClient client(family);
                     client.kernel->SetRequiredSimdWidth(width);
-                    client.kernel->DeclareThreadGroupSize(32, 1, 1);
-                    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-                    client.kernel->DeclareUAVRaw(0, false);
+                    client.DeclareItems(32);
                     client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
                                                    SHADER_RESOURCE_RETURN_TYPE::Float);
                     client.kernel->DeclareSampler(0, {});

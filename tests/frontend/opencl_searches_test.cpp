@@ -21,9 +21,7 @@ struct Searcher : KernelClient
     Searcher(RenderCoreFamily family, const std::string& search, uint32_t lanes = 16) : KernelClient(family)
     {
         kernel->SetRequiredSimdWidth(lanes);
-        kernel->DeclareThreadGroupSize(lanes, 1, 1);
-        kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-        kernel->DeclareUAVRaw(0, false);
+        DeclareItems(lanes);
         kernel->DeclareRawSharedMemory(0, 1024, 4);
         kernel->DeclareTemporaryRegisters(9);
         kernel->DeclareSampler(0, {});

@@ -169,9 +169,7 @@ TEST(OpenCL, FunctionsCallOnAndOn)
     }
     ForEachKernel(
         [&text](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kItems);
             client.kernel->DeclareTemporaryRegisters(2);
             client.Write(text);
         },
@@ -196,9 +194,7 @@ TEST(OpenCL, FunctionsCallThemselvesAndEachOther)
     constexpr uint32_t kItems = 64;
     ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kItems);
             client.kernel->DeclareTemporaryRegisters(3);
             client.Write(R"(
                 Move r0.xy = v0.x
@@ -251,9 +247,7 @@ TEST(OpenCL, GroupsShareVariablesOfAnySize)
     constexpr uint32_t kItems = 64, kKnownBytes = 20;
     ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kItems);
             client.kernel->DeclareRawSharedMemory(0, kKnownBytes, 4);
             client.kernel->DeclareVariableSharedMemory(1, 4);
             client.kernel->DeclareVariableSharedMemory(2, 4);
@@ -531,9 +525,7 @@ TEST(OpenCL, KernelsPrint)
     constexpr uint32_t kItems = 64, kFormat = 77, kText = 33, kRecord = 4 + 8 + 12 + 8 + 12, kRecords = 50;
     ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kItems);
             client.kernel->DeclareUAVRaw(1, false);
             client.kernel->DeclareTemporaryRegisters(3);
             client.kernel->DeclarePointer(0);
@@ -591,9 +583,7 @@ TEST(OpenCL, PacksSmallIntegers)
 {
     ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(64, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(64);
             client.kernel->DeclareTemporaryRegisters(5);
             client.Write(R"(
                 ShiftLeft r0.x = v0.x, 4
@@ -628,9 +618,7 @@ TEST(OpenCL, ResultsReplaceWhatChoseElementsForOthers)
     constexpr uint32_t kItems = 32;
     ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kItems);
             client.kernel->DeclareTemporaryRegisters(6);
             client.kernel->DeclareIndexedTemporaryArray(6, 3);
             client.Write(R"(
@@ -665,9 +653,7 @@ TEST(OpenCL, MovesRoundInModesOfTheirOwn)
     constexpr uint32_t kItems = 16;
     ForEachKernel(
         [](KernelClient& client) {
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kItems);
             client.kernel->DeclareTemporaryRegisters(4);
             client.Write(R"(
                 UIntToFloat r1 = v0.x
@@ -745,9 +731,7 @@ TEST(OpenCL, CountsLanesAtBarriers)
             SCOPED_TRACE(testing::Message() << items << " items, " << width << " lanes");
             KernelClient client(RenderCoreFamily::FamD);
             client.kernel->SetRequiredSimdWidth(width);
-            client.kernel->DeclareThreadGroupSize(items, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(items);
             client.kernel->DeclareTemporaryRegisters(3);
             client.Write(R"(
                 And r0.x = v0.x, 3
@@ -773,9 +757,7 @@ TEST(OpenCL, ComputesWithWideIntegers)
         for (const uint32_t width : {8, 16, 32}) {
             KernelClient client(family);
             client.kernel->SetRequiredSimdWidth(width);
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kItems);
             client.kernel->DeclareTemporaryRegisters(8);
             client.Write(R"(
                 ShiftLeft r0.x = v0.x, 6
@@ -871,9 +853,7 @@ TEST(OpenCL, ComputesWithSmallIntegers)
         for (const Case& test : kCases) {
             SCOPED_TRACE(testing::Message() << "family " << int(family) << ": " << test.text);
             KernelClient client(family);
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kItems);
             client.kernel->DeclareUAVRaw(1, false);
             client.kernel->DeclareTemporaryRegisters(8);
             client.Write(std::string(R"(
@@ -909,9 +889,7 @@ TEST(OpenCL, KnowsWhichBitsMatter)
         for (const uint32_t width : {8, 16, 32}) {
             KernelClient client(family);
             client.kernel->SetRequiredSimdWidth(width);
-            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
-            client.kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
-            client.kernel->DeclareUAVRaw(0, false);
+            client.DeclareItems(kItems);
             client.kernel->DeclareTemporaryRegisters(12);
             client.Write(R"(
                 MultiplyAddUInt r0.x = v0.x, 48, 0
