@@ -325,6 +325,48 @@ TEST(OpenCLRandomLanes, ReadRowsWithoutTheFirstOne)
             }
 }
 
+// The first two go on with the loop, and with what they show there.
+TEST(OpenCLRandomLanes, RememberWhatTheySawInTheirLastRound)
+{
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        for (const uint32_t width : {8u, 16u}) {
+            SCOPED_TRACE(testing::Message() << "family " << int(family) << ", width " << width);
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.kernel->DeclareThreadGroupSize(width, 1, 1);
+            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+            client.kernel->DeclareTemporaryRegisters(4);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.Write(R"(
+                ShiftRightLogical r0.x = v0.x, 1
+                AddInt r0.x = -r0.x, 20
+                Move r1 = 0
+                Loop
+                    AddInt r1.x = r1.x, 1
+                    MultiplyAddInt r1.y = v0.x, 100, r1.x
+                    LaneRead r2.x = r1.y, 0
+                    LaneRead r2.y = r1.y, 1
+                    AddInt r3.xy = r2, 7
+                    ShiftLeft r3.z = r2.x, 1
+                    IfCompareInt.GreaterEqual r1.x, r0.x
+                        Break
+                    EndIf
+                EndLoop
+                ShiftLeft r3.z = r3.z, 2
+                AddInt r2.x = r2.x, r3.x
+                AddInt r2.x = r2.x, r3.y
+                AddInt r2.x = r2.x, r3.z
+                ShiftLeft r2.y = v0.x, 2
+                StoreRaw u0.x = r2.y, r2.x)");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {width, 1, 1};
+            client.Buffer(0) = Surface::Zeros(4 * width);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < width; ++i)
+                EXPECT_EQ(client.Buffer(0).Dword(i), 11 * (20 - i / 2) + 114) << "item " << i;
+        }
+}
+
 TEST(OpenCLRandomLanes, LookAtEachOther) { TestTools::ExpectRandomKernelsToWork(16, FaultOf); }
 
 } // namespace

@@ -21,9 +21,11 @@ TEST(ComponentForwarding, KeepsWhatRandomProgramsDo)
     const TestTools::ProgramRange programs(200);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         const bool isVec4 = seed % 2;
-        Forward(TestTools::RandomIRProgram(
-                    seed, {.isVec4 = isVec4, .length = 10 + seed % 50, .hasBroadcasts = true}),
-                isVec4);
+        Forward(
+            TestTools::RandomIRProgram(
+                seed,
+                {.isVec4 = isVec4, .length = 10 + seed % 50, .hasBroadcasts = true, .partsInLoops = !isVec4}),
+            isVec4);
     }
 }
 

@@ -23,7 +23,8 @@ TEST(MovePropagation, KeepsWhatRandomProgramsDo)
         Propagate(TestTools::RandomIRProgram(seed, {.isVec4 = isVec4,
                                                     .length = 10 + seed % 50,
                                                     .hasBroadcasts = seed % 4 > 1,
-                                                    .hasModifiers = true}),
+                                                    .hasModifiers = true,
+                                                    .partsInLoops = !isVec4}),
                   isVec4);
     }
 }

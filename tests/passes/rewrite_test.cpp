@@ -38,7 +38,8 @@ TEST(Rewriting, KeepsWhatRandomProgramsDo)
         Fold(TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1,
                                                .length = 10 + seed % 50,
                                                .hasBroadcasts = seed % 4 > 1,
-                                               .hasModifiers = true}),
+                                               .hasModifiers = true,
+                                               .partsInLoops = seed % 2 == 0}),
              static_cast<RewriteRound>(seed % 3), seed % 2);
     for (const uint32_t seed : TestTools::Seeds(400)) {
         SCOPED_TRACE(seed);

@@ -163,6 +163,20 @@ const Row kPrograms[] = {
         And r10.y = r4, 1
         AddFloat r0 = cb0[2]@[r10.x], cb1
         Move r1 = cb0@[r10.y])"},
+    {"a buffer that each round of a loop chooses", R"(
+        And r4.x = r4.z, 3
+        MoveInt r10 = 0
+        Loop
+            Move r1 = cb0@[r10.y]
+            AddFloat r2.xy = cb0[2]@[r10.y], r0.x
+            IfCompareUInt.GreaterEqual r10.x, r4.x
+                Break
+            EndIf
+            AddInt r10.x = r10.x, 1
+            And r10.y = r10.x, 1
+        EndLoop
+        AddFloat r0 = r1, r2.xyxy
+        AddFloat r2 = r2, cb1)"},
     {"64 bits made of two numbers", R"(
         Move r8.xy = r7.yw
         MoveDouble r9.zw = r8.xyxy

@@ -122,6 +122,12 @@ public:
     // Whether a source may read one element instead of a whole register, or on the vec4 path four of them by
     // the given swizzle.
     bool MayReadElement(const CIRInstruction& user, uint32_t source, uint8_t element, uint8_t swizzle) const;
+    // Whether a reader of what an instruction computed would find the same in the registers that this one
+    // reads. What all channels share changes with each round of a loop, also for those that have left it.
+    bool FindsSameValue(const SIRSource& read, const CIRInstruction& ir, const CIRInstruction& reader) const;
+    // Whether the reader stands in all loops that are around both others.
+    bool IsInSameRound(const CIRInstruction& value, const CIRInstruction& ir,
+                       const CIRInstruction& reader) const;
     // Lets the users of a register read one element of another, which may be a component for all four.
     // False in allReplaced when some source could not take it.
     ErrorCode PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newRegister, uint8_t element,

@@ -41,14 +41,45 @@ bool CPass::MayReadElement(const CIRInstruction& user, uint32_t index, uint8_t e
     return user.opcode != IROpcode::Vec4And || element % 4 == 0;
 }
 
+bool CPass::IsInSameRound(const CIRInstruction& value, const CIRInstruction& ir,
+                          const CIRInstruction& reader) const
+{
+    constexpr uint32_t kMostBlocks = 64; // on the way, in long programs
+    if (!value.block || !ir.block || ir.block == reader.block || ir.block->controlLevel == kUniform)
+        return true;
+    const uint32_t loops = std::min(GetBlockLoopDepth(*value.block), GetBlockLoopDepth(*ir.block));
+    if (loops == 0)
+        return true;
+    // Channels that jump back go on with the next round before others are through with theirs.
+    if (program.features.Has(IRFeature::Goto))
+        return false;
+    const CBasicBlock* block = reader.block;
+    for (uint32_t i = 0; block && i < kMostBlocks && GetBlockLoopDepth(*block) >= loops; ++i)
+        if ((block = block->ImmediateDominator()) == ir.block)
+            return true;
+    return false;
+}
+
+bool CPass::FindsSameValue(const SIRSource& read, const CIRInstruction& ir,
+                           const CIRInstruction& reader) const
+{
+    const CIRInstruction* value = DefinitionOf(read);
+    const bool isShared =
+        value && (read.elementSelected || read.quadReplicated || (value->noMask && !ir.noMask));
+    return !isShared || IsInSameRound(*value, ir, reader);
+}
+
 ErrorCode CPass::PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newRegister, uint8_t element,
                                            bool replicate, bool& allReplaced)
 {
     allReplaced = true;
     const bool isVec4 = program.path.isVec4;
+    const CIRInstruction* value = chains.Definition(newRegister);
+    const CIRInstruction* copy = chains.Definition(oldRegister);
     const bool isDone = chains.AllReads(oldRegister, [&](CIRInstruction& user, uint32_t i) {
         SIRSource& source = user.Source(i);
-        if (!MayReadElement(user, i, element, source.swizzle)) {
+        if (!MayReadElement(user, i, element, source.swizzle) ||
+            (value && copy && !IsInSameRound(*value, *copy, user))) {
             allReplaced = false;
             return true;
         }

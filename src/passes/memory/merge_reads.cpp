@@ -127,7 +127,10 @@ SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource&
         const auto add = [&added](int32_t more) {
             added = static_cast<int32_t>(static_cast<uint32_t>(added) + static_cast<uint32_t>(more));
         };
-        if (const SKnownBase* end = known ? known->Find(keyOf(base)) : nullptr) {
+        const SKnownBase* end = known ? known->Find(keyOf(base)) : nullptr;
+        if (!pass.FindsSameValue(end ? end->base : definition->Source(0), *definition, ir))
+            break;
+        if (end) {
             add(end->added);
             base = end->base;
             break;

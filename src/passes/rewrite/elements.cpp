@@ -91,10 +91,11 @@ bool AreSiblings(const CIRInstruction& a, const CIRInstruction& b, uint32_t sour
 }
 
 // Whether every reader can take an element in the place of a register.
-bool AllReadersTakeElements(const CRewritePass& pass, uint32_t reg, uint32_t element)
+bool AllReadersTakeElements(const CRewritePass& pass, const CIRInstruction& ir, uint32_t element)
 {
-    return pass.chains.AllReads(reg, [&pass, element](const CIRInstruction& user, uint32_t source) {
-        return pass.MayReadElement(user, source, static_cast<uint8_t>(element), kIdentitySwizzle);
+    return pass.chains.AllReads(ir.Destination(0).reg, [&](const CIRInstruction& user, uint32_t source) {
+        return pass.IsInSameRound(ir, ir, user) &&
+               pass.MayReadElement(user, source, static_cast<uint8_t>(element), kIdentitySwizzle);
     });
 }
 
@@ -111,9 +112,8 @@ bool GatherSiblings(CRewritePass& pass, CIRInstruction& ir)
             if (!AreSiblings(ir, *other, source))
                 continue;
             const uint32_t element = other->Source(source).element;
-            const uint32_t result = other->Destination(0).reg;
-            if (element < kElements && !siblings[element] && pass.chains.HasUses(result) &&
-                AllReadersTakeElements(pass, result, element)) {
+            if (element < kElements && !siblings[element] && pass.chains.HasUses(other->Destination(0).reg) &&
+                AllReadersTakeElements(pass, *other, element)) {
                 siblings[element] = other;
                 ++found;
             }

@@ -147,7 +147,7 @@ void CPropagateMovesPass::ReadThroughScalarMove(CIRInstruction& user, uint32_t i
                             (!unpacks || (result.packing == Packing::Dword &&
                                           user.GetSourceDataType(index) == move.GetSourceDataType(0)));
     if (fits && readsAlike && !result.saturate && !source.elementSelected && source.span <= result.span &&
-        MergeModifiers(user, index, move, read))
+        FindsSameValue(read, move, user) && MergeModifiers(user, index, move, read))
         SetSource(user, index, read);
     RemoveUnused(move);
 }

@@ -99,7 +99,7 @@ bool CPropagateMovesPass::ReadThroughVec4Move(CIRInstruction& user, uint32_t ind
         read.swizzle == source.swizzle ||
         (user.AllowsSourceSwizzle() && (!Is64Bit(user.GetSourceDataType(index)) || NamesPairs(read.swizzle)));
     if (!mayChoose || (read.quadReplicated && !MayReadElement(user, index, read.element, read.swizzle)) ||
-        !MergeModifiers(user, index, move, read))
+        !FindsSameValue(read, move, user) || !MergeModifiers(user, index, move, read))
         return false;
     return SetSource(user, index, read);
 }
