@@ -1,6 +1,7 @@
 // Gives every function a single return, at its end, because the stages can leave loops but not functions:
 // the body becomes a loop that runs once, and a return breaks out of it.
 #include "il/nesting.h"
+#include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/rewrites.h"
 
@@ -66,6 +67,9 @@ private:
             }
             if (i == 0 && !isMain)
                 OpenBody(emit); // behind the function's label
+            // A function that comes back to itself may have returned with the same register.
+            if (IsCall(opcode) && function_.Calls().recursive)
+                SetFlag(emit, 0);
             if (needsFlag_ && ClosesBreakable(opcode))
                 emit.Op(Testing(ILOpcode::BreakConditional, ILTest::NonZero)).Src(Flag());
         }

@@ -136,7 +136,25 @@ private:
                 else if (NestingOf(opcode).Loops() < 0 && !open_.Empty())
                     open_.PopBack();
                 emit.Move(old, i);
+                if (IsCall(opcode) && function_.Calls().recursive)
+                    Restore(emit);
             }
+        }
+    }
+
+    // A function that comes back to itself has used the same registers. They hold what they do in any case
+    // that runs.
+    void Restore(CILEmitter& emit)
+    {
+        for (const uint32_t place : open_) {
+            if (place == kNone)
+                continue;
+            const Switch& s = switches_[place];
+            emit.Op(Op::MoveInt).Dst(Write(s.active)).Src(ILImmediate(UINT32_MAX));
+            if (s.hasDefault && !s.isPastDefault)
+                emit.Op(Op::MoveInt).Dst(Write(s.untaken)).Src(ILImmediate(0));
+            if (s.continuesLoop)
+                emit.Op(Op::MoveInt).Dst(Write(s.continues)).Src(ILImmediate(0));
         }
     }
 
