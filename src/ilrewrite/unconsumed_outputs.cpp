@@ -1,6 +1,7 @@
 // Drops the work for outputs that neither the next stage nor the hardware reads.
 #include "il/instruction_fields.h"
 #include "ilrewrite/functions.h"
+#include "ilrewrite/registers.h"
 #include "ilrewrite/rewrites.h"
 
 #include <algorithm>
@@ -88,6 +89,10 @@ private:
     // Takes the channels out of the instruction. False when nothing else is left of it.
     bool StillWrites(CShaderInstruction& instruction) const
     {
+        // Of two results from numbers of 64 bits, the first one goes to the first channel that is written.
+        bool takesPairs = false;
+        for (uint32_t s = 0; s < GetOpcodeNumSources(instruction.GetHeader()); ++s)
+            takesPairs |= TakesPairs(instruction, s);
         bool writesOutput = false;
         bool writesMore = false;
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(instruction.GetHeader()); ++d) {
@@ -98,8 +103,10 @@ private:
                 continue;
             }
             writesOutput = true;
-            token.writeMask = token.writeMask & ~unconsumed_[token.number];
-            writesMore |= token.writeMask != 0;
+            const uint32_t consumed = token.writeMask & ~unconsumed_[token.number];
+            writesMore |= consumed != 0;
+            if (consumed == 0 || !takesPairs)
+                token.writeMask = consumed;
         }
         return writesMore || !writesOutput;
     }

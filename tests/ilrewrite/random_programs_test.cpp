@@ -24,14 +24,13 @@ struct Rewrite
     const char* name;
     ErrorCode (*run)(CShader& shader);
     bool changesInstructions = true; // of some programs
+    bool takesRecursion = true;
 };
 
 template <ILInlining inlining>
 ErrorCode Inline(CShader& shader)
 {
-    ErrorCode status = StructureReturns(*shader.program);
-    if (Ok(status))
-        status = BuildCallGraph(*shader.program);
+    const ErrorCode status = StructureReturns(*shader.program);
     return Ok(status) ? InlineFunctions(*shader.program, inlining) : status;
 }
 
@@ -87,7 +86,7 @@ const Rewrite kRewrites[] = {
          bool changed;
          return RemoveDecidedBranches(*shader.program, changed);
      }},
-    {"all calls inlined", Inline<ILInlining::All>},
+    {"all calls inlined", Inline<ILInlining::All>, true, false},
     {"safe calls inlined", Inline<ILInlining::Safe>},
     {"some calls inlined", Inline<ILInlining::Budgeted>},
     {"unrolled loops", Unroll},
@@ -109,13 +108,16 @@ TEST(RandomPrograms, DoTheSameAfterEachRewrite)
         for (uint32_t seed = first; seed < last; ++seed) {
             const RefPtr<TestShader> shader = TestShader::Create();
             SShaderILState& program = *shader->program;
-            TestTools::WriteRandomProgram(program, seed, {.depth = seed % 3});
+            TestTools::WriteRandomProgram(
+                program, seed,
+                {.hasRecursion = rewrite.takesRecursion && seed / 3 % 2 == 0, .depth = seed % 3});
             ASSERT_EQ(shader->PrepareStage(), ErrorCode::Success);
             shader->FillControls();
             std::string before[2];
             for (uint32_t inputs = 0; inputs < 2; ++inputs)
                 before[inputs] = Behaviour(program, inputs);
             ASSERT_EQ(SplitFunctions(*shader), ErrorCode::Success);
+            ASSERT_EQ(BuildCallGraph(program), ErrorCode::Success);
             const std::string old = TextOfFunctions(program);
             ASSERT_EQ(rewrite.run(*shader), ErrorCode::Success);
             const std::string rewritten = TextOfFunctions(program);
@@ -127,6 +129,39 @@ TEST(RandomPrograms, DoTheSameAfterEachRewrite)
         }
         EXPECT_EQ(changes, rewrite.changesInstructions);
     }
+}
+
+TEST(RandomPrograms, StillWriteWhatIsReadOfTheirOutputs)
+{
+    const TestTools::ProgramRange programs(200);
+    bool changes = false;
+    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
+        const RefPtr<TestShader> shader = TestShader::Create();
+        SShaderILState& program = *shader->program;
+        TestTools::WriteRandomProgram(program, seed, {.readsOutputs = seed % 4 == 0, .depth = seed % 2});
+        const uint32_t channels[] = {0b1111, seed / 4 % 16, seed / 64 % 16}; // the first one is the position
+        SetConsumedOutputs(program, 0b111, channels);
+        const auto run = [&program, &channels] {
+            TestTools::ILInterpreter interpreter(program);
+            interpreter.Run();
+            std::vector<uint32_t> read;
+            for (uint32_t reg = 0; reg < std::size(channels); ++reg)
+                for (uint32_t c = 0; c < kChannelCount; ++c)
+                    if (channels[reg] >> c & 1)
+                        read.push_back(interpreter.registers[{ILRegister::Output, reg}][c]);
+            return read;
+        };
+        ASSERT_EQ(shader->PrepareStage(), ErrorCode::Success);
+        const std::vector<uint32_t> before = run();
+        ASSERT_EQ(SplitFunctions(*shader), ErrorCode::Success);
+        const std::string old = TextOfFunctions(program);
+        ASSERT_EQ(RemoveUnconsumedOutputs(program), ErrorCode::Success);
+        ASSERT_EQ(run(), before) << "seed " << seed << "\n"
+                                 << old << "---- became\n"
+                                 << TextOfFunctions(program);
+        changes |= TextOfFunctions(program) != old;
+    }
+    EXPECT_TRUE(changes);
 }
 
 } // namespace

@@ -833,7 +833,8 @@ void ILInterpreter::StepOperation(const CShaderInstruction& il)
     }
     noteRounding();
     const bool isFloat = operation->isFloat || header.opcode == Op::Move || header.opcode == Op::MoveFloat ||
-                         header.opcode == Op::CompareSelectFloat || header.opcode == Op::ConditionalMove;
+                         header.opcode == Op::CompareSelectFloat || header.opcode == Op::CompareSelectUInt ||
+                         header.opcode == Op::ConditionalMove || header.opcode == Op::SwapConditional;
     for (uint32_t d = 0; d < GetOpcodeNumDestinations(header); ++d)
         Write(il, d, values[d], isFloat);
 }

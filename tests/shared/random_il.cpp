@@ -35,7 +35,7 @@ public:
             Write(statements_.Block(setup_.depth));
             if (function == 0)
                 for (uint32_t o = 0; o < 3; ++o)
-                    Add("Move o" + Number(o) + " = r" + Number(o + 1));
+                    Add((Below(4) ? "Move o" : "Int64ToInt o") + Number(o) + Mask() + " = r" + Number(o + 1));
             if (function != 0 || Below(2))
                 Add("Return");
         }
@@ -82,7 +82,7 @@ private:
             return "-" + FloatRegister() + Swizzle();
         case 6:
             if (setup_.readsOutputs)
-                return "o" + Number(Below(3)) + Swizzle();
+                return Output() + Swizzle();
             [[fallthrough]];
         default:
             return FloatRegister() + Swizzle();
@@ -92,7 +92,11 @@ private:
     {
         return Below(3) ? IntRegister() + Swizzle() : OneOf("0", "1", "3", "-2", "(1, 2, 3, 4)");
     }
-    std::string FloatTarget() { return (Below(5) ? FloatRegister() : ArrayElement()) + Mask(); }
+    std::string Output() { return "o" + Number(Below(3)); }
+    std::string FloatTarget()
+    {
+        return (Below(5) ? FloatRegister() : Below(4) ? ArrayElement() : Output()) + Mask();
+    }
     std::string Comparison()
     {
         return OneOf(".Greater", ".Equal", ".GreaterEqual", ".Less", ".NotEqual", ".LessEqual");
@@ -128,12 +132,27 @@ private:
             Below(4) ? WriteOperation() : WriteSequence();
         if (callees_ != 0 && Below(6) == 0)
             Add("Call #" + Number(function_ + 1 + Below(callees_)));
+        if (setup_.hasRecursion && function_ != 0 && Below(3) == 0)
+            WriteRecursion();
         WriteTrace();
+    }
+
+    // Functions share their registers with those that they call: a few calls are enough to end all of them.
+    void WriteRecursion()
+    {
+        ParseIL(R"(
+            AddInt r8.x = r8.x, 1
+            CompareInt.Less r9.x = r8.x, 6
+            If.NonZero r9.x
+        )",
+                *program_.mainProgram);
+        Add("Call #" + Number(1 + Below(function_)));
+        Add("EndIf");
     }
 
     void WriteOperation()
     {
-        switch (Below(14)) {
+        switch (Below(18)) {
         case 0:
             return Add("MultiplyFloat sat " + FloatTarget() + " = " + Float() + ", " + Float());
         case 1:
@@ -170,9 +189,81 @@ private:
             Add("CompareInt" + Comparison() + " p0 = " + Int() + ", " + Int());
             return Add(OneOf("(p0) ", "(!p0.x) ", "(p0.y) ") + "AddFloat sat " + FloatTarget() + " = " +
                        Float() + ", " + Float());
-        default:
+        case 13:
+        case 14:
             return Add("Move " + FloatTarget() + " = " + Float());
+        case 15:
+            return WriteCopy();
+        case 16:
+            return WriteRareOperation();
+        default:
+            return WriteMemoryOfArray();
         }
+    }
+
+    // Of all kinds, some of them for a part of the channels only.
+    void WriteCopy()
+    {
+        const std::string predicate = OneOf("", "", "(p0) ", "(!p0.z) ");
+        switch (Below(6)) {
+        case 0:
+            return Add(predicate + OneOf("MoveInt ", "Move ") + IntRegister() + Mask() + " = " +
+                       OneOf("", "-") + IntRegister() + Swizzle());
+        case 1:
+            return Add(predicate + OneOf("MoveUInt ", "MoveInt ") + IntRegister() + Mask() + " = " +
+                       OneOf(Int(), "c0" + Swizzle()));
+        case 2:
+            return Add("MoveInt64 " + IntRegister() + OneOf("", ".xy", ".zw") + " = " + Pairs());
+        case 3:
+            return Add("SwapConditional " + FloatRegister() + Mask() + ", r8" + OneOf(".y", ".yz") + " = " +
+                       Int() + ", " + Float() + ", " + Float());
+        case 4:
+            return Add("PackComponents " + FloatRegister() + " = " + FloatRegister() + ".x, c1.y, " +
+                       OneOf("1.0", "0", "c1.y") + ", " + FloatRegister() + ".z");
+        default:
+            return Add(predicate + "MoveFloat " + FloatTarget() + " = " + Float());
+        }
+    }
+
+    std::string Pairs()
+    {
+        return OneOf(IntRegister(), std::string("c0"), FloatRegister()) +
+               OneOf("", "", ".xyxy", ".zwzw", ".zwxy");
+    }
+
+    void WriteRareOperation()
+    {
+        switch (Below(8)) {
+        case 0:
+            return Add(OneOf("NegateInt ", "Not ", "BitCount ") + IntRegister() + Mask() + " = " + Int());
+        case 1:
+            return Add(OneOf("DerivativeX ", "DerivativeYFine ") + FloatTarget() + " = " + Float());
+        case 2:
+            return Add("CompareSelectUInt" + Comparison() + " " + FloatTarget() + " = " + Int() + ", " +
+                       Int() + ", " + Float() + ", " + Float());
+        case 3:
+            return Add("CompareUInt" + Comparison() + " " + IntRegister() + Mask() + " = " + Int() + ", " +
+                       Int());
+        case 4:
+            return Add(OneOf("AddInt64 ", "SubtractUInt64 ") + IntRegister() + OneOf("", ".xy", ".zw") +
+                       " = " + Pairs() + ", " + Pairs());
+        case 5:
+            return Add("Int64ToInt " + IntRegister() + Mask() + " = " + Pairs());
+        case 6:
+            return Add("DivideInt " + IntRegister() + Mask() + ", r8.w = " + Int() + ", " +
+                       OneOf("3", "-1", "c1"));
+        default:
+            return Add("Dot3 sat " + FloatTarget() + " = " + Float() + ", " + Float());
+        }
+    }
+
+    // Bytes from the array's beginning on.
+    void WriteMemoryOfArray()
+    {
+        Add("ShiftLeft r9.y = r7.x, 4");
+        const std::string place = OneOf("r9.y", "16", "0"), array = "x" + Number(Below(2));
+        Below(2) ? Add("LoadIndexedTemporary " + FloatRegister() + Mask() + " = " + place + ", " + array)
+                 : Add("StoreIndexedTemporary " + array + Mask() + " = " + place + ", " + FloatRegister());
     }
 
     // What rules look for, and what looks like it.
@@ -259,7 +350,9 @@ private:
 
     void WriteIf(const Statement& s)
     {
-        if (s.form % 3 == 0)
+        if (s.form % 3 == 0 && Below(4) == 0)
+            Add(OneOf("If.NonZero p0.x", "If.Zero p0.y", "IfCompareUInt.Less r4.x, r5.x"));
+        else if (s.form % 3 == 0)
             Add("IfCompareFloat" + Comparison() + " " + Float() + ", " + Float());
         else if (s.form % 3 == 1)
             Add("IfCompareInt" + Comparison() + " " + Condition() + ", " + OneOf("0", "1", "3"));

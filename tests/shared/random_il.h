@@ -16,6 +16,7 @@ namespace OXA::TestTools {
 struct RandomILSetup
 {
     bool hasSubroutines = true;
+    bool hasRecursion = false;
     bool readsOutputs = false;
     uint32_t depth = 3;
 };
