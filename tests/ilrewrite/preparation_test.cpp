@@ -226,7 +226,9 @@ TEST(Preparation, KeepsWhatProgramsDo)
             set(CompileControl::PredicationLimit, seed % 4 * 3);
             set(CompileControl::PartialUnrollFactor, 1 + seed % 3);
             SShaderILState& program = *shader->program;
-            TestTools::WriteRandomProgram(program, seed, {.depth = seed % 3});
+            const bool mayRecur = setup.client == OpenGL || setup.client == Direct3D10;
+            TestTools::WriteRandomProgram(program, seed,
+                                          {.hasRecursion = mayRecur && seed % 2, .depth = seed % 3});
             const std::string before = Behaviour(program);
             const std::string text = TestTools::TextOf(*program.mainProgram);
             ASSERT_EQ(Prepare(*shader), ErrorCode::Success);

@@ -20,7 +20,7 @@ uint32_t ValueOf(const SBufferComponent& from)
     return 1000 * from.buffer + 10 * from.row + from.component + 1;
 }
 
-// With what the driver puts into buffers and registers.
+// With what the driver puts into buffers.
 std::string Interpret(SShaderILState& program)
 {
     ILInterpreter interpreter(program);
@@ -29,11 +29,6 @@ std::string Interpret(SShaderILState& program)
             for (uint32_t c = 0; c < kChannelCount; ++c)
                 interpreter.registers[{ILRegister::ConstantBuffer, buffer, row}][c] =
                     ValueOf({buffer, row, c});
-    const Array<SPushedRegister>& registers = program.pushedConstants.Registers();
-    for (uint32_t reg = 0; reg < registers.Size(); ++reg)
-        for (uint32_t c = 0; c < kChannelCount && registers[reg].isUsed; ++c)
-            if (registers[reg].run[c] != 0)
-                interpreter.registers[{ILRegister::Constant, reg}][c] = ValueOf(registers[reg].source[c]);
     return interpreter.Run();
 }
 

@@ -49,6 +49,17 @@ ErrorCode UnrollPartly(CShader& shader)
     return UnrollLoops(*shader.program, {.function = 4096, .partialFactor = 2}, changed);
 }
 
+// Loops as stages get them, with switches that have become some.
+ErrorCode Divide(CShader& shader)
+{
+    SShaderILState& program = *shader.program;
+    ErrorCode status = ErrorCode::Success;
+    for (const auto lower : {StructureReturns, ConvertRepeatLoops, LowerSwitches})
+        Merge(status, lower(program));
+    bool changed;
+    return Ok(status) ? DivideLongLoops(program, 5, changed) : status;
+}
+
 // As if each function had a jump.
 ErrorCode Jump(CShader& shader)
 {
@@ -91,6 +102,7 @@ const Rewrite kRewrites[] = {
     {"some calls inlined", Inline<ILInlining::Budgeted>},
     {"unrolled loops", Unroll},
     {"partly unrolled loops", UnrollPartly},
+    {"divided loops", Divide},
     {"constant switches", [](CShader& shader) { return FoldConstantSwitches(*shader.program); }},
     {"empty branches", [](CShader& shader) { return SimplifyEmptyBranches(*shader.program); }},
     {"arrays", [](CShader& shader) { return ScalarizeConstantIndexedTemps(*shader.program); }},

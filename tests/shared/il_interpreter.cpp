@@ -78,7 +78,7 @@ std::string Name(const ILInterpreter::Register& reg)
 
 } // namespace
 
-ILInterpreter::ILInterpreter(SShaderILState& program)
+ILInterpreter::ILInterpreter(SShaderILState& program) : pushed_(&program.pushedConstants)
 {
     if (!program.functions[0] || program.functions[0]->Size() == 0) {
         Append(program.mainProgram.Get());
@@ -450,6 +450,12 @@ ILInterpreter::Vector ILInterpreter::Load(const Register& reg) const
         reg.kind != ILRegister::Predicate)
         for (uint32_t c = 0; c < kChannelCount; ++c)
             value[c] = NumberFor(reg, c);
+    if (reg.kind == ILRegister::Constant && pushed_) {
+        const SPushedRegister pushed = pushed_->Registers().Get(reg.number);
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            if (const SBufferComponent& from = pushed.source[c]; pushed.run[c] != 0)
+                value[c] = Load({ILRegister::ConstantBuffer, from.buffer, from.row})[from.component];
+    }
     return value;
 }
 

@@ -24,6 +24,7 @@
 #include <vector>
 
 namespace OXA {
+class CPushedConstantTable;
 class CShaderInstructionList;
 struct SShaderILState;
 } // namespace OXA
@@ -52,7 +53,8 @@ public:
     explicit ILInterpreter(CShaderInstructionList& program);
 
     // What the program finds. Temporaries start as 0; inputs, constants and memory that are not here
-    // hold small numbers that depend on their place and on the seed.
+    // hold small numbers that depend on their place and on the seed. Constants that the driver puts into
+    // registers come from their buffers.
     std::map<Register, Vector> registers;
     uint32_t seed = 1;
     // What textures answer, before the operand's swizzle. Without it, something that depends on the question.
@@ -124,6 +126,7 @@ private:
     void LogOutputs();
     void Fail(const CShaderInstruction* il, const char* why);
 
+    const CPushedConstantTable* pushed_ = nullptr;
     std::vector<const CShaderInstruction*> code_; // a null one ends each function
     std::vector<Place> places_;
     std::map<std::pair<ILOpcode, uint32_t>, uint32_t> labels_;

@@ -73,7 +73,9 @@ private:
         case 1:
             return "v" + Number(Below(2)) + Swizzle();
         case 2:
-            return "c" + Number(Below(2)) + Swizzle();
+            return OneOf("c" + Number(Below(2)), "cb" + Number(Below(2)) + "[" + Number(Below(3)) + "]",
+                         "cb1[r7.x+" + Number(Below(2)) + "]") +
+                   Swizzle();
         case 3:
             return ArrayElement() + Swizzle();
         case 4:
@@ -293,7 +295,7 @@ private:
         case 3:
             Add("ExponentBase2 " + a + ".x = " + b + ".x");
             Add("ExponentBase2 " + a + ".y = " + OneOf(a, b) + OneOf(".x", ".y"));
-            Add("AddFloat sat " + a + " = " + a + ", 0");
+            Add("RoundDown sat " + a + " = " + a); // whose products are exact
             break;
         case 4: {
             const std::string x = OneOf(a, a + ".x", "-" + a), y = OneOf(b, b + ".y", "0");
@@ -492,6 +494,7 @@ void WriteRandomProgram(SShaderILState& program, uint32_t seed, const RandomILSe
     for (uint32_t reg = 0; reg < 2; ++reg) {
         program.DeclareInput(reg, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW);
         program.constantRegisters->Declare(reg);
+        program.DeclareConstantBuffer(reg);
     }
     program.DeclareOutput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
     program.DeclareOutput(1, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW);
