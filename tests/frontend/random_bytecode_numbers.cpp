@@ -75,6 +75,7 @@ constexpr struct
     uint32_t (*compute)(uint32_t a, uint32_t b, uint32_t c);
 } kShortOperations[] = {
     {Opcode::Mov, 1, [](uint32_t a, uint32_t, uint32_t) { return a; }},
+    {Opcode::MovC, 3, [](uint32_t a, uint32_t b, uint32_t c) { return a != 0 ? b : c; }},
     {Opcode::IAdd, 2, [](uint32_t a, uint32_t b, uint32_t) { return a + b; }},
     {Opcode::IMad, 3, [](uint32_t a, uint32_t b, uint32_t c) { return a * b + c; }},
     {Opcode::IMin, 2, [](uint32_t a, uint32_t b, uint32_t) { return S(a) < S(b) ? a : b; }},

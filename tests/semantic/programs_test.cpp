@@ -540,6 +540,29 @@ const Row kPrograms[] = {
         EndIf
         Return)",
      true},
+    {"functions that call themselves from a switch go on where they were", R"(
+        And r4 = r4.z, 63
+        Move r5 = r4
+        Call #0
+        Label #0
+        And r6 = r4, 3
+        ShiftRightLogical r4 = r4, 1
+        Switch r6.x
+        Case 1
+            Call #0
+            MultiplyAddUInt r5 = r5, 3, 1
+        Case 2
+            AddInt r5 = r5, 5
+            ReturnConditional.Zero r4.y
+            Call #0
+            Break
+        Default
+            ReturnConditional.Zero r4.y
+            Call #0
+        EndSwitch
+        AddInt r5 = r5, 7
+        Return)",
+     true},
     {"functions change one element of an array", R"(
         Call #1
         Label #1

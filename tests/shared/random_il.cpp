@@ -209,8 +209,8 @@ private:
         const std::string predicate = OneOf("", "", "(p0) ", "(!p0.z) ");
         switch (Below(6)) {
         case 0:
-            return Add(predicate + OneOf("MoveInt ", "Move ") + IntRegister() + Mask() + " = " +
-                       OneOf("", "-") + IntRegister() + Swizzle());
+            return Add(predicate + "MoveInt " + IntRegister() + Mask() + " = " + OneOf("", "-") +
+                       IntRegister() + Swizzle());
         case 1:
             return Add(predicate + OneOf("MoveUInt ", "MoveInt ") + IntRegister() + Mask() + " = " +
                        OneOf(Int(), "c0" + Swizzle()));
@@ -229,7 +229,7 @@ private:
 
     std::string Pairs()
     {
-        return OneOf(IntRegister(), std::string("c0"), FloatRegister()) +
+        return OneOf(IntRegister(), IntRegister(), std::string("c0")) +
                OneOf("", "", ".xyxy", ".zwzw", ".zwxy");
     }
 

@@ -1,0 +1,219 @@
+// Random kernels that hand halves of memory on as floats and as bits, through branches and loops.
+#include "frontend/pointer_client.h"
+#include "shared/environment.h"
+#include "shared/kernel/number.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <functional>
+#include <random>
+
+namespace OXA::TestTools {
+namespace {
+
+using Half = uint16_t;
+using Halves = std::array<Half, kChannelCount>;
+
+struct Item
+{
+    Halves registers[2]; // r3 and r4
+    uint32_t number;
+};
+// True where the item leaves the loop.
+using Step = std::function<bool(Item&)>;
+
+// All bits are those of normal numbers, of which none needs rounding: an operation may take any value for
+// what it likes.
+class KernelWriter
+{
+public:
+    explicit KernelWriter(uint32_t seed) : random_(seed) {}
+
+    Step WriteBlock(uint32_t depth, bool inLoop = false)
+    {
+        std::vector<Step> steps;
+        for (uint32_t i = 0, count = 1 + Below(5); i < count; ++i)
+            steps.push_back(WriteStep(depth, inLoop));
+        return [steps](Item& item) {
+            return std::ranges::any_of(steps, [&item](const Step& step) { return step(item); });
+        };
+    }
+
+    std::string text;
+
+private:
+    struct Source
+    {
+        std::string text;
+        std::function<Halves(const Item&)> read;
+    };
+
+    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 3) % limit; }
+    void Add(const std::string& line) { text += line + "\n"; }
+
+    Source MakeSource(bool mayNegate = false)
+    {
+        const uint32_t reg = Below(2), swizzle = Below(256);
+        const bool negates = mayNegate && Below(4) == 0;
+        std::string name = std::string("half ") + (negates ? "-r" : "r") + std::to_string(3 + reg) + ".";
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            name += "xyzw"[swizzle >> 2 * c & 3];
+        return {name, [=](const Item& item) {
+                    Halves values;
+                    for (uint32_t c = 0; c < kChannelCount; ++c)
+                        values[c] = item.registers[reg][swizzle >> 2 * c & 3] ^ (negates ? 0x8000 : 0);
+                    return values;
+                }};
+    }
+
+    template <class Compute>
+    Step Write(const std::string& operation, const std::string& sources, Compute compute)
+    {
+        const uint32_t reg = Below(2), mask = 1 + Below(15);
+        std::string channels;
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            if (mask >> c & 1)
+                channels += "xyzw"[c];
+        Add(operation + " half r" + std::to_string(3 + reg) + "." + channels + " = " + sources);
+        return [=](Item& item) {
+            const Halves values = compute(item);
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                if (mask >> c & 1)
+                    item.registers[reg][c] = values[c];
+            return false;
+        };
+    }
+    template <class Compute>
+    static auto Each(const Source& a, const Source& b, Compute compute)
+    {
+        return [=](const Item& item) {
+            Halves values = a.read(item);
+            const Halves others = b.read(item);
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                values[c] = compute(values[c], others[c]);
+            return values;
+        };
+    }
+
+    // What r1.x says of the item.
+    std::function<bool(const Item&)> WriteCondition()
+    {
+        const uint32_t bits = 1u << Below(6) | 1u << Below(6);
+        Add("And r1.x = v0.x, " + std::to_string(bits));
+        return [bits](const Item& item) { return (item.number & bits) != 0; };
+    }
+
+    Step WriteOperation()
+    {
+        const Source a = MakeSource(true), b = MakeSource(true), plain = MakeSource();
+        const uint32_t number = Below(3);
+        switch (Below(8)) {
+        case 0:
+            return Write("MinimumFloat", a.text + ", " + b.text,
+                         Each(a, b, [](Half x, Half y) { return Order(x) < Order(y) ? x : y; }));
+        case 1:
+            return Write("MaximumFloat", a.text + ", " + b.text,
+                         Each(a, b, [](Half x, Half y) { return Order(x) > Order(y) ? x : y; }));
+        case 2:
+            return Write(
+                "AddInt16", plain.text + ", " + std::to_string(number),
+                Each(plain, plain, [number](Half x, Half) { return static_cast<Half>(x + number); }));
+        case 3:
+            return Write("And", plain.text + ", 32767",
+                         Each(plain, plain, [](Half x, Half) { return static_cast<Half>(x & 0x7FFF); }));
+        case 4: {
+            const auto holds = WriteCondition();
+            return Write("ConditionalMove.NonZero", "r1.x, " + a.text + ", " + b.text,
+                         [=](const Item& item) { return (holds(item) ? a : b).read(item); });
+        }
+        case 5:
+            Add("HalfToFloat r2 = " + plain.text);
+            return Write("FloatToHalf", "r2", plain.read);
+        default:
+            return Write("Move", a.text, a.read);
+        }
+    }
+    static int32_t Order(Half value) { return value & 0x8000 ? -(value & 0x7FFF) : value; }
+
+    Step WriteStep(uint32_t depth, bool inLoop)
+    {
+        const uint32_t kind = Below(8);
+        if (kind == 0 && inLoop) {
+            const auto holds = WriteCondition();
+            Add("BreakConditional.NonZero r1.x");
+            return holds;
+        }
+        if (kind < 2 && depth != 0) {
+            const auto holds = WriteCondition();
+            Add("If.NonZero r1.x");
+            const Step body = WriteBlock(depth - 1, inLoop);
+            Add("Else");
+            const Step otherwise = WriteBlock(depth - 1, inLoop);
+            Add("EndIf");
+            return [=](Item& item) { return (holds(item) ? body : otherwise)(item); };
+        }
+        if (kind == 2 && depth != 0) {
+            const uint32_t rounds = 1 + Below(3);
+            const std::string counter = std::string("r1.") + "yzw"[depth];
+            Add("Move " + counter + " = " + std::to_string(rounds) + "\nLoop\nBreakConditional.Zero " +
+                counter + "\nAddInt " + counter + " = " + counter + ", -1");
+            const Step body = WriteBlock(depth - 1, true);
+            Add("EndLoop");
+            return [=](Item& item) {
+                for (uint32_t i = 0; i < rounds && !body(item); ++i)
+                    ;
+                return false;
+            };
+        }
+        return WriteOperation();
+    }
+
+    std::mt19937 random_;
+};
+
+TEST(OpenCLRandomHalves, StayWhatTheyAre)
+{
+    constexpr uint32_t kItems = 64;
+    const ProgramRange programs(12);
+    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
+        KernelWriter kernel(seed);
+        const Step run = kernel.WriteBlock(2);
+        SCOPED_TRACE(testing::Message() << "seed " << seed << "\n" << kernel.text);
+        std::vector<uint32_t> values, expected;
+        for (uint32_t i = 0; i < kItems; ++i) {
+            Item item{.registers = {}, .number = i};
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                item.registers[0][c] = static_cast<Half>(0x4400 + (i * 0x3C5 + c * 0x1235) % 0x1000);
+            std::ranges::rotate_copy(item.registers[0], item.registers[0].begin() + 1,
+                                     item.registers[1].begin());
+            const auto append = [](std::vector<uint32_t>& to, const Halves& halves) {
+                to.push_back(halves[0] | halves[1] << 16);
+                to.push_back(halves[2] | halves[3] << 16);
+            };
+            append(values, item.registers[0]);
+            append(values, {});
+            run(item);
+            append(expected, item.registers[0]);
+            append(expected, item.registers[1]);
+        }
+        ForEachClient(kItems, [&](PointerClient& client) {
+            client.kernel->DeclareUAVRaw(0, false);
+            client.Write("AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 16, 0\n" +
+                         AddOffset(client, "r2.x") +
+                         "LoadElement half r3 = r0.xy, u0, 0\nMove half r4 = half r3.yzwx\n" + kernel.text +
+                         "StoreElement u0 = r0.xy, half r3, 0\n" + AddOffset(client, "8") +
+                         "StoreElement u0 = r0.xy, half r4, 0");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.Bind(0, values);
+            client.mayCopyUndefined = true; // beside halves
+            client.Run({1, 1, 1});
+            ASSERT_EQ(client.Contents(0), expected);
+        });
+        if (HasFatalFailure())
+            return;
+    }
+}
+
+} // namespace
+} // namespace OXA::TestTools
