@@ -325,46 +325,74 @@ TEST(OpenCLRandomLanes, ReadRowsWithoutTheFirstOne)
             }
 }
 
-// The first two go on with the loop, and with what they show there.
+// The first lanes stay in the loop for longest, and go on to change what they show in r1.y.
 TEST(OpenCLRandomLanes, RememberWhatTheySawInTheirLastRound)
 {
-    for (const RenderCoreFamily family : TestTools::kFamilies)
-        for (const uint32_t width : {8u, 16u}) {
-            SCOPED_TRACE(testing::Message() << "family " << int(family) << ", width " << width);
-            KernelClient client(family);
-            client.kernel->SetRequiredSimdWidth(width);
-            client.kernel->DeclareThreadGroupSize(width, 1, 1);
-            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-            client.kernel->DeclareTemporaryRegisters(4);
-            client.kernel->DeclareUAVRaw(0, false);
-            client.Write(R"(
-                ShiftRightLogical r0.x = v0.x, 1
-                AddInt r0.x = -r0.x, 20
-                Move r1 = 0
-                Loop
-                    AddInt r1.x = r1.x, 1
-                    MultiplyAddInt r1.y = v0.x, 100, r1.x
-                    LaneRead r2.x = r1.y, 0
-                    LaneRead r2.y = r1.y, 1
-                    AddInt r3.xy = r2, 7
-                    ShiftLeft r3.z = r2.x, 1
-                    IfCompareInt.GreaterEqual r1.x, r0.x
-                        Break
-                    EndIf
-                EndLoop
-                ShiftLeft r3.z = r3.z, 2
-                AddInt r2.x = r2.x, r3.x
-                AddInt r2.x = r2.x, r3.y
-                AddInt r2.x = r2.x, r3.z
-                ShiftLeft r2.y = v0.x, 2
-                StoreRaw u0.x = r2.y, r2.x)");
-            ASSERT_EQ(client.Compile(), ErrorCode::Success);
-            client.groupSize = {width, 1, 1};
-            client.Buffer(0) = Surface::Zeros(4 * width);
-            client.Run({1, 1, 1});
-            for (uint32_t i = 0; i < width; ++i)
-                EXPECT_EQ(client.Buffer(0).Dword(i), 11 * (20 - i / 2) + 114) << "item " << i;
-        }
+    struct Case
+    {
+        const char* what;
+        const char* inLoop;
+        const char* behind; // leaves the result in r2.x
+        uint32_t (*expected)(uint32_t rounds);
+    };
+    constexpr uint32_t kMostRounds = 20, kWidth = 16;
+    const Case cases[] = {
+        {"a value", "LaneRead r2.x = r1.y, 0", "AddInt r2.x = r2.x, 1", [](uint32_t n) { return n + 1; }},
+        {"what was made of it", "LaneRead r2.x = r1.y, 0\nShiftLeft r2.x = r2.x, 1",
+         "ShiftLeft r2.x = r2.x, 2", [](uint32_t n) { return 8 * n; }},
+        {"what was made of two", "LaneRead r2.x = r1.y, 0\nLaneRead r2.y = r1.y, 1\nAddInt r2.xy = r2, 7",
+         "AddInt r2.x = r2.x, r2.y", [](uint32_t n) { return 2 * n + 114; }},
+        {"a value that is another one by now", "LaneRead r2.x = r1.y, 0",
+         "LaneRead r2.y = r1.y, 0\nShiftLeft r2.y = r2.y, 8\nAddInt r2.x = r2.x, r2.y",
+         [](uint32_t n) { return n + 256 * kMostRounds; }},
+        {"memory where it led", "LaneRead r3.x = r1.y, 0\nShiftLeft r3.x = r3.x, 2\nLoadRaw r2.x = r3.x, u1",
+         R"(LaneRead r3.y = r1.y, 0
+            ShiftLeft r3.y = r3.y, 2
+            LoadRaw r2.y = r3.y, u1.x
+            ShiftLeft r2.y = r2.y, 8
+            AddInt r2.x = r2.x, r2.y)",
+         [](uint32_t n) { return 3 * n + 3 * 256 * kMostRounds; }},
+    };
+    std::vector<uint32_t> memory;
+    for (uint32_t i = 0; i <= kMostRounds; ++i)
+        memory.push_back(3 * i);
+    for (const Case& c : cases)
+        for (const RenderCoreFamily family : TestTools::kFamilies)
+            for (const uint32_t width : {8u, kWidth}) {
+                SCOPED_TRACE(testing::Message()
+                             << c.what << ", family " << int(family) << ", width " << width);
+                KernelClient client(family);
+                client.kernel->SetRequiredSimdWidth(width);
+                client.kernel->DeclareThreadGroupSize(width, 1, 1);
+                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+                client.kernel->DeclareTemporaryRegisters(4);
+                client.kernel->DeclareUAVRaw(0, false);
+                client.kernel->DeclareUAVRaw(1, false);
+                client.Write(std::string(R"(
+                    ShiftRightLogical r0.x = v0.x, 1
+                    AddInt r0.x = -r0.x, 20
+                    Move r1 = 0
+                    Loop
+                        AddInt r1.x = r1.x, 1
+                        MultiplyAddInt r1.y = v0.x, 100, r1.x
+                        )") + c.inLoop +
+                             R"(
+                        IfCompareInt.GreaterEqual r1.x, r0.x
+                            Break
+                        EndIf
+                    EndLoop
+                    )" + c.behind +
+                             R"(
+                    ShiftLeft r0.x = v0.x, 2
+                    StoreRaw u0.x = r0.x, r2.x)");
+                ASSERT_EQ(client.Compile(), ErrorCode::Success);
+                client.groupSize = {width, 1, 1};
+                client.Buffer(0) = Surface::Zeros(4 * width);
+                client.Buffer(1) = Surface::Buffer(memory);
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < width; ++i)
+                    EXPECT_EQ(client.Buffer(0).Dword(i), c.expected(kMostRounds - i / 2)) << "item " << i;
+            }
 }
 
 TEST(OpenCLRandomLanes, LookAtEachOther) { TestTools::ExpectRandomKernelsToWork(16, FaultOf); }

@@ -23,7 +23,10 @@ TEST(ValueNumbering, KeepsWhatRandomProgramsDo)
 {
     const TestTools::ProgramRange programs(300);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
-        Number(TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1, .length = 10 + seed % 50}),
+        Number(TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1,
+                                                 .length = 10 + seed % 50,
+                                                 .hasBroadcasts = seed % 4 < 2,
+                                                 .partsInLoops = seed % 2 == 0}),
                seed % 2, seed % 8 < 2 ? ValueScope::Block : ValueScope::Program);
 }
 

@@ -64,8 +64,8 @@ bool CPass::FindsSameValue(const SIRSource& read, const CIRInstruction& ir,
                            const CIRInstruction& reader) const
 {
     const CIRInstruction* value = DefinitionOf(read);
-    const bool isShared =
-        value && (read.elementSelected || read.quadReplicated || (value->noMask && !ir.noMask));
+    const bool isShared = value && (read.elementSelected || read.quadReplicated ||
+                                    (value->noMask && !ir.noMask) || ir.BlocksSinkingIntoUse());
     return !isShared || IsInSameRound(*value, ir, reader);
 }
 

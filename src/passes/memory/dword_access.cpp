@@ -119,16 +119,19 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
                         KnownBases& known)
 {
     ByteAddress address;
-    const CIRInstruction* reader = &access;
     SIRSource read = access.Source(addressSource);
     for (;;) {
         int32_t added = 0;
-        address.index = FindBase(pass, *reader, read, added, &known);
+        address.index = FindBase(pass, access, read, added, &known);
         address.added += address.scale * static_cast<uint32_t>(added);
         const CIRInstruction* const definition = pass.DefinitionOf(address.index);
+        const auto findsSame = [&](const SIRSource& source) {
+            return pass.FindsSameValue(source, *definition, access);
+        };
         if (!definition || !ReadsPlainRegister(address.index) || definition->width != access.width ||
             definition->channelGroup != access.channelGroup || definition->IsPredicated() ||
-            definition->TiedSourceCount() != 0 || definition->Destination(0).saturate)
+            definition->TiedSourceCount() != 0 || definition->Destination(0).saturate ||
+            !std::ranges::all_of(definition->Sources(), findsSame))
             break;
         if (const std::optional<Scaling> scaling = ScalingOf(pass, *definition, address.index.reg)) {
             // A scale of 0 has another meaning for who combines the accesses.
@@ -145,7 +148,6 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
         } else {
             break;
         }
-        reader = definition;
     }
     // A lane may stand at the front of a buffer, so that nothing lies below its address. What it reads above
     // must be no part of one message with that.

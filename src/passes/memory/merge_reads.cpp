@@ -293,7 +293,7 @@ bool CMergeReadsPass::Visit(CIRInstruction& ir)
     if (!Describe(ir, key, range) || range.count > mostPlaces_)
         return false;
     const uint64_t hash = key.Hash();
-    Opened* group = FindGroup(key, hash, *ir.block, range);
+    Opened* group = FindGroup(key, hash, ir, range);
     if (!group) {
         Opened opened;
         opened.key = key;
@@ -310,14 +310,17 @@ bool CMergeReadsPass::Visit(CIRInstruction& ir)
 }
 
 CMergeReadsPass::Opened* CMergeReadsPass::FindGroup(const SReadKey& key, uint64_t hash,
-                                                    const CBasicBlock& block, const SReadRange& range)
+                                                    const CIRInstruction& ir, const SReadRange& range)
 {
+    const CBasicBlock& block = *ir.block;
     uint32_t triesLeft = 64; // for programs that read all over the place
     for (uint32_t i = newest_.Get(hash); i != 0 && triesLeft != 0; --triesLeft) {
         Opened& group = groups_[i - 1];
-        const SReadRange both = group.range.With(range);
-        if (group.key == key && both.count <= mostPlaces_ &&
-            sections_.Reaches(*group.reads[0].ir->block, block) && Accepts(group, block, range))
+        const CIRInstruction& first = *group.reads[0].ir;
+        const auto isSame = [&](const SIRSource& source) { return FindsSameValue(source, first, ir); };
+        if (group.key == key && group.range.With(range).count <= mostPlaces_ &&
+            sections_.Reaches(*first.block, block) && Accepts(group, block, range) &&
+            std::ranges::all_of(key.sources, isSame))
             return &group;
         i = group.older;
     }

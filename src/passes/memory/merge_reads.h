@@ -156,7 +156,7 @@ private:
 
     void VisitFunction(CIRFunction& function) override;
     bool Visit(CIRInstruction& ir) override;
-    Opened* FindGroup(const SReadKey& key, uint64_t hash, const CBasicBlock& block, const SReadRange& range);
+    Opened* FindGroup(const SReadKey& key, uint64_t hash, const CIRInstruction& ir, const SReadRange& range);
     void CloseGroups(uint32_t remaining);
 
     const uint32_t mostPlaces_;
