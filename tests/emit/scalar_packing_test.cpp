@@ -78,9 +78,11 @@ public:
 
     void Choose(CIRInstruction& ir);
     bool Check(CIRInstruction& ir);
+    bool CheckCompare(CIRInstruction& ir);
 
 private:
     void ChoosePacking(CIRInstruction& ir);
+    void ChooseChannels(CIRInstruction& ir);
     void TakeOver(SIRSource& source, SIRDestination& result);
     // What the source's channels are for the operation.
     uint64_t PutValue(const CIRInstruction& ir, uint32_t source, uint32_t channel);
@@ -114,15 +116,24 @@ void PackedOperation::ChoosePacking(CIRInstruction& ir)
             operand->span = static_cast<uint8_t>(std::max(ir.width / 16, 1));
 }
 
+// The flags of channels from 16 on have an odd number.
+void PackedOperation::ChooseChannels(CIRInstruction& ir)
+{
+    ir.channelGroup = static_cast<uint8_t>(harness.Next() % (32 / ir.width) * (ir.width / 8));
+    const bool isUpper = ir.channelGroup >= 2;
+    if (ir.ExtraDestinationCount() != 0)
+        ir.ExtraDestination(0).reg = 2 + isUpper;
+    if (ir.ExtraSourceCount() != 0) {
+        ir.ExtraSource(0).reg = isUpper;
+        ir.SetPredicateInverse(ir.IsPredicated() && harness.Chance(), 0);
+    }
+}
+
 void PackedOperation::Choose(CIRInstruction& ir)
 {
     ChoosePacking(ir);
     const OperationMeaning& meaning = *MeaningOf(ir.opcode);
-    ir.channelGroup = static_cast<uint8_t>(harness.Next() % (32 / ir.width) * (ir.width / 8));
-    if (ir.ExtraSourceCount() != 0) { // the flags of channels from 16 on have an odd number
-        ir.ExtraSource(0).reg = ir.channelGroup >= 2;
-        ir.SetPredicateInverse(ir.IsPredicated() && harness.Chance(), 0);
-    }
+    ChooseChannels(ir);
     ir.Destination(0).saturate =
         meaning.results[0].saturates && IsFloat(meaning.results[0].type) && harness.Chance();
     for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
@@ -227,6 +238,51 @@ bool PackedOperation::Check(CIRInstruction& ir)
     return true;
 }
 
+bool PackedOperation::CheckCompare(CIRInstruction& ir)
+{
+    const OperationMeaning& meaning = *MeaningOf(ir.opcode);
+    const bool isFloat = IsFloat(meaning.sources[0].type);
+    const bool hasHalves = harness.home.generation >= Generation::FamC;
+    constexpr Packing kPackings[] = {Packing::Dword, Packing::Word, Packing::Byte};
+    for (SIRSource& source : ir.Sources()) {
+        source.packing = kPackings[harness.Next() % (isFloat ? 1 + hasHalves : 3)];
+        source.halfStride =
+            source.packing != Packing::Dword && (isFloat ? harness.home.HasPackedHalves() : harness.Chance());
+        if (source.halfStride)
+            source.span = static_cast<uint8_t>(std::max(ir.width / 16, 1));
+    }
+    ir.SetComparison(static_cast<Comparison>(1 + harness.Next() % 6));
+    ChooseChannels(ir);
+    OperationRun run{};
+    run.width = ir.width;
+    run.firstChannel = 8 * ir.channelGroup;
+    run.comparison = ir.GetComparison();
+    harness.FillRandom();
+    for (uint32_t channel = 0; channel < ir.width; ++channel)
+        for (uint32_t i = 0; i < 2; ++i)
+            run.sources[i][channel] = PutValue(ir, i, channel);
+    const Registers after = harness.Run(ir);
+    const bool hasResult = ir.DestinationCount() > ir.IsPredicated();
+    for (uint32_t channel = 0; channel < ir.width; ++channel) {
+        const uint32_t place = run.firstChannel % 16 + channel;
+        const bool takesPart = !ir.IsPredicated() ||
+                               harness.registers.Flag(ir.ExtraSource(0), place) != ir.GetPredicateInverse();
+        const OperationResult expected = meaning.compute(run, channel);
+        const bool flag = after.Flag(ir.ExtraDestination(0), place);
+        const bool isMaskRight =
+            !hasResult || !takesPart ||
+            after.Value(ir.Destination(0), channel) == static_cast<uint32_t>(expected.values[0]);
+        if (flag == (takesPart && expected.flag) && isMaskRight)
+            continue;
+        harness.code.Reset();
+        ADD_FAILURE() << ToText(ir) << " channel " << channel << std::hex << " of " << run.sources[0][channel]
+                      << ", " << run.sources[1][channel] << "\n"
+                      << testing::PrintToString(harness.LinesOf(ir));
+        return false;
+    }
+    return true;
+}
+
 class PackedOperands : public testing::TestWithParam<RenderCoreFamily>
 {
 };
@@ -242,6 +298,21 @@ TEST_P(PackedOperands, HoldNarrowValues)
             ASSERT_TRUE(ir);
             operation.Choose(*ir);
             if (!operation.Check(*ir))
+                break;
+        }
+}
+
+// A flag for each channel, and a mask of 32 bits where somebody wants one.
+TEST_P(PackedOperands, AreCompared)
+{
+    const ProgramRange rounds(64);
+    for (const IROpcode opcode : {ScalarCompare, ScalarCompareNan, ScalarCompareS32, ScalarCompareU32})
+        for (uint32_t round = rounds.first; round < rounds.end; ++round) {
+            PackedOperation operation(GetParam(), round * 10000 + static_cast<uint32_t>(opcode));
+            const RefPtr<CIRInstruction> ir =
+                operation.harness.CreateFor(opcode, 8 << round % 2, operation.harness.Chance());
+            ASSERT_TRUE(ir);
+            if (!operation.CheckCompare(*ir))
                 break;
         }
 }
