@@ -195,6 +195,8 @@ constexpr Rewrite kRewrites[] = {
     {"ScalarMultiplyAdd r10 = r1, r41, r2", "ScalarAdd(8) r10:f32 = -r1, r2"},
     {"ScalarMultiplyAddS32 r10, r11 = r52, r53, r1", "ScalarAddS32(8) r10:s32 = r1, 0x38"},
     {"ScalarMultiplyAddS32 r10, r11 = r1, r53, r50", "ScalarShiftLeft(8) r10:b32 = r1, 0x3"},
+    {"ScalarMultiplyAddS32 r10, r11 = |r1|, r53, r50",
+     "ScalarMultiplyAddS32(8) r10:s32, r11:s32 = |r1|, 0x8, 0x0"},
     {"ScalarMultiplyAddS32 r10, r11 = r52, r1, r2", "ScalarMultiplyAddS32(8) r10:s32, r11:s32 = r1, 0x7, r2"},
     {"ScalarMultiplyAddU32 r10, r11 = r1, r52, r53",
      "ScalarMultiplyAddU32(8) r10:u32, r11:u32 = r1, 0x7, 0x8"},

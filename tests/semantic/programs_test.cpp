@@ -24,6 +24,16 @@ const Row kPrograms[] = {
         Move r0.y = -|r1.z|
         AddFloat r2 = r0.xxyy, r0.wzyx
         Move r1.yw = r1.wy)"},
+    {"sizes of integers by powers of two", R"(
+        And r1 = r6, 0
+        MultiplyAddInt r4 = |r5|, 4, r1
+        MultiplyAddInt r0 = 8, -|r5.wzyx|, r1
+        CompareInt.Less p0 = r5, r6
+        (p0) MultiplyAddInt r6.xz = -|r6|, (2, 2, 2, 2), r1
+        MultiplyInt null, r2 = |r5|, 16
+        Or r1 = r1, 8
+        DivideInt r3, r5 = |r5|, r1
+        DivideInt r1, null = -|r6.wzyx|, 4)"},
     {"a register is its own source", R"(
         Move r0 = r0.yzwx
         AddInt r4.xy = r4.yx, -r4.zw)"},

@@ -98,7 +98,8 @@ ErrorCode SimplifyIntegerMultiplyAdd(AluFolding& folding)
     if (factor == 1)
         return addend ? folding.BecomeOperationOnConstant(Vec4AddS32, other, *addend)
                       : folding.BecomeOperation(Vec4AddS32, std::array{other, 2u});
-    if (addend == 0 && std::has_single_bit(factor))
+    // A shift works on bits, which know no size.
+    if (addend == 0 && std::has_single_bit(factor) && !folding.ir.Source(other).absolute)
         return folding.BecomeOperationOnConstant(Vec4ShiftLeft, other, std::countr_zero(factor));
     return folding.isVec4 ? ErrorCode::Success : PutImmediatesBehind(folding, 1 - other);
 }
