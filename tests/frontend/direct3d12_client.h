@@ -27,7 +27,7 @@ public:
         arguments.renderCore = platform.renderCore;
         arguments.functions = &functions;
         OpenCompiler12(&arguments);
-        const _SOxaAdapterInfo adapter = {};
+        const _SOxaAdapterInfo adapter = AdapterOf(platform);
         EXPECT_TRUE(functions.createCompiler(&platform, nullptr, &adapter, &compiler));
         description.threadGroupMemory = kThreadGroupMemory;
         description.nullSurface = kNullSurface;

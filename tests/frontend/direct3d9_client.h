@@ -37,7 +37,7 @@ public:
             stage.firstRenderTarget = PixelThreads::kFirstTarget;
             stage.lastRenderTarget = PixelThreads::kFirstTarget + 3;
         }
-        const _SOxaAdapterInfo adapter = {};
+        const _SOxaAdapterInfo adapter = AdapterOf(platform);
         EXPECT_EQ(functions.createCompiler(&platform, &layout, &adapter, clientMode, &compiler), 1);
         vertices.hasLongBuffer = true;
         pixelState.colorInterpolation = pixelState.textureInterpolation = pixelState.fogInterpolation = 1;

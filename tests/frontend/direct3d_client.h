@@ -174,7 +174,7 @@ public:
         PLATFORM_STR platform = PlatformOf(family);
         platform.revision = revision;
         const SBindingTableLayout layout = Direct3DLayout();
-        const _SOxaAdapterInfo adapter = {};
+        const _SOxaAdapterInfo adapter = AdapterOf(platform);
         EXPECT_TRUE(functions.createCompiler(&platform, &layout, &adapter, &compiler));
     }
     ~Direct3DClient()

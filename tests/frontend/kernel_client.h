@@ -33,7 +33,7 @@ public:
             stage.threadGroupMemory = kSharedMemory;
             stage.registerKind21Memory = kPrivateMemory;
         }
-        const _SOxaAdapterInfo adapter = {};
+        const _SOxaAdapterInfo adapter = AdapterOf(platform);
         if (CreateShaderCompilerOpenCL(platform, layout, &adapter, nullptr, compiler) &&
             CreateComputeShaderOpenCL(SHADER_VERSION_TYPE::V4, shader))
             kernel = &KernelOf(shader);

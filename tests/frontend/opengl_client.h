@@ -63,7 +63,7 @@ public:
     OpenGLClient(const PLATFORM_STR& platform, const SBindingTableLayout& layout, void* given = nullptr)
         : family(platform.renderCore), compiler(given)
     {
-        const _SOxaAdapterInfo adapter = {};
+        const _SOxaAdapterInfo adapter = AdapterOf(platform);
         isCreated = (compiler || CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler)) &&
                     Ok(Stage::Builder::Create(SHADER_VERSION_TYPE::V4, program)) &&
                     Stage::Create(program, compiler, shader);

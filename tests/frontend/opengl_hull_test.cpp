@@ -5,6 +5,7 @@
 #include "shared/platform.h"
 
 #include <algorithm>
+#include <cstring>
 #include <set>
 
 namespace OXA::TestTools {
@@ -241,13 +242,10 @@ TEST(OpenGLHull, LevelsMayComeWithThePayload)
             client.program->DeclareOutput(0, Usage::None, 0, Mask::XYZW);
             for (uint32_t i = 0; i < 6; ++i)
                 client.program->DeclarePatchConstant(i / 4, kLevels[i], static_cast<Mask>(1 << i % 4));
-            // Behind the levels come constants of the program. Early chips of FamC read them themselves.
-            const bool hasConstants = family != RenderCoreFamily::FamC;
             client.program->DeclareConstantBuffer(3);
             client.program->DeclareTemporaryRegisters(1);
             client.Write(std::string(isScalar ? "AddUInt r0 = point0.x, 1\n" : "") +
-                         "AddFloat o0 = v0@[point0.x], " + (hasConstants ? "cb3[1]" : "0.5") +
-                         "\nEndProgram");
+                         "AddFloat o0 = v0@[point0.x], cb3[1]\nEndProgram");
             InputState state = {};
             state.controlPoints = points;
             state.hasDefaultLevels = 1;
@@ -255,10 +253,16 @@ TEST(OpenGLHull, LevelsMayComeWithThePayload)
             EXPECT_EQ(client.output->core->outputControlPoints, points);
             ControlPoints controlPoints = MakePoints(points, 1);
             controlPoints.driverConstants = {{0, 0, 1, 2}, {3, 4, 5, 6}};
-            for (const Vec4& row :
-                 GatheredConstants(client.output->core->common, {{3, {{}, {0.5f, 0.5f, 0.5f, 0.5f}}}}))
+            // Behind the levels come constants of the program. Early chips read them themselves.
+            const std::vector<Vec4> constants = {{}, {0.5f, 0.5f, 0.5f, 0.5f}};
+            for (const Vec4& row : GatheredConstants(client.output->core->common, {{3, constants}}))
                 controlPoints.driverConstants.push_back(row);
-            const Rows patch = client.Run(controlPoints);
+            SharedUnits units;
+            std::vector<uint8_t>& buffer =
+                units.surfaces[PlainLayout().stages[0].firstConstantBuffer + 3].bytes;
+            buffer.resize(64); // messages ask for more than they need
+            std::memcpy(buffer.data(), constants.data(), constants.size() * sizeof(Vec4));
+            const Rows patch = RunHull(*client.output->core, family, controlPoints, units)[0];
             EXPECT_THAT(RowAt(patch, 0), ElementsAre(testing::_, testing::_, 1, 2));
             EXPECT_THAT(RowAt(patch, 1), ElementsAre(3, 4, 5, 6));
             for (uint32_t point = 0; point < points; ++point)

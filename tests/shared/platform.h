@@ -38,7 +38,7 @@ inline Device AnyDevice(RenderCoreFamily family, uint32_t number)
                                                                       : kLate[below(5)])};
     // Early revisions have most faults.
     device.platform.revision = static_cast<uint16_t>(below(2) != 0 ? 15 : below(8));
-    device.platform.platformValue = below(4);
+    device.platform.platformValue = 1 + below(3); // which tells it from the usual ones
     device.adapter.features = below(2) != 0 ? 0 : static_cast<uint32_t>(random());
     if (device.platform.product == Product15)
         device.adapter.features &= ~1u; // is for variants of other products
@@ -54,11 +54,18 @@ inline PLATFORM_STR UsualPlatformOf(RenderCoreFamily family)
                     kProducts[static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA)]);
 }
 
-// A product that the generation has: DEVICE=300 takes another one for all tests.
-inline PLATFORM_STR PlatformOf(RenderCoreFamily family)
+// A chip that the generation has: DEVICE=300 takes another one for all tests.
+inline Device DeviceOf(RenderCoreFamily family)
 {
     static const uint32_t device = NumberFrom("DEVICE", 0);
-    return device != 0 ? AnyDevice(family, device).platform : UsualPlatformOf(family);
+    return device != 0 ? AnyDevice(family, device) : Device{UsualPlatformOf(family)};
+}
+inline PLATFORM_STR PlatformOf(RenderCoreFamily family) { return DeviceOf(family).platform; }
+// What its client reports of it. Tests that choose a product know its limits, too.
+inline _SOxaAdapterInfo AdapterOf(const PLATFORM_STR& platform)
+{
+    const Device device = DeviceOf(platform.renderCore);
+    return device.platform.platformValue == platform.platformValue ? device.adapter : _SOxaAdapterInfo{};
 }
 
 // Bytes between 16-bit floats that stand beside larger ones.
