@@ -326,7 +326,7 @@ TEST_P(Direct3D9Pixel, ReflectsTheEyeInANormal)
     }
 }
 
-// A negative divisor turns a direction round.
+// A negative divisor turns a direction round. Volumes have a place for it.
 TEST_P(Direct3D9Pixel, CubesAreProjectedInto)
 {
     client.pixelState.isCube[1] = 1;
@@ -338,7 +338,8 @@ TEST_P(Direct3D9Pixel, CubesAreProjectedInto)
             client.pixels.inputs[6][c] = {.constant = direction[c]};
         for (const std::string text :
              {"ps_1_1; tex t1; mov r0, t1", "ps_1_4; texld r1, t1_dw.xyw; mov r0, r1",
-              "ps_2_0; dcl t1; dcl_cube s1; texldp r0, t1, s1; mov oC0, r0"}) {
+              "ps_2_0; dcl t1; dcl_cube s1; texldp r0, t1, s1; mov oC0, r0",
+              "ps_2_0; dcl t1; dcl_volume s1; texldp r0, t1, s1; mov oC0, r0"}) {
             SCOPED_TRACE(text);
             ASSERT_TRUE(client.Compile(text));
             for (unsigned kernel = 0; kernel < 2; ++kernel) {
@@ -433,6 +434,38 @@ TEST_P(Direct3D9Pixel, InputsOfTheLastModelHaveNames)
         const float sign = write.binding == PixelThreads::kFirstTarget ? 1.0f : -1.0f;
         EXPECT_EQ(ColorOf(write)[0], sign * static_cast<float>(x));
         EXPECT_EQ(ColorOf(write)[3], sign * static_cast<float>(y));
+    }
+}
+
+// Where the client's state has texture coordinates of the pixel itself.
+TEST_P(Direct3D9Pixel, ProgramsAskForCentroids)
+{
+    enum Kind : unsigned
+    {
+        Pixel,
+        Centroid,
+    };
+    const struct
+    {
+        std::string text;
+        uint32_t input;
+        Kind kind;
+    } kCases[] = {
+        {"ps_2_0; dcl t0; mov oC0, t0", 5, Pixel},
+        {"ps_2_0; dcl_centroid t0; mov oC0, t0", 5, Centroid},
+        {"ps_2_0; dcl v0; mov oC0, v0", 2, Centroid},
+        {"ps_3_0; dcl_texcoord v3; mov oC0, v3", 5, Pixel},
+        {"ps_3_0; dcl_texcoord_centroid v3; mov oC0, v3", 5, Centroid},
+        {"ps_3_0; dcl_normal v3; mov oC0, v3", 5, Pixel},
+        {"ps_3_0; dcl_normal_centroid v3; mov oC0, v3", 5, Centroid},
+    };
+    const Plane plane = {.x = 2, .y = 3, .constant = 1};
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.text);
+        client.pixels.inputs[c.input].fill(plane);
+        ASSERT_TRUE(client.Compile(c.text));
+        for (const PixelWrite& write : client.RunPixels(0))
+            EXPECT_FLOAT_EQ(ColorOf(write)[1], plane.At(PixelThreads::PositionOf(write.pixel, c.kind)));
     }
 }
 

@@ -80,12 +80,17 @@ TEST_P(Direct3D9State, FogHidesTheFirstColor)
                                    [](float x) { return std::exp2(-0.25f * x * x); },
                                    [](float x) { return 1.25f - 0.75f * x; },
                                    [](float x) { return 1.25f - 0.75f * x; }};
-    constexpr uint32_t kFogInput = 4; // unless the program has one
+    constexpr uint32_t kFogInput = 4, kFree = 1; // where the program has another one
     client.registers = {fog, parameters};
     PlaceInput(2, {0.5f, 0.5f, 0.5f, 0.5f});
-    PlaceInput(kFogInput, {0.375f, 0, 0, 0});
-    for (const std::string text : {"ps_1_1; mul r0, v0, c1", "ps_2_0; dcl v0; mov oC0, v0",
-                                   "ps_3_0; dcl_color v0; dcl_fog v2.x; mov oC0, v0"})
+    for (const std::string text :
+         {"ps_1_1; mul r0, v0, c1", "ps_2_0; dcl v0; mov oC0, v0",
+          "ps_3_0; dcl_color v0; dcl_fog v2.x; mov oC0, v0",
+          "ps_3_0; dcl_color v0; dcl_texcoord v2; add r0, v0, v2; sub oC0, r0, v2"}) {
+        const bool isTaken = text.find("texcoord") != std::string::npos;
+        PlaceInput(isTaken ? kFree : kFogInput, {0.375f, 0, 0, 0});
+        if (isTaken)
+            PlaceInput(kFogInput, {2, 2, 2, 2});
         for (uint32_t mode = 1; mode <= 5; ++mode)
             for (const uint32_t source : {0u, 3u}) {
                 SCOPED_TRACE(testing::Message() << text << ", mode " << mode << ", source " << source);
@@ -102,6 +107,7 @@ TEST_P(Direct3D9State, FogHidesTheFirstColor)
                         EXPECT_NEAR(ColorOf(write)[c], factor * 0.5f + (1 - factor) * fog[c], 1e-5f);
                 }
             }
+    }
 }
 
 TEST_P(Direct3D9State, StagesDivideTheirCoordinates)
