@@ -215,6 +215,7 @@ TEST_F(BytecodeTranslation, EachHullPhaseHasItsOwnRegisters)
     BytecodeProgram program(ProgramType::Hull);
     const TokenList controlPoint = Element(OutputControlPoint, 3, 1, Mask(0b0111));
     program.Add(Opcode::DclTessDomain, {}, {3 << 11}).Add(Opcode::DclTessPartitioning, {}, {4 << 11});
+    program.Add(Opcode::DclTessOutputPrimitive, {}, {3 << 11});
     program.Add(Opcode::DclHsMaxTessFactor, {}, {.words = {std::bit_cast<uint32_t>(16.0f)}});
     program.Add(Opcode::HsForkPhase).Add(Opcode::DclInput, {controlPoint});
     program.Add(Opcode::DclTemps, {}, {.words = {4}}).Add(Opcode::Ret);
@@ -226,6 +227,7 @@ TEST_F(BytecodeTranslation, EachHullPhaseHasItsOwnRegisters)
     ASSERT_TRUE(shader);
     EXPECT_EQ(shader->properties->domain, TESSELLATOR_DOMAIN_TYPE::Quad);
     EXPECT_EQ(shader->properties->partitioning, TESSELLATOR_PARTITIONING_TYPE::FractionalEven);
+    EXPECT_EQ(shader->properties->outputPrimitive, TESSELLATOR_OUTPUT_PRIMITIVE_TYPE::TriangleClockwise);
     EXPECT_EQ(shader->properties->mostTessellation, 16);
     ASSERT_EQ(shader->properties->phases.Size(), 2);
     const SHullPhase& fork = *shader->properties->phases[0];

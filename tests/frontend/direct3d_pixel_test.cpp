@@ -466,6 +466,52 @@ TEST_P(Direct3DPixel, PipelinesHaveCentroidsPutRight)
     }
 }
 
+// Pixels read what others wrote before they waited for it.
+TEST_P(Direct3DPixel, WaitsForWhatItWrote)
+{
+    constexpr uint32_t kGlobalMemory = 1 << 14, kMemory = 10, kFence = 7;
+    const Plane place = {4, 16, 0.25f};
+    inputs[0] = {place, place, place, place};
+    for (const bool isPipeline : {false, true}) {
+        if (isPipeline && !IsForDirect3D12())
+            continue;
+        BytecodeProgram program(ProgramType::Pixel);
+        program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
+        program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+        program.Add(Opcode::DclTemps, {}, {.words = {1}});
+        program.Add(Opcode::FToU, {Masked(Temp, 0, 1), Swizzled(Input, 0)});
+        program.Add(Opcode::IShl, {Masked(Temp, 0, 2), Selected(Temp, 0, 0), Immediate(2)});
+        program.Add(Opcode::StoreRaw,
+                    {Masked(UnorderedAccessView, 1, 1), Selected(Temp, 0, 1), Selected(Temp, 0, 0)});
+        program.Add(Opcode::Sync, {}, {kGlobalMemory});
+        program.Add(Opcode::LdRaw,
+                    {Masked(Temp, 0, 1), Selected(Temp, 0, 1), Selected(UnorderedAccessView, 1, 0)});
+        program.Add(Opcode::UToF, {Masked(Output, 0), Selected(Temp, 0, 0)});
+        Direct3D12Client pipeline(PlatformOf(IsForDirect3D12() ? GetParam() : RenderCoreFamily::FamB));
+        pipeline.BindRenderTargets(1, 0);
+        pipeline.Bind(D3D12RangeType::UnorderedAccessViews, SPipelineBinding::Kind::UnorderedAccessViews, 1,
+                      1, kFirstView + 1);
+        if (isPipeline)
+            Compile(program, pipeline);
+        else
+            ASSERT_TRUE(Compile(program));
+        units.surfaces[kFirstView + 1].bytes.resize(256);
+        units.messages.clear();
+        const std::vector<PixelWrite> pixels = Run();
+        EXPECT_EQ(pixels.size(), kPixels);
+        EXPECT_EQ(std::ranges::count_if(units.messages,
+                                        [](const Message& message) {
+                                            return message.target == kMemory &&
+                                                   message.Field(14, 17) == kFence;
+                                        }),
+                  1);
+        for (const PixelWrite& pixel : pixels)
+            EXPECT_EQ(ColorOf(pixel)[0], std::floor(place.At(PixelClient::PositionOf(pixel.pixel, 0))));
+        client.functions.deletePixelOutput(&output, &extension);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DPixel, testing::ValuesIn(kFamilies));
 
 } // namespace

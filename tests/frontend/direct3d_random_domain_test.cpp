@@ -83,6 +83,9 @@ struct Domains
         code.Add(Opcode::DclInputControlPointCount, {}, {program.points << 11});
         code.Add(Opcode::DclTessDomain, {}, {kQuad << 11});
         code.Add(Opcode::DclInput, {MakeOperand(InputDomainPoint, Mask(0b0011))});
+        const bool readsNumber = below(3) == 0; // of the patch
+        if (readsNumber)
+            code.Add(Opcode::DclInput, {MakeOperand(InputPrimitiveId, 0)});
         for (uint32_t i = 0; i < program.registers; ++i)
             code.Add(Opcode::DclInput, {Element(InputControlPoint, program.points, i, Mask(15))});
         for (uint32_t i = 0; i < program.constants; ++i)
@@ -102,6 +105,13 @@ struct Domains
         const uint32_t point = below(program.points);
         code.Add(Opcode::Add, {Masked(Temp, kScratch), Element(InputControlPoint, point, 0),
                                MakeOperand(InputDomainPoint, Swizzle(SShaderSwizzle::Of(0, 1, 0, 1)))});
+        if (readsNumber) {
+            const TokenList number = Masked(Temp, kScratch, 1);
+            code.Add(Opcode::FToI, {number, Selected(Temp, kScratch, 0)});
+            code.Add(Opcode::IAdd,
+                     {number, Selected(Temp, kScratch, 0), MakeOperand(InputPrimitiveId, kOneComponent)});
+            code.Add(Opcode::IToF, {number, Selected(Temp, kScratch, 0)});
+        }
         StartFrom(code, [](uint8_t swizzle) { return Swizzled(Temp, kScratch, swizzle); });
         const LaneStep run = generator.Write(code, CountStatements(seed));
         program.Note(generator);
@@ -109,6 +119,7 @@ struct Domains
             Vec4 start = PointOf(point, 0);
             for (uint32_t c = 0; c < 4; ++c)
                 start[c] += PlaceOf(i)[c % 2];
+            start[0] += readsNumber ? kPatchNumber : 0;
             StartLane(program.result.lanes[i], start);
             program.result.lanes[i].temps[6][3] = NumberOf(i);
         }

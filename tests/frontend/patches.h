@@ -36,11 +36,13 @@ inline const Domain kDomains[] = {
     {"quad", 3, {11, 12, 13, 14, 15, 16}, {7, 6, 5, 4, 3, 2}},
 };
 
+constexpr uint32_t kPatchNumber = 77; // among those of the draw
+
 struct ControlPoints
 {
     std::vector<std::vector<Vec4>> inputs = {}; // of each point
     std::vector<Vec4> driverConstants = {};
-    uint32_t primitive = 77;
+    uint32_t primitive = kPatchNumber;
     std::optional<uint32_t> headerRows = {}; // in front of the inputs; else the record tells
 };
 
@@ -157,7 +159,8 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
     NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
                         static_cast<Family>(family), units.Target());
     FillRegisters(thread);
-    thread.SetRegister(0, StageHeader(isScalar ? kPatchHandle : kFirstHandle, kFirstHandle + 1, 0, kScratch));
+    thread.SetRegister(0, StageHeader(isScalar ? kPatchHandle : kFirstHandle,
+                                      isScalar ? kPatchNumber : kFirstHandle + 1, 0, kScratch));
     uint32_t next = 1;
     if (isScalar) {
         for (uint32_t axis = 0; axis < 4; ++axis) {
@@ -169,6 +172,7 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
     } else {
         std::array<Vec4, 2> both = {places[0], places[1]};
         both[0][3] = std::bit_cast<float>(kPatchHandle);
+        both[1][3] = std::bit_cast<float>(kPatchNumber);
         thread.SetFloats(next++, {both[0].data(), 8});
     }
     EXPECT_EQ(next, record.payloadStart);

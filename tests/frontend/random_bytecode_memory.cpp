@@ -190,6 +190,9 @@ LaneStep RandomBytecode::Memory(uint32_t depth)
         return Count();
     if (MayWait(depth) && Below(3) != 0)
         return Below(3) == 0 ? Exchange() : AccessTogether();
+    constexpr uint32_t kAllViews = 0b1000 << 11;
+    if (Below(4) == 0) // for its own accesses, as threads of any stage may
+        program_->Add(Opcode::Sync, {}, {kAllViews});
     return AccessMemory();
 }
 
