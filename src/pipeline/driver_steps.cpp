@@ -104,7 +104,9 @@ void ArrangeThreadGroup(CIRProgram& program, uint32_t simdMode, SThreadGroup& gr
     if (!group.isDeclared)
         return;
     dimensions.chosen = 0;
-    for (uint32_t dimension = 0; dimension < std::size(group.size); ++dimension) {
+    // OpenCL's runtime lays the items of a thread along x, whatever would suit the kernel.
+    const uint32_t free = program.isOpenCL ? 1 : static_cast<uint32_t>(std::size(group.size));
+    for (uint32_t dimension = 0; dimension < free; ++dimension) {
         if (fills(dimension)) {
             dimensions.chosen = dimension;
             mark(dimension);

@@ -104,6 +104,37 @@ TEST(OpenCL, LoopsReadWhatTheyWaitForInEachRound)
     }
 }
 
+// The items of a thread lie in rows, although the group may be as wide as a thread in another direction only.
+TEST(OpenCL, ItemsOfOneThreadLieInSeveralRows)
+{
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        for (const uint32_t width : {8u, 16u, 32u}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(family) << ", " << width << " items");
+            const uint32_t columns = width / 2, rows = width, items = columns * rows;
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.kernel->DeclareThreadGroupSize(columns, rows, 1);
+            client.kernel->DeclareInput(0, Usage::ThreadIDInGroup, Mask::X | Mask::Y);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.kernel->DeclareTemporaryRegisters(3);
+            client.Write("ShiftLeft r0.x = v0.x, 2\nLoadRaw r1.x = r0.x, u1\nMultiplyAddInt r0.x = v0.y, " +
+                         std::to_string(4 * columns) + ", r0.x\nStoreRaw u0.x = r0.x, r1.x");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {columns, rows, 1};
+            client.dimensions = 0b011;
+            std::vector<uint32_t> numbers(columns), expected;
+            for (uint32_t x = 0; x < columns; ++x)
+                numbers[x] = 100 + 7 * x;
+            client.Buffer(0) = Surface::Zeros(4 * items);
+            client.Buffer(1) = Surface::Buffer(numbers);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < items; ++i)
+                expected.push_back(numbers[i % columns]);
+            EXPECT_EQ(client.Buffer(0).Dwords(), expected);
+        }
+}
+
 // The halves of a thread may lie in two rows of the group, of which one branches: the other needs what all
 // have loaded when its turn comes.
 TEST(OpenCL, RowsOfOneThreadBranchApart)

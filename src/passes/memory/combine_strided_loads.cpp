@@ -46,8 +46,6 @@ std::optional<uint32_t> CCombineStridedLoadsPass::FindStepOfPayload(const CIRIns
     const SGroupDimensions& group = program.groupDimensions;
     if (payload.holdsSeveral)
         return {};
-    if (program.isOpenCL && !group.marked[0]) // whose lanes lie along x, whatever is chosen
-        return {};
     if (payload.payloadKind == PayloadKind::ComputeLocalIndex && group.marked[0])
         return 1;
     if (payload.payloadKind != PayloadKind::ComputeLocalId || payload.index >= std::size(group.marked))
