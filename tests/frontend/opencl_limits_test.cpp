@@ -311,8 +311,11 @@ TEST(OpenCLLimits, ThreadsKnowWhatTheyAskFor)
     for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
         std::mt19937 random(seed);
         const auto below = [&random](uint32_t limit) { return static_cast<uint32_t>(random() >> 4) % limit; };
-        const KernelClient::Size size = {1 + below(40), 1 + below(3), 1 + below(2)},
-                                 offset = {below(1000), below(5), below(7)};
+        KernelClient::Size size = {1 + below(40), 1 + below(3), 1 + below(2)};
+        const KernelClient::Size offset = {below(1000), below(5), below(7)};
+        if (below(2) == 0) // as long as threads are wide
+            size[0] = 8u << below(3);
+        std::swap(size[0], size[below(3)]);
         constexpr Usage kUsages[] = {Usage::ThreadID, Usage::ThreadIDInGroup, Usage::ThreadGroupID,
                                      Usage::FlattenedThreadIDInGroup};
         std::vector<std::pair<Usage, uint32_t>> inputs; // with components
@@ -347,16 +350,26 @@ TEST(OpenCLLimits, ThreadsKnowWhatTheyAskFor)
                     client.hasIndex = true;
                 else if (usage != Usage::ThreadGroupID)
                     client.dimensions |= components;
-                for (uint32_t c = 0; c < 3; ++c)
-                    if (components >> c & 1)
-                        add("v" + std::to_string(i) + "." + "xyz"[c], [usage, c, size](const Place& place) {
-                            const KernelClient::Size& own = place[1];
-                            return usage == Usage::FlattenedThreadIDInGroup
-                                       ? (own[2] * size[1] + own[1]) * size[0] + own[0]
-                                       : place[usage == Usage::ThreadID          ? 0
-                                               : usage == Usage::ThreadIDInGroup ? 1
-                                                                                 : 2][c];
-                        });
+                for (uint32_t c = 0; c < 3; ++c) {
+                    if (!(components >> c & 1))
+                        continue;
+                    const std::string number = "v" + std::to_string(i) + "." + "xyz"[c];
+                    const auto valueOf = [usage, c, size](const Place& place) {
+                        const KernelClient::Size& own = place[1];
+                        return usage == Usage::FlattenedThreadIDInGroup
+                                   ? (own[2] * size[1] + own[1]) * size[0] + own[0]
+                                   : place[usage == Usage::ThreadID          ? 0
+                                           : usage == Usage::ThreadIDInGroup ? 1
+                                                                             : 2][c];
+                    };
+                    add(number, valueOf);
+                    if (usage == Usage::ThreadID)
+                        continue;
+                    // What is the same for all items of a thread is read once.
+                    text += "ShiftLeft r1.x = " + number + ", 2\nLoadRaw r3.x = r1.x, u" +
+                            std::to_string(buffers) + "\n";
+                    add("r3.x", [valueOf](const Place& place) { return 3 * valueOf(place) + 1; });
+                }
             }
             for (uint32_t i = 0; i < constants; ++i) {
                 client.kernel->DeclareConstantRegister(i);
@@ -375,6 +388,12 @@ TEST(OpenCLLimits, ThreadsKnowWhatTheyAskFor)
                     add("r2.y", [i](const Place&) { return 1000 + i; });
                 }
             }
+            std::vector<uint32_t> table(256);
+            for (uint32_t i = 0; i < table.size(); ++i)
+                table[i] = 3 * i + 1;
+            client.kernel->DeclareUAVRaw(buffers, false);
+            client.Bind(buffers, {});
+            client.Buffer(buffers) = Surface::Buffer(table);
             const uint32_t lanes = size[0] * size[1] * size[2];
             client.Write("AtomicReturnAdd r0.x, u0 = 0, " + std::to_string(4 * values.size()) +
                          "\nAddInt r0.x = r0.x, 4\n" + text);
