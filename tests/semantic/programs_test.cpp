@@ -403,6 +403,33 @@ const Row kPrograms[] = {
             AddInt r5 = r5, 1
         EndLoop
         Return)"},
+    {"arms that end in endless loops, which all leave before", R"(
+        And r4.x = r4.x, 7
+        AddInt r4.x = r4.x, r4.x
+        CompareInt.Equal r5.x = r4.x, 3
+        If.NonZero r5.x
+            If.NonZero r4.y
+                Loop
+                    AddInt r5 = r5, 1
+                EndLoop
+            Else
+                Loop
+                    AddInt r6 = r6, 1
+                EndLoop
+            EndIf
+        EndIf
+        And r4.y = r4.y, 1
+        Loop
+            If.NonZero r4.y
+                BreakConditional.Zero r5.x
+                Loop
+                    AddInt r6 = r6, 1
+                EndLoop
+            Else
+                MultiplyAddUInt r6 = r6, r4.z, r5
+            EndIf
+            AddInt r4.y = r4.y, 1
+        EndLoop)"},
     {"a function that begins with a loop", R"(
         And r4.x = r4.x, 3
         AddInt r4.x = r4.x, 1

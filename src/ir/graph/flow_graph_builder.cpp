@@ -341,30 +341,38 @@ ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
         (void)open.PushBack(block);
         --lost;
     };
+    const auto follow = [&](bool followsNames) {
+        while (!open.Empty()) {
+            const CBasicBlock& block = *open.PopBack();
+            for (CBasicBlock* successor : block.successors)
+                reach(successor);
+            for (const CIRInstruction* ir = followsNames ? block.Instructions().First() : nullptr; ir;
+                 ir = ir->next)
+                for (const SIRSource& name : ir->Sources().first(LabelSourceCount(*ir)))
+                    if (const CIRInstruction* label = jumps_.FindLabel(name))
+                        reach(label->block);
+        }
+    };
     reach(graph_.entry);
-    while (!open.Empty()) {
-        const CBasicBlock* block = open.Back();
-        open.PopBack();
-        for (CBasicBlock* successor : block->successors)
-            reach(successor);
-    }
+    follow(false);
     if (lost == 0)
         return status;
 
-    const auto isLost = [&reached](const CBasicBlock* block) { return !reached[block->number]; };
-    // As if the code in front of it went on there.
-    const auto keep = [&](CBasicBlock& block) {
-        CBasicBlock* before = block.previous;
-        while (isLost(before))
-            before = before->previous;
-        reached[block.number] = true;
-        block.predecessors.Clear();
-        Merge(status, CFlowGraph::Connect(*before, block));
-    };
-    // Code behind an endless loop still ends the thread.
-    if (isLost(graph_.exit))
-        keep(*graph_.exit);
+    // Code behind an endless loop still ends the thread. Channels that leave a branch or a round wait for the
+    // others at places that nobody may get to otherwise.
+    for (CBasicBlock& block : graph_.Blocks())
+        if (reached[block.number])
+            (void)open.PushBack(&block);
+    reach(graph_.exit);
+    follow(true);
+    for (CBasicBlock& block : graph_.Blocks()) {
+        // Where no channel is left, the end of an arm leads past the other one.
+        if (RoleOf(LastOf(block)) == FlowRole::SwitchesArm && block.next && reached[block.next->number])
+            reach(&block);
+        follow(true);
+    }
 
+    const auto isLost = [&reached](const CBasicBlock* block) { return !reached[block->number]; };
     Array<CBasicBlock*> headers; // of the loops around a block
     for (CBasicBlock& block : graph_.Blocks()) {
         if (block.isLoopHeader)
@@ -374,13 +382,6 @@ ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
         CBasicBlock& header = *headers.PopBack();
         if (!isLost(&block) || isLost(&header))
             continue;
-        const auto leavesLoop = [&](const CBasicBlock* before) {
-            return !isLost(before) && before->number > header.number && before->number < block.number;
-        };
-        if (block.next && std::ranges::any_of(block.next->predecessors, leavesLoop)) {
-            keep(block); // where those who have left wait for the others
-            continue;
-        }
         // A loop whose end nothing reaches is none.
         for (CIRInstruction& instruction : header.Instructions().Reversed()) {
             if (instruction.opcode != IROpcode::LoopStart)
@@ -390,19 +391,23 @@ ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
         }
         header.isLoopHeader = false;
     }
-    if (!Ok(status))
-        return status;
 
     const auto keepReached = [&isLost](auto& blocks) {
         CBasicBlock** kept = std::remove_if(blocks.begin(), blocks.end(), isLost);
         while (blocks.end() != kept)
             blocks.PopBack();
     };
+    CBasicBlock* before = nullptr;
     for (CBasicBlock& block : graph_.Blocks()) {
         keepReached(block.predecessors);
         keepReached(block.subroutineBlocks);
         if (block.continuation && isLost(block.continuation))
             block.continuation = nullptr;
+        if (isLost(&block))
+            continue;
+        if (before && block.predecessors.Empty()) // as if the code in front of it went on there
+            Merge(status, CFlowGraph::Connect(*before, block));
+        before = &block;
     }
     for (CBasicBlock& block : graph_.Blocks())
         if (isLost(&block))

@@ -18,6 +18,10 @@ public:
     ErrorCode AddJump(CIRInstruction& jump);
     ErrorCode AddLabel(CIRLabel& label);
     void RemoveLabel(const CIRLabel& label);
+    const CIRInstruction* FindLabel(const SIRSource& name) const
+    {
+        return name.isImmediate ? labels_.Get(name.Immediate()) : nullptr;
+    }
     ErrorCode Connect() const;
 
 private:
