@@ -102,6 +102,29 @@ TEST(OpenCLPointers, ReadConstants)
     });
 }
 
+// Eight lanes share out what all of them want, from the lowest place on.
+TEST(OpenCLPointers, ReadTheSameForAllLanes)
+{
+    ForEachClient([](PointerClient& client) {
+        client.kernel->DeclareUAVRaw(0, false);
+        client.kernel->DeclareConstantRegister(0);
+        client.Write("AddressOf r0.xyzw = u0\n" + AddOffset(client, "c0.x") + "Move r4 = r0\n" +
+                     AddOffset(client, "40") + "LoadElement r2.x = r0.xy, u0, 4\nMove r0 = r4\n" +
+                     "LoadElement r2.y = r0.xy, u0, 4\n" + AddOffset(client, "20") +
+                     "LoadElement r2.zw = r0.xy, u0.xyzx, 4\nAddInt r2.x = r2.x, v0.x\n"
+                     "AddressOf r0.xyzw = u0\nShiftLeft r3.x = v0.x, 4\nAddInt r3.x = r3.x, 256\n" +
+                     AddOffset(client, "r3.x") + "StoreElement u0 = r0.xy, r2, 4");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.constants[0] = {std::bit_cast<float>(16u)};
+        client.Bind(0, Numbers(64 + 4 * 64, 100));
+        client.Run({1, 1, 1});
+        std::vector<uint32_t> expected = Numbers(64, 100);
+        for (uint32_t i = 0; i < 64; ++i)
+            expected.insert(expected.end(), {114 + i, 105, 111, 109});
+        EXPECT_EQ(client.Contents(0), expected);
+    });
+}
+
 // On request one message brings what all lanes want, unless the address has 64 bits or a lane misses it.
 TEST(OpenCLPointers, ReadBlocksForAllLanes)
 {
