@@ -4,6 +4,7 @@
 #include "device/compiler.h"
 #include "driver/compile_driver.h"
 #include "driver/return_places.h"
+#include "il/declarations_functions.h"
 #include "ilrewrite/rewrites.h"
 #include "ir/classes/stage/profiling.h"
 #include "ir/program/translation_context.h"
@@ -107,10 +108,11 @@ ErrorCode CCompileDriver::DivideLoops(const SKernelForm& form, bool& isDivided)
     return form.partOf ? ErrorCode::Success : DivideLongLoops(program_, reach / kMostNative, isDivided);
 }
 
-// A plain kernel stands behind each one that filters its threads.
+// A plain kernel stands behind each one that filters its threads. And a table has one distance to a body,
+// however many interfaces are bound to it.
 bool CCompileDriver::SharesCallDistances(const SKernelForm& form) const
 {
-    return form.sharesCallDistances || shader_.profiling.HasFilters();
+    return form.sharesCallDistances || shader_.profiling.HasFilters() || program_.interfaces->ShareTables();
 }
 
 ErrorCode CCompileDriver::Translate(Attempt& attempt)

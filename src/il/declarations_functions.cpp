@@ -2,9 +2,11 @@
 
 #include "il/declarations_elements.h"
 #include "il/declarations_factory.h"
+#include "support/bit_set.h"
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 #include <utility>
 
 namespace OXA {
@@ -137,6 +139,20 @@ bool CShaderInterfaceDecl::GetInterface(uint32_t number, SShaderInterfaceDeclTyp
 {
     record = Element(number);
     return true;
+}
+
+bool CShaderInterfaceDecl::ShareTables() const
+{
+    CDynamicBitSet listed;
+    for (uint32_t number = GetMinNumber(); number <= GetMaxNumber(); ++number) {
+        const SShaderInterfaceDeclType& record = Element(number);
+        if (!IsDeclared(number) || record.firstRegister != number)
+            continue;
+        for (const uint32_t table : std::span<const uint32_t>(record.tables, record.tableCount))
+            if (listed.Test(table) || !Ok(listed.Set(table))) // without memory, the safe answer does
+                return true;
+    }
+    return false;
 }
 
 } // namespace OXA

@@ -78,6 +78,8 @@ public:
                           const uint32_t* tables, uint32_t baseSlot, SShaderInterfaceDeclType& record);
     // All zero for a register without an interface.
     bool GetInterface(uint32_t number, SShaderInterfaceDeclType& record) const;
+    // Whether the client may bind several interfaces to one table, apart from those of an array.
+    bool ShareTables() const;
 
 protected:
     CShaderInterfaceDecl();

@@ -23,12 +23,16 @@ ErrorCode CNativeCode::Append(const SNativeInstruction& instruction, const JumpL
     return ErrorCode::Success;
 }
 
-uint32_t CNativeCode::LabelOfBody(uint32_t body)
+uint32_t CNativeCode::NewLabelOfBody(uint32_t body)
 {
-    if (const uint32_t* known = bodyLabels_.Find(body))
-        return *known;
     const uint32_t label = NewLabel();
     return Ok(bodyLabels_.Insert(body, label)) ? label : kNoLabel;
+}
+
+uint32_t CNativeCode::LabelOfBody(uint32_t body) const
+{
+    const uint32_t* const label = bodyLabels_.Find(body);
+    return label ? *label : kNoLabel;
 }
 
 ErrorCode CNativeCode::InsertBranchBeforeLast(const SNativeInstruction& branch, uint32_t label)

@@ -38,8 +38,9 @@ public:
     uint32_t NewLabel() { return labels_.New(); }
     // The label names the next instruction.
     ErrorCode MarkLabel(uint32_t label) { return labels_.Mark(label, Count()); }
-    // The program's own label for a body of an interface's method. kNoLabel without memory.
-    uint32_t LabelOfBody(uint32_t body);
+    // For the copy of a body that belongs to the call at hand. kNoLabel without memory.
+    uint32_t NewLabelOfBody(uint32_t body);
+    uint32_t LabelOfBody(uint32_t body) const;
 
     // The branch leads to the last instruction. Branches to that one land on the new one, as do those to the
     // label, if there is one.

@@ -85,8 +85,8 @@ private:
 };
 
 ErrorCode CSubroutinePositions::ResolveCall(uint32_t of, const uint32_t* call,
-                                            std::span<const uint32_t> bodies, const KernelCode& kernel,
-                                            BodyOffsets& offsets) const
+                                            std::span<const uint32_t> bodies, const uint32_t* tables,
+                                            const KernelCode& kernel, BodyOffsets& offsets) const
 {
     ErrorCode status = ErrorCode::Success;
     if (!call) {
@@ -95,9 +95,10 @@ ErrorCode CSubroutinePositions::ResolveCall(uint32_t of, const uint32_t* call,
         return status;
     }
     if (areShared) {
-        int32_t jump = 0; // from the call
-        for (uint32_t body : bodies)
-            Merge(status, offsets.Set(body, jump += kInstructionBytes, false));
+        for (uint32_t i = 0; i < bodies.size(); ++i) {
+            const auto jump = static_cast<int32_t>((1 + tables[i]) * kInstructionBytes); // from the call
+            Merge(status, offsets.Set(bodies[i], jump, false));
+        }
         return status;
     }
     const auto place = [&](uint32_t body) { return bodies_.Find(BodyKey(of, body)); };
@@ -132,8 +133,8 @@ ErrorCode CSubroutinePositions::ResolveOffsets(const SubroutineDeclarations& dec
             if (!std::all_of(bodies.begin(), bodies.end(),
                              [&](uint32_t body) { return declarations.bodies.IsDeclared(body); }))
                 return ErrorCode::Failure;
-            const ErrorCode status =
-                ResolveCall(of, calls_.Find(CallKey(of, id, method)), bodies, kernel, offsets);
+            const ErrorCode status = ResolveCall(of, calls_.Find(CallKey(of, id, method)), bodies,
+                                                 element.tables, kernel, offsets);
             if (!Ok(status))
                 return status;
         }

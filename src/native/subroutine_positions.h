@@ -49,8 +49,9 @@ public:
     // and so does every program of a kernel that has several.
     static constexpr uint32_t kVariants = 3;
     uint32_t variant = 0; // of what is recorded next
-    // Where more programs call methods than that, all take the distances of the first variant: these lead to
-    // jumps right behind each call, one to each body, in the order of the interface's tables.
+    // Where more programs call methods than that, or several interfaces may be bound to one table, all calls
+    // take the distances of the first variant: these lead to jumps right behind each call, one for each table
+    // by its number.
     bool areShared = false;
     bool HasCalls(uint32_t of) const { return (withCalls_ >> of & 1) != 0; }
 
@@ -90,9 +91,9 @@ public:
 private:
     class BodyOffsets;
 
-    // `call` is null when the call was not emitted; `bodies` are those it may reach.
+    // `call` is null when the call was not emitted; `bodies` are those it may reach, one of each table.
     ErrorCode ResolveCall(uint32_t of, const uint32_t* call, std::span<const uint32_t> bodies,
-                          const KernelCode& kernel, BodyOffsets& offsets) const;
+                          const uint32_t* tables, const KernelCode& kernel, BodyOffsets& offsets) const;
 
     static uint64_t CallKey(uint32_t of, uint32_t interfaceId, uint32_t callSite)
     {

@@ -107,9 +107,11 @@ void EmitInterfaceCall(IStageServices& stage, const CShaderInstruction& il, CIRB
 
     CIRStep call = ir.Op(isVec4 ? IROpcode::Vec4InterfaceCall : IROpcode::InterfaceCall);
     call.NoMask().Src(type).Src(IRValue::Immediate(interface)).Src(IRValue::Immediate(method));
-    if (CIRInstruction* instruction = call.Get())
+    if (CIRInstruction* instruction = call.Get()) {
         ir.Check(
             instruction->SetJumpTable(declared.tableCount, declared.bodies + method * declared.tableCount));
+        As<CIRSubroutine>(*instruction).tables = declared.tables;
+    }
     // The bodies return to the next instruction.
     uint32_t behind = 0;
     ir.Check(stage.labels.AllocateLabel(behind));

@@ -148,6 +148,8 @@ TEST(Subroutine, InterfaceCallsReachTheBodyThatTheClientPicks)
                 kernel.Mix(3);
                 kernel.Add<CIRSubroutine>("InterfaceCall = r60[2], 4, 0", [](CIRSubroutine& call) {
                     EXPECT_EQ(call.SetJumpTable(2, Declarations::kBodies), ErrorCode::Success);
+                    static constexpr uint32_t kTables[] = {0, 1};
+                    call.tables = kTables;
                 });
                 open(0);
                 kernel.Mix(5);

@@ -243,6 +243,55 @@ TEST_P(Direct3DCompute, CallsTheMethodsThatTheClientBinds)
     }
 }
 
+// Each call has bodies of its own, but the client's table tells one distance to them.
+TEST_P(Direct3DCompute, BindsSeveralInterfacesToOneTable)
+{
+    const std::vector<uint32_t> kOthers[] = {{0, 1}, {1, 0}, {1}}; // tables of the second interface
+    for (const uint32_t lanes : {8, 16, 1024})
+        for (const std::vector<uint32_t>& tables : kOthers) {
+            const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
+            BytecodeProgram program(ProgramType::Compute);
+            DeclareMethods(program);
+            std::vector<uint32_t> second = {1, 1, 1 << 16 | static_cast<uint32_t>(tables.size())};
+            second.insert(second.end(), tables.begin(), tables.end());
+            program.Add(Opcode::DclInterface, {}, {.words = second});
+            program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
+            program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
+            program.Add(Opcode::DclTemps, {}, {.words = {2}});
+            program.Add(Opcode::DclThreadGroup, {}, {.words = {lanes, 1, 1}});
+            program.Add(Opcode::And, {Masked(Temp, 0), lane, Immediate(7)});
+            program.Add(Opcode::UToF, {Masked(Temp, 0), Swizzled(Temp, 0)});
+            CallMethod(program);
+            program.Add(Opcode::Add, {Masked(Temp, 0), Swizzled(Temp, 0), Immediate({1, 1, 1, 1})});
+            CallMethod(program, 0, 1);
+            program.Add(Opcode::FToU, {Masked(Temp, 0), Swizzled(Temp, 0)});
+            program.Add(Opcode::IShl, {Masked(Temp, 1, 1), lane, Immediate(2)});
+            program.Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(1), {1}),
+                                           Selected(Temp, 1, 0), Selected(Temp, 0, 0)});
+            program.Add(Opcode::Ret);
+            AddMethods(program);
+            SCompilerOutputCommon* output = nullptr;
+            ASSERT_TRUE(client.functions.compileComputeShader(client.compiler, program.Tokens(), nullptr,
+                                                              nullptr, OPTIMIZER_LEVEL::Default, &output));
+            for (const uint32_t first : {0, 1})
+                for (const uint32_t table : tables) {
+                    SCOPED_TRACE(testing::Message() << lanes << " lanes, tables " << first << " and " << table
+                                                    << " of " << testing::PrintToString(tables));
+                    ChooseMethods(client, SHADER_TYPE::Compute, *output, {first, table});
+                    client.PutConstantBuffers(*output, units);
+                    units.surfaces[kFirstView + 1] = Surface::Zeros(4 * lanes);
+                    RunThreadGroup(GetParam(),
+                                   *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output), {},
+                                   {0, 0, 0}, units);
+                    const auto apply = [](uint32_t method, uint32_t x) { return method ? x * x : 2 * x; };
+                    for (uint32_t i = 0; i < lanes; ++i)
+                        ASSERT_EQ(units.surfaces[kFirstView + 1].Dword(i),
+                                  apply(table, apply(first, i % 8) + 1));
+                }
+            client.functions.deleteComputeOutput(&output);
+        }
+}
+
 // Those that have left the loop keep their count, and it chooses no method for the others.
 TEST_P(Direct3DCompute, CallsMethodsUntilEachLaneHasEnough)
 {

@@ -204,11 +204,21 @@ void CIRSubroutine::EmitInterfaceCall(EmitContext& code) const
         jump.Thread(ThreadControl::Switch);
 }
 
-// See CSubroutinePositions::areShared.
+// See CSubroutinePositions::areShared. Nobody takes the jumps for tables that the interface lacks.
 void CIRSubroutine::EmitBodyJumps(EmitContext& code) const
 {
-    for (const uint32_t body : callees_) {
-        const uint32_t label = code.emitter.Code()->LabelOfBody(body);
+    constexpr uint32_t kMostTables = 1024; // or a few words would ask for much code
+    Array<uint32_t> labels;                // by table
+    for (uint32_t i = 0; i < callees_.size(); ++i) {
+        const uint32_t label = code.emitter.Code()->NewLabelOfBody(callees_[i]);
+        if (!code.Require(tables[i] < kMostTables))
+            return;
+        while (labels.Size() <= tables[i])
+            if (!Ok(labels.PushBack(label)))
+                return code.Fail(ErrorCode::OutOfMemory);
+        labels[tables[i]] = label;
+    }
+    for (const uint32_t label : labels) {
         if (label == kNoLabel)
             return code.Fail(ErrorCode::OutOfMemory);
         const NativeOperand pointer = code.Architecture(ArchitectureRegister::InstructionPointer);

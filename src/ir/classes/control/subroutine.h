@@ -33,6 +33,8 @@ public:
     uint32_t site = 0;         // among the calls of the function: the source of its phis
     uint32_t firstResult = 0;  // of the registers that take the function's outputs
     uint32_t jumpDistance = 0; // instructions that the return of an interface body skips
+    // The function table of each body that an interface call may reach. They stay the caller's, too.
+    const uint32_t* tables = nullptr;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     bool IsScratchDestination(uint32_t destination) const override;
