@@ -1140,5 +1140,51 @@ TEST(Programs, JumpToTheirOwnLabels)
     }
 }
 
+// Clients draw with several programs that compute the same output, and count on the same bits. So it must not
+// matter whether something else reads a part of what an invariant one comes from.
+TEST(Programs, ComputeInvariantOutputsAlikeWhateverElseTheyDo)
+{
+    const Row rows[] = {{"in a function that is called", R"(
+        Call #1
+        Call #1
+        MoveFloat r3 = 0
+        Label #1
+        MultiplyFloat r3 = r0, r1
+        MoveFloat r4 = read
+        AddFloat r0 = r3, r2
+        Return)"},
+                        {"as often as a sum is small", R"(
+        Loop
+            AddFloat r3 = r1, 0.1
+            MoveFloat r4 = read
+            CompareFloat.Less r3 = r3, 0.3
+            BreakConditional.Zero r3.x
+            AddFloat r0 = r0, 1.0
+            AddFloat r1 = r1, 1.0
+        EndLoop
+        MoveFloat r3 = 0)"}};
+    constexpr float kValues[] = {1.1f, 0.2f, -0.25f, 0, 0};
+    for (const Row& row : rows)
+        for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamC}) {
+            const auto run = [&](const std::string& read) {
+                std::string text = row.text;
+                text.replace(text.find("read"), 4, read);
+                const TestTools::ShaderProgram program(
+                    text, [](const ILInterpreter::Register&, uint32_t) { return ILInterpreter::Vector(); });
+                TestTools::VertexCompile compile(family);
+                program.Write(compile);
+                compile.shader->program->SetOutputInvariant(1);
+                EXPECT_TRUE(Ok(compile.shader->SetCompileControl(
+                    static_cast<uint32_t>(CompileControl::InlineFunctions), 0)));
+                EXPECT_EQ(compile.Compile(), ErrorCode::Success);
+                for (uint32_t i = 0; i < std::size(kValues); ++i)
+                    for (TestTools::Vec4& value : compile.inputs[i])
+                        value.fill(kValues[i]);
+                return compile.RunObjects().at(0).at(1);
+            };
+            EXPECT_EQ(run("r2"), run("r3")) << row.name;
+        }
+}
+
 } // namespace
 } // namespace OXA

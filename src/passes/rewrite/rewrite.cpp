@@ -1,5 +1,6 @@
 #include "passes/rewrite/rewrite.h"
 
+#include "passes/base/program_walks.h"
 #include "passes/rewrite/rules.h"
 
 #include <algorithm>
@@ -45,14 +46,8 @@ ErrorCode CRewritePass::IndexRules()
 
 void CRewritePass::VisitProgram()
 {
-    if (Check(IndexRules()) && Check(pinned_.Resize(chains.DefinitionCount())))
+    if (Check(IndexRules()) && Check(pinned_.Resize(chains.DefinitionCount())) && Check(PinDefinitions()))
         CTidyPass::VisitProgram();
-}
-
-void CRewritePass::VisitFunction(CIRFunction& function)
-{
-    if (Check(PinDefinitions(*function.flowGraph)))
-        CPass::VisitFunction(function);
 }
 
 void CRewritePass::VisitBlock(CBasicBlock& block)
@@ -103,36 +98,49 @@ bool CRewritePass::MayRound(const CIRInstruction& ir) const
     });
 }
 
-// Some messages want a value exactly as the program computes it, and with it all that it comes from and the
-// branches that lead there.
-ErrorCode CRewritePass::PinDefinitions(const CFlowGraph& graph)
+// Some messages want a value exactly as the program computes it, and with it all that it comes from.
+ErrorCode CRewritePass::PinDefinitions()
 {
     Array<const CIRInstruction*> waiting;
     ErrorCode status = ErrorCode::Success;
-    const auto pin = [&](const SIRSource& source) {
-        if (!source.IsRegister() || pinned_.Test(source.reg))
+    const auto pinRegister = [&](uint32_t reg) {
+        if (pinned_.Test(reg))
             return;
-        Merge(status, pinned_.Set(source.reg));
-        if (const CIRInstruction* definition = chains.Definition(source.reg); definition && definition->block)
+        Merge(status, pinned_.Set(reg));
+        if (const CIRInstruction* definition = chains.Definition(reg); definition && definition->block)
             Merge(status, waiting.PushBack(definition));
     };
-    pinned_.ClearAll();
+    const auto pin = [&](const SIRSource& source) {
+        if (source.IsRegister())
+            pinRegister(source.reg);
+    };
     constexpr KindSet kMessages = {IRKind::Vec4StageMessage, IRKind::ScalarStageMessage};
-    for (const CBasicBlock& block : graph.Blocks())
-        if (block.kinds.HasAnyOf(kMessages))
-            for (const CIRInstruction& ir : block.Instructions())
-                if (kMessages.Has(ir.kind))
-                    for (uint32_t i = 0; ir.MustKeep() && i < ir.AllSourceCount(); ++i)
-                        if (ir.IsIndexMarked(i))
-                            pin(ir.Source(i));
+    ForEachBlock(program, [&](const CBasicBlock& block) {
+        if (!block.kinds.HasAnyOf(kMessages))
+            return;
+        for (const CIRInstruction& ir : block.Instructions())
+            if (kMessages.Has(ir.kind))
+                for (uint32_t i = 0; ir.MustKeep() && i < ir.AllSourceCount(); ++i)
+                    if (ir.IsIndexMarked(i))
+                        pin(ir.Source(i));
+    });
+    if (waiting.Empty())
+        return status;
+    // Jumps decide how it is computed, and how often loops change it. Functions hand their part of it to
+    // their callers, where it has another name.
+    ForEachFunction(program, [&](const CIRFunction& function) {
+        uint32_t name = function.registers.firstOutputName;
+        for (auto output = function.registers.outputs.begin(); output != function.registers.outputs.end();
+             ++output)
+            pinRegister(name++);
+        for (const CBasicBlock& block : function.flowGraph->Blocks())
+            if (const CIRInstruction* last = block.Instructions().Last(); last && last->IsControlFlow())
+                std::ranges::for_each(last->AllSources(), pin);
+    });
     while (!waiting.Empty() && Ok(status)) {
         const CIRInstruction& ir = *waiting.Back();
         waiting.PopBack();
         std::ranges::for_each(ir.AllSources(), pin);
-        const CBasicBlock* dominator = ir.block->ImmediateDominator();
-        const CIRInstruction* branch = dominator ? dominator->Instructions().Last() : nullptr;
-        if (branch && branch->opcode == IROpcode::If)
-            std::ranges::for_each(branch->AllSources(), pin);
     }
     return status;
 }

@@ -39,14 +39,13 @@ public:
 
 private:
     void VisitProgram() override;
-    void VisitFunction(CIRFunction& function) override;
     void VisitBlock(CBasicBlock& block) override;
     bool Visit(CIRInstruction& ir) override;
 
     bool IsOn(const RewriteRule& rule) const;
     ErrorCode IndexRules();
     bool ApplyRules(CIRInstruction& ir);
-    ErrorCode PinDefinitions(const CFlowGraph& graph);
+    ErrorCode PinDefinitions();
 
     struct IndexedRule
     {
