@@ -1162,10 +1162,16 @@ TEST(Programs, ComputeInvariantOutputsAlikeWhateverElseTheyDo)
             AddFloat r0 = r0, 1.0
             AddFloat r1 = r1, 1.0
         EndLoop
+        MoveFloat r3 = 0)"},
+                        {"with a part that needs 16 bits only", R"(
+        ClampFloat half r3 = r1, r2, r0
+        MultiplyAddFloat r4 = r0, read, r0
+        Fraction r0 = r3
         MoveFloat r3 = 0)"}};
     constexpr float kValues[] = {1.1f, 0.2f, -0.25f, 0, 0};
     for (const Row& row : rows)
-        for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamC}) {
+        for (const RenderCoreFamily family :
+             {RenderCoreFamily::FamA, RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
             const auto run = [&](const std::string& read) {
                 std::string text = row.text;
                 text.replace(text.find("read"), 4, read);

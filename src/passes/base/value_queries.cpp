@@ -1,4 +1,5 @@
 // What passes ask about values.
+#include "il/il_state.h"
 #include "ir/classes/control/declaration.h"
 #include "ir/constants.h"
 #include "ir/type_codes.h"
@@ -237,7 +238,10 @@ uint32_t CPass::GetBlockLoopDepth(const CBasicBlock& block) const
 
 bool CPass::PrefersHalfFloats() const
 {
-    return program.isOpenCL ? program.home.generation >= Generation::FamC : program.home.HasPackedHalves();
+    // Which values get 16 bits depends on all that read them, and programs share invariant outputs.
+    const bool isInvariant = program.path.shader && program.path.shader->hasInvariantOutput;
+    return program.isOpenCL ? program.home.generation >= Generation::FamC
+                            : program.home.HasPackedHalves() && !isInvariant;
 }
 
 } // namespace OXA
