@@ -264,5 +264,43 @@ TEST(OpenCLLanes, KnowTheirThread)
         });
 }
 
+// By their numbers. The first one has the thread's header, whose second dword says which group it is.
+TEST(OpenCLLanes, ReadRegistersOfTheHardware)
+{
+    constexpr uint32_t kGroups = 3;
+    TestTools::ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(2);
+            client.Write(R"(
+                ShiftLeft r0.x = v0.x, 4
+                Move r1 = 100
+                And r0.y = v0.x, 1
+                CompareInt.NotEqual p0 = r0.y, 0
+                ReadFixedRegister r1.x = 0
+                (p0) ReadFixedRegister r1.w = 0
+                ReadControlRegister r1.y = 0
+                ReadFlagRegister r1.z = 1
+                StoreRaw u0 = r0.x, r1)");
+        },
+        [](KernelClient& client) {
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(16 * kItems * kGroups);
+            client.Run({kGroups, 1, 1});
+            for (uint32_t i = 0; i < kItems * kGroups; ++i) {
+                uint32_t results[4];
+                for (uint32_t r = 0; r < 4; ++r)
+                    results[r] = client.Buffer(0).Dword(4 * i + r);
+                EXPECT_EQ(results[3], i % 2 ? results[0] : 100) << i;
+                EXPECT_EQ(results[1], client.Buffer(0).Dword(1)) << i;
+                if (i % kItems == 1) {
+                    EXPECT_EQ(results[0], i / kItems);
+                }
+            }
+        });
+}
+
 } // namespace
 } // namespace OXA
