@@ -357,7 +357,9 @@ std::string ProgramGenerator::Element(Numbers numbers, bool isRead)
     constexpr const char* kFloatKinds[] = {"x0", "o1", "v0", "cb0"};
     constexpr const char* kIntegerKinds[] = {"x1", "o4", "v4", "cb4"};
     const char* kind = (numbers == kFloats ? kFloatKinds : kIntegerKinds)[Below(isRead ? 4 : 2)];
-    const std::string index = !Chance(4) ? kIndex : (Chance() ? "c" : "v") + std::to_string(kIndexRegister);
+    const std::string index = hasChosenIndex_ && Chance() ? "x1[0]"
+                              : !Chance(4)                ? kIndex
+                                           : (Chance() ? "c" : "v") + std::to_string(kIndexRegister);
     return std::string(kind) + "[" + index + Components(1) + "+" + std::to_string(Below(2)) + "]";
 }
 
@@ -465,9 +467,11 @@ StatementText ProgramGenerator::Operate()
     while (operation->steps != 0);
     if (hasArrays_ && Chance(3)) {
         indexes_ = true;
-        const std::string text =
-            "And " + kIndex + " = " + Temporary(kIntegers) + ", 1\n" + Instruction(*operation);
-        indexes_ = false;
+        hasChosenIndex_ = Chance(3); // in an element, which the operation may read or replace, too
+        const std::string text = "And " + kIndex + " = " + Temporary(kIntegers) + ", 1\n" +
+                                 (hasChosenIndex_ ? "Move x1[0] = " + kIndex + "\n" : "") +
+                                 Instruction(*operation);
+        indexes_ = hasChosenIndex_ = false;
         return {text};
     }
     return {Instruction(*operation)};

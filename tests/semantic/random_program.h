@@ -98,7 +98,8 @@ private:
     bool hasArrays_ = false;
     bool hasPredicates_ = true; // without them, short branches become the compiler's own
     bool indexes_ = false;      // some operands of the operation
-    bool isPrecise_ = false;    // whose results may be rounded
+    bool hasChosenIndex_ = false;
+    bool isPrecise_ = false; // whose results may be rounded
     bool discards_ = false;
     bool samples_ = false;
     std::string turns_; // what counts the jumps back that may still be taken

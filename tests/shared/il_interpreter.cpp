@@ -518,10 +518,15 @@ ILInterpreter::Vector ILInterpreter::ReadNumbers(const CShaderInstruction& il, u
 void ILInterpreter::Write(const CShaderInstruction& il, uint32_t destination, const Vector& value,
                           bool isFloat, bool isWide)
 {
+    WriteTo(LocateDestination(il, destination), il, destination, value, isFloat, isWide);
+}
+
+void ILInterpreter::WriteTo(const Register& reg, const CShaderInstruction& il, uint32_t destination,
+                            const Vector& value, bool isFloat, bool isWide)
+{
     const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
     if (token.kind == ILRegister::Null || token.kind == ILRegister::None)
         return;
-    const Register reg = LocateDestination(il, destination);
     Vector written = Load(reg);
     for (uint32_t c = 0; c < kChannelCount; ++c) {
         if (!token.Writes(c) || !Runs(il, c))
@@ -841,8 +846,10 @@ void ILInterpreter::StepOperation(const CShaderInstruction& il)
     const bool isFloat = operation->isFloat || header.opcode == Op::Move || header.opcode == Op::MoveFloat ||
                          header.opcode == Op::CompareSelectFloat || header.opcode == Op::CompareSelectUInt ||
                          header.opcode == Op::ConditionalMove || header.opcode == Op::SwapConditional;
+    // The first result may replace what chooses the place of the second.
+    const Register places[] = {LocateDestination(il, 0), LocateDestination(il, 1)};
     for (uint32_t d = 0; d < GetOpcodeNumDestinations(header); ++d)
-        Write(il, d, values[d], isFloat);
+        WriteTo(places[d], il, d, values[d], isFloat, false);
 }
 
 // --- What the program did

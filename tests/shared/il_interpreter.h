@@ -117,6 +117,8 @@ private:
     bool Runs(const CShaderInstruction& il, uint32_t channel) const;
     void Write(const CShaderInstruction& il, uint32_t destination, const Vector& value, bool isFloat,
                bool isWide = false);
+    void WriteTo(const Register& reg, const CShaderInstruction& il, uint32_t destination, const Vector& value,
+                 bool isFloat, bool isWide);
     Register TexelAt(const CShaderInstruction& il, ILRegister kind, uint32_t number) const;
     static Register DwordAt(uint32_t address);
     Register MemoryAt(const CShaderInstruction& il, ILRegister kind, uint32_t number, uint32_t& byte) const;

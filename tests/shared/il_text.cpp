@@ -281,9 +281,16 @@ private:
         ++at_;
         SShaderSourceRegisterToken index;
         if (ReadRegister(index)) {
+            int32_t element = 0;
+            if (*at_ == '[') {
+                ++at_;
+                element = static_cast<int32_t>(ReadNumber());
+                index.hasIndirectOffset = true;
+                Expect("]");
+            }
             index.swizzle = ReadSwizzle();
             token.hasIndirect = true;
-            setRegister(index);
+            setRegister(index, element);
         }
         if (*at_ != ']') {
             token.hasIndirectOffset = true;
@@ -303,7 +310,11 @@ private:
         else if (!ReadRegister(token))
             Fail("no register");
         ReadIndex(
-            token, [&](const auto& index) { il.SetDestinationIndirectRegister(d, index); },
+            token,
+            [&](const auto& index, int32_t element) {
+                il.SetDestinationIndirectRegister(d, index);
+                il.SetDestinationIndirectRegisterOffset(d, element);
+            },
             [&](int32_t offset) { il.SetDestinationIndirectOffset(d, offset); });
         uint32_t channels[kChannelCount];
         if (const uint32_t count = ReadChannels(channels)) {
@@ -327,7 +338,11 @@ private:
             return ReadImmediate(il, s);
         }
         ReadIndex(
-            token, [&](const auto& index) { il.SetSourceIndirectRegister(s, index); },
+            token,
+            [&](const auto& index, int32_t element) {
+                il.SetSourceIndirectRegister(s, index);
+                il.SetSourceIndirectRegisterOffset(s, element);
+            },
             [&](int32_t offset) { il.SetSourceIndirectOffset(s, offset); });
         ReadVertex(il, s, token);
         token.swizzle = ReadSwizzle();
@@ -343,7 +358,11 @@ private:
             return;
         SShaderSourceRegisterToken vertex;
         ReadIndex(
-            vertex, [&](const auto& index) { il.SetSourceAccessRegister(s, index); },
+            vertex,
+            [&](const auto& index, int32_t element) {
+                il.SetSourceAccessRegister(s, index);
+                il.SetSourceAccessRegisterOffset(s, element);
+            },
             [&](int32_t offset) { il.SetSourceAccessOffset(s, offset); });
         token.hasAccess = vertex.hasIndirect;
         token.hasAccessOffset = vertex.hasIndirectOffset;
@@ -407,13 +426,15 @@ std::string RegisterText(const Token& token)
 }
 
 template <class Token>
-std::string IndexText(const Token& token, const SShaderSourceRegisterToken& index, int32_t offset)
+std::string IndexText(const Token& token, const SShaderSourceRegisterToken& index, int32_t element,
+                      int32_t offset)
 {
     if (!token.hasIndirect && !token.hasIndirectOffset)
         return "";
     std::string text = "[";
     if (token.hasIndirect)
-        text += RegisterText(index) + SwizzleText(index.Swizzle());
+        text += RegisterText(index) + (index.hasIndirectOffset ? "[" + std::to_string(element) + "]" : "") +
+                SwizzleText(index.Swizzle());
     if (token.hasIndirect && token.hasIndirectOffset && offset >= 0)
         text += "+";
     return text + (token.hasIndirectOffset ? std::to_string(offset) : "") + "]";
@@ -431,7 +452,8 @@ std::string SourceText(const CShaderInstruction& il, uint32_t s)
         return text + ")";
     }
     std::string text = RegisterText(token) +
-                       IndexText(token, il.GetSourceIndirectRegister(s), il.GetSourceIndirectOffset(s)) +
+                       IndexText(token, il.GetSourceIndirectRegister(s),
+                                 il.GetSourceIndirectRegisterOffset(s), il.GetSourceIndirectOffset(s)) +
                        SwizzleText(token.Swizzle());
     if (token.absolute)
         text = "|" + text + "|";
@@ -444,7 +466,8 @@ std::string DestinationText(const CShaderInstruction& il, uint32_t d)
     std::string text =
         std::string(token.saturate ? "sat " : "") + (token.precision == ILPrecision::Bits16 ? "half " : "") +
         RegisterText(token) +
-        IndexText(token, il.GetDestinationIndirectRegister(d), il.GetDestinationIndirectOffset(d));
+        IndexText(token, il.GetDestinationIndirectRegister(d), il.GetDestinationIndirectRegisterOffset(d),
+                  il.GetDestinationIndirectOffset(d));
     if (token.writeMask == SShaderWriteMask::XYZW)
         return text;
     text += ".";
