@@ -179,6 +179,7 @@ const Row kPrograms[] = {
         Loop
             Move r1 = cb0@[r10.y]
             AddFloat r2.xy = cb0[2]@[r10.y], r0.x
+            Move r3 = -cb0[1]@[r10.y]
             IfCompareUInt.GreaterEqual r10.x, r4.x
                 Break
             EndIf
@@ -186,7 +187,8 @@ const Row kPrograms[] = {
             And r10.y = r10.x, 1
         EndLoop
         AddFloat r0 = r1, r2.xyxy
-        AddFloat r2 = r2, cb1)"},
+        AddFloat r2 = r2, cb1
+        AddFloat r3 = r3, r0)"},
     {"64 bits made of two numbers", R"(
         Move r8.xy = r7.yw
         MoveDouble r9.zw = r8.xyxy
