@@ -340,6 +340,8 @@ TEST(OpenCLRandomLanes, RememberWhatTheySawInTheirLastRound)
         {"a value", "LaneRead r2.x = r1.y, 0", "AddInt r2.x = r2.x, 1", [](uint32_t n) { return n + 1; }},
         {"what was made of it", "LaneRead r2.x = r1.y, 0\nShiftLeft r2.x = r2.x, 1",
          "ShiftLeft r2.x = r2.x, 2", [](uint32_t n) { return 8 * n; }},
+        {"its product", "LaneRead r2.x = r1.y, 0\nMultiplyInt null, r2.x = r2.x, r0.x",
+         "AddInt r2.x = r2.x, r0.x", [](uint32_t n) { return n * n + n; }},
         {"what was made of two", "LaneRead r2.x = r1.y, 0\nLaneRead r2.y = r1.y, 1\nAddInt r2.xy = r2, 7",
          "AddInt r2.x = r2.x, r2.y", [](uint32_t n) { return 2 * n + 114; }},
         {"a value that is another one by now", "LaneRead r2.x = r1.y, 0",

@@ -125,6 +125,8 @@ public:
     // Whether a reader of what an instruction computed would find the same in the registers that this one
     // reads. What all channels share changes with each round of a loop, also for those that have left it.
     bool FindsSameValue(const SIRSource& read, const CIRInstruction& ir, const CIRInstruction& reader) const;
+    // The same for all that it reads: whether the reader may compute it once more.
+    bool FindsSameValues(const CIRInstruction& ir, const CIRInstruction& reader) const;
     // Whether the reader stands in all loops that are around both others.
     bool IsInSameRound(const CIRInstruction& value, const CIRInstruction& ir,
                        const CIRInstruction& reader) const;

@@ -69,6 +69,12 @@ bool CPass::FindsSameValue(const SIRSource& read, const CIRInstruction& ir,
     return !isShared || IsInSameRound(*value, ir, reader);
 }
 
+bool CPass::FindsSameValues(const CIRInstruction& ir, const CIRInstruction& reader) const
+{
+    return std::ranges::all_of(ir.Sources(),
+                               [&](const SIRSource& source) { return FindsSameValue(source, ir, reader); });
+}
+
 ErrorCode CPass::PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newRegister, uint8_t element,
                                            bool replicate, bool& allReplaced)
 {

@@ -125,13 +125,10 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
         address.index = FindBase(pass, access, read, added, &known);
         address.added += address.scale * static_cast<uint32_t>(added);
         const CIRInstruction* const definition = pass.DefinitionOf(address.index);
-        const auto findsSame = [&](const SIRSource& source) {
-            return pass.FindsSameValue(source, *definition, access);
-        };
         if (!definition || !ReadsPlainRegister(address.index) || definition->width != access.width ||
             definition->channelGroup != access.channelGroup || definition->IsPredicated() ||
             definition->TiedSourceCount() != 0 || definition->Destination(0).saturate ||
-            !std::ranges::all_of(definition->Sources(), findsSame))
+            !pass.FindsSameValues(*definition, access))
             break;
         if (const std::optional<Scaling> scaling = ScalingOf(pass, *definition, address.index.reg)) {
             // A scale of 0 has another meaning for who combines the accesses.

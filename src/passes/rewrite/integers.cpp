@@ -334,7 +334,8 @@ bool FuseIntegerProduct(CRewritePass& pass, CIRInstruction& sum)
         const SIRSource& read = sum.Source(i);
         const CIRInstruction* product = pass.DefinitionOf(read);
         if (!product || product->opcode != row.product || product->IsPredicated() ||
-            !RunOnSameChannels(*product, sum) || !product->Destination(row.result).IsRegister(read.reg) ||
+            !RunOnSameChannels(*product, sum) || !pass.FindsSameValues(*product, sum) ||
+            !product->Destination(row.result).IsRegister(read.reg) ||
             product->Destination(row.result).saturate || !ReadsPlainRegister(read) ||
             read.packing != product->Destination(row.result).packing ||
             pass.chains.OnlyUser(read.reg) != &sum ||

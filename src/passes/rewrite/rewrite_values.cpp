@@ -40,13 +40,9 @@ CIRInstruction* FindOperation(const CRewritePass& pass, const CIRInstruction& re
                               IROpcode opcode)
 {
     CIRInstruction* operation = pass.DefinitionOf(reader.Source(source));
-    const auto findsSame = [&](const SIRSource& read) {
-        return pass.FindsSameValue(read, *operation, reader);
-    };
     return operation && operation->opcode == opcode && pass.MayRound(*operation) &&
                    !operation->IsPredicated() && KeepsValue(*operation, operation->Destination(0)) &&
-                   RunOnSameChannels(*operation, reader) &&
-                   std::ranges::all_of(operation->Sources(), findsSame)
+                   RunOnSameChannels(*operation, reader) && pass.FindsSameValues(*operation, reader)
                ? operation
                : nullptr;
 }

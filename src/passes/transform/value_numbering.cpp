@@ -157,9 +157,8 @@ bool CValueNumberingPass::IsAvailable(const CIRInstruction& earlier, const CIRIn
     const auto flags = ir.AllDestinations().subspan(ir.DestinationCount());
     const bool setsUnreadFlags = std::ranges::none_of(
         flags, [this](const SIRDestination& flag) { return flag.IsRegister() && chains.HasUses(flag.reg); });
-    const auto findsSame = [&](const SIRSource& source) { return FindsSameValue(source, earlier, ir); };
     return ir.IsMovableWhole(setsUnreadFlags) && sections_.Reaches(*earlier.block, *ir.block) &&
-           std::ranges::all_of(ir.Sources(), findsSame);
+           FindsSameValues(earlier, ir);
 }
 
 // --- Loops that count the same thing twice
