@@ -53,6 +53,28 @@ TEST(Rewriting, KeepsWhatRandomProgramsDo)
     }
 }
 
+// Behind the loop, the element is that of its very last round.
+TEST(Rewriting, ComparesNoElementAgainThatALoopChanges)
+{
+    Fold(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarMove r2 = 0
+          ScalarCompareS32 ; r9 = r1, 8 {less}
+        b1 loop 1 -> b2, b1
+          Phi r3 = r2, r4
+          ScalarAddS32 r4 = r3, 1
+          ScalarAddS32 r5 = r1, r4
+          ScalarCompareS32 r6; r7 = r5[7], 12 {less}
+          ScalarCompareU32 ; r8 = r4, r1 {less}
+          LoopEndConditional = 0; r8
+        b2
+          ScalarCompareS32 r10; r11 = r6, 0; r9 {predicated} {equal}
+          ScalarSelect r12:s32 = r1, r2; r11
+          KeepAlive = r12)",
+         RewriteRound::First);
+}
+
 struct SRandomProgram
 {
     std::string text;

@@ -320,7 +320,8 @@ bool CompareInversely(CRewritePass& pass, CIRInstruction& test)
         return false;
     const CIRInstruction* inner = FindValue(pass, test, 0);
     if (!inner || !IsPlainCompare(*inner) || inner->noMask || !pass.GetConstantSourceValue(*inner, 1) ||
-        inner->Source(0).HasModifier() || pass.chains.HasUses(inner->ExtraDestination(0).reg) ||
+        inner->Source(0).HasModifier() || !pass.FindsSameValues(*inner, test) ||
+        pass.chains.HasUses(inner->ExtraDestination(0).reg) ||
         pass.chains.OnlyUser(test.Source(0).reg) != &test ||
         // What is no number is neither smaller nor larger.
         (inner->opcode == ScalarCompare &&

@@ -21,7 +21,8 @@ std::optional<Question> FindQuestion(const CRewritePass& pass, const CIRInstruct
 {
     const CIRInstruction* compare =
         select.ExtraSourceCount() != 0 ? pass.DefinitionOf(select.ExtraSource(0)) : nullptr;
-    if (!compare || compare->opcode != ScalarCompare || compare->IsPredicated())
+    if (!compare || compare->opcode != ScalarCompare || compare->IsPredicated() ||
+        !pass.FindsSameValues(*compare, select))
         return {};
     const std::optional<float> constant = FindNumber(pass, *compare, 1);
     if (!constant)
