@@ -9,6 +9,7 @@
 //                            EndLoop
 //
 // Channels that go on with the next round leave 2. Arms of long branches have sections of their own.
+#include "il/opcode_table.h"
 #include "ilrewrite/loops.h"
 #include "ilrewrite/lost_values.h"
 #include "ilrewrite/rewrites.h"
@@ -130,6 +131,11 @@ private:
                 }
                 emit.Check(open.PushBack(loop));
             }
+            // A function that comes back to itself has used the same registers.
+            if (IsCall(il.GetHeader().opcode) && function_.Calls().recursive)
+                for (const OpenLoop& loop : open)
+                    if (loop.isDivided)
+                        SetLeft(loop, LeftLoop, emit);
             PlaceInFrontOf(i + 1, emit);
         }
     }

@@ -179,6 +179,37 @@ TEST(LongLoops, DropWhatNobodyReadsBehindThem)
     }
 }
 
+// The inner call comes to the end of its loop, and the outer one leaves before.
+TEST(LongLoops, KnowAfterCallsOfTheirFunctionWhereTheyLeave)
+{
+    ILShader shader(R"(
+        Move r0.x = 3
+        Call #1
+        Return
+        Label #1
+        RepeatLoop
+            AddInt r0.x = r0.x, -1
+            If.NonZero r0.x
+                Call #1
+                Break
+            EndIf
+            AddInt r5.x = r5.x, 16
+            StoreRaw u1 = r5.x, 2
+            AddInt r5.x = r5.x, 16
+            StoreRaw u1 = r5.x, 3
+            AddInt r5.x = r5.x, 16
+            StoreRaw u1 = r5.x, 4
+            AddInt r5.x = r5.x, 16
+        EndRepeatLoop.Zero r0.x
+        Return)");
+    const std::string before = Behaviour(shader);
+    ASSERT_EQ(BuildCallGraph(shader.Split()), ErrorCode::Success);
+    bool changed = false;
+    EXPECT_EQ(DivideLongLoops(shader, 4, changed), ErrorCode::Success);
+    EXPECT_TRUE(changed);
+    EXPECT_EQ(Behaviour(shader), before) << shader.Text();
+}
+
 // A shader that compiled once keeps its program.
 TEST(LongLoops, StayWholeWithoutMemory)
 {
