@@ -87,14 +87,18 @@ std::optional<uint64_t> CountFloatRounds(const CILValueRecord& counter, uint32_t
     const float bound = std::bit_cast<float>(counter.bound.value);
     const float step = std::bit_cast<float>(counter.step);
     float value = std::bit_cast<float>(counter.start.value);
-    for (const float number : {bound, step, value})
-        if (std::fpclassify(number) == FP_SUBNORMAL)
-            return {}; // the hardware may take it for zero
+    // The hardware may take such a number for zero.
+    const auto isSubnormal = [](float number) { return std::fpclassify(number) == FP_SUBNORMAL; };
+    if (isSubnormal(bound) || isSubnormal(step) || isSubnormal(value))
+        return {};
     if (untested)
         value += step;
-    for (uint32_t rounds = untested; rounds < kMost; ++rounds, value += step)
+    for (uint32_t rounds = untested; rounds < kMost; ++rounds, value += step) {
+        if (isSubnormal(value))
+            return {};
         if (!GoesOn(counter.relation, value, bound))
             return rounds;
+    }
     return {};
 }
 

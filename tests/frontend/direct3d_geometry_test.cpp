@@ -498,22 +498,24 @@ TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
 // One that says nothing of its outputs passes a vertex of zeros on, wherever it returns.
 TEST(Direct3DGeometry, ProgramsWithoutOutputsEmitOneVertex)
 {
-    BytecodeProgram program(ProgramType::Geometry);
-    for (const uint32_t reg : {0u, 2u})
-        program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {1u, reg})});
-    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = 1 << 11});
-    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kPoints << 11});
-    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {1}});
-    program.Add(Opcode::Ret);
-    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
-        SCOPED_TRACE(int(family));
-        Direct3DClient client(family);
-        RunProgram({client, program, 1}, [&](GeometryThread& thread) {
-            for (const Emitted& vertices : thread.Run()) {
-                ASSERT_EQ(vertices.size(), 1u);
-                EXPECT_EQ(vertices[0].outputs, std::vector<Vec4>(2));
-            }
-        });
+    for (const std::vector<uint32_t>& inputs : {std::vector<uint32_t>{0, 2}, {}}) {
+        BytecodeProgram program(ProgramType::Geometry);
+        for (const uint32_t reg : inputs)
+            program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {1u, reg})});
+        program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = 1 << 11});
+        program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kPoints << 11});
+        program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {1}});
+        program.Add(Opcode::Ret);
+        for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
+            SCOPED_TRACE(int(family));
+            Direct3DClient client(family);
+            RunProgram({client, program, 1}, [&](GeometryThread& thread) {
+                for (const Emitted& vertices : thread.Run()) {
+                    ASSERT_EQ(vertices.size(), 1u);
+                    EXPECT_EQ(vertices[0].outputs, std::vector<Vec4>(std::max<size_t>(inputs.size(), 1)));
+                }
+            });
+        }
     }
 }
 

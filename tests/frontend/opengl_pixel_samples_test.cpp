@@ -433,24 +433,28 @@ std::array<float, 2> WeightsAtSample(unsigned pixel, unsigned sample, bool isLin
 
 TEST(PixelCentroids, AreTheFirstCoveredSample)
 {
-    for (const Mode mode : {Mode::LinearCentroid, Mode::LinearNoPerspectiveCentroid, Mode::Linear})
+    for (const Mode mode :
+         {Mode::LinearCentroid, Mode::LinearNoPerspectiveCentroid, Mode::Linear, Mode::LinearNoPerspective})
         for (const bool isOn : {true, false}) {
+            const bool isEvaluated = mode == Mode::Linear || mode == Mode::LinearNoPerspective;
             const auto write = [&](PixelClient& client) {
                 client.DeclareInput(0, Usage::None, mode);
-                client.Write(mode == Mode::Linear ? "EvaluateAtCentroid o0 = v0" : "Move o0 = v0");
+                client.Write(isEvaluated ? "EvaluateAtCentroid o0 = v0" : "Move o0 = v0");
                 client.inputs[0][0] = Plane{1, 0.5f, 4};
             };
             const auto expect = [&](PixelClient& client, const std::vector<PixelWrite>&) {
                 const bool isComputed = client.family == RenderCoreFamily::FamB;
-                const bool isLinear = mode == Mode::LinearNoPerspectiveCentroid;
+                const bool isLinear =
+                    mode == Mode::LinearNoPerspectiveCentroid || mode == Mode::LinearNoPerspective;
                 client.driverConstants = {Vec4{std::bit_cast<float>(isOn ? 0xFFFFu : 0u)}, Vec4{}};
                 for (const PixelWrite& pixel : client.RunAgain()) {
                     const uint32_t samples = PixelClient::SamplesCovered(pixel.pixel);
                     std::array<float, 2> weights = PixelClient::PositionOf(pixel.pixel, isLinear ? 4 : 1);
                     if (isComputed && isOn && samples != 0)
                         weights = WeightsAtSample(pixel.pixel, std::countr_zero(samples), isLinear);
-                    else if (!isComputed && mode == Mode::Linear) {
-                        const InterpolationRequest request{.mode = 2, .pixel = pixel.pixel};
+                    else if (!isComputed && isEvaluated) {
+                        const InterpolationRequest request{
+                            .mode = 2, .isLinear = isLinear, .pixel = pixel.pixel};
                         weights = {std::bit_cast<float>(request.Weight(0)),
                                    std::bit_cast<float>(request.Weight(1))};
                     }

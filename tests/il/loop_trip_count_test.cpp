@@ -84,6 +84,7 @@ TEST(LoopTripCount, CountsRounds)
              {{Float, Bits(3), Bits(-1), Greater, Bits(0)}, 3, 3},
              {{Float, Bits(0), Bits(-1), Less, Bits(2)}, kNone, kNone}, // away from the end
              {{Float, Bits(0), Bits(1), Less, Bits(4294901760.0f)}, kNone, kNone},
+             {{Float, Bits(0x1p-125f), Bits(-0x1.8p-126f), Greater, Bits(0)}, kNone, kNone}, // flushed?
              {{ILData::Double, 0, 1, Less, 10}, kNone, kNone},
          }) {
         SCOPED_TRACE(testing::Message()
