@@ -325,7 +325,7 @@ bool CompareInversely(CRewritePass& pass, CIRInstruction& test)
         pass.chains.OnlyUser(test.Source(0).reg) != &test ||
         // What is no number is neither smaller nor larger.
         (inner->opcode == ScalarCompare &&
-         (pass.program.options[IgnoreNonFinite] == 0 || !pass.MayRound(test))))
+         (pass.program.options[IgnoreNonFinite] == 0 || !pass.MayRound(test) || !pass.MayRound(*inner))))
         return false;
     const SIRSource a = inner->Source(0), b = inner->Source(1);
     test.opcode = inner->opcode;
