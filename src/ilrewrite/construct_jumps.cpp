@@ -233,7 +233,7 @@ private:
                 .Dst(Condition())
                 .Src(ILImmediate(1))
                 .Predicate({source.kind, source.number, SShaderSwizzle::Replicate(source.Selector(0))},
-                           (header.test == ILTest::Zero) != source.negate);
+                           header.test == ILTest::Zero); // whose sign doesn't count either
             return JumpIfCondition(holds, label, emit);
         }
         SetLabel(emit.Op(Testing(Op::JumpConditional, holds ? header.test : Opposite(header.test)))

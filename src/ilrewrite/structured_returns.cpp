@@ -100,7 +100,7 @@ private:
             emit.Op(ILOpcode::Move)
                 .Dst({ILRegister::Temporary, flag_, SShaderWriteMask::X})
                 .Src(ILImmediate(1))
-                .Predicate(predicate, (test == ILTest::Zero) != condition.negate);
+                .Predicate(predicate, test == ILTest::Zero); // signs don't count in conditions
         } else if (needsFlag_) {
             emit.Op(Comparing(ILOpcode::CompareSelectInt,
                               test == ILTest::Zero ? ILComparison::Equal : ILComparison::NotEqual))

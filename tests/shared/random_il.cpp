@@ -374,7 +374,7 @@ private:
     void WriteReturn()
     {
         if (Below(2))
-            Add("ReturnConditional" + Test() + " " + OneOf(Condition(), std::string("p0.x")));
+            Add("ReturnConditional" + Test() + " " + OneOf(Condition(), "p0.x", "-p0.x"));
         else
             Add("Return");
     }
