@@ -123,6 +123,32 @@ TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
         }
 }
 
+// Behind the last register there is nothing to read or write, not even for channels that don't count.
+TEST_P(ScalarOperations, StayWithinTheRegisters)
+{
+    constexpr uint32_t kRegisters = 128;
+    for (const IROpcode opcode : JudgedOperations())
+        for (const uint32_t width : {8u, 16u}) {
+            const bool isTooWide = IsVec4(TraitsOf(opcode).kind) && width > 8;
+            const RefPtr<CIRInstruction> ir = isTooWide ? nullptr : harness.CreateFor(opcode, width);
+            if (!ir || MeaningOf(opcode)->judged != Judged::Alone)
+                continue;
+            const auto expectAtEnd = [&](SIROperand& operand) {
+                const SIROperand before = operand;
+                if (operand.span != 0)
+                    operand.reg = kRegisters - operand.span;
+                harness.FillSources(*ir, harness.Next() % 1000);
+                harness.ExpectMeaning(*ir);
+                operand = before;
+            };
+            for (uint32_t i = 0; i < ir->SourceCount(); ++i)
+                for (uint32_t round = 0; round < 4 && !ir->Source(i).isImmediate; ++round)
+                    expectAtEnd(ir->Source(i));
+            for (SIRDestination& destination : ir->Destinations())
+                expectAtEnd(destination);
+        }
+}
+
 INSTANTIATE_TEST_SUITE_P(, ScalarOperations,
                          // The last one reads 64-bit values only where narrow ones lie equally far apart.
                          testing::Values(Chip{FamA}, Chip{FamB}, Chip{FamC}, Chip{FamD},

@@ -79,17 +79,24 @@ void EmitRegisterWindowMove(EmitContext& code, const AluEmission& row)
             .Dst(code.Destination(0, to / 8).Plain().At(to % 8))
             .Src(channel(to));
     };
-    // What lies behind the end of a source register follows in steps that an instruction can take.
-    const uint32_t behind = start.Immediate() % 8;
-    for (uint32_t first = 0; first < width; first += 8) {
-        move(first, 8);
-        uint32_t next = first + 8 - behind;
-        for (const uint32_t count : {4, 2, 1}) {
-            if (behind & count) {
-                move(next, count);
-                next += count;
+    const auto moveInSteps = [&](uint32_t to, uint32_t count) { // that an instruction can take
+        for (const uint32_t step : {4, 2, 1}) {
+            if (count & step) {
+                move(to, step);
+                to += step;
             }
         }
+    };
+    // Eight at once read on in the next register, and what belongs there follows. Behind the last register
+    // nothing may be read.
+    const uint32_t last = code.emitter.Limits().generalRegisters - 1;
+    const uint32_t behind = start.Immediate() % 8;
+    for (uint32_t first = 0; first < width; first += 8) {
+        if (behind != 0 && channel(first).reg == last)
+            moveInSteps(first, 8 - behind);
+        else
+            move(first, 8);
+        moveInSteps(first + 8 - behind, behind);
     }
 }
 
