@@ -69,12 +69,13 @@ public:
     SharedUnits units;
     Surface& Buffer(unsigned uav) { return units.surfaces[kFirstUAV + uav]; }
 
-    void Run(const Size& groups)
+    // From the first group on, where others went before.
+    void Run(const Size& groups, const Size& first = {})
     {
         for (uint32_t z = 0; z < groups[2]; ++z)
             for (uint32_t y = 0; y < groups[1]; ++y)
                 for (uint32_t x = 0; x < groups[0]; ++x)
-                    RunGroup({x, y, z}, groups);
+                    RunGroup({first[0] + x, first[1] + y, first[2] + z}, groups);
     }
 
     void RunGroup(const Size& group, const Size& groups)

@@ -17,6 +17,7 @@ struct KernelTarget
     RenderCoreFamily family;
     uint32_t width;
     OPTIMIZER_LEVEL level;
+    uint32_t seed = 0; // of the kernel, for what else it needs
 };
 
 // `faultOf(statements, target)` tells how the kernel fails to do what the program says; empty when it does.
@@ -29,7 +30,7 @@ void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultOf)
         for (const uint32_t width : {8, 16, 32}) {
             const auto family =
                 static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
-            const KernelTarget target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3)};
+            const KernelTarget target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3), seed};
             std::vector<Statement> statements = StatementGenerator(seed).Block(seed % 3);
             std::string fault = faultOf(statements, target);
             if (fault.empty())
