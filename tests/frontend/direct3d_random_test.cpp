@@ -578,6 +578,10 @@ struct GroupProgram : Program
     uint32_t threadLanes = 0; // where the group fills the chip
     bool hasFewRegisters = false;
     std::vector<LanesState> parts = {}; // of 32 lanes each
+    // What lanes know: by kind of place, the directions; and their number in the group.
+    std::array<uint32_t, 3> directions = {};
+    bool hasIndex = false;
+    bool writesPicture = false; // whose texels x alone tells, for which threads may lie along y
 
     uint32_t NumberOf(uint32_t lane, uint32_t direction) const
     {
@@ -606,6 +610,7 @@ struct Groups
         program.lanes = program.size[0] * program.size[1] * program.size[2];
         program.threadLanes = 8u << seed / 10 % 3;
         program.hasFewRegisters = seed / 30 % 4 == 1;
+        ChooseNumbers(program, seed);
         const TokenList lane = Selected(Temp, 6, 3);
         const auto writeEnd = [&](BytecodeProgram& code) {
             constexpr uint32_t kRowBytes = 16;
@@ -636,14 +641,11 @@ struct Groups
         RandomBytecode::DeclareViews(code);
         RandomBytecode::DeclareGroupMemory(code, program.lanes, setup.elementSlots);
         DeclareBound(code, Opcode::DclUavRaw, UnorderedAccessView, kResults);
-        code.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroupFlattened, 0)});
-        for (const OperandType place : kPlaces)
-            code.Add(Opcode::DclInput, {MakeOperand(place, Mask(7))});
+        DeclareNumbers(program);
         code.Add(Opcode::DclThreadGroup, {}, {.words = {program.size[0], program.size[1], program.size[2]}});
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(code, seed);
-        code.Add(Opcode::Mov,
-                 {Masked(Temp, 6, 8), MakeOperand(InputThreadIdInGroupFlattened, kOneComponent)});
+        FindNumber(program);
         code.Add(Opcode::IAdd,
                  {Masked(Temp, 7), Swizzled(Temp, 6, SShaderSwizzle::WWWW),
                   Immediate(std::array{std::bit_cast<float>(kFirst[0]), std::bit_cast<float>(kFirst[1]),
@@ -689,6 +691,7 @@ struct Groups
         RandomBytecode::BindBuffers(units.surfaces, target.family);
         RandomBytecode::BindViews(units.surfaces, program.lanes, target.family);
         units.surfaces[kFirstView + kResults] = Surface::Zeros(program.lanes * 16 * kRowsOfLane);
+        units.surfaces[kFirstView + kPicture] = PictureOf(program);
         const std::vector<float> constants = client.GatheredConstants(*output);
         const auto bytes = std::as_bytes(std::span(constants));
         std::vector<uint8_t> shared(bytes.size());
@@ -702,15 +705,73 @@ struct Groups
 private:
     static constexpr std::array<uint32_t, 3> kGroup = {2, 3, 5};
     static constexpr OperandType kPlaces[] = {InputThreadIdInGroup, InputThreadId, InputThreadGroupId};
+    static constexpr uint32_t kPicture = 0; // a view
+
+    // Lanes bring what the program declares. Their number in the group must follow from it.
+    static void ChooseNumbers(Program& program, uint32_t seed)
+    {
+        const uint32_t choice = seed * 0x9E3779B9 >> 8;
+        program.hasIndex = choice % 3 != 0;
+        program.directions = {choice >> 4 & 7, choice >> 7 & 7, 7};
+        for (uint32_t i = 0; i < 3; ++i)
+            if (!program.hasIndex && program.size[i] > 1 && !(program.directions[0] >> i & 1))
+                program.directions[1] |= 1 << i;
+        program.writesPicture = (program.directions[1] & 1) != 0 && program.size[0] <= 32 && choice >> 10 & 1;
+    }
+    static void DeclareNumbers(Program& program)
+    {
+        constexpr uint32_t kPlane = 3 << 11, kUInts = 0x4444;
+        BytecodeProgram& code = program.bytecode;
+        if (program.hasIndex)
+            code.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroupFlattened, 0)});
+        for (uint32_t kind = 0; kind < std::size(kPlaces); ++kind)
+            if (program.directions[kind] != 0)
+                code.Add(Opcode::DclInput, {MakeOperand(kPlaces[kind], Mask(program.directions[kind]))});
+        if (program.writesPicture)
+            DeclareBound(code, Opcode::DclUavTyped, UnorderedAccessView, kPicture, kPlane, {kUInts});
+    }
+    static void FindNumber(Program& program)
+    {
+        BytecodeProgram& code = program.bytecode;
+        const TokenList number = Selected(Temp, 6, 3), own = Selected(Temp, 6, 0);
+        if (program.writesPicture) {
+            const TokenList place = MakeOperand(InputThreadId, Swizzle(0));
+            code.Add(Opcode::StoreUavTyped,
+                     {Bound(code, UnorderedAccessView, kPicture, Mask(15)), place, place});
+        }
+        if (program.hasIndex) {
+            code.Add(Opcode::Mov,
+                     {Masked(Temp, 6, 8), MakeOperand(InputThreadIdInGroupFlattened, kOneComponent)});
+            return;
+        }
+        code.Add(Opcode::Mov, {Masked(Temp, 6, 8), Immediate(0)});
+        for (const uint32_t i : {2, 1, 0}) {
+            if (program.size[i] == 1)
+                continue;
+            const bool isOwn = program.directions[0] >> i & 1;
+            code.Add(Opcode::IAdd, {Masked(Temp, 6, 1), MakeOperand(kPlaces[isOwn ? 0 : 1], Select(i)),
+                                    Immediate(isOwn ? 0 : 0 - kGroup[i] * program.size[i])});
+            code.Add(Opcode::IMad, {Masked(Temp, 6, 8), number, Immediate(program.size[i]), own});
+        }
+    }
+    static Surface PictureOf(const Program& program)
+    {
+        const uint32_t side = program.writesPicture ? (kGroup[0] + 1) * program.size[0] : 1;
+        return Surface::Typed({side, side});
+    }
 
     // Of the lane, in three directions.
     static LaneStep ReadPlace(const Program& program, RandomBytecode& generator, BytecodeProgram& code)
     {
-        const uint32_t kind = generator.Below(3), reg = generator.AnyInteger(),
-                       mask = 1 + generator.Below(15);
+        uint32_t kind = generator.Below(3);
+        while (program.directions[kind] == 0)
+            ++kind;
+        const uint32_t reg = generator.AnyInteger(), mask = 1 + generator.Below(15);
         std::array<uint32_t, 4> directions;
         for (uint32_t& direction : directions)
-            direction = generator.Below(3);
+            do
+                direction = generator.Below(3);
+            while (!(program.directions[kind] >> direction & 1));
         const uint8_t swizzle =
             SShaderSwizzle::Of(directions[0], directions[1], directions[2], directions[3]);
         code.Add(Opcode::Mov, {Masked(Temp, reg, mask), MakeOperand(kPlaces[kind], Swizzle(swizzle))});
@@ -748,6 +809,8 @@ private:
                     RandomBytecode::kElementView, 1, kFirstView + RandomBytecode::kElementView);
         client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews,
                     RandomBytecode::kTexelView, 4, kFirstView + RandomBytecode::kTexelView);
+        client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, kPicture, 1,
+                    kFirstView + kPicture);
         BindResources(client);
         LimitThreads(*client.compiler, program.lanes, program.threadLanes, program.hasFewRegisters);
         SCompilerOutputCommon* output = nullptr;
@@ -760,6 +823,7 @@ private:
         RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
         RandomBytecode::BindViews(units.surfaces, program.lanes, target.family);
+        units.surfaces[kFirstView + kPicture] = PictureOf(program);
         units.samplerStates = kUsualSamplers;
         units.memory[kMemory].resize(program.lanes * 4 * RandomBytecode::kSlots);
         units.memory[kWritten].resize(program.lanes * 16 * kRowsOfLane);
