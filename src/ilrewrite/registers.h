@@ -1,31 +1,9 @@
-// Everything in an instruction that names a register: its operands, and the registers that address them.
+// What instructions do with the registers that they name.
 #pragma once
 
 #include "il/instruction_fields.h"
 
 namespace OXA {
-
-// Calls visit(token, offset) with the constant offset that belongs to a token when it has one. Destination
-// and source tokens differ in type; registers that address others are source tokens.
-template <class Visit>
-void ForEachRegister(CShaderInstruction& il, Visit visit)
-{
-    using F = ILInstructionFields;
-    for (uint32_t s = 0; s < F::NumSources(il); ++s) {
-        const SShaderSourceRegisterToken token = il.GetSourceRegister(s);
-        visit(il.GetSourceRegister(s), F::kSourceIndirectOffset.At(il, s));
-        if (token.hasIndirect)
-            visit(il.GetSourceIndirectRegister(s), F::kSourceIndirectRegisterOffset.At(il, s));
-        if (token.hasAccess)
-            visit(il.GetSourceAccessRegister(s), F::kSourceAccessRegisterOffset.At(il, s));
-    }
-    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
-        const bool hasIndirect = il.GetDestinationRegister(d).hasIndirect;
-        visit(il.GetDestinationRegister(d), F::kDestinationIndirectOffset.At(il, d));
-        if (hasIndirect)
-            visit(il.GetDestinationIndirectRegister(d), F::kDestinationIndirectRegisterOffset.At(il, d));
-    }
-}
 
 constexpr bool IsChosenAtRunTime(const SShaderSourceRegisterToken& token)
 {

@@ -1,33 +1,17 @@
 #include "shader/hull_phase.h"
 
 #include "il/declare_registers.h"
-#include "il/opcode_table.h"
+#include "il/instruction_fields.h"
 #include "shader/hull_shader.h"
 #include "shader/hull_subroutines.h"
 
 namespace OXA {
 namespace {
 
-bool IsInstanceId(const SShaderSourceRegisterToken& token)
+template <class Token>
+bool IsInstanceId(const Token& token)
 {
     return token.kind == ILRegister::ForkInstanceID || token.kind == ILRegister::JoinInstanceID;
-}
-
-// Calls the body with every register that the instruction reads, as a value or as an index.
-template <class Body>
-void ForEachRead(CShaderInstruction& il, Body body)
-{
-    for (uint32_t s = 0; s < il.GetNumSources(); ++s) {
-        const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-        if (token.hasIndirect)
-            body(il.GetSourceIndirectRegister(s));
-        if (token.hasAccess)
-            body(il.GetSourceAccessRegister(s));
-        body(il.GetSourceRegister(s));
-    }
-    for (uint32_t d = 0; d < il.GetNumDestinations(); ++d)
-        if (il.GetDestinationRegister(d).hasIndirect)
-            body(il.GetDestinationIndirectRegister(d));
 }
 
 template <class Declaration>
@@ -64,8 +48,7 @@ ErrorCode SHullPhase::Examine(HullSubroutines& subroutines)
 {
     CShaderInstructionList& list = *program->mainProgram;
     const auto visit = [&](CShaderInstruction& il) {
-        ForEachRead(il,
-                    [&](const SShaderSourceRegisterToken& token) { readsInstance |= IsInstanceId(token); });
+        ForEachRegister(il, [&](const auto& token, int32_t) { readsInstance |= IsInstanceId(token); });
         for (uint32_t d = 0; d < il.GetNumDestinations(); ++d)
             writesViews |= il.GetDestinationRegister(d).kind == ILRegister::UAV;
     };
@@ -162,7 +145,7 @@ ErrorCode CHullPhase::LoadInstance(uint32_t instance)
 ErrorCode CHullPhase::ReplaceInstanceId(CShaderInstruction& il) const
 {
     bool isReplaced = false;
-    ForEachRead(il, [&](SShaderSourceRegisterToken& token) {
+    ForEachRegister(il, [&](auto& token, int32_t) {
         if (!IsInstanceId(token))
             return;
         token.kind = ILRegister::Temporary;

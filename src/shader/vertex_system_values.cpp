@@ -53,10 +53,12 @@ ErrorCode ForEachInput(CShaderInstructionList& program, const Visit& visit)
         CShaderInstruction* instruction = program.GetInstruction(i);
         if (!instruction)
             return ErrorCode::Failure;
-        for (uint32_t s = 0; s < ILInstructionFields::NumSources(*instruction); ++s)
-            if (SShaderSourceRegisterToken& source = instruction->GetSourceRegister(s);
-                source.kind == ILRegister::Input)
-                visit(source);
+        // They may choose other registers, too.
+        ForEachRegister(*instruction, [&]<class Token>(Token& token, int32_t) {
+            if constexpr (std::is_same_v<Token, SShaderSourceRegisterToken>)
+                if (token.kind == ILRegister::Input)
+                    visit(token);
+        });
     }
     return status;
 }

@@ -65,6 +65,29 @@ TEST_P(Direct3DVertex, ReadsBuffersAndConstantsOfItsOwn)
     EXPECT_EQ(RunProgram(program), (Vec4{12, 24, 36, 48}));
 }
 
+// Later generations get it in a channel that an input leaves free.
+TEST_P(Direct3DVertex, ChoosesByItsNumber)
+{
+    constexpr uint32_t kVertexId = 6, kBuffer = 2;
+    client.buffers[kBuffer] = {Vec4{}, Vec4{10, 20, 30, 40}, Vec4{50, 60, 70, 80}};
+    BytecodeProgram program(ProgramType::Vertex, 4);
+    program.Add(Opcode::DclInput, {Masked(Input, 0, 7)});
+    program.Add(Opcode::DclInputSgv, {Masked(Input, 1, 1)}, {.words = {kVertexId}});
+    program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, kBuffer, 3)});
+    program.Add(Opcode::DclOutputSiv, {Masked(Output, 0)}, {.words = {kPosition}});
+    program.Add(Opcode::Mov,
+                {Masked(Output, 0), Element(ConstantBuffer, kBuffer, {Selected(Input, 1, 0), 1})});
+    program.Add(Opcode::Ret);
+    ASSERT_TRUE(client.CompileVertexShader(program.Tokens()));
+    const bool isMoved = GetParam() >= RenderCoreFamily::FamC;
+    const auto number = [](uint32_t value) { return std::bit_cast<float>(value); };
+    client.inputs[0] = {Vec4{1, 2, 3, isMoved ? number(0) : 4}, Vec4{1, 2, 3, isMoved ? number(1) : 4}};
+    client.inputs[1] = {Vec4{number(0)}, Vec4{number(1)}};
+    const Vertices vertices = client.Run();
+    EXPECT_EQ(vertices.registers[0].at(kHeaderRows), (Vec4{10, 20, 30, 40}));
+    EXPECT_EQ(vertices.registers[1].at(kHeaderRows), (Vec4{50, 60, 70, 80}));
+}
+
 TEST_P(Direct3DVertex, FollowsBranchesAndLoops)
 {
     constexpr uint32_t kNonZero = 1 << 18;
