@@ -75,6 +75,38 @@ TEST(Rewriting, ComparesNoElementAgainThatALoopChanges)
          RewriteRound::First);
 }
 
+// What else a loop makes of an element, and what is made of that behind it.
+TEST(Rewriting, ReadsNoElementAgainThatALoopChanges)
+{
+    struct Case
+    {
+        const char* inside;
+        const char* behind;
+    };
+    for (const Case& c :
+         {Case{"ScalarU32ToS64 r6 = r5[7]", "ScalarAddS64 r10 = r6, r6\nScalarUnpack64 r11, r12 = r10"},
+          {"UnpackByteLowest r6 = r5[7]", "PackBytes r11 = r6, r1, r6, r2"}})
+        Fold(std::string(R"(
+            b0 -> b1
+              ChannelIndex r1
+              ScalarMove r2 = 0
+            b1 loop 1 -> b2, b1
+              Phi r3 = r2, r4
+              ScalarAddS32 r4 = r3, 1
+              ScalarAddS32 r5 = r1, r4
+              )") +
+                 c.inside +
+                 R"(
+              ScalarCompareU32 ; r8 = r4, r1 {less}
+              LoopEndConditional = 0; r8
+            b2
+              )" +
+                 c.behind +
+                 R"(
+              KeepAlive = r11)",
+             RewriteRound::First);
+}
+
 struct SRandomProgram
 {
     std::string text;

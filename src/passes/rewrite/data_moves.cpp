@@ -187,7 +187,7 @@ bool PackFromWhole(CRewritePass& pass, CIRInstruction& pack)
             extract ? static_cast<uint32_t>(extract->opcode) - static_cast<uint32_t>(first) : parts;
         if (part < parts && pack.Source(parts + i).reg == 0 && !extract->IsPredicated() &&
             !extract->Source(0).IsPacked() && ReadsPlainRegister(pack.Source(i)) &&
-            RunOnSameChannels(*extract, pack)) {
+            RunOnSameChannels(*extract, pack) && pass.FindsSameValues(*extract, pack)) {
             if (!pass.SetSource(pack, i, extract->Source(0)) ||
                 !pass.SetSource(pack, parts + i, ImmediateSource(part)))
                 return false;

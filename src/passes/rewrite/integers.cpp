@@ -264,15 +264,17 @@ constexpr Narrowed kNarrowed[] = {
     {ScalarShiftLeft64, ScalarShiftLeft},
 };
 
-// The lower half of a widened value, or of a constant.
-std::optional<SIRSource> FindLowHalf(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source)
+// The lower half of a widened value, or of a constant, for who reads what the instruction makes of it.
+std::optional<SIRSource> FindLowHalf(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source,
+                                     const CIRInstruction& reader)
 {
     const SIRSource& read = ir.Source(source);
     if (read.isImmediate)
         return ImmediateSource(read.Immediate());
     const CIRInstruction* widened = pass.DefinitionOf(read);
     const bool isWidened = widened && !widened->IsPredicated() && RunOnSameChannels(*widened, ir) &&
-                           (widened->opcode == ScalarPack64 || widened->opcode == ScalarU32ToS64);
+                           (widened->opcode == ScalarPack64 || widened->opcode == ScalarU32ToS64) &&
+                           pass.FindsSameValues(*widened, reader);
     return isWidened && ReadsPlainRegister(read) ? std::optional(widened->Source(0)) : std::nullopt;
 }
 
@@ -285,8 +287,8 @@ bool ComputeLowHalf(CRewritePass& pass, CIRInstruction& unpack)
     if (row == std::end(kNarrowed) || FindOperand(pass, unpack, 0, wide->opcode) != wide ||
         unpack.Source(0).HasModifier() || pass.chains.HasUses(unpack.Destination(1).reg))
         return false;
-    const std::optional<SIRSource> a = FindLowHalf(pass, *wide, 0);
-    const std::optional<SIRSource> b = FindLowHalf(pass, *wide, 1);
+    const std::optional<SIRSource> a = FindLowHalf(pass, *wide, 0, unpack);
+    const std::optional<SIRSource> b = FindLowHalf(pass, *wide, 1, unpack);
     if (!a || !b)
         return false;
     if (wide->opcode == ScalarShiftLeft64) {
