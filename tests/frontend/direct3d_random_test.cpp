@@ -442,8 +442,9 @@ struct VerticesOfPrograms
         const bool indexesInputs = seed % 7 < 3;
         setup.ownShare = indexesInputs ? 4 : 10;
         setup.ownStatement = [&](RandomBytecode& generator, BytecodeProgram& code) {
-            return indexesInputs && generator.Below(3) ? ReadChosenInput(generator, code, chosen)
-                                                       : ReadSystemValue(generator, code);
+            return indexesInputs && generator.Below(3)
+                       ? ReadChosenInput(generator, code, chosen)
+                       : ReadSystemValue(generator, code, setup.hasOwnConstants);
         };
         RandomBytecode generator(seed, leftOut, setup);
         for (uint32_t input = 0; input < kNumber; ++input)
@@ -521,7 +522,7 @@ private:
     static constexpr uint32_t kVertexId = 6, kInstanceId = 8; // system values
     static uint32_t SystemValue(uint32_t number, uint32_t vertex)
     {
-        return number == 0 ? 70000 + vertex : 9 + 50 * vertex;
+        return number == 0 ? 70000 + vertex : 2 + 3 * vertex;
     }
     // Later generations may get them in a channel that an input leaves free.
     static void PutSystemValues(Direct3DClient& client)
@@ -542,10 +543,19 @@ private:
                 client.inputs[reg][vertex].at(channel) = std::bit_cast<float>(SystemValue(i, vertex));
         }
     }
-    static LaneStep ReadSystemValue(RandomBytecode& generator, BytecodeProgram& code)
+    // Small ones choose a constant of the program's, too.
+    static LaneStep ReadSystemValue(RandomBytecode& generator, BytecodeProgram& code, bool hasOwnConstants)
     {
         const uint32_t number = generator.Below(2), reg = generator.AnyInteger(),
                        mask = 1 + generator.Below(15);
+        if (number == 1 && hasOwnConstants && generator.Below(2)) {
+            const Index row(Selected(Input, kSystemValues + number, 0), 1);
+            code.Add(Opcode::Mov,
+                     {Masked(Temp, reg, mask), MakeOperand(ImmediateConstantBuffer, Swizzle(), {row})});
+            return generator.Store(reg, mask, [](const LaneState& lane) {
+                return RandomBytecode::ConstantOf(1 + SystemValue(1, lane.temps[6][3]), 1);
+            });
+        }
         code.Add(Opcode::Mov, {Masked(Temp, reg, mask), Selected(Input, kSystemValues + number, 0)});
         return generator.Store(reg, mask, [=](const LaneState& lane) {
             const uint32_t value = SystemValue(number, lane.temps[6][3]);
