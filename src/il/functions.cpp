@@ -71,8 +71,6 @@ void CShaderILFunction::AnalyzeCallDepth()
         }
 
         CShaderILFunction* callee = current->calls_.callees[visit.nextCallee++];
-        if (!callee)
-            continue; // called by a number that no function has
         const uint32_t calleeDepth = visit.depth + 1;
         callee->calls_.reachable = true;
         if (callee->visit_.active) {
