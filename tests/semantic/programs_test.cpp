@@ -608,6 +608,17 @@ const Row kPrograms[] = {
         And r4 = r4, 1
         Move x0[r4.z] = r0
         Return)"},
+    {"a function that a loop calls changes elements of an array", R"(
+        MoveInt r6.y = 4
+        RepeatLoop
+            AddInt r6.y = r6.y, -1
+            Call #0
+        EndRepeatLoop.Zero r6.y
+        Label #0
+        And r5 = r4, 1
+        Move x1[0] = r5
+        Move x0[r5.z+1] = r0
+        Return)"},
     {"one component of a saturated value", R"(
         Call #0
         Label #0
@@ -827,7 +838,7 @@ void ExpectSoundPrograms(SHADER_TYPE stage, std::span<const Row> rows, size_t st
         for (size_t i = static_cast<size_t>(&row - rows.data()) % step; i < targets.size(); i += step)
             for (const auto& [hasFewRegisters, arraySize] : {std::pair(false, TestTools::kArraySize),
                                                              {false, TestTools::kTooLargeForRegisters},
-                                                             {true, TestTools::kArraySize}}) {
+                                                             {true, TestTools::kPartlyInRegisters}}) {
                 TestTools::CompileTarget target = targets[i];
                 if (row.isRecursive && target.sharesFunctions)
                     continue;

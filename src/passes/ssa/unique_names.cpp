@@ -192,17 +192,24 @@ void CUniqueNamesPass::PassCall(CIRSubroutine& call, CIRFunction& callee)
         DeclareResult(call, reg);
 }
 
+// An array of registers may be one value for an index, and falls apart again before its block ends: functions
+// hand on what the last write of a block leaves.
 void CUniqueNamesPass::FindForms()
 {
-    ForEachBlock(program, [this](const CBasicBlock& block) {
-        for (const CIRInstruction& ir : block.Instructions())
+    uint32_t number = 0; // of the block
+    ForEachBlock(program, [&](const CBasicBlock& block) {
+        ++number;
+        for (const CIRInstruction& ir : block.Instructions().Reversed())
             for (const SIRDestination& destination : ir.AllDestinations()) {
                 if (!destination.IsRegister())
                     continue;
                 const SForm form = forms_.Get(destination.reg);
-                Check(forms_.SetAt(destination.reg, {std::max(form.channelGroup, ir.channelGroup),
-                                                     std::max(form.span, destination.span),
-                                                     form.isShared || ir.kind == IRKind::FieldWrite}));
+                Check(forms_.SetAt(
+                    destination.reg,
+                    {.lastWriter = number,
+                     .channelGroup = std::max(form.channelGroup, ir.channelGroup),
+                     .span = form.lastWriter == number ? form.span : std::max(form.span, destination.span),
+                     .isShared = form.isShared || ir.kind == IRKind::FieldWrite}));
             }
     });
 }

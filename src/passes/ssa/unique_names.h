@@ -64,6 +64,7 @@ private:
     // By the old number, too. Of a wide dispatch, each half has its registers; arrays take many.
     struct SForm
     {
+        uint32_t lastWriter = 0;  // among the blocks
         uint8_t channelGroup = 0; // that writes it
         uint8_t span = 0;
         bool isShared = false; // fields of a message header, which belong to no channel
