@@ -301,6 +301,7 @@ struct SShaderILState : RefCounted
     // A body and its copies, as functions without instructions. Fails when they are more than `most`.
     ErrorCode CreateBodyFunctions(uint32_t body, const CShaderDebugLocationInfo* locations, uint32_t most,
                                   Array<RefPtr<CShaderILFunction>>& created) const;
+    const Array<SSharedBody>& SharedBodies() const { return sharedBodies_; }
 
     // --- il_state_program.cpp. The main program is cut into functions while the shader is prepared.
     RefPtr<CShaderILFunctionList>& FunctionsOf(ILFunctionKind kind);

@@ -20,6 +20,8 @@ ILOpcode LabelOf(ILOpcode call)
 ErrorCode HullSubroutines::Initialize()
 {
     ErrorCode status = all_.Unpack();
+    for (const SSharedBody& shared : declared_.SharedBodies())
+        Merge(status, written_.SetAt(shared.copy, shared.number + 1));
     for (uint32_t i = 0; i < all_.GetInstructionCount() && Ok(status); ++i) {
         const CShaderInstruction* const il = all_.GetInstruction(i);
         if (!il)
@@ -66,7 +68,9 @@ ErrorCode HullSubroutines::NoteCall(const CShaderInstruction& call, Array<Subrou
     ErrorCode status = ErrorCode::Success;
     Merge(status, ForEachBody(*declared_.interfaces, *declared_.functionTables, call.GetLabel(),
                               call.GetSourceImmediateValue(1, 0), [&](uint32_t body) {
-                                  Merge(status, Note(ILOpcode::InterfaceBodyLabel, body, called));
+                                  const uint32_t written = written_.Get(body);
+                                  Merge(status, Note(ILOpcode::InterfaceBodyLabel,
+                                                     written ? written - 1 : body, called));
                               }));
     return status;
 }

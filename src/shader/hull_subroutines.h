@@ -34,6 +34,7 @@ private:
     CShaderInstructionList& all_;
     const SShaderILState& declared_;
     Array<Subroutine> subroutines_; // by their labels
+    Array<uint32_t> written_;       // the body with code for each that is a copy, counted from 1
 };
 
 } // namespace OXA

@@ -252,9 +252,7 @@ TEST_P(Direct3DCompute, BindsSeveralInterfacesToOneTable)
             const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
             BytecodeProgram program(ProgramType::Compute);
             DeclareMethods(program);
-            std::vector<uint32_t> second = {1, 1, 1 << 16 | static_cast<uint32_t>(tables.size())};
-            second.insert(second.end(), tables.begin(), tables.end());
-            program.Add(Opcode::DclInterface, {}, {.words = second});
+            DeclareInterface(program, 1, 1, tables);
             program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
             program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
             program.Add(Opcode::DclTemps, {}, {.words = {2}});

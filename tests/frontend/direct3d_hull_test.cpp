@@ -265,6 +265,25 @@ TEST_P(Direct3DHull, AnyNumberOfPhasesMayCallMethods)
     }
 }
 
+// Each table has a copy, and a phase may call none but the last.
+TEST_P(Direct3DHull, TablesShareTheBodiesOfMethods)
+{
+    constexpr uint32_t kTable = 4;
+    BytecodeProgram program = Begin();
+    DeclareMethods(program);
+    program.Add(Opcode::DclFunctionTable, {}, {.words = {kTable, 1, 1}});
+    DeclareInterface(program, 1, 1, {kTable});
+    BeginFork(program, 0);
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::Mov, {Masked(Temp, 0), Immediate({1, 2, 3, 4})});
+    CallMethod(program, 0, 1);
+    program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 0)}).Add(Opcode::Ret);
+    AddMethods(program);
+    ASSERT_TRUE(Compile(program));
+    ChooseMethods(client, SHADER_TYPE::Hull, *output, {0, kTable});
+    EXPECT_THAT(RowAt(Run(), kConstants), ElementsAre(1, 4, 9, 16));
+}
+
 // Each phase has the registers of its own methods, and not those of others.
 TEST_P(Direct3DHull, MethodsWorkForTheirPhases)
 {

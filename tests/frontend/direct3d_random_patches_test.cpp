@@ -46,7 +46,7 @@ struct Patches
         code.DeclarePatches(program.points, program.points);
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         if (HasMethods(seed))
-            DeclareMethods(code, RandomBytecode::kMethods.size());
+            RandomBytecode::DeclareInterfaces(code, below(4));
         if (program.hasMemory)
             RandomBytecode::DeclareViews(code);
 

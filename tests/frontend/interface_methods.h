@@ -15,13 +15,21 @@
 
 namespace OXA::TestTools {
 
+inline void DeclareInterface(BytecodeProgram& program, uint32_t first, uint32_t interfaces,
+                             const std::vector<uint32_t>& tables)
+{
+    std::vector<uint32_t> words = {first, 1, interfaces << 16 | static_cast<uint32_t>(tables.size())};
+    words.insert(words.end(), tables.begin(), tables.end());
+    program.Add(Opcode::DclInterface, {}, {.words = words});
+}
+
 inline void DeclareMethods(BytecodeProgram& program, uint32_t interfaces = 1)
 {
     for (const uint32_t body : {0, 1})
         program.Add(Opcode::DclFunctionBody, {}, {.words = {body}});
     for (const uint32_t table : {0, 1})
         program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 1, table}});
-    program.Add(Opcode::DclInterface, {}, {.words = {0, 1, interfaces << 16 | 2, 0, 1}});
+    DeclareInterface(program, 0, interfaces, {0, 1});
 }
 
 inline void CallMethod(BytecodeProgram& program, const Index& interface = 0, uint32_t array = 0)

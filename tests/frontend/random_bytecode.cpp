@@ -221,6 +221,15 @@ RandomBytecode::ChosenRegister RandomBytecode::ChooseRegister(const RegisterRang
     return {token, [=](const LaneState& lane) { return lane.temps[from][channel] & last; }};
 }
 
+void RandomBytecode::DeclareInterfaces(BytecodeProgram& program, uint32_t choice)
+{
+    const std::vector<uint32_t> kChoices[] = {
+        {kLastTable}, {kLastTable, 0}, {1, kLastTable}, {1, kLastTable, 0}};
+    program.Add(Opcode::DclFunctionTable, {}, {.words = {kLastTable, 1, 1}});
+    DeclareMethods(program, kTables.size() - 1);
+    DeclareInterface(program, kTables.size() - 1, 1, kChoices[choice % std::size(kChoices)]);
+}
+
 LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
 {
     program_ = &program;
@@ -238,7 +247,7 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
     if (setup_.sharedFunctions)
         *setup_.sharedFunctions = functions_;
     else if (setup_.hasMethods)
-        DeclareMethods(program, kMethods.size());
+        DeclareInterfaces(program, Below(4));
     const LaneStep body = Block(0, statements);
     // Most of what the program computed leaves; the rest is what its statements wrote.
     const TokenList sum = Masked(Temp, kScratch, 7);

@@ -121,8 +121,12 @@ public:
     static constexpr uint32_t kFirstCount = 100000, kMostExchanging = 512;
     static constexpr uint32_t kSlots = 4; // dwords of each memory for each lane
     static constexpr uint32_t kOutputTemps = 14;
-    // That the client binds to each interface of the array, before a kernel with methods runs.
-    static constexpr std::array<uint32_t, 4> kMethods = {0, 1, 1, 0};
+    // Four interfaces in an array and one behind it, which shares some of their tables.
+    static void DeclareInterfaces(BytecodeProgram& program, uint32_t choice);
+    // That the client binds to each interface, before a kernel with methods runs. The last table has the
+    // second function, too.
+    static constexpr uint32_t kLastTable = 5;
+    static constexpr std::array<uint32_t, 5> kTables = {0, 1, 1, 0, kLastTable};
     static Dwords ConstantOf(uint32_t row, uint32_t buffer = 0);
     // One of each shape, from the given place on.
     static void BindTextures(std::map<uint32_t, Texture>& textures, uint32_t first, RenderCoreFamily family);

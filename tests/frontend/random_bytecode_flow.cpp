@@ -281,23 +281,24 @@ LaneStep RandomBytecode::Call()
     };
 }
 
-// The counter of a loop, which is the same for all lanes there, may choose the interface.
+// The counter of a loop, which is the same for all lanes there, may choose the interface of the array.
 LaneStep RandomBytecode::CallThroughInterface()
 {
-    const uint32_t counter = kCounters + loops_ - 1, fixed = Below(kMethods.size());
+    const uint32_t counter = kCounters + loops_ - 1, fixed = Below(kTables.size());
     const bool isIndexed = loops_ != 0 && Below(3) != 0;
+    constexpr uint32_t kLast = kTables.size() - 1;
     callsMethods_ = true;
     if (isIndexed)
         CallMethod(*program_, {Selected(Temp, counter, 0), 0});
     else
-        CallMethod(*program_, fixed);
+        CallMethod(*program_, fixed == kLast ? 0 : fixed, fixed == kLast ? kLast : 0);
     const std::vector<std::shared_ptr<LaneStep>> functions = functions_;
     return [=](LanesState& state, LaneMask lanes) {
         if (lanes == 0)
             return;
         const uint32_t number = isIndexed ? state.lanes[std::countr_zero(lanes)].temps[counter][0] : fixed;
         const LaneMask returned = state.returned;
-        (*functions[kMethods[number]])(state, lanes);
+        (*functions[std::min(kTables[number], 1u)])(state, lanes);
         state.returned = returned;
     };
 }

@@ -100,7 +100,7 @@ inline void BindMethods(const Program& program, Direct3DClient& client, SHADER_T
 {
     if (program.callsMethods && output.functionOffsets) // otherwise there is no kernel
         ChooseMethods(client, stage, output,
-                      {RandomBytecode::kMethods.begin(), RandomBytecode::kMethods.end()});
+                      {RandomBytecode::kTables.begin(), RandomBytecode::kTables.end()});
 }
 
 // Some are of model 5.1, for pipelines only.
