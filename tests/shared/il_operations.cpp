@@ -171,7 +171,8 @@ constexpr ILOperation kOperations[] = {
     Float(Op::Lerp,
           [](F t, F a, F b) {
               const F result = t * (a - b) + b;
-              if (result != t * a + (1 - t) * b) // as other kernels compute it
+              const F asKernels = t * a + (1 - t) * b; // which may be a zero of the other sign
+              if (std::bit_cast<U>(result) != std::bit_cast<U>(asKernels))
                   std::feraiseexcept(FE_INEXACT);
               return result;
           }),
