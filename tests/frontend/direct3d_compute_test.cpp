@@ -207,87 +207,135 @@ TEST_P(Direct3DCompute, LanesKnowBothNumbersOfARegister)
     }
 }
 
-// Kernels of every width find their methods.
-TEST_P(Direct3DCompute, CallsTheMethodsThatTheClientBinds)
+// Each lane turns its number below 64 into another one, by what the test declares and calls.
+struct Direct3DComputeMethods : Direct3DCompute
 {
-    for (const uint32_t lanes : {8, 16, 1024}) {
-        SCOPED_TRACE(testing::Message() << lanes << " lanes");
-        const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
-        BytecodeProgram program(ProgramType::Compute);
-        DeclareMethods(program);
+    BytecodeProgram program{ProgramType::Compute};
+    const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
+
+    void Begin(uint32_t lanes)
+    {
         program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
         program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
         program.Add(Opcode::DclTemps, {}, {.words = {2}});
         program.Add(Opcode::DclThreadGroup, {}, {.words = {lanes, 1, 1}});
-        program.Add(Opcode::UToF, {Masked(Temp, 0), lane});
-        CallMethod(program);
+        program.Add(Opcode::And, {Masked(Temp, 0), lane, Immediate(63)});
+        program.Add(Opcode::UToF, {Masked(Temp, 0), Swizzled(Temp, 0)});
+    }
+    void Add(float more)
+    {
+        program.Add(Opcode::Add, {Masked(Temp, 0), Swizzled(Temp, 0), Immediate({more, more, more, more})});
+    }
+    void End()
+    {
         program.Add(Opcode::FToU, {Masked(Temp, 0), Swizzled(Temp, 0)});
         program.Add(Opcode::IShl, {Masked(Temp, 1, 1), lane, Immediate(2)});
         program.Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(1), {1}), Selected(Temp, 1, 0),
                                        Selected(Temp, 0, 0)});
         program.Add(Opcode::Ret);
         AddMethods(program);
+    }
+    static uint32_t Apply(uint32_t method, uint32_t x) { return method ? x * x : 2 * x; }
+
+    // With each choice of the client's tables, and what then becomes of a number.
+    struct Choice
+    {
+        std::vector<uint32_t> tables;
+        std::function<uint32_t(uint32_t)> result;
+    };
+    void Expect(uint32_t lanes, const std::vector<Choice>& choices)
+    {
         SCompilerOutputCommon* output = nullptr;
         ASSERT_TRUE(client.functions.compileComputeShader(client.compiler, program.Tokens(), nullptr, nullptr,
                                                           OPTIMIZER_LEVEL::Default, &output));
-        for (const uint32_t method : {0, 1}) {
-            ChooseMethod(client, SHADER_TYPE::Compute, *output, method);
+        for (const Choice& choice : choices) {
+            SCOPED_TRACE(testing::Message()
+                         << lanes << " lanes, tables " << testing::PrintToString(choice.tables));
+            ChooseMethods(client, SHADER_TYPE::Compute, *output, choice.tables);
             client.PutConstantBuffers(*output, units);
             units.surfaces[kFirstView + 1] = Surface::Zeros(4 * lanes);
             RunThreadGroup(GetParam(), *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
-                           {}, {0, 0, 0}, units);
+                           {}, {0, 0, 0}, units, 0, mayCopyUndefined);
             for (uint32_t i = 0; i < lanes; ++i)
-                ASSERT_EQ(units.surfaces[kFirstView + 1].Dword(i), method ? i * i : 2 * i) << i;
+                ASSERT_EQ(units.surfaces[kFirstView + 1].Dword(i), choice.result(i % 64)) << i;
         }
         client.functions.deleteComputeOutput(&output);
+    }
+    bool mayCopyUndefined = false; // functions begin with a move that has no result
+};
+
+// Kernels of every width find their methods.
+TEST_P(Direct3DComputeMethods, AreThoseThatTheClientBinds)
+{
+    for (const uint32_t lanes : {8, 16, 1024}) {
+        program = BytecodeProgram(ProgramType::Compute);
+        DeclareMethods(program);
+        Begin(lanes);
+        CallMethod(program);
+        End();
+        std::vector<Choice> choices;
+        for (const uint32_t table : {0, 1})
+            choices.push_back({{table}, [=](uint32_t x) { return Apply(table, x); }});
+        Expect(lanes, choices);
     }
 }
 
 // Each call has bodies of its own, but the client's table tells one distance to them.
-TEST_P(Direct3DCompute, BindsSeveralInterfacesToOneTable)
+TEST_P(Direct3DComputeMethods, MayBelongToSeveralInterfaces)
 {
     const std::vector<uint32_t> kOthers[] = {{0, 1}, {1, 0}, {1}}; // tables of the second interface
     for (const uint32_t lanes : {8, 16, 1024})
         for (const std::vector<uint32_t>& tables : kOthers) {
-            const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
-            BytecodeProgram program(ProgramType::Compute);
+            program = BytecodeProgram(ProgramType::Compute);
             DeclareMethods(program);
             DeclareInterface(program, 1, 1, tables);
-            program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
-            program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
-            program.Add(Opcode::DclTemps, {}, {.words = {2}});
-            program.Add(Opcode::DclThreadGroup, {}, {.words = {lanes, 1, 1}});
-            program.Add(Opcode::And, {Masked(Temp, 0), lane, Immediate(7)});
-            program.Add(Opcode::UToF, {Masked(Temp, 0), Swizzled(Temp, 0)});
+            Begin(lanes);
             CallMethod(program);
-            program.Add(Opcode::Add, {Masked(Temp, 0), Swizzled(Temp, 0), Immediate({1, 1, 1, 1})});
+            Add(1);
             CallMethod(program, 0, 1);
-            program.Add(Opcode::FToU, {Masked(Temp, 0), Swizzled(Temp, 0)});
-            program.Add(Opcode::IShl, {Masked(Temp, 1, 1), lane, Immediate(2)});
-            program.Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(1), {1}),
-                                           Selected(Temp, 1, 0), Selected(Temp, 0, 0)});
-            program.Add(Opcode::Ret);
-            AddMethods(program);
-            SCompilerOutputCommon* output = nullptr;
-            ASSERT_TRUE(client.functions.compileComputeShader(client.compiler, program.Tokens(), nullptr,
-                                                              nullptr, OPTIMIZER_LEVEL::Default, &output));
+            End();
+            std::vector<Choice> choices;
             for (const uint32_t first : {0, 1})
-                for (const uint32_t table : tables) {
-                    SCOPED_TRACE(testing::Message() << lanes << " lanes, tables " << first << " and " << table
-                                                    << " of " << testing::PrintToString(tables));
-                    ChooseMethods(client, SHADER_TYPE::Compute, *output, {first, table});
-                    client.PutConstantBuffers(*output, units);
-                    units.surfaces[kFirstView + 1] = Surface::Zeros(4 * lanes);
-                    RunThreadGroup(GetParam(),
-                                   *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output), {},
-                                   {0, 0, 0}, units);
-                    const auto apply = [](uint32_t method, uint32_t x) { return method ? x * x : 2 * x; };
-                    for (uint32_t i = 0; i < lanes; ++i)
-                        ASSERT_EQ(units.surfaces[kFirstView + 1].Dword(i),
-                                  apply(table, apply(first, i % 8) + 1));
-                }
-            client.functions.deleteComputeOutput(&output);
+                for (const uint32_t table : tables)
+                    choices.push_back(
+                        {{first, table}, [=](uint32_t x) { return Apply(table, Apply(first, x) + 1); }});
+            Expect(lanes, choices);
         }
+}
+
+// The second method of interface 0 calls the one of interface 1, over a table that both have.
+TEST_P(Direct3DComputeMethods, CallOthersOfSharedTables)
+{
+    constexpr uint32_t kLast = 5;
+    mayCopyUndefined = true;
+    for (const uint32_t lanes : {8, 16}) {
+        program = BytecodeProgram(ProgramType::Compute);
+        for (const uint32_t body : {0, 1, 2, 3})
+            program.Add(Opcode::DclFunctionBody, {}, {.words = {body}});
+        for (const uint32_t table : {0, 1})
+            program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 2, table, 2 + table}});
+        program.Add(Opcode::DclFunctionTable, {}, {.words = {kLast, 1, 1}});
+        DeclareInterface(program, 0, 1, {0, 1}, 2);
+        DeclareInterface(program, 1, 1, {kLast, 0});
+        Begin(lanes);
+        CallMethod(program);
+        Add(1);
+        CallMethod(program, 0, 0, 1);
+        End();
+        for (const uint32_t body : {2, 3}) {
+            program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {body})});
+            CallMethod(program, 0, 1);
+            Add(static_cast<float>(body));
+            program.Add(Opcode::Ret);
+        }
+        std::vector<Choice> choices;
+        for (const uint32_t first : {0u, 1u})
+            for (const uint32_t second : {0u, kLast})
+                choices.push_back({{first, second}, [=](uint32_t x) {
+                                       return Apply(second, Apply(first, x) + 1) + 2 + first;
+                                   }});
+        Expect(lanes, choices);
+    }
 }
 
 // Those that have left the loop keep their count, and it chooses no method for the others.
@@ -501,9 +549,8 @@ TEST_P(Direct3DCompute, LaysLanesAlongYForTexelsOfX)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Generations, Direct3DCompute,
-                         testing::Values(RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                         RenderCoreFamily::FamC, RenderCoreFamily::FamD));
+INSTANTIATE_TEST_SUITE_P(Generations, Direct3DCompute, testing::ValuesIn(kFamilies));
+INSTANTIATE_TEST_SUITE_P(Generations, Direct3DComputeMethods, testing::ValuesIn(kFamilies));
 
 } // namespace
 } // namespace OXA::TestTools

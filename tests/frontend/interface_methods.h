@@ -16,9 +16,9 @@
 namespace OXA::TestTools {
 
 inline void DeclareInterface(BytecodeProgram& program, uint32_t first, uint32_t interfaces,
-                             const std::vector<uint32_t>& tables)
+                             const std::vector<uint32_t>& tables, uint32_t methods = 1)
 {
-    std::vector<uint32_t> words = {first, 1, interfaces << 16 | static_cast<uint32_t>(tables.size())};
+    std::vector<uint32_t> words = {first, methods, interfaces << 16 | static_cast<uint32_t>(tables.size())};
     words.insert(words.end(), tables.begin(), tables.end());
     program.Add(Opcode::DclInterface, {}, {.words = words});
 }
@@ -32,11 +32,12 @@ inline void DeclareMethods(BytecodeProgram& program, uint32_t interfaces = 1)
     DeclareInterface(program, 0, interfaces, {0, 1});
 }
 
-inline void CallMethod(BytecodeProgram& program, const Index& interface = 0, uint32_t array = 0)
+inline void CallMethod(BytecodeProgram& program, const Index& interface = 0, uint32_t array = 0,
+                       uint32_t method = 0)
 {
     const TokenList operand = Element(OperandType::Interface, array, interface, 0);
     const auto length = static_cast<uint32_t>(2 + operand.size());
-    Append(program.Words(), {static_cast<uint32_t>(Opcode::InterfaceCall) | length << 24, 0});
+    Append(program.Words(), {static_cast<uint32_t>(Opcode::InterfaceCall) | length << 24, method});
     Append(program.Words(), operand);
 }
 
