@@ -93,7 +93,7 @@ uint32_t MixedBits(uint32_t state)
 
 struct Group
 {
-    uint32_t items, width;
+    uint32_t items, width, height;
     bool votes; // whether they can
     std::array<uint32_t, kMostItems> states = {};
     std::array<std::array<uint32_t, kElements>, kMostItems> arrays = {};
@@ -166,7 +166,7 @@ struct Group
         }
         case Part:
             return ForEach([&](uint32_t i, uint32_t state) {
-                return state * kFactor + (i / width % 2 != 0 ? MixedBits(state) : SumOf(kCommon));
+                return state * kFactor + (i / width % height % 2 != 0 ? MixedBits(state) : SumOf(kCommon));
             });
         case Remember:
             return ForEach([&](uint32_t i, uint32_t state) {
@@ -295,9 +295,11 @@ std::string TextOf(const std::vector<Statement>& statements, uint32_t items, boo
 
 std::array<uint32_t, 3> SizeFor(const KernelTarget& target)
 {
-    constexpr std::array<uint32_t, 3> kSizes[] = {{9, 1, 1}, {kMostItems, 1, 1}, {16, 3, 1}, {11, 3, 1}};
-    return kSizes[(static_cast<uint32_t>(target.family) + static_cast<uint32_t>(target.level)) %
-                  std::size(kSizes)];
+    // Each clears a bin. Some groups fit one thread, some have several rows in it, and some end within one.
+    constexpr std::array<uint32_t, 3> kSizes[] = {
+        {9, 1, 1},  {kMostItems, 1, 1}, {16, 3, 1}, {11, 3, 1}, {8, 1, 1}, {1, 32, 1}, {2, 16, 1},
+        {1, 1, 16}, {3, 2, 5},          {32, 1, 1}, {1, 8, 1},  {4, 4, 3}, {1, 48, 1}};
+    return kSizes[target.seed % std::size(kSizes)];
 }
 bool Votes(const KernelTarget& target) { return target.family == RenderCoreFamily::FamD; }
 
@@ -307,7 +309,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
                     Program& program, bool hasBytes, const std::function<bool()>& compile)
 {
     const std::array<uint32_t, 3> size = SizeFor(target);
-    const uint32_t items = size[0] * size[1];
+    const uint32_t items = size[0] * size[1] * size[2];
     const bool votes = Votes(target);
     program.DeclareTemporaryRegisters(16);
     program.DeclareIndexedTemporaryArray(20, kElements);
@@ -353,7 +355,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
         return error.what() + (" after\n" + text);
     }
     for (uint32_t number = 0; number < 2; ++number) {
-        Group group{items, size[0], votes};
+        Group group{items, size[0], size[1], votes};
         for (uint32_t i = 0; i < items; ++i)
             group.states[i] = (number * items + i) * 40503 + 12345;
         group.Run(statements);
@@ -371,7 +373,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
 std::string FaultInOpenCL(const std::vector<Statement>& statements, const KernelTarget& target)
 {
     const std::array<uint32_t, 3> size = SizeFor(target);
-    const uint32_t items = size[0] * size[1];
+    const uint32_t items = size[0] * size[1] * size[2];
     KernelClient client(target.family);
     client.level = target.level;
     client.groupSize = size;
@@ -396,7 +398,7 @@ std::string FaultInOpenGL(const std::vector<Statement>& statements, const Kernel
                           bool hasFewRegisters)
 {
     const std::array<uint32_t, 3> size = SizeFor(target);
-    const uint32_t items = size[0] * size[1];
+    const uint32_t items = size[0] * size[1] * size[2];
     ComputeClient client(target.family, size);
     TestTools::LimitThreads(*static_cast<CShaderCompiler*>(client.compiler), items, target.width,
                             hasFewRegisters);
