@@ -2,29 +2,28 @@
 // place, in groups of any shape. What all items of a thread have in common depends on how a group falls into
 // threads.
 #include "frontend/compute_client.h"
-#include "frontend/glcl/compute_kernel.h"
-#include "frontend/kernel_client.h"
+#include "frontend/pointer_client.h"
 #include "frontend/random_kernels.h"
-#include "ir/program/compile_options.h"
 
 #include <algorithm>
 #include <array>
 #include <random>
+#include <span>
 #include <sstream>
 
 namespace OXA {
 namespace {
 
 using TestTools::ComputeClient;
-using TestTools::KernelClient;
 using TestTools::KernelTarget;
+using TestTools::PointerClient;
 using TestTools::Statement;
 using TestTools::Surface;
 using Size = std::array<uint32_t, 3>;
 using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
 
-constexpr uint32_t kFactor = 1664525, kElements = 4, kBins = 64, kRows = 4096;
+constexpr uint32_t kFactor = 1664525, kElements = 4, kBins = 64, kRows = 4096, kSide = 32, kConstants = 16;
 constexpr uint32_t kNumbers = 10, kIndex = 9;
 constexpr Usage kUsages[] = {Usage::ThreadID, Usage::ThreadIDInGroup, Usage::ThreadGroupID,
                              Usage::FlattenedThreadIDInGroup};
@@ -38,8 +37,10 @@ enum Step : uint32_t
     Add,
     Read,      // some neighbours, at a distance that grows with a number
     ReadByTwo, // numbers, as in a picture
-    Remember,  // in an array of the item's own
-    Count,     // in a bin for all with the same number
+    ReadTexel, // likewise, in a real one
+    ReadConstant,
+    Remember, // in an array of the item's own
+    Count,    // in a bin for all with the same number
     StepCount,
 };
 
@@ -130,6 +131,10 @@ struct Item
                     Mix(RowOf(number * choice.distance + (choice.step == Read ? 0 : 8 * other) +
                               choice.begin + place + c));
             break;
+        case ReadTexel:
+            return ForEachComponent(choice, number % kSide + other % kSide * kSide);
+        case ReadConstant:
+            return ForEachComponent(choice, number % kConstants + 1);
         case Remember:
             elements[number % kElements] = state;
             Mix(elements[other % kElements]);
@@ -142,11 +147,20 @@ struct Item
             Mix(number);
         }
     }
+
+private:
+    void ForEachComponent(const Choice& choice, uint32_t vector)
+    {
+        for (uint32_t c = 0; c < choice.components; ++c)
+            Mix(RowOf(4 * vector + c));
+    }
 };
 
 class LaunchText
 {
 public:
+    explicit LaunchText(bool hasPointers) : hasPointers_(hasPointers) {}
+
     // By usage: those that the program reads.
     std::array<uint32_t, std::size(kUsages)> channels = {};
 
@@ -198,17 +212,28 @@ private:
         const auto mix = [](const std::string& value) {
             return "MultiplyAddUInt r0.x = r0.x, 1664525, " + value + "\n";
         };
+        const std::string channels = std::string("xyzw").substr(0, choice.components);
         std::string text;
         switch (choice.step) {
+        case ReadTexel:
+        case ReadConstant:
+            text = choice.step == ReadConstant
+                       ? "And r3.x = " + number + ", 15\nMove r4." + channels + " = cb0[r3.x+1]\n"
+                       : "And r3.x = " + number + ", 31\nAnd r3.y = " + Name(choice.other) +
+                             ", 31\nLoadUavTyped r4." + channels + " = r3.xy, u3\n";
+            for (const char channel : channels)
+                text += mix(std::string("r4.") + channel);
+            return text;
         case Read:
         case ReadByTwo: {
             text = "MultiplyAddUInt r3.x = " + number + ", " + std::to_string(4 * choice.distance) + ", 0\n";
             if (choice.step == ReadByTwo)
                 text += "ShiftLeft r3.y = " + Name(choice.other) + ", 5\nAddInt r3.x = r3.x, r3.y\n";
-            const std::string channels = std::string("xyzw").substr(0, choice.components);
             for (const uint32_t place : kReads) {
-                text += "AddInt r3.z = r3.x, " + std::to_string(4 * (choice.begin + place)) +
-                        "\nLoadRaw r4." + channels + " = r3.z, u1\n";
+                text += "AddInt r3.z = r3.x, " + std::to_string(4 * (choice.begin + place)) + "\n" +
+                        (hasPointers_ ? "AddInt r6.x = r5.x, r3.z\nMove r6.y = r5.y\nLoadElement r4." +
+                                            channels + " = r6.xy, u1, 4\n"
+                                      : "LoadRaw r4." + channels + " = r3.z, u1\n");
                 for (const char channel : channels)
                     text += mix(std::string("r4.") + channel);
             }
@@ -224,6 +249,8 @@ private:
             return mix(number);
         }
     }
+
+    const bool hasPointers_; // to what it reads, in r5.xy
 };
 
 struct Launch
@@ -247,10 +274,12 @@ struct Launch
             first = {below(100000), below(100000), below(100000)};
         isDeclared = below(4) != 0;
         asksForStrides = below(2) != 0;
+        // Which know no end.
+        hasPointers = first == Size{} && below(2) != 0;
     }
     uint32_t Items() const { return size[0] * size[1] * size[2]; }
     Size size = {1, 1, 1}, groups = {}, first = {}, offset = {};
-    bool isDeclared, asksForStrides;
+    bool isDeclared, asksForStrides, hasPointers;
 };
 
 template <class Client, class Program>
@@ -261,8 +290,12 @@ std::string FaultOf(const std::vector<Statement>& statements, const Launch& laun
     program.DeclareIndexedTemporaryArray(20, kElements);
     for (const uint32_t buffer : {0, 1, 2})
         program.DeclareUAVRaw(buffer, false);
-    LaunchText writer;
+    program.DeclareConstantBuffer(0);
+    constexpr bool isOpenCL = std::is_same_v<Client, PointerClient>;
+    LaunchText writer(isOpenCL && launch.hasPointers);
     std::string text = "Move r0.x = 1\n";
+    if (isOpenCL && launch.hasPointers)
+        text += "AddressOf r5.xy = u1\n";
     for (uint32_t i = 0; i < kElements; ++i)
         text += "Move x20[" + std::to_string(i) + "].x = 0\n";
     text += writer.Write(statements);
@@ -271,7 +304,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const Launch& laun
     for (uint32_t i = 0; i < std::size(kUsages); ++i)
         if (writer.channels[i] != 0)
             program.DeclareInput(i, kUsages[i], static_cast<Mask>(writer.channels[i]));
-    if constexpr (std::is_same_v<Client, KernelClient>) {
+    if constexpr (isOpenCL) {
         client.hasIndex = writer.channels[3] != 0;
         client.dimensions = writer.channels[0] | writer.channels[1];
     }
@@ -288,7 +321,15 @@ std::string FaultOf(const std::vector<Statement>& statements, const Launch& laun
         rows[i] = RowOf(i);
     client.Buffer(0) = Surface::Zeros(4 * (items + 1));
     client.Buffer(1) = Surface::Buffer(rows);
+    client.Buffer(3) = Surface::Typed({kSide, kSide});
+    std::ranges::copy(std::span(client.Buffer(1).bytes).first(client.Buffer(3).bytes.size()),
+                      client.Buffer(3).bytes.begin());
+    client.units.surfaces[TestTools::PlainLayout()[SHADER_TYPE::Compute].firstConstantBuffer] =
+        client.Buffer(1);
     client.Buffer(2) = Surface::Zeros(4 * kBins);
+    if constexpr (isOpenCL)
+        for (uint32_t buffer = 0; buffer < 3 && client.HasAddressSpace(); ++buffer)
+            client.Bind(buffer, client.Buffer(buffer).Dwords());
     client.mayCopyUndefined = client.units.forgivesBounds = true;
     try {
         client.Run(launch.groups, launch.first);
@@ -327,7 +368,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const Launch& laun
 std::string FaultInOpenCL(const std::vector<Statement>& statements, const KernelTarget& target)
 {
     const Launch launch(target.seed);
-    KernelClient client(target.family);
+    const bool hasAddressSpace = target.family >= RenderCoreFamily::FamC;
+    PointerClient client(target.family, hasAddressSpace ? target.seed / 4 % 3 * 4 : 0);
     client.level = target.level;
     client.groupSize = launch.size;
     client.offset = launch.offset;
@@ -339,6 +381,8 @@ std::string FaultInOpenCL(const std::vector<Statement>& statements, const Kernel
     constexpr auto kOption = static_cast<uint32_t>(CompileOption::CombineStridedLoads);
     EXPECT_TRUE(Ok(static_cast<COpenCLKernel*>(client.kernel)
                        ->shader->SetCompileOption(kOption, launch.asksForStrides)));
+    client.kernel->DeclareUAVTyped(3, SHADER_RESOURCE_TYPE::Texture2D,
+                                   SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
     return FaultOf(statements, launch, client, *client.kernel,
                    [&] { return client.Compile() == ErrorCode::Success; });
 }
@@ -350,6 +394,8 @@ std::string FaultInOpenGL(const std::vector<Statement>& statements, const Kernel
     ComputeClient client(target.family, launch.size);
     TestTools::LimitThreads(*static_cast<CShaderCompiler*>(client.compiler), launch.Items(), target.width,
                             target.seed % 3 == 0);
+    client.program->DeclareUAVTyped(3, SHADER_RESOURCE_TYPE::Texture2D, SURFACE_FORMAT::Undeclared, {},
+                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
     return FaultOf(statements, launch, client, *client.program,
                    [&] { return client.Compile(nullptr, target.level); });
 }

@@ -85,7 +85,9 @@ uint8_t* SharedUnits::FindMemory(uint64_t address, unsigned size)
         if (offset <= found->second.size() && size <= found->second.size() - offset)
             return found->second.data() + offset;
     }
-    return OutOfBounds(std::to_string(size) + " bytes of memory at " + std::to_string(address));
+    // No bounds are checked there: whatever a test forgives, a thread that reads elsewhere ends the program.
+    throw ExecutionError("out of bounds: " + std::to_string(size) + " bytes of memory at " +
+                         std::to_string(address));
 }
 
 MessageHandler SharedUnits::Target()
