@@ -283,7 +283,7 @@ TEST_P(Direct3DComputeMethods, AreThoseThatTheClientBinds)
 // Each call has bodies of its own, but the client's table tells one distance to them.
 TEST_P(Direct3DComputeMethods, MayBelongToSeveralInterfaces)
 {
-    const std::vector<uint32_t> kOthers[] = {{0, 1}, {1, 0}, {1}}; // tables of the second interface
+    const std::vector<uint32_t> kOthers[] = {{0, 1}, {1, 0}, {1}, {1, 1}}; // tables of the second interface
     for (const uint32_t lanes : {8, 16, 1024})
         for (const std::vector<uint32_t>& tables : kOthers) {
             program = BytecodeProgram(ProgramType::Compute);

@@ -208,25 +208,22 @@ void CIRSubroutine::EmitInterfaceCall(EmitContext& code) const
 void CIRSubroutine::EmitBodyJumps(EmitContext& code) const
 {
     constexpr uint32_t kMostTables = 1024; // or a few words would ask for much code
-    Array<uint32_t> labels;                // by table
+    Array<uint32_t> labels;                // by table, counted from 1
+    uint32_t last = kNoLabel;              // only the newest one of a body is marked
     for (uint32_t i = 0; i < callees_.size(); ++i) {
-        const uint32_t label = code.emitter.Code()->NewLabelOfBody(callees_[i]);
+        last = code.emitter.Code()->NewLabelOfBody(callees_[i]);
         if (!code.Require(tables[i] < kMostTables))
             return;
-        while (labels.Size() <= tables[i])
-            if (!Ok(labels.PushBack(label)))
-                return code.Fail(ErrorCode::OutOfMemory);
-        labels[tables[i]] = label;
+        if (last == kNoLabel || !Ok(labels.SetAt(tables[i], last + 1)))
+            return code.Fail(ErrorCode::OutOfMemory);
     }
     for (const uint32_t label : labels) {
-        if (label == kNoLabel)
-            return code.Fail(ErrorCode::OutOfMemory);
         const NativeOperand pointer = code.Architecture(ArchitectureRegister::InstructionPointer);
         code.SetUp(NativeOpcode::Jump, NativeType::S32, 1)
             .Dst(pointer)
             .Src(pointer)
             .Src(Immediate(0).As(ImmediateType::S32))
-            .Jump(label);
+            .Jump(label ? label - 1 : last);
     }
 }
 
