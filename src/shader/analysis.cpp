@@ -128,8 +128,11 @@ private:
             destination.hasIndirectOffset ||
             (destination.hasIndirect && instruction_.GetDestinationIndirectRegister(d).hasIndirectOffset);
         RecordRegisters(destination.kind, destination.hasIndirect, hasOffset);
-        if (destination.kind == ILRegister::Output && destination.precision != ILPrecision::Bits16)
-            use_.wholeOutputs |= destination.hasIndirect ? ~0u : 1u << destination.number % 32;
+        if (destination.kind == ILRegister::Output && destination.precision != ILPrecision::Bits16) {
+            const uint32_t output =
+                destination.number + static_cast<uint32_t>(instruction_.GetDestinationIndirectOffset(d));
+            use_.wholeOutputs |= destination.hasIndirect ? ~0u : 1u << output % 32;
+        }
         use_.writesUAVs |= destination.kind == ILRegister::UAV;
         use_.indexesWrittenUAVs |= destination.kind == ILRegister::UAV && destination.hasIndirect;
     }

@@ -122,6 +122,17 @@ TEST(OpenGLPixelPhases, ReachRegistersByIndex)
          "Move o3[r1.y] = 7.0\nMove o3[r1.x] = v0",
          {kFirst, kSecond, kNone, kNone, kNone},
          {kNone, kNone, kNone, kFirst, kSecond}},
+        // Indices that are known become parts of the number.
+        {"Move o0 = 1.0",
+         "Move r0.x = 1\nMove o2[r0.x] = v0",
+         {kOne, kNone, kNone, kNone},
+         {kNone, kNone, kNone, [](uint32_t) -> std::optional<Vec4> { return kInputs[0]; }}},
+        {"Move o0[1] = 1.0", "Move o2[1] = 1.0", {kNone, kOne, kNone, kNone}, {kNone, kNone, kNone, kOne}},
+        // One that calls itself stays.
+        {"Call #1\nReturn\nLabel #1\nMove o0 = 1.0\nIf.NonZero r1.z\nCall #1\nEndIf\nReturn",
+         "Move o1 = 1.0",
+         {kOne, kNone},
+         {kNone, kOne}},
         {"Move o0 = v1[r1.x]",
          "Move o1 = 1.0",
          {kChosen, kNone},

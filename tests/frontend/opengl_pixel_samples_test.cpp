@@ -398,25 +398,31 @@ TEST(OpenGLPixelSamples, BecomeTheColor)
 TEST(OpenGLPixelColors, AreHalvesOnlyWhereTheProgramWritesSuch)
 {
     constexpr unsigned kHasHalves = 30; // bit of the message's descriptor
-    for (const bool isHalf : {true, false}) {
-        const auto write = [&](PixelClient& client) {
-            client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
-                                            SHADER_RESOURCE_RETURN_TYPE::Float);
-            client.program->DeclareSampler(3, {});
-            client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
-            client.program->DeclareTemporaryRegister(0);
-            client.program->DeclareTemporaryRegister(1);
-            client.Write("SampleLevel r0 = (0.25, 0.5, 0, 0), t0, s3, 0");
-            client.Write("AddFloat half r1 = half r0, half r0");
-            client.Write(isHalf ? "Move half o0 = half r1" : "Move o0 = half r1");
-            client.units.textures[32] = {};
-        };
-        ForEachPixel(write, [&](PixelClient& client, const PixelWrite&) {
-            const auto& message = client.units.messages.back();
-            EXPECT_EQ(message.Field(kHasHalves, kHasHalves),
-                      isHalf && client.family >= RenderCoreFamily::FamC && client.halfSpacing == 2);
-        });
-    }
+    // The last of several may have another output's number, and an offset.
+    const std::pair<std::string, uint32_t> outputs[] = {{"o0", 0}, {"o1[1]", 2}};
+    for (const auto& [name, last] : outputs)
+        for (const bool isHalf : {true, false}) {
+            const auto write = [&](PixelClient& client) {
+                client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                                SHADER_RESOURCE_RETURN_TYPE::Float);
+                client.program->DeclareSampler(3, {});
+                for (uint32_t i = 0; i <= last; ++i)
+                    client.program->DeclareOutput(i, SHADER_USAGE::Color, i, SHADER_MASK::XYZW);
+                client.program->DeclareTemporaryRegister(0);
+                client.program->DeclareTemporaryRegister(1);
+                client.Write("SampleLevel r0 = (0.25, 0.5, 0, 0), t0, s3, 0");
+                client.Write("AddFloat half r1 = half r0, half r0");
+                for (uint32_t i = 0; i < last; ++i)
+                    client.Write("Move half o" + std::to_string(i) + " = half r1");
+                client.Write((isHalf ? "Move half " : "Move ") + name + " = half r1");
+                client.units.textures[32] = {};
+            };
+            ForEachPixel(write, [&](PixelClient& client, const PixelWrite&) {
+                const auto& message = client.units.messages.back();
+                EXPECT_EQ(message.Field(kHasHalves, kHasHalves),
+                          isHalf && client.family >= RenderCoreFamily::FamC && client.halfSpacing == 2);
+            });
+        }
 }
 
 // --- Centroids that the hardware gets wrong. Direct3D's drivers want them right.

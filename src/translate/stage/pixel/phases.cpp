@@ -10,6 +10,7 @@
 #include "shader/pixel_shader.h"
 #include "translate/common/flow_control.h"
 #include "translate/common/sample_positions.h"
+#include "translate/register_index.h"
 #include "translate/scalar/sampler_request.h"
 #include "translate/scalar/translator.h"
 #include "translate/stage/pixel/outputs.h"
@@ -44,16 +45,28 @@ bool CPixelShaderTranslator::HasPhases() const
 void CPixelShaderTranslator::FindWrittenOutputs()
 {
     writtenOutputs_ = 0;
-    const CShaderInstructionList* program = currentFunction_ ? currentFunction_->GetInstructions() : nullptr;
-    for (uint32_t i = 0; program && HasPhases() && i < program->GetInstructionCount(); ++i) {
+    for (const RefPtr<CShaderILFunctionList>& list : setup.program->functions)
+        for (uint32_t i = 0; list && HasPhases() && i < list->Size(); ++i) {
+            CShaderILFunction& function = *list->GetFunction(i);
+            // Only the main program calls others.
+            if (IsInPhase() ? &function == currentFunction_ : function.Kind() != ILFunctionKind::Entry)
+                FindOutputsWrittenBy(function);
+        }
+}
+
+void CPixelShaderTranslator::FindOutputsWrittenBy(CShaderILFunction& function)
+{
+    const CShaderInstructionList* program = function.GetInstructions();
+    for (uint32_t i = 0; program && i < program->GetInstructionCount(); ++i) {
         const CShaderInstruction* il = program->GetInstruction(i);
         for (uint32_t d = 0; il && d < GetOpcodeNumDestinations(il->GetHeader()); ++d) {
-            const SShaderDestinationRegisterToken& written = il->GetDestinationRegister(d);
-            if (written.kind == ILRegister::Output && written.hasIndirect)
+            const ILRegister kind = il->GetDestinationRegister(d).kind;
+            const RegisterIndex index = RegisterIndex::OfDestination(*il, d);
+            if (kind == ILRegister::Output && index.addressing)
                 writtenOutputs_ |= shader_.properties->indexedOutputs[IsInPhase()];
-            else if (written.kind == ILRegister::Output && written.number < CPixelShader::kOutputs)
-                writtenOutputs_ |= 1u << written.number;
-            else if (written.kind == ILRegister::StencilReference)
+            else if (kind == ILRegister::Output && index.Fixed() < CPixelShader::kOutputs)
+                writtenOutputs_ |= 1u << index.Fixed();
+            else if (kind == ILRegister::StencilReference)
                 writtenOutputs_ |= 1u << kStencilOutput;
         }
     }

@@ -118,6 +118,7 @@ private:
     bool IsInPhase() const;
     bool HasPhases() const;
     void FindWrittenOutputs();
+    void FindOutputsWrittenBy(CShaderILFunction& function);
     void OpenPhase(ScalarOperation& op);
     void ClosePhase(ScalarOperation& op);
     void EndPhases(ScalarOperation& op);
