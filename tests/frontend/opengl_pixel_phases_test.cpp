@@ -128,11 +128,12 @@ TEST(OpenGLPixelPhases, ReachRegistersByIndex)
          {kOne, kNone, kNone, kNone},
          {kNone, kNone, kNone, [](uint32_t) -> std::optional<Vec4> { return kInputs[0]; }}},
         {"Move o0[1] = 1.0", "Move o2[1] = 1.0", {kNone, kOne, kNone, kNone}, {kNone, kNone, kNone, kOne}},
-        // One that calls itself stays.
-        {"Call #1\nReturn\nLabel #1\nMove o0 = 1.0\nIf.NonZero r1.z\nCall #1\nEndIf\nReturn",
+        // A function that calls itself stays. Nobody calls the other one.
+        {"Call #1\nReturn\nLabel #1\nMove o0 = 1.0\nIf.NonZero r1.z\nCall #1\nEndIf\nReturn\n"
+         "Label #2\nMove o2 = 1.0\nReturn",
          "Move o1 = 1.0",
-         {kOne, kNone},
-         {kNone, kOne}},
+         {kOne, kNone, kNone},
+         {kNone, kOne, kNone}},
         {"Move o0 = v1[r1.x]",
          "Move o1 = 1.0",
          {kChosen, kNone},

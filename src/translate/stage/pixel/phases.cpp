@@ -49,7 +49,9 @@ void CPixelShaderTranslator::FindWrittenOutputs()
         for (uint32_t i = 0; list && HasPhases() && i < list->Size(); ++i) {
             CShaderILFunction& function = *list->GetFunction(i);
             // Only the main program calls others.
-            if (IsInPhase() ? &function == currentFunction_ : function.Kind() != ILFunctionKind::Entry)
+            const bool isCalled =
+                !IsInPhase() && function.Kind() != ILFunctionKind::Entry && function.Calls().reachable;
+            if (&function == currentFunction_ || isCalled)
                 FindOutputsWrittenBy(function);
         }
 }
