@@ -74,6 +74,7 @@ struct Domains
         };
         const RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
                                            .hasOwnConstants = HasOwnConstants(seed),
+                                           .isRecursive = IsRecursive(seed),
                                            .hasMethods = HasMethods(seed),
                                            .indexesOutputs = program.indexesOutputs,
                                            .ownStatement = readPatch,

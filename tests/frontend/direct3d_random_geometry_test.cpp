@@ -117,6 +117,7 @@ struct Triangles
         program.hasMemory = seed / 4 % 3 == 1;
         RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
                                      .hasOwnConstants = HasOwnConstants(seed),
+                                     .isRecursive = IsRecursive(seed),
                                      .hasMethods = HasMethods(seed),
                                      .indexesOutputs = seed / 2 % 3 == 1,
                                      .ownStatement =

@@ -55,7 +55,7 @@ struct Patches
         code.Add(Opcode::DclInput, {Element(Input, program.points, 0, Mask(15))});
         const Index own = MakeOperand(OutputControlPointId, Select(0));
         std::array<std::vector<PatchRow>, kPatches> points;
-        Phase phase = {.seed = 16 * seed,
+        Phase phase = {.seed = RandomBytecode::kPhaseSeeds * seed,
                        .isLast = phases == 0,
                        .instances = program.points,
                        .outputs = kPointOutputs,
@@ -75,7 +75,7 @@ struct Patches
         for (uint32_t i = 0; i < phases; ++i) {
             const bool isJoin = i >= forks;
             code.Add(isJoin ? Opcode::HsJoinPhase : Opcode::HsForkPhase);
-            phase = {.seed = 16 * seed + i + 1,
+            phase = {.seed = RandomBytecode::kPhaseSeeds * seed + i + 1,
                      .isLast = i + 1 == phases,
                      .firstWriter = kMostPoints + i * kMostInstances,
                      .firstOutput = program.constants,
@@ -203,8 +203,10 @@ private:
         const TokenList chosen =
             MakeOperand(Output, Mask(15), {Index(Selected(Temp, 6, 0), phase.firstOutput)});
         RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
-                                     .hasOwnConstants = HasOwnConstants(phase.seed / 16),
-                                     .hasMethods = HasMethods(phase.seed / 16),
+                                     .hasOwnConstants =
+                                         HasOwnConstants(phase.seed / RandomBytecode::kPhaseSeeds),
+                                     .isRecursive = IsRecursive(phase.seed / RandomBytecode::kPhaseSeeds),
+                                     .hasMethods = HasMethods(phase.seed / RandomBytecode::kPhaseSeeds),
                                      .sharedFunctions = &program.functions,
                                      .isLastPart = phase.isLast,
                                      .firstStatement = program.statements,
@@ -238,7 +240,7 @@ private:
             code.Add(Opcode::DclIndexRange, {Masked(Output, phase.firstOutput)}, {.words = {declared}});
         if (program.hasMemory)
             code.Add(Opcode::DclInput, {MakeOperand(InputPrimitiveId, 0)});
-        RandomBytecode::DeclareTemporaries(code, phase.seed);
+        RandomBytecode::DeclareTemporaries(code, phase.seed / RandomBytecode::kPhaseSeeds);
         if (!phase.instance.empty())
             code.Add(Opcode::Mov, {Masked(Temp, 6, 1), phase.instance});
         if (choosesOutput) {

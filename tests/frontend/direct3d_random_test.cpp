@@ -63,6 +63,7 @@ struct Pixels
             .hasCounters = HasCounters(seed),
             .tellsMapping = TellsMapping(seed),
             .hasOwnConstants = HasOwnConstants(seed),
+            .isRecursive = IsRecursive(seed),
             .hasMethods = HasMethods(seed),
             .outputs = program.targets,
             .ownStatement = [&](RandomBytecode& generator,
@@ -437,6 +438,7 @@ struct VerticesOfPrograms
                                      .hasCounters = HasCounters(seed),
                                      .tellsMapping = TellsMapping(seed),
                                      .hasOwnConstants = HasOwnConstants(seed),
+                                     .isRecursive = IsRecursive(seed),
                                      .hasMethods = HasMethods(seed),
                                      .indexesOutputs = seed % 5 == 1};
         const bool indexesInputs = seed % 7 < 3;
@@ -640,6 +642,7 @@ struct Groups
             .hasCounters = HasCounters(seed),
             .tellsMapping = TellsMapping(seed),
             .hasOwnConstants = HasOwnConstants(seed),
+            .isRecursive = IsRecursive(seed),
             .hasMethods = HasMethods(seed),
             .hasOutputs = false,
             .ownStatement = [&](RandomBytecode& generator,

@@ -40,12 +40,16 @@ struct Vertex
     bool isLast; // of its strip
 };
 
+constexpr uint32_t kMostElements = 40, kFunctions = 2, kTemporaries = 3 + 4 * (kFunctions + 1);
+
 struct Object
 {
     uint32_t id = 0;
     Values outputs = {};
     int32_t number = 0;
-    bool isDone = false;
+    std::array<int32_t, kTemporaries> counters = {}; // by their register
+    std::array<int32_t, kMostElements> array = {};
+    bool isDone = false; // with its function
     std::vector<Vertex> vertices;
 };
 
@@ -57,6 +61,9 @@ enum class Kind
     EmitThenCut,
     Cut,
     Number, // computes a new one
+    Store,  // it in an array
+    Load,
+    Call,
     If,
     Loop,
     Leave,
@@ -74,6 +81,8 @@ struct Statement
     uint32_t InputVertex() const { return value / 4 % 3; }
     uint32_t Bit() const { return 1u << value % 3; } // of the object's number
     bool Writes(const Output& output) const { return !(value >> output.reg & 4); }
+    // The number chooses this one of the array or one of the next three.
+    uint32_t Element(uint32_t elements) const { return value / 4 % (elements - 3); }
     // The loop emits until the thread ends.
     bool IsEndless() const { return kind == Kind::Loop && value / 64 % 8 == 0; }
 };
@@ -83,25 +92,37 @@ class Program
 public:
     Program(Random& random, const std::string& id, const std::vector<Output>& outputs, bool hasStreams,
             uint32_t inputs)
-        : inputs(inputs), random_(random), id_(id), outputs_(outputs), hasStreams_(hasStreams),
-          branches_(random(3)), statements_(MakeBlock(0, false))
+        : inputs(inputs), elements(4 + random(kMostElements - 3)), random_(random), id_(id),
+          outputs_(outputs), hasStreams_(hasStreams), branches_(random(3)), isRecursive_(random(3) == 0),
+          statements_(MakeBlock(0, false)), functions_{MakeBlock(1, false), MakeBlock(1, false)}
     {
     }
 
-    const uint32_t inputs; // of which the last one becomes the position
+    const uint32_t inputs;   // of which the last one becomes the position
+    const uint32_t elements; // of the array
 
     std::string Text()
     {
         text_ = "Move r0 = 0\nMove o0 = 0\n";
+        for (uint32_t i = 0; i < elements; ++i)
+            text_ += "Move x0[" + std::to_string(i) + "] = " + std::to_string(i) + "\n";
         for (const Output& output : outputs_)
             text_ += "Move " + output.Name() + " = 0\n";
         Write(statements_, 0);
+        text_ += "Return\n";
+        for (function_ = 1; function_ <= kFunctions; ++function_) {
+            text_ += "Label #" + std::to_string(function_) + "\n";
+            Write(functions_[function_ - 1], 1);
+            text_ += "Return\n";
+        }
         return text_ + "EndProgram\n";
     }
     template <class Input>
     void Run(Object& object, const Input& input) const
     {
-        Run(statements_, object, input);
+        for (uint32_t i = 0; i < elements; ++i)
+            object.array[i] = static_cast<int32_t>(i);
+        Run(statements_, object, input, 0, 0);
     }
 
 private:
@@ -116,6 +137,8 @@ private:
             if ((kind == Kind::Leave && (branches_ == 1 || random_(2))) ||
                 (kind == Kind::LeaveLoop && !isInLoop))
                 kind = Kind::EmitThenCut;
+            if (kind == Kind::Call && random_(2))
+                kind = Kind::Store;
             statement.value = random_(1 << 16);
             if (kind == Kind::If || kind == Kind::Loop)
                 statement.inner = MakeBlock(depth + 1, isInLoop || kind == Kind::Loop);
@@ -142,11 +165,21 @@ private:
     {
         for (const Statement& statement : block) {
             const std::string test = "And r1.x = " + id_ + ", " + std::to_string(statement.Bit()) + "\n",
-                              counter = "r" + std::to_string(2 + depth) + ".x";
+                              counter = "r" + std::to_string(Counter(function_, depth)) + ".x",
+                              element = "x0[r1.x+" + std::to_string(statement.Element(elements)) + "]";
             switch (statement.kind) {
             case Kind::Number:
                 text_ += "MultiplyAddInt r0.x = r0.x, 3, " + std::to_string(statement.value % 64) +
                          "\nAnd r0.x = r0.x, 65535\n";
+                break;
+            case Kind::Store:
+                text_ += "And r1.x = r0.x, 3\nMove " + element + " = r0.x\n";
+                break;
+            case Kind::Load:
+                text_ += "And r1.x = r0.x, 3\nMove r0.x = " + element + ".y\n";
+                break;
+            case Kind::Call:
+                WriteCall(statement);
                 break;
             case Kind::If:
                 text_ += test + "If.NonZero r1.x\n";
@@ -183,6 +216,25 @@ private:
         }
     }
 
+    // Functions call those behind them; of some programs, all call each other, as often as r2 says.
+    uint32_t Called(const Statement& statement, uint32_t from) const
+    {
+        return isRecursive_ || from == 0 ? 1 + statement.value / 64 % kFunctions : from + 1;
+    }
+    void WriteCall(const Statement& statement)
+    {
+        const uint32_t called = Called(statement, function_);
+        if (called > kFunctions)
+            return;
+        if (function_ == 0)
+            text_ += "Move r2.x = " + std::to_string(statement.value % 4) + "\n";
+        text_ +=
+            "AddInt r2.x = r2.x, -1\nCompareInt.GreaterEqual r1.x = r2.x, 0\nCallConditional.NonZero r1.x #" +
+            std::to_string(called) + "\n";
+    }
+    // Each function's loops have their own.
+    static uint32_t Counter(uint32_t function, uint32_t depth) { return 3 + 4 * function + depth; }
+
     // --- For one object
     template <class Input>
     void Emit(const Statement& statement, Object& object, const Input& input) const
@@ -200,25 +252,44 @@ private:
     }
     // Whether the object goes on behind the block.
     template <class Input>
-    bool Run(const std::vector<Statement>& block, Object& object, const Input& input) const
+    bool Run(const std::vector<Statement>& block, Object& object, const Input& input, uint32_t function,
+             uint32_t depth) const
     {
         for (const Statement& statement : block) {
             const bool isSet = (object.id & statement.Bit()) != 0;
             bool goesOn = true;
+            int32_t& left = object.counters[Counter(function, depth)];
+            int32_t& element = object.array[statement.Element(elements) + (object.number & 3)];
+            const uint32_t called = Called(statement, function);
             switch (statement.kind) {
             case Kind::Number:
                 object.number = (object.number * 3 + statement.value % 64) & 65535;
                 break;
+            case Kind::Store:
+                element = object.number;
+                break;
+            case Kind::Load:
+                object.number = element;
+                break;
+            case Kind::Call:
+                if (function == 0)
+                    object.counters[2] = static_cast<int32_t>(statement.value % 4);
+                if (called <= kFunctions && --object.counters[2] >= 0)
+                    Run(functions_[called - 1], object, input, called, 1);
+                object.isDone = false;
+                break;
             case Kind::If:
-                goesOn = Run(isSet ? statement.inner : statement.others, object, input);
+                goesOn = Run(isSet ? statement.inner : statement.others, object, input, function, depth + 1);
                 break;
             case Kind::Loop:
-                for (int32_t left = object.id & statement.value % 4;
-                     (left >= 0 || statement.IsEndless()) && goesOn && object.vertices.size() < kMostVertices;
-                     --left) {
+                left = static_cast<int32_t>(object.id & statement.value % 4);
+                while ((left >= 0 || statement.IsEndless()) && goesOn &&
+                       object.vertices.size() < kMostVertices) {
                     if (statement.IsEndless())
                         Emit({Kind::Emit, statement.value, {}, {}}, object, input);
-                    goesOn = Run(statement.inner, object, input);
+                    else
+                        --left;
+                    goesOn = Run(statement.inner, object, input, function, depth + 1);
                 }
                 goesOn = !object.isDone;
                 break;
@@ -247,7 +318,10 @@ private:
     const std::vector<Output> outputs_;
     const bool hasStreams_;
     const uint32_t branches_; // 0: none, 2: also out of the program
+    const bool isRecursive_;
     const std::vector<Statement> statements_;
+    const std::array<std::vector<Statement>, kFunctions> functions_;
+    uint32_t function_ = 0; // that is written; 0: the main program
     std::string text_;
 };
 
@@ -327,7 +401,8 @@ void RunProgram(uint32_t seed)
     constexpr auto kPatch3 = Primitive{9}, kPatch7 = Primitive{13};
     constexpr Primitive kPrimitives[] = {Primitive::Triangle, Primitive::LineAdjacency,
                                          Primitive::TriangleAdjacency, kPatch3, kPatch7};
-    constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default};
+    constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default,
+                                           OPTIMIZER_LEVEL::Full};
 
     Random random(seed);
     const auto [topology, least] = kTopologies[random(3)];
@@ -356,11 +431,12 @@ void RunProgram(uint32_t seed)
         if (instances > 1)
             client.program->DeclareInvocationID();
         client.program->DeclareInvocationCount(instances);
-        for (uint32_t i = 0; i < 6; ++i)
+        for (uint32_t i = 0; i < kTemporaries; ++i)
             client.program->DeclareTemporaryRegister(i);
+        client.program->DeclareIndexedTemporaryArray(0, program.elements);
         client.Declare(primitive, topology, most);
         client.Write(text);
-        ASSERT_TRUE(client.Compile(&state, kLevels[seed % 2]));
+        ASSERT_TRUE(client.Compile(&state, kLevels[seed % 3]));
         client.driverConstants.assign(TestTools::kPlanes,
                                       TestTools::kPlanes + std::popcount(state.clipPlanes));
         const std::vector<Emitted> objects = client.Run();

@@ -177,9 +177,15 @@ Dwords RandomBytecode::ConstantOf(uint32_t row, uint32_t buffer)
 
 void RandomBytecode::DeclareTemporaries(BytecodeProgram& program, uint32_t seed)
 {
-    constexpr uint32_t kSizes[] = {kRandomArray + 1, 15, 50}; // in registers, in part, and in memory
     program.Add(Opcode::DclTemps, {}, {.words = {kRandomTemps}});
-    program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, kSizes[seed % 3], 4}});
+    program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, ArrayOf(seed).declared, 4}});
+}
+
+// In registers, in part, and in memory.
+RandomBytecode::ArraySize RandomBytecode::ArrayOf(uint32_t seed)
+{
+    constexpr ArraySize kSizes[] = {{5, 4}, {15, 4}, {50, 4}, {9, 8}, {15, 14}, {27, 26}, {41, kRandomArray}};
+    return kSizes[seed % std::size(kSizes)];
 }
 
 // An index is in a register, or in the last element of the array, which nothing else reads.
@@ -187,8 +193,8 @@ RandomBytecode::IndexPlace RandomBytecode::PlaceOfIndex(uint32_t channel)
 {
     if (Below(2) == 0)
         return {Masked(Temp, kScratch, 1 << channel), Selected(Temp, kScratch, channel)};
-    return {Element(IndexableTemp, 0, kRandomArray, Mask(1 << channel)),
-            Element(IndexableTemp, 0, kRandomArray, Select(channel))};
+    return {Element(IndexableTemp, 0, elements_, Mask(1 << channel)),
+            Element(IndexableTemp, 0, elements_, Select(channel))};
 }
 
 bool RandomBytecode::MayChoose() { return HasRanges(*program_) && Below(2) == 0; }
@@ -208,8 +214,9 @@ RandomBytecode::ChosenRegister RandomBytecode::ChooseRegister(const RegisterRang
                                                               const TokenList& row)
 {
     constexpr uint32_t kIndices = 21, kDiffers = 8; // a register, and a mark beside the precision
-    const bool isShared = loops_ % kDepth != 0 && Below(2) == 0;
-    const uint32_t from = isShared ? kCounters + loops_ - 1 : AnyInteger(), channel = isShared ? 0 : Below(4),
+    // Other calls of a function may have left its counter anywhere.
+    const bool isShared = loops_ % kDepth != 0 && (!isInFunction_ || setup_.hasMethods) && Below(2) == 0;
+    const uint32_t from = isShared ? Counter(loops_ - 1) : AnyInteger(), channel = isShared ? 0 : Below(4),
                    into = static_cast<uint32_t>(range.type) % 4, last = range.count - 1;
     program_->Add(Opcode::And,
                   {Masked(Temp, kIndices, 1 << into), Selected(Temp, from, channel), Immediate(last)});
@@ -234,7 +241,7 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
 {
     program_ = &program;
     // Arrays begin with what nobody knows.
-    for (uint32_t i = 0; i < kRandomArray; ++i)
+    for (uint32_t i = 0; i < elements_; ++i)
         program.Add(Opcode::Mov, {Element(IndexableTemp, 0, i, Mask(15)), ImmediateBits({i, i, i, i})});
     for (uint32_t i = 0; i < kHalves; ++i)
         program.Add(Opcode::Mov,
@@ -261,16 +268,16 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
     setup_.writeEnd(program);
     program.Add(Opcode::Ret);
     isInFunction_ = true;
-    loops_ = kDepth;
     for (uint32_t i = 0; i < kFunctions && setup_.hasFunctions && setup_.isLastPart; ++i) {
         program.Add(Opcode::Label, {MakeOperand(setup_.hasMethods ? FunctionBody : Label, 0, {i})});
         firstCallable_ = i + 1;
+        loops_ = firstCallable_ * kDepth;
         *functions_[i] = Block(kDepth - 1, 1 + Below(4));
         program.Add(Opcode::Ret);
     }
-    return [body](LanesState& state, LaneMask lanes) {
+    return [body, elements = elements_](LanesState& state, LaneMask lanes) {
         for (LaneState& lane : state.lanes) {
-            for (uint32_t i = 0; i < kRandomArray; ++i)
+            for (uint32_t i = 0; i < elements; ++i)
                 lane.array[i].fill(i);
             for (uint32_t i = 0; i < kHalves; ++i)
                 lane.temps[kFirstHalf + i] = lane.temps[i];

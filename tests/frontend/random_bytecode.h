@@ -23,7 +23,7 @@ namespace OXA::TestTools {
 
 using Dwords = std::array<uint32_t, 4>;
 
-constexpr uint32_t kRandomTemps = 23, kRandomArray = 4, kRandomOutputs = 3;
+constexpr uint32_t kRandomTemps = 25, kRandomArray = 40, kRandomOutputs = 3;
 
 struct LaneVertex // that a geometry program has emitted
 {
@@ -87,7 +87,8 @@ struct RandomBytecodeSetup
     bool tellsMapping = false; // of textures, as the last chips do
     bool hasOwnConstants = false;
     bool hasFunctions = true;
-    bool hasMethods = false; // functions are called through an interface; see kMethods
+    bool isRecursive = false; // functions call each other and themselves
+    bool hasMethods = false;  // functions are called through an interface; see kMethods
     // Of a program with several parts, which all call them. They stand behind the last part.
     std::vector<std::shared_ptr<LaneStep>>* sharedFunctions = nullptr;
     bool isLastPart = true;
@@ -109,6 +110,7 @@ class RandomBytecode
 public:
     RandomBytecode(uint32_t seed, const std::set<uint32_t>& leftOut, const RandomBytecodeSetup& setup)
         : random_(seed), leftOut_(leftOut), setup_(setup), hasDoubles_(seed % 5 == 3),
+          elements_(ArrayOf(setup.sharedFunctions ? seed / kPhaseSeeds : seed).known),
           readsMemory_(!setup.hasQuads || seed % 3 == 0)
     {
     }
@@ -121,6 +123,7 @@ public:
     static constexpr uint32_t kFirstCount = 100000, kMostExchanging = 512;
     static constexpr uint32_t kSlots = 4; // dwords of each memory for each lane
     static constexpr uint32_t kOutputTemps = 14;
+    static constexpr uint32_t kPhaseSeeds = 16; // of a program whose phases share functions
     // Four interfaces in an array and one behind it, which shares some of their tables.
     static void DeclareInterfaces(BytecodeProgram& program, uint32_t choice);
     // That the client binds to each interface, before a kernel with methods runs. The last table has the
@@ -165,9 +168,17 @@ public:
 
 private:
     static constexpr uint32_t kFirstInteger = 3, kNumbers = 3; // of each sort of register
-    static constexpr uint32_t kCounters = 8, kMappingStatus = 22;
+    static constexpr uint32_t kMappingStatus = 22;
+    static constexpr uint32_t kCallsLeft = 24; // of functions that lead back to themselves
     static constexpr uint32_t kDepth = 3, kFunctions = 2;
     static constexpr uint32_t kIfNotZero = 1 << 18; // of a condition
+
+    struct ArraySize
+    {
+        uint32_t declared;
+        uint32_t known; // of these, from the first on
+    };
+    static ArraySize ArrayOf(uint32_t seed);
 
     struct Source
     {
@@ -266,18 +277,22 @@ private:
     LaneStep Loop(uint32_t depth);
     LaneStep Jump();
     LaneStep Leave(uint32_t depth);
-    // Functions call those behind them; methods call nobody.
+    // Functions call those behind them, and some programs have all call each other; methods call nobody.
     bool MayCall() const
     {
-        return setup_.hasFunctions && firstCallable_ < kFunctions && !(isInFunction_ && setup_.hasMethods);
+        return setup_.hasFunctions && (firstCallable_ < kFunctions || setup_.isRecursive) &&
+               !(isInFunction_ && setup_.hasMethods);
     }
+    // Of a loop in so many others. The second function has its own, as loops of the first one call it.
+    static uint32_t Counter(uint32_t loops) { return loops < 2 * kDepth ? 8 + loops : 23; }
     LaneStep Call();
     LaneStep CallThroughInterface();
 
     std::mt19937 random_;
     const std::set<uint32_t>& leftOut_;
     const RandomBytecodeSetup& setup_;
-    const bool hasDoubles_; // which cost much
+    const bool hasDoubles_;   // which cost much
+    const uint32_t elements_; // of the array
     // What it gives to pixels that don't count is open, so their neighbours don't look at them any more.
     const bool readsMemory_;
     bool MayReadMemory() const { return readsMemory_ && !(setup_.hasQuads && isInFunction_); }

@@ -27,7 +27,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     const uint32_t number = setup_.firstStatement + statements_++;
     const size_t start = program_->Words().size();
     const bool calledBefore = callsMethods_, countedBefore = usesCounters_, choseBefore = choosesRows_;
-    const uint32_t kind = Below(depth < kDepth ? 24 : 18);
+    const uint32_t kind = Below(depth < kDepth ? 24 : MayCall() ? 19 : 18);
     const bool hasNeighbours = depth == 0 && setup_.hasQuads && !mayBeAlone_;
     LaneStep step;
     const bool isShared = isInFunction_ && setup_.sharedFunctions; // by all parts
@@ -66,7 +66,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     else if (kind == 17)
         step = Leave(depth);
     else if (kind < 21)
-        step = MayCall() && Below(4) == 0 ? Call() : If(depth + 1);
+        step = MayCall() && (depth == kDepth || Below(4) == 0) ? Call() : If(depth + 1);
     else if (kind == 21)
         step = Switch(depth + 1);
     else
@@ -164,7 +164,7 @@ LaneStep RandomBytecode::Switch(uint32_t depth)
 
 LaneStep RandomBytecode::Loop(uint32_t depth)
 {
-    const uint32_t counter = kCounters + loops_++, reg = kFirstInteger + Below(kNumbers), channel = Below(4);
+    const uint32_t counter = Counter(loops_++), reg = kFirstInteger + Below(kNumbers), channel = Below(4);
     const bool wasInSwitch = std::exchange(isInSwitch_, false), isFixed = Below(2) == 0;
     const uint32_t rounds = 1 + Below(3);
     const TokenList number = Selected(Temp, counter, 0), limit = Selected(Temp, counter, 1);
@@ -188,16 +188,20 @@ LaneStep RandomBytecode::Loop(uint32_t depth)
     return [=](LanesState& state, LaneMask lanes) {
         const LaneMask broken = state.broken, continued = state.continued;
         state.broken = 0;
-        std::array<uint32_t, 32> limits;
-        for (uint32_t i = 0; i < 32; ++i)
-            limits[i] = isFixed ? rounds : state.lanes[i].temps[reg][channel] & 3;
-        for (uint32_t round = 0;; ++round) {
+        const auto counterOf = [&](uint32_t i) -> Dwords& { return state.lanes[i].temps[counter]; };
+        ForEachLane(lanes, [&](uint32_t i) {
+            counterOf(i)[0] = 0;
+            counterOf(i)[1] = isFixed ? rounds : state.lanes[i].temps[reg][channel] & 3;
+        });
+        for (;;) {
             state.continued = 0;
-            ForEachLane(lanes, [&](uint32_t i) { state.broken |= LaneMask{round >= limits[i]} << i; });
+            ForEachLane(state.GoingOn(lanes), [&](uint32_t i) {
+                state.broken |= LaneMask{counterOf(i)[0] >= counterOf(i)[1]} << i;
+            });
             const LaneMask left = state.GoingOn(lanes);
             if (left == 0)
                 break;
-            ForEachLane(left, [&](uint32_t i) { state.lanes[i].temps[counter][0] = round + 1; });
+            ForEachLane(left, [&](uint32_t i) { ++counterOf(i)[0]; });
             body(state, left);
         }
         state.broken = broken;
@@ -261,20 +265,37 @@ LaneStep RandomBytecode::Call()
 {
     if (setup_.hasMethods)
         return CallThroughInterface();
-    const uint32_t number = firstCallable_ + Below(kFunctions - firstCallable_);
+    const uint32_t first = setup_.isRecursive ? 0 : firstCallable_,
+                   number = first + Below(kFunctions - first);
     const TokenList label = MakeOperand(Label, 0, {number});
     const std::shared_ptr<LaneStep> function = functions_[number];
     std::function<bool(const LaneState&)> isMet = [](const LaneState&) { return true; };
     uint32_t test = 0;
-    if (Below(2) == 0)
+    const TokenList callsLeft = Selected(Temp, kCallsLeft, 0);
+    const uint32_t mostCalls = 1 + Below(3);
+    const bool leadsBack = number < firstCallable_;
+    if (!isInFunction_)
+        program_->Add(Opcode::Mov, {Masked(Temp, kCallsLeft, 1), Immediate(mostCalls)});
+    if (leadsBack) {
+        program_->Add(Opcode::IAdd, {Masked(Temp, kCallsLeft, 1), callsLeft, Immediate(~0u)});
+        program_->Add(Opcode::IGe, {Masked(Temp, kScratch, 1), callsLeft, Immediate(0)});
+        program_->Add(Opcode::CallC, {Selected(Temp, kScratch, 0), label}, {.controls = kIfNotZero});
+        isMet = [](const LaneState& lane) { return static_cast<int32_t>(lane.temps[kCallsLeft][0]) >= 0; };
+    } else if (Below(2) == 0)
         program_->Add(Opcode::Call, {label});
     else {
         const TokenList condition = Condition(isMet, test);
         program_->Add(Opcode::CallC, {condition, label}, {.controls = test});
     }
-    return [=](LanesState& state, LaneMask lanes) {
+    return [=, isMain = !isInFunction_](LanesState& state, LaneMask lanes) {
         LaneMask called = 0;
-        ForEachLane(lanes, [&](uint32_t i) { called |= LaneMask{isMet(state.lanes[i])} << i; });
+        ForEachLane(lanes, [&](uint32_t i) {
+            uint32_t& left = state.lanes[i].temps[kCallsLeft][0];
+            left = isMain ? mostCalls : left - leadsBack;
+            called |= LaneMask{isMet(state.lanes[i])} << i;
+        });
+        if (called == 0)
+            return;
         const LaneMask returned = state.returned;
         (*function)(state, called);
         state.returned = returned;
@@ -284,7 +305,7 @@ LaneStep RandomBytecode::Call()
 // The counter of a loop, which is the same for all lanes there, may choose the interface of the array.
 LaneStep RandomBytecode::CallThroughInterface()
 {
-    const uint32_t counter = kCounters + loops_ - 1, fixed = Below(kTables.size());
+    const uint32_t counter = Counter(loops_ - 1), fixed = Below(kTables.size());
     const bool isIndexed = loops_ != 0 && Below(3) != 0;
     constexpr uint32_t kLast = kTables.size() - 1;
     callsMethods_ = true;

@@ -130,13 +130,14 @@ LaneStep RandomBytecode::Array()
 {
     const uint32_t mask = 1 + Below(15), index = kFirstInteger + Below(kNumbers), channel = Below(4),
                    reg = kFirstInteger + Below(kNumbers);
+    const uint32_t last = elements_ > 8 && Below(2) ? 7 : 1;
     const IndexPlace place = PlaceOfIndex(0);
-    program_->Add(Opcode::And, {place.written, Selected(Temp, index, channel), Immediate(1)});
-    const uint32_t offset = Below(3);
+    program_->Add(Opcode::And, {place.written, Selected(Temp, index, channel), Immediate(last)});
+    const uint32_t offset = Below(elements_ - last);
     const auto element = [&](uint32_t selection) {
         return Element(IndexableTemp, 0, {place.read, offset}, selection);
     };
-    const auto placeIn = [=](const LaneState& lane) { return (lane.temps[index][channel] & 1) + offset; };
+    const auto placeIn = [=](const LaneState& lane) { return (lane.temps[index][channel] & last) + offset; };
     if (Below(2) == 0) {
         program_->Add(Opcode::Mov, {Masked(Temp, reg, mask), element(Swizzle())});
         return Store(reg, mask, [=](const LaneState& lane) { return lane.array[placeIn(lane)]; });

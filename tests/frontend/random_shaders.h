@@ -34,6 +34,7 @@ struct Program
     bool choosesRows = false;
     bool tellsMapping = false;
     bool hasOwnConstants = false;
+    bool isRecursive = false;
     LanesState result = {};
 
     void Note(const RandomBytecode& generator)
@@ -42,6 +43,7 @@ struct Program
         callsMethods |= generator.CallsMethods();
         usesCounters |= generator.UsesCounters();
         choosesRows |= generator.ChoosesRows();
+        isRecursive |= generator.Setup().isRecursive;
         tellsMapping = generator.Setup().tellsMapping;
         hasOwnConstants = generator.Setup().hasOwnConstants;
     }
@@ -64,8 +66,8 @@ struct Target
 
     bool Knows(Program& program) const
     {
-        // Pipelines have no place for the client's choice.
-        return (hasPipeline ? !program.hasOwnConstants && !program.callsMethods
+        // Pipelines have no place for the client's choice, nor for functions that call themselves.
+        return (hasPipeline ? !program.hasOwnConstants && !program.callsMethods && !program.isRecursive
                             : !HasRanges(program.bytecode)) &&
                (family == RenderCoreFamily::FamD || !program.tellsMapping);
     }
@@ -75,7 +77,9 @@ constexpr Target kTargets[] = {
     {RenderCoreFamily::FamA, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 0},
     {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::NoSimd8},
     {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Full},
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::None},
     {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default},
+    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::None},
     {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Default},
     {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full, SIMD_LEVEL::NoSimd8},
     {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 5, ProfilingMode::Accumulated},
@@ -105,6 +109,7 @@ inline void BindMethods(const Program& program, Direct3DClient& client, SHADER_T
 
 // Some are of model 5.1, for pipelines only.
 inline bool HasRanges(uint32_t seed) { return seed % 4 == 3; }
+inline bool IsRecursive(uint32_t seed) { return seed % 3 == 1 && !HasMethods(seed) && !HasRanges(seed); }
 inline bool HasCounters(uint32_t seed) { return seed % 5 == 2; }
 inline bool HasOwnConstants(uint32_t seed) { return seed % 7 == 4 && !HasRanges(seed); }
 inline bool TellsMapping(uint32_t seed) { return seed % 9 == 7 && !HasRanges(seed); }
