@@ -50,8 +50,8 @@ constexpr uint32_t kLevels = 4, kSamples = 4;
 // What the texture is asked, beside the place.
 enum : uint8_t
 {
-    kValue = 1,     // a level or a bias
-    kGradients = 2, // all are the same
+    kValue = 1, // a level or a bias
+    kGradients = 2,
     kReference = 4,
     kPlaneOnly = 8,
     kOffsets = 16, // as an operand
@@ -329,26 +329,41 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
     }
     if (operation.takes & kReference)
         operands.push_back(Modified(Selected(Temp, from, compared), 2));
+    // Numbers that are known, or differ from lane to lane.
+    std::vector<std::pair<SampleParameter, uint32_t>> computed; // and their components
+    const auto addNumber = [&](SampleParameter parameter) {
+        if (Below(2)) {
+            computed.emplace_back(parameter, Below(4));
+            operands.push_back(Modified(Selected(Temp, from, computed.back().second), 2));
+        } else {
+            operands.push_back(Immediate(U(number)));
+            request.Set(parameter, number);
+        }
+    };
     StageFloat input;
     if (hasInput) {
         input = setup_.input(*this);
         operands.push_back(input.operand);
     } else if (operation.takes & kValue) {
-        operands.push_back(Immediate(U(number)));
-        request.Set(operation.value, number);
+        addNumber(operation.value);
     }
-    if (operation.takes & kGradients) {
+    if (operation.takes & kGradients && (shape.isCube || Below(2))) {
         operands.resize(operands.size() + 2, Immediate(std::array{number, number, number, number}));
         for (uint32_t i = 0; i < 2 * shape.Offsets(); ++i)
             request.Set(Gradient(i), number);
+    } else if (operation.takes & kGradients) {
+        for (uint32_t along = 0; along < 2; ++along) {
+            const uint32_t gradient = Below(256);
+            operands.push_back(Modified(Swizzled(Temp, from, static_cast<uint8_t>(gradient)), 2));
+            for (uint32_t i = 0; i < shape.Offsets(); ++i)
+                computed.emplace_back(Gradient(2 * i + along), gradient >> 2 * i & 3);
+        }
     }
     if (const bool tells = operation.telling != Opcode::Nop && MayTellMapping(operands); !tells) {
         program_->Add(operation.opcode, operands, options);
     } else {
-        if (operation.tellingHasClamp) {
-            operands.push_back(Immediate(U(number)));
-            request.Set(SampleParameter::Clamp, number);
-        }
+        if (operation.tellingHasClamp)
+            addNumber(SampleParameter::Clamp);
         program_->Add(operation.telling, operands, options);
     }
     const LaneStep checked = CheckMapping();
@@ -375,6 +390,8 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
             asked.Set(Coordinate(c), coordinates[c]);
         if (operation.takes & kReference)
             asked.Set(SampleParameter::Reference, value(compared));
+        for (const auto& [parameter, component] : computed)
+            asked.Set(parameter, value(component));
         if (offsetFrom[0]) {
             const Dwords moved = Swizzled(lane.temps[offsetFrom[0]], static_cast<uint8_t>(offsetFrom[1]));
             SetOffsets(asked, {OffsetIn(moved[0]), OffsetIn(moved[1])});
