@@ -143,7 +143,8 @@ struct CubeAxis
 
     float Major() const { return isNegative ? -kLength : kLength; }
     // With gradients, units want a place on the face, its number, and how far the place moves.
-    void SetOnFace(SampleRequest& request, const std::array<float, 4>& direction, float gradient) const
+    void SetOnFace(SampleRequest& request, const std::array<float, 4>& direction,
+                   const std::array<std::array<float, 4>, 2>& gradients) const
     {
         constexpr struct
         {
@@ -153,11 +154,15 @@ struct CubeAxis
                       {0, 2, 1, -1},  {0, 1, 1, -1}, {0, 1, -1, -1}};
         const uint32_t number = 2 * axis + isNegative;
         const auto& face = kFaces[number];
-        const float away = isNegative ? -gradient : gradient;
         const auto set = [&](uint32_t coordinate, uint32_t from, float sign) {
             request.Set(Coordinate(coordinate), sign * direction[from] / kLength + 0.0f);
-            const float move = sign * (gradient / kLength - direction[from] * away / (kLength * kLength));
-            request.Set(Gradient(2 * coordinate), move + 0.0f).Set(Gradient(2 * coordinate + 1), move + 0.0f);
+            for (uint32_t along = 0; along < 2; ++along) {
+                const auto& gradient = gradients[along];
+                const float away = isNegative ? -gradient[axis] : gradient[axis];
+                const float move =
+                    sign * (gradient[from] / kLength - direction[from] * away / (kLength * kLength));
+                request.Set(Gradient(2 * coordinate + along), move + 0.0f);
+            }
         };
         set(0, face.s, face.signS);
         set(1, face.t, face.signT);
@@ -347,12 +352,16 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
     } else if (operation.takes & kValue) {
         addNumber(operation.value);
     }
-    if (operation.takes & kGradients && (shape.isCube || Below(2))) {
-        operands.resize(operands.size() + 2, Immediate(std::array{number, number, number, number}));
-        for (uint32_t i = 0; i < 2 * shape.Offsets(); ++i)
-            request.Set(Gradient(i), number);
-    } else if (operation.takes & kGradients) {
-        for (uint32_t along = 0; along < 2; ++along) {
+    std::array<std::array<float, 4>, 2> gradients = {}; // along x and along y
+    const bool knowsGradients = shape.isCube || Below(2);
+    for (uint32_t along = 0; operation.takes & kGradients && along < 2; ++along) {
+        if (knowsGradients) {
+            for (float& gradient : gradients[along])
+                gradient = static_cast<float>(Below(3));
+            operands.push_back(Immediate(gradients[along]));
+            for (uint32_t i = 0; i < shape.Offsets(); ++i)
+                request.Set(Gradient(2 * i + along), gradients[along][i]);
+        } else {
             const uint32_t gradient = Below(256);
             operands.push_back(Modified(Swizzled(Temp, from, static_cast<uint8_t>(gradient)), 2));
             for (uint32_t i = 0; i < shape.Offsets(); ++i)
@@ -384,7 +393,7 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
             for (uint32_t c = 0; c < 3; ++c)
                 asked.Set(Coordinate(c), coordinates[c] / CubeAxis::kLength);
             if (operation.takes & kGradients)
-                cube.SetOnFace(asked, coordinates, number);
+                cube.SetOnFace(asked, coordinates, gradients);
         }
         for (uint32_t c = shape.isCube ? 3 : 0; c < shape.coordinates; ++c)
             asked.Set(Coordinate(c), coordinates[c]);
