@@ -140,9 +140,11 @@ private:
     std::string WriteOutput() override
     {
         const uint32_t first = isSample_ ? 0 : kOutputs;
+        const uint32_t output = Below(kOutputs);
         const std::string color =
             "o" + (program_.indexes[isSample_] && Chance() ? std::to_string(first) + "[r9.y]"
-                                                           : std::to_string(first + Below(kOutputs)));
+                   : Chance() ? std::to_string(first) + "[" + std::to_string(output) + "]"
+                              : std::to_string(first + output));
         const uint32_t kind = isSample_ ? 0 : Below(3);
         if (kind != 0)
             return (kind == 1 ? "Move pair0" : "Move pair1") + MaskText() + " = " + Value(kind == 2);

@@ -172,9 +172,11 @@ struct Program
             text += "DerivativeY r2 = v" + std::to_string(derived) + "." + "xyzw"[derivedChannel] + "\n";
         return text + TestTools::ToText(statements) + "EndProgram\n";
     }
+    // Odd ones have the number of the one in front, and an offset.
     std::string ColorText(uint32_t color) const
     {
-        return (halfColors >> color & 1 ? "half o" : "o") + std::to_string(color);
+        return (halfColors >> color & 1 ? "half o" : "o") + std::to_string(color & ~1u) +
+               (color & 1 ? "[1]" : "");
     }
     // What the interpreter is told.
     std::string Start() const

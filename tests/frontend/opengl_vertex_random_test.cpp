@@ -170,7 +170,7 @@ private:
             program_.inputs.push_back({++reg, Usage::VertexID, 1u << Below(4)});
         if (Chance(6))
             program_.inputs.push_back({++reg, Usage::InstanceID, 1u << Below(4)});
-        program_.inputs.push_back({++reg, Usage::None, 1});
+        program_.inputs.push_back({++reg, Usage::None, 3});
     }
 
     void ChooseOutputs()
@@ -235,10 +235,11 @@ private:
         return input.IsInteger() == isInteger ? "v" + std::to_string(input.reg) + Swizzle(input.channels)
                                               : "";
     }
-    // r9.y chooses among two.
+    // r9.y chooses among two, as does the last input.
     std::string ElementOf(const char* kind, const Range& range)
     {
-        return kind + std::to_string(range.first) + "[r9.y+" +
+        const std::string index = Chance() ? "r9" : "v" + std::to_string(program_.inputs.back().reg);
+        return kind + std::to_string(range.first) + "[" + index + ".y+" +
                std::to_string(Below(range.last - range.first)) + "]";
     }
     std::string Leave() override { return Chance(4) ? TestBit() + "ReturnConditional.NonZero r9.z" : ""; }
@@ -283,7 +284,7 @@ Element ElementOf(const Program& program, const Input& input, uint32_t vertex, b
         float& seen = element.seen[c];
         sent = seen = static_cast<float>(number) - 6;
         if (&input == &program.inputs.back()) {
-            sent = seen = F(5 + 9 * static_cast<int32_t>(vertex));
+            sent = seen = F(c == 1 ? 1 - static_cast<int32_t>(vertex) : 5 + 9 * static_cast<int32_t>(vertex));
         } else if (input.IsInteger()) {
             const bool isMoved = input.usage == Usage::VertexID && program.state.addsToVertexId;
             sent = F(number);
