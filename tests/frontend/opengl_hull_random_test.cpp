@@ -26,6 +26,8 @@ struct Program
     bool indexesOutputs = false; // by r5.x, which is 0
     // Between them, all points wait. Each part writes every second output, and may read the others.
     std::vector<std::vector<StatementText>> parts;
+    std::vector<StatementText> functions; // that all parts call
+    uint32_t elements = 0;                // of their array
 };
 
 class Generator : private RandomObjects
@@ -40,10 +42,14 @@ public:
         program_.patchConstants = Below(4);
         program_.hasMemory = Chance(4);
         program_.indexesOutputs = Chance();
+        ChooseFunctions();
         for (uint32_t count = 1 + Below(4); count > 0; --count) {
             isLast_ = count == 1;
             program_.parts.push_back(Block());
         }
+        program_.elements = AddFunctions(program_.functions);
+        program_.parts[0].insert(program_.parts[0].begin(), program_.functions[0]);
+        program_.functions.erase(program_.functions.begin());
         return program_;
     }
 
@@ -54,13 +60,13 @@ private:
             return Chance() ? "point0.xxxx" : "";
         const std::string point = Chance() ? "point0.x" : std::to_string(Below(program_.points));
         if (const uint32_t reg = Below(program_.outputs);
-            !program_.parts.empty() && reg % 2 != program_.parts.size() % 2)
+            !program_.parts.empty() && !IsInFunction() && reg % 2 != program_.parts.size() % 2)
             return Output(reg) + "@[" + point + "]" + Swizzle();
         return "v" + std::to_string(Below(kInputs)) + "@[" + point + "]" + Swizzle();
     }
     std::string Leave() override
     {
-        return isLast_ && Chance() ? TestBit() + "ReturnConditional.NonZero r9.z" : "";
+        return (isLast_ || IsInFunction()) && Chance() ? TestBit() + "ReturnConditional.NonZero r9.z" : "";
     }
     std::string WriteOutput() override
     {
@@ -75,7 +81,7 @@ private:
                    std::to_string(4 * Below(kSlots)) + "\n" +
                    (Chance() ? "StoreRaw u0.x = r9.y, " : "AtomicAdd u0 = r9.y, ") + Value(true);
         const uint32_t reg = Below(program_.outputs);
-        if (reg % 2 != program_.parts.size() % 2)
+        if (reg % 2 != program_.parts.size() % 2 || IsInFunction())
             return "";
         return "Move " + Output(reg) + MaskText() + " = " + Value(false);
     }
@@ -107,7 +113,7 @@ std::string TextOf(const Program& program)
     const char* const barrier = program.hasMemory ? "Synchronise.group.allUavs\n" : "Synchronise.group\n";
     for (uint32_t part = 0; part < program.parts.size(); ++part)
         text += (part == 0 ? "" : barrier) + TextOf(program, part);
-    return text + "EndProgram\n";
+    return RandomObjects::Whole(text + ToText(program.functions));
 }
 
 Vec4 InputOf(uint32_t point, uint32_t reg)
@@ -123,7 +129,7 @@ public:
     explicit Patch(const Program& program) : program_(program), points_(program.points)
     {
         for (uint32_t part = 0; part < program.parts.size(); ++part) {
-            std::string text = TextOf(program, part);
+            std::string text = RandomObjects::Whole(TextOf(program, part) + ToText(program.functions));
             for (size_t at = text.find("@["); at != text.npos; at = text.find("@[", at + 1))
                 if (const size_t start = text.find_first_of("ov", text.rfind(' ', at)); text[start] == 'o')
                     text.replace(start, 2, "v" + std::to_string(kOthers + text[start + 1] - '0')), ++at;
@@ -209,6 +215,7 @@ void ExpectPatch(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVE
         client.program->DeclarePatchConstant(reg, SHADER_USAGE::None, SHADER_MASK::XYZW);
     for (const uint32_t temporary : RandomObjects::kTemporaries)
         client.program->DeclareTemporaryRegister(temporary);
+    client.program->DeclareIndexedTemporaryArray(0, program.elements);
     client.program->DeclareTemporaryRegister(5);
     if (program.hasMemory)
         client.program->DeclareUAVRaw(0, false);

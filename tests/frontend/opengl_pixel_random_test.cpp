@@ -141,6 +141,7 @@ struct Program
     uint32_t readTarget = kNone, readSample = kNone;
     uint32_t halfColors = 0; // for which 16 bits will do
     uint32_t longValues = 0; // registers that are needed all the time
+    uint32_t elements = 0;   // of its array
     // The input whose change down the lines the program begins with.
     uint32_t derived = kNone, derivedChannel = 0;
     bool isTurned = false; // positions count from the other side than lines
@@ -170,7 +171,7 @@ struct Program
             text += "AtomicAdd u0 = " + std::to_string(4 * kCount) + ", r9.x\n";
         if (derived != kNone)
             text += "DerivativeY r2 = v" + std::to_string(derived) + "." + "xyzw"[derivedChannel] + "\n";
-        return text + TestTools::ToText(statements) + "EndProgram\n";
+        return text + TestTools::RandomObjects::Whole(TestTools::ToText(statements));
     }
     // Odd ones have the number of the one in front, and an offset.
     std::string ColorText(uint32_t color) const
@@ -221,6 +222,7 @@ public:
         ChooseInputs();
         ChooseOutputs(isLast);
         ChooseSettings();
+        ChooseFunctions();
         program_.statements = Block();
         const auto add = [&](const std::string& line) {
             if (!line.empty())
@@ -231,6 +233,7 @@ public:
             if (i % 5 == 0)
                 add(WriteOutput());
         }
+        program_.elements = AddFunctions(program_.statements);
         return program_;
     }
 
@@ -701,6 +704,7 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
         client.program->DeclareTemporaryRegister(kFirstLong + i);
     for (const uint32_t temporary : TestTools::RandomObjects::kTemporaries)
         client.program->DeclareTemporaryRegister(temporary);
+    client.program->DeclareIndexedTemporaryArray(0, program.elements);
 
     client.inputs[kFogInput].fill({0.25f, 0.125f, 0.5f});
     client.inputs[kPointInput] = {Plane{0, 0, kPoint[0]}, Plane{0, 0, kPoint[1]}, Plane{0, 0, 2},

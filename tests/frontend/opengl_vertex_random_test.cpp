@@ -99,6 +99,7 @@ struct Program
     InputState state = {};
     // Runs that the program chooses from.
     Range indexedInputs, indexedOutputs;
+    uint32_t elements = 0; // of its array
 
     const Output* Find(Usage usage) const
     {
@@ -113,7 +114,7 @@ struct Program
             if (output.usage != Usage::Position || !state.transformsPosition)
                 text += "Move o" + std::to_string(output.reg) + " = " +
                         (output.IsInteger() ? "3" : "(0.5, 0.25, 2.0, -1.0)") + "\n";
-        return text + TestTools::ToText(statements) + "EndProgram\n";
+        return text + TestTools::RandomObjects::Whole(TestTools::ToText(statements));
     }
 };
 
@@ -136,6 +137,7 @@ public:
             program_.indexedOutputs = RangeOf(program_.outputs, [&](const Output& output) {
                 return !output.IsInteger() && output.usage != Usage::Position;
             });
+        ChooseFunctions();
         program_.statements = Block();
         // What nobody reads doesn't arrive.
         for (size_t i = 0; i + 1 < program_.inputs.size() && program_.inputs.size() > 16; ++i) {
@@ -144,6 +146,7 @@ public:
                                        {(input.IsInteger() ? "AddInt r3 = r3, v" : "AddFloat r0 = r0, v") +
                                         std::to_string(input.reg) + Swizzle(input.channels)});
         }
+        program_.elements = AddFunctions(program_.statements);
         return program_;
     }
 
@@ -319,6 +322,7 @@ void Declare(const Program& program, VertexClient& client)
         client.program->DeclareIndexedOutput(range.first, range.last);
     for (const uint32_t temporary : TestTools::RandomObjects::kTemporaries)
         client.program->DeclareTemporaryRegister(temporary);
+    client.program->DeclareIndexedTemporaryArray(0, program.elements);
 }
 
 void PutDriverConstants(const Program& program, VertexClient& client)

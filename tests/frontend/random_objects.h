@@ -16,7 +16,16 @@ public:
 
     static constexpr const char* kStart =
         "Move r0 = (1.0, 0.5, -2.0, 3.0)\nMove r1 = 0\nMove r2 = 0.25\nMove r3 = 5\n";
-    static constexpr uint32_t kTemporaries[] = {0, 1, 2, 3, 4, 9};
+    // With functions that a smaller program has lost.
+    static std::string Whole(std::string program)
+    {
+        for (uint32_t i = 1; i <= kFunctions; ++i)
+            if (const std::string label = "Label #" + std::to_string(i); program.find(label) == program.npos)
+                program += "Return\n" + label + "\n";
+        return program + "Return\nEndProgram\n";
+    }
+    static constexpr uint32_t kFunctions = 2;
+    static constexpr uint32_t kTemporaries[] = {0, 1, 2, 3, 4, 9, 10};
 
 protected:
     uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 4) % count; }
@@ -87,21 +96,65 @@ protected:
         return block;
     }
 
+    // Programs that have these begin with an array, of which they declare so many elements, and end with
+    // functions.
+    uint32_t AddFunctions(std::vector<StatementText>& program)
+    {
+        for (function_ = 1; function_ <= kFunctions; ++function_)
+            program.push_back({"Return\nLabel #" + std::to_string(function_), Block(1), "", {}, ""});
+        function_ = 0;
+        std::string start;
+        for (uint32_t i = 0; i < elements_; ++i)
+            start += "Move x0[" + std::to_string(i) + "] = (0.5, -1.0, 2.0, " + std::to_string(i) + ".0)\n";
+        program.insert(program.begin(), {"", {}, "", {}, start});
+        return elements_;
+    }
+    void ChooseFunctions()
+    {
+        elements_ = 4 + Below(37);
+        isRecursive_ = Chance(3);
+    }
+    bool IsInFunction() const { return function_ != 0; }
+
 private:
+    // Functions call those behind them; of some programs, all call each other, as often as r10.x says.
+    std::string Call()
+    {
+        const uint32_t first = isRecursive_ ? 1 : function_ + 1;
+        if (elements_ == 0 || first > kFunctions)
+            return "";
+        return (function_ == 0 ? "Move r10.x = " + std::to_string(1 + Below(3)) + "\n" : "") +
+               "AddInt r10.x = r10.x, -1\nCompareInt.GreaterEqual r9.z = r10.x, 0\n"
+               "CallConditional.NonZero r9.z #" +
+               std::to_string(first + Below(kFunctions + 1 - first));
+    }
+    std::string UseArray()
+    {
+        const std::string element = "x0[r9.y+" + std::to_string(Below(elements_ - 3)) + "]";
+        return "And r9.y = r9.x, 3\nMove " +
+               (Chance() ? element + MaskText() + " = " + Value(false)
+                         : "r" + std::to_string(Below(3)) + MaskText() + " = " + element + Swizzle());
+    }
+
     StatementText Make(uint32_t depth, bool isInLoop)
     {
         const uint32_t kind = Below(16);
         if (kind < 2 && depth < 2)
             return {Condition("If"), Block(depth + 1, isInLoop), "Else",
                     Chance() ? Block(depth + 1, isInLoop) : std::vector<StatementText>(), "EndIf"};
-        if (kind == 2 && depth < 2 && !isInLoop)
-            return {"And r9.w = r9.x, " + std::to_string(Below(4)) +
-                        "\nLoop\nCompareInt.Less r9.z = r9.w, 0\nBreakConditional.NonZero r9.z\n"
-                        "AddInt r9.w = r9.w, -1",
+        if (kind == 2 && depth < 2 && !isInLoop) {
+            constexpr const char* kCounters[] = {"r9.w", "r10.y", "r10.z"}; // of each function
+            const std::string counter = kCounters[function_];
+            return {"And " + counter + " = r9.x, " + std::to_string(Below(4)) +
+                        "\nLoop\nCompareInt.Less r9.z = " + counter +
+                        ", 0\nBreakConditional.NonZero r9.z\nAddInt " + counter + " = " + counter + ", -1",
                     Block(depth + 1, true),
                     "",
                     {},
                     "EndLoop"};
+        }
+        if (elements_ != 0 && Chance(6))
+            return {"", {}, "", {}, Chance() ? UseArray() : Call()};
         std::string line = kind < 5 ? Leave() : kind > 8 ? WriteOutput() : "";
         return {"", {}, "", {}, line.empty() ? Compute() : line};
     }
@@ -124,6 +177,9 @@ private:
     }
 
     std::mt19937 random_;
+    uint32_t elements_ = 0; // of the array
+    bool isRecursive_ = false;
+    uint32_t function_ = 0; // that is written; 0: the main program
 };
 
 } // namespace OXA::TestTools
