@@ -132,8 +132,11 @@ TEST(ForwardedBytes, KeepWhatRandomProgramsDo)
 {
     const TestTools::ProgramRange programs(400);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
-        Forward(TestTools::RandomIRProgram(seed,
-                                           {.length = 40, .hasBytes = true, .hasPredicates = seed % 2 != 0}));
+        Forward(TestTools::RandomIRProgram(seed, {.length = 40,
+                                                  .hasBroadcasts = seed % 3 == 0,
+                                                  .partsInLoops = seed % 4 < 2,
+                                                  .hasBytes = true,
+                                                  .hasPredicates = seed % 2 != 0}));
 }
 
 TEST(ForwardedBytes, SurviveFailedAllocations)

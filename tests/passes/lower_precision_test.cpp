@@ -152,6 +152,7 @@ TEST(LowerPrecision, KeepsWhatRandomProgramsDo)
         ExpectSameBehaviour(TestTools::RandomIntegers(seed).Program(4 + seed % 12), seed, false);
         ExpectSameBehaviour(TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50,
                                                               .hasBroadcasts = seed % 3 == 0,
+                                                              .partsInLoops = seed % 4 < 2,
                                                               .hasPredicates = seed % 5 == 0}),
                             seed, false);
     }

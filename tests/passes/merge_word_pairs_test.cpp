@@ -85,8 +85,11 @@ TEST(MergedWordPairs, KeepWhatRandomProgramsDo)
 {
     const TestTools::ProgramRange programs(400);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
-        MergeWords(TestTools::RandomIRProgram(
-            seed, {.length = 40, .hasWideValues = true, .hasPredicates = seed % 2 != 0}));
+        MergeWords(TestTools::RandomIRProgram(seed, {.length = 40,
+                                                     .hasBroadcasts = seed % 3 == 0,
+                                                     .partsInLoops = seed % 4 < 2,
+                                                     .hasWideValues = true,
+                                                     .hasPredicates = seed % 2 != 0}));
 }
 
 TEST(MergedWordPairs, SurviveFailedAllocations)

@@ -436,10 +436,11 @@ void ExpectTheSameOfRandomPrograms(Arguments... arguments)
     const TestTools::ProgramRange programs(1500);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         const bool isVec4 = seed % 4 == 3;
-        const ProgramOfPath program(
-            TestTools::RandomIRProgram(
-                seed, {.isVec4 = isVec4, .length = 15 + seed % 40, .hasBroadcasts = seed % 2 == 0}),
-            isVec4);
+        const ProgramOfPath program(TestTools::RandomIRProgram(seed, {.isVec4 = isVec4,
+                                                                      .length = 15 + seed % 40,
+                                                                      .hasBroadcasts = seed % 2 == 0,
+                                                                      .partsInLoops = !isVec4}),
+                                    isVec4);
         EXPECT_TRUE(Ok(RunPass<CNumberAccessesPass>(*program)));
         TestTools::TextAfter<Pass>(program, arguments...);
         changed += program->features.Has(IRFeature::Changed);

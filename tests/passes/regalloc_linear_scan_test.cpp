@@ -197,6 +197,7 @@ TEST(LinearScan, MovesValuesOfRandomPrograms)
         SCOPED_TRACE(seed);
         const std::string text = TestTools::RandomIRProgram(seed, {.length = 10 + seed % 40,
                                                                    .hasBroadcasts = seed % 3 == 0,
+                                                                   .partsInLoops = seed % 7 > 2,
                                                                    .hasWideValues = seed % 4 == 1,
                                                                    .hasPredicates = seed % 5 == 0});
         Allocation allocation(text, false);

@@ -92,7 +92,11 @@ TEST(UnreachableCode, KeepsWhatRandomProgramsDo)
     const TestTools::ProgramRange programs(200);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         TestTools::TextAfter<CRemoveUnreachablePass>(
-            TestTools::RandomIRProgram(seed, {.length = 30, .hasPredicates = seed % 2 != 0}), false);
+            TestTools::RandomIRProgram(seed, {.length = 30,
+                                              .hasBroadcasts = seed % 3 == 0,
+                                              .partsInLoops = seed % 4 < 2,
+                                              .hasPredicates = seed % 2 != 0}),
+            false);
 }
 
 } // namespace

@@ -133,8 +133,11 @@ TEST(SeparateWords, KeepsWhatRandomProgramsDo)
 {
     const TestTools::ProgramRange programs(400);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
-        Separate(TestTools::RandomIRProgram(
-                     seed, {.length = 40, .hasWideValues = true, .hasPredicates = seed % 2 != 0}),
+        Separate(TestTools::RandomIRProgram(seed, {.length = 40,
+                                                   .hasBroadcasts = seed % 3 == 0,
+                                                   .partsInLoops = seed % 4 < 2,
+                                                   .hasWideValues = true,
+                                                   .hasPredicates = seed % 2 != 0}),
                  seed % 4 ? WordRound::All : WordRound::Unread);
 }
 

@@ -50,6 +50,8 @@ TEST(SmallNumbers, KeepWhatRandomProgramsDo)
     const TestTools::ProgramRange programs(400);
     for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
         Simplify(TestTools::RandomIRProgram(seed, {.length = 40,
+                                                   .hasBroadcasts = seed % 5 == 0,
+                                                   .partsInLoops = seed % 4 < 2,
                                                    .hasWideValues = seed % 2 == 0,
                                                    .hasBytes = true,
                                                    .hasPredicates = seed % 3 == 0}));
