@@ -257,7 +257,9 @@ private:
         if (program_.indexedInputs.HasSeveral() && Chance(3))
             return "And r9.y = r9.x, 1\nMove r" + std::to_string(Below(3)) + MaskText() + " = " +
                    ElementOf("v", program_.indexedInputs) + Swizzle();
-        const std::string name = "o" + std::to_string(output.reg);
+        const uint32_t offset = Chance(4) ? Below(output.reg + 1) : 0;
+        const std::string name =
+            "o" + std::to_string(output.reg - offset) + (offset ? "[" + std::to_string(offset) + "]" : "");
         if (output.IsInteger())
             return "MultiplyUInt null, " + name + " = " + Value(true) + ", 300";
         return "Move " + name + MaskText() + " = " + Value(false);
