@@ -275,7 +275,8 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
         *functions_[i] = Block(kDepth - 1, 1 + Below(4));
         program.Add(Opcode::Ret);
     }
-    return [body, elements = elements_](LanesState& state, LaneMask lanes) {
+    // Functions may lead back to themselves, so calls don't own them: the program does.
+    return [body, elements = elements_, functions = functions_](LanesState& state, LaneMask lanes) {
         for (LaneState& lane : state.lanes) {
             for (uint32_t i = 0; i < elements; ++i)
                 lane.array[i].fill(i);

@@ -268,7 +268,7 @@ LaneStep RandomBytecode::Call()
     const uint32_t first = setup_.isRecursive ? 0 : firstCallable_,
                    number = first + Below(kFunctions - first);
     const TokenList label = MakeOperand(Label, 0, {number});
-    const std::shared_ptr<LaneStep> function = functions_[number];
+    const LaneStep* const function = functions_[number].get();
     std::function<bool(const LaneState&)> isMet = [](const LaneState&) { return true; };
     uint32_t test = 0;
     const TokenList callsLeft = Selected(Temp, kCallsLeft, 0);
@@ -313,7 +313,7 @@ LaneStep RandomBytecode::CallThroughInterface()
         CallMethod(*program_, {Selected(Temp, counter, 0), 0});
     else
         CallMethod(*program_, fixed == kLast ? 0 : fixed, fixed == kLast ? kLast : 0);
-    const std::vector<std::shared_ptr<LaneStep>> functions = functions_;
+    const std::array<const LaneStep*, 2> functions = {functions_[0].get(), functions_[1].get()};
     return [=](LanesState& state, LaneMask lanes) {
         if (lanes == 0)
             return;
