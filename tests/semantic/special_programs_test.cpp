@@ -1,0 +1,289 @@
+// Programs that a comparison with their meaning doesn't cover alone: very large ones, those with several
+// right answers, and those whose native code matters, too.
+#include "semantic/numbered_objects.h"
+#include "semantic/random_program.h"
+#include "semantic/shader_program.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using TestTools::ILInterpreter;
+
+struct Row
+{
+    const char* name;
+    const char* text;
+};
+
+// Far more values than registers change places in a circle: those on their way need some, and the others may
+// take no more memory than messages reach.
+TEST(Programs, TurnThousandsOfValuesInACircle)
+{
+    using Vector = std::array<uint32_t, 4>;
+    constexpr uint32_t kRows = 950, kRounds = 3;
+    const auto row = [](uint32_t i) { return "r" + std::to_string(i + 1); };
+    const std::string counter = row(kRows + 1);
+    std::string text = "AddInt r1 = r0, 1\nAddInt r1.yz = r0, 2\nMove r1.w = 9\n";
+    for (uint32_t i = 1; i < kRows; ++i)
+        text += "MultiplyAddInt " + row(i) + " = " + row(i - 1) + ".yzwx, 5, " + std::to_string(i) + "\n";
+    text += "Move " + counter + ".x = 0\nLoop\n";
+    text += "Move " + row(kRows) + " = r1\n";
+    for (uint32_t i = 0; i < kRows; ++i)
+        text += "Move " + row(i) + " = " + row(i + 1) + "\n";
+    text += "AddInt " + counter + ".x = " + counter + ".x, 1\nIfCompareInt.GreaterEqual " + counter + ".x, " +
+            std::to_string(kRounds) + "\nBreak\nEndIf\nEndLoop\n";
+    for (uint32_t i = 0; i < kRows; ++i)
+        text += "MultiplyAddInt r0 = r0.yzwx, 3, " + row(i) + "\n";
+    text += "Move o0 = r0";
+
+    const auto add = [](const Vector& turned, uint32_t factor, const Vector& added) {
+        Vector sum;
+        for (uint32_t c = 0; c < 4; ++c)
+            sum[c] = turned[(c + 1) % 4] * factor + added[c];
+        return sum;
+    };
+    const auto expected = [&](uint32_t number) {
+        std::vector<Vector> rows = {{number + 1, number + 2, number + 2, 9}};
+        for (uint32_t i = 1; i < kRows; ++i)
+            rows.push_back(add(rows.back(), 5, {i, i, i, i}));
+        Vector sum = {number, number, number, number};
+        for (uint32_t i = 0; i < kRows; ++i)
+            sum = add(sum, 3, rows[(i + kRounds) % kRows]);
+        return sum;
+    };
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamC}) {
+        TestTools::NumberedObjects compile(family, 8);
+        compile.Program().temporaries->Declare(kRows + 2);
+        compile.Write(text);
+        ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+        uint32_t number = 0;
+        for (const TestTools::ObjectOutputs& object : compile.RunObjects(8))
+            EXPECT_THAT(object[0], testing::ElementsAreArray(expected(number++)));
+    }
+}
+
+// Some count as zeros, and the compiler may know what is compared.
+TEST(Programs, CompareDenormalConstantsAsTheHardwareDoes)
+{
+    std::string text = R"(
+        ShiftRightLogical r1 = r0, 31
+        MoveInt r2 = (1, -2147483647, 0, 5)
+        Or r3 = r1, r2
+        MoveInt r4 = 0
+        MoveInt r5 = 0)";
+    const auto ask = [&text](const std::string& values, const std::string& results) {
+        for (const char* relation : {"Less", "Equal", "GreaterEqual"}) {
+            const std::string next = "\nMultiplyAddInt " + results + " = " + results + ", 3, ";
+            text += "\nCompareFloat." + std::string(relation) + " r6 = 7, " + values + next + "r6";
+            text += "\nCompareSelectFloat." + std::string(relation) + " r6 = " + values + ", 7, 1, 2" + next +
+                    "r6";
+            for (const char* component : {".x", ".y", ".z", ".w"})
+                text += "\nIfCompareFloat." + std::string(relation) + " " + values + component + ", 7" +
+                        next + "1\nEndIf";
+        }
+    };
+    ask("r2", "r4");
+    ask("r3", "r5");
+    text += "\nExclusiveOr o0 = r4, r5";
+    for (RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamD})
+        for (uint32_t channels : {TestTools::NumberedObjects::kVertices, 16u})
+            for (OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+                TestTools::NumberedObjects compile(family, channels);
+                for (uint32_t i = 0; i < 7; ++i)
+                    compile.Program().temporaries->Declare(i);
+                compile.Write(text);
+                ASSERT_EQ(compile->Compile(level), ErrorCode::Success);
+                for (const TestTools::ObjectOutputs& object : compile.RunObjects(channels))
+                    EXPECT_THAT(object[0], testing::Each(0)) << int(family) << ", channels " << channels;
+            }
+}
+
+// The native instruction can't repeat a pair that is the same for all channels.
+TEST(Programs, MultiplyPairsOfHalvesByConstants)
+{
+    for (RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (uint32_t channels : {8, 16, 32})
+            for (OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+                SCOPED_TRACE(testing::Message() << "family " << int(family) << ", channels " << channels);
+                TestTools::NumberedObjects compile(family, channels);
+                compile.Write(R"(
+                    And r0 = r0, 1
+                    MultiplyAddInt r0 = r0, 1024, 1073757184
+                    MultiplyAddHalfPair o0 = r0, -1006617600, r0)"); // (1 or 2, 2) times (1, -4)
+                ASSERT_EQ(compile->Compile(level), ErrorCode::Success);
+                uint32_t number = 0;
+                for (const TestTools::ObjectOutputs& object : compile.RunObjects(channels))
+                    EXPECT_EQ(object[0][0], number++ % 2 ? 0xC6004400 : 0xC6004000); // (2 or 4, -6)
+            }
+}
+
+TEST(Programs, JumpToTheirOwnLabels)
+{
+    const Row programs[] = {
+        {"forwards", R"(
+            Move r0 = r1
+            JumpConditional.NonZero r4.x #1
+            Move r0 = r2
+            Jump #2
+            JumpTarget #1
+            JumpConditional.Zero r5.y #2
+            AddInt r6 = r6, 1
+            JumpTarget #2
+            Move r1.x = r0.y)"},
+        {"backwards", R"(
+            And r4 = r4, 3
+            JumpTarget #7
+            AddInt r5 = r5, r4
+            AddInt r4.x = r4.x, -1
+            IfCompareInt.Greater r4.x, 0
+                AddInt r6 = r6, 1
+            EndIf
+            CompareInt.GreaterEqual r6.w = r4.x, 0
+            JumpConditional.NonZero r6.w #7)"},
+        {"round and round, where nobody gets", R"(
+            And r4 = r4, 7
+            AddInt r4.x = r4.x, r4.x
+            CompareInt.NotEqual r5.w = r4.x, 3
+            JumpConditional.NonZero r5.w #2
+            JumpTarget #1
+            AddInt r6 = r6, 1
+            Jump #1
+            JumpTarget #2
+            AddInt r6 = r6, r4)"},
+        {"in each copy of a function", R"(
+            And r4 = r4, 3
+            Call #5
+            AddInt r4.x = r4.y, 1
+            Call #5
+            Label #5
+            JumpTarget #1
+            AddInt r6 = r6, r4
+            AddInt r4.x = r4.x, -1
+            CompareInt.Greater r5.w = r4.x, 0
+            JumpConditional.NonZero r5.w #1
+            Return)"},
+        {"into a loop", R"(
+            And r4 = r4, 7
+            JumpConditional.Zero r4.y #3
+            JumpTarget #1
+            AddInt r4.x = r4.x, 3
+            JumpTarget #3
+            AddInt r4.x = r4.x, -1
+            AddInt r6 = r6, r4
+            IfCompareInt.Less r4.x, 9
+                AddInt r5 = r5, r4
+            EndIf
+            CompareInt.Less r6.w = r4.x, 20
+            JumpConditional.Zero r6.w #2
+            Jump #1
+            JumpTarget #2)"},
+        {"from one part of a branch into the other", R"(
+            CompareInt.Equal r4 = r4, 4
+            If.NonZero r4.z
+                AddInt r5 = r5, 1
+                Jump #1
+            Else
+                AddInt r5 = r5, 2
+                JumpConditional.Zero r4.z #2
+                JumpTarget #1
+                AddInt r5 = r5, 4
+            EndIf
+            JumpTarget #2
+            AddInt r6 = r6, r5)"},
+        {"behind a return", R"(
+            Call #0
+            Label #0
+            JumpConditional.NonZero r4.x #1
+            AddInt r5 = r5, 1
+            Return
+            JumpTarget #1
+            AddInt r5 = r5, 2
+            Return)"},
+        {"past a loop that nobody reaches", R"(
+            LeadingZeroCount r4 = (1, 2, 30, 8)
+            MaximumInt r5 = (4, 32, 256, 65535), c5
+            Jump #3
+            JumpTarget #2
+            SubtractBorrowUInt r5, r6 = r5, r5
+            JumpConditional.NonZero r4.y #3
+            AddInt r7 = r7, 1
+            JumpConditional.Zero r7 #4
+            JumpConditional.Zero r6 #2
+            JumpTarget #3
+            JumpTarget #4)"},
+    };
+    for (const Row& row : programs) {
+        SCOPED_TRACE(row.name);
+        const TestTools::ShaderProgram program(
+            row.text, [](const ILInterpreter::Register& reg, uint32_t value) {
+                return TestTools::RandomValues(TestTools::kOperations[0], reg, {1, value});
+            });
+        EXPECT_TRUE(program.IsSound()) << program.mistakes;
+        for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+            for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Full})
+                for (const uint32_t channels : {8, 16, 32}) {
+                    const std::string fault = program.Fault(TestTools::OnScalarPath(family, level, channels));
+                    EXPECT_TRUE(fault.empty()) << fault;
+                }
+        const TestTools::CompileTarget old =
+            TestTools::OnScalarPath(RenderCoreFamily::FamB, OPTIMIZER_LEVEL::None, 8);
+        EXPECT_FALSE(program.Fault(old).empty());
+    }
+}
+
+// Clients draw with several programs that compute the same output, and count on the same bits. So it must not
+// matter whether something else reads a part of what an invariant one comes from.
+TEST(Programs, ComputeInvariantOutputsAlikeWhateverElseTheyDo)
+{
+    const Row rows[] = {{"in a function that is called", R"(
+        Call #1
+        Call #1
+        MoveFloat r3 = 0
+        Label #1
+        MultiplyFloat r3 = r0, r1
+        MoveFloat r4 = read
+        AddFloat r0 = r3, r2
+        Return)"},
+                        {"as often as a sum is small", R"(
+        Loop
+            AddFloat r3 = r1, 0.1
+            MoveFloat r4 = read
+            CompareFloat.Less r3 = r3, 0.3
+            BreakConditional.Zero r3.x
+            AddFloat r0 = r0, 1.0
+            AddFloat r1 = r1, 1.0
+        EndLoop
+        MoveFloat r3 = 0)"},
+                        {"with a part that needs 16 bits only", R"(
+        ClampFloat half r3 = r1, r2, r0
+        MultiplyAddFloat r4 = r0, read, r0
+        Fraction r0 = r3
+        MoveFloat r3 = 0)"}};
+    constexpr float kValues[] = {1.1f, 0.2f, -0.25f, 0, 0};
+    for (const Row& row : rows)
+        for (const RenderCoreFamily family :
+             {RenderCoreFamily::FamA, RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+            const auto run = [&](const std::string& read) {
+                std::string text = row.text;
+                text.replace(text.find("read"), 4, read);
+                const TestTools::ShaderProgram program(
+                    text, [](const ILInterpreter::Register&, uint32_t) { return ILInterpreter::Vector(); });
+                TestTools::VertexCompile compile(family);
+                program.Write(compile);
+                compile.shader->program->SetOutputInvariant(1);
+                EXPECT_TRUE(Ok(compile.shader->SetCompileControl(
+                    static_cast<uint32_t>(CompileControl::InlineFunctions), 0)));
+                EXPECT_EQ(compile.Compile(), ErrorCode::Success);
+                for (uint32_t i = 0; i < std::size(kValues); ++i)
+                    for (TestTools::Vec4& value : compile.inputs[i])
+                        value.fill(kValues[i]);
+                return compile.RunObjects().at(0).at(1);
+            };
+            EXPECT_EQ(run("r2"), run("r3")) << row.name;
+        }
+}
+
+} // namespace
+} // namespace OXA
