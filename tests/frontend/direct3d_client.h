@@ -69,7 +69,7 @@ public:
     std::map<uint64_t, std::vector<uint8_t>> memory;
     bool forgivesBounds = false;          // reads of buffers, see SharedUnits
     std::map<unsigned, Surface> surfaces; // by their place in the binding table, as the last run left them
-    bool hasPairOnly = false;             // threads for more vertices have no others
+    uint32_t vertices = kMostVertices;    // that a thread has
     bool hasLongBuffer = false;           // Direct3D 9: rows 256 and up of buffer 0 are gathered as buffer 1
 
     // The client's own constants lie in front of those of the program.
@@ -87,10 +87,9 @@ public:
         for (const auto& [number, texture] : textures)
             units.textures[kFirstResource + number] = texture;
         NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
-                            static_cast<Family>(family), units.Target(),
-                            IsScalar(record) && hasPairOnly ? 3 : 0xFF);
+                            static_cast<Family>(family), units.Target(), LanesOf(vertices, IsScalar(record)));
         FillRegisters(thread);
-        thread.SetRegister(0, StageHeader(1, 2, 0, kScratch));
+        thread.SetRegister(0, StageHeader(1, vertices == 1 ? kNoise : 2, 0, kScratch));
 
         const std::vector<float> gathered = GatheredConstants(record.common);
         payload.insert(payload.end(), gathered.begin(), gathered.end());
@@ -99,20 +98,21 @@ public:
         const bool isScalar = IsScalar(record);
         for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs && !isScalar; ++i)
             if (record.common.declaredInputs >> i & 1)
-                for (const Vec4& value : inputs[i])
-                    payload.insert(payload.end(), value.begin(), value.end());
+                for (uint32_t vertex = 0; vertex < 2; ++vertex)
+                    for (const float value : inputs[i][vertex])
+                        payload.push_back(vertex < vertices ? value : std::bit_cast<float>(kNoise));
         payload.resize((payload.size() + 7) / 8 * 8);
         for (uint32_t i = 0; i < payload.size() / 8; ++i)
             thread.SetFloats(record.payloadStart + i, std::span<const float>(&payload[i * 8], 8));
         if (isScalar)
             FillScalarVertices(thread, units, inputs, record,
-                               record.payloadStart + static_cast<uint32_t>(payload.size()) / 8);
+                               record.payloadStart + static_cast<uint32_t>(payload.size()) / 8, vertices);
         thread.Run();
         surfaces = units.surfaces;
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         ExpectBindingsOf(record, units, family);
         ExpectSizesOf(record, units, isScalar);
-        return Vertices(units, rows.value_or(CountRows(record)));
+        return Vertices(units, rows.value_or(CountRows(record)), vertices);
     }
 
     // --- The same for all stages: what the record asks the driver for.

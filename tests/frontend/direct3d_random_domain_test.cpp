@@ -29,6 +29,7 @@ struct Domains
         program.registers = 1 + below(3);
         program.constants = 1 + below(4);
         program.hasMemory = below(4) == 0;
+        program.present = PresentIn(seed);
         program.indexesOutputs = below(3) == 0;
         const auto readPatch = [&](RandomBytecode& generator, BytecodeProgram& code) -> LaneStep {
             if (generator.Below(3) == 0) {
@@ -160,7 +161,7 @@ struct Domains
             for (uint32_t reg = 0; reg < program.registers; ++reg)
                 patch[firstPoint + point * rowsOfPoint + reg] = std::bit_cast<StageRow>(PointOf(point, reg));
         std::vector<Vec4> places;
-        for (uint32_t i = 0; i < kVertices; ++i)
+        for (uint32_t i = 0; i < program.present; ++i)
             places.push_back(PlaceOf(i));
         const std::vector<Rows> vertices =
             RunDomain(*reinterpret_cast<const SCompilerOutputDomainShader_FamA*>(output), target.family,
@@ -170,8 +171,9 @@ struct Domains
             for (uint32_t k = 0; k < kRandomOutputs; ++k)
                 Compare(std::bit_cast<Dwords>(vertices[i].at(kHeaderRows + k)),
                         program.result.lanes[i].outputs[k], k, i, fault);
-        for (uint32_t i = 0; i < vertices.size() && program.hasMemory; ++i)
-            RandomBytecode::CompareViews(units.surfaces, program.result.lanes[i], NumberOf(i), true, fault);
+        for (uint32_t i = 0; i < kVertices && program.hasMemory; ++i)
+            RandomBytecode::CompareViews(units.surfaces, program.result.lanes[i], NumberOf(i),
+                                         i < vertices.size(), fault);
         client.functions.deleteDomainOutput(&output);
         return fault.str();
     }

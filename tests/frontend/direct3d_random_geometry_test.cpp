@@ -115,6 +115,7 @@ struct Triangles
                     }};
         };
         program.hasMemory = seed / 4 % 3 == 1;
+        program.present = PresentIn(seed);
         RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
                                      .hasOwnConstants = HasOwnConstants(seed),
                                      .isRecursive = IsRecursive(seed),
@@ -205,7 +206,7 @@ struct Triangles
         BindMethods(program, client, SHADER_TYPE::Geometry, *output);
         std::ostringstream fault;
         for (const bool runsFirst : {false, true}) {
-            GeometryThread thread(target.family, record, program.input.vertices);
+            GeometryThread thread(target.family, record, program.input.vertices, program.present);
             if (runsFirst && (thread.IsLater() || record.prefixBytes == 0))
                 continue;
             thread.runsFirstProgram = runsFirst;

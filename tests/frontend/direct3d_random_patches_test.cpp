@@ -43,6 +43,7 @@ struct Patches
         const uint32_t forks = below(4), joins = below(3), phases = forks + joins;
         program.points = below(3) == 0 ? 1 + below(kMostPoints) : 3;
         program.hasMemory = below(3) == 0;
+        program.present = PresentIn(seed);
         code.DeclarePatches(program.points, program.points);
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         if (HasMethods(seed))
@@ -153,8 +154,10 @@ struct Patches
         RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
         RandomBytecode::BindViews(units.surfaces, kWritersOfPatch * kPatches, target.family);
-        ControlPoints points = {
-            .inputs = {}, .driverConstants = PayloadFor(program, target, client, *output), .primitive = 0};
+        ControlPoints points = {.inputs = {},
+                                .driverConstants = PayloadFor(program, target, client, *output),
+                                .primitive = 0,
+                                .mostPatches = program.present};
         for (uint32_t point = 0; point < program.points; ++point)
             points.inputs.push_back({InputOf(0, point)});
         const std::vector<Rows> patches = RunHull(

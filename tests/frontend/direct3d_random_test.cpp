@@ -24,6 +24,7 @@ struct PixelProgram : Program
     // A byte for each pixel, which the kernel compares and changes.
     SD3D10PixelByteTest byteTest = {};
     bool isFrontFacing = true;
+    LaneMask covered = 0;
 };
 
 struct Pixels
@@ -34,7 +35,8 @@ struct Pixels
     static constexpr uint32_t kChosen = 3, kChoices = 3, kFace = 6, kPrimitive = 7, kSample = 8;
     static constexpr Plane kPlanes[] = {{4, 2, -3}, {-8, 4, 1}, {0, 8, 2}, {4, 0, 0}};
     static constexpr uint32_t kValues[] = {3, 0x8001, 12, ~2u};
-    static constexpr LaneMask kCovered = 0xDF07BED0;
+    // Whole squares may be missing, and halves of the thread. Each width has a pixel.
+    static constexpr LaneMask kCovered[] = {0xDF07BED0, ~0u, 0x00000008, 0x0700BED0, 0x80000004, 0x00300010};
     static constexpr uint32_t kSamples = 0x63572427; // of each square of four pixels
     // In bytecode, and where the threads have such positions.
     static constexpr std::array<uint32_t, 2> kInterpolations[] = {{2, 0}, {3, 1}, {4, 3},
@@ -47,6 +49,7 @@ struct Pixels
         program.writesDepth = seed % 5 == 1;
         program.writesCoverage = seed % 7 == 1;
         program.isFrontFacing = seed % 4 != 1;
+        program.covered = kCovered[seed / 5 % std::size(kCovered)];
         program.interpolation = seed % 3 == 1 ? seed / 3 % std::size(kInterpolations) : 0;
         if (seed % 6 == 2)
             program.byteTest = {.flags = SD3D10PixelByteTest::kIsWanted,
@@ -342,7 +345,8 @@ private:
         threads.inputs[kFloats] = std::to_array(kPlanes);
         for (uint32_t c = 0; c < 4; ++c)
             threads.inputs[kNumbers][c].constant = std::bit_cast<float>(kValues[c]);
-        threads.covered = kCovered;
+        threads.covered = program.covered;
+        threads.units.hasSquares = true;
         threads.isFrontFacing = program.isFrontFacing;
         // Behind the render targets.
         std::vector<uint8_t>& bytes = threads.units.surfaces[program.targets].bytes;
@@ -370,7 +374,7 @@ private:
         const auto pixels = threads.Run(record, kernel, constants);
 
         const LaneMask all = threads.width == 32 ? ~0u : (1u << threads.width) - 1;
-        const LaneMask expected = all & kCovered & ~program.result.discarded;
+        const LaneMask expected = all & program.covered & ~program.result.discarded;
         std::array<LaneMask, kRandomOutputs> written{};
         for (const PixelWrite& pixel : pixels) {
             written.at(pixel.binding) |= 1u << pixel.pixel;
@@ -401,11 +405,11 @@ private:
                       << expected << std::dec << "\n";
         uint32_t counted = 0;
         for (uint32_t i = 0; i < threads.width; ++i)
-            counted += kCovered >> i & 1 ? program.result.lanes[i].counted : 0;
+            counted += program.covered >> i & 1 ? program.result.lanes[i].counted : 0;
         CompareCounter(threads.units.surfaces, counted, fault);
         for (uint32_t i = 0; i < threads.width; ++i)
             RandomBytecode::CompareViews(threads.units.surfaces, program.result.lanes[i], i,
-                                         (kCovered >> i & 1) != 0, fault);
+                                         (program.covered >> i & 1) != 0, fault);
     }
 };
 
@@ -428,6 +432,7 @@ struct VerticesOfPrograms
     {
         Program program{{BytecodeProgram(ProgramType::Vertex, 5, HasRanges(seed))}};
         program.hasMemory = seed % 3 == 1;
+        program.present = std::min(PresentIn(seed), program.hasMemory ? 2 : kMostVertices);
         const ChosenInput chosen = {
             .first = kChosen + seed % 2,
             .operand = [](const Index& place,
@@ -492,7 +497,7 @@ struct VerticesOfPrograms
         RandomBytecode::BindTextures(client.textures, 0, target.family);
         RandomBytecode::BindBuffers(client.surfaces, target.family);
         RandomBytecode::BindViews(client.surfaces, 2, target.family);
-        client.hasPairOnly = program.hasMemory;
+        client.vertices = program.present;
         PutThreadRecords(client.surfaces);
         const SShaderProfilingInfo profiling = ProfilingFor(target);
         if (program.callsMethods && target.hasPipeline)
@@ -509,14 +514,16 @@ struct VerticesOfPrograms
         PutSystemValues(client);
         const Vertices vertices = client.Run();
         std::ostringstream fault;
-        for (uint32_t i = 0; i < 2; ++i)
+        for (uint32_t i = 0; i < std::min(program.present, 2u); ++i)
             for (uint32_t output = 0; output < kRandomOutputs; ++output)
                 Compare(std::bit_cast<Dwords>(vertices.registers[i].at(kHeaderRows + output)),
                         program.result.lanes[i].outputs[output], output, i, fault);
         const auto& lanes = program.result.lanes;
-        CompareCounter(client.surfaces, lanes[0].counted + lanes[1].counted, fault);
+        CompareCounter(client.surfaces, lanes[0].counted + (program.present == 1 ? 0 : lanes[1].counted),
+                       fault);
         for (uint32_t i = 0; i < 2 && program.hasMemory; ++i)
-            RandomBytecode::CompareViews(client.surfaces, program.result.lanes[i], i, true, fault);
+            RandomBytecode::CompareViews(client.surfaces, program.result.lanes[i], i, i < program.present,
+                                         fault);
         return fault.str();
     }
 

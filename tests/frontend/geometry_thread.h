@@ -22,10 +22,13 @@ using Emitted = std::vector<EmittedVertex>; // by one object
 class GeometryThread
 {
 public:
+    // A thread may have fewer objects than it could. What it brings for the others is noise.
     GeometryThread(RenderCoreFamily family, const SCompilerOutputGeometryShader_FamA& record,
-                   uint32_t vertices)
-        : record(record), isScalar(record.dispatchCode == kEightObjects), objects(CountObjects()),
-          family_(family), vertices_(vertices)
+                   uint32_t vertices, uint32_t mostObjects = kMostVertices)
+        : record(record), isScalar(record.dispatchCode == kEightObjects),
+          objects(std::min(CountObjects(), mostObjects)),
+          lanes_(objects < CountObjects() ? LanesOf(objects, isScalar) : 0xFF), family_(family),
+          vertices_(vertices)
     {
     }
 
@@ -64,20 +67,22 @@ public:
         units.textures = textures;
         units.samplerStates = samplerStates;
         units.surfaces = surfaces;
-        NativeThread thread(Code(), static_cast<Family>(family_), units.Target());
+        NativeThread thread(Code(), static_cast<Family>(family_), units.Target(), lanes_);
         FillRegisters(thread);
         constexpr uint32_t kScratch = 0x15400;
         units.memory[kScratch].resize(record.scratchBytes);
         constexpr uint32_t kCounter = 3; // of finished threads
         const uint32_t primitive = kCounter << 24 | topology << 16 | 0x77;
         units.counters[{primitive, kCounter}] = finishedThreads;
-        thread.SetRegister(0, StageHeader(HandleOf(0), HandleOf(1), primitive, kScratch));
+        thread.SetRegister(
+            0, StageHeader(HandleOf(0), IsMissing(1) ? kNoise : HandleOf(1), primitive, kScratch));
         next_ = 1;
         if (isScalar)
             FillScalarHeader(thread, units);
         else if (record.bringsPrimitiveId)
             thread.SetRegister(next_++, std::array<uint32_t, 8>{PrimitiveIdOf(0), kNoise, kNoise, kNoise,
-                                                                PrimitiveIdOf(1), kNoise, kNoise, kNoise});
+                                                                IsMissing(1) ? kNoise : PrimitiveIdOf(1),
+                                                                kNoise, kNoise, kNoise});
         if (record.pullsInputs && !isScalar)
             FillVec4Handles(thread, units);
         EXPECT_EQ(next_, record.payloadStart);
@@ -87,6 +92,7 @@ public:
         thread.Run();
         surfaces = units.surfaces;
         EXPECT_THAT(thread.notes, testing::IsEmpty());
+        EXPECT_FALSE(units.stageData.contains(kNoise) || units.stageData.contains(kNoise & 0x7FFFFFF));
         ExpectBindingsOf(record, units, family_);
         EXPECT_TRUE(!units.messages.empty() && units.messages.back().endOfThread);
         if (record.pullsInputs && !IsLater())
@@ -125,6 +131,7 @@ private:
                    ? 1
                    : 2;
     }
+    bool IsMissing(uint32_t object) const { return !(lanes_ >> (isScalar ? object : 4 * object) & 1); }
     bool IsShared() const { return isScalar ? record.instances > 1 : record.dispatchCode == kTwoInstances; }
     bool HasPairs() const { return IsShared() || (!isScalar && record.dispatchCode == kOneObject); }
     uint32_t HandleOf(uint32_t object) const { return (IsShared() ? object << 27 : 0) | (0x100 + object); }
@@ -139,19 +146,27 @@ private:
         thread.SetRegister(next_++, values);
     }
 
+    template <class ValueOf>
+    void FillObjects(NativeThread& thread, ValueOf valueOf)
+    {
+        Fill(thread, [&](uint32_t object) { return IsMissing(object) ? kNoise : valueOf(object); });
+    }
+
     void FillScalarHeader(NativeThread& thread, SharedUnits& units)
     {
         const SCompilerOutputGeometryShader_FamC& scalar = Later();
-        Fill(thread, [&](uint32_t object) { return HandleOf(object); });
+        FillObjects(thread, [&](uint32_t object) { return HandleOf(object); });
         if (record.bringsPrimitiveId)
-            Fill(thread, [&](uint32_t object) { return PrimitiveIdOf(object); });
+            FillObjects(thread, [&](uint32_t object) { return PrimitiveIdOf(object); });
         for (uint32_t vertex = 0; record.pullsInputs && vertex < scalar.vertices; ++vertex) {
             const auto handle = [&](uint32_t i) {
                 return 0x1000 + (IsShared() ? vertex + i : vertex + 100 * i);
             };
             for (uint32_t i = 0; i < (IsShared() ? 1 : objects); ++i)
                 units.stageData[handle(i)] = VertexData(vertex, i);
-            if (!IsShared() || vertex % objects == 0)
+            if (!IsShared())
+                FillObjects(thread, handle);
+            else if (vertex % kMostVertices == 0)
                 Fill(thread, handle);
         }
     }
@@ -164,8 +179,9 @@ private:
         for (uint32_t first = 0; first < vertices_; first += perRegister)
             Fill(thread, [&](uint32_t dword) {
                 const uint32_t vertex = first + dword % perRegister, object = dword / perRegister;
-                const uint32_t handle = InputHandle(vertex, object);
-                if (vertex < vertices_)
+                const uint32_t handle =
+                    !HasPairs() && IsMissing(object) ? kNoise : InputHandle(vertex, object);
+                if (vertex < vertices_ && handle != kNoise)
                     units.stageData[handle] = VertexData(vertex, object);
                 return handle;
             });
@@ -177,7 +193,8 @@ private:
         for (const Message& message : units.messages)
             if (constexpr unsigned kStageData = 6; message.target == kStageData && message.Field(15, 15))
                 for (uint32_t object = 0; object < (message.Field(14, 14) ? 2u : 1u); ++object)
-                    released.push_back(message.Dword(0, object));
+                    if (message.lanes >> 4 * object & 15)
+                        released.push_back(message.Dword(0, object));
         const uint32_t threads = HasPairs() ? (record.instances + objects - 1) / objects : 1;
         const bool isLast = finishedThreads + 1 == threads;
         for (uint32_t object = 0; object < (HasPairs() ? 1 : objects) && isLast; ++object)
@@ -202,12 +219,14 @@ private:
             std::vector<uint32_t> regs = DeclaredInputs();
             regs.resize(2 * record.inputReadLength, 99);
             for (size_t i = 0; i < regs.size(); i += HasPairs() ? 2 : 1) {
-                const Vec4 pair[2] = {Input(regs[i], vertex, 0),
-                                      HasPairs() ? Input(regs[i + 1], vertex, 0) : Input(regs[i], vertex, 1)};
+                Vec4 pair[2] = {Input(regs[i], vertex, 0),
+                                HasPairs() ? Input(regs[i + 1], vertex, 0) : Input(regs[i], vertex, 1)};
+                if (!HasPairs() && IsMissing(1))
+                    pair[1].fill(std::bit_cast<float>(kNoise));
                 if (HasPairs() || !isScalar)
                     thread.SetFloats(next_++, {pair[0].data(), 8});
                 for (uint32_t c = 0; c < 4 && isScalar && !IsShared(); ++c)
-                    Fill(thread, [&](uint32_t object) {
+                    FillObjects(thread, [&](uint32_t object) {
                         return std::bit_cast<uint32_t>(Input(regs[i], vertex, object)[c]);
                     });
             }
@@ -254,6 +273,7 @@ private:
         return vertices;
     }
 
+    const uint32_t lanes_;
     const RenderCoreFamily family_;
     const uint32_t vertices_; // of a primitive
     uint32_t next_ = 0;       // register of the payload

@@ -44,6 +44,7 @@ struct ControlPoints
     std::vector<Vec4> driverConstants = {};
     uint32_t primitive = kPatchNumber;
     std::optional<uint32_t> headerRows = {}; // in front of the inputs; else the record tells
+    uint32_t mostPatches = kMostVertices;    // of a thread, which may have fewer than it could
 };
 
 // The memory of each patch that a thread works on: they differ in their inputs, to which the patch's number
@@ -56,7 +57,7 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
     const uint32_t mode = isD ? static_cast<const SCompilerOutputHullShader_FamD&>(record).dispatchMode : 0;
     const bool bringsIds =
         isD && static_cast<const SCompilerOutputHullShader_FamD&>(record).bringsPrimitiveId;
-    const uint32_t patches = mode == 2 ? 8 : mode + 1;
+    const uint32_t patches = std::min(mode == 2 ? 8 : mode + 1, points.mostPatches);
     const auto input = [&](uint32_t patch, uint32_t point, uint32_t reg) {
         Vec4 value = reg < points.inputs[point].size() ? points.inputs[point][reg] : Vec4{};
         for (float& component : value)
@@ -75,7 +76,8 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
             }
 
     ThreadGroup group({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
-                      static_cast<Family>(family), units.Target(), record.threads);
+                      static_cast<Family>(family), units.Target(), record.threads,
+                      mode == 0 ? 0xFF : LanesOf(patches, mode == 2));
     group.barrier = 0x5000000;
     for (uint32_t i = 0; i < record.threads; ++i) {
         NativeThread& thread = group[i];
@@ -84,16 +86,19 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
         units.memory[scratch].resize(record.scratchBytes);
         // That of the barrier lies below that of the thread.
         const uint32_t numbers = (i << 4 | 5) << (family == RenderCoreFamily::FamA ? 12 : 13) | 0x9A5;
-        thread.SetRegister(
-            0, StageHeader(kFirstHandle, mode == 0 ? points.primitive : kFirstHandle + 1, numbers, scratch));
+        thread.SetRegister(0, StageHeader(kFirstHandle,
+                                          mode == 0      ? points.primitive
+                                          : patches == 1 ? kNoise
+                                                         : kFirstHandle + 1,
+                                          numbers, scratch));
         uint32_t next = 1;
+        const auto patchOf = [&](uint32_t lane) { return mode == 2 ? lane : mode == 1 ? lane / 4 : 0; };
         const auto fill = [&](auto valueOf) {
             std::array<uint32_t, 8> values;
             for (uint32_t lane = 0; lane < 8; ++lane)
-                values[lane] = valueOf(lane);
+                values[lane] = patchOf(lane) < patches ? valueOf(lane) : kNoise;
             thread.SetRegister(next++, values);
         };
-        const auto patchOf = [&](uint32_t lane) { return mode == 2 ? lane : mode == 1 ? lane / 4 : 0; };
         if (mode == 2)
             fill([&](uint32_t lane) { return kFirstHandle + lane; });
         if (bringsIds)
@@ -132,6 +137,7 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
     ExpectBindingsOf(record, units, family);
     for (uint32_t patch = 0; patch < patches; ++patch)
         memory.push_back(units.stageData[kFirstHandle + patch]);
+    EXPECT_FALSE(units.stageData.contains(kNoise));
     for (const Rows& rows : memory)
         EXPECT_LE(rows.size(), 4 * record.entrySizeHalf);
     return memory;
@@ -146,7 +152,7 @@ inline uint32_t CountPatchPairs(const SCompilerOutputDomainShader_FamA& record, 
     return record.inputReadLength >> hasSecondKernel;
 }
 
-// Vertices at the given points of the domain, as many as a thread works on.
+// Vertices at the given points of the domain, as many as a thread works on or fewer.
 inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& record, RenderCoreFamily family,
                                    const Rows& patch, const std::vector<Vec4>& places, SharedUnits& units,
                                    const std::vector<Vec4>& driverConstants = {})
@@ -156,21 +162,28 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
                           static_cast<const SCompilerOutputDomainShader_FamC&>(record).dispatchMode != 0;
     units.memory[kScratch].resize(record.scratchBytes);
     units.stageData[kPatchHandle] = patch;
+    const uint32_t count = std::min(static_cast<uint32_t>(places.size()), isScalar ? kMostVertices : 2);
     NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
-                        static_cast<Family>(family), units.Target());
+                        static_cast<Family>(family), units.Target(), LanesOf(count, isScalar));
     FillRegisters(thread);
     thread.SetRegister(0, StageHeader(isScalar ? kPatchHandle : kFirstHandle,
-                                      isScalar ? kPatchNumber : kFirstHandle + 1, 0, kScratch));
+                                      isScalar     ? kPatchNumber
+                                      : count == 1 ? kNoise
+                                                   : kFirstHandle + 1,
+                                      0, kScratch));
     uint32_t next = 1;
     if (isScalar) {
         for (uint32_t axis = 0; axis < 4; ++axis) {
             std::array<uint32_t, 8> values;
-            for (uint32_t i = 0; i < 8; ++i)
-                values[i] = axis == 3 ? kFirstHandle + i : std::bit_cast<uint32_t>(places.at(i)[axis]);
+            values.fill(kNoise);
+            for (uint32_t i = 0; i < count; ++i)
+                values[i] = axis == 3 ? kFirstHandle + i : std::bit_cast<uint32_t>(places[i][axis]);
             thread.SetRegister(next++, values);
         }
     } else {
-        std::array<Vec4, 2> both = {places[0], places[1]};
+        std::array<Vec4, 2> both = {places[0], places[count - 1]};
+        if (count == 1)
+            both[1].fill(std::bit_cast<float>(kNoise));
         both[0][3] = std::bit_cast<float>(kPatchHandle);
         both[1][3] = std::bit_cast<float>(kPatchNumber);
         thread.SetFloats(next++, {both[0].data(), 8});
@@ -190,7 +203,8 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
     EXPECT_THAT(thread.notes, testing::IsEmpty());
     ExpectBindingsOf(record, units, family);
     std::vector<Rows> vertices;
-    for (uint32_t i = 0; i < (isScalar ? 8 : 2); ++i)
+    EXPECT_FALSE(units.stageData.contains(kNoise));
+    for (uint32_t i = 0; i < count; ++i)
         vertices.push_back(units.stageData[kFirstHandle + i]);
     for (const Rows& rows : vertices)
         EXPECT_LE(rows.size(), 2 * record.entrySize);

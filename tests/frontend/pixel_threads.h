@@ -54,7 +54,8 @@ public:
     // --- Of the next run. What is missing is 0.
     std::map<uint32_t, std::array<Plane, 4>> inputs;
     std::map<uint32_t, std::vector<Vec4>> buffers;
-    // A bit for each pixel. The others run as well where a square of four has some, and are off elsewhere.
+    // A bit for each pixel. The others run as well where a square of four has some, and are off elsewhere,
+    // where their values are noise.
     uint32_t covered = ~0u;
     // Four bits for each square of four pixels: the sample that they run for. FamA and FamB count it from the
     // one that the thread begins with.
@@ -167,6 +168,8 @@ private:
                                 unsigned kernel) const
     {
         const unsigned channels = std::min(kWidths[kernel], 16u), halves = kWidths[kernel] / channels;
+        const uint32_t running = RunningPixels();
+        const auto runs = [running](unsigned pixel) { return (running >> pixel & 1) != 0; };
         thread.SetRegister(
             0, StageHeader((kNoise & 0xFFFF0000) | (isFrontFacing ? 0u : 0x8000u) | kFirstSample / 2 << 6,
                            kNoise, 0, kScratch));
@@ -175,7 +178,7 @@ private:
             std::vector<uint32_t> header(8, kNoise);
             for (unsigned quad = 0; quad < 4; ++quad) {
                 const auto [x, y] = PlaceOf(half * channels + 4 * quad);
-                header[2 + quad] = x | y << 16;
+                header[2 + quad] = runs(half * channels + 4 * quad) ? x | y << 16 : kNoise;
             }
             header[0] = (samples >> 16 * half & 0xFFFF) | (kNoise & 0xFFFF0000);
             header[7] = (covered >> half * channels & 0xFFFF) | (kNoise & 0xFFFF0000);
@@ -185,8 +188,10 @@ private:
             const auto fill = [&](auto valueOf) {
                 for (unsigned block = 0; block < channels / 8; ++block, ++next) {
                     std::array<float, 8> values;
-                    for (unsigned i = 0; i < 8; ++i)
-                        values[i] = valueOf(half * channels + 8 * block + i);
+                    for (unsigned i = 0; i < 8; ++i) {
+                        const unsigned pixel = half * channels + 8 * block + i;
+                        values[i] = runs(pixel) ? valueOf(pixel) : std::bit_cast<float>(kNoise);
+                    }
                     thread.SetFloats(next, values);
                 }
             };
@@ -194,8 +199,11 @@ private:
                 for (unsigned block = 0; core.barycentrics[kind] && block < channels / 8; ++block)
                     for (unsigned axis = 0; axis < 2; ++axis, ++next) {
                         std::array<float, 8> values;
-                        for (unsigned i = 0; i < 8; ++i)
-                            values[i] = PositionOf(half * channels + 8 * block + i, kind)[axis];
+                        for (unsigned i = 0; i < 8; ++i) {
+                            const unsigned pixel = half * channels + 8 * block + i;
+                            values[i] =
+                                runs(pixel) ? PositionOf(pixel, kind)[axis] : std::bit_cast<float>(kNoise);
+                        }
                         thread.SetFloats(next, values);
                     }
             if (core.bringsDepth)
@@ -213,8 +221,10 @@ private:
             }
             for (unsigned block = 0; core.bringsCoverage && block < channels / 8; ++block) {
                 std::vector<uint32_t> samples(8);
-                for (unsigned i = 0; i < 8; ++i)
-                    samples[i] = SamplesCovered(half * channels + 8 * block + i);
+                for (unsigned i = 0; i < 8; ++i) {
+                    const unsigned pixel = half * channels + 8 * block + i;
+                    samples[i] = runs(pixel) ? SamplesCovered(pixel) : kNoise;
+                }
                 thread.SetRegister(next++, samples);
             }
         }

@@ -398,18 +398,19 @@ RandomBytecode::Source RandomBytecode::Integer(bool mayChoose, bool mayNegate)
             }};
 }
 
-TokenList RandomBytecode::Condition(std::function<bool(const LaneState&)>& isMet, uint32_t& test)
+TokenList RandomBytecode::Condition(std::function<bool(const LaneState&)>& isMet, uint32_t& test,
+                                    bool isSameForAll)
 {
     const uint32_t reg = kFirstInteger + Below(kNumbers), channel = Below(4);
     const bool wantsZero = Below(2) == 0;
     test = wantsZero ? 0 : kIfNotZero;
-    if (Below(2) == 0) {
+    if (!isSameForAll && Below(2) == 0) {
         isMet = [=](const LaneState& lane) { return (lane.temps[reg][channel] == 0) == wantsZero; };
         return Selected(Temp, reg, channel);
     }
     const uint32_t bits = 1u << Below(4);
     const TokenList masked = Masked(Temp, kScratch, 4);
-    if (Below(3) == 0) { // the same for all lanes
+    if (isSameForAll || Below(3) == 0) {
         const uint32_t row = 4 + Below(4);
         const bool isAlwaysMet = ((ConstantOf(row)[channel] & bits) == 0) == wantsZero;
         program_->Add(Opcode::And,

@@ -37,7 +37,8 @@ struct LaneState
     std::array<Dwords, kRandomTemps> temps{};
     std::array<Dwords, kRandomArray> array{};
     std::array<Dwords, kRandomOutputs> outputs{};
-    std::map<uint32_t, uint32_t> memory; // by address
+    std::map<uint32_t, uint32_t> memory;         // by address
+    std::array<std::array<float, 4>, 2> moves{}; // of the last sample's place, along x and along y
     uint32_t counted = 0;
     std::vector<LaneVertex> vertices;
     // The least integer has no negative, and compilers may compute with the true number.
@@ -205,7 +206,8 @@ private:
     TokenList OutputAt(uint32_t number, uint32_t mask) const;
     // One operand of an instruction may choose a row of constants, and arithmetic may negate them.
     Source Integer(bool mayChoose = false, bool mayNegate = false);
-    TokenList Condition(std::function<bool(const LaneState&)>& isMet, uint32_t& test);
+    TokenList Condition(std::function<bool(const LaneState&)>& isMet, uint32_t& test,
+                        bool isSameForAll = false);
 
     LaneStep Block(uint32_t depth, uint32_t statements);
     LaneStep Statement(uint32_t depth);
@@ -266,6 +268,11 @@ private:
     LaneStep AccessTogether();
     // Neighbours that reach each other: a power of two.
     uint32_t Neighbours() const { return std::min(setup_.groupLanes & (0 - setup_.groupLanes), 32u); }
+    // Which run as well, and know the same of each value.
+    bool HasNeighbours(uint32_t depth) const
+    {
+        return setup_.hasQuads && depth == togetherDepth_ && !mayBeAlone_ && !isInFunction_;
+    }
     bool MayWait(uint32_t depth) const
     {
         return Neighbours() > 1 && depth == togetherDepth_ && !mayBeAlone_ && !isInFunction_;
@@ -295,7 +302,10 @@ private:
     const uint32_t elements_; // of the array
     // What it gives to pixels that don't count is open, so their neighbours don't look at them any more.
     const bool readsMemory_;
-    bool MayReadMemory() const { return readsMemory_ && !(setup_.hasQuads && isInFunction_); }
+    bool MayReadMemory() const
+    {
+        return readsMemory_ && !(setup_.hasQuads && (isInFunction_ || togetherDepth_ != 0));
+    }
     // Functions that all parts call know those of none.
     bool HasDoubles() const { return hasDoubles_ && !(isInFunction_ && setup_.sharedFunctions); }
     BytecodeProgram* program_ = nullptr;

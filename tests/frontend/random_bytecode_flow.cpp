@@ -28,7 +28,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     const size_t start = program_->Words().size();
     const bool calledBefore = callsMethods_, countedBefore = usesCounters_, choseBefore = choosesRows_;
     const uint32_t kind = Below(depth < kDepth ? 24 : MayCall() ? 19 : 18);
-    const bool hasNeighbours = depth == 0 && setup_.hasQuads && !mayBeAlone_;
+    const bool hasNeighbours = HasNeighbours(depth);
     LaneStep step;
     const bool isShared = isInFunction_ && setup_.sharedFunctions; // by all parts
     if (setup_.ownStatement && !isShared && Below(setup_.ownShare) == 0)
@@ -84,7 +84,11 @@ LaneStep RandomBytecode::If(uint32_t depth)
 {
     std::function<bool(const LaneState&)> isMet;
     uint32_t test = 0;
-    const TokenList condition = Condition(isMet, test);
+    const bool staysTogether = HasNeighbours(depth - 1) && Below(3) == 0;
+    const uint32_t togetherDepth = togetherDepth_;
+    const TokenList condition = Condition(isMet, test, staysTogether);
+    if (staysTogether)
+        togetherDepth_ = depth;
     program_->Add(Opcode::If, {condition}, {.controls = test});
     const auto branch = [&] {
         const LaneStep block = Block(depth, 1 + Below(3));
@@ -97,6 +101,7 @@ LaneStep RandomBytecode::If(uint32_t depth)
         other = branch();
     }
     program_->Add(Opcode::EndIf);
+    togetherDepth_ = togetherDepth;
     return [=](LanesState& state, LaneMask lanes) {
         LaneMask met = 0;
         ForEachLane(lanes, [&](uint32_t i) { met |= LaneMask{isMet(state.lanes[i])} << i; });
@@ -178,7 +183,7 @@ LaneStep RandomBytecode::Loop(uint32_t depth)
     program_->Add(Opcode::BreakC, {Selected(Temp, kScratch, 0)}, {.controls = kIfNotZero});
     program_->Add(Opcode::IAdd, {Masked(Temp, counter, 1), number, Immediate(1)});
     const uint32_t togetherDepth = togetherDepth_;
-    if (isFixed && MayWait(depth - 1))
+    if (isFixed && (MayWait(depth - 1) || (HasNeighbours(depth - 1) && Below(2))))
         togetherDepth_ = depth;
     const LaneStep body = Block(depth, 1 + Below(4));
     togetherDepth_ = togetherDepth;

@@ -376,6 +376,15 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
         program_->Add(operation.telling, operands, options);
     }
     const LaneStep checked = CheckMapping();
+    const auto placeOf = [=, &shape](const LaneState& lane) {
+        std::array<float, 4> coordinates;
+        for (uint32_t c = 0; c < 4; ++c)
+            coordinates[c] = std::abs(F(lane.temps[placeAt][placeSwizzle >> 2 * c & 3]));
+        if (shape.isCube)
+            coordinates[cube.axis] = cube.Major();
+        return coordinates;
+    };
+    const bool followsNeighbours = &operation - kTextureOperations >= kWithoutNeighbours;
     const auto texels = [=, &operation, &shape](const LaneState& lane) {
         SampleRequest asked = request;
         if (chosenTexture)
@@ -385,11 +394,8 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
         if (input.value)
             asked.Set(operation.value, input.value(lane));
         const auto value = [&](uint32_t c) { return std::abs(F(lane.temps[from][c])); };
-        std::array<float, 4> coordinates;
-        for (uint32_t c = 0; c < 4; ++c)
-            coordinates[c] = std::abs(F(lane.temps[placeAt][placeSwizzle >> 2 * c & 3]));
+        const std::array<float, 4> coordinates = placeOf(lane);
         if (shape.isCube) {
-            coordinates[cube.axis] = cube.Major();
             for (uint32_t c = 0; c < 3; ++c)
                 asked.Set(Coordinate(c), coordinates[c] / CubeAxis::kLength);
             if (operation.takes & kGradients)
@@ -397,6 +403,8 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
         }
         for (uint32_t c = shape.isCube ? 3 : 0; c < shape.coordinates; ++c)
             asked.Set(Coordinate(c), coordinates[c]);
+        for (uint32_t c = 0; followsNeighbours && c < shape.Directions(); ++c)
+            asked.SetMoves(c, {lane.moves[0][c], lane.moves[1][c]});
         if (operation.takes & kReference)
             asked.Set(SampleParameter::Reference, value(compared));
         for (const auto& [parameter, component] : computed)
@@ -407,7 +415,19 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
         }
         return ComponentsOf(asked, swizzle);
     };
-    return Behind(into == kScratch ? Bounded(reg, mask, texels) : BoundedHalf(into, mask, texels), checked);
+    const float unit = shape.isCube ? CubeAxis::kLength : 1;
+    const LaneStep moved = [=](LanesState& state, LaneMask) {
+        for (uint32_t i = 0; followsNeighbours && i < state.lanes.size(); ++i)
+            for (uint32_t along = 0; along < 2; ++along) {
+                const std::array<float, 4> from = placeOf(state.lanes[i & ~(1u << along)]),
+                                           to = placeOf(state.lanes[i | 1u << along]);
+                for (uint32_t c = 0; c < 4; ++c)
+                    state.lanes[i].moves[along][c] = to[c] / unit - from[c] / unit;
+            }
+    };
+    const LaneStep sampled =
+        Behind(moved, into == kScratch ? Bounded(reg, mask, texels) : BoundedHalf(into, mask, texels));
+    return Behind(sampled, checked);
 }
 
 LaneStep RandomBytecode::LoadTexel()

@@ -37,17 +37,27 @@ inline std::array<uint32_t, 8> StageHeader(uint32_t first, uint32_t second, uint
     return {first, second, third, 0x5A5A5A5A, 0xA5A5A5A5, scratch | 0x2D3, 0x3C96E187, 0x70C31511};
 }
 
+constexpr uint32_t kMostVertices = 8; // of a thread; on the other path two
+
+// Threads may have fewer than they could. What they bring for the others is noise.
+inline uint32_t LanesOf(uint32_t vertices, bool isScalar)
+{
+    return isScalar ? (1u << vertices) - 1 : vertices == 1 ? 0x0F : 0xFF;
+}
+
 // What a thread on the scalar path brings for eight vertices, of which two by turns are different: the
 // handles of their data, and their inputs, component by component. `next` is the register behind the
 // constants; inputs that find no room in the payload lie in the data of the stage.
 template <class Inputs>
 void FillScalarVertices(NativeThread& thread, SharedUnits& units, const Inputs& inputs,
-                        const SCompilerOutputVertexShader_FamA& record, uint32_t next)
+                        const SCompilerOutputVertexShader_FamA& record, uint32_t next,
+                        uint32_t vertices = kMostVertices)
 {
     const bool isInPayload = record.inputReadLength != 0;
     constexpr uint32_t kFirstHandle = 0x100;
     std::array<uint32_t, 8> handles;
-    for (uint32_t vertex = 0; vertex < 8; ++vertex)
+    handles.fill(kNoise);
+    for (uint32_t vertex = 0; vertex < vertices; ++vertex)
         handles[vertex] = kFirstHandle + vertex;
     thread.SetRegister(1, handles);
     uint32_t place = 0;
@@ -57,13 +67,14 @@ void FillScalarVertices(NativeThread& thread, SharedUnits& units, const Inputs& 
         const uint32_t channels = record.common.inputChannels[place++];
         const auto found = inputs.find(i);
         const std::array<Vec4, 2> pair = found == inputs.end() ? std::array<Vec4, 2>{} : found->second;
-        for (uint32_t vertex = 0; vertex < 8 && !isInPayload; ++vertex)
+        for (uint32_t vertex = 0; vertex < vertices && !isInPayload; ++vertex)
             units.stageData[handles[vertex]].push_back(std::bit_cast<StageRow>(pair[vertex % 2]));
         for (uint32_t component = 0; component < 4 && isInPayload; ++component) {
             if (!(channels >> component & 1))
                 continue;
             std::array<float, 8> values;
-            for (uint32_t vertex = 0; vertex < 8; ++vertex)
+            values.fill(std::bit_cast<float>(kNoise));
+            for (uint32_t vertex = 0; vertex < vertices; ++vertex)
                 values[vertex] = pair[vertex % 2][component];
             thread.SetFloats(next++, values);
         }
@@ -77,7 +88,7 @@ struct Vertices
     std::vector<Vec4> registers[2];
     uint32_t messages = 0; // the last of which ends the thread
 
-    explicit Vertices(const SharedUnits& units, size_t mostRows = ~size_t{0})
+    explicit Vertices(const SharedUnits& units, size_t mostRows = ~size_t{0}, uint32_t present = 2)
     {
         constexpr uint32_t kStageData = 6;
         const Message* last = nullptr;
@@ -90,7 +101,8 @@ struct Vertices
         EXPECT_TRUE(last && last->endOfThread);
         if (!last)
             return;
-        for (uint32_t vertex = 0; vertex < 2; ++vertex)
+        EXPECT_EQ(units.stageData.count(kNoise), 0u);
+        for (uint32_t vertex = 0; vertex < std::min(present, 2u); ++vertex)
             for (const StageRow& row : units.stageData.at(last->Dword(0, vertex)))
                 if (registers[vertex].size() < mostRows)
                     registers[vertex].push_back(std::bit_cast<Vec4>(row));

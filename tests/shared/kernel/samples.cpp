@@ -138,7 +138,29 @@ private:
                     sheet_.parameters[i] == P::OffsetU || sheet_.parameters[i] == P::OffsetV;
                 request[sheet_.parameters[i]] = isOffset ? SignExtend(value, 6) : value;
             }
+        if (units_.hasSquares && FollowsNeighbours())
+            AddMoves(request, lane);
         return request;
+    }
+
+    bool FollowsNeighbours() const
+    {
+        constexpr SampleOperation kOperations[] = {SampleOperation::Sample, SampleOperation::Compare,
+                                                   SampleOperation::Instrumented,
+                                                   SampleOperation::QueryLevel};
+        return lanes_ && sheet_.level <= SampleLevel::Biased &&
+               std::ranges::count(kOperations, sheet_.operation);
+    }
+    // The neighbours count whether they want a sample or not.
+    void AddMoves(SampleRequest& request, unsigned lane) const
+    {
+        for (unsigned i = 0; i < sheet_.parameters.size(); ++i) {
+            const unsigned direction =
+                static_cast<unsigned>(sheet_.parameters[i]) - static_cast<unsigned>(P::U);
+            const auto at = [&](unsigned pixel) { return std::bit_cast<float>(Parameter(i, pixel)); };
+            if (direction < texture_.coordinates - texture_.isArray)
+                request.SetMoves(direction, {at(lane | 1) - at(lane & ~1u), at(lane | 2) - at(lane & ~2u)});
+        }
     }
 
     unsigned FurtherSamplers() const
@@ -318,6 +340,13 @@ SampleRequest& SampleRequest::Set(SampleParameter parameter, int value)
 {
     (*this)[parameter] = static_cast<uint32_t>(value);
     return *this;
+}
+
+void SampleRequest::SetMoves(unsigned direction, const std::array<float, 2>& moves)
+{
+    const auto first = static_cast<unsigned>(SampleParameter::DuDx) + 2 * direction;
+    for (unsigned along = 0; along < 2; ++along)
+        Set(static_cast<SampleParameter>(first + along), moves[along]);
 }
 
 uint32_t SampleRequest::Component(unsigned component) const

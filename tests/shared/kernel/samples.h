@@ -82,6 +82,9 @@ struct SampleRequest
     SampleRequest& Set(SampleParameter parameter, float value);
     SampleRequest& Set(SampleParameter parameter, int value);
 
+    // Gradients of one coordinate, along x and along y.
+    void SetMoves(unsigned direction, const std::array<float, 2>& moves);
+
     // The bits of a 32-bit float between 0 and 256 that a 16-bit float holds, too.
     uint32_t Component(unsigned component) const;
 };

@@ -106,6 +106,9 @@ public:
     // channels they serve.
     bool readsLowPixelMask = false;
 
+    // Lanes are pixels in squares of four. Samples whose level follows from the neighbours' places tell how
+    // far the place moves, as if with gradients.
+    bool hasSquares = false;
     PixelValues pixelValues;
     uint32_t coveredPixels = ~0u; // as the hardware remembers for writes that bring no mask
     std::vector<PixelWrite> pixels;
