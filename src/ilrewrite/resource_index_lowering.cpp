@@ -178,7 +178,7 @@ private:
             token.hasIndirectOffset = true;
         } else {
             SShaderSourceRegisterToken& token = direct.GetSourceRegister(operand->place);
-            token.hasAccess = token.nonUniformIndex = false;
+            token.hasAccess = false; // and keeps its mark: samples must know that lanes have parted for it
             token.hasAccessOffset = true;
         }
         return Choose(direct, *operand, range);

@@ -39,7 +39,10 @@ void PayloadWriter::Add(const NativeOperand& value, NativeType type)
         if (code_.emitter.HasRegisterPairs())
             code_.SetUp(NativeOpcode::Move, type, 4).Dst(Place(position_)).Src(value);
         else
-            code_.Op(NativeOpcode::Move, type).Dst(Place(position_)).Src(value);
+            code_.Op(NativeOpcode::Move, type)
+                .NoMask(servesAllChannels || message_.noMask)
+                .Dst(Place(position_))
+                .Src(value);
     }
     position_ += registers;
 }

@@ -18,6 +18,9 @@ public:
     {
     }
 
+    // Values of disabled channels go with the message, too.
+    bool servesAllChannels = false;
+
     // The first register, which belongs to no channel: a copy of another, or an immediate in all of
     // its elements. Some messages want it written last; they leave it free at first.
     void LeaveHeader();

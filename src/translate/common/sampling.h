@@ -309,6 +309,16 @@ constexpr IROpcode ReplaceableForm(IROpcode comparison)
     }
 }
 
+// Whether pixels that ask for a level by their neighbours have parted from these, for each texture or sampler
+// that one of them has chosen.
+inline bool MayMissNeighbours(const CShaderInstruction& il, IROpcode message, SHADER_TYPE stage)
+{
+    const SShaderOpcodeToken& header = il.GetHeader();
+    return stage == SHADER_TYPE::Pixel && TraitsOf(message).Has(IRTrait::StopsSinking) &&
+           (il.GetSourceRegister(GetOpcodeResourceSourceIndex(header)).nonUniformIndex ||
+            il.GetSourceRegister(GetOpcodeSamplerSourceIndex(header)).nonUniformIndex);
+}
+
 template <class Operation>
 void TranslateSample(Operation& op)
 {
@@ -332,6 +342,8 @@ void TranslateSample(Operation& op)
     const uint32_t sampler = op.il.GetSourceRegister(GetOpcodeSamplerSourceIndex(header)).number;
     if (message == IROpcode::Sample && op.stage.HasColorKey(sampler))
         message = IROpcode::SampleInstrumented;
+    sampling.servesNeighbours = !Operation::kIsVec4 && MayMissNeighbours(op.il, message, sampling.stage);
+    const bool wasForAll = std::exchange(op.ir.noMask, op.ir.noMask || sampling.servesNeighbours);
     SampleSources sources(op, operands, sampling);
     if (Operation::kIsVec4 && LoadsTexel(header.opcode) &&
         op.setup.hardware.Has(Workaround::NoTexelLoadOffsets))
@@ -341,6 +353,7 @@ void TranslateSample(Operation& op)
     if (!LoadsTexel(header.opcode))
         request.SetSampler(FindSampler(op.ir, op.stage, op.il, GetOpcodeSamplerSourceIndex(header)));
     SampleParameters(op, texture, operands, sources).SetIn(request, hasLevelForGradients);
+    op.ir.noMask = wasForAll;
 
     const uint32_t texel = op.NewValue(), status = op.NewValue();
     if (header.returnsMappingStatus)

@@ -102,6 +102,7 @@ uint32_t SamplerRequest<ScalarOperation>::SendEighths(const Values& values, uint
 {
     Values valuesOf[2] = {values, values};
     Components components[2];
+    const bool wasForAll = std::exchange(op_.ir.noMask, op_.ir.noMask || sampling_.servesNeighbours);
     for (size_t i = 0; i < values.size(); ++i) {
         if (!values[i] || values[i]->isImmediate)
             continue;
@@ -109,6 +110,7 @@ uint32_t SamplerRequest<ScalarOperation>::SendEighths(const Values& values, uint
         for (uint32_t eighth = 0; eighth < 2; ++eighth)
             valuesOf[eighth][i]->reg = eighths[eighth];
     }
+    op_.ir.noMask = wasForAll;
     uint32_t mapped[2];
     for (uint8_t i = 0; i < 2; ++i) {
         for (uint32_t& component : components[i])

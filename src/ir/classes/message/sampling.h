@@ -54,6 +54,10 @@ struct Sampling
     };
     Status status = Status::None;
 
+    // Pixels beside an enabled one may have chosen another texture. How far the place moves to theirs counts
+    // even so.
+    bool servesNeighbours = false;
+
     // The sample is the colour of its pixels in the first render target, and returns to no register.
     bool goesToTarget = false;
     bool endsThread = false; // only with the above

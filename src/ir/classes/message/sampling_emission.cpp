@@ -106,6 +106,7 @@ void EmitSample(EmitContext& code, const CIRSample& ir)
     const SamplerForm& form = *ir.Form();
     const bool returns = !ir.sampling.goesToTarget;
     PayloadWriter payload(code, ir, ir.TakesHalves() ? kHalves : PackedFormat{});
+    payload.servesAllChannels = ir.sampling.servesNeighbours;
     if (ir.GetHeaderRegisterCount() != 0) {
         constexpr uint32_t kTargetShift = 24;
         const uint32_t target =
