@@ -56,6 +56,7 @@ struct State
     const uint32_t* samplerModes = nullptr;
     bool isCached = false;
     bool isDiscarded = false;
+    bool hasNeighbours = false; // wherever they count
     Vec4 temporaries[kTemporaries] = {kConstants[0], kConstants[1], kConstants[2], kConstants[3]};
     std::array<Vec4, kChosenOutputs> outputs = {}; // that are chosen
     std::array<bool, 4> predicate = {};
@@ -258,6 +259,7 @@ public:
     Generator(Models models, uint32_t seed) : models_(models), random_(seed) {}
 
     std::string text, subroutines;
+    bool samplesApart = false; // where neighbours may have gone another way
 
     Step Block(uint32_t depth)
     {
@@ -359,10 +361,23 @@ private:
         if (models_ == Vertex && Below(10) == 0)
             return Address();
         if (models_ == Pixel && Below(6) == 0)
-            return Sample();
+            return Below(4) == 0 ? Kill() : Sample();
         if (models_ == Vertex && Below(8) == 0)
             return ChooseOutput();
         return Arithmetic(Below(2) ? 15 : 1 + Below(15));
+    }
+
+    // Pixels with a negative channel.
+    Step Kill()
+    {
+        const uint32_t number = Below(kTemporaries);
+        text += "texkill r" + std::to_string(number) + "\n";
+        return [=](State& state) {
+            for (const float value : state.temporaries[number]) {
+                state.isDiscarded |= value < 0;
+                state.isCertain &= std::abs(value) > 1e-3f;
+            }
+        };
     }
 
     Step Sample()
@@ -378,8 +393,15 @@ private:
         for (const uint32_t channel : swizzle)
             text += "xyzw"[channel];
         text += ", s" + std::to_string(texture) + "\n";
+        samplesApart |= isApart_ && kind.level != SampleLevel::Given;
         return [=, &kind](State& state) {
             const auto coordinate = [&](uint32_t c) { return kPlaces[state.row][swizzle[c]]; };
+            const auto moveOf = [&](uint32_t c) {
+                const auto at = [&](const Vec4& place) {
+                    return place[swizzle[c]] / (kind.isProjected ? place[swizzle[3]] : 1);
+                };
+                return at(kPlaces[1]) - at(kPlaces[0]);
+            };
             const float divisor = kind.isProjected ? coordinate(3) : 1, u = coordinate(0) / divisor;
             const bool isKeyed = !state.samplerModes && texture != 0 && kind.level == SampleLevel::Implicit;
             uint32_t mode = state.samplerModes ? state.samplerModes[texture] : kPlain;
@@ -400,6 +422,9 @@ private:
             }
             request.Set(SampleParameter::U, u + (isMoved ? 0.5f / kTexels[0] : 0))
                 .Set(SampleParameter::V, coordinate(1) / divisor + (isMoved ? 0.5f / kTexels[1] : 0));
+            for (uint32_t c = 0;
+                 c < 2 && state.hasNeighbours && mode != kGathers && kind.level != SampleLevel::Given; ++c)
+                request.SetMoves(c, {0, moveOf(c)});
             for (uint32_t c = 0; c < 4; ++c)
                 if (mask >> c & 1)
                     state.temporaries[target][c] =
@@ -549,9 +574,12 @@ private:
             return Loop(depth);
         text += "if";
         Condition condition;
+        const bool wasApart = isApart_;
         if (const uint32_t kind = Below(4); kind > 1) {
+            isApart_ = true;
             condition = Compare();
         } else if (kind == 1) {
+            isApart_ = true;
             condition = Predicate(" ");
         } else {
             const uint32_t number = Below(2); // b0 is false, b1 is true
@@ -562,6 +590,7 @@ private:
         text += "else\n";
         const Step other = Block(depth);
         text += "endif\n";
+        isApart_ = wasApart;
         return [=](State& state) { (condition(state) ? taken : other)(state); };
     }
 
@@ -570,8 +599,10 @@ private:
         if (bodies_.size() < 2 || Below(2)) {
             std::string outer = std::exchange(text, "");
             const bool wasInLoop = std::exchange(isInLoop_, false),
-                       hadRegister = std::exchange(hasLoopRegister_, false);
+                       hadRegister = std::exchange(hasLoopRegister_, false),
+                       wasApart = std::exchange(isApart_, true);
             const Step body = Block(depth);
+            isApart_ = wasApart;
             isInLoop_ = wasInLoop;
             hasLoopRegister_ = hadRegister;
             // Programs call only what follows.
@@ -598,10 +629,12 @@ private:
     {
         const uint32_t number = Below(5), count = number == 4 ? 2 : number; // i0 to i3 hold their number
         const bool counts = Below(2), wasInLoop = std::exchange(isInLoop_, true),
-                   hadRegister = std::exchange(hasLoopRegister_, hasLoopRegister_ || counts);
+                   hadRegister = std::exchange(hasLoopRegister_, hasLoopRegister_ || counts),
+                   wasApart = std::exchange(isApart_, true);
         text += (counts ? "loop aL, i" : "rep i") + std::to_string(number) + "\n";
         const Step body = Block(depth);
         text += counts ? "endloop\n" : "endrep\n";
+        isApart_ = wasApart;
         isInLoop_ = wasInLoop;
         hasLoopRegister_ = hadRegister;
         return [=](State& state) {
@@ -619,7 +652,7 @@ private:
     std::vector<Step> bodies_; // of subroutines
     const Models models_;
     std::mt19937 random_;
-    bool isInLoop_ = false, hasLoopRegister_ = false;
+    bool isInLoop_ = false, hasLoopRegister_ = false, isApart_ = false;
 };
 
 // Constants that the program defines itself are known to the optimizer.
@@ -736,6 +769,7 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
             states[row].row = row;
             states[row].samplerModes = hasModes ? modes : nullptr;
             states[row].isCached = isCached;
+            states[row].hasNeighbours = !generator.samplesApart;
             program(states[row]);
         }
         if (!states[0].isCertain || !states[1].isCertain)
@@ -797,6 +831,7 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
         if (fog.mode != 0 && version != "vs_3_0")
             client.registers = {Fog::kColor, Fog::kParameters};
         client.pixelState.isCached = isCached;
+        client.pixels.units.hasSquares = !generator.samplesApart;
         std::vector<uint32_t> tokens = Assemble(text);
         constexpr uint32_t kComment[] = {3 << 16 | 0xFFFE, 0x42415443, ~0u, 0xFFFF}; // compilers leave such
         if (seed % 2 == 0)

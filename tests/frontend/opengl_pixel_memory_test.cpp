@@ -53,6 +53,40 @@ TEST(OpenGLPixelMemory, IsWrittenByLivePixels)
         }
 }
 
+// Pixels that memory doesn't know wait for their locks, too, and must not wait forever.
+TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
+{
+    constexpr unsigned kColumns = 16;
+    const Surface open = Surface::Zeros(2 * kColumns * sizeof(uint32_t));
+    for (const char* wait :
+         {"AtomicReturnExchange r1.x, u0 = r0.x, 1 \n BreakConditional.Zero r1.x",
+          "AtomicReturnCompareExchange r1.x, u0 = r0.x, 0, 1 \n BreakConditional.Zero r1.x",
+          "AtomicReturnAdd r1.x, u0 = r0.x, 1 \n BreakConditional.Zero r1.x"})
+        for (const bool discards : {false, true}) {
+            SCOPED_TRACE(testing::Message() << wait << (discards ? ", some discarded" : ""));
+            const auto write = [&](PixelClient& client) {
+                client.DeclareInput(1, Usage::Position, Mode::Default);
+                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                client.program->DeclareTemporaryRegister(0);
+                client.program->DeclareTemporaryRegister(1);
+                client.program->DeclareUAVRaw(0, false);
+                client.Write(
+                    "FloatToInt r0 = v1 \n AddInt r0 = r0, (-100, -40, 0, 0) \n And r0.z = r0.x, 2 \n"
+                    "ShiftLeft r0.xy = r0, (2, 6, 0, 0) \n AddInt r0.x = r0.x, r0.y \n" +
+                    std::string(discards ? "Discard.NonZero r0.z \n" : "") + "Loop \n" + wait +
+                    "\n EndLoop \n Move o0 = 1.0");
+                client.covered = 0xDDBBFFED;
+                client.units.surfaces[PixelClient::kFirstUAV] = open;
+            };
+            TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                Surface& locks = client.units.surfaces[PixelClient::kFirstUAV];
+                const std::vector<uint32_t> taken = locks.Dwords();
+                EXPECT_EQ(std::ranges::count(taken, 1u), static_cast<std::ptrdiff_t>(pixels.size()));
+                locks = open;
+            });
+        }
+}
+
 // One lane adds for all, and the others learn what was there when it was their turn.
 TEST(OpenGLPixelMemory, CountsLivePixels)
 {

@@ -37,8 +37,10 @@ public:
                 operands.flag = op_.PredicateFlag(*predicate_, half);
             if (namesPixels)
                 operands.header = op_.stage.HeaderWithMask(op_, half);
-            if (HasWideAddress())
+            if (namesPixels && (HasWideAddress() || form_.returns))
                 MoveMaskToFlag(operands);
+            if (HasWideAddress())
+                operands.header.reset();
             else if (address_.IsInPayload())
                 operands.header = HeaderWithAddress(operands.header);
             for (uint32_t i = 0; i < request_.sourceCount; ++i) {
@@ -52,6 +54,8 @@ public:
             else
                 SendPart(operands, op_.setup.simdMode);
         }
+        if (namesPixels && form_.returns)
+            AnswerOtherPixels(into);
     }
 
 private:
@@ -106,12 +110,21 @@ private:
     // programs with predicates.
     void MoveMaskToFlag(Operands& operands)
     {
-        if (!operands.header)
-            return;
         const IRValue pixels = IRValue(*operands.header).Element(2 * kMaskDword); // a word
-        operands.header.reset();
-        operands.flag = op_.context.flags(op_.Flag(), 0, operands.half);
-        op_.One(IROpcode::FlagLoadWord, operands.half).Src(pixels).ExtraDst(*operands.flag);
+        const uint32_t flag = op_.context.flags(op_.Flag(), 0, operands.half);
+        if (HasWideAddress())
+            operands.flag = flag;
+        op_.One(IROpcode::FlagLoadWord, operands.half).Src(pixels).ExtraDst(flag);
+    }
+
+    // Memory has nothing for those that don't count. They run on even so, and a loop in which they wait for a
+    // lock has to end.
+    void AnswerOtherPixels(uint32_t into)
+    {
+        op_.WithComponents(request_.components, [&] {
+            op_.Select({into, request_.components, IRDataType::U32}, into, IRValue::Immediate(0u),
+                       op_.Flag());
+        });
     }
 
     // Sixteen channels go out as two messages.
