@@ -1,5 +1,6 @@
 #include "passes/regalloc/group_building.h"
 
+#include "ir/classes/message/sampling.h"
 #include "ir/type_codes.h"
 #include "passes/regalloc/bank_balancing.h"
 #include "passes/regalloc/renumbering.h"
@@ -39,8 +40,9 @@ void CRegisterFootprints::Record(const CIRInstruction& ir)
         }
     }
     // Some may be values of channels that write registers in another branch.
+    const bool readsAll = ReadsDisabledChannels(ir);
     for (const SIRSource& source : ir.Sources())
-        if (ir.noMask || ReadsOtherChannels(source))
+        if (readsAll || ReadsOtherChannels(source))
             for (uint32_t part = 0; part < source.span; ++part)
                 footprints_[source.reg + part] |= kUntold;
 }

@@ -1,5 +1,6 @@
 #include "passes/regalloc/scan/merge_webs.h"
 
+#include "ir/classes/message/sampling.h"
 #include "passes/regalloc/group_building.h"
 #include "passes/regalloc/scan/isolate_phis.h"
 
@@ -99,7 +100,7 @@ ErrorCode CMergeWebs::SReads::Note(const CIRInstruction& ir)
     for (const SIRSource& source : ir.Sources())
         if (source.IsRegister() && (source.elementSelected || source.quadReplicated))
             Merge(status, inParts.Set(source.reg));
-    if (ir.noMask)
+    if (ReadsDisabledChannels(ir))
         for (const SIRSource& source : ir.AllSources())
             if (source.IsRegister())
                 Merge(status, unmasked.Set(source.reg));
