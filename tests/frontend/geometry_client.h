@@ -73,6 +73,7 @@ public:
     std::map<uint32_t, std::vector<Vec4>> buffers;
     uint32_t topology = 0; // of the primitives
     uint32_t finishedThreads = 0;
+    uint32_t mostObjects = kMostVertices; // of a thread
     // By their place in the binding table.
     std::map<unsigned, Texture> textures;
     std::map<unsigned, Surface> surfaces;
@@ -83,7 +84,7 @@ public:
         payload.resize(output->driverConstantBytes / sizeof(Vec4));
         const std::vector<Vec4> registers = ConstantRegistersOf(*output, constants, buffers);
         payload.insert(payload.end(), registers.begin(), registers.end());
-        GeometryThread thread(family, *output->core, vertices_);
+        GeometryThread thread(family, *output->core, vertices_, mostObjects);
         thread.constants = payload;
         thread.topology = topology;
         thread.textures = textures;

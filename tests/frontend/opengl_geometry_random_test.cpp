@@ -439,6 +439,7 @@ void RunProgram(uint32_t seed)
         ASSERT_TRUE(client.Compile(&state, kLevels[seed % 3]));
         client.driverConstants.assign(TestTools::kPlanes,
                                       TestTools::kPlanes + std::popcount(state.clipPlanes));
+        client.mostObjects = TestTools::PresentIn(seed);
         const std::vector<Emitted> objects = client.Run();
         for (uint32_t i = 0; i < objects.size() && !testing::Test::HasFailure(); ++i) {
             SCOPED_TRACE(testing::Message() << "object " << i);

@@ -100,6 +100,7 @@ struct Program
     // Runs that the program chooses from.
     Range indexedInputs, indexedOutputs;
     uint32_t elements = 0; // of its array
+    uint32_t vertices = 0; // of its thread
 
     const Output* Find(Usage usage) const
     {
@@ -126,6 +127,7 @@ public:
     Program Make()
     {
         program_ = {};
+        program_.vertices = TestTools::PresentIn(Below(28));
         ChooseInputs();
         ChooseOutputs();
         ChooseState();
@@ -436,8 +438,9 @@ void ExpectVertices(const Program& program, RenderCoreFamily family, OPTIMIZER_L
         for (uint32_t vertex = 0; vertex < 2; ++vertex)
             client.inputs[input.reg][vertex] = ElementOf(program, input, vertex, isFixed).sent;
     client.constants[1] = kConstant;
+    client.vertices = program.vertices;
     const Vertices vertices = client.Run();
-    for (uint32_t vertex = 0; vertex < 2; ++vertex) {
+    for (uint32_t vertex = 0; vertex < std::min(program.vertices, 2u); ++vertex) {
         ILInterpreter interpreter(*list);
         interpreter.keepsSignOfZero = false;
         for (const Input& input : program.inputs)
@@ -473,8 +476,9 @@ std::string Describe(const Program& program)
          << bool(state.transformsForPlanes) << ", screen " << bool(state.writesScreenPosition)
          << bool(state.flipsScreenPosition) << ", fixes " << bool(state.fixesInputs) << ", reads " << std::hex
          << state.common.readOutputs << std::dec << "\n";
-    text << "indexed v" << program.indexedInputs.first << "-" << program.indexedInputs.last << " o"
-         << program.indexedOutputs.first << "-" << program.indexedOutputs.last << "\n";
+    text << program.vertices << " vertices, indexed v" << program.indexedInputs.first << "-"
+         << program.indexedInputs.last << " o" << program.indexedOutputs.first << "-"
+         << program.indexedOutputs.last << "\n";
     return text.str() + program.Text();
 }
 

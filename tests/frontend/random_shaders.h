@@ -25,9 +25,6 @@ using enum OperandType;
 
 constexpr uint32_t kKeptNumbers = 63; // small enough for exact floats
 
-// Of the vertices, primitives or patches that a thread could have.
-inline uint32_t PresentIn(uint32_t seed) { return seed % 4 == 1 ? 1 + seed / 4 % 7 : kMostVertices; }
-
 struct Program
 {
     BytecodeProgram bytecode;

@@ -52,6 +52,7 @@ public:
 
     // Of the next run. What is missing is 0.
     std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
+    uint32_t vertices = kMostVertices;              // that the thread has
     std::map<uint32_t, Vec4> constants;
     std::map<uint32_t, std::vector<Vec4>> buffers;
     // At a place that the record names.
@@ -67,11 +68,11 @@ public:
         const SCompilerOutputVertexShader_FamA& core = *output->core;
         SharedUnits units;
         NativeThread thread({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
-                            static_cast<Family>(family), units.Target());
+                            static_cast<Family>(family), units.Target(), LanesOf(vertices, IsScalar()));
         FillRegisters(thread);
         constexpr uint32_t kScratch = 0x5400;
         units.memory[kScratch].resize(core.scratchBytes);
-        thread.SetRegister(0, StageHeader(1, 2, 0, kScratch));
+        thread.SetRegister(0, StageHeader(1, vertices == 1 ? kNoise : 2, 0, kScratch));
         std::vector<Vec4> payload = driverConstants_;
         payload.resize(output->driverConstantBytes / sizeof(Vec4));
         const std::vector<Vec4> registers = ConstantRegistersOf(*output, constants, buffers);
@@ -80,17 +81,20 @@ public:
         const bool isScalar = IsScalar();
         const uint32_t firstInput = core.payloadStart + static_cast<uint32_t>(payload.size()) / 2;
         for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs && !isScalar; ++i)
-            if (core.common.declaredInputs >> i & 1)
+            if (core.common.declaredInputs >> i & 1) {
                 payload.insert(payload.end(), inputs[i].begin(), inputs[i].end());
+                if (vertices == 1)
+                    payload.back().fill(std::bit_cast<float>(kNoise));
+            }
         if (isScalar)
-            FillScalarVertices(thread, units, inputs, core, firstInput);
+            FillScalarVertices(thread, units, inputs, core, firstInput, vertices);
         for (uint32_t i = 0; i < payload.size(); ++i)
             thread.SetFloats(core.payloadStart + i / 2, PairAt(payload, i & ~1u));
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         ExpectBindingsOf(core, units, family);
         ExpectSizesOf(core, units, isScalar);
-        return Vertices(units, CountRows(core));
+        return Vertices(units, CountRows(core), vertices);
     }
     // FamC and FamD may compile for eight vertices at a time.
     bool IsScalar() const

@@ -39,6 +39,9 @@ inline std::array<uint32_t, 8> StageHeader(uint32_t first, uint32_t second, uint
 
 constexpr uint32_t kMostVertices = 8; // of a thread; on the other path two
 
+// Threads of random programs have some of the vertices, primitives or patches that they could have.
+inline uint32_t PresentIn(uint32_t seed) { return seed % 4 == 1 ? 1 + seed / 4 % 7 : kMostVertices; }
+
 // Threads may have fewer than they could. What they bring for the others is noise.
 inline uint32_t LanesOf(uint32_t vertices, bool isScalar)
 {
