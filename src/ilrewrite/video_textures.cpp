@@ -122,6 +122,9 @@ private:
             color_ = DeclareNewTemporary(target_);
             scratch_ = DeclareNewTemporary(target_);
         }
+        const bool tellsMapping = il.GetHeader().returnsMappingStatus;
+        if (tellsMapping && isMapped_ == 0)
+            isMapped_ = DeclareNewTemporary(target_);
         const SVideoTextures::Texture& texture = TextureOf(il);
         const SVideoTextures::Sampler& sampler = SamplerOf(il);
         if (texture.planes == Planes::One)
@@ -141,6 +144,11 @@ private:
             .Src({ILRegister::Temporary, color_,
                   il.GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader())).Swizzle()})
             .PredicateOf(il);
+        if (tellsMapping)
+            emit_.Op(ILOpcode::Move)
+                .DstOf(il, 1)
+                .Src({ILRegister::Temporary, isMapped_, SShaderSwizzle::XXXX})
+                .PredicateOf(il);
     }
 
     void ReadPlane(const CShaderInstruction& il, uint32_t into, const uint8_t* registerOfPlane)
@@ -150,7 +158,10 @@ private:
         if (!sample)
             return;
         sample->SetDestinationRegister(0, {ILRegister::Temporary, into});
-        sample->GetHeader().hasPredicate = false; // the last move has it
+        if (il.GetHeader().returnsMappingStatus)
+            sample->SetDestinationRegister(
+                1, {ILRegister::Temporary, isMapped_, registerOfPlane ? Mask::Y : Mask::X});
+        sample->GetHeader().hasPredicate = false; // the last moves have it
         SShaderSourceRegisterToken& resource =
             sample->GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader()));
         resource.swizzle = SShaderSwizzle::XYZW;
@@ -165,6 +176,11 @@ private:
             emit_.Op(ILOpcode::Move)
                 .Dst({ILRegister::Temporary, color_, part.components})
                 .Src({ILRegister::Temporary, scratch_, part.swizzle});
+            if (part.plane != 0 && il.GetHeader().returnsMappingStatus) // all planes are there, or none
+                emit_.Op(ILOpcode::And)
+                    .Dst({ILRegister::Temporary, isMapped_, Mask::X})
+                    .Src({ILRegister::Temporary, isMapped_})
+                    .Src({ILRegister::Temporary, isMapped_, SShaderSwizzle::YYYY});
         };
         if (texture.planes == Planes::Three)
             for (const PlaneRead& part : kReadsOfThree)
@@ -231,7 +247,8 @@ private:
     SShaderILState& target_;
     const SVideoTextures& video_;
     CILEmitter emit_;
-    uint32_t color_ = 0, scratch_ = 0; // temporaries, declared when the first sample needs them
+    // Temporaries, declared when the first sample needs them.
+    uint32_t color_ = 0, scratch_ = 0, isMapped_ = 0;
 };
 
 } // namespace

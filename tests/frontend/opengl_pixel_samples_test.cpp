@@ -304,6 +304,41 @@ TEST(OpenGLPixelSamples, HaveTheColorsOfVideo)
     }
 }
 
+// Of all planes, and only to pixels that ask.
+TEST(OpenGLPixelSamples, TellWhetherVideoIsMapped)
+{
+    constexpr uint32_t kOld = 7;
+    const Plane value{1, -1, 0};
+    for (const bool hasPlanes : {true, false})
+        for (const unsigned unmapped : {0u, Video::kTexture, Video::kTexture + 1}) {
+            const Video video(hasPlanes);
+            PixelClient client(RenderCoreFamily::FamD);
+            Video::Declare(*client.program);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareTemporaryRegister(0);
+            client.program->DeclareTemporaryRegister(1);
+            client.DeclareInput(0, Usage::None, Mode::Linear);
+            client.Write(R"(
+                MoveInt r0 = 7
+                CompareFloat.Less p0 = v0.x, 0
+                (p0) SampleLevel.status r1, r0.y = )" +
+                         std::string(Video::kSample) + R"(
+                And r0.y = r0.y, 255
+                UIntToFloat o0 = r0.y)");
+            ASSERT_TRUE(client.Compile(&video.state));
+            client.inputs[0] = {value, Plane{}, Plane{}, Plane{}};
+            video.Bind(client);
+            if (unmapped != 0)
+                client.units.textures[unmapped].isMapped = false;
+            const bool isMapped = unmapped == 0 || (!hasPlanes && unmapped != Video::kTexture);
+            for (unsigned kernel = 0; kernel < 3 && client.HasKernel(kernel); ++kernel)
+                for (const PixelWrite& pixel : client.Run(kernel)) {
+                    const bool asks = value.At(PixelClient::PositionOf(pixel.pixel, 0)) < 0;
+                    EXPECT_EQ(Component(pixel, 0), asks ? 255 * isMapped : kOld);
+                }
+        }
+}
+
 // Also those of a part that runs for each sample, which has a texture that the rest doesn't know.
 TEST(OpenGLPixelSamples, HaveTheColorsOfVideoInPhases)
 {
