@@ -80,7 +80,8 @@ public:
 
     void RunGroup(const Size& group, const Size& groups)
     {
-        RunThreadGroup(family, *output->core, SharedRegisters(groups), group, units, 0, mayCopyUndefined);
+        RunThreadGroup(PlatformOf(family), *output->core, SharedRegisters(groups), group, units, 0,
+                       mayCopyUndefined);
     }
 
 private:

@@ -6,6 +6,7 @@
 #include "output_compute.h"
 #include "shared/kernel/shared_units.h"
 #include "shared/kernel/thread_group.h"
+#include "shared/platform.h"
 
 #include <gmock/gmock.h>
 
@@ -52,11 +53,12 @@ inline bool HasEmptyHalf(uint32_t groupLanes, uint32_t width)
 
 // `shared` has the registers that the driver fills, which are the same for all threads. It begins with those
 // that a pipeline of Direct3D 12 prepares, which the record doesn't count.
-inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputComputeShader_FamA& core,
+inline void RunThreadGroup(const PLATFORM_STR& platform, const SCompilerOutputComputeShader_FamA& core,
                            const std::vector<uint8_t>& shared, const std::array<uint32_t, 3>& group,
                            SharedUnits& units, uint32_t preparedRegisters = 0, bool mayCopyUndefined = false)
 {
     constexpr uint32_t kRegisterBytes = 32, kScratch = 0x5400;
+    const RenderCoreFamily family = platform.renderCore;
     EXPECT_EQ(core.kernelBytes % 64, 0u); // where another kernel may begin
     if (core.sharedMemoryBytes != 0)
         units.surfaces[kSharedMemory] = Surface::Zeros(core.sharedMemoryBytes);
@@ -75,6 +77,7 @@ inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputCompute
     size_t place = family == RenderCoreFamily::FamA ? 0 : core.sharedRegisters * kRegisterBytes;
     for (uint32_t i = 0; i < core.threads; ++i) {
         units.memory[kScratch + i * 0x100000].resize(core.scratchBytes);
+        threads[i].halfSpacing = HalfSpacingOf(platform);
         threads[i].SetRegister(0, ThreadHeader(*threads.barrier, group, kScratch + i * 0x100000));
         // Some bring everything in one piece, which the driver has filled.
         if (family == RenderCoreFamily::FamA)

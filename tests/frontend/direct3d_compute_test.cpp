@@ -24,7 +24,7 @@ protected:
                                                           OPTIMIZER_LEVEL::Default, &output));
         const auto& record = *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output);
         for (uint32_t group = 0; group < groups; ++group)
-            RunThreadGroup(GetParam(), record, {}, {group, 0, 0}, units);
+            RunThreadGroup(PlatformOf(GetParam()), record, {}, {group, 0, 0}, units);
         if (firstDimension)
             *firstDimension = record.firstDimension;
         client.functions.deleteComputeOutput(&output);
@@ -254,8 +254,9 @@ struct Direct3DComputeMethods : Direct3DCompute
             ChooseMethods(client, SHADER_TYPE::Compute, *output, choice.tables);
             client.PutConstantBuffers(*output, units);
             units.surfaces[kFirstView + 1] = Surface::Zeros(4 * lanes);
-            RunThreadGroup(GetParam(), *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
-                           {}, {0, 0, 0}, units, 0, mayCopyUndefined);
+            RunThreadGroup(PlatformOf(GetParam()),
+                           *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output), {}, {0, 0, 0},
+                           units, 0, mayCopyUndefined);
             for (uint32_t i = 0; i < lanes; ++i)
                 ASSERT_EQ(units.surfaces[kFirstView + 1].Dword(i), choice.result(i % 64)) << i;
         }
@@ -365,8 +366,8 @@ TEST_P(Direct3DCompute, CallsMethodsUntilEachLaneHasEnough)
     ChooseMethods(client, SHADER_TYPE::Compute, *output, {0, 1, 0});
     client.PutConstantBuffers(*output, units);
     Surface& results = units.surfaces[kFirstView + 1] = Surface::Zeros(8 * kLanes);
-    RunThreadGroup(GetParam(), *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output), {},
-                   {0, 0, 0}, units);
+    RunThreadGroup(PlatformOf(GetParam()),
+                   *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output), {}, {0, 0, 0}, units);
     for (uint32_t i = 0; i < kLanes; ++i) {
         EXPECT_EQ(results.Dword(2 * i), i % 4) << i;
         EXPECT_EQ(results.Dword(2 * i + 1), kExpected[i % 4]) << i;
@@ -397,7 +398,7 @@ TEST_P(Direct3DCompute, FindsMemoryWherePipelinesSay)
     const std::vector<uint8_t> prepared(32);
     units.surfaces[kFirstView + 1] = Surface::Zeros(4 * kLanes * kGroups);
     for (uint32_t group = 0; group < kGroups; ++group)
-        RunThreadGroup(GetParam(), record, prepared, {group, 0, 0}, units, 1);
+        RunThreadGroup(PlatformOf(GetParam()), record, prepared, {group, 0, 0}, units, 1);
     ExpectSharedNumbers(units.surfaces[kFirstView + 1]);
     newer.functions.deleteComputeOutput(&output);
 }
@@ -462,7 +463,7 @@ TEST_P(Direct3DCompute, ReachesBuffersByTheirAddress)
         prepared[0] = kOutput;
         prepared[step] = kInput;
         prepared[2 * step] = kConstants;
-        RunThreadGroup(GetParam(), record, Surface::Buffer(prepared).bytes, {0, 0, 0}, units, 2);
+        RunThreadGroup(platform, record, Surface::Buffer(prepared).bytes, {0, 0, 0}, units, 2);
         newer.functions.deleteComputeOutput(&result);
         Surface written;
         written.bytes = units.memory[kOutput];

@@ -716,7 +716,7 @@ struct Groups
         const auto bytes = std::as_bytes(std::span(constants));
         std::vector<uint8_t> shared(bytes.size());
         std::ranges::transform(bytes, shared.begin(), std::to_integer<uint8_t>);
-        RunThreadGroup(target.family, record, shared, kGroup, units, 0, true);
+        RunThreadGroup(PlatformOf(target.family), record, shared, kGroup, units, 0, true);
 
         client.functions.deleteComputeOutput(&output);
         return FaultOfResults(program, units.surfaces);
@@ -867,7 +867,7 @@ private:
         prepared[wide] = kWritten;
         prepared[2 * wide] = kConstants;
         prepared[kRegisterDwords] = kSamplers;
-        RunThreadGroup(target.family, *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
+        RunThreadGroup(platform, *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
                        Surface::Buffer(prepared).bytes, kGroup, units, kRegisters, true);
         client.functions.deleteComputeOutput(&output);
         units.surfaces[kFirstView + RandomBytecode::kView].bytes = units.memory[kMemory];

@@ -555,7 +555,8 @@ Outcome Direct3DCompute(const Target& target)
     // Pipelines bring a register of their own.
     const std::vector<uint8_t> prepared(client.kHasPipeline ? 32 : 0);
     for (uint32_t group = 0; group < 2; ++group)
-        RunThreadGroup(target.family, record, prepared, {group, 0, 0}, units, client.kHasPipeline);
+        RunThreadGroup(PlatformOf(target.family), record, prepared, {group, 0, 0}, units,
+                       client.kHasPipeline);
     const Outcome outcome = JudgeItems(record, units.surfaces[kFirstView], target);
     client.functions.deleteComputeOutput(&client.record);
     return outcome;

@@ -295,7 +295,7 @@ void RunLanes(Launch& run)
         ChooseMethod(run.client, SHADER_TYPE::Compute, *output, 1);
         run.client.PutConstantBuffers(*output, units);
     }
-    RunThreadGroup(run.client.family, record, {}, {0, 0, 0}, units);
+    RunThreadGroup(PlatformOf(run.client.family), record, {}, {0, 0, 0}, units);
     run.Add(units.surfaces[kFirstView].Dwords());
     run.width = 8u << record.simdWidth;
     run.surfaces = units.surfaces;
