@@ -49,8 +49,12 @@ constexpr Case kCases[] = {
      "r1.z \n"
      "LoadRaw r1.y = r0.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
      2, 2},
-    {"reads around a write elsewhere",
+    {"reads around a write to what may be the same buffer",
      "LoadRaw r1.x = r0.x, u0 \n AddInt r0.y = r0.x, 4 \n StoreRaw u2.x = r0.x, r1.x \n"
+     "LoadRaw r1.y = r0.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
+     2, 2},
+    {"reads around a write elsewhere",
+     "LoadRaw r1.x = r0.x, u0 \n AddInt r0.y = r0.x, 4 \n StoreRaw g0.x = r0.x, r1.x \n"
      "LoadRaw r1.y = r0.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
      1, 2},
     {"writes",
@@ -95,6 +99,7 @@ std::vector<uint32_t> ResultsOf(const Case& test, RenderCoreFamily family, OPTIM
     ComputeClient client(family, {kLanes, 1, 1});
     client.DeclareInput(0, SHADER_USAGE::ThreadID);
     client.program->DeclareTemporaryRegisters(4);
+    client.program->DeclareTGSMRaw(0, 4 * kLanes * kDwords, 4);
     for (uint32_t uav = 0; uav < 3; ++uav) {
         client.program->DeclareUAVRaw(uav, false);
         client.Buffer(uav) = Surface::Zeros(4 * kLanes * kDwords + 16);

@@ -22,7 +22,7 @@ constexpr uint32_t kGroupedPlaces = 15; // small enough for messages that find p
 
 enum Memory : uint32_t
 {
-    Raw,        // u0
+    Raw,        // u0, or one of the views u4 and u5, of which the last one has texels
     Structured, // u1, an element for each lane
     Grouped,    // g1, likewise
     Shared,     // g0
@@ -38,6 +38,7 @@ struct Access
     bool isIndexed; // from a place that the state picks, or from the next one in turn
     uint32_t way;   // how its address is computed
     bool isPointed; // by way of a pointer, if the client has such
+    uint32_t view;  // of those that show the same memory
     uint32_t place;
     uint32_t mask; // of the dwords from there on
 };
@@ -84,7 +85,7 @@ std::vector<Access> BurstOf(uint32_t value)
         const uint32_t mask = below(3) == 0 ? below(2) ? 1 + below(15) : (2u << below(4)) - 1 : 1;
         place = (place + below(4)) % (kGroupedPlaces - 6);
         burst.push_back({memory, writes && memory != Common, isIndexed, below(std::size(kWays)),
-                         below(3) == 0, place, mask});
+                         below(3) == 0, below(4), place, mask});
     }
     return burst;
 }
@@ -168,8 +169,12 @@ private:
             isOpenCL_ && (access.memory == Common || (access.memory >= Shared && access.isPointed) ||
                           (access.memory == Pointed && hasAddressSpace_));
         const std::string names[] = {"u0", "u1", "g1", "g0", "u2", "u2"};
-        const std::string name = names[access.memory], place = std::to_string(access.place),
-                          byte = std::to_string(4 * access.place);
+        const bool isView = access.memory == Raw && access.view >= 2,
+                   hasTexels = isView && access.view == 3 && access.mask == 1;
+        const std::string name = hasTexels ? "u5"
+                                 : isView  ? "u4"
+                                           : names[access.memory],
+                          place = std::to_string(access.place), byte = std::to_string(4 * access.place);
         const std::string values = access.writes ? "r5" : "r6";
         std::string text = access.writes ? "AddInt r5 = r0.x, r2\n" : "", address = "r3.x", operation;
         if ((access.memory == Structured || access.memory == Grouped) && isOpenCL_) {
@@ -191,6 +196,10 @@ private:
                                                std::to_string(kTurns - 1) + "\nShiftLeft r3.x = r3.x, 2\n"
                                          : "") +
                        "AddInt r3.x = r3.x, " + std::to_string(4 * (kLanes * kPlaces + access.place)) + "\n";
+            if (hasTexels) {
+                operation = "UavTyped";
+                text += "ShiftRightLogical r3.x = r3.x, 2\n";
+            }
             if (isPointed) {
                 const std::string pointer = access.memory == Shared ? "r7" : "r8";
                 operation = "Element";
@@ -200,8 +209,8 @@ private:
         }
         const std::string size = isPointed ? ", 4\n" : "\n";
         if (access.writes)
-            return text + "Store" + operation + " " + name + "." + channels + " = " + address + ", " +
-                   values + size + "AddInt r0.x = r0.x, 77\n";
+            return text + "Store" + operation + " " + name + (hasTexels ? "" : "." + channels) + " = " +
+                   address + ", " + values + size + "AddInt r0.x = r0.x, 77\n";
         text += "Load" + operation + " " + values + "." + channels + " = " + address + ", " + name + size;
         for (const char channel : channels)
             text += std::string("MultiplyAddUInt r0.x = r0.x, 1664525, r6.") + channel + "\n";
@@ -241,6 +250,15 @@ std::vector<uint32_t> Contents(uint32_t memory)
     for (uint32_t i = 0; i < dwords.size(); ++i)
         dwords[i] = Filling(memory, i);
     return dwords;
+}
+
+template <class Client>
+void AddViews(Client& client)
+{
+    client.Buffer(4) = Surface::Zeros(0);
+    client.Buffer(5) = Surface::Typed({(kLanes + 1) * kPlaces}, 1);
+    for (const unsigned view : {4, 5})
+        client.units.views[Client::kFirstUAV + view] = Client::kFirstUAV;
 }
 
 constexpr uint32_t kBuffers = 3;
@@ -296,8 +314,10 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
             client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
             client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
             client.kernel->DeclareTemporaryRegisters(20);
-            for (const uint32_t uav : {0, 2, 3})
+            for (const uint32_t uav : {0, 2, 3, 4})
                 client.kernel->DeclareUAVRaw(uav, IsCoherent(seed));
+            client.kernel->DeclareUAVTyped(5, SHADER_RESOURCE_TYPE::Buffer,
+                                           SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, IsCoherent(seed));
             client.kernel->DeclareUAVStructured(1, 4 * kPlaces, IsCoherent(seed));
             client.kernel->DeclareRawSharedMemory(0, 4 * kPlaces * kLanes, 4);
             client.kernel->DeclareStructuredSharedMemory(1, 4 * kGroupedPlaces, kLanes);
@@ -313,6 +333,7 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
             client.Buffer(3) = Surface::Zeros(4 * kLanes);
             for (uint32_t i = 0; i < kBuffers; ++i)
                 client.Buffer(i) = Surface::Buffer(Contents(i));
+            AddViews(client);
             constexpr uint32_t kAddress = 0x10000000;
             const uint64_t address = (hasWideAddresses ? uint64_t{kAddress} << 32 : 0) + kAddress;
             client.Buffer(1).stride = 4 * kPlaces;
@@ -343,8 +364,10 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenGL)
                                     8u << seed / 4 % 3, seed / 12 % 2 != 0);
             client.DeclareInput(0, SHADER_USAGE::ThreadID);
             client.program->DeclareTemporaryRegisters(20);
-            for (uint32_t uav = 0; uav < 4; ++uav)
+            for (uint32_t uav = 0; uav < 5; ++uav)
                 client.program->DeclareUAVRaw(uav, IsCoherent(seed));
+            client.program->DeclareUAVTyped(5, SHADER_RESOURCE_TYPE::Buffer, SURFACE_FORMAT::Undeclared, {},
+                                            SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, IsCoherent(seed));
             for (uint32_t variable = 0; variable < 2; ++variable)
                 client.program->DeclareTGSMRaw(variable, 4 * kPlaces * kLanes, 4);
             client.Write(KernelText(seed, statements, {false, false}));
@@ -352,6 +375,7 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenGL)
             client.Buffer(3) = Surface::Zeros(4 * kLanes);
             for (uint32_t i = 0; i < kBuffers; ++i)
                 client.Buffer(i) = Surface::Buffer(Contents(i));
+            AddViews(client);
             client.mayCopyUndefined = true;
             client.Run({1, 1, 1});
             ExpectResults(seed, statements, client.Buffer(3),

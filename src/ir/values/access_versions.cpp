@@ -8,8 +8,8 @@
 namespace OXA {
 namespace {
 
-// Bindings beyond these share an item.
-constexpr uint32_t kMostBindings = 128;
+// Variables of the group beyond these share an item.
+constexpr uint32_t kMostVariables = 128;
 
 bool IsStageDataAccess(IROpcode opcode)
 {
@@ -68,8 +68,8 @@ uint32_t CAccessVersions::ItemOf(const CIRInstruction& ir) const
     const Memory memory = MemoryOf(ir);
     if (memory == None)
         return kUntracked;
-    const uint32_t binding = memory <= Shared ? std::min(ir.GetResourceIndex(), kMostBindings - 1) : 0;
-    return firstItems_[memory] + binding;
+    const uint32_t variable = memory == Shared ? std::min(ir.GetResourceIndex(), kMostVariables - 1) : 0;
+    return firstItems_[memory] + variable;
 }
 
 bool CAccessVersions::MayMeet(const CIRInstruction& a, const CIRInstruction& b)
@@ -78,7 +78,7 @@ bool CAccessVersions::MayMeet(const CIRInstruction& a, const CIRInstruction& b)
     if (first == Pointers || second == Pointers)
         return std::max(first, second) <= Pointers;
     return first != None && first == second &&
-           (first > Shared || a.GetResourceIndex() == b.GetResourceIndex());
+           (first != Shared || a.GetResourceIndex() == b.GetResourceIndex());
 }
 
 // With whatever else may change memory. These are few of all instructions, so that each round goes over them
@@ -101,12 +101,12 @@ ErrorCode CAccessVersions::Find(CInstructionIndex& accesses) const
 
 ErrorCode CAccessVersions::NumberItems(const CInstructionIndex& accesses)
 {
-    uint32_t bindings[MemoryCount] = {};
+    uint32_t items[MemoryCount] = {};
     for (const CIRInstruction* ir : accesses.All())
         if (const Memory memory = MemoryOf(*ir); memory != None) // the first items are still 0
-            bindings[memory] = std::max(bindings[memory], ItemOf(*ir) + 1);
+            items[memory] = std::max(items[memory], ItemOf(*ir) + 1);
     for (uint32_t memory = 0; memory < MemoryCount; ++memory)
-        firstItems_[memory + 1] = firstItems_[memory] + bindings[memory];
+        firstItems_[memory + 1] = firstItems_[memory] + items[memory];
     itemCount_ = firstItems_[MemoryCount];
     return versions_.Resize(graph_.BlockNumberLimit() * itemCount_);
 }

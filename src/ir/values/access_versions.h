@@ -26,8 +26,8 @@ public:
 private:
     enum Memory : uint8_t
     {
-        UnorderedAccess, // an item for each binding
-        Shared,          // by the thread group; the same
+        UnorderedAccess, // all of it: clients may bind one buffer in several places
+        Shared,          // by the thread group; an item for each variable
         Pointers,
         StageData,
         OutputTargets,

@@ -68,7 +68,8 @@ Surface& SharedUnits::SurfaceAt(unsigned binding)
 
 uint8_t* SharedUnits::Find(unsigned binding, uint64_t address, unsigned size)
 {
-    std::vector<uint8_t>& bytes = SurfaceAt(binding).bytes;
+    const auto view = views.find(binding);
+    std::vector<uint8_t>& bytes = SurfaceAt(view == views.end() ? binding : view->second).bytes;
     if (address > bytes.size() || size > bytes.size() - address)
         return OutOfBounds(std::to_string(size) + " bytes at " + std::to_string(address) +
                            " of binding-table index " + std::to_string(binding) + ", which has " +

@@ -90,6 +90,8 @@ class SharedUnits
 public:
     // By their place in the binding table.
     std::map<unsigned, Surface> surfaces;
+    // Those that show the memory of another place, which has the bytes.
+    std::map<unsigned, unsigned> views;
     std::map<unsigned, Texture> textures;
     // Where the states of the samplers lie, as dword 3 of a thread's header has it. Headers that name
     // another place reach samplers behind the first 16; without this, nobody looks at it.
