@@ -44,6 +44,10 @@ const Row kPrograms[] = {
         AddFloat r0 = c0, c1.wzyx
         AddFloat r1 = c3, c2.x
         AddInt r4 = c4, (1, 2, -3, 0))"},
+    {"a zero of 64 bits among others", R"(
+        MaskedByteDifferenceSum r4 = r5, r4, r6
+        MoveUInt r9 = (0, 1071644672, 0, 0)
+        MaximumDouble r7 = r9.zwzw, r8)"},
     {"constant bit fields", R"(
         BitFieldExtractUInt r4 = (8, 0, 12, 5), (0, 7, 20, 30), r5
         BitFieldExtractInt r5 = (8, 0, 12, 5), (0, 7, 20, 30), r6

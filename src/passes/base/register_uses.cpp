@@ -84,7 +84,9 @@ ErrorCode CPass::PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newReg
     const CIRInstruction* copy = chains.Definition(oldRegister);
     const bool isDone = chains.AllReads(oldRegister, [&](CIRInstruction& user, uint32_t i) {
         SIRSource& source = user.Source(i);
-        if (!MayReadElement(user, i, element, source.swizzle) ||
+        // A number of 64 bits takes two components, which one can't stand for.
+        const bool isPair = isVec4 && replicate && Is64Bit(user.GetSourceDataType(i));
+        if (isPair || !MayReadElement(user, i, element, source.swizzle) ||
             (value && copy && !IsInSameRound(*value, *copy, user))) {
             allReplaced = false;
             return true;
