@@ -275,9 +275,10 @@ private:
         if (CopiedBy(il).end != 0)
             Copy(il);
         emit.Move(old, i);
+        const CShaderInstruction* const moved = emit.Last();
         for (uint32_t d = 0; d < std::size(arriving); ++d)
-            if (arriving[d] != 0)
-                WriteFloats(d, arriving[d], emit);
+            if (moved && arriving[d] != 0)
+                WriteFloats(*moved, d, arriving[d], emit);
     }
 
     // Copies the bits of a source in front of the instruction that wants them.
@@ -290,17 +291,14 @@ private:
         token.number = into;
     }
 
-    void WriteFloats(uint32_t destination, SShaderWriteMask floats, CILEmitter& emit)
+    static void WriteFloats(const CShaderInstruction& il, uint32_t destination, SShaderWriteMask floats,
+                            CILEmitter& emit)
     {
-        const CShaderInstruction* const last = emit.Last();
-        if (!last)
-            return;
-        const uint32_t reg = last->GetDestinationRegister(destination).number;
-        emit.InPlaceOf(*last);
+        const uint32_t reg = il.GetDestinationRegister(destination).number;
         emit.Op(Op::HalfToFloat)
             .Dst({ILRegister::Temporary, reg, floats})
             .Src({ILRegister::Temporary, reg})
-            .PredicateOf(*last);
+            .PredicateOf(il);
     }
 
     // Copies of bits have all that they copy, and those of floats all their bits.

@@ -3,6 +3,7 @@
 // from memory has none there, whether it is negative or not.
 #include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
+#include "ilrewrite/kept_indices.h"
 #include "ilrewrite/rewrites.h"
 #include "support/opcode_table.h"
 
@@ -209,7 +210,6 @@ public:
 
     void Lower(const CShaderInstruction& il, const NarrowOperation& operation, CILEmitter& emit) const
     {
-        emit.InPlaceOf(il);
         const bool isMasked = operation.kept != ~0u || operation.set != 0;
         if (isMasked)
             emit.Op(operation.set ? Op::Or : Op::And)
@@ -360,6 +360,8 @@ ErrorCode LowerNarrowIntegers(SShaderILState& program)
                 CShaderInstruction& il = *old.GetInstruction(i);
                 const NarrowOperation* const operation = FindRow<kOperations>(il.GetHeader().opcode);
                 if (operation && (!operation->forModifiers || IsModified(il.GetSourceRegister(0)))) {
+                    emit.InPlaceOf(il);
+                    KeepIndices(program, il, emit);
                     lowering.Lower(il, *operation, emit);
                 } else {
                     // Only floats change with their precision.

@@ -7,6 +7,7 @@
 //                                             If.NonZero p0.y; Move shared0.y = r2; EndIf
 #include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
+#include "ilrewrite/kept_indices.h"
 #include "ilrewrite/rewrites.h"
 
 #include <bit>
@@ -63,8 +64,9 @@ ErrorCode LowerPredicatedPatchWrites(SShaderILState& program)
             temporary = DeclareNewTemporary(program);
         return RewriteFunction(program, function, [&](CShaderInstructionList& old, CILEmitter& emit) {
             for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
-                const CShaderInstruction& il = *old.GetInstruction(i);
+                CShaderInstruction& il = *old.GetInstruction(i);
                 emit.InPlaceOf(il);
+                KeepIndices(program, il, emit);
                 emit.Copy(il);
                 ForEachPredicatedWrite(il, [&](uint32_t d) {
                     if (CShaderInstruction* const value = emit.Last())

@@ -4,6 +4,7 @@
 #include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/integer_gather.h"
+#include "ilrewrite/kept_indices.h"
 #include "shader/shader.h"
 
 #include <algorithm>
@@ -148,9 +149,12 @@ private:
         if (ChoosesTexture(il))
             return WriteChoice(il);
         const uint8_t* selects = FindSelects(il);
-        if (IsGather(il.GetHeader().opcode) && (selects || IsIntegerGather(il)))
-            return WriteGather(il, selects);
-        return selects ? WriteSample(il, selects) : emit_.Copy(il);
+        if (!selects && !IsIntegerGather(il))
+            return emit_.Copy(il);
+        CShaderInstruction read;
+        emit_.Check(read.CopyInstruction(il));
+        KeepIndices(target_, read, emit_);
+        IsGather(il.GetHeader().opcode) ? WriteGather(read, selects) : WriteSample(read, selects);
     }
 
     // A branch for each texture that the program may choose and not read as it is.

@@ -808,6 +808,11 @@ TEST(OpenCLPointers, StoreWhatConversionsGive)
         {"FloatToHalf half r3.x = r1.x", true},
         {"IntToFloatTowardZero half r3.x = r2.x", true},
         {"AddFloat half r4.x = r1.x, 0\nConditionalMove.NonZero half r3.x = 1, half r4.x, half r4.x", true},
+        // Two results whose bits are those of halves
+        {"FloatToHalf r4.x = r1.x\nMultiplyAddUInt r4.x = r4.x, 65536, 16384\n"
+         "DivideUInt half r3.x, half r4.x = r4.x, 65536\n"
+         "AddFloat half r3.x = half r3.x, half r4.x\nAddFloat half r3.x = half r3.x, -2.0",
+         true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.convert);

@@ -71,16 +71,44 @@ private:
     Step Write(const std::string& operation, const std::string& sources, Compute compute)
     {
         const uint32_t reg = Below(2), mask = 1 + Below(15);
-        std::string channels;
+        std::function<bool(const Item&)> passes = [](const Item&) { return true; };
+        std::string predicate;
+        if (Below(4) == 0) {
+            passes = WriteCondition("r5.x");
+            Add("CompareInt.NotEqual p0 = r5.x, 0");
+            predicate = "(p0) ";
+        }
+        Add(predicate + operation + " " + ResultText(reg, mask) + " = " + sources);
+        return [=](Item& item) {
+            if (passes(item))
+                Replace(item.registers[reg], mask, compute(item));
+            return false;
+        };
+    }
+    static std::string ResultText(uint32_t reg, uint32_t mask)
+    {
+        std::string text = "half r" + std::to_string(3 + reg) + ".";
         for (uint32_t c = 0; c < kChannelCount; ++c)
             if (mask >> c & 1)
-                channels += "xyzw"[c];
-        Add(operation + " half r" + std::to_string(3 + reg) + "." + channels + " = " + sources);
+                text += "xyzw"[c];
+        return text;
+    }
+    static void Replace(Halves& values, uint32_t mask, const Halves& by)
+    {
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            values[c] = mask >> c & 1 ? by[c] : values[c];
+    }
+    Step WriteSwap(const Source& a, const Source& b)
+    {
+        const uint32_t first = Below(2), masks[] = {1 + Below(15), 1 + Below(15)};
+        const auto swaps = WriteCondition();
+        Add("SwapConditional " + ResultText(first, masks[0]) + ", " + ResultText(1 - first, masks[1]) +
+            " = r1.x, " + a.text + ", " + b.text);
         return [=](Item& item) {
-            const Halves values = compute(item);
-            for (uint32_t c = 0; c < kChannelCount; ++c)
-                if (mask >> c & 1)
-                    item.registers[reg][c] = values[c];
+            const Halves values[] = {a.read(item), b.read(item)};
+            const bool isSwapped = swaps(item);
+            Replace(item.registers[first], masks[0], values[isSwapped]);
+            Replace(item.registers[1 - first], masks[1], values[!isSwapped]);
             return false;
         };
     }
@@ -96,11 +124,11 @@ private:
         };
     }
 
-    // What r1.x says of the item.
-    std::function<bool(const Item&)> WriteCondition()
+    // What the register says of the item.
+    std::function<bool(const Item&)> WriteCondition(const std::string& reg = "r1.x")
     {
         const uint32_t bits = 1u << Below(6) | 1u << Below(6);
-        Add("And r1.x = v0.x, " + std::to_string(bits));
+        Add("And " + reg + " = v0.x, " + std::to_string(bits));
         return [bits](const Item& item) { return (item.number & bits) != 0; };
     }
 
@@ -108,7 +136,7 @@ private:
     {
         const Source a = MakeSource(true), b = MakeSource(true), plain = MakeSource();
         const uint32_t number = Below(3);
-        switch (Below(8)) {
+        switch (Below(9)) {
         case 0:
             return Write("MinimumFloat", a.text + ", " + b.text,
                          Each(a, b, [](Half x, Half y) { return Order(x) < Order(y) ? x : y; }));
@@ -130,6 +158,8 @@ private:
         case 5:
             Add("HalfToFloat r2 = " + plain.text);
             return Write("FloatToHalf", "r2", plain.read);
+        case 6:
+            return WriteSwap(a, plain);
         default:
             return Write("Move", a.text, a.read);
         }

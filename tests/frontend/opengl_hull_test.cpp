@@ -385,11 +385,14 @@ TEST(OpenGLHull, PredicatesChooseWhoWritesForThePatch)
                 (p0.y) Move shared1.xz = r0
                 (!p0.x) Move shared2.y = 5.0
                 (p0.z) DivideInt shared2.z, shared2.w = 17, 5
+                Move r1 = 1
+                (p0.z) DivideInt r1, shared0[r1.x].y = 19, 5
                 EndProgram)");
             ASSERT_TRUE(client.Compile());
             const Rows patch = client.Run(MakePoints(kPoints, 1));
             EXPECT_THAT(RowAt(patch, kFirst), ElementsAre(10, 11, 12, 11)) << isScalar;
             EXPECT_EQ(RowAt(patch, kFirst + 1)[0], 11) << isScalar;
+            EXPECT_EQ(std::bit_cast<uint32_t>(RowAt(patch, kFirst + 1)[1]), 4u) << isScalar;
             EXPECT_EQ(RowAt(patch, kFirst + 1)[2], 11) << isScalar;
             EXPECT_EQ(RowAt(patch, kFirst + 2)[1], 5) << isScalar;
             EXPECT_EQ(std::bit_cast<uint32_t>(RowAt(patch, kFirst + 2)[2]), 3u) << isScalar;

@@ -117,6 +117,9 @@ TEST(NarrowIntegers, KeepTheWidthOfTheirType)
              {"Move r1.x = 65535\nMaximumInt16 r0.x = -r1.x, 0", 1},
              {"Move r1.x = 511\nDivideUInt8 r0.x, r2.x = r1.x, 3", 85},
              {"Move r1.y = 384\nCompareInt8.Less r0.x = r1.y, -127", -1},
+             // The first result replaces what chooses the place of the second.
+             {"Move r1.x = 1\nDivideInt8 r1.x, x0[r1.x].x = 23, 6\nMove r0.x = x0[1]", 5},
+             {"Move x0[2] = 1\nDivideUInt16 x0[2].x, x0[x0[2].x].x = 23, 6\nMove r0.x = x0[1]", 5},
          }) {
         ILShader shader(c.operation);
         EXPECT_EQ(LowerNarrowIntegers(shader.Split()), ErrorCode::Success);

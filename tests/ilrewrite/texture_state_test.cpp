@@ -108,6 +108,8 @@ std::string RandomReads(uint32_t seed)
         return text;
     };
     const auto reg = [&] { return "r" + std::to_string(below(3)); };
+    // One that the read replaces may choose its own place.
+    const auto target = [&] { return below(4) ? reg() : std::string(below(4) ? "x0[x0[1].x]" : "x0[1]"); };
     constexpr const char* kPredicates[] = {"", "", "(p0", "(!p0"};
     constexpr const char* kMasks[] = {"", ".x", ".yw", ".xyz", ".zw", ".y"};
     std::string text = "Move r0 = v0\nMove r1 = v1\nMove r2 = v2\nCompareFloat.Less p0 = v0, v1\n";
@@ -115,12 +117,12 @@ std::string RandomReads(uint32_t seed)
         const std::string predicate = kPredicates[below(4)], texture = ", t" + std::to_string(below(2));
         const std::string begin = predicate.empty() ? "" : predicate + components() + ") ";
         const std::string end =
-            (below(4) ? " " : " sat ") + reg() + kMasks[below(6)] + " = " + reg() + components() + texture;
+            (below(4) ? " " : " sat ") + target() + kMasks[below(6)] + " = " + reg() + components() + texture;
         const std::string reads[] = {
             "Sample" + end + components() + ", s0", "SampleLevel" + end + components() + ", s0, r1",
             "LoadTexel" + end + components(), "Gather" + end + ", s0." + "xyzw"[below(4)],
             "GatherCompare" + end + ", s0, r1"};
-        text += begin + reads[below(5)] + "\n";
+        text += (below(2) ? "Move x0[1].x = 1\n" : "") + begin + reads[below(5)] + "\n";
     }
     return text + "Move o0 = r0\nMove o1 = r1\nMove o2 = r2\nEndProgram\n";
 }
@@ -169,7 +171,12 @@ TEST(TextureState, SelectsTheSameInAnyProgram)
                 }
                 return value;
             };
-            return interpreter.Run();
+            std::string result = interpreter.Run();
+            for (const auto& [reg, value] : interpreter.registers)
+                for (uint32_t c = 0; c < 4 && reg.kind == ILRegister::Temporary && reg.element != 0; ++c)
+                    result +=
+                        "x0[" + std::to_string(reg.element - 1) + "] " + std::to_string(value[c]) + "\n";
+            return result;
         };
         const std::string wanted = run(*synthesis.source.Program().mainProgram, true);
         const std::string is = run(*synthesis.target->program->mainProgram, false);
@@ -288,6 +295,24 @@ TEST(TextureState, GathersWriteWhatTheirPredicateLetsPass)
         EXPECT_EQ((interpreter.registers[{ILRegister::Output, 1}]), (Vector{5, 5, 7, 7}));
         EXPECT_EQ((interpreter.registers[{ILRegister::Output, 2}]), (Vector{8, 0, 8, 8}));
     }
+}
+
+// The first texel replaces the index.
+TEST(TextureState, GathersStayWhereTheirIndexLed)
+{
+    Synthesis synthesis(R"(
+        Move x0[1] = 1
+        Gather x0[x0[1].x] = v0, t1, s0.x
+        Move o1 = x0[1]
+        EndProgram
+    )",
+                        SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::SignedInteger);
+    ASSERT_NE(synthesis.Run(), "");
+    ILInterpreter interpreter(*synthesis.target->program->mainProgram);
+    interpreter.registers[{ILRegister::Input, 0}] = {Bits(0.5f), Bits(0.5f)};
+    interpreter.texture = Texel;
+    interpreter.Run();
+    EXPECT_EQ((interpreter.registers[{ILRegister::Output, 1}]), (Vector{202, 203, 103, 102}));
 }
 
 // A point on a face of the cube with edges of length 2.
