@@ -39,6 +39,7 @@ struct Program
 {
     std::vector<StatementText> pixel, sample;
     uint32_t longValues = 0;    // of each part
+    uint32_t elements[2] = {};  // of the array of each
     bool indexes[2] = {};       // registers, by r9.y: the pixels and the samples
     bool readsTarget = false;   // in each sample
     bool turnsPosition = false; // counts lines from the other side than the client
@@ -52,7 +53,7 @@ struct Program
         for (uint32_t i = 0; i < longValues; ++i)
             text += "MultiplyAddFloat r" + std::to_string(kFirstLong + i) + " = v" + std::to_string(i % 3) +
                     ", (0.5, 0.25, 1.0, 2.0), c" + std::to_string(i % 2) + "\n";
-        return text + TestTools::ToText(part) + "EndProgram\n";
+        return text + TestTools::RandomObjects::Whole(TestTools::ToText(part));
     }
     std::string PixelText() const
     {
@@ -89,11 +90,15 @@ public:
         program.state.runsPerSample = Chance(4);
         program.state.seesWholeCoverage = Chance(3);
         program.state.blendEquation = Chance(3) ? 1 + Below(2) : 0;
+        ChooseFunctions();
         program.pixel = Block();
         Use(program.pixel);
+        program.elements[0] = AddFunctions(program.pixel);
         isSample_ = true;
+        ChooseFunctions(false); // whose calls all become what they call
         program.sample = Block();
         Use(program.sample);
+        program.elements[1] = AddFunctions(program.sample);
         program.leavesModes = Chance(3);
         const bool wantsSamples = Chance(); // which whole pixels don't have
         program.state.interpolatesPerSample = wantsSamples;
@@ -217,15 +222,17 @@ void ExpectColor(const std::map<std::array<uint32_t, 3>, PixelWrite>& writes,
     }
 }
 
-void Declare(CPixelShaderIfc& part, uint32_t firstOutput, bool indexes, bool leavesModes)
+void Declare(CPixelShaderIfc& part, const Program& program, bool isSample)
 {
+    const uint32_t firstOutput = isSample ? 0 : kOutputs;
     part.DeclarePixelToSampleRegisters(kPairs);
     for (uint32_t i = 0; i < std::size(kModes); ++i)
-        part.DeclareInput(i, kUsages[i], 0, Mask::XYZW, leavesModes ? Mode::Default : kModes[i]);
+        part.DeclareInput(i, kUsages[i], 0, Mask::XYZW, program.leavesModes ? Mode::Default : kModes[i]);
     part.DeclareInput(kPosition, Usage::Position, 0, Mask::X | Mask::Y, Mode::LinearNoPerspective);
     for (uint32_t i = firstOutput; i < firstOutput + kOutputs; ++i)
         part.DeclareOutput(i, Usage::Color, i, Mask::XYZW);
-    if (indexes) {
+    part.DeclareIndexedTemporaryArray(0, program.elements[isSample]);
+    if (program.indexes[isSample]) {
         part.DeclareIndexedInput(0, std::size(kModes) - 1);
         part.DeclareIndexedOutput(firstOutput, firstOutput + kOutputs - 1);
     }
@@ -245,8 +252,8 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
     static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 5;
     CPixelShaderIfc* const phase = client.AddPhase();
     client.program->SetIsYPositionInverted(program.turnsPosition);
-    Declare(*client.program, kOutputs, program.indexes[0], program.leavesModes);
-    Declare(*phase, 0, program.indexes[1], program.leavesModes);
+    Declare(*client.program, program, false);
+    Declare(*phase, program, true);
     phase->DeclareInput(kSampleIndex, Usage::SampleIndex, 0, Mask::X, Mode::Constant);
     client.Write("LaneIndex r9.x =\n" + program.PixelText());
     const std::string read =

@@ -1,5 +1,6 @@
 // Random programs of the input language for the objects of a stage, which have their number in r9.x. They
-// compute floats in r0 to r2 and integers in r3; r4 and the rest of r9 are free for the stage.
+// compute floats in r0 to r2, integers in r3 and floats of 64 bits in r11; r4 and the rest of r9 are free for
+// the stage.
 #pragma once
 
 #include "shared/statement_text.h"
@@ -15,7 +16,7 @@ public:
     virtual ~RandomObjects() = default;
 
     static constexpr const char* kStart =
-        "Move r0 = (1.0, 0.5, -2.0, 3.0)\nMove r1 = 0\nMove r2 = 0.25\nMove r3 = 5\n";
+        "Move r0 = (1.0, 0.5, -2.0, 3.0)\nMove r1 = 0\nMove r2 = 0.25\nMove r3 = 5\nMove r11 = 0\n";
     // With functions that a smaller program has lost.
     static std::string Whole(std::string program)
     {
@@ -25,7 +26,7 @@ public:
         return program + "Return\nEndProgram\n";
     }
     static constexpr uint32_t kFunctions = 2;
-    static constexpr uint32_t kTemporaries[] = {0, 1, 2, 3, 4, 9, 10};
+    static constexpr uint32_t kTemporaries[] = {0, 1, 2, 3, 4, 9, 10, 11};
 
 protected:
     uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 4) % count; }
@@ -109,10 +110,10 @@ protected:
         program.insert(program.begin(), {"", {}, "", {}, start});
         return elements_;
     }
-    void ChooseFunctions()
+    void ChooseFunctions(bool mayRecurse = true)
     {
         elements_ = 4 + Below(37);
-        isRecursive_ = Chance(3);
+        isRecursive_ = mayRecurse && Chance(3);
     }
     bool IsInFunction() const { return function_ != 0; }
 
@@ -130,8 +131,8 @@ private:
     }
     std::string UseArray()
     {
-        const std::string element = "x0[r9.y+" + std::to_string(Below(elements_ - 3)) + "]";
-        return "And r9.y = r9.x, 3\nMove " +
+        const std::string element = "x0[r10.w+" + std::to_string(Below(elements_ - 3)) + "]";
+        return "And r10.w = r9.x, 3\nMove " +
                (Chance() ? element + MaskText() + " = " + Value(false)
                          : "r" + std::to_string(Below(3)) + MaskText() + " = " + element + Swizzle());
     }
@@ -162,7 +163,7 @@ private:
     std::string Compute()
     {
         const std::string into = "r" + std::to_string(Below(3)) + MaskText() + " = ";
-        switch (Below(6)) {
+        switch (Below(8)) {
         case 0:
             return "MultiplyFloat " + into + Value(false) + ", 0.5";
         case 1:
@@ -171,6 +172,20 @@ private:
             return "AddInt r3" + MaskText() + " = " + Value(true) + ", " + Value(true);
         case 3:
             return "And r4 = " + Value(true) + ", 63\nUIntToFloat " + into + "r4";
+        case 4: { // halves have room for these
+            const std::string half = "half r4" + Swizzle();
+            return "And r4 = " + Value(true) +
+                   ", 31\nUIntToFloat half r4 = r4\nMultiplyAddFloat half r4 = " + half + ", " +
+                   (Chance() ? "0.5" : half) + ", -2.0\nMove " + into + half;
+        }
+        case 5: {
+            constexpr const char* kSteps[] = {
+                "MultiplyDouble r11 = r11, (0, 1071644672, 0, 1072693248)", // 0.5, 1
+                "AddDouble r11.xy = r11, r11.zw", "MaximumDouble r11 = r11, r11.zwxy",
+                "RoundDownDouble r11.zw = r11"};
+            return std::string("FloatToDouble r11") + (Chance() ? ".xy" : ".zw") + " = " + Value(false) +
+                   "\n" + kSteps[Below(std::size(kSteps))] + "\nDoubleToFloat " + into + "r11";
+        }
         default:
             return "AddFloat " + into + Value(false) + ", " + Value(false);
         }
