@@ -46,8 +46,6 @@ public:
         if (Ok(status))
             status = ChooseMoved();
         if (Ok(status))
-            status = SplitMoved();
-        if (Ok(status))
             status = Move();
         return Ok(status) ? LeadFromEndToEnd() : status;
     }
@@ -73,8 +71,6 @@ private:
     void AddBranch(uint32_t from, uint32_t to);
     ErrorCode ChooseMoved();
     ErrorCode Shorten(const OpenCode::Start& part, uint32_t end);
-    ErrorCode SplitMoved();
-    void SortMoved();
     ErrorCode Move();
     ErrorCode LayOut(CodeLayout& layout);
     ErrorCode LeadFromEndToEnd();
@@ -182,6 +178,10 @@ ErrorCode FarJumps::ChooseMoved()
                 status = closed_.PushBack({start.instruction, count, count - (saved_ - start.saved)});
         }
     }
+    // What moved stands in front of what moved out of it.
+    std::ranges::sort(moved_, [](const ClosedCode& a, const ClosedCode& b) {
+        return a.first != b.first ? a.first < b.first : a.count > b.count;
+    });
     return status;
 }
 
@@ -203,47 +203,6 @@ ErrorCode FarJumps::Shorten(const OpenCode::Start& part, uint32_t end)
     }
     Merge(status, closed_.Resize(part.closed));
     return status;
-}
-
-// The end of a block leads to the end of what moved with it. Where that is far, the rest moves once more.
-ErrorCode FarJumps::SplitMoved()
-{
-    Array<uint32_t> ways; // from the ends of blocks to those around them
-    ErrorCode status = ways.Resize(code_.Count());
-    for (const CNativeCode::Jump& jump : code_.Jumps())
-        if (Ok(status) && OpcodeAt(jump.instruction) == NativeOpcode::EndIf)
-            ways[jump.instruction] = jump.jump;
-
-    SortMoved();
-    for (uint32_t i = 0, count = moved_.Size(); i < count && Ok(status); ++i) {
-        const ClosedCode code = moved_[i];
-        uint32_t next = i + 1, length = 0, firstWay = code.length;
-        for (uint32_t at = code.first; at < code.End() && Ok(status); ++length) {
-            if (length > firstWay + longest_ / 2 && crossing_[at] == crossing_[code.first]) {
-                status = moved_.PushBack({at, code.End() - at, code.length - length});
-                firstWay = code.length;
-            }
-            if (firstWay == code.length && ways[at] == code.End())
-                firstWay = length;
-            if (next < count && moved_[next].first == at) {
-                at = moved_[next].End();
-                while (next < count && moved_[next].first < at)
-                    ++next;
-            } else {
-                ++at;
-            }
-        }
-    }
-    SortMoved();
-    return status;
-}
-
-// What moved stands in front of what moved out of it.
-void FarJumps::SortMoved()
-{
-    std::ranges::sort(moved_, [](const ClosedCode& a, const ClosedCode& b) {
-        return a.first != b.first ? a.first < b.first : a.count > b.count;
-    });
 }
 
 ErrorCode FarJumps::LayOut(CodeLayout& layout)
