@@ -312,6 +312,7 @@ private:
     uint32_t statements_ = 0;
     uint32_t loops_ = 0;      // around the statement
     bool isInSwitch_ = false; // more closely than in a loop
+    bool mayContinue_ = true; // the loop, which counts or ends behind its body otherwise
     bool mayBeAlone_ = false; // some lanes have returned
     uint32_t togetherDepth_ =
         0; // of the statements that all lanes come to; loops there are left at their end

@@ -178,17 +178,31 @@ LaneStep RandomBytecode::Loop(uint32_t depth)
         program_->Add(Opcode::Mov, {Masked(Temp, counter, 2), Immediate(rounds)});
     else
         program_->Add(Opcode::And, {Masked(Temp, counter, 2), Selected(Temp, reg, channel), Immediate(3)});
+    const auto test = [&] {
+        program_->Add(Opcode::UGe, {Masked(Temp, kScratch, 1), number, limit});
+        program_->Add(Opcode::BreakC, {Selected(Temp, kScratch, 0)}, {.controls = kIfNotZero});
+    };
+    const auto count = [&] { program_->Add(Opcode::IAdd, {Masked(Temp, counter, 1), number, Immediate(1)}); };
+    const uint32_t form = Below(6);
+    const bool testsLast = form == 0, countsLast = form == 1;
+    const bool mayContinue = std::exchange(mayContinue_, !testsLast && !countsLast);
     program_->Add(Opcode::Loop);
-    program_->Add(Opcode::UGe, {Masked(Temp, kScratch, 1), number, limit});
-    program_->Add(Opcode::BreakC, {Selected(Temp, kScratch, 0)}, {.controls = kIfNotZero});
-    program_->Add(Opcode::IAdd, {Masked(Temp, counter, 1), number, Immediate(1)});
+    if (!testsLast)
+        test();
+    if (!countsLast)
+        count();
     const uint32_t togetherDepth = togetherDepth_;
     if (isFixed && (MayWait(depth - 1) || (HasNeighbours(depth - 1) && Below(2))))
         togetherDepth_ = depth;
     const LaneStep body = Block(depth, 1 + Below(4));
     togetherDepth_ = togetherDepth;
+    if (countsLast)
+        count();
+    if (testsLast)
+        test();
     program_->Add(Opcode::EndLoop);
     isInSwitch_ = wasInSwitch;
+    mayContinue_ = mayContinue;
     --loops_;
     return [=](LanesState& state, LaneMask lanes) {
         const LaneMask broken = state.broken, continued = state.continued;
@@ -198,16 +212,26 @@ LaneStep RandomBytecode::Loop(uint32_t depth)
             counterOf(i)[0] = 0;
             counterOf(i)[1] = isFixed ? rounds : state.lanes[i].temps[reg][channel] & 3;
         });
-        for (;;) {
-            state.continued = 0;
+        const auto leave = [&] {
             ForEachLane(state.GoingOn(lanes), [&](uint32_t i) {
                 state.broken |= LaneMask{counterOf(i)[0] >= counterOf(i)[1]} << i;
             });
+        };
+        const auto step = [&] { ForEachLane(state.GoingOn(lanes), [&](uint32_t i) { ++counterOf(i)[0]; }); };
+        for (;;) {
+            state.continued = 0;
+            if (!testsLast)
+                leave();
+            if (!countsLast)
+                step();
             const LaneMask left = state.GoingOn(lanes);
             if (left == 0)
                 break;
-            ForEachLane(left, [&](uint32_t i) { ++counterOf(i)[0]; });
             body(state, left);
+            if (countsLast)
+                step();
+            if (testsLast)
+                leave();
         }
         state.broken = broken;
         state.continued = continued;
@@ -222,7 +246,7 @@ LaneStep RandomBytecode::Jump()
         return [](LanesState&, LaneMask) {};
     const uint32_t kind = togetherDepth_ != 0 ? 1 : Below(3);
     LaneMask LanesState::*left = &LanesState::returned;
-    if (isInLoop && kind == 0) {
+    if (isInLoop && mayContinue_ && kind == 0) {
         program_->Add(Opcode::Continue);
         left = &LanesState::continued;
     } else if ((isInLoop || isInSwitch_) && kind < 2) {
@@ -250,7 +274,8 @@ LaneStep RandomBytecode::Leave(uint32_t depth)
     } else if (togetherDepth_ != 0 && !isInSwitch_) {
         return [](LanesState&, LaneMask) {};
     } else if ((isInLoop || isInSwitch_) && (kind < 3 || depth < 2 || togetherDepth_ != 0)) {
-        const bool breaks = !isInLoop || togetherDepth_ != 0 || kind != 2; // which may leave a switch only
+        // Which may leave a switch only
+        const bool breaks = !isInLoop || !mayContinue_ || togetherDepth_ != 0 || kind != 2;
         program_->Add(breaks ? Opcode::BreakC : Opcode::ContinueC, {condition}, {.controls = test});
         left = breaks ? &LanesState::broken : &LanesState::continued;
     } else if (Below(3) == 0) {

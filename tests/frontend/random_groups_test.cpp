@@ -262,36 +262,82 @@ std::string TextOf(uint32_t value, uint32_t items, bool votes, bool hasBytes)
     }
 }
 
-std::string TextOf(const std::vector<Statement>& statements, uint32_t items, bool votes, bool hasBytes,
-                   uint32_t depth = 0)
+class Writer
 {
-    std::string text;
-    for (const Statement& s : statements) {
-        const std::string bits = std::to_string(s.value), form = std::to_string(s.form);
-        if (s.kind != Statement::kMix && IsCommon(s)) {
-            text += "MultiplyAddUInt r12.x = r12.x, 1664525, " + form + "\n";
-            text += s.value == 0 ? "Move r2.x = 1\n" : "And r2.x = r12.x, " + bits + "\n";
-        }
-        if (s.kind == Statement::kMix) {
-            text += TextOf(s.value, items, votes, hasBytes);
-        } else if (s.kind == Statement::kLoop) {
-            const std::string counter = "r" + std::to_string(8 + depth) + ".x";
-            text += "Move " + counter + " = " + bits + "\nLoop\nBreakConditional.Zero " + counter +
-                    "\nAddInt " + counter + " = " + counter + ", -1\n" +
-                    TextOf(s.body, items, votes, hasBytes, depth + 1) + "EndLoop\n";
-        } else if (s.kind == Statement::kIf && IsCommon(s)) {
-            text += "If.NonZero r2.x\n" + TextOf(s.body, items, votes, hasBytes, depth) + "Else\n" +
-                    TextOf(s.otherwise, items, votes, hasBytes, depth) + "EndIf\n";
-        } else if (s.kind == Statement::kIf) {
-            text += "And r2.x = r0.x, " + bits + "\nIf.NonZero r2.x\nMultiplyAddUInt r0.x = r0.x, 1664525, " +
-                    form + "\nElse\nExclusiveOr r0.x = r0.x, " + bits + "\nEndIf\n";
-        } else if (IsCommon(s)) {
-            text += s.kind == Statement::kBreak ? "BreakConditional.NonZero r2.x\n"
-                                                : "ContinueConditional.NonZero r2.x\n";
-        }
+public:
+    Writer(uint32_t items, bool votes, bool hasBytes, bool jumps)
+        : items_(items), votes_(votes), hasBytes_(hasBytes), jumps_(jumps)
+    {
     }
-    return text;
-}
+
+    std::string Write(const std::vector<Statement>& statements)
+    {
+        std::string text;
+        for (const Statement& s : statements) {
+            const std::string bits = std::to_string(s.value), form = std::to_string(s.form);
+            if (s.kind != Statement::kMix && IsCommon(s)) {
+                text += "MultiplyAddUInt r12.x = r12.x, 1664525, " + form + "\n";
+                text += s.value == 0 ? "Move r2.x = 1\n" : "And r2.x = r12.x, " + bits + "\n";
+            }
+            if (s.kind == Statement::kMix)
+                text += TextOf(s.value, items_, votes_, hasBytes_);
+            else if (s.kind == Statement::kLoop)
+                text += WriteLoop(s);
+            else if (s.kind == Statement::kIf && IsCommon(s))
+                text += WriteIf(s);
+            else if (s.kind == Statement::kIf)
+                text += "And r2.x = r0.x, " + bits +
+                        "\nIf.NonZero r2.x\nMultiplyAddUInt r0.x = r0.x, 1664525, " + form +
+                        "\nElse\nExclusiveOr r0.x = r0.x, " + bits + "\nEndIf\n";
+            else if (IsCommon(s))
+                text += (s.kind == Statement::kBreak ? loops_.back().leave : loops_.back().goOn) + "\n";
+        }
+        return text;
+    }
+
+private:
+    struct Loop
+    {
+        std::string leave, goOn; // where r2.x holds
+    };
+
+    // Some of what all go through together is made of jumps.
+    bool Jumps(const Statement& s) const { return jumps_ && s.form % 3 != 0; }
+    std::string TakeLabel() { return " #" + std::to_string(labels_++); }
+
+    std::string WriteIf(const Statement& s)
+    {
+        const std::string body = Write(s.body), otherwise = Write(s.otherwise);
+        if (!Jumps(s))
+            return "If.NonZero r2.x\n" + body + "Else\n" + otherwise + "EndIf\n";
+        const std::string other = TakeLabel(), end = TakeLabel();
+        return "JumpConditional.Zero r2.x" + other + "\n" + body + "Jump" + end + "\nJumpTarget" + other +
+               "\n" + otherwise + "JumpTarget" + end + "\n";
+    }
+    std::string WriteLoop(const Statement& s)
+    {
+        const std::string counter = "r" + std::to_string(8 + loops_.size()) + ".x",
+                          begin = "Move " + counter + " = " + std::to_string(s.value) + "\n",
+                          count = "\nAddInt " + counter + " = " + counter + ", -1\n";
+        if (!Jumps(s)) {
+            loops_.push_back({"BreakConditional.NonZero r2.x", "ContinueConditional.NonZero r2.x"});
+            const std::string body = Write(s.body);
+            loops_.pop_back();
+            return begin + "Loop\nBreakConditional.Zero " + counter + count + body + "EndLoop\n";
+        }
+        const std::string next = TakeLabel(), end = TakeLabel();
+        loops_.push_back({"JumpConditional.NonZero r2.x" + end, "JumpConditional.NonZero r2.x" + next});
+        const std::string body = Write(s.body);
+        loops_.pop_back();
+        return begin + "JumpTarget" + next + "\nJumpConditional.Zero " + counter + end + count + body +
+               "Jump" + next + "\nJumpTarget" + end + "\n";
+    }
+
+    const uint32_t items_;
+    const bool votes_, hasBytes_, jumps_;
+    uint32_t labels_ = 0;
+    std::vector<Loop> loops_;
+};
 
 std::array<uint32_t, 3> SizeFor(const KernelTarget& target)
 {
@@ -315,7 +361,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
     program.DeclareIndexedTemporaryArray(20, kElements);
     for (const uint32_t buffer : {0, 1, 2, 4})
         program.DeclareUAVRaw(buffer, false);
-    const std::string text = TextOf(statements, items, votes, hasBytes);
+    const bool jumps = target.family >= RenderCoreFamily::FamC && target.seed / 4 % 3 != 0;
+    const std::string text = Writer(items, votes, hasBytes, jumps).Write(statements);
     std::string function;
     if (text.find("Call") != text.npos) {
         function = "\nReturn\nLabel #0\n";

@@ -30,7 +30,7 @@ using Vector = ILInterpreter::Vector;
 
 constexpr uint32_t kItems = 37, kObjects = 5; // of which some have the same values
 constexpr uint32_t kFewRegisters = 40;        // for eight lanes
-constexpr uint32_t kInputs = 40, kOutputs = 64, kPlace = 90;
+constexpr uint32_t kInputs = 40, kOutputs = 64, kEnd = 89, kPlace = 90;
 
 // Kernels have neither inputs nor outputs of that kind.
 std::string WithoutStages(const std::string& text)
@@ -80,7 +80,10 @@ private:
     void Interpret()
     {
         const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
-        TestTools::ParseIL(main_ + (functions_.empty() ? "" : "Return\n" + functions_), *program);
+        // Who returns early leaves nothing behind, and never comes to the last instruction.
+        const ILInterpreter::Register end = {ILRegister::Temporary, kEnd};
+        TestTools::ParseIL(main_ + "MoveInt r" + std::to_string(kEnd) + " = 1\nReturn\n" + functions_,
+                           *program);
         for (uint32_t i = 0; i < program->GetInstructionCount(); ++i) {
             const CShaderInstruction& il = *program->GetInstruction(i);
             for (uint32_t d = 0; d < il.GetNumDestinations(); ++d) {
@@ -107,10 +110,11 @@ private:
             memory_.Note(interpreter, object);
             if (interpreter.inexact)
                 inexactLine =
-                    *interpreter.inexact - (*interpreter.inexact >= std::ranges::count(main_, '\n'));
+                    *interpreter.inexact - (*interpreter.inexact >= std::ranges::count(main_, '\n') ? 2 : 0);
             for (const auto& reg : registers_)
                 if (reg.kind == ILRegister::Temporary)
-                    results_[object].push_back(interpreter.registers[reg]);
+                    results_[object].push_back(interpreter.registers[end][0] != 0 ? interpreter.registers[reg]
+                                                                                  : ValueOf(reg, object));
         }
     }
 
@@ -213,6 +217,8 @@ private:
             token.kind == ILRegister::Temporary && (token.hasIndirect || token.hasIndirectOffset);
         if (isArray) {
             AddArray(token.number);
+        } else if (token.kind == ILRegister::Temporary && token.number == kEnd) {
+            return;
         } else if (token.kind == ILRegister::Temporary || token.kind == ILRegister::Constant) {
             registers_.insert({token.kind, token.number});
         } else if (token.kind == ILRegister::Predicate) {
@@ -284,6 +290,8 @@ void ExpectRandomKernelsToWork(uint32_t usual, bool hasMemory)
                             : family >= RenderCoreFamily::FamC ? Longs::All
                                                                : Longs::Sums;
         ProgramGenerator generator(seed, hasHalves, longs, hasMemory);
+        if (!hasMemory && seed % 11 < 5)
+            generator.LetMainReturn();
         const bool samples = seed % 3 == 0 && !hasHalves; // with places that are exact
         std::vector<StatementText> statements = jumps     ? generator.JumpingProgram(true)
                                                 : samples ? generator.SamplingProgram()

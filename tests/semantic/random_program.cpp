@@ -568,12 +568,12 @@ StatementText ProgramGenerator::Access()
                                : "Move " + value + " = " + element + components)};
 }
 
-StatementText ProgramGenerator::If(uint32_t depth, bool inLoop)
+StatementText ProgramGenerator::If(uint32_t depth, Around around)
 {
-    StatementText statement{Condition("If"), Block(depth - 1, inLoop)};
+    StatementText statement{Condition("If"), Block(depth - 1, around)};
     if (Chance()) {
         statement.middle = "Else";
-        statement.otherwise = Block(depth - 1, inLoop);
+        statement.otherwise = Block(depth - 1, around);
     }
     statement.tail = "EndIf";
     return statement;
@@ -583,36 +583,62 @@ StatementText ProgramGenerator::Loop(uint32_t depth)
 {
     const std::string reg = "r" + std::to_string(firstCounter_ + depth) + ".";
     const uint32_t component = Below(4);
-    const std::string counter = reg + "xyzw"[component], flag = reg + "xyzw"[(component + 1) % 4];
-    const std::string rounds = std::to_string(1 + Below(4));
+    const auto name = [&](uint32_t next) { return reg + "xyzw"[(component + next) % 4]; };
+    const std::string counter = name(0), flag = name(1), limit = name(2);
+    const std::string countUp = "AddInt " + counter + " = " + counter + ", 1";
     const std::string countDown = "AddInt " + counter + " = " + counter + ", -1";
-    const std::string set = "MoveInt " + counter + " = " + rounds + "\n";
-    const uint32_t form = Below(5);
-    std::vector<StatementText> body = Block(depth - 1, true);
+    const uint32_t form = Below(7);
+    const bool isTestedFirst = form != 2 && form != 6;
+    // Channels may leave in different rounds, and some before the first one.
+    std::string rounds = std::to_string(1 + Below(4)), start;
+    if (Chance(4)) {
+        start = "And " + limit + " = " + Temporary(kIntegers) + Components(1) + ", 3\n" +
+                (isTestedFirst ? "" : "AddInt " + limit + " = " + limit + ", 1\n");
+        rounds = limit;
+    } else if (isTestedFirst && Chance(8)) {
+        rounds = "0";
+    }
+    const std::string fromZero = start + "MoveInt " + counter + " = 0\n";
+    const std::string fromRounds = start + "MoveInt " + counter + " = " + rounds + "\n";
+    std::vector<StatementText> body = Block(depth - 1, form < 5 ? Around::Loop : Around::Breaks);
     if (!turns_.empty()) // where a jump may come in with any counter
         body.insert(body.begin(), {TakeTurn()});
     switch (form) {
     case 0:
-        return {set + "Loop\nBreakConditional.Zero " + counter + "\n" + countDown, body, {}, {}, "EndLoop"};
-    case 1:
-        return {set + "WhileLoop.NonZero " + counter + "\n" + countDown, body, {}, {}, "EndWhileLoop"};
-    case 2:
-        return {set + "RepeatLoop\n" + countDown, body, {}, {}, "EndRepeatLoop.Zero " + counter};
-    case 3:
-        return {"MoveInt " + counter + " = 0\nLoop\nCompareInt.Less " + flag + " = " + counter + ", " +
-                    rounds + "\nBreakConditional.Zero " + flag + "\nAddInt " + counter + " = " + counter +
-                    ", 1",
+        return {fromRounds + "Loop\nBreakConditional.Zero " + counter + "\n" + countDown,
                 body,
                 {},
                 {},
                 "EndLoop"};
-    default:
-        return {"CountedLoop " + counter + " = 0, " + rounds + ", 1", body, {}, {}, "EndCountedLoop"};
+    case 1:
+        return {fromRounds + "WhileLoop.NonZero " + counter + "\n" + countDown, body, {}, {}, "EndWhileLoop"};
+    case 2:
+        return {fromRounds + "RepeatLoop\n" + countDown, body, {}, {}, "EndRepeatLoop.Zero " + counter};
+    case 3:
+        return {fromZero + "Loop\nCompareInt.Less " + flag + " = " + counter + ", " + rounds +
+                    "\nBreakConditional.Zero " + flag + "\n" + countUp,
+                body,
+                {},
+                {},
+                "EndLoop"};
+    case 4:
+        return {start + "CountedLoop " + counter + " = 0, " + rounds + ", 1", body, {}, {}, "EndCountedLoop"};
+    case 5: // The end of a round tells whether there is another one.
+        return {fromZero + "CompareInt.Less " + flag + " = 0, " + rounds + "\nLoop\nBreakConditional.Zero " +
+                    flag,
+                body,
+                {},
+                {},
+                countUp + "\nCompareInt.Less " + flag + " = " + counter + ", " + rounds + "\nEndLoop"};
+    default: // It ends amid a round.
+        return {fromRounds + "Loop\n" + countDown, body, "BreakConditional.Zero " + counter,
+                Block(depth - 1, Around::Loop), "EndLoop"};
     }
 }
 
-StatementText ProgramGenerator::Switch(uint32_t depth, bool inLoop)
+StatementText ProgramGenerator::Switch(uint32_t depth, Around around)
 {
+    around = std::max(around, Around::Breaks);
     std::vector<std::string> labels = {"Case 0", "Case 1", "Case 2", "Default"};
     std::shuffle(labels.begin(), labels.end(), random_);
     labels.resize(1 + Below(4));
@@ -620,7 +646,7 @@ StatementText ProgramGenerator::Switch(uint32_t depth, bool inLoop)
     StatementText statement{"And r11 = " + Temporary(kIntegers) + ", 3\nSwitch " + selector};
     for (const std::string& label : labels)
         statement.body.push_back({label,
-                                  Chance(4) ? std::vector<StatementText>() : Block(depth - 1, inLoop),
+                                  Chance(4) ? std::vector<StatementText>() : Block(depth - 1, around),
                                   {},
                                   {},
                                   Chance(3) ? "" : "Break"});
@@ -628,9 +654,9 @@ StatementText ProgramGenerator::Switch(uint32_t depth, bool inLoop)
     return statement;
 }
 
-StatementText ProgramGenerator::Jump()
+StatementText ProgramGenerator::Jump(Around around)
 {
-    const std::string jump = Chance() ? "Break" : "Continue";
+    const std::string jump = around == Around::Loop && Chance() ? "Continue" : "Break";
     if (Chance())
         return {Condition(jump)};
     return {Condition("If"), {{jump}}, {}, {}, "EndIf"};
@@ -695,7 +721,7 @@ StatementText ProgramGenerator::Sample()
     return {text};
 }
 
-std::vector<StatementText> ProgramGenerator::Block(uint32_t depth, bool inLoop)
+std::vector<StatementText> ProgramGenerator::Block(uint32_t depth, Around around)
 {
     std::vector<StatementText> block;
     ++depth_;
@@ -703,16 +729,16 @@ std::vector<StatementText> ProgramGenerator::Block(uint32_t depth, bool inLoop)
         block.push_back(Operate());
         const uint32_t kind = Below(12);
         if (kind < 2 && depth)
-            block.push_back(Chance(6) ? Switch(depth, inLoop) : If(depth, inLoop));
+            block.push_back(Chance(6) ? Switch(depth, around) : If(depth, around));
         else if (kind == 2 && depth)
             block.push_back(Loop(depth));
-        else if (kind == 3 && inLoop)
-            block.push_back(Jump());
+        else if (kind == 3 && around != Around::Nothing)
+            block.push_back(Jump(around));
         else if (kind == 4 && hasArrays_)
             block.push_back(Access());
         else if (kind == 5 && firstFunction_ < functions_)
             block.push_back(Call());
-        else if (kind == 6 && firstFunction_ != 0)
+        else if (kind == 6 && (firstFunction_ != 0 || mainReturns_))
             block.push_back(Return());
         else if (kind > 5 && samples_)
             block.push_back(Sample());

@@ -55,6 +55,8 @@ public:
     std::vector<StatementText> SamplingProgram(bool isPixel = false);
     // That jump anywhere, into blocks and loops as well.
     std::vector<StatementText> JumpingProgram(bool mayCall);
+    // The main program may end early.
+    void LetMainReturn() { mainReturns_ = true; }
     // With any operands that it may have.
     std::string Instruction(const Operation& operation);
 
@@ -71,16 +73,23 @@ private:
     std::string Element(Numbers numbers, bool isRead);
 
     std::string Condition(const std::string& jump);
-    std::vector<StatementText> Block(uint32_t depth, bool inLoop = false);
+    // What is around a statement, and so how it may leave that.
+    enum class Around : uint8_t
+    {
+        Nothing,
+        Breaks, // a switch, or a loop that counts at the end of its rounds
+        Loop,   // may go on with the next round, too
+    };
+    std::vector<StatementText> Block(uint32_t depth, Around around = Around::Nothing);
     StatementText Operate();
     std::string Idiom();
     StatementText Derive();
     StatementText Access();
     StatementText Sample();
-    StatementText If(uint32_t depth, bool inLoop);
-    StatementText Switch(uint32_t depth, bool inLoop);
+    StatementText If(uint32_t depth, Around around);
+    StatementText Switch(uint32_t depth, Around around);
     StatementText Loop(uint32_t depth);
-    StatementText Jump();
+    StatementText Jump(Around around);
     std::vector<StatementText> JumpingFunction();
     StatementText JumpTarget();
     StatementText GoTo(bool always);
@@ -102,6 +111,7 @@ private:
     bool isPrecise_ = false; // whose results may be rounded
     bool discards_ = false;
     bool samples_ = false;
+    bool mainReturns_ = false;
     std::string turns_; // what counts the jumps back that may still be taken
     uint32_t firstLabel_ = 0, nextLabel_ = 0, lastLabel_ = 0; // of the function
     uint32_t functions_ = 0;
