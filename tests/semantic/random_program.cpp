@@ -657,6 +657,8 @@ StatementText ProgramGenerator::Switch(uint32_t depth, Around around)
 StatementText ProgramGenerator::Jump(Around around)
 {
     const std::string jump = around == Around::Loop && Chance() ? "Continue" : "Break";
+    if (Chance(8)) // so that nobody comes to what follows
+        return {jump};
     if (Chance())
         return {Condition(jump)};
     return {Condition("If"), {{jump}}, {}, {}, "EndIf"};
@@ -671,6 +673,8 @@ StatementText ProgramGenerator::Call()
 // Before the end of a function.
 StatementText ProgramGenerator::Return()
 {
+    if (depth_ > 1 && Chance(8))
+        return {"Return"};
     if (Chance())
         return {Condition("Return")};
     return {Condition("If"), {{"Return"}}, {}, {}, "EndIf"};

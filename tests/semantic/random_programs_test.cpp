@@ -73,6 +73,7 @@ struct Contents
     Longs longs = Longs::None;
     bool hasAnyDevice = false;
     bool jumps = false;
+    uint32_t reach = 0; // of branches, as if they were of another sort
 };
 
 std::string FaultOfKernels(uint32_t seed, const Contents& contents)
@@ -94,6 +95,7 @@ std::string FaultOfKernels(uint32_t seed, const Contents& contents)
         if (contents.jumps && !(isScalar && isLate))
             continue;
         target.hasFewRegisters = contents.hasFewRegisters;
+        target.reach = contents.reach;
         target.arraySize = std::array{TestTools::kArraySize, TestTools::kTooLargeForRegisters,
                                       TestTools::kPartlyInRegisters}[seed % 3];
         if (contents.hasAnyDevice)
@@ -147,7 +149,17 @@ TEST(RandomPrograms, ComputeWhatTheySayWithLongIntegers)
 TEST(RandomPrograms, ComputeWhatTheySayWithJumps)
 {
     for (const bool hasFewRegisters : {false, true})
-        ExpectSoundPrograms(60, {.hasFewRegisters = hasFewRegisters, .jumps = true});
+        for (const bool hasAnyDevice : {false, true})
+            ExpectSoundPrograms(
+                40, {.hasFewRegisters = hasFewRegisters, .hasAnyDevice = hasAnyDevice, .jumps = true});
+}
+
+// Whose blocks and loops may be longer than branches reach.
+TEST(RandomPrograms, ComputeWhatTheySayWithShortBranches)
+{
+    for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
+        for (const uint32_t reach : {120, 400})
+            ExpectSoundPrograms(20, {.stage = stage, .reach = reach});
 }
 
 // Products and their revisions differ in what their instructions can do.
