@@ -110,6 +110,7 @@ struct Pixels
         program.Note(generator);
         for (uint32_t i = 0; i < 32; ++i)
             StartLane(program.result.lanes[i], i, kind);
+        program.result.discarded = ~program.covered;
         run(program.result, ~0u);
         return program;
     }
@@ -374,7 +375,7 @@ private:
         const auto pixels = threads.Run(record, kernel, constants);
 
         const LaneMask all = threads.width == 32 ? ~0u : (1u << threads.width) - 1;
-        const LaneMask expected = all & program.covered & ~program.result.discarded;
+        const LaneMask expected = all & ~program.result.discarded;
         std::array<LaneMask, kRandomOutputs> written{};
         for (const PixelWrite& pixel : pixels) {
             written.at(pixel.binding) |= 1u << pixel.pixel;

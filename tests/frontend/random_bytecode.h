@@ -52,7 +52,7 @@ struct LanesState
     LaneMask broken = 0; // until the end of the innermost loop or switch
     LaneMask continued = 0;
     LaneMask returned = 0;
-    LaneMask discarded = 0;
+    LaneMask discarded = 0; // or not covered from the start: they run on, but memory doesn't know them
 
     LaneMask GoingOn(LaneMask lanes) const { return lanes & ~(broken | continued | returned); }
 };
@@ -111,8 +111,7 @@ class RandomBytecode
 public:
     RandomBytecode(uint32_t seed, const std::set<uint32_t>& leftOut, const RandomBytecodeSetup& setup)
         : random_(seed), leftOut_(leftOut), setup_(setup), hasDoubles_(seed % 5 == 3),
-          elements_(ArrayOf(setup.sharedFunctions ? seed / kPhaseSeeds : seed).known),
-          readsMemory_(!setup.hasQuads || seed % 3 == 0)
+          elements_(ArrayOf(setup.sharedFunctions ? seed / kPhaseSeeds : seed).known)
     {
     }
 
@@ -300,12 +299,6 @@ private:
     const RandomBytecodeSetup& setup_;
     const bool hasDoubles_;   // which cost much
     const uint32_t elements_; // of the array
-    // What it gives to pixels that don't count is open, so their neighbours don't look at them any more.
-    const bool readsMemory_;
-    bool MayReadMemory() const
-    {
-        return readsMemory_ && !(setup_.hasQuads && (isInFunction_ || togetherDepth_ != 0));
-    }
     // Functions that all parts call know those of none.
     bool HasDoubles() const { return hasDoubles_ && !(isInFunction_ && setup_.sharedFunctions); }
     BytecodeProgram* program_ = nullptr;

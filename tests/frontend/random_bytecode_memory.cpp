@@ -114,7 +114,6 @@ LaneStep RandomBytecode::Count()
     const bool isUp = Below(2) == 0;
     const uint32_t reg = AnyInteger(), mask = 1 + Below(15);
     usesCounters_ = true;
-    mayBeAlone_ |= setup_.hasQuads;
     program_->Add(isUp ? Opcode::ImmAtomicAlloc : Opcode::ImmAtomicConsume,
                   {Masked(Temp, kScratch, 1), Bound(*program_, UnorderedAccessView, kElementView, 0)});
     program_->Add(Opcode::ULt,
@@ -187,7 +186,7 @@ LaneStep RandomBytecode::Exchange()
 
 LaneStep RandomBytecode::Memory(uint32_t depth)
 {
-    if (setup_.hasCounters && MayReadMemory() && Below(3) == 0)
+    if (setup_.hasCounters && Below(3) == 0)
         return Count();
     if (MayWait(depth) && Below(3) != 0)
         return Below(3) == 0 ? Exchange() : AccessTogether();
@@ -266,13 +265,11 @@ LaneStep RandomBytecode::AccessMemory(uint32_t memory, Reach reach, const Owner&
 {
     const uint32_t slot = Below(kSlots), reg = kFirstInteger + Below(kNumbers), channel = Below(4);
     const MemoryRow& row = kMemories[memory];
-    const bool mayRead = MayReadMemory(), isCounted = reach == Reach::Counted;
-    // Where the order is open, it makes no difference to these.
-    const bool isOpen = isCounted || !mayRead;
-    const uint32_t kind = reach == Reach::Chosen               ? 1
-                          : mostlyLoads && !isOpen && Below(4) ? 2
-                                                               : Below(isOpen ? 2 : 4);
-    mayBeAlone_ |= setup_.hasQuads && kind > 1;
+    const bool isCounted = reach == Reach::Counted;
+    // Where the order is open, it makes no difference to the first two.
+    const uint32_t kind = reach == Reach::Chosen                  ? 1
+                          : mostlyLoads && !isCounted && Below(4) ? 2
+                                                                  : Below(isCounted ? 2 : 4);
     // Where it is: of elements, the byte stands behind their number.
     const bool isPlane = row.form == MemoryRow::Plane, isTyped = isPlane || row.form == MemoryRow::Texels;
     const uint32_t elementSlots =
@@ -371,12 +368,16 @@ LaneStep RandomBytecode::AccessMemory(uint32_t memory, Reach reach, const Owner&
                              : kAtomics[operation].silent,
                   operands);
     return [=](LanesState& state, LaneMask lanes) {
-        ForEachLane(lanes & ~state.discarded, [&](uint32_t i) {
-            uint32_t& dword = dwordOf(state, i, 0);
-            const uint32_t old = dword, value = given(state.lanes[i], channel);
-            dword = exchanges  ? value
-                    : compares ? (old == 0 ? value : old)
-                               : kAtomics[operation].compute(old, value);
+        ForEachLane(lanes, [&](uint32_t i) {
+            uint32_t old = 0; // for those that don't count
+            if (!(state.discarded >> i & 1)) {
+                uint32_t& dword = dwordOf(state, i, 0);
+                const uint32_t value = given(state.lanes[i], channel);
+                old = dword;
+                dword = exchanges  ? value
+                        : compares ? (old == 0 ? value : old)
+                                   : kAtomics[operation].compute(old, value);
+            }
             for (uint32_t c = 0; c < 4 && returns; ++c)
                 if (mask >> c & 1)
                     state.lanes[i].temps[into][c] = old;
