@@ -133,6 +133,42 @@ TEST(CombinedAccesses, NeedFewerMessages)
     }
 }
 
+// A lane's first places may lie in front of the buffer, by so much as no compiler can see. The others are
+// there.
+TEST(CombinedAccesses, ReachWhatStandsBehindTheFrontOfTheBuffer)
+{
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+            SCOPED_TRACE(static_cast<int>(family));
+            ComputeClient client(family, {kLanes, 1, 1});
+            client.DeclareInput(0, SHADER_USAGE::ThreadID);
+            client.program->DeclareTemporaryRegisters(4);
+            for (uint32_t uav = 0; uav < 3; ++uav)
+                client.program->DeclareUAVRaw(uav, false);
+            client.Write(R"(
+                LoadRaw r0.w = 0, u2.x
+                ShiftLeft r1 = v0.x, 4
+                AddInt r1 = r1, -r0.w
+                AddInt r1 = r1, (0, 4, 8, 12)
+                LoadRaw r2.x = r1.x, u0.x
+                LoadRaw r2.y = r1.y, u0.x
+                LoadRaw r2.z = r1.z, u0.x
+                LoadRaw r2.w = r1.w, u0.x
+                AddInt r2 = r2, 1
+                StoreRaw u1.x = r1.x, r2.x
+                StoreRaw u1.x = r1.y, r2.y
+                StoreRaw u1.x = r1.z, r2.z
+                StoreRaw u1.x = r1.w, r2.w)");
+            ASSERT_TRUE(client.Compile(nullptr, level));
+            client.units.forgivesBounds = true;
+            client.Buffer(0) = Surface::Buffer({10, 20, 30, 40, 50});
+            client.Buffer(1) = Surface::Zeros(20);
+            client.Buffer(2) = Surface::Buffer({8});
+            client.Run({1, 1, 1});
+            EXPECT_EQ(client.Buffer(1).Dwords(), (std::vector<uint32_t>{11, 21, 31, 41, 51}));
+        }
+}
+
 // The memory of the group has two ways to it.
 TEST(CombinedAccesses, SeeWhatWasWrittenByAnotherWay)
 {

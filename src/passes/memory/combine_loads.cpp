@@ -52,7 +52,8 @@ bool CCombineLoadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRange& 
 bool CCombineLoadsPass::Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const
 {
     const uint32_t most = group.key.further == kForAll ? kMostForAll : kMostDwords;
-    return group.range.With(range).count <= most && CMergeReadsPass::Accepts(group, block, range);
+    return group.range.With(range).count <= most && CMergeReadsPass::Accepts(group, block, range) &&
+           MayBeginTogether(*this, group.key, group.range, range);
 }
 
 void CCombineLoadsPass::Merge(const Group& group)

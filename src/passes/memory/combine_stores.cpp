@@ -38,7 +38,8 @@ void CCombineStoresPass::VisitBlock(CBasicBlock& block)
 void CCombineStoresPass::Add(const Store& store, const SReadKey& key)
 {
     const auto* const found = std::ranges::find_if(groups_, [&](const Group& group) {
-        return group.key == key && group.range.With(store.range).count <= kMostDwords;
+        return group.key == key && group.range.With(store.range).count <= kMostDwords &&
+               MayBeginTogether(*this, key, group.range, store.range);
     });
     uint32_t joined =
         CloseGroupsOn(*store.ir, &key, store.range, static_cast<uint32_t>(found - groups_.begin()));

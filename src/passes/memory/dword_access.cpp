@@ -1,5 +1,6 @@
 #include "passes/memory/dword_access.h"
 
+#include "ir/classes/control/declaration.h"
 #include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/surface_access.h"
 #include "ir/values/operand_queries.h"
@@ -155,6 +156,63 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
     return asItIs;
 }
 
+// --- Bounds
+
+// Finds numbers that count from 0 on. Sums and products of such are far from the end of all addresses.
+class CCountFinder
+{
+public:
+    explicit CCountFinder(const CPass& pass) : pass_(pass) {}
+
+    bool IsCount(const SIRSource& value)
+    {
+        if (value.isImmediate)
+            return value.Immediate() <= INT32_MAX;
+        const CIRInstruction* const ir = pass_.DefinitionOf(value);
+        if (!ir || value.HasModifier() || ir->IsPredicated() || ir->TiedSourceCount() != 0 || looksLeft_ == 0)
+            return false;
+        --looksLeft_;
+        const auto isCount = [this](const SIRSource& source) { return IsCount(source); };
+        switch (ir->opcode) {
+        case DeclarePayloadRegister:
+            return IsNumberOfThread(As<CIRPayloadDeclaration>(*ir).payloadKind);
+        case ComputeScaledIndex:
+        case ComputeScaledIndexWord:
+        case ComputeWidenWord:
+            return true;
+        case ScalarShiftRight:
+            return ir->Source(1).isImmediate && (ir->Source(1).Immediate() & 31) != 0;
+        case ScalarAnd:
+            return std::ranges::any_of(ir->Sources(), isCount);
+        case Phi: // a loop adds to what it had
+            if (std::ranges::find(merges_, ir) != merges_.end())
+                return true;
+            return Ok(merges_.PushBack(ir)) && std::ranges::all_of(ir->Sources(), isCount);
+        case RegisterMove:
+        case ScalarMove:
+        case BroadcastElement:
+        case ScalarAddS32:
+        case ScalarShiftLeft:
+        case ScalarMultiplyAddS32:
+        case ScalarMultiplyAddU32:
+            return std::ranges::all_of(ir->Sources(), isCount);
+        default:
+            return false;
+        }
+    }
+
+private:
+    static bool IsNumberOfThread(PayloadKind kind)
+    {
+        return kind == PayloadKind::ThreadHeader || kind == PayloadKind::ComputeLocalId ||
+               kind == PayloadKind::ComputeLocalIndex;
+    }
+
+    const CPass& pass_;
+    Array<const CIRInstruction*> merges_;
+    uint32_t looksLeft_ = 64;
+};
+
 } // namespace
 
 std::optional<SDwordAccess> FindDwordAccess(const CIRInstruction& ir)
@@ -209,6 +267,22 @@ bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& 
     range = {static_cast<int32_t>(address.added / kDwordBytes + first),
              static_cast<uint32_t>(std::bit_width(access->components)) - first};
     return true;
+}
+
+bool MayBeginTogether(const CPass& pass, const SReadKey& key, const SReadRange& group,
+                      const SReadRange& range)
+{
+    // OpenCL leaves open what becomes of a kernel that names such a place.
+    if (pass.program.isOpenCL || SurfaceFormOf(key.opcode).address != Raw || group.first == range.first)
+        return true;
+    // All in one element, where each begins at a multiple of its size.
+    const auto elementOf = [&key](int64_t dword) { return kDwordBytes * dword / key.further; };
+    const SReadRange all = group.With(range);
+    const SIRSource &base = key.sources[0], &index = key.sources[1];
+    if (!base.IsRegister() && elementOf(all.first) == elementOf(all.End() - 1))
+        return true;
+    CCountFinder finder(pass);
+    return (!base.IsRegister() || finder.IsCount(base)) && (!index.IsRegister() || finder.IsCount(index));
 }
 
 RefPtr<CIRInstruction> CreateDwordAccess(const CPass& pass, const CIRInstruction& like, uint8_t components)

@@ -31,6 +31,10 @@ std::optional<SDwordAccess> FindDwordAccess(const CIRInstruction& ir);
 // alone.
 bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& key, SReadRange& range,
                          KnownBases& known);
+// Whether one message may serve a group of such accesses and another one, as far as bounds are concerned: an
+// index below 0 leads nowhere, but what begins there may end in the buffer.
+bool MayBeginTogether(const CPass& pass, const SReadKey& key, const SReadRange& group,
+                      const SReadRange& range);
 
 // An access like the other one, to these components. The data are the caller's; the results have fresh names.
 // Empty without memory.
