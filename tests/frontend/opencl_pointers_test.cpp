@@ -678,6 +678,33 @@ TEST(OpenCLPointers, LeadToAnyMemory)
     });
 }
 
+// One that comes with the arguments leads to a buffer that no kernel declares.
+TEST(OpenCLPointers, AreWaitedForAtBarriers)
+{
+    ForEachClient([](PointerClient& client) {
+        if (!client.HasAddressSpace())
+            return;
+        constexpr uint32_t kAddress = 0x1000000;
+        client.kernel->DeclareRawSharedMemory(0, 256, 4);
+        client.kernel->DeclareConstantRegister(0);
+        client.constants[0] = {std::bit_cast<float>(kAddress)};
+        client.Write("ShiftLeft r2.x = v0.x, 2\nMove r0.xy = c0\n" + AddOffset(client, "r2.x") +
+                     "StoreElement any0.x = r0.xy, v0.x, 4\nSynchronise.group.uavs\nMove r0.xy = c0\n" +
+                     "ExclusiveOr r2.x = r2.x, 252\n" + AddOffset(client, "r2.x") +
+                     "LoadElement r3.x = r0.xy, any0, 4\nSynchronise.group.uavs\n" +
+                     "StoreElement any0.x = r0.xy, r3.x, 4");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.AddValue(0xF0000000, client.input.addressBytes); // of the group's memory
+        client.AddValue(0x10000, 4);
+        client.units.memory[kAddress].resize(256);
+        client.Run({1, 1, 1});
+        const auto isFence = [](const TestTools::Message& message) {
+            return message.target == 10 && message.Field(14, 17) == 7;
+        };
+        EXPECT_EQ(std::ranges::count_if(client.units.messages, isFence), 2 * 64 / client.width);
+    });
+}
+
 // Each component has a predicate of its own; an atomic operation asks that of x.
 TEST(OpenCLPointers, AskPredicates)
 {

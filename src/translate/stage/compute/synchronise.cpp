@@ -2,6 +2,7 @@
 #include "ir/classes/message/synchronise.h"
 #include "il/il_state.h"
 #include "ir/program/scalar_contexts.h"
+#include "shader/compute_shader.h"
 #include "translate/common/synchronise.h"
 #include "translate/scalar/lanes.h"
 #include "translate/scalar/translator.h"
@@ -26,10 +27,12 @@ void TranslateSynchronise(ScalarOperation& op)
     const auto& stage = static_cast<const CComputeShaderTranslator&>(op.stage);
     const uint32_t scope = op.il.GetHeader().scope;
     const CShaderResourceDecl& uavs = *op.setup.program->uavs;
+    // Pointers may come with the arguments, and lead to buffers that nobody declares.
+    const bool writesMemory = uavs.GetCount() != 0 || stage.Properties().use.accessesAnyMemory;
 
     Fence fence = {.awaitsMemory = true,
                    .awaitsGroup = (scope & ILScope::ThreadsInGroup) != 0 && stage.HasSeveralThreads()};
-    if ((scope & (ILScope::GroupUAVMemory | ILScope::GlobalUAVMemory)) != 0 && uavs.GetCount() != 0)
+    if ((scope & (ILScope::GroupUAVMemory | ILScope::GlobalUAVMemory)) != 0 && writesMemory)
         CoverUAVs(uavs, op.setup.generation, fence);
     const bool reachesSampler = (scope & ILScope::Fence) != 0 && op.setup.generation >= Generation::FamC;
     if (reachesSampler && fence.coversMemory)
