@@ -771,6 +771,13 @@ std::vector<StatementText> ProgramGenerator::Program()
     return program;
 }
 
+std::vector<StatementText> ProgramGenerator::Operations(uint32_t count)
+{
+    std::vector<StatementText> program(count);
+    std::ranges::generate(program, [this] { return Operate(); });
+    return program;
+}
+
 std::vector<StatementText> ProgramGenerator::SamplingProgram(bool isPixel)
 {
     samples_ = true;

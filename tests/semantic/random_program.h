@@ -49,6 +49,8 @@ public:
     }
 
     std::vector<StatementText> Program();
+    // Without flow.
+    std::vector<StatementText> Operations(uint32_t count);
     // Pixels that look at their neighbours, or of which some are discarded.
     std::vector<StatementText> PixelProgram();
     // Some of whose values come from textures. Pixels may be discarded, too.

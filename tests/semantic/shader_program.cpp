@@ -211,6 +211,14 @@ Vector DerivativeOf(ILOpcode opcode, uint32_t place, const Values& valuesOf)
     return std::bit_cast<Vector>(difference);
 }
 
+// What is no number has several forms, of which operations give one.
+bool AreNoNumbers(uint32_t a, uint32_t b)
+{
+    const auto isNone = [](uint32_t value) { return (value & 0x7FFFFFFF) > 0x7F800000; };
+    const auto isUsual = [](uint32_t value) { return value % 0x2000 == 0; };
+    return isNone(a) && isNone(b) && (isUsual(a) || isUsual(b));
+}
+
 // Some kernels have the loops, calls and branches of their programs.
 void SetControls(CShader& shader, const CompileTarget& target)
 {
@@ -391,7 +399,7 @@ void ShaderProgram::Write(ProgramCompile& compile, uint32_t arraySize) const
     ParseIL(text_, *compile.shader->program->mainProgram);
 }
 
-void ShaderProgram::ExpectKernel(ProgramCompile& compile, uint32_t steps) const
+std::vector<ObjectOutputs> ShaderProgram::RunKernel(ProgramCompile& compile) const
 {
     for (const auto& [reg, value] : sources_[0]) {
         if (reg.kind == ILRegister::ConstantBuffer)
@@ -401,13 +409,18 @@ void ShaderProgram::ExpectKernel(ProgramCompile& compile, uint32_t steps) const
         else
             compile.constants[reg.number] = AsFloats(value);
     }
+    return compile.RunObjects();
+}
+
+void ShaderProgram::ExpectKernel(ProgramCompile& compile, uint32_t steps) const
+{
     uint32_t number = 0;
-    for (const ObjectOutputs& object : compile.RunObjects()) {
+    for (const ObjectOutputs& object : RunKernel(compile)) {
         auto registers = object.begin();
         for (const auto& [output, expected] : outputs_[number % objects_]) {
             const std::array<uint32_t, 4>& actual = *registers++;
             for (uint32_t c = 0; c < kChannelCount; ++c)
-                if (FloatsApart(actual[c], expected[c]) > steps)
+                if (FloatsApart(actual[c], expected[c]) > steps && !AreNoNumbers(actual[c], expected[c]))
                     ADD_FAILURE() << "o" << output << "."
                                   << "xyzw"[c] << " of object " << number << " is " << std::hex << actual[c]
                                   << " instead of " << expected[c];
@@ -536,8 +549,26 @@ std::string ShaderProgram::Describe(const CompileTarget& target) const
 
 std::string ShaderProgram::Fault(const CompileTarget& target, uint32_t steps) const
 {
-    if (isPixel_)
-        return FaultOfPixels(target, steps);
+    return isPixel_ ? FaultOfPixels(target, steps)
+                    : FaultOfVertices(target, [&](ProgramCompile& compile) { ExpectKernel(compile, steps); });
+}
+
+std::string ShaderProgram::Settle(const CompileTarget& target)
+{
+    return FaultOfVertices(target, [this](ProgramCompile& compile) {
+        const std::vector<ObjectOutputs> objects = RunKernel(compile);
+        for (uint32_t object = 0; object < objects_; ++object) {
+            auto value = objects[object].begin();
+            for (auto& [output, expected] : outputs_[object])
+                expected = *value++;
+        }
+    });
+}
+
+void ShaderProgram::TakeResults(const ShaderProgram& other) { std::ranges::copy(other.outputs_, outputs_); }
+
+std::string ShaderProgram::FaultOfVertices(const CompileTarget& target, const Judge& judge) const
+{
     std::unique_ptr<ProgramCompile> compile;
     uint32_t registers = kFewRegisters;
     if (target.channels == 0) {
@@ -565,7 +596,7 @@ std::string ShaderProgram::Fault(const CompileTarget& target, uint32_t steps) co
             compile->compiler->hardware.generalRegisters = registers;
         LimitBranches(compile->compiler->hardware, target);
         ASSERT_EQ(compile->Compile(target.level), ErrorCode::Success);
-        ExpectKernel(*compile, steps);
+        judge(*compile);
     });
     if (fault.empty())
         return fault;

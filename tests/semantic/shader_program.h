@@ -122,6 +122,9 @@ public:
 
     // How the kernel fails to do what the program says; empty when it does. Floats may be some steps away.
     std::string Fault(const CompileTarget& target, uint32_t steps = 0) const;
+    // What this vertex kernel computes is what others have to, where the meaning is left to the hardware.
+    std::string Settle(const CompileTarget& target);
+    void TakeResults(const ShaderProgram& other); // of the same temporaries
 
     // The same in steps.
     void Write(ProgramCompile& compile, uint32_t arraySize = kArraySize) const;
@@ -134,6 +137,10 @@ private:
     std::string Describe(const CompileTarget& target) const;
     // On the scalar path, where each component takes one or several.
     uint32_t InputRegisters(uint32_t channels) const;
+
+    using Judge = std::function<void(ProgramCompile&)>;
+    std::string FaultOfVertices(const CompileTarget& target, const Judge& judge) const;
+    std::vector<std::vector<Vector>> RunKernel(ProgramCompile& compile) const;
 
     std::string FaultOfPixels(const CompileTarget& target, uint32_t steps) const;
     void Write(PixelClient& client, uint32_t arraySize) const;
