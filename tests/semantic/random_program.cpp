@@ -385,7 +385,8 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     const bool givesPairs = wide && Is64Bit(wide->gives);
     const bool comparesLongs = operation.opcode == Op::CompareInt64 || operation.opcode == Op::CompareUInt64;
     const uint32_t first = Below(3), base = FirstRegisterOf(operation.gives);
-    const uint32_t element = Below(3); // the destination that is one
+    const uint32_t step = Chance(8) ? 0 : 1; // both results may go to one register
+    const uint32_t element = Below(3);       // the destination that is one
     // Both may be elements, also of one array by one index.
     const bool isPair = indexes_ && info.destinations == 2 && operation.gives != kDoubles && Chance();
     std::string chosen;
@@ -400,8 +401,9 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
                 chosen[chosen.size() - 2] = Chance() ? '0' : '1';
             text += chosen;
         } else {
-            text +=
-                mayWritePredicate && TakesPredicate() ? "p0" : "r" + std::to_string(base + (first + i) % 3);
+            text += mayWritePredicate && TakesPredicate()
+                        ? "p0"
+                        : "r" + std::to_string(base + (first + i * step) % 3);
         }
         if (comparesLongs) // generations differ in what more than two components have
             text += std::array{".xz", ".xy", ".zw", ".x", ".y"}[Below(5)];

@@ -252,8 +252,8 @@ private:
         case 5:
             return Add("Int64ToInt " + IntRegister() + Mask() + " = " + Pairs());
         case 6:
-            return Add("DivideInt " + IntRegister() + Mask() + ", r8.w = " + Int() + ", " +
-                       OneOf("3", "-1", "c1"));
+            return Add("DivideInt " + IntRegister() + Mask() + ", " + OneOf("r8.w", IntRegister() + Mask()) +
+                       " = " + Int() + ", " + OneOf("3", "-1", "c1"));
         default:
             return Add("Dot3 sat " + FloatTarget() + " = " + Float() + ", " + Float());
         }

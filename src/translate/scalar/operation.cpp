@@ -478,15 +478,6 @@ void ScalarOperation::KeepIndex(const RegisterIndex& index)
     keptIndices.Add(index, value);
 }
 
-void ScalarOperation::StorePair()
-{
-    KeepIndices(*this, 2);
-    const uint32_t first = !il.GetDestinationRegister(0).hasIndirect || StoreOrder(il, 1) < StoreOrder(il, 0);
-    for (uint32_t destination : {first, 1 - first})
-        if (IsWanted(destination))
-            Store(destination);
-}
-
 void ScalarOperation::StoreResults(uint32_t count)
 {
     KeepIndices(*this, count);

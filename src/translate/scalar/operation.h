@@ -236,8 +236,8 @@ struct ScalarOperation
     bool IsWanted(uint32_t destination) const;
     void FetchPair(uint32_t sources);
     IRTarget PairTarget(uint32_t destination) const;
-    void StorePair();
-    // The same for more results, each in its own temporary.
+    void StorePair() { StoreResults(2); }
+    // Each in its own temporary. Of two for one component, the last one stays.
     void StoreResults(uint32_t count);
     void KeepIndex(const RegisterIndex& index);
     KeptIndices keptIndices;
