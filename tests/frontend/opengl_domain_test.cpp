@@ -1,10 +1,12 @@
 // Domain shaders as OpenGL's driver meets them: threads that work on two points of a patch, or on eight.
 #include "frontend/gathered_constants.h"
+#include "frontend/random_objects.h"
 #include "frontend/tessellation_clients.h"
 #include "frontend/vertex_header.h"
 #include "output_domain.h"
 #include "shared/allocation_failure.h"
 #include "shared/failures.h"
+#include "shared/il_interpreter.h"
 #include "shared/random_programs.h"
 
 #include <functional>
@@ -26,9 +28,9 @@ public:
     bool isScalar = false;
     uint32_t points = 0; // that a thread works on
 
-    bool Compile(const InputState* state = nullptr)
+    bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
     {
-        const bool isCompiled = DomainClient::Compile(state);
+        const bool isCompiled = DomainClient::Compile(state, level);
         isScalar = isCompiled && family >= RenderCoreFamily::FamC &&
                    static_cast<const SCompilerOutputDomainShader_FamC*>(output->core)->dispatchMode != 0;
         points = isScalar ? 8 : 2;
@@ -342,6 +344,117 @@ TEST(OpenGLDomain, RandomVerticesLeaveAsTheClientWants)
         RandomPatch patch(seed, family);
         const std::string fault = FailuresOf([&patch] { patch.ExpectVertices(); });
         return fault.empty() ? fault : patch.Text() + fault;
+    });
+}
+
+// Programs that compute what they write, with branches, loops, functions and an array.
+class ComputingPoints : private RandomObjects
+{
+public:
+    explicit ComputingPoints(uint32_t seed) : RandomObjects(seed)
+    {
+        ChooseFunctions();
+        indexes_ = Chance();
+        statements = Block();
+        for (uint32_t i = 0; i < kResults; ++i)
+            statements.push_back({WriteOutput()});
+        elements_ = AddFunctions(statements);
+    }
+    std::string Text() const
+    {
+        return std::string(kStart) +
+               "AddFloat r9.x = domain0.x, -0.25\nFloatToInt r9.x = r9.x\nAnd r9.y = r9.x, 1\nMove o1 = "
+               "1.0\nMove o2 = 2.0\n" +
+               Whole(ToText(statements));
+    }
+    void ExpectVertices(RenderCoreFamily family, OPTIMIZER_LEVEL level) const
+    {
+        DomainThreads client(family);
+        client.program->DeclareInputControlPointCount(kPoints);
+        for (uint32_t reg = 0; reg < kInputs; ++reg) {
+            client.program->DeclareInput(reg, Usage::None, Mask::XYZW);
+            client.program->DeclarePatchConstantInput(reg, Usage::None, Mask::XYZW);
+        }
+        for (uint32_t reg = 0; reg <= kResults; ++reg)
+            client.program->DeclareOutput(reg, reg ? Usage::None : Usage::Position, reg, Mask::XYZW);
+        for (const uint32_t temporary : kTemporaries)
+            client.program->DeclareTemporaryRegister(temporary);
+        client.program->DeclareIndexedTemporaryArray(0, elements_);
+        if (indexes_) {
+            client.program->DeclareIndexedInput(0, kInputs - 1);
+            client.program->DeclareIndexedPatchConstantInput(0, kInputs - 1);
+        }
+        client.Write(Text());
+        ASSERT_TRUE(client.Compile(nullptr, level));
+        const auto list = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+        ParseIL(Text(), *list);
+        for (const bool runsSecond : {false, client.HasSecondKernel()}) {
+            client.runsSecondKernel = runsSecond;
+            const auto vertices = client.Run(kPoints, kInputs, kInputs);
+            for (uint32_t point = 0; point < client.points; ++point) {
+                SCOPED_TRACE(testing::Message() << "point " << point);
+                ILInterpreter interpreter(*list);
+                interpreter.keepsSignOfZero = false;
+                const auto set = [&](const ILInterpreter::Register& reg, const Vec4& value) {
+                    interpreter.registers[reg] = std::bit_cast<ILInterpreter::Vector>(value);
+                };
+                const uint32_t patch = client.PatchOf(point);
+                set({ILRegister::DomainPoint, 0}, client.Place(point));
+                for (uint32_t reg = 0; reg < kInputs; ++reg) {
+                    set({ILRegister::PatchConstant, reg}, client.Constant(reg, patch));
+                    for (uint32_t of = 0; of < kPoints; ++of)
+                        set({ILRegister::Input, reg, 0, of}, client.Input(of, reg, patch));
+                }
+                interpreter.Run();
+                for (uint32_t reg = 1; reg <= kResults && !interpreter.inexact; ++reg) {
+                    EXPECT_EQ(vertices[point].at(2 + reg),
+                              std::bit_cast<Vec4>(interpreter.registers[{ILRegister::Output, reg}]));
+                }
+            }
+        }
+    }
+
+    std::vector<StatementText> statements;
+
+private:
+    static constexpr uint32_t kPoints = 3, kInputs = 2, kResults = 2;
+
+    std::string ReadInput(bool isInteger) override
+    {
+        if (isInteger)
+            return "";
+        if (Chance(4))
+            return "domain0" + Swizzle(0b111);
+        const auto reg = [this] { return indexes_ && Chance() ? "0[r9.y]" : std::to_string(Below(kInputs)); };
+        if (Chance(3))
+            return "patch" + reg() + Swizzle();
+        const std::string point = Chance(3) ? "r9.y+1" : std::to_string(Below(kPoints));
+        return "v" + reg() + "@[" + point + "]" + Swizzle();
+    }
+    std::string Leave() override { return Chance(4) ? TestBit() + "ReturnConditional.NonZero r9.z" : ""; }
+    std::string WriteOutput() override
+    {
+        return "Move o" + std::to_string(1 + Below(kResults)) + MaskText() + " = " + Value(false);
+    }
+
+    uint32_t elements_;
+    bool indexes_; // registers of points and of the patch
+};
+
+TEST(OpenGLDomain, RandomProgramsComputeWhatTheySay)
+{
+    ExpectNoFaultsOnFamilies(30, [](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level) {
+        ComputingPoints program(seed);
+        std::string fault;
+        const auto fails = [&] {
+            const std::string found = FailuresOf([&] { program.ExpectVertices(family, level); });
+            fault = found.empty() ? fault : found;
+            return !found.empty();
+        };
+        if (!fails())
+            return fault;
+        Shrink(program.statements, fails);
+        return program.Text() + fault;
     });
 }
 
