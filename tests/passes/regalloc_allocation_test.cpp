@@ -1144,30 +1144,34 @@ TEST(GraphColoring, EndsWhereRegistersAreShort)
     }
 }
 
-// A table of more registers than there are: whatever else is tried, its registers stay.
+// An instruction needs more registers than there are: whatever else is tried, it will never get them.
 TEST(GraphColoring, GivesUpSoonWhereNobodyMayLeave)
 {
-    std::string text, table = "AddressTableBuild r50 = r1";
-    for (uint32_t i = 1; i <= 20; ++i)
-        text += "ChannelIndex r" + std::to_string(i) + "\n";
-    for (uint32_t i = 2; i <= 20; ++i)
-        table += ", r" + std::to_string(i);
-    text += table + " {no-mask}\nKeepAlive = r50\n";
-    for (uint32_t i = 100; i < 300; ++i)
-        text += "ScalarAddS32 r" + std::to_string(i) + " = r1, 7\nKeepAlive = r" + std::to_string(i) + "\n";
-    for (uint32_t i = 1; i <= 20; ++i)
-        text += "KeepAlive = r" + std::to_string(i) + "\n";
-    const auto secondsWith = [&text](uint32_t registers, ErrorCode expected) {
-        Allocation allocation(text, false);
-        allocation.Declare(PayloadKind::ThreadHeader, 1000);
-        allocation.Prepare();
-        CGraphColoringRegisterPass pass(*allocation.program, {.registers = registers, .extraRegisters = 1},
-                                        allocation.options);
-        const double start = TestTools::ProcessorSeconds();
-        EXPECT_EQ(pass.Run(), expected);
-        return TestTools::ProcessorSeconds() - start;
-    };
-    EXPECT_LT(secondsWith(12, ErrorCode::Failure), 1000 * secondsWith(60, ErrorCode::Success));
+    for (const char* reader : {"AddressTableBuild r50 = r1", "RegisterJoin r50..69 = r1"}) {
+        SCOPED_TRACE(reader);
+        std::string text, needy = reader;
+        for (uint32_t i = 1; i <= 20; ++i)
+            text += "ChannelIndex r" + std::to_string(i) + "\n";
+        for (uint32_t i = 2; i <= 20; ++i)
+            needy += ", r" + std::to_string(i);
+        text += needy + " {no-mask}\nKeepAlive = r50\n";
+        for (uint32_t i = 100; i < 300; ++i)
+            text +=
+                "ScalarAddS32 r" + std::to_string(i) + " = r1, 7\nKeepAlive = r" + std::to_string(i) + "\n";
+        for (uint32_t i = 1; i <= 20; ++i)
+            text += "KeepAlive = r" + std::to_string(i) + "\n";
+        const auto secondsWith = [&text](uint32_t registers, ErrorCode expected) {
+            Allocation allocation(text, false);
+            allocation.Declare(PayloadKind::ThreadHeader, 1000);
+            allocation.Prepare();
+            CGraphColoringRegisterPass pass(
+                *allocation.program, {.registers = registers, .extraRegisters = 1}, allocation.options);
+            const double start = TestTools::ProcessorSeconds();
+            EXPECT_EQ(pass.Run(), expected);
+            return TestTools::ProcessorSeconds() - start;
+        };
+        EXPECT_LT(secondsWith(12, ErrorCode::Failure), 1000 * secondsWith(60, ErrorCode::Success));
+    }
 }
 
 // A call notes the way back in a register, which the function must find again there.

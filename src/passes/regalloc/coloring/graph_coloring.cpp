@@ -48,8 +48,7 @@ void CGraphColoringRegisterPass::VisitProgram()
     CountChange();
     if (!Check(RenumberRegisters(program)))
         return;
-    // Every round leaves fewer long-lived values. An instruction that needs more registers than there are
-    // will never get them.
+    // Every round leaves fewer long-lived values.
     constexpr uint32_t kMostRounds = 40;
     for (; round_ < kMostRounds; ++round_)
         if (TryAllocate() || !Ok(Status()) || overBudget)
@@ -164,7 +163,11 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
         SeparateScratch(costs.scratch);
         return;
     }
-    if (sharesLoads_ && !coloring.GainsFromSpills()) {
+    if (!coloring.GainsFromSpills()) {
+        // Otherwise some instruction needs more registers than there are. What it reads would leave for
+        // memory again and again, in pieces that double each time.
+        if (!Check(SuccessIf(sharesLoads_, ErrorCode::Failure)))
+            return;
         sharesLoads_ = false;
         settled_.ClearAll();
         return;
