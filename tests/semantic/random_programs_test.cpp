@@ -98,6 +98,7 @@ std::string FaultOfKernels(uint32_t seed, const Contents& contents)
         target.reach = contents.reach;
         target.arraySize = std::array{TestTools::kArraySize, TestTools::kTooLargeForRegisters,
                                       TestTools::kPartlyInRegisters}[seed % 3];
+        target.lacksObjects = seed % 4 == 1;
         if (contents.hasAnyDevice)
             target.variant = seed * 32 + ++device;
         if (!program.Fault(target).empty())

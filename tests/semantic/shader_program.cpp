@@ -595,6 +595,7 @@ std::string ShaderProgram::FaultOfVertices(const CompileTarget& target, const Ju
         if (target.hasFewRegisters)
             compile->compiler->hardware.generalRegisters = registers;
         LimitBranches(compile->compiler->hardware, target);
+        compile->lacksObjects = target.lacksObjects;
         ASSERT_EQ(compile->Compile(target.level), ErrorCode::Success);
         judge(*compile);
     });

@@ -42,6 +42,7 @@ struct CompileTarget
     bool startsWide = false;         // no kernel for eight pixels, of which others could be made
     uint32_t variant = 0;            // chooses a product and its revision, and turns switches over
     uint32_t reach = 0;              // of branches, in instructions: as if their fields were shorter
+    bool lacksObjects = false;       // the last ones of a thread; pixels always do
 };
 constexpr CompileTarget OnScalarPath(RenderCoreFamily family, OPTIMIZER_LEVEL level, uint32_t channels,
                                      COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10)

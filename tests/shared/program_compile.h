@@ -55,6 +55,8 @@ public:
     std::vector<std::array<uint32_t, 8>> descriptors;
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> counters; // of the stages: by handle and offset
 
+    bool lacksObjects = false; // the last ones of the thread, which then bring noise
+
     std::vector<SampleRequest> samples; // that the last run asked for
 
     virtual ErrorCode Compile(OPTIMIZER_LEVEL level) = 0;

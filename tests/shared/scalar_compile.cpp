@@ -216,7 +216,8 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
     std::vector<uint8_t>& memory = units.surfaces[kGroupMemory].bytes;
     memory.resize(kGroupBytes + outputs * kOutputBytes);
     units.memory[kScratch].resize(driver_->scratchBytes);
-    NativeThread thread(Kernel(), static_cast<Family>(family), units.Target(), ~0u >> (32 - channels));
+    const uint32_t count = lacksObjects ? channels - 3 : channels;
+    NativeThread thread(Kernel(), static_cast<Family>(family), units.Target(), ~0u >> (32 - count));
     thread.halfSpacing = HalfSpacingOf(compiler->platform);
     FillRegisters(thread);
     units.samplerStates = 0x3000;
@@ -232,7 +233,7 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
         for (uint32_t first = firstObject; first < firstObject + objects; first += 8) {
             std::array<uint32_t, 8> values;
             for (uint32_t i = 0; i < 8; ++i)
-                values[i] = valueOf(first + i);
+                values[i] = first + i < count ? valueOf(first + i) : kNoise;
             thread.SetRegister(reg++, values);
         }
     };
@@ -251,8 +252,8 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
     samples = std::move(units.samples);
     TakeBuffers(units);
 
-    std::vector<ObjectOutputs> objects(channels, ObjectOutputs(outputs));
-    for (uint32_t object = 0; object < channels; ++object)
+    std::vector<ObjectOutputs> objects(count, ObjectOutputs(outputs));
+    for (uint32_t object = 0; object < count; ++object)
         for (uint32_t output = 0; output < outputs; ++output)
             for (uint32_t component = 0; component < 4; ++component)
                 std::memcpy(&objects[object][output][component],

@@ -73,11 +73,14 @@ public:
         SharedUnits units;
         PutResources(units);
         units.memory[kScratch].resize(output->scratchBytes);
-        NativeThread thread(Kernel(), static_cast<Family>(family), units.Target());
+        const uint32_t count = !lacksObjects ? kMostVertices : IsScalar() ? kMostVertices - 3 : 1;
+        NativeThread thread(Kernel(), static_cast<Family>(family), units.Target(),
+                            LanesOf(count, IsScalar()));
         thread.halfSpacing = HalfSpacingOf(compiler->platform);
         FillRegisters(thread);
         units.samplerStates = 0x3000;
-        thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, *units.samplerStates, 0, kScratch, 0, 0});
+        thread.SetRegister(0, std::array<uint32_t, 8>{1, count == 1 ? kNoise : 2, 0, *units.samplerStates, 0,
+                                                      kScratch, 0, 0});
         uint32_t reg = output->payloadStart;
         const auto set = [&](const Vec4& low, const Vec4& high) {
             thread.SetRegister(reg++, {low[0], low[1], low[2], low[3], high[0], high[1], high[2], high[3]});
@@ -85,16 +88,18 @@ public:
         PutConstants(set);
         for (const std::array<uint32_t, 8>& values : descriptors)
             thread.SetRegister(reg++, values);
+        Vec4 noise;
+        noise.fill(std::bit_cast<float>(kNoise));
         for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs && !IsScalar(); ++i)
             if (output->common.declaredInputs >> i & 1)
-                set(inputs[i][0], inputs[i][1]);
+                set(inputs[i][0], count == 1 ? noise : inputs[i][1]);
         if (IsScalar())
-            FillScalarVertices(thread, units, inputs, *output, reg);
+            FillScalarVertices(thread, units, inputs, *output, reg, count);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         samples = std::move(units.samples);
         TakeBuffers(units);
-        return Vertices(units, CountRows(*output));
+        return Vertices(units, CountRows(*output), count);
     }
     // FamC and FamD may compile for eight vertices at a time.
     bool IsScalar() const
@@ -108,6 +113,8 @@ public:
         const Vertices vertices = Run();
         std::vector<ObjectOutputs> objects;
         for (const std::vector<Vec4>& registers : vertices.registers) {
+            if (registers.empty())
+                break;
             ObjectOutputs& object = objects.emplace_back();
             for (uint32_t i = kHeaderAndPosition; i < registers.size(); ++i)
                 object.push_back(std::bit_cast<std::array<uint32_t, 4>>(registers[i]));
