@@ -231,6 +231,8 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
     client.kernel->DeclareUAVRaw(2, false);
     Writer writer(width);
+    if (target.family >= RenderCoreFamily::FamC && target.seed / 4 % 2 != 0)
+        writer.UseJumpsTogether();
     const std::string text = writer.Write(statements);
     const bool calls = text.find("Call") != text.npos;
     client.Write(R"(
@@ -325,7 +327,60 @@ TEST(OpenCLRandomLanes, ReadRowsWithoutTheFirstOne)
             }
 }
 
-// The first lanes stay in the loop for longest, and go on to change what they show in r1.y.
+struct CountingLoop
+{
+    const char* begin;
+    const char* end; // where r1.z tells who leaves
+    bool jumps;
+};
+constexpr CountingLoop kCountingLoops[] = {
+    {"Loop", "If.NonZero r1.z\nBreak\nEndIf\nEndLoop", false},
+    {"JumpTarget #0", "JumpConditional.Zero r1.z #0", true},
+    {"JumpTarget #0", "JumpConditional.NonZero r1.z #1\nJump #0\nJumpTarget #1", true},
+    {"Jump #0\nJumpTarget #2\nJumpConditional.NonZero r1.z #1\nJumpTarget #0", "Jump #2\nJumpTarget #1",
+     true},
+};
+constexpr uint32_t kMostRounds = 20;
+
+// What each lane has in r2.x. The first ones stay in the loop for longest, and go on to change what they show
+// in r1.y.
+std::vector<uint32_t> CountRounds(const CountingLoop& loop, const std::string& inLoop,
+                                  const std::string& behind, RenderCoreFamily family, uint32_t width)
+{
+    KernelClient client(family);
+    client.kernel->SetRequiredSimdWidth(width);
+    client.kernel->DeclareThreadGroupSize(width, 1, 1);
+    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+    client.kernel->DeclareTemporaryRegisters(4);
+    client.kernel->DeclareUAVRaw(0, false);
+    client.kernel->DeclareUAVRaw(1, false);
+    client.Write(std::string(R"(
+        ShiftRightLogical r0.x = v0.x, 1
+        AddInt r0.x = -r0.x, 20
+        Move r1 = 0
+        )") + loop.begin +
+                 R"(
+        AddInt r1.x = r1.x, 1
+        MultiplyAddInt r1.y = v0.x, 100, r1.x
+        )" + inLoop +
+                 "\nCompareInt.GreaterEqual r1.z = r1.x, r0.x\n" + loop.end + "\n" + behind + R"(
+        ShiftLeft r0.x = v0.x, 2
+        StoreRaw u0.x = r0.x, r2.x)");
+    if (client.Compile() != ErrorCode::Success)
+        return {};
+    std::vector<uint32_t> memory;
+    for (uint32_t i = 0; i <= kMostRounds; ++i)
+        memory.push_back(3 * i);
+    client.groupSize = {width, 1, 1};
+    client.Buffer(0) = Surface::Zeros(4 * width);
+    client.Buffer(1) = Surface::Buffer(memory);
+    client.Run({1, 1, 1});
+    std::vector<uint32_t> results;
+    for (uint32_t i = 0; i < width; ++i)
+        results.push_back(client.Buffer(0).Dword(i));
+    return results;
+}
+
 TEST(OpenCLRandomLanes, RememberWhatTheySawInTheirLastRound)
 {
     struct Case
@@ -335,7 +390,6 @@ TEST(OpenCLRandomLanes, RememberWhatTheySawInTheirLastRound)
         const char* behind; // leaves the result in r2.x
         uint32_t (*expected)(uint32_t rounds);
     };
-    constexpr uint32_t kMostRounds = 20, kWidth = 16;
     const Case cases[] = {
         {"a value", "LaneRead r2.x = r1.y, 0", "AddInt r2.x = r2.x, 1", [](uint32_t n) { return n + 1; }},
         {"what was made of it", "LaneRead r2.x = r1.y, 0\nShiftLeft r2.x = r2.x, 1",
@@ -355,45 +409,17 @@ TEST(OpenCLRandomLanes, RememberWhatTheySawInTheirLastRound)
             AddInt r2.x = r2.x, r2.y)",
          [](uint32_t n) { return 3 * n + 3 * 256 * kMostRounds; }},
     };
-    std::vector<uint32_t> memory;
-    for (uint32_t i = 0; i <= kMostRounds; ++i)
-        memory.push_back(3 * i);
     for (const Case& c : cases)
-        for (const RenderCoreFamily family : TestTools::kFamilies)
-            for (const uint32_t width : {8u, kWidth}) {
-                SCOPED_TRACE(testing::Message()
-                             << c.what << ", family " << int(family) << ", width " << width);
-                KernelClient client(family);
-                client.kernel->SetRequiredSimdWidth(width);
-                client.kernel->DeclareThreadGroupSize(width, 1, 1);
-                client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-                client.kernel->DeclareTemporaryRegisters(4);
-                client.kernel->DeclareUAVRaw(0, false);
-                client.kernel->DeclareUAVRaw(1, false);
-                client.Write(std::string(R"(
-                    ShiftRightLogical r0.x = v0.x, 1
-                    AddInt r0.x = -r0.x, 20
-                    Move r1 = 0
-                    Loop
-                        AddInt r1.x = r1.x, 1
-                        MultiplyAddInt r1.y = v0.x, 100, r1.x
-                        )") + c.inLoop +
-                             R"(
-                        IfCompareInt.GreaterEqual r1.x, r0.x
-                            Break
-                        EndIf
-                    EndLoop
-                    )" + c.behind +
-                             R"(
-                    ShiftLeft r0.x = v0.x, 2
-                    StoreRaw u0.x = r0.x, r2.x)");
-                ASSERT_EQ(client.Compile(), ErrorCode::Success);
-                client.groupSize = {width, 1, 1};
-                client.Buffer(0) = Surface::Zeros(4 * width);
-                client.Buffer(1) = Surface::Buffer(memory);
-                client.Run({1, 1, 1});
-                for (uint32_t i = 0; i < width; ++i)
-                    EXPECT_EQ(client.Buffer(0).Dword(i), c.expected(kMostRounds - i / 2)) << "item " << i;
+        for (const CountingLoop& loop : kCountingLoops)
+            for (uint32_t i = loop.jumps ? 4 : 0; i < 8; ++i) { // later generations have jumps
+                const RenderCoreFamily family = TestTools::kFamilies[i / 2];
+                std::vector<uint32_t> expected;
+                for (uint32_t lane = 0; lane < (i % 2 ? 16u : 8u); ++lane)
+                    expected.push_back(c.expected(kMostRounds - lane / 2));
+                EXPECT_EQ(
+                    CountRounds(loop, c.inLoop, c.behind, family, static_cast<uint32_t>(expected.size())),
+                    expected)
+                    << c.what << ", family " << int(family) << ", " << loop.end;
             }
 }
 

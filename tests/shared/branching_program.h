@@ -143,6 +143,8 @@ public:
         usesJumps_ = true;
         labels_ = firstLabel;
     }
+    // Only the ends of rounds lead back: who jumps there from the middle leaves the others behind.
+    void UseJumpsTogether() { usesJumps_ = waitsForRounds_ = true; }
 
     std::string Write(const std::vector<Statement>& block)
     {
@@ -201,9 +203,10 @@ private:
         const std::string body = count + Write(s.body);
         loops_.pop_back();
         const std::string next = "JumpTarget" + loop.next + "\n", end = "JumpTarget" + loop.end + "\n";
+        const std::string head = waitsForRounds_ ? TakeLabel() : loop.next;
         if (jumps)
-            return begin + next + "JumpConditional.Zero " + counter + loop.end + "\n" + body + "Jump" +
-                   loop.next + "\n" + end;
+            return begin + "JumpTarget" + head + "\nJumpConditional.Zero " + counter + loop.end + "\n" +
+                   body + (waitsForRounds_ ? next : "") + "Jump" + head + "\n" + end;
         return begin + "Loop\nBreakConditional.Zero " + counter + "\n" + body + (usesJumps_ ? next : "") +
                "EndLoop\n" + (usesJumps_ ? end : "");
     }
@@ -234,7 +237,7 @@ private:
 
     std::string free_;
     uint32_t firstCounter_;
-    bool usesJumps_ = false;
+    bool usesJumps_ = false, waitsForRounds_ = false;
     uint32_t labels_ = 0;
     std::vector<Loop> loops_;
 };
