@@ -104,6 +104,46 @@ TEST(OpenCL, LoopsReadWhatTheyWaitForInEachRound)
     }
 }
 
+// An image that a kernel reads and writes has two places in the binding table. Fences are between them.
+TEST(OpenCL, ReadsWhatItWroteByAnotherBinding)
+{
+    constexpr uint32_t kItems = 32, kRounds = 3;
+    for (const std::string read : {"LoadTexel r2 = v0.xxxx, t0", "LoadRaw r2.x = r1.x, t1"})
+        for (const bool isLoop : {false, true}) {
+            SCOPED_TRACE(testing::Message() << read << (isLoop ? " in a loop" : ""));
+            const std::string round =
+                read + "\nAddInt r3.x = r2.x, 1\nStoreRaw u0.x = r1.x, r3.x\nSynchronise.allUavs.fence\n";
+            ForEachKernel(
+                [&](KernelClient& client) {
+                    client.DeclareItems(kItems);
+                    client.kernel->DeclareUAVRaw(1, false);
+                    client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Buffer,
+                                                   SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
+                    client.kernel->DeclareRawResource(1);
+                    client.kernel->DeclareTemporaryRegisters(5);
+                    client.Write("ShiftLeft r1.x = v0.x, 4\nMove r4.x = " + std::to_string(kRounds) + "\n" +
+                                 (isLoop ? "Loop\n" + round +
+                                               "AddInt r4.x = r4.x, -1\nBreakConditional.Zero r4.x\nEndLoop\n"
+                                         : round + round + round) +
+                                 "StoreRaw u1.x = r1.x, r2.x");
+                },
+                [&](KernelClient& client) {
+                    const unsigned first = TestTools::PlainLayout()[SHADER_TYPE::Compute].firstResource;
+                    client.groupSize = {kItems, 1, 1};
+                    client.Buffer(0) = client.Buffer(1) = Surface::Zeros(16 * kItems);
+                    for (const unsigned resource : {first, first + 1}) {
+                        client.units.surfaces[resource] = Surface::Zeros(0);
+                        client.units.views[resource] = KernelClient::kFirstUAV;
+                    }
+                    client.Run({1, 1, 1});
+                    for (uint32_t i = 0; i < kItems; ++i) {
+                        EXPECT_EQ(client.Buffer(0).Dword(4 * i), kRounds);
+                        EXPECT_EQ(client.Buffer(1).Dword(4 * i), kRounds - 1);
+                    }
+                });
+        }
+}
+
 // The items of a thread lie in rows, although the group may be as wide as a thread in another direction only.
 TEST(OpenCL, ItemsOfOneThreadLieInSeveralRows)
 {

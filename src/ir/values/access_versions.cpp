@@ -1,6 +1,7 @@
 #include "ir/values/access_versions.h"
 
 #include "il_tokens.h"
+#include "ir/classes/message/synchronise.h"
 #include "ir/message.h"
 
 #include <algorithm>
@@ -41,6 +42,15 @@ bool RunsOthers(const CIRInstruction& ir)
            ir.opcode == IROpcode::SubroutineCall;
 }
 
+// Whether what was written comes into sight by way of all bindings, those for reading as well.
+bool ShowsWrites(const CIRInstruction& ir)
+{
+    if (ir.opcode != IROpcode::MemoryFence)
+        return ir.IsCall() || ir.opcode == IROpcode::SubroutineCall;
+    const Fence& fence = As<CIRSynchronise>(ir).fence;
+    return fence.coversMemory || fence.coversTexels;
+}
+
 } // namespace
 
 CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir)
@@ -58,6 +68,8 @@ CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir)
         return Shared;
     case ILRegister::Pointer:
         return Pointers;
+    case ILRegister::Resource:
+        return Resources;
     default:
         return None;
     }
@@ -66,7 +78,7 @@ CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir)
 uint32_t CAccessVersions::ItemOf(const CIRInstruction& ir) const
 {
     const Memory memory = MemoryOf(ir);
-    if (memory == None)
+    if (!IsTracked(memory))
         return kUntracked;
     const uint32_t variable = memory == Shared ? std::min(ir.GetResourceIndex(), kMostVariables - 1) : 0;
     return firstItems_[memory] + variable;
@@ -77,23 +89,28 @@ bool CAccessVersions::MayMeet(const CIRInstruction& a, const CIRInstruction& b)
     const Memory first = MemoryOf(a), second = MemoryOf(b);
     if (first == Pointers || second == Pointers)
         return std::max(first, second) <= Pointers;
-    return first != None && first == second &&
+    return first < Resources && first == second &&
            (first != Shared || a.GetResourceIndex() == b.GetResourceIndex());
 }
 
 // With whatever else may change memory. These are few of all instructions, so that each round goes over them
 // only.
-ErrorCode CAccessVersions::Find(CInstructionIndex& accesses) const
+ErrorCode CAccessVersions::Find(CInstructionIndex& accesses)
 {
+    const auto maySynchronise = [](const CBasicBlock& block) {
+        return block.kinds.Has(IRKind::Synchronise) || block.holdsCall || block.holdsSubroutineCall;
+    };
+    for (const CBasicBlock& block : graph_.Blocks())
+        resourcesChange_ |= maySynchronise(block) && std::ranges::any_of(block.Instructions(), ShowsWrites);
+
     ErrorCode status = accesses.Reset(graph_);
     for (const CBasicBlock& block : graph_.Blocks()) {
         if (!Ok(status))
             break;
-        if (!block.kinds.HasAnyOf(kAccessKinds) && !block.kinds.Has(IRKind::Synchronise) &&
-            !block.holdsCall && !block.holdsSubroutineCall)
+        if (!block.kinds.HasAnyOf(kAccessKinds) && !maySynchronise(block))
             continue;
         for (CIRInstruction& ir : block.Instructions())
-            if (MemoryOf(ir) != None || RunsOthers(ir))
+            if (IsTracked(MemoryOf(ir)) || RunsOthers(ir))
                 Merge(status, accesses.Add(ir));
     }
     return status;
@@ -103,7 +120,7 @@ ErrorCode CAccessVersions::NumberItems(const CInstructionIndex& accesses)
 {
     uint32_t items[MemoryCount] = {};
     for (const CIRInstruction* ir : accesses.All())
-        if (const Memory memory = MemoryOf(*ir); memory != None) // the first items are still 0
+        if (const Memory memory = MemoryOf(*ir); IsTracked(memory)) // the first items are still 0
             items[memory] = std::max(items[memory], ItemOf(*ir) + 1);
     for (uint32_t memory = 0; memory < MemoryCount; ++memory)
         firstItems_[memory + 1] = firstItems_[memory] + items[memory];
@@ -150,12 +167,14 @@ void CAccessVersions::NumberAccesses(const CInstructionIndex& accesses, const CB
             // Anything may have changed but what belongs to the pixel alone.
             for (uint32_t item = 0; item < firstItems_[OutputTargets]; ++item)
                 ++At(block, item).atEnd;
-        } else if (memory != None && writes) {
+        } else if (IsTracked(memory) && writes) {
             ++At(block, ItemOf(*ir)).atEnd;
             if (memory <= Shared && firstItems_[Pointers] != firstItems_[Pointers + 1])
                 ++At(block, firstItems_[Pointers]).atEnd; // which may lead there
         }
-        if (memory != None)
+        if (firstItems_[Resources] != firstItems_[Resources + 1] && ShowsWrites(*ir))
+            ++At(block, firstItems_[Resources]).atEnd;
+        if (IsTracked(memory))
             ir->SetAccessVersion(At(block, ItemOf(*ir)).atEnd);
     }
 }

@@ -31,6 +31,7 @@ private:
         Pointers,
         StageData,
         OutputTargets,
+        Resources, // which the program may write by way of another binding
         MemoryCount,
         None,
     };
@@ -41,11 +42,12 @@ private:
         bool loopWrites = false; // behind the block, and then comes back to it
     };
     static Memory MemoryOf(const CIRInstruction& ir);
+    bool IsTracked(Memory memory) const { return memory < (resourcesChange_ ? MemoryCount : Resources); }
     Version& At(const CBasicBlock& block, uint32_t item) const
     {
         return versions_[block.number * itemCount_ + item];
     }
-    ErrorCode Find(CInstructionIndex& accesses) const;
+    ErrorCode Find(CInstructionIndex& accesses);
     ErrorCode NumberItems(const CInstructionIndex& accesses);
     void EnterBlock(const CBasicBlock& block);
     void NumberAccesses(const CInstructionIndex& accesses, const CBasicBlock& block);
@@ -54,6 +56,7 @@ private:
     const CFlowGraph& graph_;
     uint32_t firstItems_[MemoryCount + 1] = {};
     uint32_t itemCount_ = 0;
+    bool resourcesChange_ = false; // while the function runs
     Array<Version> versions_;
 };
 
