@@ -318,7 +318,13 @@ RandomBytecode::Source RandomBytecode::Float(bool isExact)
         Dwords values;
         for (uint32_t& value : values)
             value = U(kValues[Below(8)]);
-        return {ImmediateBits(values), [=](const LaneState&) { return values; }};
+        const TokenList token = ImmediateBits(values);
+        if (Below(4) != 0)
+            return {token, [=](const LaneState&) { return values; }};
+        const uint32_t modifier = 1 + Below(3); // compilers may leave it to the operand
+        for (uint32_t& value : values)
+            value = (modifier & 2 ? value & ~kLeast : value) ^ (modifier & 1 ? kLeast : 0);
+        return {Modified(token, modifier), [=](const LaneState&) { return values; }};
     }
     uint8_t swizzle = SShaderSwizzle::XYZW;
     if (Below(2) == 0)
@@ -346,7 +352,12 @@ RandomBytecode::Source RandomBytecode::Integer(bool mayChoose, bool mayNegate)
         Dwords values;
         for (uint32_t& value : values)
             value = Below(3) == 0 ? static_cast<uint32_t>(random_()) : Below(40) - 4;
-        return {ImmediateBits(values), [=](const LaneState&) { return values; }};
+        const TokenList token = ImmediateBits(values);
+        if (!mayNegate || Below(4) != 0)
+            return {token, [=](const LaneState&) { return values; }};
+        for (uint32_t& value : values)
+            value = 0 - value;
+        return {Modified(token, 1), [=](const LaneState&) { return values; }};
     }
     uint8_t swizzle = SShaderSwizzle::XYZW;
     if (Below(2) == 0)

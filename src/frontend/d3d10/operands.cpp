@@ -227,6 +227,10 @@ ErrorCode Translator::ConvertSource(const Instruction& instruction, uint32_t ope
         for (uint32_t i = 0; i < token.number; ++i)
             il.SetSourceImmediateValue(index, i, &operand.values[i]);
         il.SetSourceRegister(index, token);
+        if (operand.IsAbsolute()) // its values take the modifiers
+            il.ForcePositiveSource(index);
+        if (operand.IsNegated())
+            il.NegateSource(index);
         return ErrorCode::Success;
     }
     token.negate = operand.IsNegated();
