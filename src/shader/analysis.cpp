@@ -106,6 +106,8 @@ private:
             use_.indexesSamplers |= isIndexed;
             if (source.hasIndirect)
                 DeclareSamplers();
+            if (isIndexed)
+                AddDeclaredSamplers();
             break;
         case ILRegister::Resource:
             if (Has(Workaround::ReportsSampledResources) && !IsGather(header_.opcode))
@@ -156,6 +158,14 @@ private:
             return;
         for (uint32_t sampler = 0; sampler < kIndexedSamplers; ++sampler)
             program_.samplers->Declare(sampler);
+    }
+
+    // Clients bind those that the record lists.
+    void AddDeclaredSamplers()
+    {
+        for (uint32_t sampler = 0; sampler <= program_.samplers->GetMaxNumber(); ++sampler)
+            if (program_.samplers->IsDeclared(sampler))
+                use_.samplers |= 1u << sampler % 32;
     }
 
     void RecordSampleAtomics()

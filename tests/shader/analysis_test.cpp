@@ -278,6 +278,7 @@ TEST(ShaderAnalysis, AnIndexReachesSixteenSamplers)
                                             {{Temporary, 1}, {Resource, 1}, Indirect({Sampler, 0})}));
         EXPECT_TRUE(shader->program->use.indexesSamplers);
         EXPECT_EQ(shader->program->samplers->GetCount(), client == COMPILER_CLIENT_TYPE::OpenGL ? 1u : 16u);
+        EXPECT_EQ(shader->program->use.samplers, client == COMPILER_CLIENT_TYPE::OpenGL ? 3u : 0xFFFFu);
     }
 }
 
