@@ -99,11 +99,5 @@ inline void RunThreadGroup(const PLATFORM_STR& platform, const SCompilerOutputCo
     for (uint32_t i = 0; i < whole && !mayCopyUndefined; ++i)
         EXPECT_THAT(threads[i].notes, testing::IsEmpty());
 }
-inline void RunThreadGroup(RenderCoreFamily family, const SCompilerOutputComputeShader_FamA& core,
-                           const std::vector<uint8_t>& shared, const std::array<uint32_t, 3>& group,
-                           SharedUnits& units, uint32_t preparedRegisters = 0, bool mayCopyUndefined = false)
-{
-    RunThreadGroup(PlatformOf(family), core, shared, group, units, preparedRegisters, mayCopyUndefined);
-}
 
 } // namespace OXA::TestTools
