@@ -10,9 +10,17 @@
 namespace OXA {
 namespace {
 
-using TestTools::Behaviour;
 using TestTools::ILShader;
 using TestTools::ProgramRange;
+
+std::string DoneBy(SShaderILState& program, uint32_t seed)
+{
+    TestTools::ILInterpreter interpreter(program);
+    interpreter.seed = seed;
+    interpreter.keepsSignOfZero = false;
+    interpreter.registers[{ILRegister::Constant, 1}] = {seed, 4, 0, 7}; // bounds of loops
+    return interpreter.Run();
+}
 
 // Loops of depth n count in register n. All of them write what they know to the memory at r9.x.
 class LoopWriter
@@ -49,7 +57,8 @@ private:
         const std::string counters = "r" + std::to_string(depth),
                           counter = counters + OneOf(".x", ".y", ".z"),
                           flag = OneOf("r3", "r4") + OneOf(".x", ".y", ".w"),
-                          bound = OneOf("(1, 2, 3, 4)", "5", "r5", "r5.x", "r5.yzwx", counters + ".w"),
+                          bound = OneOf("(1, 2, 3, 4)", "5", "r5", "r5.x", "r5.yzwx", counters + ".w", "c1",
+                                        "c1.yzwx"),
                           step = "AddInt " + counter + " = " + counter + ", 1";
         const bool isLast = Below(2), isEqual = Below(2), endsWithZero = Below(2), stepsFirst = Below(2);
         constexpr const char* kRelations[2][2][2] = {
@@ -145,6 +154,9 @@ private:
                       "Move " + counters + OneOf(".w", ".x", ".yz") + " = " +
                           OneOf("2", "r5", counters + ".x"),
                       "Move r5" + OneOf(".w", ".x") + " = r5.y", "Break",
+                      "CompareInt.Less p0 = " + counters + ", 3\n(p0" + OneOf("", ".x", ".y") + ") " +
+                          OneOf("AddInt ", "SubtractUInt ") + counters + " = " + counters + ", 1",
+                      "DivideUInt r9.z, " + counters + OneOf(".x", ".w") + " = " + counters + ", 3",
                       "And r7.y = " + counters + ".x, 7\nMove x0[r7.y] = r9"));
         }
     }
@@ -161,7 +173,7 @@ TEST(RandomLoops, DoTheSameWhenTheyAreUnrolled)
         const std::string text = LoopWriter(seed).Write();
         for (const uint32_t factor : {1, 2, 3}) {
             ILShader shader(text);
-            const std::string before[] = {Behaviour(shader, 1), Behaviour(shader, 2)};
+            const std::string before[] = {DoneBy(shader, 1), DoneBy(shader, 2)};
             shader.Split();
             const SUnrollLimits limits{.loop = 512, .function = 4096, .partialFactor = factor};
             bool changed = true, isFolded;
@@ -171,7 +183,7 @@ TEST(RandomLoops, DoTheSameWhenTheyAreUnrolled)
                 unrolled += changed;
             }
             for (uint32_t inputs : {1, 2})
-                ASSERT_TRUE(Behaviour(shader, inputs) == before[inputs - 1])
+                ASSERT_TRUE(DoneBy(shader, inputs) == before[inputs - 1])
                     << "seed " << seed << ", factor " << factor << "\n"
                     << text << "---- became\n"
                     << shader.Text();
@@ -186,15 +198,15 @@ TEST(RandomLoops, DoTheSameWhenTheyAreCut)
     uint32_t cut = 0;
     for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
         ILShader shader(LoopWriter(seed).Write());
-        const std::string before[] = {Behaviour(shader, 1), Behaviour(shader, 2)}, text = shader.Text();
+        const std::string before[] = {DoneBy(shader, 1), DoneBy(shader, 2)}, text = shader.Text();
         bool changed = false;
         ASSERT_EQ(LowerSwitches(shader.Split()), ErrorCode::Success);
         ASSERT_EQ(DivideLongLoops(shader, 1 + seed % 4, changed), ErrorCode::Success);
         cut += changed;
         for (uint32_t inputs : {1, 2})
-            ASSERT_TRUE(Behaviour(shader, inputs) == before[inputs - 1]) << "seed " << seed << "\n"
-                                                                         << text << "---- became\n"
-                                                                         << shader.Text();
+            ASSERT_TRUE(DoneBy(shader, inputs) == before[inputs - 1]) << "seed " << seed << "\n"
+                                                                      << text << "---- became\n"
+                                                                      << shader.Text();
     }
     EXPECT_GT(cut, (programs.end - programs.first) / 4);
 }
