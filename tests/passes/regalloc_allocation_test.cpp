@@ -1,6 +1,7 @@
 // The register allocators: whatever they do, every operand finds its value, and the program does what it did.
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/memory_message.h"
+#include "ir/classes/message/sampling.h"
 #include "ir/classes/message/scalar_stage_message.h"
 #include "ir/classes/message/stage_message.h"
 #include "passes/regalloc/copy_coalescing.h"
@@ -767,6 +768,23 @@ TEST(RegisterFootprints, KnowWhatMessagesOverwrite)
         EXPECT_TRUE(footprints.CanJoin(reg, 4));
         footprints.Join(reg, 3 + reg);
         EXPECT_EQ(footprints.Agree(3 + reg, 6), reg == 1);
+    }
+}
+
+// Pixels beside the enabled ones have sampled in another branch already. Their place still counts, so that no
+// value of that branch may take its register.
+TEST(RegisterFootprints, KnowWhatSamplesReadForNeighbours)
+{
+    for (const bool servesNeighbours : {false, true}) {
+        const IRProgramText program("ChannelIndex r1 \n ChannelIndex r2 \n Sample r10..13, r20..21 = r1, r1");
+        CRegisterFootprints footprints;
+        ASSERT_TRUE(Ok(footprints.Reset(22)));
+        for (CIRInstruction& ir : program.Block(0).Instructions()) {
+            if (ir.kind == IRKind::Sample)
+                As<CIRSample>(ir).sampling.servesNeighbours = servesNeighbours;
+            footprints.Record(ir);
+        }
+        EXPECT_EQ(footprints.Agree(1, 2), !servesNeighbours);
     }
 }
 
