@@ -137,8 +137,7 @@ struct Patches
     static std::string FaultOf(Program& program, const Target& target)
     {
         constexpr uint32_t kFactorRows = 2;
-        if (target.measured != ProfilingMode::None ||
-            (program.hasMemory && target.family == RenderCoreFamily::FamA))
+        if (program.hasMemory && target.family == RenderCoreFamily::FamA)
             return "";
         Direct3DClient client(target.family, 0, target.revision);
         FillBuffers(client);
@@ -154,6 +153,7 @@ struct Patches
         RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
         RandomBytecode::BindViews(units.surfaces, kWritersOfPatch * kPatches, target.family);
+        PutThreadRecords(units.surfaces);
         ControlPoints points = {.inputs = {},
                                 .driverConstants = PayloadFor(program, target, client, *output),
                                 .primitive = 0,

@@ -132,12 +132,12 @@ struct Pixels
         SCompilerOutputCommon* output = nullptr;
         SPixelOutputExtension* extension = nullptr;
         const SD3D10PixelByteTest* byteTest = program.byteTest.flags ? &program.byteTest : nullptr;
-        const SShaderProfilingInfo profiling = ProfilingFor(target);
-        const bool isCompiled = target.hasPipeline
-                                    ? CompileForPipeline(program, target, output, extension)
-                                    : client.functions.compilePixelShader(
-                                          client.compiler, program.bytecode.Tokens(), nullptr, &profiling,
-                                          target.level, target.widths, &byteTest, &output, &extension);
+        const bool isCompiled =
+            target.hasPipeline
+                ? CompileForPipeline(program, target, output, extension)
+                : client.functions.compilePixelShader(client.compiler, program.bytecode.Tokens(), nullptr,
+                                                      &program.profiling, target.level, target.widths,
+                                                      &byteTest, &output, &extension);
         if (!isCompiled)
             return "doesn't compile";
         const auto& record = *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
@@ -285,8 +285,8 @@ private:
         client.BindRenderTargets(kRandomOutputs, 0);
         BindEverything(client);
         return client.functions.compilePixelShader(client.compiler, program.bytecode.Tokens(),
-                                                   client.Pipeline(), nullptr, nullptr, target.level,
-                                                   target.widths, &output, &extension);
+                                                   client.Pipeline(), nullptr, &program.profiling,
+                                                   target.level, target.widths, &output, &extension);
     }
 
     // The number of a pixel follows from its place.
@@ -500,7 +500,6 @@ struct VerticesOfPrograms
         RandomBytecode::BindViews(client.surfaces, 2, target.family);
         client.vertices = program.present;
         PutThreadRecords(client.surfaces);
-        const SShaderProfilingInfo profiling = ProfilingFor(target);
         if (program.callsMethods && target.hasPipeline)
             return ""; // which has no place for the client's choice
         if (target.hasPipeline) {
@@ -509,7 +508,7 @@ struct VerticesOfPrograms
         }
         if (!(target.hasPipeline
                   ? CompileForPipeline(program, target, client.output)
-                  : client.CompileVertexShader(program.bytecode.Tokens(), target.level, &profiling)))
+                  : client.CompileVertexShader(program.bytecode.Tokens(), target.level, &program.profiling)))
             return "doesn't compile";
         BindMethods(program, client, SHADER_TYPE::Vertex, *client.output);
         PutSystemValues(client);
@@ -584,8 +583,8 @@ private:
         Direct3D12Client client(target.family);
         BindEverything(client, FindRootConstants(program));
         return client.functions.compileVertexShader(client.compiler, program.bytecode.Tokens(),
-                                                    client.Pipeline(), nullptr, nullptr, target.level,
-                                                    &output);
+                                                    client.Pipeline(), nullptr, &program.profiling,
+                                                    target.level, &output);
     }
 };
 
@@ -699,9 +698,8 @@ struct Groups
         LimitThreads(*client.compiler, program.lanes, program.threadLanes, program.hasFewRegisters);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
-        const SShaderProfilingInfo profiling = ProfilingFor(target);
         if (!client.functions.compileComputeShader(client.compiler, program.bytecode.Tokens(), nullptr,
-                                                   &profiling, target.level, &output))
+                                                   &program.profiling, target.level, &output))
             return "doesn't compile";
         const auto& record = *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output);
         SharedUnits units;
@@ -836,11 +834,12 @@ private:
         LimitThreads(*client.compiler, program.lanes, program.threadLanes, program.hasFewRegisters);
         SCompilerOutputCommon* output = nullptr;
         if (!client.functions.compileComputeShader(client.compiler, program.bytecode.Tokens(),
-                                                   client.Pipeline(), nullptr, nullptr, target.level,
-                                                   &output))
+                                                   client.Pipeline(), nullptr, &program.profiling,
+                                                   target.level, &output))
             return "doesn't compile";
 
         SharedUnits units;
+        PutThreadRecords(units.surfaces);
         RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
         RandomBytecode::BindViews(units.surfaces, program.lanes, target.family);

@@ -110,10 +110,11 @@ class RandomBytecode
 {
 public:
     RandomBytecode(uint32_t seed, const std::set<uint32_t>& leftOut, const RandomBytecodeSetup& setup)
-        : random_(seed), leftOut_(leftOut), setup_(setup), hasDoubles_(seed % 5 == 3),
+        : seed(seed), random_(seed), leftOut_(leftOut), setup_(setup), hasDoubles_(seed % 5 == 3),
           elements_(ArrayOf(setup.sharedFunctions ? seed / kPhaseSeeds : seed).known)
     {
     }
+    const uint32_t seed;
 
     static constexpr uint32_t kTexture = 2, kTextures = 11, kBuffers = 2, kSampler = 2, kRows = 8;
     static constexpr uint32_t kView = 1, kElementView = 2, kTexelView = 4, kPlaneView = 7;

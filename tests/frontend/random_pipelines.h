@@ -8,6 +8,8 @@ namespace OXA::TestTools::RandomShaders {
 
 inline void BindResources(Direct3D12Client& client)
 {
+    client.description.driverSurfaces[0] = kThreadRecords;
+    client.description.driverSurfaces[1] = kRecordCount;
     client.Bind(D3D12RangeType::ShaderResources, SPipelineBinding::Kind::ShaderResources,
                 RandomBytecode::kTexture, RandomBytecode::kTextures + RandomBytecode::kBuffers,
                 kFirstResource + RandomBytecode::kTexture);
@@ -77,15 +79,13 @@ inline bool Compile(Program& program, const Target& target, const Direct3DClient
                     SD3D12CompilerFunctions::Compile SD3D12CompilerFunctions::*compileForPipeline,
                     SCompilerOutputCommon*& output)
 {
-    if (!target.hasPipeline) {
-        const SShaderProfilingInfo profiling = ProfilingFor(target);
-        return (client.functions.*compile)(client.compiler, program.bytecode.Tokens(), nullptr, &profiling,
-                                           target.level, &output);
-    }
+    if (!target.hasPipeline)
+        return (client.functions.*compile)(client.compiler, program.bytecode.Tokens(), nullptr,
+                                           &program.profiling, target.level, &output);
     Direct3D12Client newer(target.family);
     BindEverything(newer, FindRootConstants(program));
     return (newer.functions.*compileForPipeline)(newer.compiler, program.bytecode.Tokens(), newer.Pipeline(),
-                                                 nullptr, nullptr, target.level, &output);
+                                                 nullptr, &program.profiling, target.level, &output);
 }
 
 } // namespace OXA::TestTools::RandomShaders

@@ -25,9 +25,31 @@ using enum OperandType;
 
 constexpr uint32_t kKeptNumbers = 63; // small enough for exact floats
 
+// Many programs are measured, with counters all over the start of their kernel. Some threads run the plain
+// one behind it.
+inline SShaderProfilingInfo ProfilingFor(uint32_t seed)
+{
+    using enum ProfilingMode;
+    constexpr ProfilingMode kModes[] = {None,        Threads,           Counters, CountersMarked,
+                                        Accumulated, AccumulatedMarked, None,     None};
+    const uint32_t choice = seed * 0x9E3779B9 >> 16;
+    SShaderProfilingInfo info = {};
+    info.mode = kModes[choice % std::size(kModes)];
+    info.hasHeader = choice >> 3 & 1;
+    info.filters = choice >> 4 & 1;
+    info.stateMask = choice >> 5 & 1 ? ~0u : 0;
+    info.stateHighField = info.stateLowField = 0xFFFF;
+    for (uint32_t& position : info.positions) {
+        info.counterKinds[info.counterCount] = static_cast<uint32_t>(CounterKind::Time);
+        position = 2 * info.counterCount++;
+    }
+    return info;
+}
+
 struct Program
 {
     BytecodeProgram bytecode;
+    SShaderProfilingInfo profiling = {};
     uint32_t statements = 0;
     bool callsMethods = false;
     bool usesCounters = false;
@@ -40,6 +62,7 @@ struct Program
 
     void Note(const RandomBytecode& generator)
     {
+        profiling = ProfilingFor(generator.seed);
         statements = generator.Statements();
         callsMethods |= generator.CallsMethods();
         usesCounters |= generator.UsesCounters();
@@ -62,8 +85,7 @@ struct Target
     OPTIMIZER_LEVEL level;
     SIMD_LEVEL widths = SIMD_LEVEL::All; // pixels
     uint16_t revision = 5;               // the first chips run some programs for one object at a time
-    ProfilingMode measured = ProfilingMode::None;
-    bool hasPipeline = false; // pixels: Direct3D 12
+    bool hasPipeline = false;            // pixels: Direct3D 12
 
     bool Knows(Program& program) const
     {
@@ -83,20 +105,9 @@ constexpr Target kTargets[] = {
     {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::None},
     {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Default},
     {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full, SIMD_LEVEL::NoSimd8},
-    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 5, ProfilingMode::Accumulated},
-    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 5, ProfilingMode::Counters},
-    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 5, ProfilingMode::None, true},
-    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Full, SIMD_LEVEL::All, 5, ProfilingMode::None, true}};
-
-// Takes the time at many instructions.
-inline SShaderProfilingInfo ProfilingFor(const Target& target)
-{
-    SShaderProfilingInfo info = {};
-    info.mode = target.measured;
-    for (uint32_t& position : info.positions)
-        position = 2 * info.counterCount++;
-    return info;
-}
+    {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 5, true},
+    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Full, SIMD_LEVEL::All, 5, true},
+};
 
 // Some programs call their functions through interfaces.
 inline bool HasMethods(uint32_t seed) { return seed % 4 == 2; }
