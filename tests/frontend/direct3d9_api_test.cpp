@@ -2,6 +2,7 @@
 #include "frontend/direct3d9_client.h"
 #include "profiling_info.h"
 #include "shared/allocation_failure.h"
+#include "shared/environment.h"
 
 #include <cstring>
 #include <random>
@@ -366,7 +367,7 @@ TEST(Direct3D9Api, MutatedProgramsDoNoHarm)
             "vFace; loop aL, i0; add r0, r0, v[aL]; endloop; if_ne r0.x, vPos.x; mov oC0, r0; endif"),
     };
     constexpr uint32_t kRounds = 400;
-    std::mt19937 random(static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed()));
+    std::mt19937 random(NumberFrom("FIRST", 0));
     std::vector<std::unique_ptr<Direct3D9Client>> clients;
     for (const RenderCoreFamily family : kFamilies)
         clients.push_back(std::make_unique<Direct3D9Client>(family));

@@ -872,7 +872,6 @@ TEST_P(Direct3D9Random, DamagedProgramsDoNoHarm)
     for (const RenderCoreFamily family : kFamilies)
         clients.push_back(std::make_unique<Direct3D9Client>(family));
     const ProgramRange range(100);
-    uint32_t compiled = 0;
     for (uint32_t seed = range.first; seed < range.end; ++seed) {
         Generator generator(version == "ps_1_4" ? First : version == "vs_3_0" ? Vertex : Pixel, seed);
         generator.Block(0);
@@ -884,7 +883,8 @@ TEST_P(Direct3D9Random, DamagedProgramsDoNoHarm)
         const std::vector<uint32_t> exact = tokens;
         Direct3D9Client& client = *clients[random() % clients.size()];
         client.level = kLevels[random() % std::size(kLevels)];
-        compiled += client.Create(exact) && client.Compile();
+        if (client.Create(exact))
+            (void)client.Compile();
     }
 }
 

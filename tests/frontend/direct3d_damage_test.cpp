@@ -120,7 +120,7 @@ TEST(Direct3DDamage, DoesNoHarm)
             EXPECT_FALSE(CompileAndDelete(*client, type, program.Tokens()).empty())
                 << static_cast<uint32_t>(type);
 
-    std::mt19937 random(static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed()));
+    std::mt19937 random(NumberFrom("FIRST", 0));
     for (uint32_t round = NumberFrom("PROGRAMS", 400); round > 0; --round) {
         auto [type, program] = programs[random() % std::size(programs)];
         for (uint32_t changes = 1 + random() % 3; changes > 0; --changes)

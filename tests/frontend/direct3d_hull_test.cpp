@@ -19,8 +19,6 @@ constexpr uint32_t kConstants = 2; // rows in front of them
 class Direct3DHull : public testing::TestWithParam<RenderCoreFamily>
 {
 protected:
-    static constexpr uint32_t kMostInstances = 3;
-
     static BytecodeProgram Begin(uint32_t outputPoints = 0)
     {
         BytecodeProgram program(ProgramType::Hull);

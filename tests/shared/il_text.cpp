@@ -35,7 +35,8 @@ constexpr std::string_view EnumeratorName()
 }
 constexpr auto kOpcodeNames = []<size_t... kIndex>(std::index_sequence<kIndex...>)
 {
-    return std::array{EnumeratorName<static_cast<ILOpcode>(kIndex)>()...};
+    return std::array<std::string_view, sizeof...(kIndex)>{
+        EnumeratorName<static_cast<ILOpcode>(kIndex)>()...};
 }
 (std::make_index_sequence<kILOpcodeCount>());
 

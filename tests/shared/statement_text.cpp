@@ -65,7 +65,8 @@ bool ShrinkBlock(std::vector<StatementText>& block, const std::function<bool()>&
         if (isGone)
             --i;
         else
-            isGone = ShrinkBlock(block[i].body, fails) | ShrinkBlock(block[i].otherwise, fails);
+            for (std::vector<StatementText>* inner : {&block[i].body, &block[i].otherwise})
+                isGone |= ShrinkBlock(*inner, fails);
         shrunk |= isGone;
     }
     return shrunk;
