@@ -144,6 +144,10 @@ private:
     }
     std::string WriteOutput() override
     {
+        if (Chance(6)) // constants of 64 bits, whose words the other part may take one by one
+            return std::string("MultiplyDouble r11 = cb3[2].") + (Chance() ? "xyzw" : "zwxy") +
+                   ", (0, 1055916032, 0, 1055916032)\nDoubleToFloat r" + std::to_string(Below(3)) +
+                   ".xy = r11";
         const uint32_t first = isSample_ ? 0 : kOutputs;
         const uint32_t output = Below(kOutputs);
         const std::string color =
