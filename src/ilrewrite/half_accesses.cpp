@@ -3,6 +3,7 @@
 // each value is either a float, or the bits that the program took for what they are.
 #include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
+#include "ilrewrite/kept_indices.h"
 #include "ilrewrite/rewrites.h"
 #include "ilrewrite/value_webs.h"
 #include "support/bit_set.h"
@@ -95,6 +96,8 @@ constexpr Copied kCopied[] = {
     {Op::LaneReadRelative, 0, 2},
     {Op::LaneRead16, 0, 1},
     {Op::LaneReadRelative16, 0, 2},
+    {Op::LoadIndexedTemporary, 1, 2},
+    {Op::StoreIndexedTemporary, 1, 2},
 };
 constexpr Op kBitwise[] = {Op::And, Op::Or, Op::ExclusiveOr, Op::Not};
 
@@ -266,7 +269,7 @@ private:
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && s < std::size(temporaries_); ++s)
             if (const Form form = FormOfSource(il, s); form == Form::Bits || form == Form::Memory)
                 if (const SShaderWriteMask floats = FloatsRead(s); floats != 0)
-                    ReadBits(il.GetSourceRegister(s), floats, temporaries_[s], emit);
+                    ReadBits(il, s, floats, temporaries_[s], emit);
         SShaderWriteMask arriving[4] = {0, 0, 0, 0};
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
         for (uint32_t d = 0; d < destinations && d < std::size(arriving); ++d)
@@ -274,6 +277,8 @@ private:
                 arriving[d] = FloatsWritten(d);
         if (CopiedBy(il).end != 0)
             Copy(il);
+        if (std::ranges::any_of(arriving, [](SShaderWriteMask floats) { return floats != 0; }))
+            KeepIndices(program_, il, emit);
         emit.Move(old, i);
         const CShaderInstruction* const moved = emit.Last();
         for (uint32_t d = 0; d < std::size(arriving); ++d)
@@ -282,23 +287,44 @@ private:
     }
 
     // Copies the bits of a source in front of the instruction that wants them.
-    void ReadBits(SShaderSourceRegisterToken& token, SShaderWriteMask floats, uint32_t into, CILEmitter& emit)
+    static void ReadBits(CShaderInstruction& il, uint32_t source, SShaderWriteMask floats, uint32_t into,
+                         CILEmitter& emit)
     {
-        const SShaderSourceRegisterToken read(ILRegister::Temporary, token.number);
+        SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+        SShaderSourceRegisterToken whole(ILRegister::Temporary, token.number);
+        whole.hasIndirect = token.hasIndirect;
+        whole.hasIndirectOffset = token.hasIndirectOffset;
+        const auto copy = [&](Op opcode, SShaderWriteMask components) {
+            CILStep step = emit.Op(opcode);
+            step.Dst({ILRegister::Temporary, into, components}).SrcOf(il, source);
+            if (step.Get())
+                step.Get()->SetSourceRegister(0, whole);
+        };
         if (floats != SShaderWriteMask::XYZW)
-            emit.Op(Op::Move).Dst({ILRegister::Temporary, into}).Src(read);
-        emit.Op(Op::FloatToHalf).Dst({ILRegister::Temporary, into, floats}).Src(read);
+            copy(Op::Move, SShaderWriteMask::XYZW);
+        copy(Op::FloatToHalf, floats);
         token.number = into;
+        token.hasIndirect = token.hasIndirectOffset = false;
     }
 
+    // In place.
     static void WriteFloats(const CShaderInstruction& il, uint32_t destination, SShaderWriteMask floats,
                             CILEmitter& emit)
     {
-        const uint32_t reg = il.GetDestinationRegister(destination).number;
-        emit.Op(Op::HalfToFloat)
-            .Dst({ILRegister::Temporary, reg, floats})
-            .Src({ILRegister::Temporary, reg})
-            .PredicateOf(il);
+        const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
+        SShaderDestinationRegisterToken written(ILRegister::Temporary, token.number, floats);
+        SShaderSourceRegisterToken read(ILRegister::Temporary, token.number);
+        written.hasIndirect = read.hasIndirect = token.hasIndirect;
+        written.hasIndirectOffset = read.hasIndirectOffset = token.hasIndirectOffset;
+        CILStep step = emit.Op(Op::HalfToFloat);
+        step.DstOf(il, destination).Src(read).PredicateOf(il);
+        if (CShaderInstruction* const conversion = step.Get()) {
+            conversion->SetDestinationRegister(0, written);
+            conversion->SetSourceIndirectRegister(0, il.GetDestinationIndirectRegister(destination));
+            conversion->SetSourceIndirectRegisterOffset(0,
+                                                        il.GetDestinationIndirectRegisterOffset(destination));
+            conversion->SetSourceIndirectOffset(0, il.GetDestinationIndirectOffset(destination));
+        }
     }
 
     // Copies of bits have all that they copy, and those of floats all their bits.

@@ -9,9 +9,9 @@ namespace OXA {
 namespace {
 
 template <class Token>
-bool IsPlainTemporary(const Token& token)
+bool NamesArray(const CShaderInstruction& il, const Token& token)
 {
-    return token.kind == ILRegister::Temporary && !token.hasIndirect && !token.hasIndirectOffset;
+    return token.hasIndirect || token.hasIndirectOffset || FindArrayAccessedAsMemory(il) == &token.number;
 }
 
 // Some operations mix the components of what they read.
@@ -61,7 +61,7 @@ public:
     {
         components_ = kChannelCount * (program.temporaries->GetMaxNumber() + 1);
         Check(webs_.Add()); // 0: none
-        NewBlock(); // 0: nowhere
+        NewBlock();         // 0: nowhere
         Check(ForEachFunction(program, [this](CShaderILFunction& function) {
             const Function& blocks = FunctionOf(function.Kind() == ILFunctionKind::Shared, function.Number());
             at_ = blocks.entry;
@@ -254,6 +254,20 @@ private:
             Check(values_.Insert(key, web));
     }
 
+    // All elements of an array count as one: an index may lead to any of them.
+    template <class Token>
+    uint32_t WebOf(const CShaderInstruction& il, const Token& token, uint32_t c)
+    {
+        if (token.kind != ILRegister::Temporary)
+            return 0;
+        const uint32_t component = kChannelCount * token.number + c;
+        if (!NamesArray(il, token))
+            return ValueIn(at_, component);
+        if (!arrays_.Find(component))
+            Check(arrays_.Insert(component, NewWeb()));
+        return arrays_.Get(component);
+    }
+
     void Visit(const CShaderInstruction& il)
     {
         const uint32_t sources = ILInstructionFields::NumSources(il);
@@ -262,19 +276,16 @@ private:
             const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
             const SShaderWriteMask read = ComponentsRead(token, ChannelsRead(il));
             for (uint32_t c = 0; c < kChannelCount; ++c)
-                Check(found_.operands_.PushBack(
-                    IsPlainTemporary(token) && read[c] ? ValueIn(at_, kChannelCount * token.number + c) : 0));
+                Check(found_.operands_.PushBack(read[c] ? WebOf(il, token, c) : 0));
         }
         if (IsFlowControl(il.GetHeader().opcode))
             Steer(il);
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
             const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
             for (uint32_t c = 0; c < kChannelCount; ++c) {
-                const bool isWritten = IsPlainTemporary(token) && token.Writes(c);
-                const uint32_t component = kChannelCount * token.number + c;
-                if (isWritten)
-                    Write(component, il.GetHeader().hasPredicate);
-                Check(found_.operands_.PushBack(isWritten ? ValueIn(at_, component) : 0));
+                if (token.kind == ILRegister::Temporary && token.Writes(c) && !NamesArray(il, token))
+                    Write(kChannelCount * token.number + c, il.GetHeader().hasPredicate);
+                Check(found_.operands_.PushBack(token.Writes(c) ? WebOf(il, token, c) : 0));
             }
         }
     }
@@ -291,6 +302,7 @@ private:
     HashMap<uint64_t, uint32_t> values_;   // that blocks end with, so far
     HashMap<uint64_t, uint32_t> arriving_; // what reads want from the blocks in front
     Array<uint64_t> waiting_;
+    HashMap<uint32_t, uint32_t> arrays_; // by component
     uint32_t at_ = 0;
     uint32_t end_ = 0; // of the function
 };

@@ -8,8 +8,8 @@
 namespace OXA {
 
 // A web is a set of values that belong together, because some reads may find any of them. Each component of a
-// temporary has webs of its own, and a register that is used anew has a new one. Walks over the program ask
-// for them by the number of the instruction, counted over all functions.
+// temporary, or of an array, has webs of its own, and a register that is used anew has a new one. Walks over
+// the program ask for them by the number of the instruction, counted over all functions.
 class CValueWebs
 {
 public:

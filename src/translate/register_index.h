@@ -45,8 +45,10 @@ private:
     static RegisterIndex Of(const Token& token, int32_t offset, const SShaderSourceRegisterToken& addressing,
                             int32_t addressingOffset)
     {
-        return {token.number, static_cast<uint32_t>(offset), token.hasIndirect ? &addressing : nullptr,
-                static_cast<uint32_t>(addressingOffset), !token.hasIndirect && !token.hasIndirectOffset};
+        // Rewrites that name another register leave the old offset beside it.
+        return {token.number, token.hasIndirectOffset ? static_cast<uint32_t>(offset) : 0,
+                token.hasIndirect ? &addressing : nullptr, static_cast<uint32_t>(addressingOffset),
+                !token.hasIndirect && !token.hasIndirectOffset};
     }
 };
 

@@ -410,7 +410,7 @@ TEST(Direct3D12Vertex, BranchesByABufferThatItChooses)
             program.Add(Opcode::DclOutput, {Masked(Output, 1)});
             program.Add(Opcode::DclTemps, {}, {.words = {2}});
             const auto of = [](uint32_t component) {
-                return MakeOperand(ConstantBuffer, Select(component), {0, Selected(Temp, 0, 0), 0});
+                return MakeOperand(ConstantBuffer, Select(component), {0, Selected(Temp, 0, 0), 1});
             };
             const auto add = [&program](float value) {
                 program.Add(Opcode::Add, {Masked(Temp, 1), Swizzled(Temp, 1), Immediate({value, 0, 0, 0})});
@@ -449,9 +449,9 @@ TEST(Direct3D12Vertex, BranchesByABufferThatItChooses)
                                                             OPTIMIZER_LEVEL::Default, &client.output));
             const auto bits = [](uint32_t value) { return std::bit_cast<float>(value); };
             const uint32_t first = kEntry - kFirstConstantBuffer;
-            client.buffers[first] = {Vec4{0, bits(7), 0, 0}, Vec4{}};
-            client.buffers[first + 1] = {Vec4{bits(1), 0, 0, 0}, Vec4{}};
-            client.buffers[first + 2] = {Vec4{bits(5), bits(7), 0, 0}, Vec4{}};
+            client.buffers[first] = {Vec4{}, Vec4{0, bits(7), 0, 0}};
+            client.buffers[first + 1] = {Vec4{}, Vec4{bits(1), 0, 0, 0}};
+            client.buffers[first + 2] = {Vec4{}, Vec4{bits(5), bits(7), 0, 0}};
             client.buffers[first + 3] = {Vec4{bits(chosen), 0, 0, 0}, Vec4{}};
             client.prepared.assign(8, 0);
             const float expected[] = {2 + 10 + 300, 1 + 20 + 100, 1 + 10 + 100};

@@ -923,6 +923,21 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
         {"StoreElementComposed u0.x = r0.xy, v0.x, 0, 0, half r5.x\n"
          "LoadElementComposed half r4.x = r0.xy, v0.x, 0, 0, u0\nMove half r4.y = half r3.y",
          twice},
+        {"Move half x0[1].xy = half r3.xy\nMove half r4.xy = half x0[1].xy", same},
+        {"Move half x0[1].xy = half r3.xy\nAddFloat half r4.x = half x0[1].x, half r3.x\n"
+         "Move half r4.y = half x0[1].y",
+         twice},
+        {"LoadElement half x0[1].xy = r0.xy, u0, 4\nAddFloat half r4.x = half x0[1].x, half r3.x\n"
+         "Move half r4.y = half x0[1].y",
+         twice},
+        {"And r1.x = v0.x, 3\nMove half x0[r1.x].xy = half r3.xy\nAddFloat half x0[r1.x].x = half r3.x, half "
+         "x0[r1.x].x\n"
+         "Move half r4.xy = half x0[r1.x].xy",
+         twice},
+        {"And r1.x = v0.x, 3\nLoadElement half x0[r1.x].xy = r0.xy, u0, 4\nAddFloat half x0[r1.x].x = half "
+         "r3.x, half x0[r1.x].x\n"
+         "Move half r4.xy = half x0[r1.x].xy",
+         twice},
         {"Call #7\nMove half r4.xy = half r3.xy\nReturn\nLabel #7\n"
          "AddFloat half r3.x = half r3.x, half r3.x\nReturn",
          twice},
@@ -931,6 +946,7 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
         SCOPED_TRACE(c.text);
         ForEachClient([&](PointerClient& client) {
             client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareIndexedTemporaryArray(0, 4);
             const std::string text = c.text, store = "\nStoreElement u0.xy = r0.xy, half r4.xy, 4";
             const size_t end = std::min(text.find("\nReturn"), text.size());
             if ((client.kernelWidth == 32 && text.find("LaneRead") != text.npos) ||

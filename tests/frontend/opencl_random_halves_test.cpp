@@ -15,9 +15,11 @@ namespace {
 using Half = uint16_t;
 using Halves = std::array<Half, kChannelCount>;
 
+constexpr const char* kRegisters[] = {"r3", "r4", "x0[r5.y]", "x0[2]"};
+
 struct Item
 {
-    Halves registers[2]; // r3 and r4
+    Halves registers[std::size(kRegisters)];
     uint32_t number;
 };
 // True where the item leaves the loop.
@@ -54,9 +56,9 @@ private:
 
     Source MakeSource(bool mayNegate = false)
     {
-        const uint32_t reg = Below(2), swizzle = Below(256);
+        const uint32_t reg = Below(std::size(kRegisters)), swizzle = Below(256);
         const bool negates = mayNegate && Below(4) == 0;
-        std::string name = std::string("half ") + (negates ? "-r" : "r") + std::to_string(3 + reg) + ".";
+        std::string name = std::string("half ") + (negates ? "-" : "") + kRegisters[reg] + ".";
         for (uint32_t c = 0; c < kChannelCount; ++c)
             name += "xyzw"[swizzle >> 2 * c & 3];
         return {name, [=](const Item& item) {
@@ -70,7 +72,7 @@ private:
     template <class Compute>
     Step Write(const std::string& operation, const std::string& sources, Compute compute)
     {
-        const uint32_t reg = Below(2), mask = 1 + Below(15);
+        const uint32_t reg = Below(std::size(kRegisters)), mask = 1 + Below(15);
         std::function<bool(const Item&)> passes = [](const Item&) { return true; };
         std::string predicate;
         if (Below(4) == 0) {
@@ -87,7 +89,7 @@ private:
     }
     static std::string ResultText(uint32_t reg, uint32_t mask)
     {
-        std::string text = "half r" + std::to_string(3 + reg) + ".";
+        std::string text = std::string("half ") + kRegisters[reg] + ".";
         for (uint32_t c = 0; c < kChannelCount; ++c)
             if (mask >> c & 1)
                 text += "xyzw"[c];
@@ -100,15 +102,15 @@ private:
     }
     Step WriteSwap(const Source& a, const Source& b)
     {
-        const uint32_t first = Below(2), masks[] = {1 + Below(15), 1 + Below(15)};
+        const uint32_t first = Below(std::size(kRegisters)), masks[] = {1 + Below(15), 1 + Below(15)};
         const auto swaps = WriteCondition();
-        Add("SwapConditional " + ResultText(first, masks[0]) + ", " + ResultText(1 - first, masks[1]) +
+        Add("SwapConditional " + ResultText(first, masks[0]) + ", " + ResultText(first ^ 1, masks[1]) +
             " = r1.x, " + a.text + ", " + b.text);
         return [=](Item& item) {
             const Halves values[] = {a.read(item), b.read(item)};
             const bool isSwapped = swaps(item);
             Replace(item.registers[first], masks[0], values[isSwapped]);
-            Replace(item.registers[1 - first], masks[1], values[!isSwapped]);
+            Replace(item.registers[first ^ 1], masks[1], values[!isSwapped]);
             return false;
         };
     }
@@ -217,6 +219,7 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
                 item.registers[0][c] = static_cast<Half>(0x4400 + (i * 0x3C5 + c * 0x1235) % 0x1000);
             std::ranges::rotate_copy(item.registers[0], item.registers[0].begin() + 1,
                                      item.registers[1].begin());
+            std::copy_n(item.registers, 2, item.registers + 2);
             const auto append = [](std::vector<uint32_t>& to, const Halves& halves) {
                 to.push_back(halves[0] | halves[1] << 16);
                 to.push_back(halves[2] | halves[3] << 16);
@@ -229,10 +232,12 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
         }
         ForEachClient(kItems, [&](PointerClient& client) {
             client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareIndexedTemporaryArray(0, 3);
             client.Write("AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 16, 0\n" +
                          AddOffset(client, "r2.x") +
-                         "LoadElement half r3 = r0.xy, u0, 0\nMove half r4 = half r3.yzwx\n" + kernel.text +
-                         "StoreElement u0 = r0.xy, half r3, 0\n" + AddOffset(client, "8") +
+                         "LoadElement half r3 = r0.xy, u0, 0\nMove half r4 = half r3.yzwx\n"
+                         "And r5.y = v0.x, 1\nMove half x0[r5.y] = half r3\nMove half x0[2] = half r4\n" +
+                         kernel.text + "StoreElement u0 = r0.xy, half r3, 0\n" + AddOffset(client, "8") +
                          "StoreElement u0 = r0.xy, half r4, 0");
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
             client.Bind(0, values);
