@@ -3,6 +3,7 @@
 
 #include "client_types.h"
 #include "device/compiler.h"
+#include "frontend/record_checks.h"
 #include "output_compute.h"
 #include "shared/kernel/shared_units.h"
 #include "shared/kernel/thread_group.h"
@@ -73,6 +74,7 @@ inline void RunThreadGroup(const PLATFORM_STR& platform, const SCompilerOutputCo
                         static_cast<Family>(family), units.Target(), core.threads, ~0u >> (32 - width),
                         ~0u >> (32 - last));
     threads.barrier = BarrierOf(family);
+    threads.hasBarrier = core.waitsForThreads;
     units.forgivesBounds |= HasEmptyHalf(core.groupThreads, width);
     size_t place = family == RenderCoreFamily::FamA ? 0 : core.sharedRegisters * kRegisterBytes;
     for (uint32_t i = 0; i < core.threads; ++i) {
@@ -94,6 +96,7 @@ inline void RunThreadGroup(const PLATFORM_STR& platform, const SCompilerOutputCo
     }
     EXPECT_EQ(place, payload.size());
     threads.Run();
+    ExpectMemoryOf(core.common, units);
     // Lanes behind the end of the group have nothing in them.
     const uint32_t whole = core.threads - (last != width);
     for (uint32_t i = 0; i < whole && !mayCopyUndefined; ++i)

@@ -114,6 +114,7 @@ public:
     Size offset = {};
     uint32_t dimensions = 1; // a bit for each
     bool hasIndex = false;
+    uint32_t variableBytes = 0;                        // of shared memory, behind what the record counts
     bool mayCopyUndefined = false;                     // in lanes that a branch leaves out
     std::vector<std::array<uint32_t, 8>> driverValues; // behind the first register
     std::map<uint32_t, Vec4> constants;
@@ -137,11 +138,12 @@ private:
         constexpr uint32_t kScratch = 0x40000000, kScratchStep = 0x100000;
         const uint32_t lanes = groupSize[0] * groupSize[1] * groupSize[2];
         const uint32_t count = (lanes + width - 1) / width;
-        units.surfaces[kSharedMemory] = Surface::Zeros(std::max(sharedMemoryBytes, 4u) + 1024);
+        units.surfaces[kSharedMemory] = Surface::Zeros(sharedMemoryBytes + variableBytes);
         units.surfaces[kPrivateMemory] = Surface::Zeros(privateMemoryBytes * width * count);
         ThreadGroup threads(code, static_cast<Family>(family), units.Target(), count, ~0u >> (32 - width),
                             ~0u >> (32 - (lanes - (count - 1) * width)));
         threads.barrier = BarrierOf(family);
+        threads.hasBarrier = waitsForThreads;
         units.forgivesBounds |= HasEmptyHalf(lanes, width);
         for (uint32_t i = 0; i < count; ++i) {
             units.memory[kScratch + i * kScratchStep].resize(scratchBytes);

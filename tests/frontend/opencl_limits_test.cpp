@@ -46,6 +46,7 @@ TEST(OpenCLLimits, SharedMemoryGrowsAtDispatch)
             const bool hasAddress = client.family >= RenderCoreFamily::FamC;
             std::array<uint32_t, 8> values = {};
             values[(hasAddress ? client.input.addressBytes / 4 : 0) + 1] = kBytes;
+            client.variableBytes = 2 * kBytes;
             client.driverValues = {values};
             client.Buffer(0) = Surface::Zeros(16 * kItems);
             client.Run({1, 1, 1});

@@ -339,6 +339,7 @@ TEST(OpenCL, GroupsShareVariablesOfAnySize)
                 StoreRaw u0.xyzw = r2.x, r3.xyzw)");
         },
         [](KernelClient& client) {
+            client.variableBytes = 8 * kItems;
             client.driverValues = {{0, 4 * kItems}};
             if (client.family >= RenderCoreFamily::FamC) // behind the buffer's address
                 client.driverValues = {{0, 0, 4 * kItems}};

@@ -399,6 +399,7 @@ TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
                                         {CLEAR_PS::Form2, 0u},
                                         {CLEAR_PS::Form2, 1u}}) {
         SCOPED_TRACE(testing::Message() << "form " << static_cast<int>(form) << ", clamped " << clamped);
+        const uint32_t covered = kSomePixels | (form == CLEAR_PS::Form2 ? 0xF : 0);
         state.clampedTargets = clamped;
         ForEachKernel(
             [&](PixelClient& client) {
@@ -411,7 +412,7 @@ TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
                 for (unsigned c = 0; c < 4; ++c)
                     client.inputs[0][c] =
                         form == CLEAR_PS::Form1 ? Plane{0, 0, kFirstColor[c]} : Plane{1, 1, 2};
-                client.covered = kSomePixels;
+                client.covered = covered;
                 client.servesFewPixels = true;
             },
             [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
@@ -420,7 +421,7 @@ TEST(OpenGLPixelOutputs, ClearingHasOneColorForAllPixels)
                     color[i] = client.InputAt(0, i)[0];
                 auto targets = ByTarget(pixels);
                 for (const unsigned target : {0, 1})
-                    EXPECT_EQ(PixelsOf(targets[target]), kSomePixels & ((1ull << client.width) - 1));
+                    EXPECT_EQ(PixelsOf(targets[target]), covered & ((1ull << client.width) - 1));
                 for (const PixelWrite& write : pixels) {
                     const unsigned target = write.binding - PixelClient::kFirstTarget;
                     EXPECT_EQ(ColorOf(write), clamped >> target & 1 ? Clamped(color) : color);

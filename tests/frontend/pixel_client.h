@@ -50,12 +50,14 @@ public:
     explicit PixelClient(RenderCoreFamily family, COMPILER_CLIENT_TYPE rules = COMPILER_CLIENT_TYPE::OpenGL)
         : PixelThreads(family), OpenGLClient(PlatformOf(family), Layout(), CompilerWith(rules, family))
     {
+        listsTargets = rules != COMPILER_CLIENT_TYPE::OpenGL;
     }
 
     explicit PixelClient(const Device& device)
         : PixelThreads(device.platform),
           OpenGLClient(device.platform, Layout(), CompilerFor(device, COMPILER_CLIENT_TYPE::OpenGL))
     {
+        listsTargets = false;
     }
 
     static constexpr unsigned kNullSurface = TestTools::kNullSurface, kFirstUAV = 64;
@@ -66,7 +68,9 @@ public:
         program->DeclareInput(reg, usage, 0, mask, mode);
         if (usage != SHADER_USAGE::Position && usage != SHADER_USAGE::FrontFacing &&
             usage != SHADER_USAGE::SampleIndex && usage != SHADER_USAGE::SamplePosition)
-            NoteAttribute(reg);
+            NoteAttribute(reg, mode == SHADER_INTERPOLATION_MODE::Default
+                                   ? std::nullopt
+                                   : std::optional(mode == SHADER_INTERPOLATION_MODE::Constant));
     }
     // A second part of the program, which runs for each sample of the pixels.
     CPixelShaderIfc* AddPhase()
@@ -81,6 +85,7 @@ public:
                  SIMD_LEVEL widths = SIMD_LEVEL::All)
     {
         driverConstants.clear();
+        namesSamples = state && state->sampleOptions[2];
         return OpenGLClient::Compile(state, level, widths);
     }
     // What only the last generation's record has; null for others.

@@ -65,11 +65,17 @@ public:
     std::map<std::pair<unsigned, unsigned>, Vec4> held; // by target and pixel, as FamD reads it
 
     bool writesStencil = false;
+    bool namesSamples = false; // the client's state, whether or not the program asks for them
+    bool listsTargets = true;  // the record, those of the program; else it has those of the client's state
 
     unsigned width = 0;           // of the last run, in pixels
     bool servesFewPixels = false; // the program needs messages for one width only
     // Inputs that the client's state adds: among those of the program, or behind them.
-    void NoteAttribute(uint32_t reg) { isAttribute_[reg] = true; }
+    void NoteAttribute(uint32_t reg, std::optional<bool> isConstant = {})
+    {
+        isAttribute_[reg] = true;
+        isConstant_[reg] = isConstant;
+    }
     std::optional<uint32_t> lastAttribute;
 
     static std::array<unsigned, 2> PlaceOf(unsigned pixel)
@@ -117,6 +123,7 @@ public:
         units.pixels.clear();
         units.messages.clear();
         units.reached.clear();
+        units.written.clear();
         units.textures.try_emplace(kFirstTarget, Texture{.samples = 8});
         units.pixelValues = {.color = !core.hasNoEffect,
                              .coverage = core.writesCoverage != 0,
@@ -135,7 +142,7 @@ public:
         }
         units.memory[kScratch].resize(core.scratchBytes);
         NativeThread thread(KernelOf(core, kernel), static_cast<Family>(family), units.Target(),
-                            RunningPixels());
+                            RunningPixels(core));
         thread.halfSpacing = halfSpacing;
         FillRegisters(thread);
         unsigned next = FillHardwareValues(thread, core, kernel);
@@ -143,44 +150,86 @@ public:
         for (size_t i = 0; i < constants.size(); i += 2)
             thread.SetFloats(next++, {constants[i].data(), 8});
         FillAttributes(thread, core, next);
+        const size_t firstSample = units.samples.size();
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         // Kernels ask the first target how many samples there are. Clients have it bound for that.
         if (core.runsPerSample || core.queriesSamplePositions)
             units.reached.erase(kFirstTarget);
         ExpectBindingsOf(core, units, family);
+        ExpectUsesOf(core, firstSample);
+        LeaveOutChannels(core);
         return units.pixels;
     }
 
 private:
     static constexpr unsigned kFirstSample = 2;
 
-    uint32_t RunningPixels() const
+    uint32_t RunningPixels(const SCompilerOutputPixelShader_FamA& core) const
     {
         const auto all = static_cast<uint32_t>((uint64_t{1} << width) - 1);
-        uint32_t running = 0;
-        for (uint32_t square = 15; square != 0; square <<= 4)
+        uint32_t running = core.needsDerivatives ? 0 : covered;
+        for (uint32_t square = 15; square != 0 && core.needsDerivatives; square <<= 4)
             running |= covered & square ? square : 0;
         return running & all ? running & all : all;
+    }
+
+    // What the client's driver switches on by the record, for all that the thread did.
+    void ExpectUsesOf(const SCompilerOutputPixelShader_FamA& core, size_t firstSample) const
+    {
+        uint32_t samplers = 0, written = 0;
+        for (const SampleRequest& request : std::span(units.samples).subspan(firstSample))
+            if (request.operation <= SampleOperation::GatherCompare ||
+                request.operation == SampleOperation::QueryLevel)
+                samplers |= request.sampler < 32 ? 1u << request.sampler : 0;
+        // Pipelines of Direct3D 12 have places of their own for them.
+        EXPECT_TRUE(units.samplerStates || (samplers & ~core.samplers) == 0) << samplers;
+        for (const PixelWrite& write : units.pixels)
+            written |= 1u << write.pixel;
+        EXPECT_TRUE(core.discards || written == (RunningPixels(core) & covered)) << written;
+        // What the client's state has written stands in front of the program's views.
+        const bool writesViews = std::ranges::any_of(
+            units.written, [](unsigned place) { return place >= kFirstConstants && IsOfProgram(place); });
+        EXPECT_TRUE(!writesViews || (core.accessesMemory && !core.hasNoEffect));
+        for (const PixelWrite& write : units.pixels)
+            EXPECT_TRUE(core.hasNoEffect || !listsTargets || (core.renderTargets >> write.target & 1))
+                << "target " << write.target;
+    }
+
+    // Targets of the last generation keep what the record doesn't name.
+    void LeaveOutChannels(const SCompilerOutputPixelShader_FamA& core)
+    {
+        if (family < RenderCoreFamily::FamD)
+            return;
+        const auto& channels = static_cast<const SCompilerOutputPixelShader_FamD&>(core).outputChannels;
+        for (PixelWrite& write : units.pixels)
+            for (unsigned c = 0; c < 4; ++c)
+                if (!(channels[listsTargets ? write.target : write.binding - kFirstTarget] >> c & 1))
+                    write.color[c] = kNoise;
     }
 
     unsigned FillHardwareValues(NativeThread& thread, const SCompilerOutputPixelShader_FamA& core,
                                 unsigned kernel) const
     {
         const unsigned channels = std::min(kWidths[kernel], 16u), halves = kWidths[kernel] / channels;
-        const uint32_t running = RunningPixels();
+        const uint32_t running = RunningPixels(core);
         const auto runs = [running](unsigned pixel) { return (running >> pixel & 1) != 0; };
+        // Sides and samples have a meaning where the record asks for them.
+        const bool hasSide = family < RenderCoreFamily::FamC ||
+                             static_cast<const SCompilerOutputPixelShader_FamC&>(core).readsFrontFacing;
+        const uint32_t side = isFrontFacing == hasSide ? 0 : 0x8000,
+                       squares = core.runsPerSample || namesSamples ? samples : ~samples;
         thread.SetRegister(
-            0, StageHeader((kNoise & 0xFFFF0000) | (isFrontFacing ? 0u : 0x8000u) | kFirstSample / 2 << 6,
-                           kNoise, 0, kScratch));
+            0, StageHeader((kNoise & 0xFFFF0000) | side | kFirstSample / 2 << 6, kNoise, 0, kScratch));
         unsigned next = 1;
         for (unsigned half = 0; half < halves; ++half) {
             std::vector<uint32_t> header(8, kNoise);
             for (unsigned quad = 0; quad < 4; ++quad) {
                 const auto [x, y] = PlaceOf(half * channels + 4 * quad);
-                header[2 + quad] = runs(half * channels + 4 * quad) ? x | y << 16 : kNoise;
+                const bool isThere = (running >> (half * channels + 4 * quad) & 15) != 0;
+                header[2 + quad] = isThere ? x | y << 16 : kNoise;
             }
-            header[0] = (samples >> 16 * half & 0xFFFF) | (kNoise & 0xFFFF0000);
+            header[0] = (squares >> 16 * half & 0xFFFF) | (kNoise & 0xFFFF0000);
             header[7] = (covered >> half * channels & 0xFFFF) | (kNoise & 0xFFFF0000);
             thread.SetRegister(next++, header);
         }
@@ -235,6 +284,8 @@ private:
     {
         unsigned attributes = 0;
         const auto fill = [&](uint32_t reg) {
+            EXPECT_EQ(core.constantAttributes >> attributes & 1,
+                      isConstant_[reg].value_or(core.constantAttributes >> attributes & 1));
             ++attributes;
             for (unsigned pair = 0; pair < 2; ++pair) {
                 const Plane &a = inputs[reg][2 * pair], &b = inputs[reg][2 * pair + 1];
@@ -251,6 +302,7 @@ private:
     }
 
     std::array<bool, SCompilerOutputCommon::kInputs> isAttribute_{};
+    std::array<std::optional<bool>, SCompilerOutputCommon::kInputs> isConstant_{}; // as far as it's known
 };
 
 inline Vec4 ColorOf(const std::array<uint32_t, 4>& bits)

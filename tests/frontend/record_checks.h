@@ -15,19 +15,37 @@ namespace OXA::TestTools {
 // In the binding table: takes what has no colour to write.
 constexpr unsigned kNullSurface = 12;
 
+// Clients have the last places for surfaces of their own.
+constexpr bool IsOfProgram(unsigned place)
+{
+    constexpr unsigned kFirstOwn = 240;
+    return place < kFirstOwn;
+}
+
+// What all stages tell of the memory that they reach.
+inline void ExpectMemoryOf(const SCompilerOutputCommon& record, const SharedUnits& units)
+{
+    constexpr unsigned kMemory = 10, kSurface = 12;
+    EXPECT_TRUE(record.hasUAVs || std::ranges::none_of(units.written, IsOfProgram));
+    EXPECT_TRUE(record.sendsToDataPort || std::ranges::none_of(units.messages, [](const Message& message) {
+                    return message.target == kMemory || message.target == kSurface;
+                }));
+}
+
 // Clients make the table as long as the record says, and may fill only groups of entries that are in use.
-// Pipelines of Direct3D 12 know theirs themselves; others have the last places for surfaces of their own.
+// Pipelines of Direct3D 12 know theirs themselves.
 template <class Record>
 void ExpectBindingsOf(const Record& record, const SharedUnits& units, RenderCoreFamily family)
 {
-    constexpr unsigned kFirstOwn = 240, kGroup = 32;
+    constexpr unsigned kGroup = 32;
     for (const unsigned place : units.reached) {
-        if (record.bindingTableEntries == 0 || place >= kFirstOwn || place == kNullSurface)
+        if (record.bindingTableEntries == 0 || !IsOfProgram(place) || place == kNullSurface)
             continue;
         EXPECT_LT(place, record.bindingTableEntries);
         EXPECT_TRUE(family == RenderCoreFamily::FamA || (record.bindingTableGroups >> place / kGroup & 1))
             << place;
     }
+    ExpectMemoryOf(record.common, units);
 }
 
 // The hardware delivers so many inputs, and keeps so much room for what leaves. Threads for eight vertices

@@ -21,7 +21,7 @@ bool COutputChannelsPass::Visit(CIRInstruction& ir)
         if (definition && definition->kind == IRKind::RegisterSplit) // for a message of eight pixels
             definition = DefinitionOf(definition->Source(0));
         if (definition && !definition->Has(IRTrait::Undefined))
-            channels |= 1 << i;
+            channels |= values.colors == 1 ? kAllComponents : 1 << i;
     }
     program.host->NoteOutputChannels(As<CIRRenderTargetWrite>(ir).access.target, channels);
     return false;

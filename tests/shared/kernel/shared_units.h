@@ -125,6 +125,7 @@ public:
 
     std::vector<Message> messages;      // all of them
     std::set<unsigned> reached;         // places in the binding table that they name
+    std::set<unsigned> written;         // those of them whose buffers they may change
     std::vector<SampleRequest> samples; // of every channel
 
     MessageHandler Target();

@@ -23,6 +23,8 @@ std::optional<Response> ThreadGroup::ArriveAtBarrier(unsigned thread, const Mess
     constexpr uint32_t kHasThreads = 1 << 15, kCounts = 1 << 30;
     if (message.target != kGateway || message.Field(0, 2) != kBarrier)
         return std::nullopt;
+    if (!hasBarrier)
+        throw ExecutionError("a barrier that the record doesn't tell of");
     const uint32_t control = message.Dword(0, 2);
     constexpr uint32_t kNumber = 0x8F000000;
     if (barrier && (control & kNumber) != *barrier)

@@ -23,6 +23,8 @@ public:
     NativeThread& operator[](size_t thread) { return threads_[thread]; }
     // Of the group, as the threads' headers have it in dword 2. Without one, no message is asked for it.
     std::optional<uint32_t> barrier;
+    // Groups whose record tells of no barrier get none from the hardware.
+    bool hasBarrier = true;
     // To the end of all threads. Fails when some wait at a barrier that others never reach.
     void Run();
 
