@@ -68,14 +68,17 @@ public:
         for (uint32_t i = 0; i < program->GetInstructionCount(); ++i)
             EXPECT_EQ(kernel->AddInstruction(*program->GetInstruction(i), 0, 0), ErrorCode::Success);
     }
-    // With counters all over the program.
-    void Measure(ProfilingMode mode)
+    // With counters all over the program. Filters may leave out all threads, which then run a plain kernel.
+    void Measure(ProfilingMode mode, bool hasFilters = false, bool areLeftOut = false)
     {
         constexpr CounterKind kKinds[] = {CounterKind::Passage, CounterKind::ChannelMask, CounterKind::Time,
                                           CounterKind::GroupX};
         SShaderProfilingInfo profiling = {};
         profiling.mode = mode;
         profiling.kernelName = "measured";
+        profiling.filters = hasFilters;
+        profiling.stateMask = areLeftOut ? 0 : ~0u;
+        profiling.stateHighField = profiling.stateLowField = 0xFFFF;
         for (uint32_t i = 0; i < SShaderProfilingInfo::kCounters; ++i) {
             profiling.positions[i] = 3 * i;
             profiling.counterKinds[i] = static_cast<uint32_t>(kKinds[i % std::size(kKinds)]);

@@ -101,7 +101,7 @@ struct Kernel
 };
 
 void ExpectMeaning(const Kernel& kernel, RenderCoreFamily family, uint32_t width,
-                   ProfilingMode measured = ProfilingMode::None)
+                   ProfilingMode measured = ProfilingMode::None, uint32_t filters = 0)
 {
     std::vector<uint32_t> buffers[2] = {std::vector<uint32_t>(kItems), std::vector<uint32_t>(kItems)};
     for (uint32_t i = 0; i < kItems; ++i) {
@@ -110,7 +110,7 @@ void ExpectMeaning(const Kernel& kernel, RenderCoreFamily family, uint32_t width
     }
     KernelClient client(family);
     client.kernel->SetRequiredSimdWidth(width);
-    client.Measure(measured);
+    client.Measure(measured, filters != 0, filters == 2);
     client.kernel->DeclareThreadGroupSize(kGroup, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
     client.kernel->DeclareTemporaryRegisters(16);
@@ -140,7 +140,8 @@ void ExpectMeaning(const Kernel& kernel, RenderCoreFamily family, uint32_t width
     }
     client.mayCopyUndefined = true;
     client.Run({kGroups, 1, 1});
-    EXPECT_EQ(client.units.surfaces[TestTools::kRecordCount].Dword(0) != 0, measured != ProfilingMode::None);
+    EXPECT_EQ(client.units.surfaces[TestTools::kRecordCount].Dword(0) != 0,
+              measured != ProfilingMode::None && filters != 2);
     const uint64_t counts = 0x30000000;
     if (hasAddressSpace)
         client.Buffer(2).bytes = client.units.memory[counts];
@@ -171,9 +172,10 @@ TEST(OpenCLRandomKernels, DoWhatTheyMean)
         }
         for (const uint32_t width : {8, 16, 32}) {
             SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);
-            constexpr ProfilingMode kModes[] = {ProfilingMode::None, ProfilingMode::Counters,
-                                                ProfilingMode::Accumulated};
-            ExpectMeaning(kernel, FamilyOf(seed), width, kModes[seed % std::size(kModes)]);
+            using enum ProfilingMode;
+            constexpr ProfilingMode kModes[] = {None,           Counters,          Accumulated,   Threads,
+                                                CountersMarked, AccumulatedMarked, ComputeThreads};
+            ExpectMeaning(kernel, FamilyOf(seed), width, kModes[seed % std::size(kModes)], seed / 7 % 3);
         }
     }
 }
