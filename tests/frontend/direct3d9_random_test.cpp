@@ -1,6 +1,7 @@
 // Random programs of Direct3D 9, in both stages, compute what a small interpreter of their text does.
 #include "frontend/damaged_bytecode.h"
 #include "frontend/direct3d9_client.h"
+#include "frontend/random_shaders.h"
 #include "shared/environment.h"
 
 #include <cmath>
@@ -836,6 +837,10 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
         constexpr uint32_t kComment[] = {3 << 16 | 0xFFFE, 0x42415443, ~0u, 0xFFFF}; // compilers leave such
         if (seed % 2 == 0)
             tokens.insert(tokens.begin() + 1, std::begin(kComment), std::end(kComment));
+        const SShaderProfilingInfo profiling = RandomShaders::ProfilingFor(seed);
+        client.profiling = &profiling;
+        PutThreadRecords(client.vertices.surfaces);
+        PutThreadRecords(client.pixels.units.surfaces);
         ASSERT_TRUE(client.Create(tokens) && client.Compile());
         if (isCached) {
             ASSERT_EQ(client.functions.copyCachedPixelShader(client.shader, modes, &client.output,
