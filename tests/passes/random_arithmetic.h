@@ -311,10 +311,36 @@ private:
         return text + "ScalarSelect " + Defined() + ":s32 = " + a + ", " + b + "; " + flags_.back();
     }
 
+    // With signs and limits.
+    std::string Compute()
+    {
+        static constexpr const char* kOperations[] = {
+            "SubtractU32",    "AddS32",         "AddU32",      "MinimumS32",  "MaximumU32",
+            "MultiplyAddS32", "MultiplyAddU32", "QuotientU32", "QuotientS32", "RemainderU32",
+            "CountBits",      "FirstBitHigh",   "ShiftLeft",   "MaximumS32",  "Move"};
+        const std::string name = kOperations[Below(std::size(kOperations))];
+        const bool isSum = name.starts_with("Add") || name.starts_with("Subtract"),
+                   isProduct = name.starts_with("MultiplyAdd"),
+                   isOne = name == "CountBits" || name == "FirstBitHigh" || name == "Move",
+                   takesSigns = name.ends_with("S32") && name.find("Quotient") == name.npos;
+        const auto value = [&] {
+            const std::string number = takesSigns && Below(4) == 0 ? "|" + Value() + "|" : Value();
+            return takesSigns && Below(3) == 0 ? "-" + number : number;
+        };
+        std::string sources = value();
+        for (uint32_t i = isOne ? 2 : isProduct ? 0 : 1; i < 2; ++i)
+            sources += ", " + (Below(3) ? Constant() : value());
+        const std::string scratch = isProduct ? ", r" + std::to_string(++names_) : "";
+        return "Scalar" + name + " " + Defined() + (isSum && Below(3) == 0 ? ".sat" : "") + scratch + " = " +
+               sources;
+    }
+
     std::string Operate()
     {
         if (isMixed_ && Below(16) == 0)
             return Below(2) ? Repack() : Test();
+        if (Below(8) == 0)
+            return Compute();
         static constexpr const char* kOperations[] = {
             "ShiftLeft", "ShiftRight", "ShiftRight", "ShiftRightSigned", "And",           "And",
             "Or",        "Xor",        "AddS32",     "AddU32",           "BitExtractU32", "BitExtractS32",
