@@ -94,6 +94,12 @@ void CShader::FillOptions(bool isVec4, SCompileOptions& options) const
 void CShader::FillControls()
 {
     SetDefaultCompileControls(DescribeCompile(false), controls);
+    // A maximum is a number wherever one of its operands is. The comparison that it stands for may choose the
+    // other.
+    SCompileOptions options;
+    FillOptions(false, options);
+    if (options[CompileOption::IgnoreNonFinite] == 0)
+        controls[CompileControl::SelectToMinMax] = controls[CompileControl::MoveToMinMax] = 0;
     clientControls_.ApplyTo(controls);
     if (program->forbidsFusing)
         controls[CompileControl::FuseMultiplyAdds] = 0;

@@ -85,9 +85,11 @@ ShaderProgram WithConstants(std::string text, uint32_t seed, bool areKnown)
 std::string FaultOfProgram(const std::vector<StatementText>& statements, uint32_t seed,
                            const CompileTarget& target)
 {
-    // What rewrites may do to other operations depends on the client.
+    // OpenCL has all of a program's arithmetic as it is written, others what is marked.
     const std::regex operation("(^|\n)((?:\\([^)]*\\) )?\\w+\\b)(?!\\.precise)(?=[^\n]* = )");
-    const std::string text = std::regex_replace(ToText(statements), operation, "$1$2.precise");
+    const std::string text = target.client == COMPILER_CLIENT_TYPE::OpenCL
+                                 ? ToText(statements)
+                                 : std::regex_replace(ToText(statements), operation, "$1$2.precise");
     ShaderProgram found = WithConstants(text, seed, false);
     CompileTarget plain = target;
     plain.level = OPTIMIZER_LEVEL::None;
@@ -115,7 +117,10 @@ std::string FaultOfKernels(uint32_t seed, Longs longs)
         if (target.level == OPTIMIZER_LEVEL::None || ++number % 3 != 0 ||
             (longs != Longs::None && !(isScalar && (isLate || longs == Longs::Sums))))
             continue;
-        target.variant = seed % 2 * (32 * seed + number);
+        if (isScalar && seed / 2 % 2 != 0)
+            target.client = COMPILER_CLIENT_TYPE::OpenCL;
+        else
+            target.variant = seed % 2 * (32 * seed + number);
         std::string fault = FaultOfProgram(statements, seed, target);
         if (fault.empty())
             continue;
@@ -129,6 +134,27 @@ std::string FaultOfKernels(uint32_t seed, Longs longs)
                TestTools::StepsToBlame([&] { return FaultOfProgram(statements, seed, target).empty(); });
     }
     return "";
+}
+
+// A comparison that meets no number chooses the other operand, a maximum doesn't.
+TEST(EdgeNumbers, AreNoMaximaUnlessRewritesMayIgnoreThem)
+{
+    for (const char* text :
+         {"CompareSelectFloat.Less r0 = r0, r1, r1, r0",
+          "CompareFloat.Greater r4.x = r0.x, r1.x\nIf.NonZero r4.x\nMove r1.x = r0.x\nEndIf"})
+        for (CompileTarget target : TestTools::kCompileTargets) {
+            if (target.channels == 0)
+                continue;
+            target.client = COMPILER_CLIENT_TYPE::OpenCL;
+            const ShaderProgram program(text, [](const ILInterpreter::Register& reg, uint32_t value) {
+                constexpr float kNumbers[] = {1, 2, NAN, 4, 5, 6};
+                ILInterpreter::Vector values;
+                for (uint32_t c = 0; c < 4; ++c)
+                    values[c] = std::bit_cast<uint32_t>(kNumbers[(reg.number * 2 + value * 3 + c) % 6]);
+                return values;
+            });
+            EXPECT_EQ(program.Fault(target), "");
+        }
 }
 
 TEST(EdgeNumbers, AreTheSameWhenCompilersKnowThem)

@@ -459,6 +459,8 @@ StatementText ProgramGenerator::Operate()
     }
     if (Chance(16))
         return {Idiom()};
+    if (Chance(24))
+        return Choose();
     const std::vector<Operation>& operations = hasSmall_ && Chance()               ? kSmallOperations
                                                : longs_ == Longs::None || Chance() ? kOperations
                                                : longs_ == Longs::Sums             ? kLongSums
@@ -516,6 +518,40 @@ std::string ProgramGenerator::Idiom()
                (Chance() ? Components(3) : "") + " = " + result + ", " + factor + Components(1);
     }
     }
+}
+
+// The smaller or larger of two numbers, as programs may ask for it. Conditions choose everything else, too.
+StatementText ProgramGenerator::Choose()
+{
+    const Operation number{Op::Move, kFloats};
+    const std::string a = Source(ILData::Float, number), b = Chance(3) ? "0" : Source(ILData::Float, number);
+    const std::string comparison = kComparisons[Below(6)], result = Temporary(kFloats);
+    if (Chance()) {
+        const std::string negative = a[0] == '-' ? a.substr(1) : "-" + a;
+        const bool mayNegate = a[0] != '(' && !a.starts_with("half");
+        const std::string first = Chance(4) && mayNegate ? negative : a;
+        return {"CompareSelectFloat" + comparison + " " + result + (Chance() ? Components(3) : "") + " = " +
+                a + ", " + b + ", " + (Chance() ? first + ", " + b : b + ", " + first)};
+    }
+    const std::string condition = Temporary(kIntegers) + "." + "xyzw"[Below(4)];
+    const std::string x = Temporary(kFloats), c = "." + std::string(1, condition.back());
+    if (Chance())
+        return {"CompareFloat" + comparison + " " + condition + " = " + x + ", " + result + "\nIf.NonZero " +
+                    condition,
+                {{"Move " + result + c + " = " + x}},
+                {},
+                {},
+                "EndIf"};
+    const Numbers moved = Chance() ? kFloats : kIntegers;
+    const ILData data = moved == kFloats ? ILData::Float : ILData::UInt;
+    const Operation move{Op::Move, moved};
+    const std::string target = Temporary(moved) + (Chance() ? Components(3) : "");
+    return {"CompareFloat" + comparison + " " + condition + " = " + a + ", 0\nIf" + kTests[Below(2)] + " " +
+                condition,
+            {{"Move " + target + " = " + Source(data, move)}},
+            "Else",
+            {{"Move " + target + " = " + Source(data, move)}},
+            "EndIf"};
 }
 
 StatementText ProgramGenerator::Derive()

@@ -85,6 +85,7 @@ private:
     std::vector<StatementText> Block(uint32_t depth, Around around = Around::Nothing);
     StatementText Operate();
     std::string Idiom();
+    StatementText Choose();
     StatementText Derive();
     StatementText Access();
     StatementText Sample();
