@@ -36,6 +36,16 @@ constexpr Case kCases[] = {
      "LoadRaw r1 = r0.x, u0 \n AddInt r0.y = r0.x, 8 \n LoadRaw r2.xy = r0.y, u0 \n"
      "AddInt r1 = r1, r2.xyxy \n StoreRaw u1 = r0.x, r1",
      1, 1},
+    {"reads in a row of any length",
+     "LoadRaw r3.x = 0, u2.x \n AddInt r3.x = r3.x, 8 \n MultiplyAddInt r2.x = v0.x, r3.x, 1 \n"
+     "ShiftLeft r2.x = r2.x, 2 \n AddInt r2.y = r2.x, 4 \n LoadRaw r1.x = r2.x, u0 \n"
+     "LoadRaw r1.y = r2.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
+     2, 1},
+    {"reads behind the front at least",
+     "LoadRaw r3.x = 0, u2.x \n AddInt r2.x = r0.x, -r3.x \n AddInt r2.x = r2.x, -4 \n"
+     "MaximumInt r2.x = r2.x, 0 \n AddInt r2.y = r2.x, 4 \n LoadRaw r1.x = r2.x, u0 \n"
+     "LoadRaw r1.y = r2.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
+     2, 1},
     {"reads too far apart",
      "LoadRaw r1.x = r0.x, u0 \n AddInt r0.y = r0.x, 16 \n LoadRaw r1.y = r0.y, u0.x \n"
      "StoreRaw u1.xy = r0.x, r1",
@@ -135,7 +145,7 @@ TEST(CombinedAccesses, NeedFewerMessages)
 
 // A lane's first places may lie in front of the buffer, by so much as no compiler can see. The others are
 // there.
-TEST(CombinedAccesses, ReachWhatStandsBehindTheFrontOfTheBuffer)
+void ExpectPlacesBehindTheFront(const char* places)
 {
     for (const RenderCoreFamily family : TestTools::kFamilies)
         for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
@@ -145,11 +155,11 @@ TEST(CombinedAccesses, ReachWhatStandsBehindTheFrontOfTheBuffer)
             client.program->DeclareTemporaryRegisters(4);
             for (uint32_t uav = 0; uav < 3; ++uav)
                 client.program->DeclareUAVRaw(uav, false);
-            client.Write(R"(
+            client.Write(std::string(R"(
                 LoadRaw r0.w = 0, u2.x
                 ShiftLeft r1 = v0.x, 4
-                AddInt r1 = r1, -r0.w
-                AddInt r1 = r1, (0, 4, 8, 12)
+                AddInt r1 = r1, -r0.w)") +
+                         places + R"(
                 LoadRaw r2.x = r1.x, u0.x
                 LoadRaw r2.y = r1.y, u0.x
                 LoadRaw r2.z = r1.z, u0.x
@@ -167,6 +177,13 @@ TEST(CombinedAccesses, ReachWhatStandsBehindTheFrontOfTheBuffer)
             client.Run({1, 1, 1});
             EXPECT_EQ(client.Buffer(1).Dwords(), (std::vector<uint32_t>{11, 21, 31, 41, 51}));
         }
+}
+
+TEST(CombinedAccesses, ReachWhatStandsBehindTheFrontOfTheBuffer)
+{
+    ExpectPlacesBehindTheFront("\n AddInt r1 = r1, (0, 4, 8, 12)");
+    ExpectPlacesBehindTheFront(
+        "\n ShiftRightLogical r1 = r1, 2 \n AddInt r1 = r1, (0, 1, 2, 3) \n ShiftLeft r1 = r1, 2");
 }
 
 // The memory of the group has two ways to it.

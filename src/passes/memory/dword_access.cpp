@@ -158,58 +158,91 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
 
 // --- Bounds
 
-// Finds numbers that count from 0 on. Sums and products of such are far from the end of all addresses.
+// Finds numbers that count from 0 on. Those of threads are far from the end of all addresses, and so are
+// their sums and products; others have a width.
 class CCountFinder
 {
 public:
     explicit CCountFinder(const CPass& pass) : pass_(pass) {}
 
-    bool IsCount(const SIRSource& value)
+    // Whether it is a number of so many bits.
+    bool Fits(const SIRSource& value, uint32_t bits)
     {
         if (value.isImmediate)
-            return value.Immediate() <= INT32_MAX;
+            return static_cast<uint32_t>(std::bit_width(value.Immediate())) <= bits;
         const CIRInstruction* const ir = pass_.DefinitionOf(value);
         if (!ir || value.HasModifier() || ir->IsPredicated() || ir->TiedSourceCount() != 0 || looksLeft_ == 0)
             return false;
         --looksLeft_;
-        const auto isCount = [this](const SIRSource& source) { return IsCount(source); };
+        const auto fits = [this, bits](const SIRSource& source) { return Fits(source, bits); };
         switch (ir->opcode) {
+        case ScalarLoadImmediate:
+        case RegisterMove:
+        case ScalarMove:
+        case BroadcastElement:
+        case ScalarAddS32:
+        case ScalarMinimumS32:
+            return std::ranges::all_of(ir->Sources(), fits);
         case DeclarePayloadRegister:
             return IsNumberOfThread(As<CIRPayloadDeclaration>(*ir).payloadKind);
         case ComputeScaledIndex:
         case ComputeScaledIndexWord:
         case ComputeWidenWord:
             return true;
-        case ScalarShiftRight:
-            return ir->Source(1).isImmediate && (ir->Source(1).Immediate() & 31) != 0;
+        case ScalarShiftRight: {
+            const uint32_t shift = pass_.GetConstantSourceValue(*ir, 1).value_or(0) & 31;
+            return bits + shift >= kAllBits || Fits(ir->Source(0), bits + shift);
+        }
+        case ScalarShiftLeft: {
+            const uint32_t shift = pass_.GetConstantSourceValue(*ir, 1).value_or(kAllBits);
+            return shift < bits && Fits(ir->Source(0), bits - shift);
+        }
         case ScalarAnd:
-            return std::ranges::any_of(ir->Sources(), isCount);
+        case ScalarMinimumU32:
+        case ScalarMaximumS32: // what would be below 0 otherwise
+            return std::ranges::any_of(ir->Sources(), fits);
         case Phi: // a loop adds to what it had
-            if (std::ranges::find(merges_, ir) != merges_.end())
+            if (std::ranges::any_of(merges_, [&](const Merge& m) { return m.ir == ir && m.bits <= bits; }))
                 return true;
-            return Ok(merges_.PushBack(ir)) && std::ranges::all_of(ir->Sources(), isCount);
-        case RegisterMove:
-        case ScalarMove:
-        case BroadcastElement:
-        case ScalarAddS32:
-        case ScalarShiftLeft:
+            return Ok(merges_.PushBack({ir, bits})) && std::ranges::all_of(ir->Sources(), fits);
+        case ScalarMultiplyWideS32:
+        case ScalarMultiplyWideU32:
+            return ir->Destination(1).IsRegister(value.reg) && ProductFits(*ir, bits);
         case ScalarMultiplyAddS32:
         case ScalarMultiplyAddU32:
-            return std::ranges::all_of(ir->Sources(), isCount);
+            return ir->Destination(0).IsRegister(value.reg) && ProductFits(*ir, bits) && fits(ir->Source(2));
         default:
             return false;
         }
     }
 
 private:
+    static constexpr uint32_t kAllBits = 32;
+
     static bool IsNumberOfThread(PayloadKind kind)
     {
         return kind == PayloadKind::ThreadHeader || kind == PayloadKind::ComputeLocalId ||
                kind == PayloadKind::ComputeLocalIndex;
     }
 
+    // Rows lie behind each other, however long they are: one factor may be any that isn't known.
+    bool ProductFits(const CIRInstruction& ir, uint32_t bits)
+    {
+        const std::optional<uint32_t> factor = pass_.GetConstantSourceValue(ir, 1);
+        if (!factor)
+            return !ir.Source(0).HasModifier() && !ir.Source(1).HasModifier() &&
+                   (Fits(ir.Source(0), bits / 2) || Fits(ir.Source(1), bits / 2));
+        const auto width = static_cast<uint32_t>(std::bit_width(*factor));
+        return width < bits && Fits(ir.Source(0), bits - width);
+    }
+
+    struct Merge
+    {
+        const CIRInstruction* ir;
+        uint32_t bits;
+    };
     const CPass& pass_;
-    Array<const CIRInstruction*> merges_;
+    Array<Merge> merges_;
     uint32_t looksLeft_ = 64;
 };
 
@@ -281,8 +314,11 @@ bool MayBeginTogether(const CPass& pass, const SReadKey& key, const SReadRange& 
     const SIRSource &base = key.sources[0], &index = key.sources[1];
     if (!base.IsRegister() && elementOf(all.first) == elementOf(all.End() - 1))
         return true;
+    constexpr uint32_t kMostBits = 30; // so that sums stay in front of the last addresses
+    const auto scaleBits = static_cast<uint32_t>(std::bit_width(key.further - 1));
     CCountFinder finder(pass);
-    return (!base.IsRegister() || finder.IsCount(base)) && (!index.IsRegister() || finder.IsCount(index));
+    return scaleBits < kMostBits && (!base.IsRegister() || finder.Fits(base, kMostBits)) &&
+           (!index.IsRegister() || finder.Fits(index, kMostBits - scaleBits));
 }
 
 RefPtr<CIRInstruction> CreateDwordAccess(const CPass& pass, const CIRInstruction& like, uint8_t components)
