@@ -26,7 +26,7 @@ struct Marks
     }
 };
 
-// The record itself starts with zeros.
+// The record itself starts with zeros. Numbers of the program, which come behind that, may look the same.
 Marks TakeMarks(std::span<SNativeInstruction> code, CNativeDecoder& decoder)
 {
     Marks marks;
@@ -35,11 +35,12 @@ Marks TakeMarks(std::span<SNativeInstruction> code, CNativeDecoder& decoder)
         if (decoder.Opcode() != NativeOpcode::Move || decoder.GetSrcRegFile(0) != RegisterFile::Immediate)
             continue;
         const uint32_t value = NativeFields::kImmediate.Read(code[i]);
-        if (value == ProfilingMark::kStart) {
+        const bool isPlace = decoder.GetDstRegFile() == RegisterFile::Architecture;
+        if (isPlace && value == ProfilingMark::kStart) {
             marks.start = i;
-        } else if (value == ProfilingMark::kEnd) {
+        } else if (isPlace && value == ProfilingMark::kEnd) {
             marks.end = i;
-        } else if (value - ProfilingMark::kRecord < Marks::kRegisters) {
+        } else if (marks.start == kNotFound && value - ProfilingMark::kRecord < Marks::kRegisters) {
             marks.registers[value - ProfilingMark::kRecord] = decoder.GetDstRegNumber();
             NativeFields::kImmediate.Write(code[i], 0);
         }

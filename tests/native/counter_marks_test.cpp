@@ -14,7 +14,7 @@ namespace {
 
 using testing::ElementsAre;
 using File = RegisterFile;
-constexpr uint32_t kRecord = 5, kGroup = 0;
+constexpr uint32_t kRecord = 5, kGroup = 0, kOwn = 21, kOwnNumber = 0xDEADBEE1;
 
 // A record of three registers, and a measured part with a jump.
 struct MeasuredKernel : TestTools::Emission
@@ -26,9 +26,9 @@ struct MeasuredKernel : TestTools::Emission
         Move(File::Architecture, kTime, 0xDEADBEE3, 1);
         const uint32_t label = code.NewLabel();
         EXPECT_TRUE(Ok(EmitJumpToLabel(emitter, label)));
-        Move(File::General, 20, 1, 8);
+        Move(File::General, 20, 0xDEADBEE4, 8); // a number of the program, as the next one
         EXPECT_TRUE(Ok(code.MarkLabel(label)));
-        Move(File::General, 21, 1, 8, loadsDistance ? label : kNoLabel);
+        Move(File::General, kOwn, kOwnNumber, 8, loadsDistance ? label : kNoLabel);
         Move(File::Architecture, kTime, 0xDEADBEE4, 1);
     }
 
@@ -42,6 +42,9 @@ struct MeasuredKernel : TestTools::Emission
                                        static_cast<TestTools::Family>(platform.renderCore));
         thread.SetRegister(kGroup, std::array<uint32_t, 8>{90, 91, 92, 93, 94, 95, 96, 97});
         thread.RunTo(code.Bytes().Size() - kPadding);
+        if (!code.LoadsDistances()) { // which take the number's place
+            EXPECT_THAT(thread.Register(kOwn), testing::Each(kOwnNumber));
+        }
         return {thread.Register(kRecord), thread.Register(kRecord + 1), thread.Register(kRecord + 2)};
     }
 
