@@ -403,6 +403,54 @@ TEST_P(Direct3DCompute, FindsMemoryWherePipelinesSay)
     newer.functions.deleteComputeOutput(&output);
 }
 
+// All but the last one are read in front of the instruction.
+TEST_P(Direct3DCompute, ComputesWithSeveralBuffersThatItChooses)
+{
+    if (GetParam() == RenderCoreFamily::FamA || GetParam() == RenderCoreFamily::FamD)
+        return;
+    constexpr uint32_t kBuffers = 3, kEntry = 20;
+    const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
+    const auto constant = [](uint32_t component) { // of row 1
+        return MakeOperand(OperandType::ConstantBuffer, Select(component),
+                           {0, Selected(Temp, 0, component), 1});
+    };
+    BytecodeProgram program(ProgramType::Compute, 5, 1);
+    program.Add(Opcode::DclConstantBuffer,
+                {MakeOperand(OperandType::ConstantBuffer, Swizzle(), {0, 0, kBuffers - 1})},
+                {.words = {8, 0}});
+    program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, Swizzle(), {0, 1, 1})}, {.words = {0}});
+    program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
+    program.Add(Opcode::DclTemps, {}, {.words = {2}});
+    program.Add(Opcode::DclThreadGroup, {}, {.words = {kLanes, 1, 1}});
+    program.Add(Opcode::And, {Masked(Temp, 0, 1), lane, Immediate(1)});
+    program.Add(Opcode::IAdd, {Masked(Temp, 0, 2), Selected(Temp, 0, 0), Immediate(1)});
+    program.Add(Opcode::IAdd, {Masked(Temp, 1, 1), constant(0), constant(1)});
+    program.Add(Opcode::IShl, {Masked(Temp, 0, 1), lane, Immediate(2)});
+    program.Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(1), {0, 1}), Selected(Temp, 0, 0),
+                                   Selected(Temp, 1, 0)});
+    program.Add(Opcode::Ret);
+    Direct3D12Client newer(GetParam());
+    newer.Bind(D3D12RangeType::ConstantBuffers, SPipelineBinding::Kind::ConstantBuffers, 0, kBuffers, kEntry);
+    newer.Bind(D3D12RangeType::UnorderedAccessViews, SPipelineBinding::Kind::UnorderedAccessViews, 1, 1,
+               kFirstView + 1);
+    SCompilerOutputCommon* output = nullptr;
+    ASSERT_TRUE(newer.functions.compileComputeShader(newer.compiler, program.Tokens(), newer.Pipeline(),
+                                                     nullptr, nullptr, OPTIMIZER_LEVEL::Default, &output));
+    for (uint32_t i = 0; i < kBuffers; ++i) {
+        std::vector<uint32_t> values(4 * 8);
+        values[4] = 100 * i + 1;
+        values[5] = 100 * i + 2;
+        units.surfaces[kEntry + i] = Surface::Buffer(values);
+    }
+    units.surfaces[kFirstView + 1] = Surface::Zeros(4 * kLanes);
+    RunThreadGroup(PlatformOf(GetParam()),
+                   *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
+                   std::vector<uint8_t>(32), {0, 0, 0}, units, 1);
+    newer.functions.deleteComputeOutput(&output);
+    for (uint32_t i = 0; i < kLanes; ++i)
+        EXPECT_EQ(units.surfaces[kFirstView + 1].Dword(i), 200 * (i % 2) + 103) << i;
+}
+
 // Buffers in no table: the payload has their addresses.
 TEST_P(Direct3DCompute, ReachesBuffersByTheirAddress)
 {
