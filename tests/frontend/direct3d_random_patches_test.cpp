@@ -18,6 +18,7 @@ struct PatchProgram : Program
     static constexpr uint32_t kPatches = 8;
 
     uint32_t points = 3;
+    uint32_t input = 0; // of the points' registers, the one that is read
     uint32_t constants = 0; // rows behind the factors, then those of the control points
     bool hasMemory = false;
     uint32_t patch = 0; // that runs
@@ -31,7 +32,7 @@ struct Patches
     using Program = PatchProgram;
     using Shader = CHullShader;
     static constexpr uint32_t kPointOutputs = 2, kPatches = PatchProgram::kPatches;
-    static constexpr uint32_t kMostPoints = 32, kMostInstances = 4, kMostPhases = 6;
+    static constexpr uint32_t kMostPoints = 32, kMostInputs = 16, kMostInstances = 4, kMostPhases = 6;
     static constexpr uint32_t kWritersOfPatch = kMostPoints + kMostPhases * kMostInstances;
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
@@ -44,6 +45,7 @@ struct Patches
         program.points = below(3) == 0 ? 1 + below(kMostPoints) : 3;
         program.hasMemory = below(3) == 0;
         program.present = PresentIn(seed);
+        program.input = below(2) ? 0 : below(kMostInputs);
         code.DeclarePatches(program.points, program.points);
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         if (HasMethods(seed))
@@ -53,7 +55,8 @@ struct Patches
 
         code.Add(Opcode::HsControlPointPhase);
         code.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
-        code.Add(Opcode::DclInput, {Element(Input, program.points, 0, Mask(15))});
+        for (uint32_t i = 0; i <= program.input; ++i)
+            code.Add(Opcode::DclInput, {Element(Input, program.points, i, Mask(15))});
         const Index own = MakeOperand(OutputControlPointId, Select(0));
         std::array<std::vector<PatchRow>, kPatches> points;
         Phase phase = {.seed = RandomBytecode::kPhaseSeeds * seed,
@@ -61,10 +64,10 @@ struct Patches
                        .instances = program.points,
                        .outputs = kPointOutputs,
                        .instance = MakeOperand(OutputControlPointId, Select(0))};
-        phase.input = [&](uint8_t swizzle) { return Element(Input, own, 0, Swizzle(swizzle)); };
+        phase.input = [&](uint8_t swizzle) { return Element(Input, own, program.input, Swizzle(swizzle)); };
         phase.valueOf = [](uint32_t patch, uint32_t point) { return InputOf(patch, point); };
-        phase.point = [](const Index& point, uint8_t swizzle) {
-            return Element(Input, point, 0, Swizzle(swizzle));
+        phase.point = [&](const Index& point, uint8_t swizzle) {
+            return Element(Input, point, program.input, Swizzle(swizzle));
         };
         phase.pointOf = InputOf;
         phase.hasInputPoints = true;
@@ -96,10 +99,12 @@ struct Patches
             const OperandType type = source == 0   ? InputControlPoint
                                      : source == 1 ? OutputControlPoint
                                                    : InputPatchConstant;
+            const uint32_t row = source == 0 ? program.input : 0;
             code.Add(Opcode::DclInput,
-                     {source == 2 ? Masked(type, read) : Element(type, program.points, 0, Mask(15))});
+                     {source == 2 ? Masked(type, read) : Element(type, program.points, row, Mask(15))});
             phase.input = [=](uint8_t swizzle) {
-                return source == 2 ? Swizzled(type, read, swizzle) : Element(type, read, 0, Swizzle(swizzle));
+                return source == 2 ? Swizzled(type, read, swizzle)
+                                   : Element(type, read, row, Swizzle(swizzle));
             };
             phase.valueOf = [&, source, read](uint32_t patch, uint32_t) {
                 return source == 0   ? InputOf(patch, read)
@@ -108,7 +113,7 @@ struct Patches
             };
             if (source != 2) {
                 phase.point = [=](const Index& point, uint8_t swizzle) {
-                    return Element(type, point, 0, Swizzle(swizzle));
+                    return Element(type, point, row, Swizzle(swizzle));
                 };
                 phase.pointOf = [&, source](uint32_t patch, uint32_t point) {
                     return source == 0 ? InputOf(patch, point)
@@ -159,7 +164,7 @@ struct Patches
                                 .primitive = 0,
                                 .mostPatches = program.present};
         for (uint32_t point = 0; point < program.points; ++point)
-            points.inputs.push_back({InputOf(0, point)});
+            (points.inputs.emplace_back(program.input, Vec4{9, 9, 9, 9})).push_back(InputOf(0, point));
         const std::vector<Rows> patches = RunHull(
             *reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output), target.family, points, units);
         std::ostringstream fault;
