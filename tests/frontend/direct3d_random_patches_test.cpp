@@ -18,7 +18,7 @@ struct PatchProgram : Program
     static constexpr uint32_t kPatches = 8;
 
     uint32_t points = 3;
-    uint32_t input = 0; // of the points' registers, the one that is read
+    uint32_t input = 0;     // of the points' registers, the one that is read
     uint32_t constants = 0; // rows behind the factors, then those of the control points
     bool hasMemory = false;
     uint32_t patch = 0; // that runs
@@ -44,6 +44,7 @@ struct Patches
         const uint32_t forks = below(4), joins = below(3), phases = forks + joins;
         program.points = below(3) == 0 ? 1 + below(kMostPoints) : 3;
         program.hasMemory = below(3) == 0;
+        program.fewRegisters = 112; // the other phases find all inputs in theirs
         program.present = PresentIn(seed);
         program.input = below(2) ? 0 : below(kMostInputs);
         code.DeclarePatches(program.points, program.points);

@@ -125,6 +125,7 @@ struct Pixels
             return ""; // whose kernels find centroids themselves
         Direct3DClient client(target.family);
         client.compiler->hardware.executionUnits = 5; // threads for 32 pixels are worth it
+        LimitRegisters(program, *client.compiler);
         FillBuffers(client);
         client.buffers[CPixelShader::kByteTestBuffer] = {
             std::bit_cast<Vec4>(Dwords{1, kComparedBits, kWrittenBits, kReferences[0]}),
@@ -282,6 +283,7 @@ private:
     {
         Direct3D12Client client(target.family);
         client.compiler->hardware.executionUnits = 5;
+        LimitRegisters(program, *client.compiler);
         client.BindRenderTargets(kRandomOutputs, 0);
         BindEverything(client);
         return client.functions.compilePixelShader(client.compiler, program.bytecode.Tokens(),
@@ -491,6 +493,7 @@ struct VerticesOfPrograms
         if (program.hasMemory && target.family == RenderCoreFamily::FamA)
             return "";
         Direct3DClient client(target.family);
+        LimitRegisters(program, *client.compiler);
         FillBuffers(client);
         client.inputs[0] = kInputs;
         for (uint32_t input = kChosen; input <= kNumber; ++input)
@@ -581,6 +584,7 @@ private:
     static bool CompileForPipeline(Program& program, const Target& target, SCompilerOutputCommon*& output)
     {
         Direct3D12Client client(target.family);
+        LimitRegisters(program, *client.compiler);
         BindEverything(client, FindRootConstants(program));
         return client.functions.compileVertexShader(client.compiler, program.bytecode.Tokens(),
                                                     client.Pipeline(), nullptr, &program.profiling,

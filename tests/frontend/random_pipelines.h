@@ -79,10 +79,12 @@ inline bool Compile(Program& program, const Target& target, const Direct3DClient
                     SD3D12CompilerFunctions::Compile SD3D12CompilerFunctions::*compileForPipeline,
                     SCompilerOutputCommon*& output)
 {
+    LimitRegisters(program, *client.compiler);
     if (!target.hasPipeline)
         return (client.functions.*compile)(client.compiler, program.bytecode.Tokens(), nullptr,
                                            &program.profiling, target.level, &output);
     Direct3D12Client newer(target.family);
+    LimitRegisters(program, *newer.compiler);
     BindEverything(newer, FindRootConstants(program));
     return (newer.functions.*compileForPipeline)(newer.compiler, program.bytecode.Tokens(), newer.Pipeline(),
                                                  nullptr, &program.profiling, target.level, &output);

@@ -51,6 +51,7 @@ struct Program
     BytecodeProgram bytecode;
     SShaderProfilingInfo profiling = {};
     uint32_t statements = 0;
+    uint32_t fewRegisters = 56; // beside the payload there is hardly room for one array
     bool callsMethods = false;
     bool usesCounters = false;
     bool choosesRows = false;
@@ -108,6 +109,13 @@ constexpr Target kTargets[] = {
     {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 5, true},
     {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Full, SIMD_LEVEL::All, 5, true},
 };
+
+// Some programs keep most of their values in memory.
+inline void LimitRegisters(const Program& program, CShaderCompiler& compiler)
+{
+    if (program.statements % 3 == 2)
+        compiler.hardware.generalRegisters = program.fewRegisters;
+}
 
 // Some programs call their functions through interfaces.
 inline bool HasMethods(uint32_t seed) { return seed % 4 == 2; }
