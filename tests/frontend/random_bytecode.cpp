@@ -179,6 +179,7 @@ void RandomBytecode::DeclareTemporaries(BytecodeProgram& program, uint32_t seed)
 {
     program.Add(Opcode::DclTemps, {}, {.words = {kRandomTemps}});
     program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, ArrayOf(seed).declared, 4}});
+    program.Add(Opcode::DclIndexableTemp, {}, {.words = {1, kSecondArray, 4}});
 }
 
 // In registers, in part, and in memory.
@@ -243,6 +244,8 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
     // Arrays begin with what nobody knows.
     for (uint32_t i = 0; i < elements_; ++i)
         program.Add(Opcode::Mov, {Element(IndexableTemp, 0, i, Mask(15)), ImmediateBits({i, i, i, i})});
+    for (uint32_t i = 0; i < kSecondArray; ++i)
+        program.Add(Opcode::Mov, {Element(IndexableTemp, 1, i, Mask(15)), Immediate(~i)});
     for (uint32_t i = 0; i < kHalves; ++i)
         program.Add(Opcode::Mov,
                     {Modified(Masked(Temp, kFirstHalf + i), 0, kHalfPrecision), Swizzled(Temp, i)});
@@ -280,6 +283,8 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
         for (LaneState& lane : state.lanes) {
             for (uint32_t i = 0; i < elements; ++i)
                 lane.array[i].fill(i);
+            for (uint32_t i = 0; i < kSecondArray; ++i)
+                lane.secondArray[i].fill(~i);
             for (uint32_t i = 0; i < kHalves; ++i)
                 lane.temps[kFirstHalf + i] = lane.temps[i];
             BeginNumbers(lane);

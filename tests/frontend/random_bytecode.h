@@ -23,7 +23,7 @@ namespace OXA::TestTools {
 
 using Dwords = std::array<uint32_t, 4>;
 
-constexpr uint32_t kRandomTemps = 25, kRandomArray = 40, kRandomOutputs = 3;
+constexpr uint32_t kRandomTemps = 25, kRandomArray = 40, kSecondArray = 10, kRandomOutputs = 3;
 
 struct LaneVertex // that a geometry program has emitted
 {
@@ -36,6 +36,7 @@ struct LaneState
 {
     std::array<Dwords, kRandomTemps> temps{};
     std::array<Dwords, kRandomArray> array{};
+    std::array<Dwords, kSecondArray> secondArray{};
     std::array<Dwords, kRandomOutputs> outputs{};
     std::map<uint32_t, uint32_t> memory;         // by address
     std::array<std::array<float, 4>, 2> moves{}; // of the last sample's place, along x and along y
@@ -193,6 +194,23 @@ private:
     };
 
     IndexPlace PlaceOfIndex(uint32_t channel);
+    struct ChosenElement
+    {
+        Index place;
+        uint32_t array;
+        std::function<uint32_t(const LaneState&)> number;
+
+        TokenList Operand(uint32_t selection) const
+        {
+            return Element(OperandType::IndexableTemp, array, place, selection);
+        }
+        template <class Lane>
+        auto& In(Lane& lane) const
+        {
+            return array == 0 ? lane.array[number(lane)] : lane.secondArray[number(lane)];
+        }
+    };
+    ChosenElement ChooseElement(uint32_t channel);
     // A register of a range that lanes choose, together or on their own.
     struct ChosenRegister
     {

@@ -125,30 +125,37 @@ LaneStep RandomBytecode::Count()
     };
 }
 
+// Of either array. The index goes to that channel of its place.
+RandomBytecode::ChosenElement RandomBytecode::ChooseElement(uint32_t channel)
+{
+    const uint32_t array = Below(3) == 0, elements = array == 0 ? elements_ : kSecondArray,
+                   index = kFirstInteger + Below(kNumbers), from = Below(4),
+                   last = elements > 8 && Below(2) ? 7 : 1, offset = Below(elements - last);
+    const IndexPlace place = PlaceOfIndex(channel);
+    program_->Add(Opcode::And, {place.written, Selected(Temp, index, from), Immediate(last)});
+    return {{place.read, offset}, array, [=](const LaneState& lane) {
+                return (lane.temps[index][from] & last) + offset;
+            }};
+}
+
 LaneStep RandomBytecode::Array()
 {
-    const uint32_t mask = 1 + Below(15), index = kFirstInteger + Below(kNumbers), channel = Below(4),
-                   reg = kFirstInteger + Below(kNumbers);
-    const uint32_t last = elements_ > 8 && Below(2) ? 7 : 1;
-    const IndexPlace place = PlaceOfIndex(0);
-    program_->Add(Opcode::And, {place.written, Selected(Temp, index, channel), Immediate(last)});
-    const uint32_t offset = Below(elements_ - last);
-    const auto element = [&](uint32_t selection) {
-        return Element(IndexableTemp, 0, {place.read, offset}, selection);
-    };
-    const auto placeIn = [=](const LaneState& lane) { return (lane.temps[index][channel] & last) + offset; };
-    if (Below(2) == 0) {
-        program_->Add(Opcode::Mov, {Masked(Temp, reg, mask), element(Swizzle())});
-        return Store(reg, mask, [=](const LaneState& lane) { return lane.array[placeIn(lane)]; });
+    const uint32_t mask = 1 + Below(15), reg = kFirstInteger + Below(kNumbers), kind = Below(5);
+    const ChosenElement element = ChooseElement(0);
+    if (kind < 2) {
+        program_->Add(Opcode::Mov, {Masked(Temp, reg, mask), element.Operand(Swizzle())});
+        return Store(reg, mask, [=](const LaneState& lane) { return element.In(lane); });
     }
-    program_->Add(Opcode::Mov, {element(Mask(mask)), Swizzled(Temp, reg)});
+    const std::optional<ChosenElement> other = kind == 2 ? std::optional(ChooseElement(1)) : std::nullopt;
+    program_->Add(Opcode::Mov,
+                  {element.Operand(Mask(mask)), other ? other->Operand(Swizzle()) : Swizzled(Temp, reg)});
     return [=](LanesState& state, LaneMask lanes) {
         ForEachLane(lanes, [&](uint32_t i) {
             LaneState& lane = state.lanes[i];
-            Dwords& values = lane.array[placeIn(lane)];
+            const Dwords values = other ? other->In(lane) : lane.temps[reg];
             for (uint32_t c = 0; c < 4; ++c)
                 if (mask >> c & 1)
-                    values[c] = lane.temps[reg][c];
+                    element.In(lane)[c] = values[c];
         });
     };
 }
