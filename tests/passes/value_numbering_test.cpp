@@ -165,6 +165,22 @@ TEST(AccessVersions, GrowWithCalls)
     }
 }
 
+// Only some clients may have bound a texture that the program writes, and few programs write any.
+TEST(AccessVersions, LeaveTexturesThatNobodyWrites)
+{
+    for (const COMPILER_CLIENT_TYPE client : {COMPILER_CLIENT_TYPE::Direct3D10, COMPILER_CLIENT_TYPE::OpenGL})
+        for (const bool reachesMemory : {false, true}) {
+            const ProgramOfPath program(
+                "b0 \n Sample r10..13 = r9 \n FunctionCall = L1, 0, r60 \n Sample r20..23 = r9", false);
+            program->subject.client = client;
+            program->features.Set(IRFeature::SynchronisedMemory, reachesMemory);
+            EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CNumberAccessesPass>(*program)));
+            EXPECT_EQ(program->chains.Definition(10)->GetAccessVersion() !=
+                          program->chains.Definition(20)->GetAccessVersion(),
+                      reachesMemory && client == COMPILER_CLIENT_TYPE::OpenGL);
+        }
+}
+
 TEST(ValueNumbering, MergesCountersThatRunAlike)
 {
     constexpr const char* kLoop = R"(

@@ -3,6 +3,7 @@
 #include "il_tokens.h"
 #include "ir/classes/message/synchronise.h"
 #include "ir/message.h"
+#include "ir/program/ir_program.h"
 
 #include <algorithm>
 
@@ -100,8 +101,13 @@ ErrorCode CAccessVersions::Find(CInstructionIndex& accesses)
     const auto maySynchronise = [](const CBasicBlock& block) {
         return block.kinds.Has(IRKind::Synchronise) || block.holdsCall || block.holdsSubroutineCall;
     };
-    for (const CBasicBlock& block : graph_.Blocks())
-        resourcesChange_ |= maySynchronise(block) && std::ranges::any_of(block.Instructions(), ShowsWrites);
+    // Direct3D binds nothing for reading that a program may write.
+    const CIRProgram& program = graph_.program;
+    if (program.subject.client >= COMPILER_CLIENT_TYPE::OpenGL &&
+        program.features.Has(IRFeature::SynchronisedMemory))
+        for (const CBasicBlock& block : graph_.Blocks())
+            resourcesChange_ |=
+                maySynchronise(block) && std::ranges::any_of(block.Instructions(), ShowsWrites);
 
     ErrorCode status = accesses.Reset(graph_);
     for (const CBasicBlock& block : graph_.Blocks()) {
