@@ -487,6 +487,14 @@ void MovedInstruction::MoveResultsOverOperands()
             return results[result][byte] == known[0][result][byte];
         });
     };
+    // A few bytes of garbage look alike each time.
+    const auto dependsOnGarbage = [&](uint32_t result, uint32_t byte) {
+        for (uint32_t i = kRuns + 1; i < 16 * kRuns; ++i)
+            if (const std::optional<Outcome> outcome = Run(apart_, i);
+                outcome && ResultsOf(*outcome, apart_)[result][byte] != known[0][result][byte])
+                return true;
+        return false;
+    };
     Connect();
     for (uint32_t trial = 0; trial < 4 && fault.empty(); ++trial) {
         const Places places = ChoosePlaces();
@@ -504,9 +512,11 @@ void MovedInstruction::MoveResultsOverOperands()
             return Report("sends other messages there");
         for (uint32_t i = 0; i < results.size(); ++i)
             for (uint32_t byte = 0; byte < results[i].size(); ++byte)
-                if (isKnown(i, byte) && known[0][i][byte] != results[i][byte])
+                if (isKnown(i, byte) && known[0][i][byte] != results[i][byte] && !dependsOnGarbage(i, byte)) {
+                    Run(places, kRuns); // so that the report names these registers
                     return Report("has another result " + std::to_string(i) + " there, from byte " +
                                   std::to_string(byte) + " on");
+                }
     }
 }
 
