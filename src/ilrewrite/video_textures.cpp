@@ -3,6 +3,7 @@
 #include "il/opcode_table.h"
 #include "ilrewrite/emitter.h"
 #include "ilrewrite/functions.h"
+#include "ilrewrite/kept_indices.h"
 #include "shader/shader.h"
 
 #include <algorithm>
@@ -116,8 +117,11 @@ private:
         return TextureOf(il).planes != Planes::One || SamplerOf(il).isConverted;
     }
 
-    void WriteSample(const CShaderInstruction& il)
+    void WriteSample(const CShaderInstruction& sample)
     {
+        CShaderInstruction il;
+        emit_.Check(il.CopyInstruction(sample));
+        KeepIndices(target_, il, emit_);
         if (color_ == 0) {
             color_ = DeclareNewTemporary(target_);
             scratch_ = DeclareNewTemporary(target_);

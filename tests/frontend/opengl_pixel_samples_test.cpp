@@ -304,7 +304,7 @@ TEST(OpenGLPixelSamples, HaveTheColorsOfVideo)
     }
 }
 
-// Of all planes, and only to pixels that ask.
+// Of all planes, and only to pixels that ask. The colour replaces what chooses the answer's place.
 TEST(OpenGLPixelSamples, TellWhetherVideoIsMapped)
 {
     constexpr uint32_t kOld = 7;
@@ -317,13 +317,15 @@ TEST(OpenGLPixelSamples, TellWhetherVideoIsMapped)
             client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
             client.program->DeclareTemporaryRegister(0);
             client.program->DeclareTemporaryRegister(1);
+            client.program->DeclareIndexedTemporaryArray(0, 2);
             client.DeclareInput(0, Usage::None, Mode::Linear);
             client.Write(R"(
-                MoveInt r0 = 7
+                Move r1 = 0
+                MoveInt x0[0] = 7
                 CompareFloat.Less p0 = v0.x, 0
-                (p0) SampleLevel.status r1, r0.y = )" +
+                (p0) SampleLevel.status r1, x0[r1.x].y = )" +
                          std::string(Video::kSample) + R"(
-                And r0.y = r0.y, 255
+                And r0.y = x0[0].y, 255
                 UIntToFloat o0 = r0.y)");
             ASSERT_TRUE(client.Compile(&video.state));
             client.inputs[0] = {value, Plane{}, Plane{}, Plane{}};
