@@ -1066,15 +1066,18 @@ TEST(OpenCL, CompilesTheSameKernelAgain)
                 client->kernel->DeclareInput(0, Usage::ThreadID, Mask::X);
                 client->kernel->DeclareUAVRaw(0, false);
                 client->kernel->DeclareTemporaryRegisters(2);
-                client->Write("UIntToFloat r0.x = v0.x \n MultiplyFloat r1.x = r0.x, 1.1 \n"
-                              "AddFloat r1.x = r1.x, 0.7 \n StoreRaw u0.x = v0.x, r1.x");
+                client->Write(
+                    "UIntToFloat r0.x = v0.x \n MultiplyFloat r1.x = r0.x, 1.1 \n"
+                    "AddFloat r1.x = r1.x, 0.7 \n CompareSelectFloat.Less r1.x = r0.x, r1.x, r0.x, r1.x \n"
+                    "StoreRaw u0.x = v0.x, r1.x");
             }
+            used.input.ignoresNonFinite = true;
             EXPECT_EQ(used.Compile(), ErrorCode::Failure) << "there is no size of groups";
             fresh.kernel->DeclareThreadGroupSize(8, 1, 1);
             used.kernel->DeclareThreadGroupSize(8, 1, 1);
             used.input.fusesMultiplyAdds = true;
             const std::vector<uint8_t> fused = codeOf(used);
-            used.input.fusesMultiplyAdds = false;
+            used.input.fusesMultiplyAdds = used.input.ignoresNonFinite = false;
             const std::vector<uint8_t> code = codeOf(used);
             EXPECT_EQ(code, codeOf(fresh)) << name;
             if (family == RenderCoreFamily::FamC) {

@@ -39,9 +39,11 @@ ErrorCode SetOptions(CComputeShader& shader, const Arithmetic& arithmetic)
     Merge(status, set(CompileOption::IgnoreNonFinite, arithmetic.ignoresNonFinite));
     Merge(status, set(CompileOption::ChangeRounding, arithmetic.changesRounding));
     Merge(status, set(CompileOption::FuseMultiplyAdds, arithmetic.fusesMultiplyAdds));
-    // The program is prepared once for all compiles, of which some may fuse and others not: each does it
-    // later.
-    Merge(status, shader.SetCompileControl(static_cast<uint32_t>(CompileControl::FuseMultiplyAdds), false));
+    // The program is prepared once for all compiles, of which each has its own arithmetic: some may fuse,
+    // which they do later, and some meet operands that are no numbers.
+    for (const CompileControl control :
+         {CompileControl::FuseMultiplyAdds, CompileControl::SelectToMinMax, CompileControl::MoveToMinMax})
+        Merge(status, shader.SetCompileControl(static_cast<uint32_t>(control), false));
     return status;
 }
 
