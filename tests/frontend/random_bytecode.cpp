@@ -271,11 +271,13 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
     setup_.writeEnd(program);
     program.Add(Opcode::Ret);
     isInFunction_ = true;
+    firstDepth_ = togetherDepth_ = kDepth - 1;
     for (uint32_t i = 0; i < kFunctions && setup_.hasFunctions && setup_.isLastPart; ++i) {
         program.Add(Opcode::Label, {MakeOperand(setup_.hasMethods ? FunctionBody : Label, 0, {i})});
         firstCallable_ = i + 1;
         loops_ = firstCallable_ * kDepth;
-        *functions_[i] = Block(kDepth - 1, 1 + Below(4));
+        mayBeAlone_ = (togetherFunctions_ >> i & 1) == 0;
+        *functions_[i] = Block(firstDepth_, 1 + Below(4));
         program.Add(Opcode::Ret);
     }
     // Functions may lead back to themselves, so calls don't own them: the program does.

@@ -112,7 +112,8 @@ class RandomBytecode
 public:
     RandomBytecode(uint32_t seed, const std::set<uint32_t>& leftOut, const RandomBytecodeSetup& setup)
         : seed(seed), random_(seed), leftOut_(leftOut), setup_(setup), hasDoubles_(seed % 5 == 3),
-          elements_(ArrayOf(setup.sharedFunctions ? seed / kPhaseSeeds : seed).known)
+          elements_(ArrayOf(setup.sharedFunctions ? seed / kPhaseSeeds : seed).known),
+          togetherFunctions_(TogetherFunctions(seed, setup))
     {
     }
     const uint32_t seed;
@@ -286,15 +287,13 @@ private:
     LaneStep AccessTogether();
     // Neighbours that reach each other: a power of two.
     uint32_t Neighbours() const { return std::min(setup_.groupLanes & (0 - setup_.groupLanes), 32u); }
+    // All lanes come to these statements.
+    bool AreTogether(uint32_t depth) const { return depth == togetherDepth_ && !mayBeAlone_; }
     // Which run as well, and know the same of each value.
-    bool HasNeighbours(uint32_t depth) const
-    {
-        return setup_.hasQuads && depth == togetherDepth_ && !mayBeAlone_ && !isInFunction_;
-    }
-    bool MayWait(uint32_t depth) const
-    {
-        return Neighbours() > 1 && depth == togetherDepth_ && !mayBeAlone_ && !isInFunction_;
-    }
+    bool HasNeighbours(uint32_t depth) const { return setup_.hasQuads && AreTogether(depth); }
+    bool MayWait(uint32_t depth) const { return Neighbours() > 1 && AreTogether(depth); }
+    // In a loop or branch that nobody may leave before the others.
+    bool MustStay() const { return togetherDepth_ != firstDepth_ && !isInSwitch_; }
     LaneStep Output();
     LaneStep StoreOutput(uint32_t output, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
     LaneStep If(uint32_t depth);
@@ -310,14 +309,20 @@ private:
     }
     // Of a loop in so many others. The second function has its own, as loops of the first one call it.
     static uint32_t Counter(uint32_t loops) { return loops < 2 * kDepth ? 8 + loops : 23; }
-    LaneStep Call();
+    static uint32_t TogetherFunctions(uint32_t seed, const RandomBytecodeSetup& setup);
+    bool MayCall(uint32_t function, uint32_t depth) const
+    {
+        return (togetherFunctions_ >> function & 1) == 0 || AreTogether(depth);
+    }
+    LaneStep Call(uint32_t depth);
     LaneStep CallThroughInterface();
 
     std::mt19937 random_;
     const std::set<uint32_t>& leftOut_;
     const RandomBytecodeSetup& setup_;
-    const bool hasDoubles_;   // which cost much
-    const uint32_t elements_; // of the array
+    const bool hasDoubles_;            // which cost much
+    const uint32_t elements_;          // of the array
+    const uint32_t togetherFunctions_; // a bit for each that all lanes call or none
     // Functions that all parts call know those of none.
     bool HasDoubles() const { return hasDoubles_ && !(isInFunction_ && setup_.sharedFunctions); }
     BytecodeProgram* program_ = nullptr;
@@ -325,9 +330,10 @@ private:
     uint32_t loops_ = 0;      // around the statement
     bool isInSwitch_ = false; // more closely than in a loop
     bool mayContinue_ = true; // the loop, which counts or ends behind its body otherwise
-    bool mayBeAlone_ = false; // some lanes have returned
-    uint32_t togetherDepth_ =
-        0; // of the statements that all lanes come to; loops there are left at their end
+    bool mayBeAlone_ = false; // some lanes have returned, or called a function without the others
+    uint32_t firstDepth_ = 0; // of the statements of the program, or of a function
+    // Of those that all lanes come to; deeper loops there are left at their end.
+    uint32_t togetherDepth_ = 0;
     bool isInFunction_ = false;
     uint32_t firstCallable_ = 0;
     bool callsMethods_ = false;

@@ -33,7 +33,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     const bool isShared = isInFunction_ && setup_.sharedFunctions; // by all parts
     if (setup_.ownStatement && !isShared && Below(setup_.ownShare) == 0)
         step = setup_.ownStatement(*this, *program_);
-    else if (hasNeighbours && Below(8) == 0)
+    else if (hasNeighbours && Below(isInFunction_ ? 3 : 8) == 0)
         step = Below(3) == 0 ? Derivative() : Sample(true);
     else if (kind < 5)
         step = Below(4) != 0                   ? FloatOperation()
@@ -66,7 +66,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     else if (kind == 17)
         step = Leave(depth);
     else if (kind < 21)
-        step = MayCall() && (depth == kDepth || Below(4) == 0) ? Call() : If(depth + 1);
+        step = MayCall() && (depth == kDepth || Below(4) == 0) ? Call(depth) : If(depth + 1);
     else if (kind == 21)
         step = Switch(depth + 1);
     else
@@ -242,9 +242,9 @@ LaneStep RandomBytecode::Loop(uint32_t depth)
 LaneStep RandomBytecode::Jump()
 {
     const bool isInLoop = loops_ % kDepth != 0;
-    if (togetherDepth_ != 0 && !isInSwitch_)
+    if (MustStay())
         return [](LanesState&, LaneMask) {};
-    const uint32_t kind = togetherDepth_ != 0 ? 1 : Below(3);
+    const uint32_t kind = togetherDepth_ != firstDepth_ ? 1 : Below(3);
     LaneMask LanesState::*left = &LanesState::returned;
     if (isInLoop && mayContinue_ && kind == 0) {
         program_->Add(Opcode::Continue);
@@ -254,7 +254,7 @@ LaneStep RandomBytecode::Jump()
         left = &LanesState::broken;
     } else {
         program_->Add(Opcode::Ret);
-        mayBeAlone_ |= !isInFunction_;
+        mayBeAlone_ = true;
     }
     return [=](LanesState& state, LaneMask lanes) { state.*left |= state.GoingOn(lanes); };
 }
@@ -271,17 +271,17 @@ LaneStep RandomBytecode::Leave(uint32_t depth)
     if (kind == 0 && setup_.hasQuads) {
         program_->Add(Opcode::Discard, {condition}, {.controls = test});
         left = &LanesState::discarded;
-    } else if (togetherDepth_ != 0 && !isInSwitch_) {
+    } else if (MustStay()) {
         return [](LanesState&, LaneMask) {};
-    } else if ((isInLoop || isInSwitch_) && (kind < 3 || depth < 2 || togetherDepth_ != 0)) {
+    } else if ((isInLoop || isInSwitch_) && (kind < 3 || depth < 2 || togetherDepth_ != firstDepth_)) {
         // Which may leave a switch only
-        const bool breaks = !isInLoop || !mayContinue_ || togetherDepth_ != 0 || kind != 2;
+        const bool breaks = !isInLoop || !mayContinue_ || togetherDepth_ != firstDepth_ || kind != 2;
         program_->Add(breaks ? Opcode::BreakC : Opcode::ContinueC, {condition}, {.controls = test});
         left = breaks ? &LanesState::broken : &LanesState::continued;
     } else if (Below(3) == 0) {
         program_->Add(Opcode::RetC, {condition}, {.controls = test});
         left = &LanesState::returned;
-        mayBeAlone_ |= !isInFunction_;
+        mayBeAlone_ = true;
     } else {
         return [](LanesState&, LaneMask) {};
     }
@@ -290,13 +290,24 @@ LaneStep RandomBytecode::Leave(uint32_t depth)
     };
 }
 
-// Those that return leave the function only.
-LaneStep RandomBytecode::Call()
+// These may look at neighbours and wait for others, as the program does. One of an interface stands for any.
+uint32_t RandomBytecode::TogetherFunctions(uint32_t seed, const RandomBytecodeSetup& setup)
 {
-    if (setup_.hasMethods)
-        return CallThroughInterface();
+    const uint32_t choice = seed * 0x9E3779B9 >> 20;
+    if (setup.isRecursive || setup.sharedFunctions)
+        return 0;
+    return setup.hasMethods ? choice % 2 * 3 : choice % 4;
+}
+
+// Those that return leave the function only.
+LaneStep RandomBytecode::Call(uint32_t depth)
+{
     const uint32_t first = setup_.isRecursive ? 0 : firstCallable_,
                    number = first + Below(kFunctions - first);
+    if (!MayCall(number, depth))
+        return [](LanesState&, LaneMask) {};
+    if (setup_.hasMethods)
+        return CallThroughInterface();
     const TokenList label = MakeOperand(Label, 0, {number});
     const LaneStep* const function = functions_[number].get();
     std::function<bool(const LaneState&)> isMet = [](const LaneState&) { return true; };
@@ -314,7 +325,7 @@ LaneStep RandomBytecode::Call()
     } else if (Below(2) == 0)
         program_->Add(Opcode::Call, {label});
     else {
-        const TokenList condition = Condition(isMet, test);
+        const TokenList condition = Condition(isMet, test, (togetherFunctions_ >> number & 1) != 0);
         program_->Add(Opcode::CallC, {condition, label}, {.controls = test});
     }
     return [=, isMain = !isInFunction_](LanesState& state, LaneMask lanes) {
