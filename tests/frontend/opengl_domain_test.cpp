@@ -1,6 +1,7 @@
 // Domain shaders as OpenGL's driver meets them: threads that work on two points of a patch, or on eight.
 #include "frontend/gathered_constants.h"
 #include "frontend/random_objects.h"
+#include "frontend/stored_shader.h"
 #include "frontend/tessellation_clients.h"
 #include "frontend/vertex_header.h"
 #include "output_domain.h"
@@ -385,6 +386,8 @@ public:
             client.program->DeclareIndexedPatchConstantInput(0, kInputs - 1);
         }
         client.Write(Text());
+        if (level == OPTIMIZER_LEVEL::Default)
+            TestTools::StoreAndRead(client);
         ASSERT_TRUE(client.Compile(nullptr, level));
         const auto list = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
         ParseIL(Text(), *list);

@@ -3,6 +3,7 @@
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "frontend/geometry_client.h"
+#include "frontend/stored_shader.h"
 #include "frontend/vertex_header.h"
 #include "shared/environment.h"
 
@@ -436,6 +437,8 @@ void RunProgram(uint32_t seed)
         client.program->DeclareIndexedTemporaryArray(0, program.elements);
         client.Declare(primitive, topology, most);
         client.Write(text);
+        if (seed % 2)
+            TestTools::StoreAndRead(client);
         ASSERT_TRUE(client.Compile(&state, kLevels[seed % 3]));
         client.driverConstants.assign(TestTools::kPlanes,
                                       TestTools::kPlanes + std::popcount(state.clipPlanes));

@@ -3,6 +3,7 @@
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "frontend/random_objects.h"
+#include "frontend/stored_shader.h"
 #include "frontend/tessellation_clients.h"
 #include "il/program.h"
 #include "shared/failures.h"
@@ -220,6 +221,8 @@ void ExpectPatch(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVE
     if (program.hasMemory)
         client.program->DeclareUAVRaw(0, false);
     client.Write(TextOf(program));
+    if (level == OPTIMIZER_LEVEL::Default)
+        TestTools::StoreAndRead(client);
     ASSERT_TRUE(client.Compile(nullptr, level));
 
     SharedUnits units;

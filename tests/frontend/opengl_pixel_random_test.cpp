@@ -6,6 +6,7 @@
 #include "frontend/blend_equations.h"
 #include "frontend/pixel_client.h"
 #include "frontend/random_objects.h"
+#include "frontend/stored_shader.h"
 #include "il/program.h"
 #include "shared/failures.h"
 #include "shared/il_interpreter.h"
@@ -766,6 +767,8 @@ void ExpectPixels(const Program& program, RenderCoreFamily family, OPTIMIZER_LEV
     static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 5;
     Declare(program, situation, client);
     client.Write(program.Start() + text);
+    if (level == OPTIMIZER_LEVEL::Default)
+        TestTools::StoreAndRead(client);
     ASSERT_TRUE(client.Compile(&situation.state, level, situation.widths));
     PutDriverConstants(client);
     Expectation expectation(program, situation.state, client, *list);

@@ -3,6 +3,7 @@
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "frontend/random_objects.h"
+#include "frontend/stored_shader.h"
 #include "frontend/vertex_client.h"
 #include "frontend/vertex_header.h"
 #include "il/program.h"
@@ -431,6 +432,8 @@ void ExpectVertices(const Program& program, RenderCoreFamily family, OPTIMIZER_L
     VertexClient client(family);
     Declare(program, client);
     client.Write(program.Text());
+    if (level == OPTIMIZER_LEVEL::Default)
+        TestTools::StoreAndRead(client);
     ASSERT_TRUE(client.Compile(&program.state, level));
     PutDriverConstants(program, client);
     const bool isFixed = client.output->driverConstants.inputFixUps != kNoDriverConstants;

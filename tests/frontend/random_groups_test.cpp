@@ -4,6 +4,7 @@
 #include "frontend/compute_client.h"
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
+#include "frontend/stored_shader.h"
 
 #include <algorithm>
 #include <array>
@@ -457,8 +458,10 @@ std::string FaultInOpenGL(const std::vector<Statement>& statements, const Kernel
     for (const uint32_t buffer : {3, 5})
         client.program->DeclareUAVTyped(buffer, SHADER_RESOURCE_TYPE::Buffer, SURFACE_FORMAT::Undeclared, {},
                                         SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
-    return FaultOf(statements, target, client, *client.program, false,
-                   [&] { return client.Compile(nullptr, target.level); });
+    return FaultOf(statements, target, client, *client.program, false, [&] {
+        TestTools::StoreAndRead(client);
+        return client.Compile(nullptr, target.level);
+    });
 }
 
 TEST(RandomGroups, WorkTogetherInOpenCL) { TestTools::ExpectRandomKernelsToWork(16, FaultInOpenCL); }

@@ -1,6 +1,7 @@
 // Shaders that the driver keeps as bytes, and has again.
 #include "frontend/glcl/shader_handle.h"
 #include "frontend/glcl/streams/bit_stream.h"
+#include "frontend/stored_shader.h"
 #include "frontend/vertex_client.h"
 #include "shader/function_offsets.h"
 #include "shared/allocation_failure.h"
@@ -14,23 +15,7 @@ using Bytes = std::vector<uint8_t>;
 using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
 
-class Sink : public Serialization::XRLdataSink
-{
-public:
-    explicit Sink(size_t room = SIZE_MAX) : room_(room) {}
-
-    Bytes bytes;
-
-private:
-    void Reserved() override { ADD_FAILURE(); }
-    void Write(const uint8_t* written, uint32_t count) override
-    {
-        bytes.insert(bytes.end(), written, written + count);
-    }
-    bool IsGood() override { return bytes.size() <= room_; }
-
-    const size_t room_;
-};
+using Sink = TestTools::StreamSink;
 
 TEST(BitStream, KeepsNumbersShort)
 {
@@ -76,20 +61,8 @@ TEST(BitStream, KeepsNumbersShort)
 
 // --- Shaders of each stage
 
-struct Stage
-{
-    SHADER_TYPE stage;
-    int (*read)(const uint8_t* bytes, uint32_t size, void* compiler, void*& shader);
-    void (*free)(void*& shader);
-};
-constexpr Stage kStages[] = {
-    {SHADER_TYPE::Vertex, CreateFromStreamVertexShaderOpenGL, DeleteVertexShaderOpenGL},
-    {SHADER_TYPE::Hull, CreateFromStreamHullShaderOpenGL, DeleteHullShaderOpenGL},
-    {SHADER_TYPE::Domain, CreateFromStreamDomainShaderOpenGL, DeleteDomainShaderOpenGL},
-    {SHADER_TYPE::Geometry, CreateFromStreamGeometryShaderOpenGL, DeleteGeometryShaderOpenGL},
-    {SHADER_TYPE::Pixel, CreateFromStreamPixelShaderOpenGL, DeletePixelShaderOpenGL},
-    {SHADER_TYPE::Compute, CreateFromStreamComputeShaderOpenGL, DeleteComputeShaderOpenGL},
-};
+using Stage = TestTools::StoredStage;
+using TestTools::kStoredStages;
 
 Bytes Store(void* shader, SHADER_TYPE stage)
 {
@@ -104,7 +77,7 @@ void ExpectTheSame(const Stage& stage, const Bytes& bytes, void* compiler)
     void* again = nullptr;
     ASSERT_TRUE(stage.read(bytes.data(), static_cast<uint32_t>(bytes.size()), compiler, again));
     EXPECT_EQ(Store(again, stage.stage), bytes);
-    for (const Stage& other : kStages) {
+    for (const Stage& other : kStoredStages) {
         void* wrong = nullptr;
         if (&other != &stage) {
             EXPECT_FALSE(other.read(bytes.data(), static_cast<uint32_t>(bytes.size()), compiler, wrong));
@@ -178,7 +151,7 @@ void Check(SHADER_TYPE stage, int (*create)(Builder*, const State*, void*, void*
     ASSERT_EQ(TestTools::AddProgram(*builder, kProgram), ErrorCode::Success);
     void* shader = nullptr;
     ASSERT_TRUE(create(builder, &state, device.compiler, shader));
-    const Stage& row = kStages[std::ranges::find(kStages, stage, &Stage::stage) - kStages];
+    const Stage& row = kStoredStages[std::ranges::find(kStoredStages, stage, &Stage::stage) - kStoredStages];
     ExpectTheSame(row, Store(shader, stage), device.compiler);
     row.free(shader);
     s_shader* program = builder;
