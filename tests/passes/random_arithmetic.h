@@ -402,11 +402,11 @@ private:
     uint32_t names_ = 9;
 };
 
-// The same numbers, but for rounding. What isn't finite may become anything.
-inline void ExpectSameNumbers(const std::string& actual, const std::string& expected, float tolerance = 1e-4f)
+// How far two lists of numbers lie apart, by the size of the largest. What isn't finite may become anything.
+inline float DistanceOf(const std::string& actual, const std::string& expected)
 {
     std::istringstream a(actual), b(expected);
-    float size = 1;
+    float size = 1, distance = 0;
     for (std::string x, y; a >> x && b >> y;) {
         if (x.size() != 8 || y.size() != 8)
             continue;
@@ -416,8 +416,16 @@ inline void ExpectSameNumbers(const std::string& actual, const std::string& expe
         if (!std::isfinite(number(y)))
             continue;
         size = std::max(size, std::fabs(number(y)));
-        EXPECT_NEAR(number(x), number(y), size * tolerance);
+        const float difference = std::fabs(number(x) - number(y)) / size;
+        distance = std::isnan(difference) ? INFINITY : std::max(distance, difference);
     }
+    return distance;
+}
+
+// The same numbers, but for rounding.
+inline void ExpectSameNumbers(const std::string& actual, const std::string& expected, float tolerance = 1e-4f)
+{
+    EXPECT_LE(DistanceOf(actual, expected), tolerance) << actual << "\n" << expected;
 }
 
 } // namespace OXA::TestTools

@@ -236,11 +236,14 @@ TEST(WholePipeline, BlamesNothingForWhatWasTooMuchBefore)
 class NarrowValuesCheck : public IPipelineObserver
 {
 public:
-    explicit NarrowValuesCheck(bool isFloat) : isFloat_(isFloat) {}
+    NarrowValuesCheck(bool isFloat, std::string wide) : isFloat_(isFloat), wide_(std::move(wide)) {}
     void AfterStep(const char* step, const CIRProgram& program) override
     {
         if (step == std::string("precision seeds"))
             expected_ = Behaviour(program);
+        // A number that outgrows its half may become anything, and so may what follows from it.
+        if (isFloat_ && TestTools::DistanceOf(expected_, wide_) > 0.1f)
+            expected_.clear();
         if (expected_.empty() || testing::Test::HasFailure())
             return;
         const std::string text = TestTools::ToText(*program.functions[0]->flowGraph);
@@ -256,6 +259,7 @@ public:
 
 private:
     const bool isFloat_;
+    const std::string wide_; // what the program does without narrow values
     std::string expected_;
     std::string text_; // after the last step
 };
@@ -272,6 +276,7 @@ TEST(WholePipeline, KeepsNarrowValues)
         const TranslatedProgram program(text, false, RenderCoreFamily::FamD);
         ASSERT_TRUE(Ok(program.status));
         program->subject.stage = SHADER_TYPE::Pixel;
+        const std::string wide = Behaviour(*program);
         uint32_t count = 0;
         for (CBasicBlock& block : program.Graph().Blocks())
             for (CIRInstruction& ir : block.Instructions())
@@ -281,7 +286,7 @@ TEST(WholePipeline, KeepsNarrowValues)
                     result.halfPrecision = true; // and never more
                 }
         program.Graph().hasTypedOperands = true;
-        NarrowValuesCheck check(isFloat);
+        NarrowValuesCheck check(isFloat, wide);
         const SExecutionLimits limits;
         SPipelineResult result;
         EXPECT_TRUE(
