@@ -20,6 +20,11 @@ constexpr uint32_t kNan = 0x7FFFFFFF;
 
 bool IsNan(uint32_t bits) { return (bits & ~kSign) > kInfinity; }
 
+uint32_t Flush(IRDataType type, uint32_t value)
+{
+    return IsFloat(type) ? std::bit_cast<uint32_t>(FlushDenormal(std::bit_cast<float>(value), false)) : value;
+}
+
 // Keeps what fits into a narrow integer: the nearest value when saturating, else the low bits.
 uint32_t NarrowSigned(uint32_t value, int32_t limit, bool saturate)
 {
@@ -82,17 +87,15 @@ bool CompareConstants(IRDataType type, uint32_t a, uint32_t b, Comparison compar
 
 std::optional<bool> DecideComparison(IRDataType type, uint32_t a, uint32_t b, Comparison comparison)
 {
-    const auto flush = [type](uint32_t value) {
-        return IsFloat(type) ? std::bit_cast<uint32_t>(FlushDenormal(std::bit_cast<float>(value), false))
-                             : value;
-    };
     const bool holds = CompareConstants(type, a, b, comparison);
-    return holds == CompareConstants(type, flush(a), flush(b), comparison) ? std::optional(holds)
-                                                                           : std::nullopt;
+    return holds == CompareConstants(type, Flush(type, a), Flush(type, b), comparison) ? std::optional(holds)
+                                                                                       : std::nullopt;
 }
 
 std::optional<uint32_t> ModifyConstant(uint32_t value, IRDataType type, bool absolute, bool negate)
 {
+    if (type == IRDataType::F32 && (absolute || negate) && Flush(type, value) != value)
+        return std::nullopt;
     if (type == IRDataType::U32 || type == IRDataType::U64)
         return negate ? std::nullopt : std::optional(value);
     if (type == IRDataType::F32 || type == IRDataType::F16) {

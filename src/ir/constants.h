@@ -28,7 +28,7 @@ bool CompareConstants(IRDataType type, uint32_t a, uint32_t b, Comparison compar
 std::optional<bool> DecideComparison(IRDataType type, uint32_t a, uint32_t b, Comparison comparison);
 
 // The value under a source's absolute and negate flags. None for the negative of an unsigned integer
-// or of the lowest one.
+// or of the lowest one, and for denormal floats: hardware that applies the flags may make zeros of them.
 std::optional<uint32_t> ModifyConstant(uint32_t value, IRDataType type, bool absolute, bool negate);
 
 // Exact for every half, not-a-numbers included.

@@ -64,8 +64,8 @@ TEST(Programs, TurnThousandsOfValuesInACircle)
     }
 }
 
-// Some count as zeros, and the compiler may know what is compared.
-TEST(Programs, CompareDenormalConstantsAsTheHardwareDoes)
+// Some operations take them for zeros, and the compiler may know what is read.
+TEST(Programs, ReadDenormalConstantsAsTheHardwareDoes)
 {
     std::string text = R"(
         ShiftRightLogical r1 = r0, 31
@@ -74,6 +74,9 @@ TEST(Programs, CompareDenormalConstantsAsTheHardwareDoes)
         MoveInt r4 = 0
         MoveInt r5 = 0)";
     const auto ask = [&text](const std::string& values, const std::string& results) {
+        for (const std::string& operation :
+             {"MoveFloat r6 = -" + values, "MoveFloat r6 = |" + values + "|", "SignFloat r6 = " + values})
+            text += "\n" + operation + "\nMultiplyAddInt " + results + " = " + results + ", 3, r6";
         for (const char* relation : {"Less", "Equal", "GreaterEqual"}) {
             const std::string next = "\nMultiplyAddInt " + results + " = " + results + ", 3, ";
             text += "\nCompareFloat." + std::string(relation) + " r6 = 7, " + values + next + "r6";

@@ -680,6 +680,8 @@ uint32_t IRInterpreter::Read(const CIRInstruction& ir, uint32_t index, uint32_t 
     }
     const uint32_t bits = reg == registers.end() ? 0 : Load(reg->second, byte, SizeOf(packing));
     const uint32_t value = Unpack(bits, packing, type, isSigned);
+    if (type == IRDataType::F32) // a denormal one, too
+        return (source.absolute ? value & 0x7FFFFFFF : value) ^ uint32_t { source.negate } << 31;
     return source.HasModifier() ? ModifyConstant(value, type, source.absolute, source.negate).value_or(-value)
                                 : value;
 }

@@ -59,6 +59,9 @@ CFoldComparesPass::FindZeroTest(const CIRInstruction& compare) const
 bool CFoldComparesPass::MayCompare(const CIRInstruction& producer, const CIRInstruction& compare,
                                    const ZeroTest& test) const
 {
+    // Denormal constants are all that is still compared. They count as zeros there, but moves keep them.
+    if (producer.IsImmediateLoad())
+        return false;
     if (producer.IsPredicated() || producer.ExtraDestinationCount() != 0 ||
         producer.GetComparison() != Comparison::None || test.value.elementScaled ||
         !CanCompareResult(producer, test.comparison))
