@@ -10,6 +10,7 @@
 #include "translate/translator.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace OXA {
 
@@ -29,6 +30,7 @@ ErrorCode CCompileDriver::CopyInstructionMaps(SCompilerOutputCommon& output) con
 
 ErrorCode CCompileDriver::JoinPlainKernel(CCompileDriver& plain)
 {
+    assert(plain.findings.ReadsInputsOf(findings)); // what measures neither reads one nor keeps a read
     scratchBytes = std::max(scratchBytes, plain.scratchBytes);
     return JoinKernels(code.Bytes(), plain.code.Bytes(), compiler_.platform);
 }

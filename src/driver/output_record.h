@@ -4,6 +4,8 @@
 #include "error_code.h"
 #include "output_common.h"
 
+#include <algorithm>
+
 namespace OXA {
 
 class CChunkBuffer;
@@ -31,6 +33,11 @@ struct SCompileFindings
     {
         const auto& [x, y, z, w] = inputChannels;
         return reg >= kInputs || ((x | y | z | w) >> reg & 1) != 0;
+    }
+    // Kernels behind one record must: it has one place for each input.
+    bool ReadsInputsOf(const SCompileFindings& other) const
+    {
+        return std::ranges::equal(inputChannels, other.inputChannels);
     }
     // The masks have a bit for each channel.
     void MarkInput(uint32_t reg, uint32_t channels, uint32_t second)

@@ -8,6 +8,7 @@
 #include "translate/stage/pixel/translator.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace OXA {
 
@@ -73,6 +74,7 @@ ErrorCode CPixelCompileDriver::JoinPlainKernel(CCompileDriver& plain)
     for (uint32_t i = 0; i < kKernels; ++i) {
         SPixelKernel& second = static_cast<CPixelCompileDriver&>(plain).kernels[i];
         kernels[i].isBuilt &= second.isBuilt;
+        assert(!kernels[i].isBuilt || plain.findings.ReadsInputsOf(findings));
         if (kernels[i].isBuilt &&
             !Ok(JoinKernels(kernels[i].code.Bytes(), second.code.Bytes(), compiler_.platform)))
             return ErrorCode::Failure;
@@ -98,7 +100,7 @@ ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired, bool isWi
                                           .isPlainPixelShader = IsPlain()},
                                          &built.figures);
     // All kernels find the same inputs set up.
-    const bool fitsOthers = isFirst || std::ranges::equal(findings.inputChannels, before.inputChannels);
+    const bool fitsOthers = isFirst || findings.ReadsInputsOf(before);
     // Memory makes up for more than what so wide a kernel saves.
     const bool isSlow = width.pixels == 32 && built.figures.scratchRegisters != 0;
     built.isBuilt = Ok(status) && !built.figures.isGivenUp && fitsOthers && !isSlow;
