@@ -265,6 +265,20 @@ TEST(RangePlacement, MovesWhatStandsInTheWay)
     EXPECT_THAT(places(true), ElementsAre(0, 1, 2, 3, 3, 0));
 }
 
+// Short runs leave some registers free, and those that make room for them find their new places there, too.
+TEST(RangePlacement, FindsNoPlaceForRunsLongerThanTheFile)
+{
+    constexpr uint32_t kLimit = 5;
+    Array<uint32_t> places;
+    for (uint32_t count = 1; count <= 8; ++count) {
+        SRegisterGroup group;
+        group.count = count;
+        EXPECT_EQ(PlaceAtFirst(group, {.limit = kLimit, .places = places}, {.probe = true},
+                               [](uint32_t) { return false; }),
+                  count <= kLimit ? 0 : kLimit);
+    }
+}
+
 // Branches lie in one another. Their values wait in a few places, where others are alive meanwhile, unless
 // they are written for all channels.
 TEST(RangePlacement, FindsRoomAmongThoseThatWait)

@@ -133,6 +133,8 @@ template <class IsBlocked>
 uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, const SRegisterSearch& search,
                       IsBlocked isBlocked)
 {
+    if (group.count > file.limit) // as a long one that makes room for a short one, which leaves some free
+        return file.limit;
     uint8_t bank = search.useBank ? group.bank : kNoBank;
     if (bank != kNoBank && group.alignment != RegisterAlignment::Any)
         bank = (bank & 2) | FirstStart(group);

@@ -158,7 +158,7 @@ std::optional<float> CInterferenceGraph::SpillCost(const SRegisterGroup& group,
 uint32_t CInterferenceGraph::FindFreeRegister(const SRegisterGroup& group, const SRegisterPlaces& file,
                                               const SRegisterSearch& search)
 {
-    if (group.count > file.limit || !Ok(blocked_.Resize(std::max(blocked_.Size(), file.limit))))
+    if (!Ok(blocked_.Resize(std::max(blocked_.Size(), file.limit))))
         return file.limit;
     std::fill_n(blocked_.begin(), file.limit, 0);
     for (uint32_t i = 0; i < group.count; ++i) {
