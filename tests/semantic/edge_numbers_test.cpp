@@ -30,13 +30,16 @@ constexpr double kFloats[] = {0.0,     -0.0,      1.0,          -1.0,          0
                               2.5,     kInfinity, -kInfinity,   NAN,           0x1p-126,     0x1.FFFFFEp127,
                               65504.0, 65536.0,   2147483648.0, -2147483648.0, 4294967296.0, 8388609.0,
                               0x1p127, 1e-20,     1e20,         0x1.FFFFFEp-2, -0x1.0p63,    -1e-20};
+// Of which hardly any operation makes one that 16 bits don't hold.
+constexpr double kHalves[] = {0.0, -0.0, 1.0, -1.0, 0.5, -2.0, kInfinity, -kInfinity, NAN};
 constexpr uint32_t kIntegers[] = {0,          1,          2,          8,          16,         24,
                                   31,         32,         33,         63,         64,         0x7F,
                                   0x80,       0xFF,       0x7FFF,     0x8000,     0xFFFF,     0x10000,
                                   0x3F800000, 0x7FFFFFFF, 0x80000000, 0x80000001, 0xFF000000, 0xFFFF0000,
                                   0xFFFFFF80, 0xFFFFFFFE, 0xFFFFFFFF};
 
-ILInterpreter::Vector EdgeNumbers(uint32_t seed, const ILInterpreter::Register& reg, uint32_t value)
+ILInterpreter::Vector EdgeNumbers(uint32_t seed, const ILInterpreter::Register& reg, uint32_t value,
+                                  bool areHalves)
 {
     std::seed_seq sequence({seed, value, static_cast<uint32_t>(reg.kind), reg.number});
     std::mt19937 random(sequence);
@@ -48,7 +51,8 @@ ILInterpreter::Vector EdgeNumbers(uint32_t seed, const ILInterpreter::Register& 
         else if (reg.number >= TestTools::kFirstInteger && reg.number < TestTools::kFirstDouble)
             values[c] = oneOf(kIntegers);
         else if (reg.number < TestTools::kFirstInteger)
-            values[c] = std::bit_cast<uint32_t>(static_cast<float>(oneOf(kFloats)));
+            values[c] =
+                std::bit_cast<uint32_t>(static_cast<float>(areHalves ? oneOf(kHalves) : oneOf(kFloats)));
         else if (c % 2 == 0)
             std::tie(values[c], values[c + 1]) = [](uint64_t bits) {
                 return std::pair(static_cast<uint32_t>(bits), static_cast<uint32_t>(bits >> 32));
@@ -57,8 +61,14 @@ ILInterpreter::Vector EdgeNumbers(uint32_t seed, const ILInterpreter::Register& 
     return values;
 }
 
+struct Form
+{
+    bool hasHalves = false; // for its floats
+    SHADER_TYPE stage = SHADER_TYPE::Vertex;
+};
+
 // The program reads its constants from temporaries, into which it puts them first.
-ShaderProgram WithConstants(std::string text, uint32_t seed, bool areKnown)
+ShaderProgram WithConstants(std::string text, uint32_t seed, bool areKnown, const Form& form)
 {
     const std::regex constant("\\bc([0-8])\\b");
     std::set<std::string> names;
@@ -68,49 +78,75 @@ ShaderProgram WithConstants(std::string text, uint32_t seed, bool areKnown)
     for (const std::string& name : names) {
         std::string value = "c" + name;
         if (areKnown) {
-            const auto bits = std::bit_cast<std::array<int32_t, 4>>(
-                EdgeNumbers(seed, {ILRegister::Constant, static_cast<uint32_t>(std::stoul(name))}, 0));
+            const auto bits = std::bit_cast<std::array<int32_t, 4>>(EdgeNumbers(
+                seed, {ILRegister::Constant, static_cast<uint32_t>(std::stoul(name))}, 0, form.hasHalves));
             value = "(" + std::to_string(bits[0]) + ", " + std::to_string(bits[1]) + ", " +
                     std::to_string(bits[2]) + ", " + std::to_string(bits[3]) + ")";
         }
         before += "MoveUInt r2" + name + " = " + value + "\n";
     }
     text = before + std::regex_replace(text, constant, "r2$1");
-    return ShaderProgram(text, [seed](const ILInterpreter::Register& reg, uint32_t value) {
-        return EdgeNumbers(seed, reg, value);
-    });
+    if (form.hasHalves)
+        text = std::regex_replace(text, std::regex("(-?\\|?)\\b((r2?|v)[0-2]\\b)(?!\\[)"), "half $1$2");
+    return ShaderProgram(
+        text,
+        [=](const ILInterpreter::Register& reg, uint32_t value) {
+            return EdgeNumbers(seed, reg, value, form.hasHalves);
+        },
+        form.stage);
 }
 
 // Nobody but the hardware knows the results, so that a kernel without any rewrite tells them.
 std::string FaultOfProgram(const std::vector<StatementText>& statements, uint32_t seed,
-                           const CompileTarget& target)
+                           const CompileTarget& target, const Form& form)
 {
     // OpenCL has all of a program's arithmetic as it is written, others what is marked.
     const std::regex operation("(^|\n)((?:\\([^)]*\\) )?\\w+\\b)(?!\\.precise)(?=[^\n]* = )");
     const std::string text = target.client == COMPILER_CLIENT_TYPE::OpenCL
                                  ? ToText(statements)
                                  : std::regex_replace(ToText(statements), operation, "$1$2.precise");
-    ShaderProgram found = WithConstants(text, seed, false);
+    ShaderProgram found = WithConstants(text, seed, false, form);
     CompileTarget plain = target;
     plain.level = OPTIMIZER_LEVEL::None;
     if (std::string fault = found.mistakes + found.Settle(plain); !fault.empty())
         return fault;
     if (std::string fault = found.Fault(target); !fault.empty())
         return fault;
-    ShaderProgram known = WithConstants(text, seed, true);
+    ShaderProgram known = WithConstants(text, seed, true, form);
     known.TakeResults(found);
     return known.Fault(target);
 }
 
-std::string FaultOfKernels(uint32_t seed, Longs longs)
+std::string FaultOfSmallest(std::vector<StatementText> statements, uint32_t seed, const CompileTarget& target,
+                            const Form& form = {})
 {
-    ProgramGenerator generator(seed, false, longs);
+    std::string fault = FaultOfProgram(statements, seed, target, form);
+    if (fault.empty())
+        return fault;
+    Shrink(statements, [&] {
+        const std::string smaller = FaultOfProgram(statements, seed, target, form);
+        const bool isSame = smaller.find("instead of") != std::string::npos;
+        fault = isSame ? smaller : fault;
+        return isSame;
+    });
+    return fault +
+           TestTools::StepsToBlame([&] { return FaultOfProgram(statements, seed, target, form).empty(); });
+}
+
+std::vector<StatementText> MakeProgram(ProgramGenerator generator, uint32_t seed)
+{
     std::vector<StatementText> statements =
         seed % 4 == 0 ? generator.Program() : generator.Operations(1 + seed % 8);
     // Weights of 0 and 1 choose a value without a look at the other. Functions and arrays leave no registers
     // for the constants.
     if (std::regex_search(ToText(statements), std::regex("Lerp|Label|x\\d\\[")))
-        return "";
+        statements.clear();
+    return statements;
+}
+
+std::string FaultOfKernels(uint32_t seed, Longs longs)
+{
+    const std::vector<StatementText> statements = MakeProgram(ProgramGenerator(seed, false, longs), seed);
     uint32_t number = seed;
     for (CompileTarget target : TestTools::kCompileTargets) {
         const bool isScalar = target.channels != 0, isLate = target.family >= RenderCoreFamily::FamC;
@@ -121,17 +157,8 @@ std::string FaultOfKernels(uint32_t seed, Longs longs)
             target.client = COMPILER_CLIENT_TYPE::OpenCL;
         else
             target.variant = seed % 2 * (32 * seed + number);
-        std::string fault = FaultOfProgram(statements, seed, target);
-        if (fault.empty())
-            continue;
-        Shrink(statements, [&] {
-            const std::string smaller = FaultOfProgram(statements, seed, target);
-            const bool isSame = smaller.find("instead of") != std::string::npos;
-            fault = isSame ? smaller : fault;
-            return isSame;
-        });
-        return fault +
-               TestTools::StepsToBlame([&] { return FaultOfProgram(statements, seed, target).empty(); });
+        if (std::string fault = FaultOfSmallest(statements, seed, target); !fault.empty())
+            return fault;
     }
     return "";
 }
@@ -156,6 +183,45 @@ TEST(EdgeNumbers, AreNoMaximaUnlessRewritesMayIgnoreThem)
             EXPECT_EQ(program.Fault(target), "");
         }
 }
+
+// Programs of OpenCL, which have floats of 16 bits, and integers of 8, 16 and 64.
+std::string FaultOfSmallNumbers(uint32_t seed)
+{
+    const bool hasLongs = seed / 3 % 2 != 0; // which only later generations have
+    const std::vector<StatementText> statements =
+        MakeProgram(ProgramGenerator(seed, false, hasLongs ? Longs::All : Longs::None, true), seed);
+    for (uint32_t number = hasLongs ? 2 : 0; number < 4; ++number) {
+        constexpr uint32_t kWidths[] = {8, 16, 32};
+        // Kernels may keep more bits of a float than they are asked to.
+        const bool hasHalves = number >= 2 && seed % 3 != 0 &&
+                               !std::regex_search(ToText(statements), std::regex("ToFloat|0\\.[13]"));
+        const auto level = (seed + number) % 2 ? OPTIMIZER_LEVEL::Default : OPTIMIZER_LEVEL::Full;
+        const CompileTarget target =
+            TestTools::OnScalarPath(TestTools::kFamilies[number], level, kWidths[(seed / 2 + number) % 3],
+                                    COMPILER_CLIENT_TYPE::OpenCL);
+        if (std::string fault = FaultOfSmallest(statements, seed, target, {hasHalves}); !fault.empty())
+            return fault;
+    }
+    return "";
+}
+
+std::string FaultOfPixels(uint32_t seed)
+{
+    ProgramGenerator generator(seed);
+    const std::vector<StatementText> statements = generator.Operations(1 + seed % 3);
+    // What is no number has several forms, which outputs of several values would show.
+    const std::string text = ToText(statements);
+    const std::regex reg("\\b[rc]\\d+");
+    const std::set<std::string> registers(std::sregex_token_iterator(text.begin(), text.end(), reg), {});
+    if (registers.size() > 8 || std::regex_search(text, std::regex("Lerp|p0|x\\d\\[|o\\d\\[")))
+        return "";
+    const CompileTarget& target = TestTools::kPixelTargets[seed % std::size(TestTools::kPixelTargets)];
+    return FaultOfSmallest(statements, seed, target, {.stage = SHADER_TYPE::Pixel});
+}
+
+TEST(EdgeNumbers, AreTheSameForPixels) { TestTools::ExpectNoFaults(120, FaultOfPixels); }
+
+TEST(EdgeNumbers, AreTheSameInFewBits) { TestTools::ExpectNoFaults(120, FaultOfSmallNumbers); }
 
 TEST(EdgeNumbers, AreTheSameWhenCompilersKnowThem)
 {

@@ -26,6 +26,8 @@ uint32_t FirstRegisterOf(Numbers numbers) { return kFirstRegister[static_cast<ui
 // What a source holds; operations that read anything read what they give.
 Numbers NumbersOf(ILData data, const Operation& operation)
 {
+    if (data == ILData::None && InfoOf(operation.opcode).Has(ILOpcodeInfo::NarrowData))
+        return kIntegers;
     if (data == ILData::Untyped || data == ILData::None)
         return operation.gives;
     return data == ILData::Double ? kDoubles : data == ILData::Float ? kFloats : kIntegers;

@@ -470,9 +470,9 @@ void ShaderProgram::Write(PixelClient& client, uint32_t arraySize) const
                  ", (1, 2, 0, 0)\n" + text_);
 }
 
-void ShaderProgram::ExpectPixels(PixelClient& client, uint32_t kernel, uint32_t steps) const
+std::map<std::pair<uint32_t, uint32_t>, Vector> ShaderProgram::RunPixels(PixelClient& client,
+                                                                         uint32_t kernel) const
 {
-    client.covered = 0xDDB60FD0;
     for (const auto& [reg, value] : sources_[0]) {
         const Vec4 upper = AsFloats(value), lower = AsFloats(sources_[2].at(reg));
         if (reg.kind == ILRegister::ConstantBuffer)
@@ -486,6 +486,13 @@ void ShaderProgram::ExpectPixels(PixelClient& client, uint32_t kernel, uint32_t 
     std::map<std::pair<uint32_t, uint32_t>, Vector> written;
     for (const PixelWrite& write : client.Run(kernel))
         written[{write.pixel, write.binding - PixelClient::kFirstTarget}] = write.color;
+    return written;
+}
+
+void ShaderProgram::ExpectPixels(PixelClient& client, uint32_t kernel, uint32_t steps) const
+{
+    client.covered = 0xDDB60FD0;
+    const auto written = RunPixels(client, kernel);
     for (uint32_t pixel = 0; pixel < PixelClient::kWidths[kernel]; ++pixel)
         for (const auto& [output, expected] : outputs_[pixel % 4]) {
             if (!(client.covered >> pixel & 1))
@@ -498,14 +505,15 @@ void ShaderProgram::ExpectPixels(PixelClient& client, uint32_t kernel, uint32_t 
             if (!isWritten || isDiscarded_[pixel % 4])
                 continue;
             for (uint32_t c = 0; c < kChannelCount; ++c)
-                if (FloatsApart(actual->second[c], expected[c]) > steps)
+                if (FloatsApart(actual->second[c], expected[c]) > steps &&
+                    !AreNoNumbers(actual->second[c], expected[c]))
                     ADD_FAILURE() << "o" << output << "."
                                   << "xyzw"[c] << " of pixel " << pixel << " is " << std::hex
                                   << actual->second[c] << " instead of " << expected[c];
         }
 }
 
-std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, uint32_t steps) const
+std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, const PixelJudge& judge) const
 {
     PixelClient client(DeviceOf(target));
     std::string kernels;
@@ -525,7 +533,7 @@ std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, uint32_t s
         for (uint32_t kernel = 0; kernel < std::size(PixelClient::kWidths) && kernels.empty(); ++kernel) {
             if (!client.HasKernel(kernel))
                 continue;
-            const std::string found = FailuresOf([&] { ExpectPixels(client, kernel, steps); });
+            const std::string found = FailuresOf([&] { judge(client, kernel); });
             if (!found.empty())
                 kernels = found + "for " + std::to_string(PixelClient::kWidths[kernel]) + " pixels\n" +
                           Disassemble(client.Kernel(kernel), static_cast<Family>(target.family));
@@ -549,12 +557,20 @@ std::string ShaderProgram::Describe(const CompileTarget& target) const
 
 std::string ShaderProgram::Fault(const CompileTarget& target, uint32_t steps) const
 {
-    return isPixel_ ? FaultOfPixels(target, steps)
+    return isPixel_ ? FaultOfPixels(target, [&](PixelClient& client,
+                                                uint32_t kernel) { ExpectPixels(client, kernel, steps); })
                     : FaultOfVertices(target, [&](ProgramCompile& compile) { ExpectKernel(compile, steps); });
 }
 
 std::string ShaderProgram::Settle(const CompileTarget& target)
 {
+    if (isPixel_)
+        return FaultOfPixels(target, [this](PixelClient& client, uint32_t kernel) {
+            client.covered = ~0u;
+            for (const auto& [place, color] : RunPixels(client, kernel))
+                if (place.first < objects_)
+                    outputs_[place.first][place.second] = color;
+        });
     return FaultOfVertices(target, [this](ProgramCompile& compile) {
         const std::vector<ObjectOutputs> objects = RunKernel(compile);
         for (uint32_t object = 0; object < objects_; ++object) {

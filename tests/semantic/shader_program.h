@@ -123,7 +123,7 @@ public:
 
     // How the kernel fails to do what the program says; empty when it does. Floats may be some steps away.
     std::string Fault(const CompileTarget& target, uint32_t steps = 0) const;
-    // What this vertex kernel computes is what others have to, where the meaning is left to the hardware.
+    // What this kernel computes is what others have to, where the meaning is left to the hardware.
     std::string Settle(const CompileTarget& target);
     void TakeResults(const ShaderProgram& other); // of the same temporaries
 
@@ -143,8 +143,11 @@ private:
     std::string FaultOfVertices(const CompileTarget& target, const Judge& judge) const;
     std::vector<std::vector<Vector>> RunKernel(ProgramCompile& compile) const;
 
-    std::string FaultOfPixels(const CompileTarget& target, uint32_t steps) const;
+    using PixelJudge = std::function<void(PixelClient&, uint32_t kernel)>;
+    std::string FaultOfPixels(const CompileTarget& target, const PixelJudge& judge) const;
     void Write(PixelClient& client, uint32_t arraySize) const;
+    // The colors by pixel and output.
+    std::map<std::pair<uint32_t, uint32_t>, Vector> RunPixels(PixelClient& client, uint32_t kernel) const;
     void ExpectPixels(PixelClient& client, uint32_t kernel, uint32_t steps) const;
 
     bool isPixel_;
