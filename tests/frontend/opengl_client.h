@@ -2,6 +2,7 @@
 // It knows the library only by what it exports. The clients of the stages run the kernels, too.
 #pragma once
 
+#include "device/compiler.h"
 #include "frontend/thread_records.h"
 #include "opengl.h"
 #include "shared/il_text.h"
@@ -12,6 +13,7 @@
 
 #include <cstring>
 #include <tuple>
+#include <utility>
 
 namespace OXA::TestTools {
 
@@ -84,11 +86,32 @@ public:
     void* shader = nullptr;
     bool isCreated = false;
     const typename Stage::Output* output = nullptr; // what all generations have
+    // Of the next compile, whose values then go through memory. It begins with so many.
+    bool hasFewRegisters = false;
+    uint32_t fewRegisters = 24;
 
     void Write(const std::string& text) { EXPECT_EQ(AddProgram(*program, text), ErrorCode::Success); }
     template <class... More>
     bool Compile(const InputState* state = nullptr, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default,
                  More... more)
+    {
+        if (!hasFewRegisters)
+            return CompileOnce(state, level, more...);
+        // What a program reads and writes at once needs some of them, which differs by far.
+        constexpr uint32_t kStep = 8;
+        uint32_t& registers = static_cast<CShaderCompiler*>(compiler)->hardware.generalRegisters;
+        const uint32_t all = std::exchange(registers, fewRegisters);
+        while (registers < all && !CompileOnce(state, level, more...))
+            registers += kStep;
+        return registers < all;
+    }
+
+protected:
+    const auto* RecordOfFamD() const { return std::get<2>(records_); }
+
+private:
+    template <class... More>
+    bool CompileOnce(const InputState* state, OPTIMIZER_LEVEL level, More... more)
     {
         DeleteRecords();
         const auto compile = [&](auto*& record) {
@@ -107,10 +130,6 @@ public:
                                                   : compile(std::get<2>(records_));
     }
 
-protected:
-    const auto* RecordOfFamD() const { return std::get<2>(records_); }
-
-private:
     void DeleteRecords()
     {
         output = nullptr;

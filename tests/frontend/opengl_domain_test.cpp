@@ -360,6 +360,7 @@ public:
         for (uint32_t i = 0; i < kResults; ++i)
             statements.push_back({WriteOutput()});
         elements_ = AddFunctions(statements);
+        hasFewRegisters_ = Chance(4);
     }
     std::string Text() const
     {
@@ -388,6 +389,7 @@ public:
         client.Write(Text());
         if (level == OPTIMIZER_LEVEL::Default)
             TestTools::StoreAndRead(client);
+        client.hasFewRegisters = hasFewRegisters_;
         ASSERT_TRUE(client.Compile(nullptr, level));
         const auto list = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
         ParseIL(Text(), *list);
@@ -442,6 +444,7 @@ private:
 
     uint32_t elements_;
     bool indexes_; // registers of points and of the patch
+    bool hasFewRegisters_;
 };
 
 TEST(OpenGLDomain, RandomProgramsComputeWhatTheySay)

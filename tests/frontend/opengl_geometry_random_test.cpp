@@ -416,10 +416,12 @@ void RunProgram(uint32_t seed)
     Program program(random, instances > 1 ? "instance0" : "primitive0", outputs, !hasStrips && random(2),
                     random(2) ? 1 : 1 + random(9));
     const std::string text = program.Text();
+    const bool hasFewRegisters = random(4) == 0;
     for (const GeometryClient::Chip& chip : kChips) {
-        SCOPED_TRACE(testing::Message() << "program " << seed << " family " << int(chip.family) << " "
-                                        << chip.revision << " planes " << int(state.clipPlanes) << "\n"
-                                        << text);
+        SCOPED_TRACE(testing::Message()
+                     << "program " << seed << " family " << int(chip.family) << " " << chip.revision
+                     << " planes " << int(state.clipPlanes) << " few registers " << hasFewRegisters << "\n"
+                     << text);
         GeometryClient client(chip);
         client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
         for (uint32_t i = 1; i < program.inputs; ++i)
@@ -439,6 +441,8 @@ void RunProgram(uint32_t seed)
         client.Write(text);
         if (seed % 2)
             TestTools::StoreAndRead(client);
+        client.hasFewRegisters = hasFewRegisters;
+        client.fewRegisters = 56; // many programs take long to fail with less
         ASSERT_TRUE(client.Compile(&state, kLevels[seed % 3]));
         client.driverConstants.assign(TestTools::kPlanes,
                                       TestTools::kPlanes + std::popcount(state.clipPlanes));

@@ -24,6 +24,7 @@ struct Program
 {
     uint32_t points = 1, outputs = 1, patchConstants = 0;
     bool hasMemory = false;
+    bool hasFewRegisters = false;
     bool indexesOutputs = false; // by r5.x, which is 0
     // Between them, all points wait. Each part writes every second output, and may read the others.
     std::vector<std::vector<StatementText>> parts;
@@ -51,6 +52,7 @@ public:
         program_.elements = AddFunctions(program_.functions);
         program_.parts[0].insert(program_.parts[0].begin(), program_.functions[0]);
         program_.functions.erase(program_.functions.begin());
+        program_.hasFewRegisters = Chance(4);
         return program_;
     }
 
@@ -223,6 +225,7 @@ void ExpectPatch(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVE
     client.Write(TextOf(program));
     if (level == OPTIMIZER_LEVEL::Default)
         TestTools::StoreAndRead(client);
+    client.hasFewRegisters = program.hasFewRegisters;
     ASSERT_TRUE(client.Compile(nullptr, level));
 
     SharedUnits units;
@@ -260,7 +263,8 @@ std::string FaultOfSmallest(Program program, RenderCoreFamily family, OPTIMIZER_
         return "";
     for (std::vector<StatementText>& part : program.parts)
         Shrink(part, fails);
-    return std::to_string(program.points) + " points\n" + TextOf(program) + fault.substr(0, 2000);
+    return std::to_string(program.points) + " points, few registers " +
+           std::to_string(program.hasFewRegisters) + "\n" + TextOf(program) + fault.substr(0, 2000);
 }
 
 TEST(OpenGLHullRandom, PatchesHaveWhatTheirPointsSay)

@@ -44,6 +44,7 @@ struct Program
     bool readsTarget = false;   // in each sample
     bool turnsPosition = false; // counts lines from the other side than the client
     bool leavesModes = false;   // of its inputs to the client's state
+    bool hasFewRegisters = false;
     PixelClient::InputState state = {};
 
     std::string Text(const std::vector<StatementText>& part, const char* outputs) const
@@ -66,7 +67,7 @@ struct Program
         return name(state.runsPerSample, "a thread for each sample") +
                name(state.seesWholeCoverage, "whole coverage") +
                name(state.negatesDerivativesY, "lines from below") + name(turnsPosition, "other positions") +
-               name(leavesModes, "modes of the state") +
+               name(leavesModes, "modes of the state") + name(hasFewRegisters, "few registers") +
                name(state.interpolatesPerSample, "inputs for each sample") +
                name(readsTarget, "reads a target") + "blending: " + std::to_string(state.blendEquation) +
                "\n" + PixelText() + "--- for each sample\n" + SampleText();
@@ -105,6 +106,7 @@ public:
         program.state.colorInterpolation = wantsSamples ? Mode::LinearSample : Mode::Linear;
         program.state.textureInterpolation =
             wantsSamples ? Mode::LinearNoPerspectiveSample : Mode::LinearNoPerspective;
+        program.hasFewRegisters = Chance(4);
         return program;
     }
 
@@ -280,6 +282,7 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
         to.registers[{ILRegister::ConstantBuffer, 3, 2}] =
             std::bit_cast<ILInterpreter::Vector>(client.buffers[3][2]);
     };
+    client.hasFewRegisters = program.hasFewRegisters;
     ASSERT_TRUE(client.Compile(&program.state, level));
     client.driverConstants = {Vec4{kHeight}, Vec4{}};
     for (uint32_t target = 0; target < 2 * kOutputs; ++target)

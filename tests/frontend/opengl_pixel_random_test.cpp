@@ -143,6 +143,7 @@ struct Program
     uint32_t halfColors = 0; // for which 16 bits will do
     uint32_t longValues = 0; // registers that are needed all the time
     uint32_t elements = 0;   // of its array
+    bool hasFewRegisters = false;
     // The input whose change down the lines the program begins with.
     uint32_t derived = kNone, derivedChannel = 0;
     bool isTurned = false; // positions count from the other side than lines
@@ -235,6 +236,7 @@ public:
                 add(WriteOutput());
         }
         program_.elements = AddFunctions(program_.statements);
+        program_.hasFewRegisters = Chance(4);
         return program_;
     }
 
@@ -752,6 +754,8 @@ std::string Describe(const Program& program)
              << static_cast<int>(input.mode) << ", channels " << input.channels << "\n";
     for (const auto& [setting, value] : program.settings)
         text << setting->name << ": " << value << "\n";
+    if (program.hasFewRegisters)
+        text << "few registers\n";
     if (program.isTurned)
         text << "positions from the other side\n";
     return text.str() + program.Start() + program.Text();
@@ -769,6 +773,8 @@ void ExpectPixels(const Program& program, RenderCoreFamily family, OPTIMIZER_LEV
     client.Write(program.Start() + text);
     if (level == OPTIMIZER_LEVEL::Default)
         TestTools::StoreAndRead(client);
+    // Wide kernels keep no values in memory: there would be none.
+    client.hasFewRegisters = program.hasFewRegisters && situation.widths != SIMD_LEVEL::NoSimd8;
     ASSERT_TRUE(client.Compile(&situation.state, level, situation.widths));
     PutDriverConstants(client);
     Expectation expectation(program, situation.state, client, *list);

@@ -102,6 +102,7 @@ struct Program
     Range indexedInputs, indexedOutputs;
     uint32_t elements = 0; // of its array
     uint32_t vertices = 0; // of its thread
+    bool hasFewRegisters = false;
 
     const Output* Find(Usage usage) const
     {
@@ -150,6 +151,7 @@ public:
                                         std::to_string(input.reg) + Swizzle(input.channels)});
         }
         program_.elements = AddFunctions(program_.statements);
+        program_.hasFewRegisters = Chance(4);
         return program_;
     }
 
@@ -434,6 +436,7 @@ void ExpectVertices(const Program& program, RenderCoreFamily family, OPTIMIZER_L
     client.Write(program.Text());
     if (level == OPTIMIZER_LEVEL::Default)
         TestTools::StoreAndRead(client);
+    client.hasFewRegisters = program.hasFewRegisters;
     ASSERT_TRUE(client.Compile(&program.state, level));
     PutDriverConstants(program, client);
     const bool isFixed = client.output->driverConstants.inputFixUps != kNoDriverConstants;
@@ -479,9 +482,9 @@ std::string Describe(const Program& program)
          << bool(state.transformsForPlanes) << ", screen " << bool(state.writesScreenPosition)
          << bool(state.flipsScreenPosition) << ", fixes " << bool(state.fixesInputs) << ", reads " << std::hex
          << state.common.readOutputs << std::dec << "\n";
-    text << program.vertices << " vertices, indexed v" << program.indexedInputs.first << "-"
-         << program.indexedInputs.last << " o" << program.indexedOutputs.first << "-"
-         << program.indexedOutputs.last << "\n";
+    text << program.vertices << " vertices, few registers " << program.hasFewRegisters << ", indexed v"
+         << program.indexedInputs.first << "-" << program.indexedInputs.last << " o"
+         << program.indexedOutputs.first << "-" << program.indexedOutputs.last << "\n";
     return text.str() + program.Text();
 }
 
