@@ -107,6 +107,16 @@ TEST(Rewriting, ReadsNoElementAgainThatALoopChanges)
              RewriteRound::First);
 }
 
+// A word of which a byte is left, or read, is no word of its dword any more.
+TEST(Rewriting, PacksNoMoreThanWasRead)
+{
+    for (const char* words : {"UnpackWordLow r3 = r2 \n PackWords r4 = r3, r3/byte, 0, 0",
+                              "UnpackWordLow r3/byte = r2 \n PackWords r4 = r3/byte, r1, 0, 0"})
+        Fold(std::string("ChannelIndex r1 \n ScalarXor r2 = r1, 0x12345678 \n ") + words +
+                 "\n KeepAlive = r4",
+             RewriteRound::First);
+}
+
 struct SRandomProgram
 {
     std::string text;

@@ -180,6 +180,7 @@ bool PackFromWhole(CRewritePass& pass, CIRInstruction& pack)
 {
     const uint32_t parts = pack.opcode == PackBytes ? 4 : 2;
     const IROpcode first = pack.opcode == PackBytes ? UnpackByteLowest : UnpackWordLow;
+    const Packing wholePart = pack.opcode == PackBytes ? Packing::Byte : Packing::Word;
     bool changed = false, isWhole = !pack.IsPredicated() && pack.Source(0).IsRegister();
     for (uint32_t i = 0; i < parts; ++i) {
         const CIRInstruction* extract = pass.DefinitionOf(pack.Source(i));
@@ -187,6 +188,7 @@ bool PackFromWhole(CRewritePass& pass, CIRInstruction& pack)
             extract ? static_cast<uint32_t>(extract->opcode) - static_cast<uint32_t>(first) : parts;
         if (part < parts && pack.Source(parts + i).reg == 0 && !extract->IsPredicated() &&
             !extract->Source(0).IsPacked() && ReadsPlainRegister(pack.Source(i)) &&
+            std::max(pack.Source(i).packing, extract->Destination(0).packing) <= wholePart &&
             RunOnSameChannels(*extract, pack) && pass.FindsSameValues(*extract, pack)) {
             if (!pass.SetSource(pack, i, extract->Source(0)) ||
                 !pass.SetSource(pack, parts + i, ImmediateSource(part)))
