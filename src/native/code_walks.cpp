@@ -12,11 +12,6 @@ bool IsOfClass(RegisterFile file, uint32_t reg, ArchitectureRegister kind)
     return file == RegisterFile::Architecture && ClassOf(reg) == kind;
 }
 
-bool EndsThread(const CNativeDecoder& instruction)
-{
-    return instruction.IsAnySend() && instruction.GetDescriptor().value_or(0) >> 31;
-}
-
 // --- Pending writes
 
 // One slot for each 16-bit flag register and one for the address register.
@@ -145,6 +140,11 @@ bool HasIndirectDestination(std::span<const SNativeInstruction> code, CNativeDec
 }
 
 } // namespace
+
+bool EndsThread(const CNativeDecoder& instruction)
+{
+    return instruction.IsAnySend() && instruction.GetDescriptor().value_or(0) >> 31;
+}
 
 void MarkPendingWritesBeforeEndOfThread(std::span<SNativeInstruction> code, CNativeDecoder& decoder)
 {

@@ -7,6 +7,8 @@
 
 namespace OXA {
 
+bool EndsThread(const CNativeDecoder& instruction);
+
 // A flag or address register that is written and never read again may still be on its way when the
 // thread ends. Such writes switch threads, which waits for them.
 void MarkPendingWritesBeforeEndOfThread(std::span<SNativeInstruction> code, CNativeDecoder& decoder);

@@ -1,5 +1,6 @@
 #include "native/counter_marks.h"
 
+#include "native/code_walks.h"
 #include "native/counter_code.h"
 #include "native/instruction_map.h"
 
@@ -17,7 +18,7 @@ struct Marks
 
     uint32_t registers[kRegisters] = {kNotFound, kNotFound, kNotFound}; // of the record
     uint32_t start = kNotFound;
-    uint32_t end = kNotFound;
+    uint32_t end = kNotFound; // the last one: threads that end early have their own
 
     bool AreComplete() const
     {
@@ -25,6 +26,29 @@ struct Marks
                registers[1] != kNotFound;
     }
 };
+
+// What the instruction says of the measured part, or 0.
+uint32_t FindPlaceMark(const CNativeDecoder& instruction, const SNativeInstruction& code)
+{
+    return instruction.Opcode() == NativeOpcode::Move &&
+                   instruction.GetSrcRegFile(0) == RegisterFile::Immediate &&
+                   instruction.GetDstRegFile() == RegisterFile::Architecture
+               ? NativeFields::kImmediate.Read(code)
+               : 0;
+}
+
+// Whether the thread has left the measured part there. Counters would break into how its record is written.
+bool IsBehindEnd(std::span<const SNativeInstruction> code, uint32_t position, CNativeDecoder& decoder)
+{
+    for (uint32_t i = position + 1; i-- > 0;) {
+        decoder.Decode(code[i]);
+        if (FindPlaceMark(decoder, code[i]) == ProfilingMark::kEnd)
+            return true;
+        if (i < position && EndsThread(decoder))
+            return false;
+    }
+    return false;
+}
 
 // The record itself starts with zeros. Numbers of the program, which come behind that, may look the same.
 Marks TakeMarks(std::span<SNativeInstruction> code, CNativeDecoder& decoder)
@@ -35,10 +59,10 @@ Marks TakeMarks(std::span<SNativeInstruction> code, CNativeDecoder& decoder)
         if (decoder.Opcode() != NativeOpcode::Move || decoder.GetSrcRegFile(0) != RegisterFile::Immediate)
             continue;
         const uint32_t value = NativeFields::kImmediate.Read(code[i]);
-        const bool isPlace = decoder.GetDstRegFile() == RegisterFile::Architecture;
-        if (isPlace && value == ProfilingMark::kStart) {
+        const uint32_t place = FindPlaceMark(decoder, code[i]);
+        if (place == ProfilingMark::kStart) {
             marks.start = i;
-        } else if (isPlace && value == ProfilingMark::kEnd) {
+        } else if (place == ProfilingMark::kEnd) {
             marks.end = i;
         } else if (marks.start == kNotFound && value - ProfilingMark::kRecord < Marks::kRegisters) {
             marks.registers[value - ProfilingMark::kRecord] = decoder.GetDstRegNumber();
@@ -83,7 +107,8 @@ ErrorCode InsertMarkedCounters(CNativeCodeEmitter& emitter, const SShaderProfili
     for (uint32_t i = 0; i < std::min(profiling.counterCount, layout.counters); ++i) {
         const CounterKind kind{profiling.counterKinds[i]};
         const uint32_t position = profiling.positions[i];
-        if (!IsKnown(kind) || position < marks.start || position >= marks.end)
+        if (!IsKnown(kind) || position < marks.start || position >= marks.end ||
+            IsBehindEnd(code.Instructions(), position, emitter.Decoder()))
             continue;
         if (marks.registers[layout.SlotOf(i).reg] == kNotFound)
             return ErrorCode::Failure;

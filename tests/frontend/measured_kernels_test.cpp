@@ -443,6 +443,31 @@ TEST_P(MeasuredKernels, CountNativeInstructions)
         }
 }
 
+// Threads whose pixels are all gone write their record before the others do. No counter breaks into that.
+TEST_P(MeasuredKernels, CountNothingBehindAnEarlyEnd)
+{
+    SShaderProfilingInfo info = Measure(ProfilingMode::CountersMarked);
+    info.counterCount = 20;
+    std::fill_n(info.counterKinds, info.counterCount, static_cast<uint32_t>(CounterKind::Time));
+    std::string rest; // so much that ending early is worth it
+    for (uint32_t i = 0; i < 12; ++i)
+        rest += "rcp r0.x, r0.x; add r0, r0.yzwx, t0;";
+    for (uint32_t first = 0; first < 100; first += info.counterCount) {
+        std::iota(info.positions, info.positions + info.counterCount, first);
+        Direct3D9Client client(GetParam());
+        client.profiling = &info;
+        PutThreadRecords(client.pixels.units.surfaces, kOldRecords);
+        ASSERT_TRUE(client.Compile("ps_2_0; dcl t0; texkill t0; mov r0, t0;" + rest + "mov oC0, r0"));
+        for (uint32_t i = 0; i < 8; ++i)
+            for (uint32_t c = 0; c < 4; ++c)
+                client.pixels.inputs[i][c] = {.constant = -1};
+        EXPECT_TRUE(client.RunPixels(0).empty());
+        EXPECT_GT(client.pixels.units.surfaces[kThreadRecords].counter +
+                      client.pixels.units.surfaces[kRecordCount].Dword(0),
+                  2 * kOldRecords);
+    }
+}
+
 // Whom the client leaves out runs the plain kernel behind the measured one.
 TEST_P(MeasuredKernels, FilterThreads)
 {
