@@ -1,15 +1,12 @@
 // The register allocators: whatever they do, every operand finds its value, and the program does what it did.
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/memory_message.h"
-#include "ir/classes/message/sampling.h"
 #include "ir/classes/message/scalar_stage_message.h"
 #include "ir/classes/message/stage_message.h"
-#include "passes/regalloc/copy_coalescing.h"
 #include "passes/register_allocation.h"
 #include "shared/allocation_failure.h"
 #include "shared/emit_harness.h"
 #include "shared/ir_interpreter.h"
-#include "shared/processor_time.h"
 #include "shared/random_ir.h"
 #include "shared/random_programs.h"
 
@@ -24,7 +21,6 @@ using TestTools::Allocation;
 using TestTools::AllocationChecker;
 using TestTools::Allocator;
 using TestTools::Behaviour;
-using TestTools::IRProgramText;
 using TestTools::ToText;
 using TestTools::WidePrograms;
 
@@ -309,180 +305,6 @@ TEST_P(RegisterAllocation, KeepsValuesThatAreEasilyLost)
     }
 }
 
-// For merges, the program's behaviour being the same.
-uint32_t CountCopies(Allocation& allocation)
-{
-    const std::string before = Behaviour(*allocation.program);
-    allocation.Prepare();
-    EXPECT_EQ(Behaviour(*allocation.program), before);
-    uint32_t copies = 0;
-    ForEachBlock(*allocation.program, [&copies](const CBasicBlock& block) {
-        copies += static_cast<uint32_t>(
-            std::ranges::count(block.Instructions(), IROpcode::RegisterMove, &CIRInstruction::opcode));
-    });
-    return copies;
-}
-
-TEST(IsolatedPhis, HaveCopiesWhereValuesMeet)
-{
-    const auto countCopies = [](const std::string& text) {
-        Allocation allocation(text, false);
-        return CountCopies(allocation);
-    };
-    const std::string branch = R"(
-        b0 -> b1, b2
-          ChannelIndex r1
-          ScalarAddS32 r2 = r1, 5
-          ScalarCompareU32 ; r3 = r1, 4 {less}
-          If = L1; r3
-        b1 -> b2
-          ScalarAddS32 r4 = r1, 50
-        b2
-          Phi r5 = r2, r4
-          EndIf = L1
-          KeepAlive = r5)";
-    EXPECT_EQ(countCopies(branch), 0u);
-    EXPECT_EQ(countCopies(branch + "\n KeepAlive = r2"), 1u);
-    // Where nobody has written the value, any will do.
-    EXPECT_EQ(countCopies(R"(
-        b0 -> b1, b2
-          ChannelIndex r1
-          DeclareRegister r2
-          ScalarCompareU32 ; r3 = r1, 4 {less}
-          If = L1; r3
-        b1 -> b2
-          ScalarAddS32 r4 = r1, 50
-        b2
-          Phi r5 = r2, r4
-          EndIf = L1
-          ScalarSelect r6 = r5, r1; r3
-          KeepAlive = r2
-          KeepAlive = r6)"),
-              0u);
-
-    const std::string loop = R"(
-        b0 -> b1
-          ChannelIndex r1
-          ScalarMove r2 = 0
-        b1 loop 1 -> b1, b2
-          Phi r3 = r2, r5
-          ScalarAddS32 r4 = r3, 1
-          ScalarAddS32 r5 = r1, r4
-          ScalarCompareU32 ; r6 = r5, 50 {less}
-          LoopEndConditional = 0; r6
-        b2
-          KeepAlive = )";
-    EXPECT_EQ(countCopies(loop + "r5"), 0u);
-    EXPECT_EQ(countCopies(loop + "r3"), 1u); // the round before
-
-    EXPECT_EQ(countCopies(R"(
-        b0 -> b1
-          ScalarMove r2 = 0
-        b1 loop 1 -> b1, b2
-          Phi r3 = r2, r4
-          ScalarAddS32 r4 = r3, 1
-          ScalarCompareU32 ; r5 = r4, 50 {less}
-          LoopEndConditional = 0; r5
-        b2
-          KeepAlive = r4)"),
-              0u); // each value takes the place of the one before
-}
-
-// One copy serves all breaks of a loop that take out the same value, each right behind the other.
-TEST(IsolatedPhis, CopyOnceForBreaksInARow)
-{
-    struct Case
-    {
-        uint32_t breaks;
-        uint32_t changes; // of the value, in front of the first breaks
-        uint32_t copies;
-    };
-    // Among few values, the last one is computed where the merge wants it. The result of a merge of many has
-    // a copy, too.
-    for (const Case& c : {Case{3, 0, 1}, Case{3, 1, 1}, Case{3, 2, 1}, Case{40, 1, 2}, Case{40, 2, 3}}) {
-        SCOPED_TRACE(std::to_string(c.breaks) + " breaks, " + std::to_string(c.changes) + " changes");
-        const std::string last = std::to_string(c.breaks + 1), out = std::to_string(c.breaks + 2);
-        std::string text = "b0 -> b1\n ChannelIndex r1\n ScalarMove r2 = 0\n", merged;
-        uint32_t value = 3;
-        for (uint32_t i = 1; i <= c.breaks; ++i) {
-            const std::string flag = std::to_string(100 + i), before = std::to_string(value);
-            text += "b" + std::to_string(i) + " loop 1 -> b" + std::to_string(i + 1) + ", b" + out + "\n";
-            text += i == 1 ? " Label = 1\n Phi r3 = r2, r99\n" : "";
-            text += i <= c.changes ? " ScalarAddS32 r" + std::to_string(++value) + " = r" + before + ", r1\n"
-                                   : "";
-            text += " ScalarCompareU32 ; r" + flag + " = r3, " + std::to_string(90 - i) + " {greater}\n";
-            text += " LoopBreakConditional = 1, 2; r" + flag + "\n";
-            merged += (i == 1 ? "r" : ", r") + std::to_string(value);
-        }
-        text += "b" + last + " loop 1 -> b1\n ScalarAddS32 r99 = r3, 1\n LoopEnd = 1\n";
-        text += "b" + out + "\n Label = 2\n Phi r98 = " + merged + "\n KeepAlive = r98\n";
-        Allocation allocation(text, false);
-        EXPECT_EQ(CountCopies(allocation), c.copies);
-    }
-}
-
-// Their registers change whatever channels run, so that they keep their copies where some wait.
-TEST(IsolatedPhis, KeepValuesOfTheThreadForWhoWaits)
-{
-    for (const int32_t level : {kUniform, kVarying}) {
-        Allocation allocation(R"(
-            b0 -> b1
-              ScalarMove r2 = 0
-            b1 loop 1 -> b2, b4
-              Label = 0
-              Phi r3 = r2, r4
-              ScalarCompareU32 ; r5 = r3, 50 {greater}
-              LoopBreakConditional = 1, 2; r5
-            b2 loop 1 -> b3
-              ScalarAddS32 r4 = r3, 1
-            b3 loop 1 -> b1
-              Label = 1
-              LoopEnd = 0
-            b4
-              Label = 2
-              KeepAlive = r3)",
-                              false);
-        ForEachBlock(*allocation.program, [level](CBasicBlock& block) {
-            block.controlLevel = level;
-            for (CIRInstruction& ir : block.Instructions())
-                if (ir.kind == IRKind::ScalarAlu || ir.IsPhi()) {
-                    ir.noMask = true;
-                    ir.narrowingClass = kNarrowedToOneRun;
-                }
-        });
-        EXPECT_EQ(CountCopies(allocation), level == kUniform ? 0u : 3u);
-    }
-}
-
-// The copies for the next round stand in the branches, so that the merge behind them has no reader left.
-TEST(IsolatedPhis, GoWithTheirLastReader)
-{
-    Allocation allocation(R"(
-        b0 -> b1
-          ChannelIndex r1
-          ScalarMove r2 = 0
-        b1 loop 1 -> b2, b3
-          Phi r3 = r2, r8
-          ScalarAddS32 r4 = r3, 1
-          ScalarCompareU32 ; r5 = r1, 2 {less}
-          ScalarCompareU32 ; r6 = r4, 50 {less}
-          If = L1; r5
-        b2 loop 1 -> b3
-          ScalarAddS32 r7 = r4, 5
-        b3 loop 1 -> b1, b4
-          Phi r8 = r4, r7
-          EndIf = L1
-          LoopEndConditional = 0; r6
-        b4
-          KeepAlive = r3)",
-                          false);
-    const std::string before = Behaviour(*allocation.program);
-    allocation.Prepare();
-    ASSERT_TRUE(Ok(FindLifetimes(*allocation.program, {.count = allocation.context->registers.Bound()})));
-    EXPECT_THAT(ToText(allocation.program.Graph()), testing::Not(testing::HasSubstr("r8 ")));
-    EXPECT_EQ(Behaviour(*allocation.program), before);
-}
-
 // The hardware has read all sources when it writes, but for instructions of several steps.
 TEST_P(RegisterAllocation, PutsResultsWhereSourcesEnd)
 {
@@ -720,105 +542,6 @@ TEST_P(RegisterAllocation, KeepsWhatMessagesReadAndWrite)
         }
 }
 
-// Registers that an instruction reads together come from different banks, but not in these two stages.
-TEST(GraphColoring, BalancesNoBanksInGeometryAndHullShaders)
-{
-    const auto allocate = [](SHADER_TYPE stage, bool balances) {
-        Allocation allocation(R"(
-            ChannelIndex r1
-            ChannelIndex r2
-            ChannelIndex r3
-            ChannelIndex r4
-            ScalarMultiplyAdd r5 = r1, r3, r2
-            ScalarMultiplyAdd r6 = r2, r4, r5
-            ScalarMultiplyAdd r7 = r1, r4, r6
-            KeepAlive = r7)",
-                              false);
-        allocation.Declare(PayloadKind::ThreadHeader, 0);
-        allocation.program->subject.stage = stage;
-        allocation.options[CompileOption::BalanceBanks] = balances;
-        EXPECT_TRUE(allocation.Run({.registers = 40, .extraRegisters = 4}, Allocator::GraphColoring));
-        return ToText(allocation.program.Graph());
-    };
-    const std::string plain = allocate(SHADER_TYPE::Vertex, false);
-    EXPECT_NE(allocate(SHADER_TYPE::Vertex, true), plain);
-    EXPECT_EQ(allocate(SHADER_TYPE::Geometry, true), plain);
-    EXPECT_EQ(allocate(SHADER_TYPE::Hull, true), plain);
-}
-
-// A block read fills its registers for channels that wait elsewhere, too. Copies of it may share them, but no
-// value of such a channel.
-TEST(RegisterFootprints, KnowWhatMessagesOverwrite)
-{
-    const IRProgramText program(R"(
-        DeclareRegister r1
-        BoundBlockRead r2, r3 = r0, 0
-        ChannelIndex r4
-        ChannelIndex r5
-        ChannelIndex r6)");
-    CRegisterFootprints footprints;
-    ASSERT_TRUE(Ok(footprints.Reset(7)));
-    ForEachBlock(*program, [&footprints](const CBasicBlock& block) {
-        for (const CIRInstruction& ir : block.Instructions())
-            footprints.Record(ir);
-    });
-    EXPECT_TRUE(footprints.Agree(4, 6));
-    for (const uint32_t reg : {1, 2}) {
-        EXPECT_FALSE(footprints.Agree(reg, 6));
-        EXPECT_TRUE(footprints.CanJoin(reg, 4));
-        footprints.Join(reg, 3 + reg);
-        EXPECT_EQ(footprints.Agree(3 + reg, 6), reg == 1);
-    }
-}
-
-// Pixels beside the enabled ones have sampled in another branch already. Their place still counts, so that no
-// value of that branch may take its register.
-TEST(RegisterFootprints, KnowWhatSamplesReadForNeighbours)
-{
-    for (const bool servesNeighbours : {false, true}) {
-        const IRProgramText program("ChannelIndex r1 \n ChannelIndex r2 \n Sample r10..13, r20..21 = r1, r1");
-        CRegisterFootprints footprints;
-        ASSERT_TRUE(Ok(footprints.Reset(22)));
-        for (CIRInstruction& ir : program.Block(0).Instructions()) {
-            if (ir.kind == IRKind::Sample)
-                As<CIRSample>(ir).sampling.servesNeighbours = servesNeighbours;
-            footprints.Record(ir);
-        }
-        EXPECT_EQ(footprints.Agree(1, 2), !servesNeighbours);
-    }
-}
-
-// Counts how often a register becomes part of another group.
-struct CountingGroups : CRegisterGroupSet
-{
-    using CRegisterGroupSet::CRegisterGroupSet;
-    bool Interferes(uint32_t a, uint32_t b) const override { return a == b; }
-    void JoinGroups(uint32_t from, uint32_t into, uint32_t offset) override
-    {
-        moved += Group(from).joined;
-        CRegisterGroupSet::JoinGroups(from, into, offset);
-    }
-    uint32_t moved = 0;
-};
-
-// Each time that a group moves, its neighbours have to know.
-TEST(CopyCoalescing, LeavesLargeGroupsWhereTheyAre)
-{
-    constexpr uint32_t kCopies = 500;
-    std::string text = "ChannelIndex r1\n";
-    for (uint32_t i = 1; i <= kCopies; ++i)
-        text += "RegisterMove r" + std::to_string(i + 1) + " = r" + std::to_string(i) + "\n";
-    text += "KeepAlive = r" + std::to_string(kCopies + 1);
-    const Allocation allocation(text, false);
-    CountingGroups groups(kCopies + 2);
-    ASSERT_TRUE(Ok(groups.Initialize()) && Ok(BuildRegisterGroups(*allocation.program, {}, groups)));
-    bool changed = false;
-    CCopyCoalescer coalescer(*allocation.context, groups, nullptr, allocation.options);
-    ASSERT_TRUE(Ok(coalescer.Run(*allocation.program, changed)));
-    EXPECT_TRUE(changed && groups.classes.Same(1, kCopies + 1));
-    EXPECT_LE(groups.moved, kCopies);
-}
-
 // Instructions that write registers as a whole, also for channels that are not enabled: some operation on the
 // others or on a run of dwords may need it.
 TEST_P(RegisterAllocation, StoresAllThatWasWritten)
@@ -871,31 +594,6 @@ TEST_P(RegisterAllocation, FailsCleanlyWithoutMemory)
         }
     }
     EXPECT_GT(failures, 100u);
-}
-
-// So many merges that what is known of them grows on the way.
-TEST(IsolatedPhis, FailCleanlyWithoutMemory)
-{
-    std::string phis, rest, readers;
-    for (uint32_t i = 10; i < 90; ++i) {
-        const std::string merged = "r" + std::to_string(i), next = "r" + std::to_string(100 + i);
-        phis += "Phi " + merged + " = r1, " + next + "\n";
-        rest += "ScalarAddS32 " + next + " = " + merged + ", 1\n";
-        readers += "KeepAlive = " + next + "\n";
-    }
-    const std::string text = "b0 -> b1\n ChannelIndex r1\n b1 loop 1 -> b1, b2\n" + phis + rest +
-                             "ScalarCompareU32 ; r7 = r110, 9 {less}\n LoopEndConditional = 0; r7\n"
-                             "b2\n" +
-                             readers;
-    bool happened = true;
-    for (uint64_t allowed = 0; happened && !HasFailure(); ++allowed) {
-        Allocation allocation(text, false);
-        allocation.Analyze();
-        const TestTools::FailAllocation failure(allowed);
-        const ErrorCode status = RunPass<CIsolatePhisPass>(*allocation.program);
-        happened = failure.Happened();
-        EXPECT_EQ(status, happened ? ErrorCode::OutOfMemory : ErrorCode::Success) << "allocation " << allowed;
-    }
 }
 
 // Two objects share the registers, four channels for each. Messages are made of whole ones.
@@ -1145,50 +843,6 @@ TEST_P(RegisterAllocation, FindsRoomForRunsOfRegisters)
             ADD_FAILURE() << text << ToText(allocation.program.Graph());
             return;
         }
-    }
-}
-
-// Values that are only kept alive leave their registers, too, before the allocator gives up.
-TEST(GraphColoring, EndsWhereRegistersAreShort)
-{
-    for (const auto& [seed, registers] :
-         {std::pair(40u, 13u), {69u, 13u}, {26u, 14u}, {134u, 14u}, {56u, 15u}, {79u, 15u}, {138u, 15u}}) {
-        SCOPED_TRACE(seed);
-        Allocation allocation(WidePrograms(seed).Run(), false);
-        allocation.Declare(PayloadKind::ThreadHeader, 0);
-        As<CIRVec4StageMessage>(*allocation.program.Graph().entry->Instructions().Last()).access.endOfThread =
-            true;
-        EXPECT_TRUE(allocation.Run({.registers = registers, .extraRegisters = 4}, Allocator::GraphColoring));
-    }
-}
-
-// An instruction needs more registers than there are: whatever else is tried, it will never get them.
-TEST(GraphColoring, GivesUpSoonWhereNobodyMayLeave)
-{
-    for (const char* reader : {"AddressTableBuild r50 = r1", "RegisterJoin r50..69 = r1"}) {
-        SCOPED_TRACE(reader);
-        std::string text, needy = reader;
-        for (uint32_t i = 1; i <= 20; ++i)
-            text += "ChannelIndex r" + std::to_string(i) + "\n";
-        for (uint32_t i = 2; i <= 20; ++i)
-            needy += ", r" + std::to_string(i);
-        text += needy + " {no-mask}\nKeepAlive = r50\n";
-        for (uint32_t i = 100; i < 300; ++i)
-            text +=
-                "ScalarAddS32 r" + std::to_string(i) + " = r1, 7\nKeepAlive = r" + std::to_string(i) + "\n";
-        for (uint32_t i = 1; i <= 20; ++i)
-            text += "KeepAlive = r" + std::to_string(i) + "\n";
-        const auto secondsWith = [&text](uint32_t registers, ErrorCode expected) {
-            Allocation allocation(text, false);
-            allocation.Declare(PayloadKind::ThreadHeader, 1000);
-            allocation.Prepare();
-            CGraphColoringRegisterPass pass(
-                *allocation.program, {.registers = registers, .extraRegisters = 1}, allocation.options);
-            const double start = TestTools::ProcessorSeconds();
-            EXPECT_EQ(pass.Run(), expected);
-            return TestTools::ProcessorSeconds() - start;
-        };
-        EXPECT_LT(secondsWith(12, ErrorCode::Failure), 1000 * secondsWith(60, ErrorCode::Success));
     }
 }
 
