@@ -62,6 +62,8 @@ public:
     OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default;
     SIMD_LEVEL widths = SIMD_LEVEL::All;
     const SShaderProfilingInfo* profiling = nullptr;
+    const SD3D9SlotFlagRecord* slotFlags = nullptr;
+    bool forbidsFusing = false;
 
     // Of the last one.
     SCompilerOutputCommon* output = nullptr;
@@ -85,10 +87,10 @@ public:
     bool Compile()
     {
         const int isCompiled =
-            isPixel ? functions.compilePixelShader(shader, level, widths, &pixelState, profiling, nullptr,
+            isPixel ? functions.compilePixelShader(shader, level, widths, &pixelState, profiling, slotFlags,
                                                    &output, &info, &offsets)
-                    : functions.compileVertexShader(shader, level, 0, &vertexState, profiling, nullptr,
-                                                    &output, &info, &clipPlanes);
+                    : functions.compileVertexShader(shader, level, forbidsFusing, &vertexState, profiling,
+                                                    slotFlags, &output, &info, &clipPlanes);
         EXPECT_EQ(isCompiled == 1, output && info && (isPixel ? offsets != nullptr : clipPlanes != nullptr));
         return isCompiled == 1;
     }

@@ -260,7 +260,8 @@ public:
     Generator(Models models, uint32_t seed) : models_(models), random_(seed) {}
 
     std::string text, subroutines;
-    bool samplesApart = false; // where neighbours may have gone another way
+    bool samplesApart = false;  // where neighbours may have gone another way
+    uint32_t ignoredLevels = 0; // a bit for each texture whose levels only the hardware chooses
 
     Step Block(uint32_t depth)
     {
@@ -394,7 +395,8 @@ private:
         for (const uint32_t channel : swizzle)
             text += "xyzw"[channel];
         text += ", s" + std::to_string(texture) + "\n";
-        samplesApart |= isApart_ && kind.level != SampleLevel::Given;
+        const bool hasIgnoredLevel = (ignoredLevels >> texture & 1) && kind.level != SampleLevel::Implicit;
+        samplesApart |= isApart_ && (kind.level != SampleLevel::Given || hasIgnoredLevel);
         return [=, &kind](State& state) {
             const auto coordinate = [&](uint32_t c) { return kPlaces[state.row][swizzle[c]]; };
             const auto moveOf = [&](uint32_t c) {
@@ -404,18 +406,20 @@ private:
                 return at(kPlaces[1]) - at(kPlaces[0]);
             };
             const float divisor = kind.isProjected ? coordinate(3) : 1, u = coordinate(0) / divisor;
-            const bool isKeyed = !state.samplerModes && texture != 0 && kind.level == SampleLevel::Implicit;
             uint32_t mode = state.samplerModes ? state.samplerModes[texture] : kPlain;
             if (mode == kGathers && !state.isCached && kind.level == SampleLevel::Given)
                 mode = kPlain;
+            const bool ignoresLevel = hasIgnoredLevel && mode == kPlain && !state.isCached;
+            const SampleLevel level = ignoresLevel ? SampleLevel::Implicit : kind.level;
+            const bool isKeyed = !state.samplerModes && texture != 0 && level == SampleLevel::Implicit;
             // Gathers begin in the middle of four texels, the upper left one first. Cached ones can't.
             constexpr uint32_t kOrder[] = {2, 0, 1, 3};
             const bool isMoved = mode == kGathers && !state.isCached;
-            SampleRequest request{isKeyed ? SampleOperation::Instrumented : SampleOperation::Sample,
-                                  kind.level, kFirstResource + texture, texture};
+            SampleRequest request{isKeyed ? SampleOperation::Instrumented : SampleOperation::Sample, level,
+                                  kFirstResource + texture, texture};
             if (mode == kGathers)
                 request = {SampleOperation::Gather, SampleLevel::Implicit, kFirstResource + texture, texture};
-            else if (kind.fourth != SampleParameter::U)
+            else if (kind.fourth != SampleParameter::U && !ignoresLevel)
                 request.Set(kind.fourth, coordinate(3));
             if (mode == kCompares) {
                 request.operation = SampleOperation::Compare;
@@ -424,7 +428,7 @@ private:
             request.Set(SampleParameter::U, u + (isMoved ? 0.5f / kTexels[0] : 0))
                 .Set(SampleParameter::V, coordinate(1) / divisor + (isMoved ? 0.5f / kTexels[1] : 0));
             for (uint32_t c = 0;
-                 c < 2 && state.hasNeighbours && mode != kGathers && kind.level != SampleLevel::Given; ++c)
+                 c < 2 && state.hasNeighbours && mode != kGathers && level != SampleLevel::Given; ++c)
                 request.SetMoves(c, {0, moveOf(c)});
             for (uint32_t c = 0; c < 4; ++c)
                 if (mask >> c & 1)
@@ -729,23 +733,66 @@ void ExpectNear(const Vec4& actual, const Vec4& expected)
 // Of the client's state, which hides the first colour by the distance of the pixel.
 struct Fog
 {
+    static constexpr uint32_t kOfInput = 1, kLinearInInput = 5; // modes; those behind mean nothing
+
     uint32_t mode = 0, source = 0;
 
     static constexpr Vec4 kColor = {0.125f, 0.25f, 1, 0}, kParameters = {1.25f, 0.75f, 1.5f, 0.5f};
+    static constexpr float kInput = 0.375f;
+
+    bool ReadsInput() const { return mode == kOfInput || mode == kLinearInInput; }
 
     Vec4 Hide(Vec4 color, uint32_t pixel) const
     {
         constexpr uint32_t kW = 3;
-        const float distance = source == kW ? PixelThreads::WOf(pixel) : PixelThreads::DepthOf(pixel);
+        const float distance = ReadsInput()   ? kInput
+                               : source == kW ? PixelThreads::WOf(pixel)
+                                              : PixelThreads::DepthOf(pixel);
         const auto [offset, scale, density, squaredDensity] = kParameters;
         const float exponent = squaredDensity * distance;
-        const float factor = mode == 0   ? 1
-                             : mode == 2 ? std::exp2(-density * distance)
-                             : mode == 3 ? std::exp2(-exponent * exponent)
+        const float factor = mode == 0 || mode > kLinearInInput ? 1
+                             : mode == kOfInput                 ? distance
+                             : mode == 2                        ? std::exp2(-density * distance)
+                             : mode == 3                        ? std::exp2(-exponent * exponent)
                                          : std::clamp(offset - scale * distance, 0.0f, 1.0f);
         for (uint32_t c = 0; c < 3; ++c)
             color[c] = factor * color[c] + (1 - factor) * kColor[c];
         return color;
+    }
+};
+
+// Of the client's state, for vertices: planes that clip them, and the outputs that the next stage reads.
+struct VertexState
+{
+    static constexpr uint32_t kPlanes = 6;
+    static constexpr Vec4 kPlane[kPlanes] = {{1, 0, 0, 2}, {0, 3, 0, 0}, {0, 1, 1, 0},
+                                             {0, 0, 0, 5}, {1, 1, 1, 1}, {2, 0, 0, -1}};
+
+    uint32_t planes = 0;
+    SD3D9SlotFlagRecord read = {};
+
+    explicit VertexState(std::mt19937& random)
+    {
+        if (random() % 3 == 0)
+            planes = random() % 4 ? random() % (1 << kPlanes) : static_cast<uint32_t>(random());
+        read.isPresent = random() % 3 == 0;
+        read.slots = random() % 4 ? static_cast<uint32_t>(random()) : ~0u;
+        for (uint32_t& channels : read.values)
+            channels = 15;
+    }
+    bool Reads(uint32_t reg) const { return reg == 0 || !read.isPresent || (read.slots >> reg & 1) != 0; }
+    void ExpectDistances(const std::vector<Vec4>& rows, const Vec4& position) const
+    {
+        uint32_t place = 0;
+        for (uint32_t plane = 0; plane < kPlanes; ++plane) {
+            if (!(planes >> plane & 1))
+                continue;
+            float distance = 0;
+            for (uint32_t c = 0; c < 4; ++c)
+                distance += kPlane[plane][c] * position[c];
+            EXPECT_EQ(rows.at(2 + place / 4)[place % 4], distance) << "plane " << plane;
+            ++place;
+        }
     }
 };
 
@@ -760,7 +807,9 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
     const ProgramRange range(240);
     uint32_t certain = 0;
     for (uint32_t seed = range.first; seed < range.end && !HasFailure(); ++seed) {
+        std::mt19937 random(seed);
         Generator generator(isFirst ? First : version == "vs_3_0" ? Vertex : Pixel, seed);
+        generator.ignoredLevels = random() % 2 ? random() % (1 << kTextures) : 0;
         const Step program = generator.Block(0);
         const bool hasModes = version == "ps_3_0" && seed % 2 == 1, isCached = hasModes && seed % 4 == 1;
         const uint32_t modes[SD3D9PixelCompileInput::kSamplers] = {seed / 4 % 3, seed / 12 % 3, seed / 36 % 3,
@@ -794,8 +843,17 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
             }
         }
 
-        Direct3D9Client client(kFamilies[seed % std::size(kFamilies)]);
+        const uint32_t clientMode = random() % 4;
+        SCOPED_TRACE(testing::Message() << "client " << clientMode);
+        Direct3D9Client client(kFamilies[seed % std::size(kFamilies)], clientMode);
         client.level = kLevels[seed / 4 % std::size(kLevels)];
+        client.widths = static_cast<SIMD_LEVEL>(random() % 4 ? 0 : random() % 3);
+        client.forbidsFusing = random() % 2;
+        const VertexState vertexState(random);
+        client.vertexState.clipPlanes = vertexState.planes;
+        client.slotFlags = &vertexState.read;
+        SCOPED_TRACE(testing::Message() << "planes " << std::hex << vertexState.planes << ", slots "
+                                        << (vertexState.read.isPresent ? vertexState.read.slots : ~0u));
         // Kernels may read constants before a branch decides whether the program does, at any address.
         client.vertices.forgivesBounds = client.pixels.units.forgivesBounds = true;
         std::vector<Vec4>& buffer = client.vertices.buffers[0];
@@ -823,14 +881,17 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
             client.pixelState.colorKeys[i] = hasModes && !isCached ? 0 : i;
             client.pixelState.compares[i] = hasModes && modes[i] == kCompares;
             client.pixelState.gathers[i] = hasModes && modes[i] == kGathers;
+            client.pixelState.ignoresLevels[i] = generator.ignoredLevels >> i & 1;
             client.pixels.units.textures[kFirstResource + i] = {
                 .scale = kTexelScale, .keyed = std::bit_cast<uint32_t>(kKeyedPlace)};
         }
-        const Fog fog = {seed % 3 == 0 ? 2 + seed / 3 % 3 : 0, seed / 9 % 2 * 3};
+        const Fog fog = {seed % 3 == 0 ? 1 + seed / 3 % 6 : 0, seed / 9 % 2 * 3};
         client.pixelState.fogMode = fog.mode;
         client.pixelState.fogSource = fog.source;
         if (fog.mode != 0 && version != "vs_3_0")
             client.registers = {Fog::kColor, Fog::kParameters};
+        if (version == "vs_3_0")
+            client.registers = {std::begin(VertexState::kPlane), std::end(VertexState::kPlane)};
         client.pixelState.isCached = isCached;
         client.pixels.units.hasSquares = !generator.samplesApart;
         std::vector<uint32_t> tokens = Assemble(text);
@@ -847,13 +908,27 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
                                                              &client.info, &client.offsets),
                       1);
         }
+        // Older runtimes leave it to the client to put constants of the program among its own.
+        for (uint32_t i = 0; i < client.info->integerCount; ++i)
+            for (uint32_t c = 0; c < 4; ++c)
+                buffer[256 + client.info->integers[i].reg][c] =
+                    std::bit_cast<float>(client.info->integers[i].values[c]);
         if (!client.isPixel) {
             const std::vector<Vec4> rows = client.RunVertices().registers[0];
-            ExpectNear(rows.at(client.FirstRow() + 1), expected[0]);
+            vertexState.ExpectDistances(rows, {1, 2, 3, 1});
+            uint32_t row = client.FirstRow();
+            const auto expect = [&](uint32_t reg, const Vec4& value) {
+                if (vertexState.Reads(reg))
+                    ExpectNear(rows.at(++row), value);
+            };
+            expect(isModel2 ? 5 : 1, expected[0]);
             for (uint32_t i = 0; i < kChosenOutputs && text.find("o[") != std::string::npos; ++i)
-                ExpectNear(rows.at(client.FirstRow() + kFirstChosenOutput + i), states[0].outputs[i]);
+                expect(kFirstChosenOutput + i, states[0].outputs[i]);
             continue;
         }
+        for (const SD3D9SignatureEntry& input : client.info->inputs)
+            if (constexpr uint32_t kFog = 6; input.usage == kFog)
+                client.pixels.inputs[input.reg][0] = {.constant = Fog::kInput};
         for (unsigned kernel = 0; kernel < 3; ++kernel)
             if (client.HasKernel(kernel)) {
                 const std::vector<PixelWrite> writes = client.RunPixels(kernel);

@@ -110,6 +110,32 @@ TEST_P(Direct3D9State, FogHidesTheFirstColor)
     }
 }
 
+TEST_P(Direct3D9State, CoordinatesAreInterpolatedAsTheClientWants)
+{
+    constexpr uint32_t kFlat = 0, kPerspective = 1, kFirstOfPositions = kPerspective;
+    constexpr uint32_t kKinds[] = {0, 1, 3, 4, 2, 5}; // of positions
+    const Plane plane = {0.5f, 0.25f, 1};
+    client.pixels.inputs[5].fill(plane);
+    for (const std::string text : {"ps_1_4; texcrd r0.rgb, t0; mov_d8 r0, r0", "ps_2_0; dcl t0; mov oC0, t0",
+                                   "ps_3_0; dcl_texcoord v3; mov oC0, v3"})
+        for (const uint32_t interpolation : {0u, 1u, 2u, 3u, 4u, 5u, 6u, 7u, 1000u, ~0u}) {
+            SCOPED_TRACE(testing::Message() << text << ", interpolation " << interpolation);
+            client.pixelState.textureInterpolation = interpolation;
+            ASSERT_TRUE(client.Compile(text));
+            const uint32_t known = interpolation <= std::size(kKinds) ? interpolation : kPerspective;
+            for (unsigned kernel = 0; kernel < 3; ++kernel)
+                for (const PixelWrite& write :
+                     client.HasKernel(kernel) ? client.RunPixels(kernel) : std::vector<PixelWrite>()) {
+                    const float value = known == kFlat ? plane.constant
+                                                       : plane.At(PixelThreads::PositionOf(
+                                                             write.pixel, kKinds[known - kFirstOfPositions]));
+                    EXPECT_NEAR(ColorOf(write)[0], text[3] == '1' ? std::clamp(value / 8, 0.0f, 1.0f) : value,
+                                1e-5f)
+                        << "pixel " << write.pixel;
+                }
+        }
+}
+
 TEST_P(Direct3D9State, StagesDivideTheirCoordinates)
 {
     PlaceTextures();

@@ -50,10 +50,13 @@ PixelSettings SettingsOf(const SD3D9PixelCompileInput& input, SPixelCompileState
         const bool isKnown = transform % kOneCoordinate == 0 && transform <= kMost * kOneCoordinate;
         *projected++ = isKnown && transform ? static_cast<uint8_t>(transform / kOneCoordinate + 1) : 0;
     }
-    settings.hasFog = input.fogMode >= 1 && input.fogMode <= 5;
+    settings.hasFogConstants = input.fogMode != 0;
     settings.hasFogInput = input.fogMode == 1 || input.fogMode == 5;
     return settings;
 }
+
+// Other modes hide nothing, but take the constants.
+bool HasFog(const SD3D9PixelCompileInput& input) { return input.fogMode >= 1 && input.fogMode <= 5; }
 
 SHADER_INTERPOLATION_MODE ModeOf(uint32_t interpolation)
 {
@@ -163,7 +166,7 @@ RefPtr<CompileResult> CompilePixel(const CD3D9Shader& from, OPTIMIZER_LEVEL leve
             }
             result.offsets = ConstantOffsetsOf(input, bumpStages);
             ApplySlotFlags(slotFlags, *shader);
-            return Ok(status) && settings.hasFog ? DescribeFog(input, *shader, state.fog) : status;
+            return Ok(status) && HasFog(input) ? DescribeFog(input, *shader, state.fog) : status;
         },
         [&](Record*& record) { return shader->Compile(level, widths, state, record); });
 }

@@ -204,7 +204,7 @@ void PixelTranslator::FinishProgram()
         Refuse();
     if (indexesInputs_ && inputs_ != 0)
         program_.DeclareIndexedInputs(std::countr_zero(inputs_), std::bit_width(inputs_) - 1);
-    for (uint32_t i = 0; settings_.hasFog && i < kFogConstants; ++i)
+    for (uint32_t i = 0; settings_.hasFogConstants && i < kFogConstants; ++i)
         program_.constantRegisters->Declare(i);
     if (settings_.hasFogInput)
         DeclareFogInput();

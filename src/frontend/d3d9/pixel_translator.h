@@ -19,7 +19,7 @@ struct PixelSettings
     uint32_t cubes = 0;         // where the program doesn't tell
     // Coordinates of a stage that the last of them divides: 3 for z, others for w. 0 for none.
     uint8_t projected[8] = {};
-    bool hasFog = false;
+    bool hasFogConstants = false;
     bool hasFogInput = false;
 };
 

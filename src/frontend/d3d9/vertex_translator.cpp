@@ -209,8 +209,8 @@ void VertexTranslator::FinishMain()
 
 void VertexTranslator::FinishProgram()
 {
-    // The planes lie in front of all constants.
-    const uint32_t planes = std::bit_width(settings_.clipPlanes & ((1u << kClipPlanes) - 1));
+    // The planes lie in front of all constants. The client leaves room for those that nobody has, too.
+    const uint32_t planes = std::bit_width(settings_.clipPlanes);
     for (uint32_t plane = 0; plane < planes; ++plane)
         program_.constantRegisters->Declare(plane);
     // Programs of older runtimes don't declare their inputs.
