@@ -261,8 +261,10 @@ private:
         if (token.kind != ILRegister::Temporary)
             return 0;
         const uint32_t component = kChannelCount * token.number + c;
-        if (!NamesArray(il, token))
-            return ValueIn(at_, component);
+        return NamesArray(il, token) ? WebOfArray(component) : ValueIn(at_, component);
+    }
+    uint32_t WebOfArray(uint32_t component)
+    {
         if (!arrays_.Find(component))
             Check(arrays_.Insert(component, NewWeb()));
         return arrays_.Get(component);
@@ -278,6 +280,9 @@ private:
             for (uint32_t c = 0; c < kChannelCount; ++c)
                 Check(found_.operands_.PushBack(read[c] ? WebOf(il, token, c) : 0));
         }
+        if (const uint32_t* const array = FindArrayAccessedAsMemory(il)) // at any component
+            for (uint32_t c = 1; c < kChannelCount; ++c)
+                webs_.Merge(WebOfArray(kChannelCount * *array), WebOfArray(kChannelCount * *array + c));
         if (IsFlowControl(il.GetHeader().opcode))
             Steer(il);
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {

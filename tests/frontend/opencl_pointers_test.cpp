@@ -938,6 +938,13 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
          "r3.x, half x0[r1.x].x\n"
          "Move half r4.xy = half x0[r1.x].xy",
          twice},
+        {"LoadElement half r4.x = r0.xy, u0, 4\nMove half x0[1].x = half r5.x\n"
+         "Move half x0[1].y = half r4.x\nMove r1.x = 20\nLoadIndexedTemporary half r1.x = r1.x, x0\n"
+         "Move half r4.y = half r1.x\nMove half r4.x = half x0[1].x",
+         twice, same},
+        {"LoadElement half r4.x = r0.xy, u0, 4\nMove half x0[1].x = half r5.x\nMove r1.x = 20\n"
+         "StoreIndexedTemporary x0.x = r1.x, half r4.x\nMove half r4.xy = half x0[1].xy",
+         twice, same},
         {"Call #7\nMove half r4.xy = half r3.xy\nReturn\nLabel #7\n"
          "AddFloat half r3.x = half r3.x, half r3.x\nReturn",
          twice},

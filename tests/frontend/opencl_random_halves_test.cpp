@@ -114,6 +114,33 @@ private:
             return false;
         };
     }
+    // Each component has the address of some component of x0[2].
+    Step WriteAddressed(const Source& value)
+    {
+        const uint32_t first = Below(kChannelCount), reg = Below(std::size(kRegisters)), mask = 1 + Below(15);
+        const auto place = [first](uint32_t c) { return c ^ first; };
+        std::string addresses;
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            addresses += (c ? ", " : "(") + std::to_string(4 * (2 * kChannelCount + place(c)));
+        Add("Move r2 = " + addresses + ")");
+        if (Below(2)) {
+            Add("LoadIndexedTemporary " + ResultText(reg, mask) + " = r2, x0");
+            return [=](Item& item) {
+                Halves values;
+                for (uint32_t c = 0; c < kChannelCount; ++c)
+                    values[c] = item.registers[3][place(c)];
+                Replace(item.registers[reg], mask, values);
+                return false;
+            };
+        }
+        Add("StoreIndexedTemporary x0 = r2, " + value.text);
+        return [=](Item& item) {
+            const Halves values = value.read(item);
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                item.registers[3][place(c)] = values[c];
+            return false;
+        };
+    }
     template <class Compute>
     static auto Each(const Source& a, const Source& b, Compute compute)
     {
@@ -138,7 +165,7 @@ private:
     {
         const Source a = MakeSource(true), b = MakeSource(true), plain = MakeSource();
         const uint32_t number = Below(3);
-        switch (Below(9)) {
+        switch (Below(10)) {
         case 0:
             return Write("MinimumFloat", a.text + ", " + b.text,
                          Each(a, b, [](Half x, Half y) { return Order(x) < Order(y) ? x : y; }));
@@ -162,6 +189,8 @@ private:
             return Write("FloatToHalf", "r2", plain.read);
         case 6:
             return WriteSwap(a, plain);
+        case 7:
+            return WriteAddressed(plain);
         default:
             return Write("Move", a.text, a.read);
         }
