@@ -101,14 +101,33 @@ constexpr Copied kCopied[] = {
 };
 constexpr Op kBitwise[] = {Op::And, Op::Or, Op::ExclusiveOr, Op::Not};
 
+bool IsModified(const SShaderSourceRegisterToken& token) { return token.negate || token.absolute; }
+
+bool TakesInteger(Op opcode, uint32_t source)
+{
+    const ILData data = InfoOf(opcode).data[source];
+    return data >= ILData::Int && data <= ILData::UInt8;
+}
+
+// An integer that changes its sign on the way is no copy.
+bool ComputesIntegers(const CShaderInstruction& il, const Copied& copied)
+{
+    for (uint32_t s = copied.first; s < copied.end; ++s)
+        if (IsModified(il.GetSourceRegister(s)) && TakesInteger(copied.opcode, s))
+            return true;
+    return false;
+}
+
 Copied CopiedBy(const CShaderInstruction& il)
 {
     const Op opcode = il.GetHeader().opcode;
     const auto row = std::ranges::find(kCopied, opcode, &Copied::opcode);
-    if (row != std::end(kCopied))
-        return *row;
     const bool isWhole = IsAmong(kBitwise, opcode) && !IsHalf(il.GetDestinationRegister(0));
-    return {opcode, 0, static_cast<uint8_t>(isWhole ? GetOpcodeNumSources(il.GetHeader()) : 0)};
+    const Copied copied =
+        row != std::end(kCopied)
+            ? *row
+            : Copied{opcode, 0, static_cast<uint8_t>(isWhole ? GetOpcodeNumSources(il.GetHeader()) : 0)};
+    return ComputesIntegers(il, copied) ? Copied{opcode, 0, 0} : copied;
 }
 
 class HalfConversion
@@ -173,7 +192,7 @@ private:
         const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
         const Copied copied = CopiedBy(il);
         if (s >= copied.first && s < copied.end)
-            return token.negate || token.absolute ? Form::Float : Form::Copy;
+            return IsModified(token) ? Form::Float : Form::Copy;
         if (s != 0 && s == StoredSource(opcode))
             return IsHalf(token) ? Form::Memory : Form::Any;
         if (opcode == Op::StoreUavTyped && s == 1)
@@ -195,8 +214,8 @@ private:
         const Op opcode = il.GetHeader().opcode;
         const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
         const ILOpcodeInfo& info = InfoOf(opcode);
-        if (CopiedBy(il).end != 0)
-            return Form::Copy;
+        if (const Copied copied = CopiedBy(il); copied.end != 0)
+            return token.saturate && !TakesInteger(opcode, copied.first) ? Form::Float : Form::Copy;
         if (IsLoad(opcode))
             return IsHalf(token) ? Form::Memory : Form::Any;
         if (IsAmong(kToHalfBits, opcode))

@@ -879,6 +879,7 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
     };
     const auto same = [](uint32_t i) { return HalfOf(i); };
     const auto twice = [](uint32_t i) { return HalfOf(2 * i); };
+    const auto negative = [](uint32_t i) { return -ShortOf(i) & 0xFFFF; };
     const Case cases[] = {
         {"Move half r4.xy = half r3.xy", same},
         {"AddFloat half r4.x = half r3.x, half r3.x\nAddInt16 half r4.y = half r3.y, 1", twice,
@@ -945,6 +946,12 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
         {"LoadElement half r4.x = r0.xy, u0, 4\nMove half x0[1].x = half r5.x\nMove r1.x = 20\n"
          "StoreIndexedTemporary x0.x = r1.x, half r4.x\nMove half r4.xy = half x0[1].xy",
          twice, same},
+        {"Move half r4.x = half r3.x\nMoveInt half r4.y = half -r3.y", same, negative},
+        {"Move half r4.x = half r3.x\nInt16ToUInt16 half r4.y = half -r3.y", same, negative},
+        {"Move half r4.x = half r3.x\nNegateInt16 half r4.y = half r3.y", same, negative},
+        {"Move half r4.x = half r3.x\nAnd half r4.y = half r3.y, 16383\nOr half r4.y = half r4.y, 1024\n"
+         "Move sat half r4.y = half r4.y",
+         same, [](uint32_t i) { return std::min((ShortOf(i) & 0x3FFF) | 0x400, HalfOf(1)); }},
         {"Call #7\nMove half r4.xy = half r3.xy\nReturn\nLabel #7\n"
          "AddFloat half r3.x = half r3.x, half r3.x\nReturn",
          twice},

@@ -165,7 +165,7 @@ private:
     {
         const Source a = MakeSource(true), b = MakeSource(true), plain = MakeSource();
         const uint32_t number = Below(3);
-        switch (Below(10)) {
+        switch (Below(11)) {
         case 0:
             return Write("MinimumFloat", a.text + ", " + b.text,
                          Each(a, b, [](Half x, Half y) { return Order(x) < Order(y) ? x : y; }));
@@ -191,6 +191,9 @@ private:
             return WriteSwap(a, plain);
         case 7:
             return WriteAddressed(plain);
+        case 8:
+            return Write("MoveInt", "half -" + plain.text.substr(std::string_view("half ").size()),
+                         Each(plain, plain, [](Half x, Half) { return static_cast<Half>(-x); }));
         default:
             return Write("Move", a.text, a.read);
         }
