@@ -5,6 +5,7 @@
 // - Channels that wait elsewhere keep their values, but in registers that it claims as a whole.
 #include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/surface_access.h"
+#include "ir/values/operand_edits.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/regalloc/coloring/interference_build.h"
 #include "passes/regalloc/spill_code.h"
@@ -114,6 +115,7 @@ private:
     RefPtr<CIRInstruction> Create(IROpcode opcode, uint32_t width);
     void ChooseOperands();
     void PackNumbers();
+    void ReadSharedNumbers();
     void NameRegisters();
     std::optional<ResourceBinding> Find(ILRegister, uint32_t, uint32_t) const override
     {
@@ -236,6 +238,7 @@ void MovedInstruction::ChooseOperands()
         PackNumbers();
     if (Below(2))
         ir_->AddTiedSources();
+    ReadSharedNumbers();
     if (ir_->TiedSourceCount() != 0 && ir_->DestinationCount() != 0 && ir_->Destination(0).halfStride)
         Store(ir_->TiedSource(0), ir_->Destination(0));
 }
@@ -260,6 +263,32 @@ void MovedInstruction::PackNumbers()
             MakeDense(ir_->Source(i));
     if (!mayMix || Below(2))
         MakeDense(result);
+}
+
+// Some sources are the same for all channels: a constant, or an element of a register.
+void MovedInstruction::ReadSharedNumbers()
+{
+    constexpr IRKind kArithmetic[] = {IRKind::ScalarAlu, IRKind::ScalarCompare, IRKind::Vec4Alu,
+                                      IRKind::Vec4Compare};
+    if (!std::ranges::count(kArithmetic, ir_->kind) || !ir_->IsOrdinaryComputation() || ir_->IsWideData() ||
+        ir_->Has(IRTrait::KeepsSources))
+        return;
+    for (uint32_t i = 0; i < ir_->GetRegularSourceCount(); ++i) {
+        SIRSource& source = ir_->Source(i);
+        if (!source.IsRegister() || source.halfStride || IsSourceTiedToDestination(*ir_, i) ||
+            TraitsOf(ir_->opcode).keptSource == i || Below(2))
+            continue;
+        if (i == 1 && !ir_->IsMathFunction() && Below(2)) {
+            source.MakeImmediate(static_cast<uint32_t>(random_()) >> Below(32));
+        } else if (isVec4_) {
+            source.span = 1;
+            source.quadReplicated = true;
+            source.element = static_cast<uint8_t>(4 * Below(registerBytes_ / 16));
+            source.swizzle = ReplicateSwizzle(Below(4));
+        } else {
+            ir_->SetSourceElement(i, 0, Below(8));
+        }
+    }
 }
 
 void MovedInstruction::NameRegisters()
