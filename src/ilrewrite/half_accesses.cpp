@@ -88,6 +88,7 @@ constexpr Copied kCopied[] = {
     {Op::MoveUInt, 0, 1},
     {Op::MoveFloat, 0, 1},
     {Op::ConditionalMove, 1, 3},
+    {Op::PackComponents, 0, 4},
     {Op::CompareSelectFloat, 2, 4},
     {Op::CompareSelectInt, 2, 4},
     {Op::CompareSelectUInt, 2, 4},
@@ -203,8 +204,7 @@ private:
         if (data == ILData::Float || opcode == Op::TypedMoveFloat)
             return Form::Float;
         // Conditions and whole registers in memory.
-        const bool isAny = data == ILData::None || data == ILData::Untyped || IsFlowControl(opcode) ||
-                           InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest) ||
+        const bool isAny = IsFlowControl(opcode) || InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest) ||
                            InfoOf(opcode).places.memoryDestinations != 0;
         return IsHalf(token) && !isAny ? Form::Bits : Form::Any;
     }
@@ -244,11 +244,13 @@ private:
     ErrorCode JoinCopies(const CShaderInstruction& il)
     {
         const Copied copied = CopiedBy(il);
+        const bool isOneEach = copied.opcode == Op::PackComponents; // each source has one component
         for (uint32_t d = 0; copied.end != 0 && d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
             for (uint32_t s = copied.first; s < copied.end; ++s)
                 for (uint32_t c = 0; c < kChannelCount; ++c)
-                    webs_.Join(webs_.Read(number_, s, il.GetSourceRegister(s).Selector(c)),
-                               webs_.Written(number_, d, c));
+                    if (!isOneEach || s == c)
+                        webs_.Join(webs_.Read(number_, s, il.GetSourceRegister(s).Selector(c)),
+                                   webs_.Written(number_, d, c));
         return ErrorCode::Success;
     }
 

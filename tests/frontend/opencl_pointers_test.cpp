@@ -885,6 +885,7 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
         {"AddFloat half r4.x = half r3.x, half r3.x\nAddInt16 half r4.y = half r3.y, 1", twice,
          [](uint32_t i) { return ShortOf(i) + 1; }},
         {"TypedMoveFloat half r4.x = half r3.x\nMove r4.y = r3.y", same},
+        {"TypedMoveInt r4.x = half r5.x\nTypedMoveUInt half r4.y = half r3.y", twice},
         {"HalfToFloat r1.x = half r3.x\nAddFloat half r4.x = r1.x, r1.x\nMove half r4.y = half r3.y", twice},
         {"HalfToFloat r1.x = r3.x\nFloatToHalf r4.x = r1.x\nMove r4.y = r3.y", same},
         {"And half r4.x = half r3.x, 32767\nAddFloat half r4.x = half r4.x, half r3.x\nOr r4.y = r3.y, 0",
@@ -952,6 +953,12 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
         {"Move half r4.x = half r3.x\nAnd half r4.y = half r3.y, 16383\nOr half r4.y = half r4.y, 1024\n"
          "Move sat half r4.y = half r4.y",
          same, [](uint32_t i) { return std::min((ShortOf(i) & 0x3FFF) | 0x400, HalfOf(1)); }},
+        {"PackWords r1.x = half r3.x, half r3.y\nUnpackWords half r4.x, half r4.y = r1.x", same},
+        {"PackWords r1.x = half r5.x, half r3.y\nUnpackWords half r4.x, half r4.y = r1.x", twice},
+        {"PackComponents half r4 = half r5.x, half r3.y, half r3.x, half r3.y", twice},
+        {"UnpackBytes r1.x, r1.y, r1.z, r1.w = half r5.x\nPackBytes half r4.x = r1.x, r1.y, r1.z, r1.w\n"
+         "Move half r4.y = half r3.y",
+         twice},
         {"Call #7\nMove half r4.xy = half r3.xy\nReturn\nLabel #7\n"
          "AddFloat half r3.x = half r3.x, half r3.x\nReturn",
          twice},
