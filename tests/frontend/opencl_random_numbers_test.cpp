@@ -360,6 +360,20 @@ constexpr Operation kOperations[] = {
     {"AddInt64 sat D = A, -B", SaturatedDifference<int64_t>},
     {"SubtractUInt64 sat D = A, B", SaturatedDifference<uint64_t>},
     {"AddUInt64 sat D = A, B", SaturatedSum<uint64_t>, true},
+    {"IntToFloat d = -a", [](U a, U, U) { return Float<int64_t>(0 - U(As<int32_t>(a))); }},
+    {"IntToFloat sat d = a", [](U a, U, U) { return Float<int32_t>(As<int32_t>(a) > 0); }},
+    {"UInt8ToFloat sat d = a", [](U a, U, U) { return Float<int32_t>(As<uint8_t>(a) > 0); }},
+    {"CompareInt8.Less d = -a, |b|", [](U a, U b, U) { return All<uint32_t>(-As<int8_t>(a) < std::abs(As<int8_t>(b))); }},
+    {"CompareInt16.GreaterEqual d = |a|, b", [](U a, U b, U) { return All<uint32_t>(std::abs(As<int16_t>(a)) >= As<int16_t>(b)); }},
+    {"MultiplyAddInt d = -a, b, |c|", [](U a, U b, U c) { return U(As<uint32_t>(Magnitude<int32_t>(c) - a * b)); }},
+    {"ShiftRightArithmetic d = -a, b", [](U a, U b, U) { return U(As<int32_t>(0 - a) >> b % 32); }},
+    {"CompareSelectInt.Less d = a, -b, c, a", [](U a, U b, U c) { return As<int32_t>(a) < As<int32_t>(0 - b) ? c : a; }},
+    {"MoveInt64 D = -A", [](U a, U, U) { return 0 - a; }, true},
+    {"MaximumInt64 D = -A, B", [](U a, U b, U) { return U(std::max(As<int64_t>(0 - a), As<int64_t>(b))); }, true},
+    {"CompareInt64.Less d = -A, |B|", [](U a, U b, U) { return All<uint32_t>(As<int64_t>(0 - a) < As<int64_t>(Magnitude<int64_t>(b))); }},
+    {"AddInt64 D = |A|, -|B|", [](U a, U b, U) { return Magnitude<int64_t>(a) - Magnitude<int64_t>(b); }},
+    {"Int64ToFloat d = -A", [](U a, U, U) { return Float<int64_t>(0 - a); }, true},
+    {"Int64ToInt d = |A|", [](U a, U, U) { return Magnitude<int64_t>(a); }, true},
 };
 // clang-format on
 
