@@ -244,13 +244,14 @@ private:
     ErrorCode JoinCopies(const CShaderInstruction& il)
     {
         const Copied copied = CopiedBy(il);
-        const bool isOneEach = copied.opcode == Op::PackComponents; // each source has one component
+        const bool takesFirst = copied.opcode == Op::PackComponents; // of a source for each component
         for (uint32_t d = 0; copied.end != 0 && d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
             for (uint32_t s = copied.first; s < copied.end; ++s)
                 for (uint32_t c = 0; c < kChannelCount; ++c)
-                    if (!isOneEach || s == c)
-                        webs_.Join(webs_.Read(number_, s, il.GetSourceRegister(s).Selector(c)),
-                                   webs_.Written(number_, d, c));
+                    if (!takesFirst || s == c)
+                        webs_.Join(
+                            webs_.Read(number_, s, il.GetSourceRegister(s).Selector(takesFirst ? 0 : c)),
+                            webs_.Written(number_, d, c));
         return ErrorCode::Success;
     }
 

@@ -165,7 +165,7 @@ private:
     {
         const Source a = MakeSource(true), b = MakeSource(true), plain = MakeSource();
         const uint32_t number = Below(3);
-        switch (Below(11)) {
+        switch (Below(13)) {
         case 0:
             return Write("MinimumFloat", a.text + ", " + b.text,
                          Each(a, b, [](Half x, Half y) { return Order(x) < Order(y) ? x : y; }));
@@ -194,6 +194,15 @@ private:
         case 8:
             return Write("MoveInt", "half -" + plain.text.substr(std::string_view("half ").size()),
                          Each(plain, plain, [](Half x, Half) { return static_cast<Half>(-x); }));
+        case 9:
+            return Write("PackComponents", a.text + ", " + plain.text + ", " + b.text + ", " + plain.text,
+                         [=](const Item& item) {
+                             const Halves other = plain.read(item);
+                             return Halves{a.read(item)[0], other[0], b.read(item)[0], other[0]};
+                         });
+        case 10:
+            Add("PackWords r2 = " + plain.text + ", " + plain.text);
+            return Write(number ? "And" : "ShiftRightLogical", number ? "r2, 65535" : "r2, 16", plain.read);
         default:
             return Write("Move", a.text, a.read);
         }
