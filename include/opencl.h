@@ -55,8 +55,8 @@ static_assert(offsetof(SCompilerInputComputeShaderOpenCL_FamC, addressBytes) == 
 static_assert(offsetof(SCompilerInputComputeShaderOpenCL_FamC, limitsThreads) == 13);
 
 // FamA serves FamB, too, and FamC serves FamD. A kernel may be compiled any number of times, but for one
-// compiler. All are optimised alike, whatever the level. The record belongs to the runtime. A kernel is
-// compiled by one thread at a time: others get Busy, and may try again.
+// GPU. All are optimised alike, whatever the level. The record belongs to the runtime. A kernel is compiled
+// by one thread at a time: others get Busy, and may try again.
 //
 // Declarations that make no sense give Failure. OutOfMemory also tells of a program that no kernel can run.
 // Then there may be a record nevertheless, without its kernel: it must be deleted, too. Without a kernel

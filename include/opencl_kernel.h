@@ -98,7 +98,8 @@ public:
     virtual CShaderDecl* GetSharedMemoryDeclarations() const = 0;
     virtual CShaderDecl* GetPrivateMemoryDeclarations() const = 0;
 
-    // Has the kernel of this name measured as its record says, if there is one.
+    // Has the kernel of this name measured as its record says, if there is one. Counters find their places in
+    // the program only before its first compile.
     virtual void SetProfiling(const char* name, uint32_t count, const SShaderProfilingInfo* records) = 0;
     virtual void Reserved47() = 0;
     virtual void SetClientFlag(bool flag) = 0;

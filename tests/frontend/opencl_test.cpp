@@ -1091,6 +1091,25 @@ TEST(OpenCL, CompilesTheSameKernelAgain)
         }
 }
 
+// A runtime may begin anew with its device, and find there the GPU that the kernel was made for, or another.
+TEST(OpenCL, KernelsOutliveTheirCompiler)
+{
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamC}) {
+        KernelClient client(family), same(family),
+            other(family == RenderCoreFamily::FamA ? RenderCoreFamily::FamB : RenderCoreFamily::FamD);
+        client.DeclareItems(8);
+        client.Write("StoreRaw u0.x = v0.x, v0.x");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        const std::vector<uint8_t> code(client.code.begin(), client.code.end());
+        DeleteShaderCompilerOpenCL(client.compiler);
+        std::swap(client.compiler, same.compiler);
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        EXPECT_TRUE(std::ranges::equal(client.code, code));
+        std::swap(client.compiler, other.compiler);
+        EXPECT_EQ(client.Compile(), ErrorCode::Failure);
+    }
+}
+
 // Runtimes keep a kernel whose compile failed. Its program is rewritten once, and then for good.
 TEST(OpenCL, KernelsCompileOnceThereIsMemoryAgain)
 {
@@ -1149,7 +1168,7 @@ TEST(OpenCL, RefusesWhatDoesNotFit)
         EXPECT_EQ(compile(isA, nullptr, client.shader), ErrorCode::Failure);
         EXPECT_TRUE(Ok(client.Compile()));
         // What was prepared for one GPU is not compiled for another.
-        KernelClient other(family);
+        KernelClient other(isA ? RenderCoreFamily::FamB : RenderCoreFamily::FamD);
         EXPECT_EQ(compile(isA, other.compiler, client.shader), ErrorCode::Failure);
         EXPECT_TRUE(Ok(client.Compile()));
     }

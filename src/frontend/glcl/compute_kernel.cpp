@@ -1,5 +1,6 @@
 #include "frontend/glcl/compute_kernel.h"
 
+#include "device/compiler.h"
 #include "il/declarations_functions.h"
 #include "il/declarations_indexed_temp.h"
 
@@ -154,6 +155,17 @@ bool COpenCLKernel::SetCompiler(CShaderCompiler* compiler)
     if (IsPacked())
         return false;
     shader->compiler = compiler;
+    return true;
+}
+bool COpenCLKernel::Attach(CShaderCompiler& compiler)
+{
+    const PLATFORM_STR& platform = compiler.platform;
+    const Device device = {platform.product, platform.renderCore, compiler.flags.adapterFeatures,
+                           compiler.flags.workarounds};
+    if (IsPacked() && device != device_)
+        return false;
+    device_ = device;
+    shader->compiler = &compiler;
     return true;
 }
 bool COpenCLKernel::IsPacked() const { return Program().isPacked; }

@@ -1,6 +1,7 @@
 // What stands behind the kernels of OpenCL's runtime.
 #pragma once
 
+#include "device/workarounds.h"
 #include "opencl_kernel.h"
 #include "shader/compute_shader.h"
 
@@ -12,6 +13,9 @@ public:
     explicit COpenCLKernel(RefPtr<CComputeShader> shader) : shader(std::move(shader)) {}
 
     const RefPtr<CComputeShader> shader;
+
+    // For the next compile. False where the program was prepared for another GPU.
+    bool Attach(CShaderCompiler& compiler);
 
     void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels) override;
     void DeclareIndexedInputs(uint32_t first, uint32_t last) override;
@@ -95,6 +99,17 @@ public:
 private:
     SShaderILState& Program() const { return *shader->program; }
 
+    // All that a program is prepared for. The compiler itself may be gone by the next compile.
+    struct Device
+    {
+        ProductFamily product = {};
+        RenderCoreFamily renderCore = {};
+        uint32_t adapterFeatures = 0;
+        WorkaroundTable workarounds;
+        friend bool operator==(const Device&, const Device&) = default;
+    };
+
+    Device device_;
     uint32_t words_[2] = {};
     bool isMarked_ = false;
 };

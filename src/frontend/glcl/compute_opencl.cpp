@@ -99,9 +99,7 @@ ErrorCode CompileKernel(CShaderCompiler* compiler, COpenCLKernel& kernel, const 
     CComputeShader& shader = *kernel.shader;
     RefPtr<CComputeCompileDriver> driver;
     const auto compile = [&] {
-        // A program that was prepared for one GPU doesn't fit another.
-        if (!compiler || (!kernel.SetCompiler(compiler) && shader.compiler != compiler) ||
-            !FitsLayout(*compiler))
+        if (!compiler || !kernel.Attach(*compiler) || !FitsLayout(*compiler))
             return ErrorCode::Failure;
         // The payload doesn't tell how many groups there are.
         if (shader.properties->groupCount != 0)
