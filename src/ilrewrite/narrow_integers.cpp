@@ -257,8 +257,9 @@ private:
         if (width.bits == 0 || width.bits == 32 ||
             !(operation.extends || il.GetSourceRegister(s).absolute || Saturates(il, operation)))
             return false;
-        bool isExtended = il.GetSourceRegister(s).kind == ILRegister::Immediate;
-        for (uint32_t c = 0; c < kChannelCount && isExtended; ++c)
+        const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+        bool isExtended = token.kind == ILRegister::Immediate;
+        for (uint32_t c = 0; c < token.number && isExtended; ++c)
             isExtended = Extend(il.GetSourceImmediateValue(s, c), width) == il.GetSourceImmediateValue(s, c);
         return !isExtended;
     }

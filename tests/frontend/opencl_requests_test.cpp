@@ -41,6 +41,9 @@ std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
         ShiftLeft r1.x = v0.x, 2
         StoreRaw u0.x = r1.x, r7.x)");
     EXPECT_EQ(client.Compile(), ErrorCode::Success) << text;
+    const std::vector<uint8_t> code(client.code.begin(), client.code.end());
+    EXPECT_EQ(client.Compile(), ErrorCode::Success) << text;
+    EXPECT_TRUE(std::ranges::equal(client.code, code)) << text;
     EXPECT_EQ(client.width, 16u) << text;
     client.Buffer(0) = Surface::Zeros(64);
     if (!client.code.empty() && text.find("Target") == std::string::npos)
@@ -85,6 +88,13 @@ TEST(OpenCLRequests, KeepTheRestOfHeaders)
                 for (uint32_t i = 0; i < 16; ++i)
                     EXPECT_EQ(header[i], AnswerDword(i)) << text << component << i;
             }
+}
+
+TEST(OpenCLRequests, TakeOneNumberForAllComponents)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        EXPECT_EQ(LanesOf(family, "HeaderCreateFromWords r7.xyzw = 5"),
+                  LanesOf(family, "HeaderCreateFromWords r7.xyzw = (5, 5, 5, 5)"));
 }
 
 // Groups of eight items have the other half of a header, too, whatever ways lead to its use.

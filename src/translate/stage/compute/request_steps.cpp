@@ -2,6 +2,7 @@
 // one or more headers of 16 dwords, and each of them fills a component of 16 lanes. An answer fills four.
 #include "ir/classes/compute/compute_message.h"
 #include "ir/program/scalar_contexts.h"
+#include "translate/operand_location.h"
 #include "translate/stage/compute/operations.h"
 #include "translate/translator.h"
 
@@ -70,9 +71,9 @@ uint32_t ComponentOf(char name) { return static_cast<uint32_t>(std::strchr("xyzw
 // A run of registers where more than one component goes into an operand.
 IRValue ReadOperand(ScalarOperation& op, uint32_t source, char part)
 {
-    const SShaderSourceRegisterToken& token = op.il.GetSourceRegister(source);
-    if (token.kind == ILRegister::Immediate && std::strchr("xyzw", part))
-        return IRValue::Immediate(op.il.GetSourceImmediateValue(source, ComponentOf(part)));
+    if (std::strchr("xyzw", part))
+        if (const std::optional<uint32_t> value = FindImmediate(op.il, source, ComponentOf(part)))
+            return IRValue::Immediate(*value);
     const IRValue value = op.SourceFor(IROpcode::RegisterJoinPacked, source);
     const auto component = [&](uint32_t i) {
         return op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, i), 0);
