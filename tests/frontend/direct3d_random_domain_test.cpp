@@ -2,6 +2,7 @@
 // their places, of control points that they choose, and of what the patch has in common.
 #include "frontend/patches.h"
 #include "frontend/random_pipelines.h"
+#include "frontend/random_vertices.h"
 #include "shader/domain_shader.h"
 
 namespace OXA::TestTools::RandomShaders {
@@ -11,6 +12,7 @@ struct DomainProgram : Program
 {
     uint32_t points = 1, registers = 1, constants = 1;
     bool hasMemory = false, indexesOutputs = false;
+    VertexUse use = {};
 };
 
 struct Domains
@@ -31,6 +33,7 @@ struct Domains
         program.hasMemory = below(4) == 0;
         program.present = PresentIn(seed);
         program.indexesOutputs = below(3) == 0;
+        program.use = VertexUse(seed, program.indexesOutputs);
         const auto readPatch = [&](RandomBytecode& generator, BytecodeProgram& code) -> LaneStep {
             if (generator.Below(3) == 0) {
                 const uint32_t constant = generator.Below(program.constants);
@@ -97,12 +100,10 @@ struct Domains
                  {.words = {program.registers}});
         if (program.hasMemory)
             RandomBytecode::DeclareViews(code);
-        DeclareOutputs(code, 0, kRandomOutputs);
-        if (program.indexesOutputs)
-            DeclareOutputRange(code, 0, kRandomOutputs);
+        program.use.Declare(code);
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(code, seed);
-        ClearOutputs(code, 0, kRandomOutputs);
+        program.use.Begin(code, program.result);
         code.Add(Opcode::FToI, {Masked(Temp, 6, 8), MakeOperand(InputDomainPoint, Swizzle(0))});
         const uint32_t point = below(program.points);
         code.Add(Opcode::Add, {Masked(Temp, kScratch), Element(InputControlPoint, point, 0),
@@ -131,7 +132,7 @@ struct Domains
 
     static std::string FaultOf(Program& program, const Target& target)
     {
-        constexpr uint32_t kHeaderRows = 2, kFactorRows = 2;
+        constexpr uint32_t kFactorRows = 2;
         if (program.hasMemory && target.family == RenderCoreFamily::FamA)
             return "";
         Direct3DClient client(target.family, 0, target.revision);
@@ -168,9 +169,7 @@ struct Domains
                       patch, places, units, PayloadFor(program, target, client, *output));
         std::ostringstream fault;
         for (uint32_t i = 0; i < vertices.size(); ++i)
-            for (uint32_t k = 0; k < kRandomOutputs; ++k)
-                Compare(std::bit_cast<Dwords>(vertices[i].at(kHeaderRows + k)),
-                        program.result.lanes[i].outputs[k], k, i, fault);
+            program.use.Compare(vertices[i], program.result.lanes[i].outputs, i, fault);
         for (uint32_t i = 0; i < kVertices && program.hasMemory; ++i)
             RandomBytecode::CompareViews(units.surfaces, program.result.lanes[i], NumberOf(i),
                                          i < vertices.size(), fault);

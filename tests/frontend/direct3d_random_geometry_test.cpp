@@ -2,6 +2,7 @@
 // and streams, is what the program says.
 #include "frontend/geometry_thread.h"
 #include "frontend/random_pipelines.h"
+#include "frontend/random_vertices.h"
 #include "shader/geometry_shader.h"
 
 namespace OXA::TestTools::RandomShaders {
@@ -25,6 +26,7 @@ struct TriangleProgram : Program
     uint32_t mostVertices = 1, instances = 1;
     bool hasMemory = false;
     LaneMask full = 0; // had emitted all that they may, before the program ended
+    VertexUse use = {};
 
     bool HasStrips() const { return topology.vertices != 1; }
 };
@@ -130,6 +132,7 @@ struct Triangles
                                      .ownShare = isPlain ? 8u : 3u,
                                      .input = anyInput,
                                      .writeEnd = [&](BytecodeProgram& code) { emit(code, 0, false); }};
+        program.use = VertexUse(seed, setup.indexesOutputs);
         RandomBytecode generator(seed, leftOut, setup);
         BytecodeProgram& code = program.bytecode;
         if (firstRegister != 0)
@@ -145,9 +148,7 @@ struct Triangles
         code.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = program.topology.code << 11});
         for (uint32_t stream = 0; stream < 4 && program.hasStreams; ++stream)
             code.Add(Opcode::DclStream, {MakeOperand(Stream, 0, {stream})});
-        DeclareOutputs(code, 0, kRandomOutputs);
-        if (setup.indexesOutputs)
-            DeclareOutputRange(code, 0, kRandomOutputs);
+        program.use.Declare(code);
         code.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {program.mostVertices}});
         if (program.instances > 1) {
             code.Add(Opcode::DclGsInstanceCount, {}, {.words = {program.instances}});
@@ -155,7 +156,7 @@ struct Triangles
         }
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(code, seed);
-        ClearOutputs(code, 0, kRandomOutputs);
+        program.use.Begin(code, program.result);
         StartFrom(code,
                   [=](uint8_t swizzle) { return Element(Input, vertex, firstRegister, Swizzle(swizzle)); });
         // The number of the object.
@@ -223,7 +224,7 @@ struct Triangles
             const std::vector<Emitted> objects = thread.Run();
             for (uint32_t i = 0; i < objects.size(); ++i) {
                 EXPECT_EQ(thread.Input(0, 1, i), InputOf(program, 0, 1, i));
-                CompareVertices(program, record, objects[i], program.result.lanes[i].vertices, i, fault);
+                CompareVertices(program, thread, objects[i], program.result.lanes[i].vertices, i, fault);
                 // Those that are full write on only where the compiler has counted for them.
                 if (program.hasMemory && !(program.full >> i & 1))
                     RandomBytecode::CompareViews(thread.surfaces, program.result.lanes[i], i, true, fault);
@@ -242,10 +243,10 @@ private:
         return {first + 1, first + 2, first + 3, first + 4};
     }
 
-    static void CompareVertices(const Program& program, const SCompilerOutputGeometryShader_FamA& record,
-                                const Emitted& vertices, const std::vector<LaneVertex>& expected,
-                                uint32_t object, std::ostream& fault)
+    static void CompareVertices(const Program& program, const GeometryThread& thread, const Emitted& vertices,
+                                const std::vector<LaneVertex>& expected, uint32_t object, std::ostream& fault)
     {
+        const SCompilerOutputGeometryShader_FamA& record = thread.record;
         // The first chips of FamC and FamD want something from each thread that ends strips.
         if (expected.empty() && vertices.size() == 1 && program.HasStrips() && record.markBlocks != 0)
             return;
@@ -255,9 +256,9 @@ private:
             return;
         }
         for (uint32_t i = 0; i < vertices.size() && fault.tellp() < 1000; ++i) {
-            for (uint32_t k = 0; k < kRandomOutputs; ++k)
-                Compare(std::bit_cast<Dwords>(vertices[i].outputs.at(k)), expected[i].outputs[k], k,
-                        100 * object + i, fault);
+            std::vector<Vec4> rows = vertices[i].header;
+            rows.insert(rows.end(), vertices[i].outputs.begin(), vertices[i].outputs.end());
+            program.use.Compare(rows, expected[i].outputs, 100 * object + i, fault, !thread.runsFirstProgram);
             const uint32_t stream = record.marksStreams ? vertices[i].mark : record.stream;
             if (!program.HasStrips() && stream != expected[i].stream)
                 fault << "vertex " << i << " of " << object << " goes to stream " << stream << "\n";

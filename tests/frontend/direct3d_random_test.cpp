@@ -2,6 +2,7 @@
 // program says.
 #include "frontend/pixel_threads.h"
 #include "frontend/random_pipelines.h"
+#include "frontend/random_vertices.h"
 #include "shader/compute_shader.h"
 #include "shader/pixel_shader.h"
 #include "shader/vertex_shader.h"
@@ -421,6 +422,7 @@ private:
 struct VertexProgram : Program
 {
     bool hasMemory = false;
+    VertexUse use = {};
 };
 
 struct VerticesOfPrograms
@@ -467,12 +469,11 @@ struct VerticesOfPrograms
                                  {.words = {i == 0 ? kVertexId : kInstanceId}});
         if (program.hasMemory)
             RandomBytecode::DeclareViews(program.bytecode);
-        DeclareOutputs(program.bytecode, 0, kRandomOutputs);
-        if (setup.indexesOutputs)
-            DeclareOutputRange(program.bytecode, 0, kRandomOutputs);
+        program.use = VertexUse(seed, setup.indexesOutputs);
+        program.use.Declare(program.bytecode);
         RandomBytecode::DeclareResources(program.bytecode, HasOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(program.bytecode, seed);
-        ClearOutputs(program.bytecode, 0, kRandomOutputs);
+        program.use.Begin(program.bytecode, program.result);
         program.bytecode.Add(
             Opcode::FToI, {Masked(Temp, 6, 8),
                            Selected(Input, kNumber, static_cast<uint32_t>(std::countr_zero(1 + seed % 15)))});
@@ -489,7 +490,6 @@ struct VerticesOfPrograms
 
     static std::string FaultOf(Program& program, const Target& target)
     {
-        constexpr uint32_t kHeaderRows = 2;
         if (program.hasMemory && target.family == RenderCoreFamily::FamA)
             return "";
         Direct3DClient client(target.family);
@@ -518,9 +518,7 @@ struct VerticesOfPrograms
         const Vertices vertices = client.Run();
         std::ostringstream fault;
         for (uint32_t i = 0; i < std::min(program.present, 2u); ++i)
-            for (uint32_t output = 0; output < kRandomOutputs; ++output)
-                Compare(std::bit_cast<Dwords>(vertices.registers[i].at(kHeaderRows + output)),
-                        program.result.lanes[i].outputs[output], output, i, fault);
+            program.use.Compare(vertices.registers[i], program.result.lanes[i].outputs, i, fault);
         const auto& lanes = program.result.lanes;
         CompareCounter(client.surfaces, lanes[0].counted + (program.present == 1 ? 0 : lanes[1].counted),
                        fault);

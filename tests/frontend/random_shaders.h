@@ -162,12 +162,15 @@ inline void FillBuffers(Direct3DClient& client)
 // Each register begins with another component.
 inline uint8_t TurnedBy(uint32_t i) { return SShaderSwizzle::Of(i, (i + 1) % 4, (i + 2) % 4, (i + 3) % 4); }
 
+// What a program never wrote may be anything. No program computes this number.
+constexpr uint32_t kUnwritten = 0x7FE1B0A7;
+
 // What differs from the program's; output 1 has integers.
 inline void Compare(const Dwords& is, const Dwords& wanted, uint32_t output, uint32_t lane,
                     std::ostream& fault)
 {
     for (uint32_t c = 0; c < 4; ++c)
-        if (is[c] != wanted[c] &&
+        if (is[c] != wanted[c] && wanted[c] != kUnwritten &&
             (output == 1 || std::bit_cast<float>(is[c]) != std::bit_cast<float>(wanted[c])))
             fault << "o" << output << "."
                   << "xyzw"[c] << " of " << lane << ": " << std::hex << is[c] << " instead of " << wanted[c]

@@ -12,6 +12,13 @@ namespace {
 
 [[noreturn]] void Undefined(const std::string& what) { throw ExecutionError(what); }
 
+bool ReadsTime(const Instruction& instruction)
+{
+    return std::ranges::any_of(instruction.sources, [](const Source& source) {
+        return source.file == File::Architecture && (source.reg & 0xF0) == kTimeRegister;
+    });
+}
+
 } // namespace
 
 uint32_t Message::Dword(unsigned reg, unsigned index) const
@@ -174,8 +181,10 @@ void NativeThread::Execute(const Instruction& instruction)
     std::optional<int64_t> target;
     if (Flow(instruction))
         return EndWrite(instruction);
-    // Code that runs without channels would change what channels elsewhere rely on.
-    if (!mask_ && passesBy_ && instruction.noMask && instruction.opcode != kNothing)
+    // Code that runs without channels would change what channels elsewhere rely on. Marks of the time may: a
+    // thread passes them all the same.
+    if (!mask_ && passesBy_ && instruction.noMask && instruction.opcode != kNothing &&
+        !ReadsTime(instruction))
         Undefined("no channel is here, and nothing stops the instruction");
     if (instruction.IsSend())
         Send(instruction);
