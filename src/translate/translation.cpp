@@ -25,7 +25,8 @@ ProgramPath PathOf(const CILTranslator& translator)
             .simdMode = setup.simdMode,
             .hasDiscard = translator.HasDiscard(),
             .keptDenormals =
-                setup.program ? translator.GetPrecisionsOfDenormMode(OXA_FLOAT_DENORM_MODE::Keep) : 0,
+                setup.program ? FindDenormModes(setup, translator, OXA_FLOAT_DENORM_MODE::Keep) : 0,
+            .hasInfinities = setup.client != COMPILER_CLIENT_TYPE::Direct3D9,
             .shader = setup.program,
             .bindings = setup.bindings};
 }

@@ -126,13 +126,18 @@ ErrorCode CILTranslator::DeclareNewValues(CIRInstruction& instruction, CIRBlock&
     return ErrorCode::Success;
 }
 
-void EmitDenormModeSetup(const STranslationSetup& setup, const IStageServices& stage, CIRBuilder& ir)
+uint32_t FindDenormModes(const STranslationSetup& setup, const IStageServices& stage,
+                         OXA_FLOAT_DENORM_MODE mode)
 {
     // Bit n for OXA_FLOAT_PRECISION n: whether the generation has a choice there.
     constexpr uint32_t kChoices[] = {0, 0b100, 0b100, 0b110, 0b111};
-    const uint32_t choices = kChoices[static_cast<uint32_t>(setup.generation)];
+    return stage.GetPrecisionsOfDenormMode(mode) & kChoices[static_cast<uint32_t>(setup.generation)];
+}
+
+void EmitDenormModeSetup(const STranslationSetup& setup, const IStageServices& stage, CIRBuilder& ir)
+{
     const auto set = [&](IROpcode opcode, OXA_FLOAT_DENORM_MODE mode) {
-        if (const uint32_t precisions = stage.GetPrecisionsOfDenormMode(mode) & choices)
+        if (const uint32_t precisions = FindDenormModes(setup, stage, mode))
             ir.Op(opcode).NoMask().Src(IRValue::Immediate(precisions));
     };
     set(IROpcode::DenormModeFlush, OXA_FLOAT_DENORM_MODE::Flush);

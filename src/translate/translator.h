@@ -127,6 +127,10 @@ protected:
     CShaderILFunction* currentFunction_ = nullptr;
 };
 
+// Bit n: the program asks for this treatment of its denormal numbers of OXA_FLOAT_PRECISION n, and the
+// hardware has a choice there.
+uint32_t FindDenormModes(const STranslationSetup& setup, const IStageServices& stage,
+                         OXA_FLOAT_DENORM_MODE mode);
 // In front of the program: how the thread treats floats that are nearly zero.
 void EmitDenormModeSetup(const STranslationSetup& setup, const IStageServices& stage, CIRBuilder& ir);
 

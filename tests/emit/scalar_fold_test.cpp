@@ -179,8 +179,10 @@ struct Rewrite
 };
 
 constexpr Rewrite kRewrites[] = {
-    {"ScalarMultiply r10 = r1, r40", "r1"},
-    {"ScalarMultiply r10 = r41, r1", "ScalarMove(8) r10:f32 = -r1"},
+    // It makes zeros of denormals.
+    {"ScalarMultiply r10 = r1, r40", "ScalarMultiply(8) r10:f32 = r1, 0x3f800000"},
+    {"ScalarMultiply r10 = r1, r40", "r1", kChangesRounding},
+    {"ScalarMultiply r10 = r41, r1", "ScalarMove(8) r10:f32 = -r1", kChangesRounding},
     {"ScalarAdd r10 = r44, r1", "ScalarAdd(8) r10:f32 = r1, 0x40400000"},
     {"ScalarAdd r10 = r1, r42", "r1", kIgnoresZeroSign},
     {"ScalarAddS32 r10 = r1[3], r50", "BroadcastElement(8) r10 = r1[3]"},

@@ -145,9 +145,9 @@ struct Rewrite
 };
 
 constexpr Rewrite kRewrites[] = {
-    {"Vec4Multiply r10:f32 = r1.yyyy, r40", "Vec4Move(8) r10:f32 = r1.yyyy"},
-    {"Vec4Multiply r10:f32 = r1, r40", "r1"},
-    {"Vec4Multiply r10:f32 = r41, r1", "Vec4Move(8) r10:f32 = -r1"},
+    {"Vec4Multiply r10:f32 = r1.yyyy, r40", "Vec4Move(8) r10:f32 = r1.yyyy", kChangesRounding},
+    {"Vec4Multiply r10:f32 = r1, r40", "r1", kChangesRounding},
+    {"Vec4Multiply r10:f32 = r41, r1", "Vec4Move(8) r10:f32 = -r1", kChangesRounding},
     {"Vec4Multiply r10:f32 = r1, r42", "Vec4Multiply(8) r10:f32 = r1, 0x0"},
     {"Vec4Multiply r10:f32 = r1, r42", "Vec4Multiply(8) r10:f32 = r1, 0x0", kIgnoresZeroSign},
     {"Vec4Multiply r10:f32 = r1, r42", "Vec4Move(8) r10:f32 = 0x0", kIgnoresZeroSign | kIgnoresNonFinite},
@@ -178,8 +178,10 @@ constexpr Rewrite kRewrites[] = {
     {"Vec4MultiplyAdd r10:f32 = r1, r41, r2", "Vec4Add(8) r10:f32 = -r1, r2"},
     {"Vec4MultiplyAdd r10:f32 = r1, r2, r42", "Vec4Multiply(8) r10:f32 = r1, r2", kIgnoresZeroSign},
     {"Vec4MultiplyAdd r10:f32 = r1, r44, r42", "Vec4Multiply(8) r10:f32 = r1, 0x40000000", kIgnoresZeroSign},
-    {"Vec4Interpolate r10:f32 = r42, r1, r2", "r2"},
-    {"Vec4Interpolate r10:f32 = r40, r1, r2", "r1"},
+    {"Vec4Interpolate r10:f32 = r42, r1, r2", "r2", kIgnoresZeroSign | kIgnoresNonFinite},
+    {"Vec4Interpolate r10:f32 = r40, r1, r2", "r1", kIgnoresZeroSign | kIgnoresNonFinite},
+    {"Vec4Interpolate r10:f32 = r40, r1, r2",
+     "Vec4Interpolate(8) r10:f32 = r40, r1, r2"}, // r2 may be infinite
     {"Vec4Interpolate r10:f32 = r47, r1, r2", "Vec4Interpolate(8) r10:f32 = r47, r1, r2"},
     {"Vec4BitInsert r10:u32 = r53, r55, r56, r1", "Vec4BitInsert(8) r10:u32 = r53, 0x4, r56, r1"},
     {"Vec4BitInsert r10:u32 = r53, r55, r56, r54", "Vec4Move(8) r10:u32 = 0xfffffabf"},

@@ -39,15 +39,15 @@ TEST(ValueFold, TreatsSpecialValuesAsTheHardwareDoes)
         {"root of a negative number", FoldFloatRsq(-4, false), kNan},
         {"one rounding", FoldFloatMad(1.0f + 0x1p-23f, 1.0f - 0x1p-23f, -1, false), -0x1p-46f},
         {"infinite addend", FoldFloatMad(2, 3, kInfinity, false), kInfinity},
-        {"maximum ignores NaN", FoldFloatMax(kNan, 2), 2},
-        {"minimum ignores NaN", FoldFloatMin(2, kNan), 2},
-        {"maximum of zeros", FoldFloatMax(-0.0f, 0.0f), 0.0f},
-        {"minimum of zeros", FoldFloatMin(0.0f, -0.0f), -0.0f},
-        {"equal values: maximum takes the first", FoldFloatMax(-kTiny, 0.0f), -kTiny},
-        {"minimum the second", FoldFloatMin(-kTiny, 0.0f), 0.0f},
+        {"maximum ignores NaN", *FoldFloatMax(kNan, 2), 2},
+        {"minimum ignores NaN", *FoldFloatMin(2, kNan), 2},
+        {"maximum of zeros", *FoldFloatMax(-0.0f, 0.0f), 0.0f},
+        {"minimum of zeros", *FoldFloatMin(0.0f, -0.0f), -0.0f},
     };
     for (const Case& c : cases)
         EXPECT_EQ(std::bit_cast<uint32_t>(c.result), std::bit_cast<uint32_t>(c.expected)) << c.what;
+    EXPECT_EQ(FoldFloatMax(-kTiny, 0.0f), std::nullopt);
+    EXPECT_EQ(FoldFloatMin(1.0f, kTiny), std::nullopt);
 }
 
 } // namespace

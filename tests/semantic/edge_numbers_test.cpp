@@ -26,10 +26,11 @@ using TestTools::ShaderProgram;
 using TestTools::StatementText;
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
-constexpr double kFloats[] = {0.0,     -0.0,      1.0,          -1.0,          0.5,          2.0,
-                              2.5,     kInfinity, -kInfinity,   NAN,           0x1p-126,     0x1.FFFFFEp127,
-                              65504.0, 65536.0,   2147483648.0, -2147483648.0, 4294967296.0, 8388609.0,
-                              0x1p127, 1e-20,     1e20,         0x1.FFFFFEp-2, -0x1.0p63,    -1e-20};
+constexpr double kFloats[] = {0.0,      -0.0,      1.0,          -1.0,          0.5,          2.0,
+                              2.5,      kInfinity, -kInfinity,   NAN,           0x1p-126,     0x1.FFFFFEp127,
+                              65504.0,  65536.0,   2147483648.0, -2147483648.0, 4294967296.0, 8388609.0,
+                              0x1p127,  1e-20,     1e20,         0x1.FFFFFEp-2, -0x1.0p63,    -1e-20,
+                              0x1p-130, -0x1p-149, 0x1p-149,     -0x1p-127};
 // Of which hardly any operation makes one that 16 bits don't hold.
 constexpr double kHalves[] = {0.0, -0.0, 1.0, -1.0, 0.5, -2.0, kInfinity, -kInfinity, NAN};
 constexpr uint32_t kIntegers[] = {0,          1,          2,          8,          16,         24,
@@ -44,6 +45,12 @@ ILInterpreter::Vector EdgeNumbers(uint32_t seed, const ILInterpreter::Register& 
     std::seed_seq sequence({seed, value, static_cast<uint32_t>(reg.kind), reg.number});
     std::mt19937 random(sequence);
     const auto oneOf = [&](const auto& numbers) { return numbers[random() % std::size(numbers)]; };
+    // Rewrites know what comes of these, and look for the same in all components.
+    constexpr float kNeutral[] = {0, 1, -1, 0.5f, -0.0f};
+    if (reg.kind == ILRegister::Constant && reg.number < TestTools::kFirstInteger && random() % 3 == 0) {
+        const uint32_t number = std::bit_cast<uint32_t>(oneOf(kNeutral));
+        return {number, number, number, number};
+    }
     ILInterpreter::Vector values;
     for (uint32_t c = 0; c < 4; ++c) {
         if (reg.number > TestTools::kFirstDouble + 2) // which choose elements
@@ -157,6 +164,7 @@ std::string FaultOfKernels(uint32_t seed, Longs longs)
             target.client = COMPILER_CLIENT_TYPE::OpenCL;
         else
             target.variant = seed % 2 * (32 * seed + number);
+        target.keepsDenormals = (seed / 4 + number) % 3 == 0;
         if (std::string fault = FaultOfSmallest(statements, seed, target); !fault.empty())
             return fault;
     }
@@ -196,9 +204,10 @@ std::string FaultOfSmallNumbers(uint32_t seed)
         const bool hasHalves = number >= 2 && seed % 3 != 0 &&
                                !std::regex_search(ToText(statements), std::regex("ToFloat|0\\.[13]"));
         const auto level = (seed + number) % 2 ? OPTIMIZER_LEVEL::Default : OPTIMIZER_LEVEL::Full;
-        const CompileTarget target =
+        CompileTarget target =
             TestTools::OnScalarPath(TestTools::kFamilies[number], level, kWidths[(seed / 2 + number) % 3],
                                     COMPILER_CLIENT_TYPE::OpenCL);
+        target.keepsDenormals = (seed / 4 + number) % 2 == 0;
         if (std::string fault = FaultOfSmallest(statements, seed, target, {hasHalves}); !fault.empty())
             return fault;
     }
@@ -215,7 +224,8 @@ std::string FaultOfPixels(uint32_t seed)
     const std::set<std::string> registers(std::sregex_token_iterator(text.begin(), text.end(), reg), {});
     if (registers.size() > 8 || std::regex_search(text, std::regex("Lerp|p0|x\\d\\[|o\\d\\[")))
         return "";
-    const CompileTarget& target = TestTools::kPixelTargets[seed % std::size(TestTools::kPixelTargets)];
+    CompileTarget target = TestTools::kPixelTargets[seed % std::size(TestTools::kPixelTargets)];
+    target.keepsDenormals = seed / 2 % 3 == 0;
     return FaultOfSmallest(statements, seed, target, {.stage = SHADER_TYPE::Pixel});
 }
 

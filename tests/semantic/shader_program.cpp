@@ -437,7 +437,7 @@ uint32_t ShaderProgram::InputRegisters(uint32_t channels) const
 
 // --- As pixel shaders
 
-void ShaderProgram::Write(PixelClient& client, uint32_t arraySize) const
+void ShaderProgram::Write(PixelClient& client, const CompileTarget& target) const
 {
     using enum ILRegister;
     const RegisterSets registers(text_);
@@ -464,7 +464,9 @@ void ShaderProgram::Write(PixelClient& client, uint32_t arraySize) const
     for (uint32_t temporary : registers[Temporary])
         client.program->DeclareTemporaryRegister(temporary);
     for (uint32_t array : registers.arrays)
-        client.program->DeclareIndexedTemporaryArray(array, arraySize);
+        client.program->DeclareIndexedTemporaryArray(array, target.arraySize);
+    if (target.keepsDenormals)
+        client.program->DeclareFloatDenormMode(OXA_FLOAT_PRECISION::Single, OXA_FLOAT_DENORM_MODE::Keep);
     client.program->DeclareTemporaryRegister(kPlaceRegister);
     client.Write("LaneIndex " + kPlaceInQuad + " =\nAnd " + kPlaceInQuad + " = " + kPlaceInQuad +
                  ", (1, 2, 0, 0)\n" + text_);
@@ -518,7 +520,7 @@ std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, const Pixe
     PixelClient client(DeviceOf(target));
     std::string kernels;
     std::string fault = FailuresOf([&] {
-        Write(client, target.arraySize);
+        Write(client, target);
         SHardwareInfo& hardware = static_cast<CShaderCompiler*>(client.compiler)->hardware;
         hardware.executionUnits = 5; // which kernels for 32 pixels keep busy, too
         LimitBranches(hardware, target);
@@ -552,7 +554,8 @@ std::string ShaderProgram::Describe(const CompileTarget& target) const
            ", channels " + std::to_string(target.channels) + ", variant " + std::to_string(target.variant) +
            ": product " + std::to_string(static_cast<uint32_t>(device.platform.product)) + ", revision " +
            std::to_string(device.platform.revision) + ", features " +
-           std::to_string(device.adapter.features) + "\n" + text_ + SourceText();
+           std::to_string(device.adapter.features) + (target.keepsDenormals ? ", keeps denormals" : "") +
+           "\n" + text_ + SourceText();
 }
 
 std::string ShaderProgram::Fault(const CompileTarget& target, uint32_t steps) const
@@ -603,6 +606,9 @@ std::string ShaderProgram::FaultOfVertices(const CompileTarget& target, const Ju
     std::string switches;
     std::string fault = FailuresOf([&] {
         Write(*compile, target.arraySize);
+        if (target.keepsDenormals)
+            compile->shader->program->denormModes[static_cast<uint32_t>(OXA_FLOAT_PRECISION::Single)] =
+                OXA_FLOAT_DENORM_MODE::Keep;
         SetControls(*compile->shader, target);
         if (target.variant != 0) {
             compile->UseDevice(DeviceOf(target));

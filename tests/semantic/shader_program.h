@@ -43,6 +43,7 @@ struct CompileTarget
     uint32_t variant = 0;            // chooses a product and its revision, and turns switches over
     uint32_t reach = 0;              // of branches, in instructions: as if their fields were shorter
     bool lacksObjects = false;       // the last ones of a thread; pixels always do
+    bool keepsDenormals = false;     // where the hardware can
 };
 constexpr CompileTarget OnScalarPath(RenderCoreFamily family, OPTIMIZER_LEVEL level, uint32_t channels,
                                      COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10)
@@ -145,7 +146,7 @@ private:
 
     using PixelJudge = std::function<void(PixelClient&, uint32_t kernel)>;
     std::string FaultOfPixels(const CompileTarget& target, const PixelJudge& judge) const;
-    void Write(PixelClient& client, uint32_t arraySize) const;
+    void Write(PixelClient& client, const CompileTarget& target) const;
     // The colors by pixel and output.
     std::map<std::pair<uint32_t, uint32_t>, Vector> RunPixels(PixelClient& client, uint32_t kernel) const;
     void ExpectPixels(PixelClient& client, uint32_t kernel, uint32_t steps) const;

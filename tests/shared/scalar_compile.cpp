@@ -89,6 +89,7 @@ protected:
     {
         CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
         ScalarOperation op(*scalar_, ir);
+        EmitDenormModeSetup(setup, *this, ir);
         StoreIndexedInputs(op);
         if (context_.returnStackSize != 0)
             ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());

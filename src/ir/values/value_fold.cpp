@@ -6,9 +6,11 @@
 
 namespace OXA {
 
+bool IsDenormal(float value) { return std::fpclassify(value) == FP_SUBNORMAL; }
+
 float FlushDenormal(float value, bool keepsDenormals)
 {
-    return !keepsDenormals && std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(0.0f, value) : value;
+    return !keepsDenormals && IsDenormal(value) ? std::copysign(0.0f, value) : value;
 }
 
 namespace {
@@ -19,12 +21,16 @@ float Result(float value, bool keepsDenormals)
     return std::isnan(value) ? std::bit_cast<float>(kNan) : FlushDenormal(value, keepsDenormals);
 }
 
-// Whether a is above b. Denormals are as good as zeros here.
-bool IsAbove(float a, float b)
+// Neither is a NaN.
+bool IsAbove(float a, float b) { return a > b || (a == 0 && b == 0 && std::signbit(b) && !std::signbit(a)); }
+
+std::optional<float> Choose(float a, float b, bool wantsLarger)
 {
-    if (a == 0 && b == 0)
-        return std::signbit(b) && !std::signbit(a);
-    return FlushDenormal(a, false) > FlushDenormal(b, false);
+    if (IsDenormal(a) || IsDenormal(b))
+        return std::nullopt;
+    if (std::isnan(a) || std::isnan(b))
+        return std::isnan(a) ? b : a;
+    return IsAbove(b, a) == wantsLarger ? b : a;
 }
 
 } // namespace
@@ -57,18 +63,7 @@ float FoldFloatRsq(float x, bool keepsDenormals)
                   keepsDenormals);
 }
 
-float FoldFloatMax(float a, float b)
-{
-    if (std::isnan(a) || std::isnan(b))
-        return std::isnan(a) ? b : a;
-    return IsAbove(b, a) ? b : a;
-}
-
-float FoldFloatMin(float a, float b)
-{
-    if (std::isnan(a) || std::isnan(b))
-        return std::isnan(a) ? b : a;
-    return IsAbove(b, a) ? a : b;
-}
+std::optional<float> FoldFloatMax(float a, float b) { return Choose(a, b, true); }
+std::optional<float> FoldFloatMin(float a, float b) { return Choose(a, b, false); }
 
 } // namespace OXA

@@ -3,8 +3,11 @@
 // the same.
 #pragma once
 
+#include <optional>
+
 namespace OXA {
 
+bool IsDenormal(float value);
 // A zero of the same sign for a denormal, unless those are kept.
 float FlushDenormal(float value, bool keepsDenormals);
 
@@ -14,8 +17,9 @@ float FoldFloatDivide(float a, float b, bool keepsDenormals);
 float FoldFloatMad(float a, float b, float c, bool keepsDenormals); // a * b + c, rounded once
 float FoldFloatRsq(float x, bool keepsDenormals);
 
-// A NaN loses against any number, and -0 is below +0.
-float FoldFloatMax(float a, float b);
-float FoldFloatMin(float a, float b);
+// A NaN loses against any number, and -0 is below +0. Nothing among denormals: some hardware takes them for
+// zeros, and some hands them on as they are.
+std::optional<float> FoldFloatMax(float a, float b);
+std::optional<float> FoldFloatMin(float a, float b);
 
 } // namespace OXA

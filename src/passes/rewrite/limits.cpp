@@ -42,7 +42,8 @@ bool JoinLimits(CRewritePass& pass, CIRInstruction& outer)
                 continue;
             Vec4Constant both = *innerLimit;
             both.mask = limit->mask;
-            const std::optional<SIRSource> joined = Load(pass, outer, FoldMinMax(outer.opcode, *limit, both));
+            const std::optional<Vec4Constant> stricter = FoldMinMax(outer.opcode, *limit, both);
+            const std::optional<SIRSource> joined = stricter ? Load(pass, outer, *stricter) : std::nullopt;
             return joined && pass.Replace(outer, outer.opcode, {*value, *joined});
         }
     }

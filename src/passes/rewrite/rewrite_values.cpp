@@ -138,7 +138,8 @@ std::optional<float> FindNumber(const CRewritePass& pass, const CIRInstruction& 
 std::optional<uint32_t> FoldMinMax(IROpcode opcode, uint32_t a, uint32_t b)
 {
     const auto asFloats = [a, b](auto fold) {
-        return std::bit_cast<uint32_t>(fold(std::bit_cast<float>(a), std::bit_cast<float>(b)));
+        const std::optional<float> chosen = fold(std::bit_cast<float>(a), std::bit_cast<float>(b));
+        return chosen ? std::optional(std::bit_cast<uint32_t>(*chosen)) : std::nullopt;
     };
     switch (opcode) {
     case ScalarMaximum:
@@ -174,12 +175,17 @@ std::optional<uint32_t> FoldMinMax(IROpcode opcode, uint32_t a, uint32_t b)
     }
 }
 
-Vec4Constant FoldMinMax(IROpcode opcode, const Vec4Constant& a, const Vec4Constant& b)
+std::optional<Vec4Constant> FoldMinMax(IROpcode opcode, const Vec4Constant& a, const Vec4Constant& b)
 {
     Vec4Constant result{a.mask};
-    for (uint32_t c = 0; c < 4; ++c)
-        if (result.Has(c))
-            result.values[c] = FoldMinMax(opcode, a.values[c], b.values[c]).value_or(0);
+    for (uint32_t c = 0; c < 4; ++c) {
+        if (!result.Has(c))
+            continue;
+        const std::optional<uint32_t> value = FoldMinMax(opcode, a.values[c], b.values[c]);
+        if (!value)
+            return {};
+        result.values[c] = *value;
+    }
     return result;
 }
 

@@ -31,9 +31,10 @@ std::optional<Vec4Constant> FindConstant(const CRewritePass& pass, const CIRInst
 // The float that it holds in all of them.
 std::optional<float> FindNumber(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source);
 
-// The larger or smaller one of two constants, as the opcode understands them. None for other operations.
+// The larger or smaller one of two constants, as the opcode understands them. None for other operations,
+// nor where only the hardware can tell.
 std::optional<uint32_t> FoldMinMax(IROpcode opcode, uint32_t a, uint32_t b);
-Vec4Constant FoldMinMax(IROpcode opcode, const Vec4Constant& a, const Vec4Constant& b);
+std::optional<Vec4Constant> FoldMinMax(IROpcode opcode, const Vec4Constant& a, const Vec4Constant& b);
 
 // Whether each component that a vec4 instruction writes comes from the same one of the source.
 bool ReadsInOrder(const CIRInstruction& ir, uint32_t source);

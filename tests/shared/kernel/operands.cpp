@@ -207,19 +207,24 @@ NativeThread::Value NativeThread::Read(const Instruction& instruction, unsigned 
         value.raw = Load(SourcePlace(instruction, source, lane, layout), SizeOf(source.type), instruction);
         value.number = FromBits(value.raw, source.type);
     }
-    value.number = Flush(value.number, value.type);
-    if (value.number.isReal) {
-        if (source.absolute && SignOf(value.number.real))
-            value.number.real = -value.number.real;
-        if (source.negate)
-            value.number.real = -value.number.real;
-    } else {
-        if (source.absolute && value.number.integer < 0)
-            value.number.integer = -value.number.integer;
-        if (source.negate)
-            value.number.integer = -value.number.integer;
-    }
+    value.number = WithSign(Flush(value.number, value.type), source);
     return value;
+}
+
+Number NativeThread::WithSign(Number number, const Source& source)
+{
+    if (number.isReal) {
+        if (source.absolute && SignOf(number.real))
+            number.real = -number.real;
+        if (source.negate)
+            number.real = -number.real;
+    } else {
+        if (source.absolute && number.integer < 0)
+            number.integer = -number.integer;
+        if (source.negate)
+            number.integer = -number.integer;
+    }
+    return number;
 }
 
 // Denormal 32-bit floats count as zero unless the control register keeps them.

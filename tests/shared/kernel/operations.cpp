@@ -501,7 +501,13 @@ void NativeThread::ComputeLane(const Instruction& instruction, unsigned lane, co
         if (instruction.function) {
             if (instruction.function != 4 && instruction.function != 5)
                 Undefined("select with this conditional modifier");
-            index = PicksFirst(read(0).number, read(1).number, instruction.function == 4) ? 0 : 1;
+            // Among denormals that count as zeros, hardware may choose any. This one does so whatever the
+            // order.
+            const auto number = [&](unsigned i) {
+                const Value value = read(i);
+                return WithSign(FromBits(value.raw, value.type), instruction.sources[i]);
+            };
+            index = PicksFirst(number(0), number(1), instruction.function == 4) ? 0 : 1;
         }
         raw = Move(instruction, read(index), instruction.sources[index]);
     } else if (opcode == 19 || opcode == 20) {

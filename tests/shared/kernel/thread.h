@@ -168,6 +168,7 @@ private:
     Value ReadImmediate(const Source& source, unsigned position) const;
     Value Read(const Instruction& instruction, unsigned index, unsigned lane, const Layout& layout);
     Number Flush(const Number& number, Type type) const;
+    static Number WithSign(Number number, const Source& source);
     Rounding RoundingMode() const;
     uint64_t Encode(const Number& number, Type type, bool saturate) const;
     uint64_t Move(const Instruction& instruction, const Value& value, const Source& source) const;

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 namespace OXA {
 namespace {
@@ -199,6 +200,9 @@ ErrorCode FoldToValue(AluFolding& folding, ValueFold& fold)
         const std::optional<uint32_t> value = fold(arguments);
         if (!value)
             return folding.operation == Vec4Select ? SimplifyTwoSources(folding) : ErrorCode::Success;
+        if (!folding.propagation.hasInfinities && TraitsOf(folding.ir.opcode).resultType == IRDataType::F32 &&
+            !std::isfinite(std::bit_cast<float>(*value)))
+            return ErrorCode::Success;
         result.values[c] = *value;
     }
     return folding.BecomeConstant(result);

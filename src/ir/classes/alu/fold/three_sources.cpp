@@ -108,7 +108,8 @@ ErrorCode SimplifyInterpolate(AluFolding& folding)
 {
     const std::optional<uint32_t> weight = folding.UniformConstant(0);
     const bool isAll = folding.Result().writeMask == kAllComponents;
-    if (!weight || !isAll || folding.Constant(1) || folding.Constant(2))
+    if (!weight || !isAll || folding.Constant(1) || folding.Constant(2) || !folding.IgnoresZeroSign() ||
+        !folding.IgnoresNonFinite())
         return ErrorCode::Success;
     if (IsZero(weight))
         return folding.BecomeSource(2);

@@ -24,6 +24,7 @@ enum class Outcome : uint8_t
 enum class Liberty : uint8_t
 {
     None,
+    Denormals, // which arithmetic would make zeros
     ZeroSign,
     ZeroSignAndNonFinite,
 };
@@ -61,8 +62,8 @@ constexpr Identity kIdentities[] = {
     {ScalarAddBaseOffset, 0, Outcome::Other, Outcome::Other},
     {ScalarSubtractU32, 0, Outcome::Stays, Outcome::Other},
     {Vec4Multiply, 0, Outcome::Constant, Outcome::Constant, Liberty::ZeroSignAndNonFinite},
-    {Vec4Multiply, kFloatOne, Outcome::Other, Outcome::Other},
-    {Vec4Multiply, kFloatMinusOne, Outcome::NegatedOther, Outcome::NegatedOther},
+    {Vec4Multiply, kFloatOne, Outcome::Other, Outcome::Other, Liberty::Denormals},
+    {Vec4Multiply, kFloatMinusOne, Outcome::NegatedOther, Outcome::NegatedOther, Liberty::Denormals},
     {Vec4MultiplyWideS32, 0, Outcome::Constant, Outcome::Constant},
     {Vec4MultiplyWideS32, 1, Outcome::Other, Outcome::Other},
     {Vec4MultiplyWideS32, kAllOnes, Outcome::NegatedOther, Outcome::NegatedOther},
@@ -78,8 +79,8 @@ constexpr Identity kIdentities[] = {
     {ScalarMultiplyU8, 1, Outcome::Other, Outcome::Other},
     {Vec4QuotientS32, 1, Outcome::Stays, Outcome::Other},
     {Vec4QuotientU32, 1, Outcome::Stays, Outcome::Other},
-    {Vec4Divide, kFloatOne, Outcome::Stays, Outcome::Other},
-    {Vec4Divide, kFloatMinusOne, Outcome::Stays, Outcome::NegatedOther},
+    {Vec4Divide, kFloatOne, Outcome::Stays, Outcome::Other, Liberty::Denormals},
+    {Vec4Divide, kFloatMinusOne, Outcome::Stays, Outcome::NegatedOther, Liberty::Denormals},
     {Vec4MaximumU32, 0, Outcome::Other, Outcome::Other},
     {Vec4MaximumU32, kAllOnes, Outcome::Constant, Outcome::Constant},
     {Vec4MinimumU32, 0, Outcome::Constant, Outcome::Constant},
@@ -111,8 +112,16 @@ constexpr PairIdentity kPairIdentities[] = {
 
 bool Permits(const AluFolding& folding, Liberty liberty)
 {
-    return liberty == Liberty::None ||
-           (folding.IgnoresZeroSign() && (liberty == Liberty::ZeroSign || folding.IgnoresNonFinite()));
+    switch (liberty) {
+    case Liberty::None:
+        return true;
+    case Liberty::Denormals:
+        return folding.KeepsDenormals() || folding.ChangesRounding();
+    case Liberty::ZeroSign:
+        return folding.IgnoresZeroSign();
+    default:
+        return folding.IgnoresZeroSign() && folding.IgnoresNonFinite();
+    }
 }
 
 ErrorCode Apply(AluFolding& folding, Outcome outcome, uint32_t other, uint32_t constant)

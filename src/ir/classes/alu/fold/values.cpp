@@ -53,6 +53,8 @@ std::optional<uint32_t> Call(Result (*operation)(Parameters...), const FoldArgum
         return std::nullopt;
     if constexpr (std::is_same_v<std::decay_t<decltype(*result)>, Exact>)
         return Narrowed(*result, arguments);
+    else if constexpr (std::is_same_v<std::decay_t<decltype(*result)>, float>)
+        return std::bit_cast<uint32_t>(FlushDenormal(*result, arguments.keepsDenormals));
     else
         return std::bit_cast<uint32_t>(*result);
 }
@@ -113,6 +115,13 @@ template <class T>
 Exact Minimum(T a, T b)
 {
     return std::min(a, b);
+}
+
+// One of two floats as it is.
+template <std::optional<float> kChoose(float, float)>
+std::optional<float> Choose(U a, U b)
+{
+    return kChoose(std::bit_cast<float>(a), std::bit_cast<float>(b));
 }
 
 std::optional<float> Where(bool isDefined, float value)
@@ -220,7 +229,7 @@ constexpr ValueRow kValues[] = {
     {Vec4Xor, Each<[](U a, U b) { return a ^ b; }>},
     {Vec4Add, Each<FoldFloatAdd>},
     {Vec4Multiply, Each<FoldFloatMultiply>},
-    {Vec4Power, Each<[](float a, float b) { return std::pow(a, b); }>},
+    {Vec4Power, Each<[](float a, float b) { return Where(a > 0 && std::isfinite(b), std::pow(a, b)); }>},
     {Vec4AddS32, Each<Add<S>>},
     // The low half of the product.
     {Vec4MultiplyWideS32, Each<[](U a, U b) { return a * b; }>},
@@ -233,10 +242,10 @@ constexpr ValueRow kValues[] = {
     {Vec4MultiplyAddS32, Each<MultiplyAdd<S>>},
     {Vec4MultiplyAddU32, Each<[](U a, U b, U c) { return a * b + c; }>},
     {Vec4Select, Each<[](U a, U b) { return a == b ? std::optional(a) : std::nullopt; }>},
-    {Vec4Maximum, Each<FoldFloatMax>},
+    {Vec4Maximum, Each<Choose<FoldFloatMax>>},
     {Vec4MaximumS32, Each<Maximum<S>>},
     {Vec4MaximumU32, Each<Maximum<U>>},
-    {Vec4Minimum, Each<FoldFloatMin>},
+    {Vec4Minimum, Each<Choose<FoldFloatMin>>},
     {Vec4MinimumS32, Each<Minimum<S>>},
     {Vec4MinimumU32, Each<Minimum<U>>},
     {Vec4Interpolate, Each<[](float weight, float b, float c, bool keep) {
