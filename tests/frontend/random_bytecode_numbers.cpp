@@ -76,6 +76,7 @@ constexpr struct
 } kShortOperations[] = {
     {Opcode::Mov, 1, [](uint32_t a, uint32_t, uint32_t) { return a; }},
     {Opcode::MovC, 3, [](uint32_t a, uint32_t b, uint32_t c) { return a != 0 ? b : c; }},
+    {Opcode::SwapC, 3, [](uint32_t a, uint32_t b, uint32_t c) { return a != 0 ? c : b; }},
     {Opcode::IAdd, 2, [](uint32_t a, uint32_t b, uint32_t) { return a + b; }},
     {Opcode::IMad, 3, [](uint32_t a, uint32_t b, uint32_t c) { return a * b + c; }},
     {Opcode::IMin, 2, [](uint32_t a, uint32_t b, uint32_t) { return S(a) < S(b) ? a : b; }},
@@ -83,6 +84,8 @@ constexpr struct
     {Opcode::And, 2, [](uint32_t a, uint32_t b, uint32_t) { return a & b; }},
     {Opcode::Or, 2, [](uint32_t a, uint32_t b, uint32_t) { return a | b; }},
     {Opcode::Xor, 2, [](uint32_t a, uint32_t b, uint32_t) { return a ^ b; }},
+    {Opcode::IShl, 2, [](uint32_t a, uint32_t b, uint32_t) { return a << b % 32; }},
+    {Opcode::IShr, 2, [](uint32_t a, uint32_t b, uint32_t) { return U(S(a) >> b % 32); }},
     {Opcode::INeg, 1, [](uint32_t a, uint32_t, uint32_t) { return 0 - a; }},
     {Opcode::Not, 1, [](uint32_t a, uint32_t, uint32_t) { return ~a; }},
 };
@@ -211,7 +214,23 @@ LaneStep RandomBytecode::ShortOperation()
     const uint32_t mask = 1 + Below(15), into = kFirstShort + Below(kShorts),
                    reg = kFirstInteger + Below(kNumbers), precision = kSignedShort + Below(2);
     const auto shortOf = [&](const TokenList& token) { return Modified(token, 0, precision); };
-    const uint32_t kind = Below(4);
+    const uint32_t kind = Below(5);
+    if (kind == 4) { // as a float, which halves have whole
+        constexpr uint32_t kWhole = 1023;
+        const uint32_t from = kFirstShort + Below(kShorts), swizzle = Below(256);
+        const auto halfOf = [](const TokenList& token) { return Modified(token, 0, kHalfPrecision); };
+        program_->Add(Opcode::And, {shortOf(Masked(Temp, kScratch, mask)),
+                                    shortOf(Swizzled(Temp, from, swizzle)), Immediate(kWhole)});
+        program_->Add(Opcode::IToF,
+                      {halfOf(Masked(Temp, kScratch, mask)), shortOf(Swizzled(Temp, kScratch))});
+        program_->Add(Opcode::FToI, {shortOf(Masked(Temp, into, mask)), halfOf(Swizzled(Temp, kScratch))});
+        return Store(into, mask, [=](const LaneState& lane) {
+            Dwords values = Swizzled(lane.temps[from], static_cast<uint8_t>(swizzle));
+            for (uint32_t& value : values)
+                value &= kWhole;
+            return values;
+        });
+    }
     if (kind == 0) { // there, or back
         program_->Add(Opcode::And,
                       {Masked(Temp, kScratch, mask), Swizzled(Temp, reg), Immediate(kShortLimit)});
@@ -230,6 +249,8 @@ LaneStep RandomBytecode::ShortOperation()
     const auto& operation = kShortOperations[Below(static_cast<uint32_t>(std::size(kShortOperations)))];
     std::array<uint32_t, 3> from, swizzles;
     std::vector<TokenList> operands = {shortOf(Masked(Temp, into, mask))};
+    if (operation.opcode == Opcode::SwapC)
+        operands.push_back(shortOf(Masked(Temp, kScratch, mask)));
     for (uint32_t i = 0; i < operation.sources; ++i) {
         from[i] = kFirstShort + Below(kShorts);
         swizzles[i] = Below(256);
