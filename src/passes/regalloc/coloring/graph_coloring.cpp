@@ -18,13 +18,18 @@
 namespace OXA {
 namespace {
 
-// What others look for at its place stays there, and finds one when the rest has left.
-ErrorCode KeepFixedGroups(const CRegisterGroupSet& groups, const CSpillCosts& costs, CDynamicBitSet& spilled)
+// What others look for at its place stays there, and finds one when the rest has left. So does what lives as
+// short as it can: its pieces would double in each round.
+ErrorCode KeepGroups(const CRegisterGroupSet& groups, const CSpillCosts& costs, const CDynamicBitSet& settled,
+                     CDynamicBitSet& spilled)
 {
     ErrorCode status = ErrorCode::Success;
     for (uint32_t reg = spilled.FindNext(0); reg < spilled.Size(); reg = spilled.FindNext(reg + 1)) {
         const SRegisterGroup& group = groups.Group(groups.GroupOf(reg));
-        if (costs.data[reg] == ScratchData::Fixed)
+        bool isSettled = true;
+        for (uint32_t i = group.first; i < group.End(); ++i)
+            isSettled &= settled.Test(i);
+        if (isSettled || costs.data[reg] == ScratchData::Fixed)
             for (uint32_t i = group.first; i < group.End(); ++i)
                 Merge(status, spilled.ClearBit(i));
     }
@@ -164,8 +169,8 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
         return;
     }
     if (!coloring.GainsFromSpills()) {
-        // Otherwise some instruction needs more registers than there are. What it reads would leave for
-        // memory again and again, in pieces that double each time.
+        // Otherwise some instruction needs more registers than there are. What it reads would leave
+        // for memory again and again, in pieces that double each time.
         if (!Check(SuccessIf(sharesLoads_, ErrorCode::Failure)))
             return;
         sharesLoads_ = false;
@@ -177,8 +182,9 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
     SStoredValues values;
     CDynamicBitSet spilled;
     const SSpillRequest request{.spilled = spilled, .sharesLoads = sharesLoads_};
-    // Where nobody may leave, every other round ends like this one, unless the first one joined copies.
-    if (!Check(spilled.CopyFrom(coloring.spilled)) || !Check(KeepFixedGroups(graph, costs, spilled)) ||
+    // Where nobody may leave, every other round ends like this one, unless the first one joined
+    // copies.
+    if (!Check(spilled.CopyFrom(coloring.spilled)) || !Check(KeepGroups(graph, costs, settled_, spilled)) ||
         !Check(SuccessIf(round_ == 0 || spilled.CountSet() != 0, ErrorCode::Failure)) ||
         !Check(CSpillCode(program, graph, costs, constants, request, values).Insert()))
         return;
