@@ -26,6 +26,8 @@ struct Program
     bool hasMemory = false;
     bool hasFewRegisters = false;
     bool indexesOutputs = false; // by r5.x, which is 0
+    uint32_t colors = 0;         // a bit for each output that is one: their client cuts them to 0..1
+    uint32_t declaredPoints = 1; // where the client knows better
     // Between them, all points wait. Each part writes every second output, and may read the others.
     std::vector<std::vector<StatementText>> parts;
     std::vector<StatementText> functions; // that all parts call
@@ -44,6 +46,8 @@ public:
         program_.patchConstants = Below(4);
         program_.hasMemory = Chance(4);
         program_.indexesOutputs = Chance();
+        program_.colors = Chance(3) ? Below(16) : 0;
+        program_.declaredPoints = Chance(3) ? 1 + Below(32) : program_.points;
         ChooseFunctions();
         for (uint32_t count = 1 + Below(4); count > 0; --count) {
             isLast_ = count == 1;
@@ -63,7 +67,8 @@ private:
             return Chance() ? "point0.xxxx" : "";
         const std::string point = Chance() ? "point0.x" : std::to_string(Below(program_.points));
         if (const uint32_t reg = Below(program_.outputs);
-            !program_.parts.empty() && !IsInFunction() && reg % 2 != program_.parts.size() % 2)
+            !program_.parts.empty() && !IsInFunction() && reg % 2 != program_.parts.size() % 2 &&
+            (point != "point0.x" || !(program_.colors >> reg & 1))) // its own may be what it wrote
             return Output(reg) + "@[" + point + "]" + Swizzle();
         return "v" + std::to_string(Below(kInputs)) + "@[" + point + "]" + Swizzle();
     }
@@ -145,7 +150,10 @@ public:
     }
 
     using Registers = std::map<ILInterpreter::Register, Vector>;
-    Vector Output(uint32_t point, uint32_t reg) { return points_[point][{ILRegister::Output, reg}]; }
+    Vector Output(uint32_t point, uint32_t reg)
+    {
+        return Left(reg, points_[point][{ILRegister::Output, reg}]);
+    }
     Vector Constant(uint32_t reg) { return shared_[{ILRegister::PatchOutput, reg}]; }
     uint32_t Memory(uint32_t point, uint32_t slot)
     {
@@ -154,6 +162,14 @@ public:
     bool isExact = true;
 
 private:
+    // What the next stage finds, and other points behind a barrier.
+    Vector Left(uint32_t reg, Vector value) const
+    {
+        for (uint32_t& component : value)
+            if (program_.colors >> reg & 1)
+                component = std::bit_cast<uint32_t>(std::clamp(std::bit_cast<float>(component), 0.0f, 1.0f));
+        return value;
+    }
     void Run(CShaderInstructionList& list, uint32_t point, const std::vector<Registers>& before)
     {
         ILInterpreter interpreter(list);
@@ -172,7 +188,7 @@ private:
             for (uint32_t reg = 0; reg < program_.outputs; ++reg) {
                 const auto found = before[other].find({ILRegister::Output, reg});
                 interpreter.registers[{ILRegister::Input, kOthers + reg, 0, other}] =
-                    found == before[other].end() ? Vector{} : found->second;
+                    found == before[other].end() ? Vector{} : Left(reg, found->second);
             }
         }
         interpreter.Run();
@@ -205,13 +221,14 @@ void ExpectPatch(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVE
     if (!patch.isExact)
         return;
     HullClient client(family);
-    client.program->DeclareInputControlPointCount(program.points);
+    client.program->DeclareInputControlPointCount(program.declaredPoints);
     client.program->DeclareOutputControlPointCount(program.points);
     client.program->DeclareOutputControlPointID();
     for (uint32_t reg = 0; reg < kInputs; ++reg)
         client.program->DeclareInput(reg, SHADER_USAGE::None, SHADER_MASK::XYZW);
     for (uint32_t reg = 0; reg < program.outputs; ++reg)
-        client.program->DeclareOutput(reg, SHADER_USAGE::None, 0, SHADER_MASK::XYZW);
+        client.program->DeclareOutput(
+            reg, program.colors >> reg & 1 ? SHADER_USAGE::Color : SHADER_USAGE::None, 0, SHADER_MASK::XYZW);
     if (program.indexesOutputs)
         client.program->DeclareIndexedOutput(0, program.outputs - 1);
     for (uint32_t reg = 0; reg < program.patchConstants; ++reg)
@@ -226,7 +243,10 @@ void ExpectPatch(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVE
     if (level == OPTIMIZER_LEVEL::Default)
         TestTools::StoreAndRead(client);
     client.hasFewRegisters = program.hasFewRegisters;
-    ASSERT_TRUE(client.Compile(nullptr, level));
+    SCompilerInputStateHullShaderOpenGL state = {};
+    state.controlPoints = program.declaredPoints == program.points ? 0 : program.points;
+    state.options[0] = 1;
+    ASSERT_TRUE(client.Compile(program.colors != 0 || state.controlPoints != 0 ? &state : nullptr, level));
 
     SharedUnits units;
     units.surfaces[0] = Surface::Zeros(4 * program.points * kSlots);
@@ -263,7 +283,8 @@ std::string FaultOfSmallest(Program program, RenderCoreFamily family, OPTIMIZER_
         return "";
     for (std::vector<StatementText>& part : program.parts)
         Shrink(part, fails);
-    return std::to_string(program.points) + " points, few registers " +
+    return std::to_string(program.points) + " points of " + std::to_string(program.declaredPoints) +
+           ", colors " + std::to_string(program.colors) + ", few registers " +
            std::to_string(program.hasFewRegisters) + "\n" + TextOf(program) + fault.substr(0, 2000);
 }
 

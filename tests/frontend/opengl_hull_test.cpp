@@ -297,8 +297,11 @@ TEST(OpenGLHull, EdgesGoWhereTheDriverWantsThem)
                                   Usage::QuadEdgeFactorV0,  Usage::QuadEdgeFactorU0};
     for (const RenderCoreFamily family : kFamilies)
         for (const bool exchanges : {false, true})
-            for (const bool repeatsInside : {false, true}) {
+            for (const uint32_t inside : {0, 1, 2, 3}) {
+                const bool repeatsInside = inside & 1, raisesInside = inside & 2;
                 HullClient client(family);
+                static_cast<CShaderCompiler*>(client.compiler)
+                    ->flags.workarounds.Set(Workaround::AdjustsInsideTessFactors);
                 client.program->DeclareInputControlPointCount(1);
                 client.program->DeclareOutputControlPointCount(1);
                 for (uint32_t i = 0; i < std::size(kFactors); ++i)
@@ -308,9 +311,10 @@ TEST(OpenGLHull, EdgesGoWhereTheDriverWantsThem)
                 InputState state = {};
                 state.options[1] = repeatsInside;
                 state.options[2] = exchanges;
+                state.options[3] = raisesInside;
                 ASSERT_TRUE(client.Compile(&state));
                 const Rows patch = client.Run(MakePoints(1, 1));
-                EXPECT_THAT(RowAt(patch, 0), ElementsAre(testing::_, testing::_, 1, 2));
+                EXPECT_THAT(RowAt(patch, 0), ElementsAre(testing::_, testing::_, raisesInside ? 2 : 1, 2));
                 EXPECT_THAT(RowAt(patch, 1),
                             ElementsAre(repeatsInside ? 2 : 3, 4, exchanges ? 6 : 5, exchanges ? 5 : 6));
             }

@@ -77,6 +77,7 @@ struct Setting
     void (*apply)(Situation& situation, uint32_t value);
 };
 constexpr uint32_t kFogModes = 4, kFogSources = 3;
+constexpr uint32_t kSampler = 1, kVideoStandards = 3; // one for all textures
 const Setting kSettings[] = {
     {"interpolation of colours", 2, 7,
      [](Situation& s, uint32_t value) { s.state.colorInterpolation = static_cast<Mode>(2 + value); }},
@@ -119,6 +120,20 @@ const Setting kSettings[] = {
          s.state.readsScreenPosition = true;
          s.state.screenPositionInput = kPointInput;
          s.state.hasNoScreenConstants = value != 0;
+     }},
+    {"channels of textures", 3, 1 << 24,
+     [](Situation& s, uint32_t value) {
+         for (uint32_t i = 0; i < kTextures; ++i, value >>= 12)
+             s.state.common.textureSwizzles[i] = static_cast<uint16_t>(value | 1 << 12);
+     }},
+    {"video", 5, kVideoStandards * 2 * 32,
+     [](Situation& s, uint32_t value) {
+         s.state.videoStandards[kSampler] = value % kVideoStandards;
+         value /= kVideoStandards;
+         s.state.swapsChroma[kSampler] = value & 1;
+         s.state.convertsVideo[kSampler] = (value >> 1 & 1) != 0;
+         for (uint32_t i = 0; i < kTextures; ++i)
+             s.state.videoPlanes[i] = value >> (2 + 2 * i) & 3;
      }},
     {"widths", 3, 2,
      [](Situation& s, uint32_t value) { s.widths = value ? SIMD_LEVEL::NoSimd8 : SIMD_LEVEL::Simd8Only; }},
@@ -405,7 +420,9 @@ public:
         interpreter.registers[{ILRegister::CoverageMask, 0}] = {CoverageOf(pixel)};
         for (uint32_t slot = 0; slot < kSlots; ++slot)
             interpreter.registers[{ILRegister::UAV, 0, 0, 4 * (pixel * kSlots + slot)}] = {};
-        interpreter.texture = TestTools::SampleTexture;
+        interpreter.texture = [this](const CShaderInstruction& il, const std::vector<Vector>& sources) {
+            return SampleSwizzled(il, sources);
+        };
         if (program_.evaluation)
             interpreter.registers[{ILRegister::Temporary, kEvaluated}] = EvaluatedAt(pixel);
         if (program_.readTarget != kNone)
@@ -480,6 +497,72 @@ public:
     }
 
 private:
+    using Vector = ILInterpreter::Vector;
+
+    // --- Textures, whose state FamA's kernels have to know
+    Vector SampleSwizzled(const CShaderInstruction& il, const std::vector<Vector>& sources) const
+    {
+        constexpr uint32_t kOne = 5, kIsOn = 1 << 12;
+        const uint32_t swizzle = state_.common.textureSwizzles[sources[1][0]];
+        const auto select = [&](uint32_t c) {
+            const bool isOn = client_.family == RenderCoreFamily::FamA && (swizzle & kIsOn) != 0;
+            return isOn ? swizzle >> 3 * c & 7 : c;
+        };
+        const auto channel = [](const Vector& texel, uint32_t selected) {
+            return selected < texel.size() ? texel[selected] : U(selected == kOne);
+        };
+        if (il.GetHeader().opcode == ILOpcode::Gather) {
+            CShaderInstruction gather;
+            EXPECT_EQ(gather.CopyInstruction(il), ErrorCode::Success);
+            const uint32_t selected = select(il.GetSourceRegister(2).Selector(0));
+            gather.GetSourceRegister(2).swizzle = selected & 3;
+            const Vector texels = TestTools::SampleTexture(gather, sources);
+            return selected < texels.size() ? texels
+                                            : Vector{channel({}, selected), channel({}, selected),
+                                                     channel({}, selected), channel({}, selected)};
+        }
+        const Vector texel = SampleVideo(il, sources);
+        return {channel(texel, select(0)), channel(texel, select(1)), channel(texel, select(2)),
+                channel(texel, select(3))};
+    }
+    Vector SampleVideo(const CShaderInstruction& il, const std::vector<Vector>& sources) const
+    {
+        constexpr struct
+        {
+            float redOfV, greenOfU, greenOfV, blueOfU, scale, black;
+        } kStandards[kVideoStandards] = {{1.596f, -0.392f, -0.813f, 2.017f, 1.164f, 0.0625f},
+                                         {1.793f, -0.213f, -0.533f, 2.112f, 1.164f, 0.0625f},
+                                         {1.402f, -0.3441f, -0.7141f, 1.772f, 1, 0}};
+        const uint32_t texture = sources[1][0], planes = state_.videoPlanes[texture];
+        const auto sample = [&](uint32_t plane) {
+            // Further planes have the registers behind those of the program.
+            uint32_t number = plane == 0 ? texture : kTextures + plane - 1;
+            for (uint32_t i = 0; i < texture && plane != 0; ++i)
+                number += state_.videoPlanes[i] == 1 ? 2 : state_.videoPlanes[i] != 0;
+            return ColorOf(TestTools::SampleTextureAt(number, il, sources));
+        };
+        const ILOpcode opcode = il.GetHeader().opcode;
+        const bool isColor =
+            opcode == ILOpcode::Sample || opcode == ILOpcode::SampleBias || opcode == ILOpcode::SampleLevel;
+        const Vec4 first = sample(0);
+        if (!isColor || (planes == 0 && !state_.convertsVideo[kSampler]))
+            return std::bit_cast<Vector>(first);
+        const bool isSwapped = state_.swapsChroma[kSampler] != 0;
+        Vec4 video = first; // u, luma, v and alpha
+        if (planes == 0 && isSwapped)
+            video = {first[2], first[1], first[0], 1};
+        else if (planes == 1)
+            video = {sample(1)[0], first[1], sample(2)[2], 1};
+        else if (planes != 0)
+            video = {sample(1)[planes == 3], first[0], sample(1)[planes != 3], 1};
+        const auto& standard = kStandards[state_.videoStandards[kSampler]];
+        const float u = video[0] - 0.5f, v = video[2] - 0.5f,
+                    luma = (video[1] - standard.black) * standard.scale;
+        const auto cut = [](float value) { return U(std::clamp(value, 0.0f, 1.0f)); };
+        return {cut(luma + standard.redOfV * v), cut(luma + standard.greenOfU * u + standard.greenOfV * v),
+                cut(luma + standard.blueOfU * u), U(video[3])};
+    }
+
     bool TurnsPositions() const { return state_.negatesDerivativesY != program_.isTurned; }
     bool RunsPerSample() const { return client_.output->core->runsPerSample != 0; }
 
@@ -695,9 +778,14 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
             dwords[i] = InTable(i);
         client.units.surfaces[PixelClient::kFirstUAV + 1] = TestTools::Surface::Buffer(dwords);
     }
+    uint32_t furtherPlanes = 0;
     for (uint32_t i = 0; i < kTextures && program.hasTextures; ++i) {
         client.program->DeclareResource(i, TestTools::TypeOfTexture(i), SHADER_RESOURCE_RETURN_TYPE::Float);
         client.units.textures[TestTools::kFirstTexture + i] = {.coordinates = i + 2};
+        const uint32_t planes = situation.state.videoPlanes[i];
+        for (uint32_t plane = 0; plane < (planes == 1 ? 2 : planes != 0); ++plane)
+            client.units.textures[TestTools::kFirstTexture + kTextures + furtherPlanes++] = {.coordinates =
+                                                                                                 i + 2};
     }
     if (program.hasTextures)
         client.program->DeclareSampler(1, SHADER_SAMPLER_TYPE::Default);

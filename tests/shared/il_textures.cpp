@@ -14,6 +14,12 @@ SHADER_RESOURCE_TYPE TypeOfTexture(uint32_t number)
 ILInterpreter::Vector SampleTexture(const CShaderInstruction& il,
                                     const std::vector<ILInterpreter::Vector>& sources)
 {
+    return SampleTextureAt(sources[1][0], il, sources);
+}
+
+ILInterpreter::Vector SampleTextureAt(uint32_t number, const CShaderInstruction& il,
+                                      const std::vector<ILInterpreter::Vector>& sources)
+{
     using enum SampleOperation;
     using P = SampleParameter;
     struct Row
@@ -44,8 +50,8 @@ ILInterpreter::Vector SampleTexture(const CShaderInstruction& il,
         {ILOpcode::GatherCompare, GatherCompare, SampleLevel::Implicit, {{P::Reference, 3, 0}}},
     };
     const Row& row = *std::ranges::find(kRows, il.GetHeader().opcode, &Row::opcode);
-    const uint32_t texture = sources[1][0], coordinates = texture + 2;
-    SampleRequest request{row.operation, row.level, kFirstTexture + texture};
+    const uint32_t coordinates = sources[1][0] + 2;
+    SampleRequest request{row.operation, row.level, kFirstTexture + number};
     const auto set = [&](P parameter, uint32_t value) {
         request[parameter] = row.operation != Load && value == 0x80000000 ? 0 : value;
     };
