@@ -165,7 +165,7 @@ private:
     {
         const Source a = MakeSource(true), b = MakeSource(true), plain = MakeSource();
         const uint32_t number = Below(3);
-        switch (Below(13)) {
+        switch (Below(15)) {
         case 0:
             return Write("MinimumFloat", a.text + ", " + b.text,
                          Each(a, b, [](Half x, Half y) { return Order(x) < Order(y) ? x : y; }));
@@ -203,6 +203,13 @@ private:
         case 10:
             Add("PackWords r2 = " + plain.text + ", " + plain.text);
             return Write(number ? "And" : "ShiftRightLogical", number ? "r2, 65535" : "r2, 16", plain.read);
+        case 11:
+            Add("AddFloat half r2 = " + a.text + ", " + a.text);
+            return Write("MultiplyFloat", "half r2, 0.5", a.read);
+        case 12:
+            Add("AddFloat half r2 = " + a.text + ", " + a.text);
+            return Write("MultiplyAddFloat", "half r2, -1.0, " + a.text,
+                         Each(a, a, [](Half x, Half) { return static_cast<Half>(x ^ 0x8000); }));
         default:
             return Write("Move", a.text, a.read);
         }

@@ -549,6 +549,12 @@ TEST(ScalarArithmetic, KeepsColorsBetweenZeroAndOne)
                       run.Temporary(c < 3 && (mask >> c & 1) ? after : run.machine.registers, 1, 0, c))
                 << uint32_t{mask} << " " << c;
     }
+
+    il.SetHeader(Op::RgbToYuv);
+    il.SetDestinationRegister(0, {ILRegister::Temporary, 1});
+    const Registers white = run.Run(il);
+    for (uint32_t c = 0; c < 3; ++c)
+        EXPECT_NEAR(std::bit_cast<float>(run.Temporary(white, 1, 0, c)), c == 0 ? 1 : 0.5f, 1e-6f) << c;
 }
 
 // Integers stay within the range of their type.
