@@ -1,5 +1,6 @@
 // What the hardware reads of a vertex, whatever register of Direct3D 10 and 11 it lies in: positions,
-// distances to planes, and the choice of a target and a viewport.
+// distances to planes, and the choice of a target and a viewport. The next stage finds the registers behind
+// it.
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/geometry_thread.h"
@@ -166,7 +167,7 @@ struct Signature
     }
 };
 
-std::string FaultOfVertices(RenderCoreFamily family, const Signature& signature)
+BytecodeProgram VertexProgramOf(const Signature& signature)
 {
     BytecodeProgram code(ProgramType::Vertex);
     code.Add(Opcode::DclInput, {Masked(Input, 0)});
@@ -174,6 +175,12 @@ std::string FaultOfVertices(RenderCoreFamily family, const Signature& signature)
     code.Add(Opcode::DclTemps, {}, {.words = {1}});
     signature.Write(code, Swizzled(Input, 0));
     code.Add(Opcode::Ret);
+    return code;
+}
+
+std::string FaultOfVertices(RenderCoreFamily family, const Signature& signature)
+{
+    BytecodeProgram code = VertexProgramOf(signature);
     Direct3DClient client(family);
     client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
     if (!client.CompileVertexShader(code.Tokens()))
@@ -255,14 +262,187 @@ std::string FaultOfGeometry(RenderCoreFamily family, const Signature& signature)
     return fault.str();
 }
 
+// --- The next stage
+
+// Of the vertices, by register: some of them, and some of their channels.
+struct Reads
+{
+    uint32_t points; // of a primitive or patch
+    std::vector<Element> elements;
+
+    Reads(const Signature& signature, std::mt19937& random)
+    {
+        const auto below = [&](uint32_t count) { return static_cast<uint32_t>(random() >> 4) % count; };
+        points = below(3) ? 1 + below(4) : 1 + below(32);
+        for (const Element& element : signature.elements)
+            if (const uint32_t mask = element.mask & (below(2) ? 15 : 1 + below(15)); mask && below(3))
+                elements.push_back({element.reg, mask, element.systemValue});
+        std::ranges::shuffle(elements, random);
+    }
+    // Positions and distances may keep their meaning.
+    void Declare(BytecodeProgram& code, OperandType type) const
+    {
+        for (const Element& element : elements) {
+            const TokenList reg = MakeOperand(type, Mask(element.mask), {points, element.reg});
+            element.systemValue != 0 && element.systemValue < kTargetIndex
+                ? code.Add(Opcode::DclInputSiv, {reg}, {.words = {element.systemValue}})
+                : code.Add(Opcode::DclInput, {reg});
+        }
+        for (uint32_t i = 0; i < elements.size(); ++i)
+            code.Add(Opcode::DclOutput, {Masked(Output, i)});
+    }
+    void Compare(const Signature& signature, const Vec4& input, const auto& rowOf, const std::string& where,
+                 std::ostream& fault) const
+    {
+        for (uint32_t i = 0; i < elements.size(); ++i) {
+            const auto is = std::bit_cast<Signature::Row>(rowOf(i)),
+                       wanted = signature.ValueOf(elements[i].reg, input);
+            for (uint32_t c = 0; c < 4; ++c)
+                if (elements[i].mask >> c & 1 && is[c] != wanted[c])
+                    fault << where << ", o" << elements[i].reg << "."
+                          << "xyzw"[c] << ": " << std::hex << is[c] << " instead of " << wanted[c] << std::dec
+                          << "\n";
+        }
+    }
+};
+
+constexpr uint32_t kDifferent = 8; // vertices
+Vec4 VertexInput(uint32_t number)
+{
+    const auto first = static_cast<float>(10 * (number % kDifferent));
+    return {first + 1, first + 2, first + 3, first + 4};
+}
+
+std::string FaultOfPrimitives(Direct3DClient& client, const Signature& signature, const Reads& reads,
+                              const SD3D10SignatureSet& signatures,
+                              const std::vector<std::vector<Vec4>>& vertices, OPTIMIZER_LEVEL level)
+{
+    constexpr uint32_t kPatch = 7, kPoints = 1;
+    BytecodeProgram code(ProgramType::Geometry);
+    code.Add(Opcode::DclGsInputPrimitive, {}, {.controls = (kPatch + reads.points) << 11});
+    code.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kPoints << 11});
+    reads.Declare(code, Input);
+    code.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {reads.points}});
+    for (uint32_t point = 0; point < reads.points; ++point) {
+        for (uint32_t i = 0; i < reads.elements.size(); ++i)
+            code.Add(Opcode::Mov, {Masked(Output, i, reads.elements[i].mask),
+                                   MakeOperand(Input, Swizzle(), {point, reads.elements[i].reg})});
+        code.Add(Opcode::Emit);
+    }
+    code.Add(Opcode::Ret);
+    SCompilerOutputCommon* output = nullptr;
+    if (!client.functions.compileGeometryShader(client.compiler, code.Tokens(), &signatures, nullptr, level,
+                                                &output))
+        return "doesn't compile";
+    std::ostringstream fault;
+    GeometryThread thread(client.family, *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output),
+                          reads.points);
+    thread.constants = RowsOf(client.GatheredConstants(*output));
+    thread.headerRows = signature.HasDistances() ? 4 : 2;
+    const auto numberOf = [](uint32_t vertex, uint32_t object) { return vertex + 3 * object; };
+    thread.vertexOf = [&](uint32_t vertex, uint32_t object) {
+        return vertices[numberOf(vertex, object) % kDifferent];
+    };
+    const std::vector<Emitted> objects = thread.Run();
+    for (uint32_t object = 0; object < objects.size(); ++object)
+        for (uint32_t point = 0; point < reads.points; ++point)
+            reads.Compare(
+                signature, VertexInput(numberOf(point, object)),
+                [&](uint32_t i) { return objects[object].at(point).outputs.at(i); },
+                "vertex " + std::to_string(point) + " of " + std::to_string(object), fault);
+    client.functions.deleteGeometryOutput(&output);
+    return fault.str();
+}
+
+std::string FaultOfPatch(Direct3DClient& client, const Signature& signature, const Reads& reads,
+                         const SD3D10SignatureSet& signatures, const std::vector<std::vector<Vec4>>& vertices,
+                         OPTIMIZER_LEVEL level)
+{
+    BytecodeProgram code(ProgramType::Hull);
+    code.DeclarePatches(reads.points, reads.points);
+    code.Add(Opcode::HsControlPointPhase);
+    code.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
+    reads.Declare(code, Input);
+    const Index own = MakeOperand(OutputControlPointId, Select(0));
+    for (uint32_t i = 0; i < reads.elements.size(); ++i)
+        code.Add(Opcode::Mov, {Masked(Output, i, reads.elements[i].mask),
+                               MakeOperand(Input, Swizzle(), {own, reads.elements[i].reg})});
+    code.Add(Opcode::Ret);
+    SCompilerOutputCommon* output = nullptr;
+    if (!client.functions.compileHullShader(client.compiler, code.Tokens(), &signatures, nullptr, level,
+                                            &output))
+        return "doesn't compile";
+    const uint32_t headerRows = signature.HasDistances() ? 4 : 2;
+    ControlPoints points = {.driverConstants = RowsOf(client.GatheredConstants(*output)),
+                            .headerRows = headerRows};
+    for (uint32_t point = 0; point < reads.points; ++point)
+        points.inputs.emplace_back(vertices[point % kDifferent].begin() + headerRows,
+                                   vertices[point % kDifferent].end());
+    SharedUnits units;
+    client.PutConstantBuffers(*output, units);
+    const Rows patch = RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output),
+                               client.family, points, units)[0];
+    std::ostringstream fault;
+    const auto rows = static_cast<uint32_t>(reads.elements.size() + 1) / 2 * 2;
+    for (uint32_t point = 0; point < reads.points; ++point)
+        reads.Compare(
+            signature, VertexInput(point), [&](uint32_t i) { return patch.at(2 + rows * point + i); },
+            "point " + std::to_string(point), fault);
+    client.functions.deleteHullOutput(&output);
+    return fault.str();
+}
+
+std::string TextOf(const Signature& signature)
+{
+    std::ostringstream text;
+    for (const Element& element : signature.elements)
+        text << "o" << element.reg << " " << element.mask << " is " << element.systemValue << "\n";
+    return text.str();
+}
+
+TEST(Direct3DHeaders, LieInFrontOfWhatTheNextStageReads)
+{
+    ExpectNoFaultsOnFamilies(60, [](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level) {
+        std::mt19937 random(seed);
+        const Signature signature(random);
+        const Reads reads(signature, random);
+        std::vector<SD3D10SignatureElement> elements;
+        for (const Element& element : signature.elements)
+            elements.push_back({element.systemValue, element.reg, static_cast<uint8_t>(element.mask), {}});
+        const SD3D10SignatureSet signatures = {SignatureOf(elements), {}, {}};
+        Direct3DClient client(family);
+        if (!client.CompileVertexShader(VertexProgramOf(signature).Tokens(), level))
+            return std::string("doesn't compile");
+        std::vector<std::vector<Vec4>> vertices;
+        for (uint32_t i = 0; i < kDifferent; i += 2) {
+            client.inputs[0] = {VertexInput(i), VertexInput(i + 1)};
+            const Vertices both = client.Run();
+            vertices.insert(vertices.end(), both.registers, both.registers + 2);
+        }
+        constexpr std::pair<const char*, decltype(&FaultOfPatch)> kStages[] = {
+            {"geometry", FaultOfPrimitives}, {"hull", FaultOfPatch}};
+        for (const auto& [name, faultOf] : kStages) {
+            std::string fault;
+            try {
+                fault = reads.elements.empty()
+                            ? ""
+                            : faultOf(client, signature, reads, signatures, vertices, level);
+            } catch (const std::exception& error) {
+                fault = error.what();
+            }
+            if (!fault.empty())
+                return TextOf(signature) + name + " with " + std::to_string(reads.points) +
+                       " points: " + fault.substr(0, 1500);
+        }
+        return std::string();
+    });
+}
+
 TEST(Direct3DHeaders, HaveWhatTheHardwareReads)
 {
     ExpectNoFaults(60, [](uint32_t seed) -> std::string {
         std::mt19937 random(seed);
         const Signature signature(random);
-        std::ostringstream text;
-        for (const Element& element : signature.elements)
-            text << "o" << element.reg << " " << element.mask << " is " << element.systemValue << "\n";
         for (const RenderCoreFamily family : kFamilies) {
             constexpr std::pair<const char*, std::string (*)(RenderCoreFamily, const Signature&)> kStages[] =
                 {{"vertex", FaultOfVertices}, {"domain", FaultOfDomain}, {"geometry", FaultOfGeometry}};
@@ -274,8 +454,8 @@ TEST(Direct3DHeaders, HaveWhatTheHardwareReads)
                     fault = error.what();
                 }
                 if (!fault.empty())
-                    return text.str() + name + " of " + std::to_string(static_cast<int>(family)) + ": " +
-                           fault;
+                    return TextOf(signature) + name + " of " + std::to_string(static_cast<int>(family)) +
+                           ": " + fault;
             }
         }
         return "";

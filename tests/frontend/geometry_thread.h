@@ -41,7 +41,9 @@ public:
     std::optional<uint32_t> samplerStates; // see SharedUnits
     uint32_t topology = 0;                 // of the primitives
     bool runsFirstProgram = false;
-    std::optional<uint32_t> headerRows;   // in front of inputs that are fetched; else the record tells
+    std::optional<uint32_t> headerRows; // in front of inputs that are fetched; else the record tells
+    // What the stage before has left, the header first. Others have what Input says.
+    std::function<std::vector<Vec4>(uint32_t vertex, uint32_t object)> vertexOf;
     uint32_t finishedThreads = 0;         // that work on other instances of the program
     std::map<unsigned, Surface> surfaces; // by their place in the binding table
 
@@ -219,15 +221,18 @@ private:
             std::vector<uint32_t> regs = DeclaredInputs();
             regs.resize(2 * record.inputReadLength, 99);
             for (size_t i = 0; i < regs.size(); i += HasPairs() ? 2 : 1) {
-                Vec4 pair[2] = {Input(regs[i], vertex, 0),
-                                HasPairs() ? Input(regs[i + 1], vertex, 0) : Input(regs[i], vertex, 1)};
+                const auto input = [&](size_t place, uint32_t object) {
+                    return vertexOf ? RowBehindHeader(vertexOf(vertex, object), place)
+                                    : Input(regs[place], vertex, object);
+                };
+                Vec4 pair[2] = {input(i, 0), HasPairs() ? input(i + 1, 0) : input(i, 1)};
                 if (!HasPairs() && IsMissing(1))
                     pair[1].fill(std::bit_cast<float>(kNoise));
                 if (HasPairs() || !isScalar)
                     thread.SetFloats(next_++, {pair[0].data(), 8});
                 for (uint32_t c = 0; c < 4 && isScalar && !IsShared(); ++c)
                     FillObjects(thread, [&](uint32_t object) {
-                        return std::bit_cast<uint32_t>(Input(regs[i], vertex, object)[c]);
+                        return std::bit_cast<uint32_t>(input(i, object)[c]);
                     });
             }
         }
@@ -240,8 +245,19 @@ private:
                 regs.push_back(reg);
         return regs;
     }
+    Vec4 RowBehindHeader(const std::vector<Vec4>& rows, size_t place) const
+    {
+        const size_t row = headerRows.value() + place;
+        return row < rows.size() ? rows[row] : std::bit_cast<Vec4>(StageRow{kNoise, kNoise, kNoise, kNoise});
+    }
     std::vector<StageRow> VertexData(uint32_t vertex, uint32_t object) const
     {
+        if (vertexOf) {
+            std::vector<StageRow> given;
+            for (const Vec4& row : vertexOf(vertex, object))
+                given.push_back(std::bit_cast<StageRow>(row));
+            return given;
+        }
         std::vector<StageRow> rows(headerRows.value_or(2 * record.inputReadOffset),
                                    {kNoise, kNoise, kNoise, kNoise});
         for (const uint32_t reg : DeclaredInputs())
