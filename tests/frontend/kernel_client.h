@@ -14,6 +14,8 @@
 #include "opencl_kernel.h"
 #include "profiling_info.h"
 
+#include <algorithm>
+
 namespace OXA::TestTools {
 
 class KernelClient
@@ -101,6 +103,18 @@ public:
         if (recordC) {
             Read(*recordC);
             ownRegistersFirst = recordC->ownRegistersFirst;
+        }
+        return status;
+    }
+    // Runtimes keep their kernels, and compile them again. What the first compile leaves there changes
+    // nothing.
+    ErrorCode CompileTwice()
+    {
+        const ErrorCode status = Compile();
+        const std::vector<uint8_t> first(code.begin(), code.end());
+        if (Ok(status)) {
+            EXPECT_EQ(Compile(), status);
+            EXPECT_TRUE(std::ranges::equal(code, first));
         }
         return status;
     }
@@ -239,7 +253,7 @@ void ForEachKernel(const Write& write, const Expect& expect)
             ASSERT_TRUE(client.kernel);
             client.kernel->SetRequiredSimdWidth(width);
             write(client);
-            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            ASSERT_EQ(client.CompileTwice(), ErrorCode::Success);
             EXPECT_TRUE(width == 0 || client.width == width) << client.width;
             expect(client);
         }

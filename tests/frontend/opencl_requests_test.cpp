@@ -40,10 +40,7 @@ std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
                  R"(
         ShiftLeft r1.x = v0.x, 2
         StoreRaw u0.x = r1.x, r7.x)");
-    EXPECT_EQ(client.Compile(), ErrorCode::Success) << text;
-    const std::vector<uint8_t> code(client.code.begin(), client.code.end());
-    EXPECT_EQ(client.Compile(), ErrorCode::Success) << text;
-    EXPECT_TRUE(std::ranges::equal(client.code, code)) << text;
+    EXPECT_EQ(client.CompileTwice(), ErrorCode::Success) << text;
     EXPECT_EQ(client.width, 16u) << text;
     client.Buffer(0) = Surface::Zeros(64);
     if (!client.code.empty() && text.find("Target") == std::string::npos)
