@@ -254,7 +254,7 @@ private:
 
 TEST(OpenCLRandomHalves, StayWhatTheyAre)
 {
-    constexpr uint32_t kItems = 64;
+    constexpr uint32_t kItems = 64, kFewRegisters = 20;
     const ProgramRange programs(12);
     for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
         KernelWriter kernel(seed);
@@ -279,6 +279,9 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
             append(expected, item.registers[1]);
         }
         ForEachClient(kItems, [&](PointerClient& client) {
+            if (seed % 3 == 2) // so that some halves wait in memory
+                client.compiler->hardware.generalRegisters =
+                    kFewRegisters * std::min(client.kernelWidth, 16u) / 8;
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareIndexedTemporaryArray(0, 3);
             client.Write("AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 16, 0\n" +

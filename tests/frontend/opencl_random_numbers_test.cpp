@@ -18,7 +18,7 @@ using TestTools::Statement;
 using TestTools::Surface;
 using TestTools::Type;
 
-constexpr uint32_t kItems = 43, kValues = 8, kFactor = 1664525;
+constexpr uint32_t kItems = 43, kValues = 8, kFactor = 1664525, kFewRegisters = 20;
 
 using U = uint64_t;
 
@@ -503,6 +503,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     const bool hasWide = target.family >= RenderCoreFamily::FamC;
     KernelClient client(target.family);
     client.level = target.level;
+    if (target.seed % 3 == 2) // so that some numbers wait in memory
+        client.compiler->hardware.generalRegisters = kFewRegisters * std::min(target.width, 16u) / 8;
     client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
