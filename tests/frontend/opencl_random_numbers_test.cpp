@@ -1,6 +1,8 @@
 // Random kernels that compute with integers of 8, 16, 32 and 64 bits, in branches and loops.
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
+#include "il/opcode_table.h"
+#include "shared/il_text.h"
 
 #include <array>
 #include <bit>
@@ -391,10 +393,27 @@ bool Names(std::string_view text, char letter)
     return false;
 }
 
+// Whether a predicate may choose the lanes of all lines.
+bool IsPredicable(std::string_view text)
+{
+    for (size_t line = 0; line < text.size(); line = std::min(text.find('\n', line), text.size() - 1) + 1) {
+        const std::string_view name = text.substr(line, text.find_first_of(" .", line) - line);
+        uint32_t opcode = 0;
+        while (TestTools::NameOf(static_cast<ILOpcode>(opcode)) != name)
+            ++opcode;
+        if (!OpcodeSupportsPredicate(static_cast<ILOpcode>(opcode)))
+            return false;
+    }
+    return true;
+}
+
 // What one number stands for. Constants take the place of some sources.
 struct Step
 {
+    static constexpr uint32_t kChosenLanes = 0x400; // in their state
+
     const Operation& operation;
+    bool isPredicated;
     uint32_t destination;
     uint32_t sources[3];
     std::optional<uint32_t> constants[3];
@@ -418,6 +437,7 @@ struct Step
             if (below(5) == 0 && !hasModifier)
                 constants[i] = kConstants[below(std::size(kConstants))];
         }
+        isPredicated = below(4) == 0 && IsPredicable(operation.text);
     }
 
     static const Operation& Choose(uint32_t value, bool hasWide)
@@ -448,7 +468,9 @@ struct Lane
                 sources[i] = *step.constants[i] | (isWide ? U{*step.constants[i]} << 32 : 0);
         }
         const U result = step.operation.meaning(sources[0], sources[1], sources[2]);
-        if (text.find("D =") != text.npos) {
+        if (step.isPredicated && !(state & Step::kChosenLanes)) {
+            // keeps its values
+        } else if (text.find("D =") != text.npos) {
             values[step.destination & ~1u] = static_cast<uint32_t>(result);
             values[step.destination | 1] = static_cast<uint32_t>(result >> 32);
         } else {
@@ -473,11 +495,17 @@ public:
             const char* const pairs[] = {isWritten ? "xy" : "xyxy", isWritten ? "zw" : "zwzw"};
             return reg + (isWide ? pairs[number / 2 % 2] : std::string(1, "xyzw"[number % 4]));
         };
-        std::string text;
+        const std::string predicate = step.isPredicated ? "(p0) " : "";
+        std::string text = predicate;
+        if (step.isPredicated)
+            text = "And r2.z = r0.x, " + std::to_string(Step::kChosenLanes) +
+                   "\nCompareInt.NotEqual p0 = r2.z, 0\n" + predicate;
         const std::string_view form = step.operation.text;
         for (size_t i = 0; i < form.size(); ++i) {
             const char letter = form[i], lower = static_cast<char>(letter | 32);
             const uint32_t source = lower - 'a';
+            if (i != 0 && form[i - 1] == '\n')
+                text += predicate;
             if (!IsOperand(form, i))
                 text += letter;
             else if (lower == 't')
