@@ -107,12 +107,20 @@ public:
         return status;
     }
     // Runtimes keep their kernels, and compile them again. What the first compile leaves there changes
-    // nothing.
+    // nothing, nor does one for other arithmetic and addresses.
     ErrorCode CompileTwice()
     {
         const ErrorCode status = Compile();
         const std::vector<uint8_t> first(code.begin(), code.end());
         if (Ok(status)) {
+            const SCompilerInputComputeShaderOpenCL_FamC wanted = input;
+            input = {.ignoresZeroSign = !wanted.ignoresZeroSign,
+                     .ignoresNonFinite = !wanted.ignoresNonFinite,
+                     .changesRounding = !wanted.changesRounding,
+                     .fusesMultiplyAdds = !wanted.fusesMultiplyAdds,
+                     .addressBytes = 12 - wanted.addressBytes};
+            (void)Compile(); // which may not suit the program
+            input = wanted;
             EXPECT_EQ(Compile(), status);
             EXPECT_TRUE(std::ranges::equal(code, first));
         }
