@@ -70,6 +70,19 @@ constexpr Op kFromFloats[] = {Op::FloatToInt,    Op::FloatToUInt,  Op::FloatToIn
                               Op::FloatToUInt16, Op::FloatToInt8,  Op::FloatToUInt8,
                               Op::CompareFloat,  Op::FloatToInt64, Op::FloatToUInt64};
 
+// Conversions to halves in a mode of their own, and what rounds a whole float so.
+constexpr std::pair<Op, Op> kRounded[] = {
+    {Op::MoveFloatTowardZero, Op::FloatToHalfTowardZero},
+    {Op::MoveFloatRoundMode1, Op::FloatToHalfRoundMode1},
+    {Op::MoveFloatRoundMode2, Op::FloatToHalfRoundMode2},
+    {Op::IntToFloatTowardZero, Op::FloatToHalfTowardZero},
+    {Op::IntToFloatRoundMode1, Op::FloatToHalfRoundMode1},
+    {Op::IntToFloatRoundMode2, Op::FloatToHalfRoundMode2},
+    {Op::UIntToFloatTowardZero, Op::FloatToHalfTowardZero},
+    {Op::UIntToFloatRoundMode1, Op::FloatToHalfRoundMode1},
+    {Op::UIntToFloatRoundMode2, Op::FloatToHalfRoundMode2},
+};
+
 template <size_t Count>
 bool IsAmong(const Op (&row)[Count], Op opcode)
 {
@@ -299,13 +312,22 @@ private:
                 arriving[d] = FloatsWritten(d);
         if (CopiedBy(il).end != 0)
             Copy(il);
+        const auto* const rounded =
+            std::ranges::find(kRounded, il.GetHeader().opcode, &std::pair<Op, Op>::first);
+        const bool rounds = rounded != std::end(kRounded) && IsHalf(il.GetDestinationRegister(0));
+        if (rounds) {
+            arriving[0] = FloatsWritten(0);
+            il.ResetPrecision(); // the whole number comes first
+        }
         if (std::ranges::any_of(arriving, [](SShaderWriteMask floats) { return floats != 0; }))
             KeepIndices(program_, il, emit);
         emit.Move(old, i);
         const CShaderInstruction* const moved = emit.Last();
+        if (moved && rounds && arriving[0] != 0)
+            ConvertInPlace(*moved, 0, arriving[0], rounded->second, emit);
         for (uint32_t d = 0; d < std::size(arriving); ++d)
             if (moved && arriving[d] != 0)
-                WriteFloats(*moved, d, arriving[d], emit);
+                ConvertInPlace(*moved, d, arriving[d], Op::HalfToFloat, emit);
     }
 
     // Copies the bits of a source in front of the instruction that wants them.
@@ -329,16 +351,15 @@ private:
         token.hasIndirect = token.hasIndirectOffset = false;
     }
 
-    // In place.
-    static void WriteFloats(const CShaderInstruction& il, uint32_t destination, SShaderWriteMask floats,
-                            CILEmitter& emit)
+    static void ConvertInPlace(const CShaderInstruction& il, uint32_t destination,
+                               SShaderWriteMask components, Op opcode, CILEmitter& emit)
     {
         const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
-        SShaderDestinationRegisterToken written(ILRegister::Temporary, token.number, floats);
+        SShaderDestinationRegisterToken written(ILRegister::Temporary, token.number, components);
         SShaderSourceRegisterToken read(ILRegister::Temporary, token.number);
         written.hasIndirect = read.hasIndirect = token.hasIndirect;
         written.hasIndirectOffset = read.hasIndirectOffset = token.hasIndirectOffset;
-        CILStep step = emit.Op(Op::HalfToFloat);
+        CILStep step = emit.Op(opcode);
         step.DstOf(il, destination).Src(read).PredicateOf(il);
         if (CShaderInstruction* const conversion = step.Get()) {
             conversion->SetDestinationRegister(0, written);

@@ -860,12 +860,53 @@ TEST(OpenCLPointers, StoreWhatConversionsGive)
     }
 }
 
-uint32_t ShortOf(uint32_t i) { return i * 0x3C5 & 0x7FFF; }
-uint32_t HalfOf(uint32_t value)
+uint32_t HalfOf(double value)
 {
     return static_cast<uint32_t>(
         TestTools::RoundToBits(value, TestTools::Type::F16, TestTools::Rounding::Even));
 }
+
+// As the program asks for it, whatever the precision that its chip computes with.
+TEST(OpenCLPointers, StoreHalvesAsTheyWereRounded)
+{
+    constexpr float kNumbers[] = {4099, -4099, 4097, -4097};
+    constexpr std::pair<const char*, std::array<float, 4>> kCases[] = {
+        {"MoveFloatTowardZero", {4096, -4096, 4096, -4096}},
+        {"MoveFloatRoundMode0", {4100, -4100, 4096, -4096}},
+        {"MoveFloatRoundMode1", {4100, -4096, 4100, -4096}},
+        {"MoveFloatRoundMode2", {4096, -4100, 4096, -4100}},
+        {"IntToFloatTowardZero", {4096, -4096, 4096, -4096}},
+        {"IntToFloatRoundMode1", {4100, -4096, 4100, -4096}},
+    };
+    for (const auto& [move, expected] : kCases) {
+        SCOPED_TRACE(move);
+        ForEachClient([&](PointerClient& client) {
+            client.kernel->DeclareUAVRaw(0, false);
+            client.Write("AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 24, 0\n" +
+                         AddOffset(client, "r2.x") + "LoadElement r1 = r0.xy, u0, 0\n" + move +
+                         " half r3 = r1\n" + AddOffset(client, "16") + "StoreElement u0 = r0.xy, half r3, 0");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            std::vector<uint32_t> values, results;
+            for (uint32_t i = 0; i < 64; ++i) {
+                uint32_t halves[2] = {};
+                for (uint32_t c = 0; c < 4; ++c) {
+                    values.push_back(move[0] == 'I' ? static_cast<uint32_t>(static_cast<int32_t>(kNumbers[c]))
+                                                    : std::bit_cast<uint32_t>(kNumbers[c]));
+                    halves[c / 2] |= HalfOf(expected[c]) << 16 * (c % 2);
+                }
+                results.insert(results.end(), values.end() - 4, values.end());
+                results.insert(results.end(), halves, halves + 2);
+                values.insert(values.end(), 2, 0);
+            }
+            client.Bind(0, values);
+            client.mayCopyUndefined = true; // beside halves
+            client.Run({1, 1, 1});
+            EXPECT_EQ(client.Contents(0), results);
+        });
+    }
+}
+
+uint32_t ShortOf(uint32_t i) { return i * 0x3C5 & 0x7FFF; }
 
 // What the program computes with as a half may go through anything else that takes halves, and its register
 // may have another type before, afterwards, and in the next component.
