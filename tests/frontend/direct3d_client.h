@@ -88,6 +88,7 @@ public:
             units.textures[kFirstResource + number] = texture;
         NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
                             static_cast<Family>(family), units.Target(), LanesOf(vertices, IsScalar(record)));
+        thread.hasInfinities = !record.isOfDirect3D9;
         FillRegisters(thread);
         thread.SetRegister(0, StageHeader(1, vertices == 1 ? kNoise : 2, 0, kScratch));
 

@@ -144,6 +144,7 @@ public:
         NativeThread thread(KernelOf(core, kernel), static_cast<Family>(family), units.Target(),
                             RunningPixels(core));
         thread.halfSpacing = halfSpacing;
+        thread.hasInfinities = !core.isOfDirect3D9;
         FillRegisters(thread);
         unsigned next = FillHardwareValues(thread, core, kernel);
         EXPECT_EQ(next, core.payloadRegisters[kernel]);

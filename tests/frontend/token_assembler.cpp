@@ -234,8 +234,9 @@ private:
         tokens.push_back(kOpcodes.at(name));
         Destination(operands.at(0), 0);
         for (size_t i = 1; i < operands.size(); ++i)
-            tokens.push_back(name == "def" ? std::bit_cast<uint32_t>(std::stof(operands[i]))
-                                           : static_cast<uint32_t>(std::stol(operands[i])));
+            tokens.push_back(name == "def"
+                                 ? std::bit_cast<uint32_t>(std::strtof(operands[i].c_str(), nullptr))
+                                 : static_cast<uint32_t>(std::stol(operands[i])));
     }
 
     void Instruction(const std::vector<std::string>& names, const std::vector<std::string>& operands,

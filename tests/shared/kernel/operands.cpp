@@ -230,7 +230,9 @@ Number NativeThread::WithSign(Number number, const Source& source)
 // Denormal 32-bit floats count as zero unless the control register keeps them.
 Number NativeThread::Flush(const Number& number, Type type) const
 {
-    constexpr double kSmallestNormal = 0x1p-126;
+    constexpr double kSmallestNormal = 0x1p-126, kLargest = 0x1.FFFFFEp127;
+    if (type == Type::F32 && number.isReal && !hasInfinities && !number.IsNaN() && !IsFinite(number.real))
+        return Number::Of(CopySign(kLargest, number.real));
     if (type != Type::F32 || !number.isReal || (architecture_.at(kControlRegister)[0] & 0x80) ||
         number.real == 0 || !(number.real < kSmallestNormal && number.real > -kSmallestNormal))
         return number;
@@ -251,7 +253,7 @@ uint64_t NativeThread::Encode(const Number& number, Type type, bool saturate) co
         value = !(value > 0) ? Real{0} : value > 1 ? Real{1} : value;
     const uint64_t raw = RoundToBits(value, type, RoundingMode());
     const Number flushed = Flush(FromBits(raw, type), type);
-    return flushed.real == 0 ? RoundToBits(flushed.real, type, Rounding::Even) : raw;
+    return flushed.IsNaN() ? raw : RoundToBits(flushed.real, type, Rounding::Even);
 }
 
 // A move keeps the bits of a value that nothing changes, NaNs included.

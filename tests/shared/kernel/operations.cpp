@@ -25,6 +25,7 @@ struct Lane
     std::vector<Type> types;
     Family family;
     std::vector<std::string> notes;
+    bool hasInfinities = true; // see NativeThread
 };
 
 [[noreturn]] void Undefined(const std::string& what) { throw ExecutionError(what); }
@@ -130,7 +131,7 @@ Result MathFunction(const Lane& lane)
     case 7:
         return Float(std::cos(a));
     case 9:
-        return Float(Divide(a, b));
+        return Float(!lane.hasInfinities && a == 0 && b == 0 ? Real{0} : Divide(a, b));
     case 10:
         return Float(std::pow(a, b));
     default:
@@ -516,7 +517,7 @@ void NativeThread::ComputeLane(const Instruction& instruction, unsigned lane, co
         number = opcode == 90 ? Plane(instruction, lane) : Dot(instruction, lane / 4);
         raw = Encode(number, destination.type, instruction.saturate);
     } else {
-        Lane operands{instruction, {}, {}, family_, {}};
+        Lane operands{instruction, {}, {}, family_, {}, hasInfinities};
         for (unsigned i = 0; i < instruction.sources.size(); ++i) {
             const Value value = read(i);
             operands.values.push_back(value.number);

@@ -100,6 +100,9 @@ public:
     uint32_t stepLimit = 1000000;
     // Bytes between the 16-bit floats of an align16 operand beside 32-bit ones.
     unsigned halfSpacing;
+    // Or the float mode that Direct3D 9 wants: the largest number stands for them, and 0 for a quotient of
+    // zeros.
+    bool hasInfinities = true;
     std::function<void(const NativeThread&, const Instruction&)> trace;
 
 private:
