@@ -5,6 +5,7 @@
 #include "il/opcode_table.h"
 #include "il/token_builders.h"
 #include "ilrewrite/functions.h"
+#include "shader/pixel_shader.h"
 
 #include <algorithm>
 
@@ -33,7 +34,7 @@ class ResourceIndexLowering
 {
 public:
     ResourceIndexLowering(SShaderILState& program, const SShaderInputDescriptor& bindings, SHADER_TYPE stage)
-        : program_(program), bindings_(bindings),
+        : program_(program), bindings_(bindings), hasNeighbours_(stage == SHADER_TYPE::Pixel),
           takesIndices_(stage == SHADER_TYPE::Pixel || stage == SHADER_TYPE::Compute)
     {
     }
@@ -53,6 +54,8 @@ public:
                 return ErrorCode::Failure;
             lowered_->SetCurrentILInstructionIndex(instruction->GetILInstructionIndex());
             status = ReadChosenBuffers(*instruction);
+            if (Ok(status))
+                status = ReadElements(*instruction);
             if (Ok(status))
                 status = Append(*instruction);
         }
@@ -126,33 +129,67 @@ private:
 
     // The values of constant buffers go to temporaries where an instruction chooses something else, too:
     // otherwise it would stand there once for each combination. What begins a branch, or ends a loop, can
-    // only stand there once.
+    // only stand there once. So can what compares the pixel's value with those of its neighbours, which may
+    // have chosen others.
     ErrorCode ReadChosenBuffers(CShaderInstruction& instruction)
     {
         const uint32_t sources = GetOpcodeNumSources(instruction.GetHeader());
-        const uint32_t most = NestingOf(instruction.GetHeader().opcode).All() == 0;
+        const uint32_t most =
+            NestingOf(instruction.GetHeader().opcode).All() == 0 && !ReadsNeighbours(instruction);
         ErrorCode status = ErrorCode::Success;
         for (uint32_t i = 0; i < sources && Ok(status) && CountIndexedOperands(instruction) > most; ++i) {
             SShaderSourceRegisterToken& token = instruction.GetSourceRegister(i);
             if (token.kind != ILRegister::ConstantBuffer || !token.hasAccess ||
                 (token.precision != ILPrecision::Full && most != 0))
                 continue;
-            const uint32_t value = DeclareNewTemporary(program_);
-            CShaderInstruction read;
-            read.SetHeader(ILOpcode::Move);
-            read.SetDestinationRegister(0, {ILRegister::Temporary, value});
-            read.CopySource(instruction, i, 0);
-            SShaderSourceRegisterToken& whole = read.GetSourceRegister(0);
-            whole.swizzle = SShaderSwizzle::XYZW;
-            whole.negate = whole.absolute = false;
-            status = Append(read);
-
-            SShaderSourceRegisterToken kept(ILRegister::Temporary, value, token.swizzle);
-            kept.negate = token.negate;
-            kept.absolute = token.absolute;
-            token = kept;
+            status = ReadBefore(instruction, i);
         }
         return status;
+    }
+
+    bool ReadsNeighbours(const CShaderInstruction& il) const
+    {
+        return hasNeighbours_ && CPixelShader::ReadsNeighbours(il.GetHeader().opcode);
+    }
+
+    // Elements are loaded for the pixels of a branch only, which needs those of all neighbours.
+    ErrorCode ReadElements(CShaderInstruction& instruction)
+    {
+        ErrorCode status = ErrorCode::Success;
+        if (!ReadsNeighbours(instruction) || CountIndexedOperands(instruction) == 0)
+            return status;
+        for (uint32_t i = 0; i < GetOpcodeNumSources(instruction.GetHeader()) && Ok(status); ++i) {
+            const SShaderSourceRegisterToken& token = instruction.GetSourceRegister(i);
+            const bool isValue = !IsBound(token.kind) || token.kind == ILRegister::ConstantBuffer;
+            if (isValue && (token.hasIndirect || token.hasIndirectOffset))
+                status = ReadBefore(instruction, i);
+        }
+        return status;
+    }
+
+    // The source goes to a temporary of its own.
+    ErrorCode ReadBefore(CShaderInstruction& instruction, uint32_t source)
+    {
+        SShaderSourceRegisterToken& token = instruction.GetSourceRegister(source);
+        if (token.kind == ILRegister::ConstantBuffer) // which has 32 bits of everything
+            token.precision = ILPrecision::Full;
+        const uint32_t value = DeclareNewTemporary(program_);
+        CShaderInstruction read;
+        read.SetHeader(ILOpcode::Move);
+        SShaderDestinationRegisterToken into(ILRegister::Temporary, value);
+        into.precision = token.precision;
+        read.SetDestinationRegister(0, into);
+        read.CopySource(instruction, source, 0);
+        SShaderSourceRegisterToken& whole = read.GetSourceRegister(0);
+        whole.swizzle = SShaderSwizzle::XYZW;
+        whole.negate = whole.absolute = false;
+
+        SShaderSourceRegisterToken kept(ILRegister::Temporary, value, token.swizzle);
+        kept.negate = token.negate;
+        kept.absolute = token.absolute;
+        kept.precision = token.precision;
+        token = kept;
+        return Append(read);
     }
 
     // An instruction may choose several operands; each choice stands in all branches of the one before.
@@ -247,6 +284,7 @@ private:
 
     SShaderILState& program_;
     const SShaderInputDescriptor& bindings_;
+    const bool hasNeighbours_;
     const bool takesIndices_;
     RefPtr<CShaderInstructionList> lowered_; // the function's new program
     uint32_t choices_ = 0;                   // instructions that the program got for them

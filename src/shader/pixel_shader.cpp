@@ -52,6 +52,13 @@ RefPtr<CPixelShader> CPixelShader::Create(CShaderCompiler* compiler, const SShad
     return Initialized(MakeRef<CPixelShader>(compiler, bindings, version));
 }
 
+bool CPixelShader::ReadsNeighbours(ILOpcode opcode)
+{
+    SPixelUse use;
+    NoteUse(kOperations, opcode, use);
+    return use.needsDerivatives;
+}
+
 ErrorCode CPixelShader::Initialize()
 {
     const ErrorCode status = CShader::Initialize();

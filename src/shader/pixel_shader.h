@@ -56,6 +56,8 @@ public:
     {
     }
 
+    static bool ReadsNeighbours(ILOpcode opcode);
+
     ErrorCode Initialize() override;
 
     RefPtr<SPixelProperties> properties;

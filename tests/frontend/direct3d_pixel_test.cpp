@@ -445,39 +445,78 @@ TEST_P(Direct3DPixel, SamplesBesideNeighboursThatChooseOtherTextures)
     const Plane columns = {4, 0, 0}, rows = {8, 4, -5};
     inputs[1] = {rows, columns, {}, {}};
     units.hasSquares = true;
+    units.memory[0].resize(1 << 16); // of the thread
+    for (const bool isElement : {false, true}) {
+        BytecodeProgram program(ProgramType::Pixel, 5, true);
+        program.Add(Opcode::DclSampler, {MakeOperand(Sampler, Swizzle(), {0, 0, 0})}, {.words = {0}});
+        program.Add(Opcode::DclResource, {MakeOperand(Resource, Swizzle(), {0, 0, 1})},
+                    {kPlane, {}, {kFloats, 0}});
+        program.Add(Opcode::DclInputPs, {Masked(Input, 1)}, {kLinearInput});
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)}).Add(Opcode::DclTemps, {}, {.words = {2}});
+        program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, 60, 4}});
+        program.Add(Opcode::FToU, {Masked(Temp, 0, 1), Selected(Input, 1, 1)});
+        program.Add(Opcode::And, {Masked(Temp, 0, 1), Selected(Temp, 0, 0), Immediate(1)});
+        const TokenList chosen = MakeOperand(Resource, Swizzle(), {0, Index(Selected(Temp, 0, 0))});
+        program.Add(Opcode::Mov, {Masked(Temp, 1), Swizzled(Input, 1)});
+        // The place is there, or in an element that the pixel chooses, too.
+        const Index element(Selected(Temp, 0, 0), 3);
+        program.Add(Opcode::Mov, {Element(IndexableTemp, 0, element, Mask(15)), Swizzled(Temp, 1)});
+        const TokenList place = isElement ? Element(IndexableTemp, 0, element) : Swizzled(Temp, 1);
+        program.Add(Opcode::Sample, {Masked(Output, 0), Modified(place, kAbsolute),
+                                     Modified(chosen, 0, kDiffers), MakeOperand(Sampler, 0, {0, 0})});
+        pipeline.functions.deletePixelOutput(&output, &extension);
+        Compile(program, pipeline);
+        for (const uint32_t texture : {0, 1})
+            units.textures[kFirstResource + texture] = {};
+        const std::vector<PixelWrite> pixels = Run();
+        EXPECT_EQ(pixels.size(), kPixels);
+        for (const PixelWrite& write : pixels) {
+            const auto at = [&](const Plane& plane, unsigned pixel) {
+                return std::abs(plane.At(PixelClient::PositionOf(pixel, 0)));
+            };
+            const unsigned pixel = write.pixel;
+            const auto column = static_cast<unsigned>(at(columns, pixel));
+            SampleRequest expected{SampleOperation::Sample, SampleLevel::Implicit,
+                                   kFirstResource + column % 2, 0};
+            for (const unsigned direction : {0, 1}) {
+                const Plane& plane = direction == 0 ? rows : columns;
+                expected.Set(direction == 0 ? SampleParameter::U : SampleParameter::V, at(plane, pixel));
+                expected.SetMoves(direction, {at(plane, pixel | 1) - at(plane, pixel & ~1u),
+                                              at(plane, pixel | 2) - at(plane, pixel & ~2u)});
+            }
+            for (unsigned c = 0; c < 4; ++c)
+                EXPECT_EQ(write.color[c], expected.Component(c)) << "pixel " << pixel;
+        }
+    }
+}
+
+// Neighbours that choose another buffer have another value.
+TEST_P(Direct3DPixel, DerivesConstantsThatPixelsChoose)
+{
+    if (!IsForDirect3D12())
+        return;
+    constexpr uint32_t kDiffers = 8;
+    Direct3D12Client pipeline(GetParam());
+    pipeline.BindRenderTargets(1, 0);
+    pipeline.Bind(D3D12RangeType::ConstantBuffers, SPipelineBinding::Kind::ConstantBuffers, 0, 2,
+                  kFirstConstantBuffer);
+    client.buffers = {{0, {Vec4{10, 0, 0, 0}}}, {1, {Vec4{13, 0, 0, 0}}}};
+    const Plane columns = {4, 0, 0};
+    inputs[1] = {columns, columns, columns, columns};
     BytecodeProgram program(ProgramType::Pixel, 5, true);
-    program.Add(Opcode::DclSampler, {MakeOperand(Sampler, Swizzle(), {0, 0, 0})}, {.words = {0}});
-    program.Add(Opcode::DclResource, {MakeOperand(Resource, Swizzle(), {0, 0, 1})},
-                {kPlane, {}, {kFloats, 0}});
+    program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {0, 0, 1})},
+                {.words = {1, 0}});
     program.Add(Opcode::DclInputPs, {Masked(Input, 1)}, {kLinearInput});
     program.Add(Opcode::DclOutput, {Masked(Output, 0)}).Add(Opcode::DclTemps, {}, {.words = {1}});
-    program.Add(Opcode::FToU, {Masked(Temp, 0, 1), Selected(Input, 1, 1)});
+    program.Add(Opcode::FToU, {Masked(Temp, 0, 1), Swizzled(Input, 1)});
     program.Add(Opcode::And, {Masked(Temp, 0, 1), Selected(Temp, 0, 0), Immediate(1)});
-    const TokenList chosen = MakeOperand(Resource, Swizzle(), {0, Index(Selected(Temp, 0, 0))});
-    program.Add(Opcode::Sample, {Masked(Output, 0), Modified(Swizzled(Input, 1), kAbsolute),
-                                 Modified(chosen, 0, kDiffers), MakeOperand(Sampler, 0, {0, 0})});
+    const TokenList chosen = MakeOperand(ConstantBuffer, Select(0), {0, Index(Selected(Temp, 0, 0)), 0});
+    program.Add(Opcode::DerivRtx, {Masked(Output, 0), Modified(chosen, 0, kDiffers)});
     Compile(program, pipeline);
-    for (const uint32_t texture : {0, 1})
-        units.textures[kFirstResource + texture] = {};
     const std::vector<PixelWrite> pixels = Run();
     EXPECT_EQ(pixels.size(), kPixels);
-    for (const PixelWrite& write : pixels) {
-        const auto at = [&](const Plane& plane, unsigned pixel) {
-            return std::abs(plane.At(PixelClient::PositionOf(pixel, 0)));
-        };
-        const unsigned pixel = write.pixel;
-        const auto column = static_cast<unsigned>(at(columns, pixel));
-        SampleRequest expected{SampleOperation::Sample, SampleLevel::Implicit, kFirstResource + column % 2,
-                               0};
-        for (const unsigned direction : {0, 1}) {
-            const Plane& plane = direction == 0 ? rows : columns;
-            expected.Set(direction == 0 ? SampleParameter::U : SampleParameter::V, at(plane, pixel));
-            expected.SetMoves(direction, {at(plane, pixel | 1) - at(plane, pixel & ~1u),
-                                          at(plane, pixel | 2) - at(plane, pixel & ~2u)});
-        }
-        for (unsigned c = 0; c < 4; ++c)
-            EXPECT_EQ(write.color[c], expected.Component(c)) << "pixel " << pixel;
-    }
+    for (const PixelWrite& write : pixels)
+        EXPECT_EQ(ColorOf(write)[0], write.pixel < 4 ? 3 : -3) << "pixel " << write.pixel;
 }
 
 // The hardware of FamB finds wrong centroids. A register of the pipeline says where the kernel finds its own.
