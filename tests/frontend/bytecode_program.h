@@ -152,6 +152,9 @@ public:
     }
     TokenList& Words() { return tokens_; }
 
+    // Of model 5.1, for those who number what the program binds from 0 on.
+    uint32_t firstRegister = 0, firstSpace = 0;
+
 private:
     TokenList tokens_;
 };

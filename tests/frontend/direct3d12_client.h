@@ -39,62 +39,63 @@ public:
     CShaderCompiler* compiler = nullptr;
     SPipelineLayoutDesc description = {};
 
+    uint32_t signatureFlags = 0;
+    std::vector<SD3D12StaticSampler> staticSamplers;
+
+    // Ranges with resources need a place in the binding table, too.
+    void AddTable(const std::vector<SD3D12DescriptorRange>& ranges, uint32_t visibility = 0)
+    {
+        const auto& kept = tables_.emplace_back(ranges);
+        SD3D12RootParameter parameter = {
+            .type = SD3D12RootParameter::Type::DescriptorTable, .table = {}, .visibility = visibility};
+        parameter.table = {static_cast<uint32_t>(kept.size()), kept.data()};
+        parameters_.push_back(parameter);
+    }
+    void AddBinding(const SPipelineBinding& binding) { bindings_.push_back(binding); }
+    void AddValue(SD3D12RootParameter::Type type, const SD3D12RootParameter::Register& value,
+                  uint32_t visibility = 0)
+    {
+        SD3D12RootParameter parameter = {.type = type, .table = {}, .visibility = visibility};
+        parameter.value = value;
+        parameters_.push_back(parameter);
+    }
     // Registers of a space, from an entry of the binding table on. The driver's own binding begins in front
     // of them, where there are others.
     void Bind(D3D12RangeType type, SPipelineBinding::Kind kind, uint32_t firstRegister, uint32_t count,
               uint32_t entry, uint32_t space = 0)
     {
-        ranges_.push_back({type, count, firstRegister, space, 0});
-        SD3D12RootParameter parameter = {
-            .type = SD3D12RootParameter::Type::DescriptorTable, .table = {}, .visibility = 0};
-        parameter.table = {1, &ranges_.back()};
-        parameters_.push_back(parameter);
+        AddTable({{type, count, firstRegister, space, 0}});
         const uint32_t passed = (firstRegister + 1) / 2;
-        bindings_.push_back({kind, passed + count, firstRegister - passed, space, entry - passed});
+        AddBinding({kind, passed + count, firstRegister - passed, space, entry - passed});
     }
     // All of space 0, from 0 on. The payload has where their states lie in memory.
-    void BindSamplers(uint32_t count)
-    {
-        ranges_.push_back({D3D12RangeType::Samplers, count, 0, 0, 0});
-        SD3D12RootParameter parameter = {
-            .type = SD3D12RootParameter::Type::DescriptorTable, .table = {}, .visibility = 0};
-        parameter.table = {1, &ranges_.back()};
-        parameters_.push_back(parameter);
-    }
+    void BindSamplers(uint32_t count) { AddTable({{D3D12RangeType::Samplers, count, 0, 0, 0}}); }
     // By an address that the client puts into the payload.
-    void BindAddress(SD3D12RootParameter::Type type, uint32_t reg)
-    {
-        SD3D12RootParameter parameter = {.type = type, .table = {}, .visibility = 0};
-        parameter.value = {reg, 0, 0};
-        parameters_.push_back(parameter);
-    }
+    void BindAddress(SD3D12RootParameter::Type type, uint32_t reg) { AddValue(type, {reg, 0, 0}); }
     // Values that the client puts into the payload themselves, one register's behind the other's.
     void BindConstants(uint32_t reg, uint32_t count)
     {
-        SD3D12RootParameter parameter = {
-            .type = SD3D12RootParameter::Type::Constants, .table = {}, .visibility = 0};
-        parameter.value = {reg, 0, count};
-        parameters_.push_back(parameter);
+        AddValue(SD3D12RootParameter::Type::Constants, {reg, 0, count});
     }
     void BindRenderTargets(uint32_t count, uint32_t entry)
     {
-        bindings_.push_back({SPipelineBinding::Kind::Base, count, 0, 0, entry});
+        AddBinding({SPipelineBinding::Kind::Base, count, 0, 0, entry});
     }
     const SPipelineLayoutDesc* Pipeline()
     {
         signature_ = {.parameterCount = static_cast<uint32_t>(parameters_.size()),
                       .parameters = parameters_.data(),
-                      .staticSamplerCount = 0,
-                      .staticSamplers = nullptr,
-                      .flags = 0};
+                      .staticSamplerCount = static_cast<uint32_t>(staticSamplers.size()),
+                      .staticSamplers = staticSamplers.data(),
+                      .flags = signatureFlags};
         description.rootSignature = &signature_;
-        for (auto& table : description.bindingTables)
-            table = {static_cast<uint32_t>(bindings_.size()), bindings_.data()};
+        for (const uint32_t table : description.tables)
+            description.bindingTables[table] = {static_cast<uint32_t>(bindings_.size()), bindings_.data()};
         return &description;
     }
 
 private:
-    std::deque<SD3D12DescriptorRange> ranges_;
+    std::deque<std::vector<SD3D12DescriptorRange>> tables_;
     std::vector<SD3D12RootParameter> parameters_;
     std::vector<SPipelineBinding> bindings_;
     SD3D12RootSignature signature_ = {};

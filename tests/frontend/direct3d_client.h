@@ -64,8 +64,8 @@ public:
     std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
     std::map<uint32_t, std::vector<Vec4>> buffers;
     std::map<uint32_t, Texture> textures;
-    std::vector<uint32_t> prepared;        // that a pipeline of Direct3D 12 puts behind the constants
-    std::optional<uint32_t> samplerStates; // as the hardware has it, see SharedUnits
+    std::vector<uint32_t> prepared; // that a pipeline of Direct3D 12 puts behind the constants
+    std::optional<PipelinePlaces> pipeline;
     std::map<uint64_t, std::vector<uint8_t>> memory;
     bool forgivesBounds = false;          // reads of buffers, see SharedUnits
     std::map<unsigned, Surface> surfaces; // by their place in the binding table, as the last run left them
@@ -79,7 +79,7 @@ public:
         constexpr uint32_t kScratch = 0x5400;
         SharedUnits units;
         units.memory = memory;
-        units.samplerStates = samplerStates;
+        units.pipeline = pipeline;
         units.forgivesBounds = forgivesBounds;
         units.surfaces = surfaces;
         units.memory[kScratch].resize(record.scratchBytes);

@@ -24,7 +24,7 @@ struct Domains
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
         constexpr uint32_t kScratch = 7, kQuad = 3;
-        Program program{{BytecodeProgram(ProgramType::Domain, 5, HasRanges(seed))}};
+        Program program{{ProgramFor(ProgramType::Domain, seed)}};
         std::mt19937 random(seed);
         const auto below = [&](uint32_t count) { return static_cast<uint32_t>(random() >> 4) % count; };
         program.points = 1 << below(6);
@@ -138,13 +138,14 @@ struct Domains
         Direct3DClient client(target.family, 0, target.revision);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
-        if (!Compile(program, target, client, &SD3D10CompilerFunctions::compileDomainShader,
+        const RandomPipeline pipeline(program, SHADER_TYPE::Domain, PlatformOf(target.family));
+        if (!Compile(program, target, client, pipeline, &SD3D10CompilerFunctions::compileDomainShader,
                      &SD3D12CompilerFunctions::compileDomainShader, output))
             return "doesn't compile";
         BindMethods(program, client, SHADER_TYPE::Domain, *output);
         SharedUnits units;
         if (target.hasPipeline)
-            units.samplerStates = kUsualSamplers;
+            units.pipeline = pipeline.places;
         client.PutConstantBuffers(*output, units);
         RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
@@ -166,7 +167,7 @@ struct Domains
             places.push_back(PlaceOf(i));
         const std::vector<Rows> vertices =
             RunDomain(*reinterpret_cast<const SCompilerOutputDomainShader_FamA*>(output), target.family,
-                      patch, places, units, PayloadFor(program, target, client, *output));
+                      patch, places, units, PayloadFor(pipeline, target, client, *output));
         std::ostringstream fault;
         for (uint32_t i = 0; i < vertices.size(); ++i)
             program.use.Compare(vertices[i], program.result.lanes[i].outputs, i, fault);

@@ -41,7 +41,7 @@ struct Triangles
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
         constexpr uint32_t kMost[] = {1, 2, 3, 5, 9, 32, 33, 64, 65, 129};
-        Program program{{BytecodeProgram(ProgramType::Geometry, 5, HasRanges(seed))}};
+        Program program{{ProgramFor(ProgramType::Geometry, seed)}};
         const bool isPlain = seed % 4 == 0; // emits one vertex for each triangle
         if (!isPlain) {
             program.topology = kTopologies[seed / 4 % std::size(kTopologies)];
@@ -200,7 +200,8 @@ struct Triangles
         Direct3DClient client(target.family, 0, target.revision);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
-        if (!Compile(program, target, client, &SD3D10CompilerFunctions::compileGeometryShader,
+        const RandomPipeline pipeline(program, SHADER_TYPE::Geometry, PlatformOf(target.family));
+        if (!Compile(program, target, client, pipeline, &SD3D10CompilerFunctions::compileGeometryShader,
                      &SD3D12CompilerFunctions::compileGeometryShader, output))
             return "doesn't compile";
         const auto& record = *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output);
@@ -212,8 +213,8 @@ struct Triangles
                 continue;
             thread.runsFirstProgram = runsFirst;
             if (target.hasPipeline)
-                thread.samplerStates = kUsualSamplers;
-            thread.constants = PayloadFor(program, target, client, *output);
+                thread.pipeline = pipeline.places;
+            thread.constants = PayloadFor(pipeline, target, client, *output);
             RandomBytecode::BindTextures(thread.textures, kFirstResource, target.family);
             SharedUnits buffers;
             client.PutConstantBuffers(*output, buffers);

@@ -37,7 +37,7 @@ struct Patches
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
-        Program program{{BytecodeProgram(ProgramType::Hull, 5, HasRanges(seed))}};
+        Program program{{ProgramFor(ProgramType::Hull, seed)}};
         BytecodeProgram& code = program.bytecode;
         std::mt19937 random(seed);
         const auto below = [&](uint32_t count) { return static_cast<uint32_t>(random() >> 4) % count; };
@@ -148,20 +148,21 @@ struct Patches
         Direct3DClient client(target.family, 0, target.revision);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
-        if (!Compile(program, target, client, &SD3D10CompilerFunctions::compileHullShader,
+        const RandomPipeline pipeline(program, SHADER_TYPE::Hull, PlatformOf(target.family));
+        if (!Compile(program, target, client, pipeline, &SD3D10CompilerFunctions::compileHullShader,
                      &SD3D12CompilerFunctions::compileHullShader, output))
             return "doesn't compile";
         BindMethods(program, client, SHADER_TYPE::Hull, *output);
         SharedUnits units;
         if (target.hasPipeline)
-            units.samplerStates = kUsualSamplers;
+            units.pipeline = pipeline.places;
         client.PutConstantBuffers(*output, units);
         RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
         RandomBytecode::BindViews(units.surfaces, kWritersOfPatch * kPatches, target.family);
         PutThreadRecords(units.surfaces);
         ControlPoints points = {.inputs = {},
-                                .driverConstants = PayloadFor(program, target, client, *output),
+                                .driverConstants = PayloadFor(pipeline, target, client, *output),
                                 .primitive = 0,
                                 .mostPatches = program.present};
         for (uint32_t point = 0; point < program.points; ++point)

@@ -45,7 +45,7 @@ struct Pixels
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
-        Program program{{BytecodeProgram(ProgramType::Pixel, 5, HasRanges(seed))}};
+        Program program{{ProgramFor(ProgramType::Pixel, seed)}};
         program.targets = seed % 8 == 0 ? 1 : seed % 8 < 3 ? 2 : 3;
         program.writesDepth = seed % 5 == 1;
         program.writesCoverage = seed % 7 == 1;
@@ -131,12 +131,13 @@ struct Pixels
         client.buffers[CPixelShader::kByteTestBuffer] = {
             std::bit_cast<Vec4>(Dwords{1, kComparedBits, kWrittenBits, kReferences[0]}),
             std::bit_cast<Vec4>(Dwords{kReferences[1]})};
+        const RandomPipeline pipeline(program, SHADER_TYPE::Pixel, PlatformOf(target.family));
         SCompilerOutputCommon* output = nullptr;
         SPixelOutputExtension* extension = nullptr;
         const SD3D10PixelByteTest* byteTest = program.byteTest.flags ? &program.byteTest : nullptr;
         const bool isCompiled =
             target.hasPipeline
-                ? CompileForPipeline(program, target, output, extension)
+                ? CompileForPipeline(program, target, pipeline, output, extension)
                 : client.functions.compilePixelShader(client.compiler, program.bytecode.Tokens(), nullptr,
                                                       &program.profiling, target.level, target.widths,
                                                       &byteTest, &output, &extension);
@@ -149,7 +150,8 @@ struct Pixels
         const bool isRun = program.byteTest.flags == 0 || !record.common.immediateConstants;
         for (uint32_t kernel = 0; kernel < 3 && isRun && fault.view().empty(); ++kernel)
             if (record.code.isPresent[kernel])
-                RunKernel(record, kernel, program, client, *extension, target.hasPipeline, fault);
+                RunKernel(record, kernel, program, client, *extension,
+                          target.hasPipeline ? &pipeline : nullptr, fault);
         client.functions.deletePixelOutput(&output, &extension);
         return fault.str();
     }
@@ -279,14 +281,14 @@ private:
         return static_cast<uint8_t>(changes ? reference & kWrittenBits : byte);
     }
 
-    static bool CompileForPipeline(Program& program, const Target& target, SCompilerOutputCommon*& output,
-                                   SPixelOutputExtension*& extension)
+    static bool CompileForPipeline(Program& program, const Target& target, const RandomPipeline& pipeline,
+                                   SCompilerOutputCommon*& output, SPixelOutputExtension*& extension)
     {
         Direct3D12Client client(target.family);
         client.compiler->hardware.executionUnits = 5;
         LimitRegisters(program, *client.compiler);
         client.BindRenderTargets(kRandomOutputs, 0);
-        BindEverything(client);
+        pipeline.Describe(client);
         return client.functions.compilePixelShader(client.compiler, program.bytecode.Tokens(),
                                                    client.Pipeline(), nullptr, &program.profiling,
                                                    target.level, target.widths, &output, &extension);
@@ -336,7 +338,8 @@ private:
 
     static void RunKernel(const SCompilerOutputPixelShader_FamA& record, uint32_t kernel,
                           const Program& program, const Direct3DClient& client,
-                          const SPixelOutputExtension& extension, bool hasPipeline, std::ostream& fault)
+                          const SPixelOutputExtension& extension, const RandomPipeline* pipeline,
+                          std::ostream& fault)
     {
         PixelThreads threads(client.family);
         for (uint32_t input = kPlace; input < kFace; ++input)
@@ -365,16 +368,18 @@ private:
         RandomBytecode::BindViews(threads.units.surfaces, 32, client.family);
         threads.units.textures[0].SetSamples(static_cast<Family>(client.family), 8); // a target
         std::vector<Vec4> constants = RowsOf(client.GatheredConstants(record.common));
-        if (hasPipeline) {
-            constants.push_back({std::bit_cast<float>(kSamplers)});
-            constants.push_back({});
-            threads.units.samplerStates = kUsualSamplers;
+        if (pipeline) {
+            for (size_t i = 0; i < pipeline->payload.size(); i += 4)
+                constants.push_back(
+                    std::bit_cast<Vec4>(Dwords{pipeline->payload[i], pipeline->payload[i + 1],
+                                               pipeline->payload[i + 2], pipeline->payload[i + 3]}));
+            threads.units.pipeline = pipeline->places;
         }
         // Some threads count the samples from the one that they begin with.
         threads.samples = kSamples - 0x11111111 * threads.FirstSample(PixelThreads::kWidths[kernel]);
         const std::vector<Vec4> values = DriverValues(record, extension, threads.samples);
         // Pipelines prepare them with all others.
-        constants.insert(hasPipeline ? constants.end() : constants.begin(), values.begin(), values.end());
+        constants.insert(pipeline ? constants.end() : constants.begin(), values.begin(), values.end());
         const auto pixels = threads.Run(record, kernel, constants);
 
         const LaneMask all = threads.width == 32 ? ~0u : (1u << threads.width) - 1;
@@ -435,7 +440,7 @@ struct VerticesOfPrograms
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
-        Program program{{BytecodeProgram(ProgramType::Vertex, 5, HasRanges(seed))}};
+        Program program{{ProgramFor(ProgramType::Vertex, seed)}};
         program.hasMemory = seed % 3 == 1;
         program.present = std::min(PresentIn(seed), program.hasMemory ? 2 : kMostVertices);
         const ChosenInput chosen = {
@@ -505,12 +510,13 @@ struct VerticesOfPrograms
         PutThreadRecords(client.surfaces);
         if (program.callsMethods && target.hasPipeline)
             return ""; // which has no place for the client's choice
+        const RandomPipeline pipeline(program, SHADER_TYPE::Vertex, PlatformOf(target.family));
         if (target.hasPipeline) {
-            client.prepared = PreparedFor(program);
-            client.samplerStates = kUsualSamplers;
+            client.prepared = pipeline.payload;
+            client.pipeline = pipeline.places;
         }
         if (!(target.hasPipeline
-                  ? CompileForPipeline(program, target, client.output)
+                  ? CompileForPipeline(program, target, pipeline, client.output)
                   : client.CompileVertexShader(program.bytecode.Tokens(), target.level, &program.profiling)))
             return "doesn't compile";
         BindMethods(program, client, SHADER_TYPE::Vertex, *client.output);
@@ -579,11 +585,12 @@ private:
         const auto number = static_cast<float>(50 * input + 11 * vertex);
         return {number, number - 60, number * number, number};
     }
-    static bool CompileForPipeline(Program& program, const Target& target, SCompilerOutputCommon*& output)
+    static bool CompileForPipeline(Program& program, const Target& target, const RandomPipeline& pipeline,
+                                   SCompilerOutputCommon*& output)
     {
         Direct3D12Client client(target.family);
         LimitRegisters(program, *client.compiler);
-        BindEverything(client, FindRootConstants(program));
+        pipeline.Describe(client);
         return client.functions.compileVertexShader(client.compiler, program.bytecode.Tokens(),
                                                     client.Pipeline(), nullptr, &program.profiling,
                                                     target.level, &output);
@@ -622,7 +629,7 @@ struct Groups
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
-        Program program{{BytecodeProgram(ProgramType::Compute, 5, HasRanges(seed))}};
+        Program program{{ProgramFor(ProgramType::Compute, seed)}};
         constexpr std::array<uint32_t, 3> kSizes[] = {{8, 1, 1}, {16, 1, 1}, {32, 1, 1}, {4, 4, 2},
                                                       {5, 3, 2}, {1, 1, 16}, {2, 16, 2}, {9, 5, 1},
                                                       {8, 8, 1}, {1, 1, 1},  {16, 4, 1}};
@@ -695,7 +702,7 @@ struct Groups
     static std::string FaultOf(Program& program, const Target& target)
     {
         if (target.hasPipeline)
-            return FaultOfAddresses(program, target);
+            return FaultOfPipeline(program, target);
         Direct3DClient client(target.family, 0, target.revision);
         LimitThreads(*client.compiler, program.lanes, program.threadLanes, program.hasFewRegisters);
         FillBuffers(client);
@@ -705,14 +712,9 @@ struct Groups
             return "doesn't compile";
         const auto& record = *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output);
         SharedUnits units;
-        PutThreadRecords(units.surfaces);
         BindMethods(program, client, SHADER_TYPE::Compute, *output);
         client.PutConstantBuffers(*output, units);
-        RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
-        RandomBytecode::BindBuffers(units.surfaces, target.family);
-        RandomBytecode::BindViews(units.surfaces, program.lanes, target.family);
-        units.surfaces[kFirstView + kResults] = Surface::Zeros(program.lanes * 16 * kRowsOfLane);
-        units.surfaces[kFirstView + kPicture] = PictureOf(program);
+        BindEverything(program, target, units);
         const std::vector<float> constants = client.GatheredConstants(*output);
         const auto bytes = std::as_bytes(std::span(constants));
         std::vector<uint8_t> shared(bytes.size());
@@ -809,30 +811,15 @@ private:
         });
     }
 
-    // Direct3D 12 may have buffers in no table: the payload begins with their addresses.
-    static std::string FaultOfAddresses(Program& program, const Target& target)
+    static std::string FaultOfPipeline(Program& program, const Target& target)
     {
-        using Type = SD3D12RootParameter::Type;
-        constexpr uint32_t kMemory = 0x20040, kWritten = 0x131010, kConstants = 0x40800;
-        if (program.callsMethods) // which has no place for the client's choice
-            return "";
         // One product of its generation has 64-bit addresses.
-        const bool isOther = target.family == RenderCoreFamily::FamC && program.statements % 2 != 0;
+        const bool isOther = target.family == RenderCoreFamily::FamC && program.seed % 2 != 0;
         const PLATFORM_STR platform =
             isOther ? Platform(target.family, ProductFamily::TUL) : PlatformOf(target.family);
+        const RandomPipeline pipeline(program, SHADER_TYPE::Compute, platform);
         Direct3D12Client client(platform);
-        client.BindAddress(Type::UnorderedAccessView, RandomBytecode::kView);
-        client.BindAddress(Type::UnorderedAccessView, kResults);
-        client.BindAddress(Type::ConstantBuffer, 0);
-        using Kind = SPipelineBinding::Kind;
-        client.Bind(D3D12RangeType::ConstantBuffers, Kind::ConstantBuffers, 1, 2, kFirstConstantBuffer + 1);
-        client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews,
-                    RandomBytecode::kElementView, 1, kFirstView + RandomBytecode::kElementView);
-        client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews,
-                    RandomBytecode::kTexelView, 4, kFirstView + RandomBytecode::kTexelView);
-        client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, kPicture, 1,
-                    kFirstView + kPicture);
-        BindResources(client);
+        pipeline.Describe(client);
         LimitThreads(*client.compiler, program.lanes, program.threadLanes, program.hasFewRegisters);
         SCompilerOutputCommon* output = nullptr;
         if (!client.functions.compileComputeShader(client.compiler, program.bytecode.Tokens(),
@@ -840,41 +827,27 @@ private:
                                                    target.level, &output))
             return "doesn't compile";
 
+        Direct3DClient buffers(target.family);
+        FillBuffers(buffers);
         SharedUnits units;
+        buffers.PutConstantBuffers(*output, units);
+        BindEverything(program, target, units);
+        units.pipeline = pipeline.places;
+        RunThreadGroup(platform, *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
+                       Surface::Buffer(pipeline.payload).bytes, kGroup, units,
+                       static_cast<uint32_t>(pipeline.payload.size() / 8), true);
+        client.functions.deleteComputeOutput(&output);
+        return FaultOfResults(program, units.surfaces);
+    }
+
+    static void BindEverything(const Program& program, const Target& target, SharedUnits& units)
+    {
         PutThreadRecords(units.surfaces);
         RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
         RandomBytecode::BindBuffers(units.surfaces, target.family);
         RandomBytecode::BindViews(units.surfaces, program.lanes, target.family);
+        units.surfaces[kFirstView + kResults] = Surface::Zeros(program.lanes * 16 * kRowsOfLane);
         units.surfaces[kFirstView + kPicture] = PictureOf(program);
-        units.samplerStates = kUsualSamplers;
-        units.memory[kMemory].resize(program.lanes * 4 * RandomBytecode::kSlots);
-        units.memory[kWritten].resize(program.lanes * 16 * kRowsOfLane);
-        std::vector<uint32_t> constants;
-        for (uint32_t row = 0; row < RandomBytecode::kRows; ++row)
-            std::ranges::copy(RandomBytecode::ConstantOf(row), std::back_inserter(constants));
-        constants.resize(constants.size() + 4); // messages read two rows at once
-        for (const uint32_t buffer : {1, 2}) {
-            std::vector<uint32_t> values;
-            for (uint32_t row = 0; row < RandomBytecode::kRows; ++row)
-                std::ranges::copy(RandomBytecode::ConstantOf(row, buffer), std::back_inserter(values));
-            values.resize(values.size() + 4);
-            units.surfaces[kFirstConstantBuffer + buffer] = Surface::Buffer(values);
-        }
-        units.memory[kConstants] = Surface::Buffer(constants).bytes;
-        // A register with the addresses, one with the place of the samplers, and the driver's own.
-        constexpr uint32_t kRegisters = 3, kRegisterDwords = 8;
-        const uint32_t wide = HasWideAddresses(platform) ? 2 : 1;
-        std::vector<uint32_t> prepared(kRegisters * kRegisterDwords);
-        prepared[0] = kMemory;
-        prepared[wide] = kWritten;
-        prepared[2 * wide] = kConstants;
-        prepared[kRegisterDwords] = kSamplers;
-        RunThreadGroup(platform, *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
-                       Surface::Buffer(prepared).bytes, kGroup, units, kRegisters, true);
-        client.functions.deleteComputeOutput(&output);
-        units.surfaces[kFirstView + RandomBytecode::kView].bytes = units.memory[kMemory];
-        units.surfaces[kFirstView + kResults].bytes = units.memory[kWritten];
-        return FaultOfResults(program, units.surfaces);
     }
 
     static std::string FaultOfResults(const Program& program, const std::map<uint32_t, Surface>& surfaces)

@@ -38,8 +38,8 @@ public:
 
     std::vector<Vec4> constants; // behind the values of the hardware
     std::map<unsigned, Texture> textures;
-    std::optional<uint32_t> samplerStates; // see SharedUnits
-    uint32_t topology = 0;                 // of the primitives
+    std::optional<PipelinePlaces> pipeline;
+    uint32_t topology = 0; // of the primitives
     bool runsFirstProgram = false;
     std::optional<uint32_t> headerRows; // in front of inputs that are fetched; else the record tells
     // What the stage before has left, the header first. Others have what Input says.
@@ -67,7 +67,7 @@ public:
     {
         SharedUnits units;
         units.textures = textures;
-        units.samplerStates = samplerStates;
+        units.pipeline = pipeline;
         units.surfaces = surfaces;
         NativeThread thread(Code(), static_cast<Family>(family_), units.Target(), lanes_);
         FillRegisters(thread);

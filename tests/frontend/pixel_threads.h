@@ -184,7 +184,7 @@ private:
                 request.operation == SampleOperation::QueryLevel)
                 samplers |= request.sampler < 32 ? 1u << request.sampler : 0;
         // Pipelines of Direct3D 12 have places of their own for them.
-        EXPECT_TRUE(units.samplerStates || (samplers & ~core.samplers) == 0) << samplers;
+        EXPECT_TRUE(units.pipeline || (samplers & ~core.samplers) == 0) << samplers;
         for (const PixelWrite& write : units.pixels)
             written |= 1u << write.pixel;
         EXPECT_TRUE(core.discards || written == (RunningPixels(core) & covered)) << written;

@@ -221,7 +221,7 @@ RandomBytecode::ChosenRegister RandomBytecode::ChooseRegister(const RegisterRang
                    into = static_cast<uint32_t>(range.type) % 4, last = range.count - 1;
     program_->Add(Opcode::And,
                   {Masked(Temp, kIndices, 1 << into), Selected(Temp, from, channel), Immediate(last)});
-    const Index place(Selected(Temp, kIndices, into), range.first);
+    const Index place(Selected(Temp, kIndices, into), program_->firstRegister + range.first);
     TokenList token = row.empty() ? MakeOperand(range.type, selection, {range.first, place})
                                   : MakeOperand(range.type, selection, {range.first, place, row[0]});
     if (!isShared)
@@ -313,8 +313,9 @@ TokenList RandomBytecode::OutputAt(uint32_t number, uint32_t mask) const
 
 TokenList RandomBytecode::RowOf(const Index& row, uint8_t swizzle)
 {
-    return HasRanges(*program_) ? MakeOperand(ConstantBuffer, Swizzle(swizzle), {0, 0, row})
-                                : Element(ConstantBuffer, 0, row, Swizzle(swizzle));
+    return HasRanges(*program_)
+               ? MakeOperand(ConstantBuffer, Swizzle(swizzle), {0, program_->firstRegister, row})
+               : Element(ConstantBuffer, 0, row, Swizzle(swizzle));
 }
 
 RandomBytecode::Source RandomBytecode::Float(bool isExact)

@@ -21,20 +21,21 @@ inline TokenList ImmediateBits(const Dwords& values)
 }
 
 // --- Registers of the client's layout. Programs of model 5.1 have ranges of them: here those with one are
-// numbered as it is.
+// numbered as it is, from the program's first register on.
 inline bool HasRanges(BytecodeProgram& program) { return program.Words()[0] & 1; }
 inline TokenList Bound(BytecodeProgram& program, OperandType type, uint32_t number, uint32_t selection)
 {
-    return HasRanges(program) ? MakeOperand(type, selection, {number, number})
+    return HasRanges(program) ? MakeOperand(type, selection, {number, program.firstRegister + number})
                               : MakeOperand(type, selection, {number});
 }
 inline void DeclareBound(BytecodeProgram& program, Opcode opcode, OperandType type, uint32_t number,
                          uint32_t controls = 0, TokenList words = {})
 {
     if (HasRanges(program))
-        words.push_back(0); // the space
+        words.push_back(program.firstSpace);
+    const uint32_t reg = program.firstRegister + number;
     program.Add(opcode,
-                {HasRanges(program) ? MakeOperand(type, Swizzle(), {number, number, number})
+                {HasRanges(program) ? MakeOperand(type, Swizzle(), {number, reg, reg})
                                     : MakeOperand(type, 0, {number})},
                 {.controls = controls, .extended = {}, .words = words});
 }
@@ -47,8 +48,9 @@ struct RegisterRange
 
     void Declare(BytecodeProgram& program, Opcode opcode, uint32_t controls = 0, TokenList words = {}) const
     {
-        words.push_back(space);
-        program.Add(opcode, {MakeOperand(type, Swizzle(), {first, first, first + count - 1})},
+        words.push_back(program.firstSpace + space);
+        const uint32_t reg = program.firstRegister + first;
+        program.Add(opcode, {MakeOperand(type, Swizzle(), {first, reg, reg + count - 1})},
                     {.controls = controls, .extended = {}, .words = words});
     }
 };

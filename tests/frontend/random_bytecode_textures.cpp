@@ -209,8 +209,9 @@ void RandomBytecode::DeclareResources(BytecodeProgram& program, bool hasOwnConst
     }
     constexpr uint32_t kIndexed = 1 << 11, kFloats = 0x5555, kIntegers = 0x4444;
     if (HasRanges(program)) {
-        program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {0, 0, 0})},
-                    {.controls = kIndexed, .extended = {}, .words = {kRows, 0}});
+        const uint32_t first = program.firstRegister;
+        program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {0, first, first})},
+                    {.controls = kIndexed, .extended = {}, .words = {kRows, program.firstSpace}});
         kChosenBuffers.Declare(program, Opcode::DclConstantBuffer, kIndexed, {kRows});
         kChosenSamplers.Declare(program, Opcode::DclSampler);
         kPlanes.Declare(program, Opcode::DclResource, kShapes[0].code << 11, {kFloats});
@@ -389,8 +390,8 @@ LaneStep RandomBytecode::Sample(bool hasNeighbours)
         SampleRequest asked = request;
         if (chosenTexture)
             asked.texture = kFirstResource + kPlanes.first + chosenTexture(lane);
-        if (chosenSampler) // their states lie further apart
-            asked.sampler = kSampler + 4 * (kChosenSamplers.first + chosenSampler(lane) - kSampler);
+        if (chosenSampler)
+            asked.sampler = kChosenSamplers.first + chosenSampler(lane);
         if (input.value)
             asked.Set(operation.value, input.value(lane));
         const auto value = [&](uint32_t c) { return std::abs(F(lane.temps[from][c])); };

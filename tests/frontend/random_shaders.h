@@ -49,6 +49,7 @@ inline SShaderProfilingInfo ProfilingFor(uint32_t seed)
 struct Program
 {
     BytecodeProgram bytecode;
+    uint32_t seed = 0;
     SShaderProfilingInfo profiling = {};
     uint32_t statements = 0;
     uint32_t fewRegisters = 56; // beside the payload there is hardly room for one array
@@ -63,7 +64,8 @@ struct Program
 
     void Note(const RandomBytecode& generator)
     {
-        profiling = ProfilingFor(generator.seed);
+        seed = generator.seed;
+        profiling = ProfilingFor(seed);
         statements = generator.Statements();
         callsMethods |= generator.CallsMethods();
         usesCounters |= generator.UsesCounters();
@@ -91,8 +93,7 @@ struct Target
     bool Knows(Program& program) const
     {
         // Pipelines have no place for the client's choice, nor for functions that call themselves.
-        return (hasPipeline ? !program.hasOwnConstants && !program.callsMethods && !program.isRecursive
-                            : !HasRanges(program.bytecode)) &&
+        return (hasPipeline ? !program.callsMethods && !program.isRecursive : !HasRanges(program.bytecode)) &&
                (family == RenderCoreFamily::FamD || !program.tellsMapping);
     }
 };
@@ -108,6 +109,7 @@ constexpr Target kTargets[] = {
     {RenderCoreFamily::FamD, OPTIMIZER_LEVEL::Full, SIMD_LEVEL::NoSimd8},
     {RenderCoreFamily::FamB, OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, 5, true},
     {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::Full, SIMD_LEVEL::All, 5, true},
+    {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::None, SIMD_LEVEL::All, 5, true},
 };
 
 // Some programs keep most of their values in memory.
@@ -129,9 +131,19 @@ inline void BindMethods(const Program& program, Direct3DClient& client, SHADER_T
 
 // Some are of model 5.1, for pipelines only.
 inline bool HasRanges(uint32_t seed) { return seed % 4 == 3; }
+inline BytecodeProgram ProgramFor(ProgramType type, uint32_t seed)
+{
+    constexpr uint32_t kFirstRegisters[] = {0, 3, 0, 100000, 0xFFFFFFD0}, kFirstSpaces[] = {0, 1, 0xFFFFFF00};
+    BytecodeProgram program(type, 5, HasRanges(seed));
+    if (HasRanges(seed)) {
+        program.firstRegister = kFirstRegisters[seed / 4 % std::size(kFirstRegisters)];
+        program.firstSpace = kFirstSpaces[seed / 4 % std::size(kFirstSpaces)];
+    }
+    return program;
+}
 inline bool IsRecursive(uint32_t seed) { return seed % 3 == 1 && !HasMethods(seed) && !HasRanges(seed); }
 inline bool HasCounters(uint32_t seed) { return seed % 5 == 2; }
-inline bool HasOwnConstants(uint32_t seed) { return seed % 7 == 4 && !HasRanges(seed); }
+inline bool HasOwnConstants(uint32_t seed) { return seed % 7 == 4; }
 inline bool TellsMapping(uint32_t seed) { return seed % 9 == 7 && !HasRanges(seed); }
 
 // By all lanes together.

@@ -317,7 +317,7 @@ std::optional<Response> AnswerDataPort(SharedUnits& units, const Message& messag
     if (!sheet)
         return std::nullopt;
     if (sheet->access != A::Read && sheet->form != F::Fence && sheet->form != F::Scratch)
-        units.written.insert(message.Field(0, 7));
+        units.written.insert(units.PlaceOf(message));
     constexpr F kByChannel[] = {F::Untyped, F::Typed, F::Element, F::Scattered, F::Counter};
     return std::ranges::count(kByChannel, sheet->form) ? ChannelMessage(units, message, *sheet).Answer()
                                                        : AnswerBlockMessage(units, message, *sheet);

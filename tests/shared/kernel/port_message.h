@@ -11,7 +11,7 @@ class PortMessage
 public:
     PortMessage(SharedUnits& units, const Message& message, const PortSheet& sheet)
         : units_(units), message_(message), sheet_(sheet), header_(message.HasHeader()),
-          binding_(message.Field(0, 7)), control_(message.Field(8, 13))
+          binding_(units.PlaceOf(message)), control_(message.Field(8, 13))
     {
     }
 

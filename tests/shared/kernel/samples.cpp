@@ -62,7 +62,7 @@ public:
 
     Response Answer()
     {
-        const unsigned binding = message_.Field(0, 7);
+        const unsigned binding = units_.PlaceOf(message_);
         units_.reached.insert(binding);
         const auto texture = units_.textures.find(binding);
         const auto buffer = units_.surfaces.find(binding);
@@ -121,10 +121,10 @@ private:
         SampleRequest request;
         request.operation = sheet_.operation;
         request.level = sheet_.level;
-        request.texture = message_.Field(0, 7);
+        request.texture = units_.PlaceOf(message_);
         const bool usesSampler =
             sheet_.operation < SampleOperation::Load || sheet_.operation == SampleOperation::QueryLevel;
-        request.sampler = usesSampler ? message_.Field(8, 11) + FurtherSamplers() : 0;
+        request.sampler = usesSampler ? Sampler() : 0;
         const bool gathers =
             sheet_.operation == SampleOperation::Gather || sheet_.operation == SampleOperation::GatherCompare;
         request.gatheredChannel = gathers ? control_ >> 16 & 3 : 0;
@@ -163,12 +163,20 @@ private:
         }
     }
 
-    unsigned FurtherSamplers() const
+    unsigned Sampler() const
     {
         constexpr uint32_t kStateSize = 16, kPointer = ~31u;
+        const unsigned number = message_.Field(8, 11);
+        if (units_.pipeline) {
+            const uint32_t place = header_ ? (message_.Dword(0, 3) & kPointer) + number * kStateSize : 0;
+            const auto found = units_.pipeline->samplers.find(place);
+            if (found == units_.pipeline->samplers.end())
+                Refuse("the pipeline has no sampler at " + std::to_string(place));
+            return found->second;
+        }
         if (!header_ || !units_.samplerStates)
-            return 0;
-        return ((message_.Dword(0, 3) & kPointer) - (*units_.samplerStates & kPointer)) / kStateSize;
+            return number;
+        return number + ((message_.Dword(0, 3) & kPointer) - (*units_.samplerStates & kPointer)) / kStateSize;
     }
 
     // What a texture lacks may hold anything.

@@ -77,8 +77,25 @@ uint8_t* SharedUnits::Find(unsigned binding, uint64_t address, unsigned size)
     return bytes.data() + address;
 }
 
+unsigned SharedUnits::PlaceOf(const Message& message) const
+{
+    constexpr unsigned kFirstOwn = 240, kEmpty = 239;
+    const unsigned place = message.Field(0, 7);
+    if (!pipeline || place >= kFirstOwn)
+        return place;
+    const auto found = pipeline->table.find(place);
+    return found == pipeline->table.end() ? kEmpty : found->second;
+}
+
 uint8_t* SharedUnits::FindMemory(uint64_t address, unsigned size)
 {
+    if (pipeline)
+        for (const auto& [first, place] : pipeline->addresses) {
+            const auto found = surfaces.find(place);
+            if (found != surfaces.end() && address >= first &&
+                address - first + size <= found->second.bytes.size())
+                return found->second.bytes.data() + (address - first);
+        }
     auto found = memory.upper_bound(address);
     if (found != memory.begin()) {
         --found;

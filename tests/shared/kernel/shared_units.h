@@ -85,6 +85,15 @@ struct InterpolationRequest
 
 using StageRow = std::array<uint32_t, 4>;
 
+// Pipelines of Direct3D 12 have things elsewhere than a test: by where a kernel looks for them, the place of
+// the surface or texture that it finds there, or the sampler's number.
+struct PipelinePlaces
+{
+    std::map<unsigned, unsigned> table;
+    std::map<uint64_t, unsigned> addresses; // of buffers that are in no table
+    std::map<uint32_t, unsigned> samplers;  // by the address of their states
+};
+
 class SharedUnits
 {
 public:
@@ -96,6 +105,7 @@ public:
     // Where the states of the samplers lie, as dword 3 of a thread's header has it. Headers that name
     // another place reach samplers behind the first 16; without this, nobody looks at it.
     std::optional<uint32_t> samplerStates;
+    std::optional<PipelinePlaces> pipeline;
     // By its first address.
     std::map<uint64_t, std::vector<uint8_t>> memory;
     // The entry of the table that stands for the memory of a thread group.
@@ -134,6 +144,8 @@ public:
     uint8_t* Find(unsigned binding, uint64_t address, unsigned size);
     uint8_t* FindMemory(uint64_t address, unsigned size);
     Surface& SurfaceAt(unsigned binding);
+    // That a message names.
+    unsigned PlaceOf(const Message& message) const;
     uint8_t* OutOfBounds(const std::string& what);
 
 private:
