@@ -137,7 +137,7 @@ TEST_P(RegisterAllocation, KeepsWideValuesOfChannelsThatLeft)
         allocation.Declare(PayloadKind::ThreadHeader, 1000);
         const bool maySpill = seed % 2 == 1;
         EXPECT_TRUE(Allocate(allocation,
-                             {.registers = maySpill ? 12u : 20u, .extraRegisters = 4, .maySpill = maySpill}));
+                             {.registers = maySpill ? 10u : 20u, .extraRegisters = 4, .maySpill = maySpill}));
         spills += allocation.context->scratch.spills;
         TestTools::IRInterpreter after(*allocation.program);
         after.sharesRegisters = true; // a reload may have become a move of each half
