@@ -96,6 +96,7 @@ struct IRTarget
     IRDataType type = IRDataType::None; // None: as the instruction's layout says
     bool saturate = false;
     bool mayBeHalf = false; // 16 bits of a float will do
+    bool isHalf = false;    // those, and never more
 
     constexpr IRTarget(uint32_t reg, uint8_t writeMask = kAllComponents, IRDataType type = IRDataType::None)
         : reg(reg), writeMask(writeMask), type(type)

@@ -723,39 +723,42 @@ TEST(OpenCL, ResultsReplaceWhatChoseElementsForOthers)
 TEST(OpenCL, MovesRoundInModesOfTheirOwn)
 {
     constexpr uint32_t kItems = 16;
-    ForEachKernel(
-        [](KernelClient& client) {
-            client.DeclareItems(kItems);
-            client.kernel->DeclareTemporaryRegisters(4);
-            client.Write(R"(
+    constexpr std::pair<const char*, float> kReaders[] = {{"AddFloat r3 = r2, 0.25", 0.25f},
+                                                          {"Move r3 = r2", 0.0f}};
+    for (const auto& [reader, added] : kReaders)
+        ForEachKernel(
+            [reader](KernelClient& client) {
+                client.DeclareItems(kItems);
+                client.kernel->DeclareTemporaryRegisters(4);
+                client.Write(R"(
                 UIntToFloat r1 = v0.x
                 MultiplyAddFloat r1 = r1, (4.0, -4.0, 4.0, -4.0), (4099.0, -4099.0, 4097.0, -4097.0)
                 ShiftLeft r0.x = v0.x, 6)");
-            for (const char* mode : {"TowardZero", "RoundMode0", "RoundMode1", "RoundMode2"})
-                client.Write("MoveFloat" + std::string(mode) +
-                             " half r2 = r1\nAddFloat r3 = r2, 0.25\nStoreRaw u0 = r0.x, r3\n"
-                             "AddInt r0.x = r0.x, 16");
-        },
-        [](KernelClient& client) {
-            client.groupSize = {kItems, 1, 1};
-            client.Buffer(0) = Surface::Zeros(64 * kItems);
-            client.Run({1, 1, 1});
-            const bool hasHalves = client.family >= RenderCoreFamily::FamC;
-            constexpr float kRounded[4][4] = {{4096, -4096, 4096, -4096},
-                                              {4100, -4100, 4096, -4096},
-                                              {4100, -4096, 4100, -4096},
-                                              {4096, -4100, 4096, -4100}};
-            constexpr float kWhole[4] = {4099, -4099, 4097, -4097};
-            for (uint32_t i = 0; i < kItems; ++i)
-                for (uint32_t mode = 0; mode < 4; ++mode)
-                    for (uint32_t c = 0; c < 4; ++c) {
-                        const float further = (c % 2 ? -4.0f : 4.0f) * static_cast<float>(i);
-                        const float found =
-                            std::bit_cast<float>(client.Buffer(0).Dword(16 * i + 4 * mode + c));
-                        EXPECT_EQ(found, (hasHalves ? kRounded[mode][c] : kWhole[c]) + further + 0.25f)
-                            << "item " << i << ", mode " << mode << ", component " << c;
-                    }
-        });
+                for (const char* mode : {"TowardZero", "RoundMode0", "RoundMode1", "RoundMode2"})
+                    client.Write("MoveFloat" + std::string(mode) + " half r2 = r1\n" + reader +
+                                 "\nStoreRaw u0 = r0.x, r3\n"
+                                 "AddInt r0.x = r0.x, 16");
+            },
+            [added](KernelClient& client) {
+                client.groupSize = {kItems, 1, 1};
+                client.Buffer(0) = Surface::Zeros(64 * kItems);
+                client.Run({1, 1, 1});
+                const bool hasHalves = client.family >= RenderCoreFamily::FamC;
+                constexpr float kRounded[4][4] = {{4096, -4096, 4096, -4096},
+                                                  {4100, -4100, 4096, -4096},
+                                                  {4100, -4096, 4100, -4096},
+                                                  {4096, -4100, 4096, -4100}};
+                constexpr float kWhole[4] = {4099, -4099, 4097, -4097};
+                for (uint32_t i = 0; i < kItems; ++i)
+                    for (uint32_t mode = 0; mode < 4; ++mode)
+                        for (uint32_t c = 0; c < 4; ++c) {
+                            const float further = (c % 2 ? -4.0f : 4.0f) * static_cast<float>(i);
+                            const float found =
+                                std::bit_cast<float>(client.Buffer(0).Dword(16 * i + 4 * mode + c));
+                            EXPECT_EQ(found, (hasHalves ? kRounded[mode][c] : kWhole[c]) + further + added)
+                                << "item " << i << ", mode " << mode << ", component " << c;
+                        }
+            });
 }
 
 // Later generations keep floats that are nearly zero, whether the compiler or the kernel computes with them.

@@ -37,7 +37,9 @@ void TranslateRoundedMove(ScalarOperation& op)
 {
     op.ir.Op(op.row.opcode);
     op.Fetch(1);
-    op.Compute(IROpcode::Vec4Move, IRDataType::F32).Src(op.Source(0)).Precise(true);
+    IRTarget rounded(op.ResultTemporary(), op.il.GetDestinationRegister(0), IRDataType::F32);
+    rounded.isHalf = rounded.mayBeHalf;
+    op.ComputeInto(rounded, IROpcode::Vec4Move).Src(op.Source(0)).Precise(true);
     op.Store();
     op.ir.Op(IROpcode::RoundingModeDefault);
 }

@@ -105,8 +105,10 @@ void ScalarStep::MakeFirst(uint32_t component, uint32_t value, uint32_t half)
         target.writeMask = kAllComponents;
         step.Dst(target);
         if (target.mayBeHalf && ir->kind == IRKind::ScalarAlu && i < ir->DestinationCount() &&
-            ir->Destination(i).type == IRDataType::F32)
+            ir->Destination(i).type == IRDataType::F32) {
             ir->Destination(i).packing = Packing::Word;
+            ir->Destination(i).halfPrecision = target.isHalf;
+        }
     }
     for (uint32_t i = 0; i < sourceCount_; ++i) {
         const IRValue read = ValueRead(i, value, half);
