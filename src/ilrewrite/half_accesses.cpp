@@ -123,12 +123,15 @@ bool TakesInteger(Op opcode, uint32_t source)
     return data >= ILData::Int && data <= ILData::UInt8;
 }
 
-// An integer that changes its sign on the way is no copy.
+// An integer that changes its sign or its size on the way is no copy.
 bool ComputesIntegers(const CShaderInstruction& il, const Copied& copied)
 {
-    for (uint32_t s = copied.first; s < copied.end; ++s)
-        if (IsModified(il.GetSourceRegister(s)) && TakesInteger(copied.opcode, s))
+    for (uint32_t s = copied.first; s < copied.end; ++s) {
+        const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+        if (TakesInteger(copied.opcode, s) &&
+            (IsModified(token) || IsHalf(token) != IsHalf(il.GetDestinationRegister(0))))
             return true;
+    }
     return false;
 }
 
@@ -136,7 +139,7 @@ Copied CopiedBy(const CShaderInstruction& il)
 {
     const Op opcode = il.GetHeader().opcode;
     const auto row = std::ranges::find(kCopied, opcode, &Copied::opcode);
-    const bool isWhole = IsAmong(kBitwise, opcode) && !IsHalf(il.GetDestinationRegister(0));
+    const bool isWhole = IsAmong(kBitwise, opcode) && !il.UsesPrecision(); // others take 16 bits
     const Copied copied =
         row != std::end(kCopied)
             ? *row

@@ -996,6 +996,20 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
          same, [](uint32_t i) { return std::min((ShortOf(i) & 0x3FFF) | 0x400, HalfOf(1)); }},
         {"PackWords r1.x = half r3.x, half r3.y\nUnpackWords half r4.x, half r4.y = r1.x", same},
         {"PackWords r1.x = half r5.x, half r3.y\nUnpackWords half r4.x, half r4.y = r1.x", twice},
+        {"ShiftLeft r1.x = half r3.y, 16\nOr r1.x = half r5.x, r1.x\nUnpackWords half r4.x, half r4.y = r1.x",
+         twice},
+        {"ShiftLeft r1.x = half r5.x, 16\nOr r1.x = half r3.y, r1.x\nUnpackWords half r4.y, half r4.x = r1.x",
+         twice},
+        {"MoveUInt r1.x = half r5.x\nMultiplyAddUInt r1.x = half r3.y, 65536, r1.x\n"
+         "UnpackWords half r4.x, half r4.y = r1.x",
+         twice},
+        {"UInt16ToUInt r1.x = half r5.x\nMultiplyAddUInt r1.x = half r3.y, 65536, r1.x\n"
+         "UnpackWords half r4.x, half r4.y = r1.x",
+         twice},
+        {"MultiplyAddUInt r1.x = half r3.y, 65536, half r5.x\nUnpackWords half r4.x, half r4.y = r1.x",
+         twice},
+        {"BitFieldInsert r1.x = 16, 16, half r3.y, half r5.x\nUnpackWords half r4.x, half r4.y = r1.x",
+         twice},
         {"PackComponents half r4 = half r5.x, half r3.y, half r3.x, half r3.y", twice},
         {"UnpackBytes r1.x, r1.y, r1.z, r1.w = half r5.x\nPackBytes half r4.x = r1.x, r1.y, r1.z, r1.w\n"
          "Move half r4.y = half r3.y",

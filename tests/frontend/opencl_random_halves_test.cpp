@@ -201,7 +201,10 @@ private:
                              return Halves{a.read(item)[0], other[0], b.read(item)[0], other[0]};
                          });
         case 10:
-            Add("PackWords r2 = " + plain.text + ", " + plain.text);
+            if (Below(2))
+                Add("PackWords r2 = " + plain.text + ", " + plain.text);
+            else
+                Add("ShiftLeft r2 = " + plain.text + ", 16\nOr r2 = " + plain.text + ", r2");
             return Write(number ? "And" : "ShiftRightLogical", number ? "r2, 65535" : "r2, 16", plain.read);
         case 11:
             Add("AddFloat half r2 = " + a.text + ", " + a.text);
