@@ -229,6 +229,87 @@ std::string FaultOfPixels(uint32_t seed)
     return FaultOfSmallest(statements, seed, target, {.stage = SHADER_TYPE::Pixel});
 }
 
+// What rewrites look for, which random programs hardly ever write. Limits of 0 and 1 get no denormals: the
+// hardware hands these on, but not where a result saturates, and the APIs allow both.
+constexpr const char* kKnownForms[] = {
+    "MultiplyFloat r0 = r0, 2.0\nClampFloat r0 = r0, 0, 1.0",
+    "ClampFloat r0 = r0, -1.0, 1.0",
+    "MultiplyFloat r0 = r0, 2.0\nMaximumFloat r0 = r0, 0\nMinimumFloat r0 = r0, 1.0",
+    "MultiplyFloat r0 = r0, 2.0\nMinimumFloat r0 = r0, 1.0\nMaximumFloat r0 = r0, 0",
+    "MaximumFloat r0 = r0, 0.5\nMaximumFloat r0 = r0, c1",
+    "MaximumFloat r0 = r0, 2.0\nMove r1 = |r0|",
+    "MoveFloat sat r0 = r0",
+    "AddFloat sat r0 = r0, 0",
+    "MultiplyFloat sat r0 = r0, 1.0",
+    "MoveFloat r0 = -r0\nMoveFloat r0 = -r0",
+    "MoveFloat r0 = |r0|\nMoveFloat r0 = -r0",
+    "MultiplyFloat r0 = r0, -1.0\nMultiplyFloat r0 = r0, -1.0",
+    "AddFloat r0 = r0, 0",
+    "AddFloat r0 = r0, -r0",
+    "AddFloat r0 = r0, r0\nAddFloat r0 = r0, -r1",
+    "MultiplyFloat r0 = r0, 0",
+    "MultiplyAddFloat r0 = r0, 1.0, 0",
+    "MultiplyAddFloat r0 = r0, -1.0, r1",
+    "MultiplyAddFloat r0 = r0, r1, 0",
+    "MultiplyAddFloat r0 = 0, r1, r0",
+    "MultiplyAddFloat r0 = 2.0, 3.0, r0",
+    "DivideFloat r0 = r0, 1.0",
+    "DivideFloat r0 = r0, -1.0",
+    "DivideFloat r0 = r0, 4.0\nMultiplyFloat r0 = r0, 4.0",
+    "DivideFloat r0 = 1.0, r0",
+    "ReciprocalFloat r0 = r0\nMultiplyFloat r0 = r0, r1",
+    "SquareRootFloat r0 = r0\nReciprocalFloat r0 = r0",
+    "ReciprocalSquareRootFloat r0 = r0\nReciprocalFloat r0 = r0",
+    "Fraction r1 = r0\nAddFloat r0 = r0, -r1",
+    "Lerp r0 = 0, r0, r1",
+    "Lerp r0 = 1.0, r0, r1",
+    "Lerp r0 = r0, r1, r1",
+    "Lerp r0 = r0, 1.0, r1",
+    "Lerp r0 = r0, r1, 0",
+    "CompareFloat.Less r1 = r0, r1\nConditionalMove.NonZero r0 = r1, r0, 0",
+    "CompareFloat.Equal r1 = r0, r0\nAnd r0 = r0, r1",
+    "CompareFloat.GreaterEqual r1 = r0, 0\nAnd r1 = r1, 1.0\nMultiplyFloat r0 = r0, r1",
+    "CompareSelectFloat.Greater r0 = |r0|, 0, |r0|, 0",
+    "CompareSelectFloat.Less r0 = r0, r1, r0, r1",
+    "CompareSelectFloat.Equal r0 = r0, 0, 0, r0",
+    "AddFloat r1 = r0, -r1\nCompareFloat.Less r0 = r1, 0",
+    "MultiplyFloat r1 = r0, r0\nCompareFloat.Equal r0 = r1, 0",
+    "MultiplyFloat r1 = r0, r0\nMoveFloat r0 = |r1|",
+    "MultiplyFloat r1 = r0, 2.0\nCompareFloat.Less r0 = r1, 4.0",
+    "AddFloat r1 = r0, 2.0\nCompareFloat.Less r0 = r1, 4.0",
+    "FloatToInt r1 = r0\nIntToFloat r0 = r1",
+    "FloatToUInt r1 = r0\nUIntToFloat r0 = r1",
+    "FloatToHalf r1 = r0\nHalfToFloat r0 = r1",
+    "SignFloat r0 = r0",
+    "Power r0 = |r0|, 2.0",
+    "Power r0 = |r0|, 0.5",
+    "Power r0 = |r0|, 1.0",
+    "Power r0 = |r0|, 0",
+    "LogarithmBase2 r0 = |r0|\nMultiplyFloat r0 = r0, 2.0\nExponentBase2 r0 = r0",
+};
+
+TEST(EdgeNumbers, AreTheSameInFormsThatRewritesKnow)
+{
+    TestTools::ExpectNoFaults(static_cast<uint32_t>(std::size(kKnownForms)) * 2, [](uint32_t seed) {
+        // In every second program compilers may know all of it, bits included.
+        const std::string form = kKnownForms[seed % std::size(kKnownForms)];
+        const bool isKnown = seed / std::size(kKnownForms) % 2 != 0;
+        const std::vector<StatementText> statements = {
+            {isKnown ? "Move r0 = c0\nMove r1 = c1\n" + form + "\nCompareInt.Equal r2 = r0, 0" : form}};
+        uint32_t number = seed / static_cast<uint32_t>(std::size(kKnownForms));
+        for (CompileTarget target : TestTools::kCompileTargets) {
+            if (target.level == OPTIMIZER_LEVEL::None)
+                continue;
+            if (target.channels != 0 && ++number % 2 != 0)
+                target.client = COMPILER_CLIENT_TYPE::OpenCL;
+            target.keepsDenormals = number / 2 % 2 != 0;
+            if (std::string fault = FaultOfProgram(statements, seed, target, {}); !fault.empty())
+                return fault;
+        }
+        return std::string();
+    });
+}
+
 TEST(EdgeNumbers, AreTheSameForPixels) { TestTools::ExpectNoFaults(120, FaultOfPixels); }
 
 TEST(EdgeNumbers, AreTheSameInFewBits) { TestTools::ExpectNoFaults(120, FaultOfSmallNumbers); }

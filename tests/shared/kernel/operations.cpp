@@ -510,7 +510,10 @@ void NativeThread::ComputeLane(const Instruction& instruction, unsigned lane, co
             };
             index = PicksFirst(number(0), number(1), instruction.function == 4) ? 0 : 1;
         }
-        raw = Move(instruction, read(index), instruction.sources[index]);
+        // Old generations compute an extreme, others copy it with all of its bits.
+        const bool computes = instruction.function && !IsNew(family_);
+        raw = computes ? Encode(read(index).number, destination.type, instruction.saturate)
+                       : Move(instruction, read(index), instruction.sources[index]);
     } else if (opcode == 19 || opcode == 20) {
         raw = ConvertHalf(instruction, read(0));
     } else if (opcode >= 84 && opcode <= 90) {
