@@ -42,7 +42,8 @@ uint32_t CComputeCompileDriver::MostThreads() const
 {
     const SExecutionLimits& limits = compiler_.hardware;
     const uint32_t ordinary = limits.threadsPerUnit * limits.unitsInFirstGroup;
-    if (compiler_.platform.product != ProductFamily::LIM || !state_.limitsThreads)
+    if (GenerationOf(compiler_.platform) != Generation::FamD ||
+        compiler_.platform.product != ProductFamily::LIM || !state_.limitsThreads)
         return ordinary;
     const uint32_t pooled = limits.pooledUnits != 0 ? limits.threadsPerUnit * limits.pooledUnits : ordinary;
     return state_.mostThreads != 0 ? std::min(pooled, state_.mostThreads) : pooled;

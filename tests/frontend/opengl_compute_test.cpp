@@ -305,6 +305,31 @@ TEST(OpenGLCompute, DescribesTheDispatch)
         }
 }
 
+// Some chips of FamD share their threads with others. Drivers of earlier ones may say anything.
+TEST(OpenGLCompute, GroupsTakeNoMoreThreadsThanTheirDriverLeaves)
+{
+    const auto threadsWith = [](RenderCoreFamily family, uint32_t lanes, uint32_t most) {
+        ComputeClient client(TestTools::Platform(family, ProductFamily::LIM), {lanes, 1, 1}, 0);
+        client.DeclareInput(0, Usage::ThreadID);
+        client.program->DeclareUAVRaw(0, false);
+        client.Write("StoreRaw u0.x = v0.x, 1\nSynchronise.group");
+        ComputeClient::InputState state = {};
+        state.optionFamD = most != 0;
+        state.valueFamD = most;
+        EXPECT_TRUE(client.Compile(&state));
+        return client.output->core->threads;
+    };
+    for (const uint32_t lanes : {64u, 200u, 512u, 1024u})
+        for (const uint32_t most : {4u, 8u, 20u, 33u, 1000u}) {
+            SCOPED_TRACE(testing::Message() << lanes << " lanes, " << most << " threads");
+            if (lanes <= 32 * most) {
+                EXPECT_LE(threadsWith(RenderCoreFamily::FamD, lanes, most), most);
+            }
+            EXPECT_EQ(threadsWith(RenderCoreFamily::FamC, lanes, most),
+                      threadsWith(RenderCoreFamily::FamC, lanes, 0));
+        }
+}
+
 TEST(OpenGLCompute, MayDoNothing)
 {
     ForEachClient(
