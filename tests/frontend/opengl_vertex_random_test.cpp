@@ -49,6 +49,33 @@ Vec4 Transformed(const Vec4& value, const std::array<Vec4, 4>& matrix)
             Product(value, matrix[3])};
 }
 
+// What the bits of an attribute mean: fields of 10, 10, 10 and 2 bits, or fixed point in some channels.
+struct Fields
+{
+    bool isSigned = false, isNormalized = false, isInteger = false, isSwapped = false, isPacked = false;
+    uint32_t fixedChannels = 0;
+};
+Fields FieldsOf(Format format)
+{
+    const auto code = static_cast<uint32_t>(format);
+    Fields fields;
+    if (format >= Format::Fixed1) {
+        fields.fixedChannels =
+            format == Format::UnsignedXYZ ? 0 : code - static_cast<uint32_t>(Format::Fixed1) + 1;
+    } else if (format >= Format::Packed) {
+        fields.isSigned = format >= Format::PackedSigned;
+        fields.isNormalized = (code - static_cast<uint32_t>(Format::Packed)) % 2 != 0;
+        fields.isPacked = true;
+    } else if (format != Format::None) {
+        const uint32_t kind = (code - 1) % 6;
+        fields.isSigned = kind >= 3;
+        fields.isNormalized = kind % 3 == 1;
+        fields.isInteger = kind % 3 == 2;
+        fields.isSwapped = format >= Format::SwappedUnsigned;
+    }
+    return fields;
+}
+
 struct Input
 {
     uint32_t reg;
@@ -57,7 +84,8 @@ struct Input
     Format format = Format::None;
     bool isFixed = false; // an integer that the program wants as a float
 
-    bool IsInteger() const { return usage == Usage::VertexID || usage == Usage::InstanceID; }
+    bool IsId() const { return usage == Usage::VertexID || usage == Usage::InstanceID; }
+    bool IsInteger() const { return IsId() || FieldsOf(format).isInteger; }
 };
 
 bool IsColor(const Output& output)
@@ -135,7 +163,8 @@ public:
         ChooseState();
         if (Chance(3))
             program_.indexedInputs = RangeOf(program_.inputs, [&](const Input& input) {
-                return !input.IsInteger() && &input != &program_.inputs.back();
+                const bool isWhole = input.format == Format::None || input.channels == 15;
+                return isWhole && !input.IsInteger() && &input != &program_.inputs.back();
             });
         if (Chance(3))
             program_.indexedOutputs = RangeOf(program_.outputs, [&](const Output& output) {
@@ -161,15 +190,13 @@ private:
         uint32_t reg = Below(2);
         program_.inputs.push_back({reg, Usage::Position, 15});
         constexpr Usage kUsages[] = {Usage::None, Usage::TextureCoordinate, Usage::Color};
-        constexpr Format kFormats[] = {Format::Unsigned, Format::Signed, Format::SwappedSigned,
-                                       Format::Fixed4, Format::SwappedUnsigned};
         const uint32_t most = Chance(4) ? 12 : 4;
         // Threads for eight vertices fetch inputs where there are many, but don't convert any.
         const bool hasMany = Chance(6);
         for (uint32_t count = hasMany ? 15 + Below(10) : 1 + Below(most); count > 0; --count) {
             Input input = {reg += 1 + (hasMany ? 0 : Below(3) / 2), kUsages[Below(3)], 1 + Below(15)};
             if (input.reg < InputState::kElements && !hasMany && Chance(4))
-                input.format = kFormats[Below(std::size(kFormats))], input.channels = 15;
+                input.format = static_cast<Format>(1 + Below(static_cast<uint32_t>(Format::UnsignedXYZ)));
             else
                 input.isFixed = Chance(3);
             program_.inputs.push_back(input);
@@ -288,6 +315,7 @@ bool IsConverted(const Program& program, const Input& input)
 Element ElementOf(const Program& program, const Input& input, uint32_t vertex, bool isFixedByKernel)
 {
     Element element = {};
+    uint32_t packed = 0;
     for (uint32_t c = 0; c < 4; ++c) {
         const int32_t number = static_cast<int32_t>(3 * vertex + input.reg + 5 * c);
         float& sent = element.sent[c];
@@ -295,23 +323,38 @@ Element ElementOf(const Program& program, const Input& input, uint32_t vertex, b
         sent = seen = static_cast<float>(number) - 6;
         if (&input == &program.inputs.back()) {
             sent = seen = F(c == 1 ? 1 - static_cast<int32_t>(vertex) : 5 + 9 * static_cast<int32_t>(vertex));
-        } else if (input.IsInteger()) {
+        } else if (input.IsId()) {
             const bool isMoved = input.usage == Usage::VertexID && program.state.addsToVertexId;
             sent = F(number);
             seen = F(number + (isMoved ? static_cast<int32_t>(kFirstVertex) : 0));
         } else if (IsConverted(program, input)) {
-            const int32_t bits = c == 3 ? 2 : 10, field = (number * 77 + 13) & ((1 << bits) - 1);
-            const bool isSigned = input.format == Format::Signed || input.format == Format::SwappedSigned;
-            sent = F(input.format == Format::Fixed4 ? (number - 6) * 65536 : field);
-            if (input.format != Format::Fixed4)
-                seen = static_cast<float>(isSigned && field >> (bits - 1) ? field - (1 << bits) : field);
+            const Fields fields = FieldsOf(input.format);
+            const int32_t bits = c == 3 ? 2 : 10, lowest = -(1 << bits) / 2,
+                          most = (1 << (bits - fields.isSigned)) - 1;
+            int32_t field = (number * 77 + 13) & ((1 << bits) - 1);
+            if (fields.isNormalized) // others would be rounded
+                field = field % 3 == 0                       ? 0
+                        : field % 3 == 1 || !fields.isSigned ? most
+                                                             : lowest & (2 * most + 1);
+            const int32_t value = fields.isSigned && field >> (bits - 1) ? field - (1 << bits) : field;
+            const float part = std::max(static_cast<float>(value) / static_cast<float>(most), -1.0f);
+            if (fields.fixedChannels != 0) {
+                sent = c < fields.fixedChannels ? F((number - 6) * 65536) : sent;
+                continue;
+            }
+            seen = fields.isNormalized ? part : fields.isInteger ? F(value) : static_cast<float>(value);
+            // The hardware knows no signs of two bits.
+            const float third = static_cast<float>(field) / 3;
+            sent = !fields.isNormalized || fields.isPacked ? F(field) : c == 3 ? third : part;
+            packed = packed << bits | static_cast<uint32_t>(field);
         } else if (input.isFixed && isFixedByKernel) {
             sent = F(number - 6);
         }
     }
-    if (IsConverted(program, input) &&
-        (input.format == Format::SwappedSigned || input.format == Format::SwappedUnsigned))
+    if (IsConverted(program, input) && FieldsOf(input.format).isSwapped)
         std::swap(element.seen[0], element.seen[2]);
+    if (IsConverted(program, input) && FieldsOf(input.format).isPacked)
+        element.sent = {F(packed), -1, -1, -1};
     return element;
 }
 
