@@ -798,6 +798,69 @@ TEST(OpenCL, KeepsTinyFloatsWhereDeclared)
         });
 }
 
+// Whichever way tiny floats go, the compiler computes with them as the kernel does.
+TEST(OpenCL, ComputesWithTinyConstantsAsWithOtherFloats)
+{
+    constexpr uint32_t kTiny = 0x400000, kSign = 0x80000000, kNan = 0x7FFFFFFF,
+                       kNumbers[] = {0, kTiny, kTiny / 2, kSign | kTiny, 0x3F800000};
+    constexpr const char* kOperations[] = {"AddFloat",
+                                           "MultiplyFloat",
+                                           "DivideFloat",
+                                           "MaximumFloat",
+                                           "MinimumFloat",
+                                           "CompareFloat.Greater",
+                                           "CompareFloat.LessEqual",
+                                           "CompareFloat.Equal"};
+    for (const auto mode : {OXA_FLOAT_DENORM_MODE::Flush, OXA_FLOAT_DENORM_MODE::Keep})
+        ForEachKernel(
+            [&](KernelClient& client) {
+                client.kernel->DeclareFloatDenormMode(OXA_FLOAT_PRECISION::Single, mode);
+                client.kernel->DeclareThreadGroupSize(8, 1, 1);
+                client.kernel->DeclareUAVRaw(0, false);
+                client.kernel->DeclareUAVRaw(1, false);
+                client.kernel->DeclareTemporaryRegisters(6);
+                std::string text = "Move r2.x = 0\n";
+                for (const char* operation : kOperations)
+                    for (uint32_t a = 0; a < std::size(kNumbers); ++a)
+                        for (uint32_t b = 0; b < std::size(kNumbers); ++b) {
+                            const auto load = [](uint32_t i) {
+                                return "LoadRaw r" + std::to_string(i) + ".x = ";
+                            };
+                            text +=
+                                load(3) + std::to_string(4 * a) + ", u0\n" + load(4) + std::to_string(4 * b) +
+                                ", u0\n" + operation +
+                                " r0.x = r3.x, r4.x\nMoveInt r3.x = " + std::to_string(kNumbers[a]) + "\n" +
+                                operation + " r0.y = r3.x, r4.x\n" +
+                                "MoveInt r4.x = " + std::to_string(kNumbers[b]) + "\n" + operation +
+                                " r0.z = r3.x, r4.x\nStoreRaw u1.xyz = r2.x, r0\nAddInt r2.x = r2.x, 12\n";
+                        }
+                client.Write(text);
+            },
+            [&](KernelClient& client) {
+                if (client.family < RenderCoreFamily::FamC)
+                    return;
+                client.groupSize = {8, 1, 1};
+                client.Buffer(0) = Surface::Buffer({std::begin(kNumbers), std::end(kNumbers)});
+                const uint32_t count = std::size(kNumbers);
+                client.Buffer(1) = Surface::Zeros(12 * count * count * std::size(kOperations));
+                client.Run({1, 1, 1});
+                // Where they may be lost, some are all the same. Any NaN will do.
+                const auto number = [&](uint32_t dword) {
+                    const float value = std::bit_cast<float>(client.Buffer(1).Dword(dword));
+                    const bool isLost = mode != OXA_FLOAT_DENORM_MODE::Keep && std::abs(value) < 0x1p-126f;
+                    return std::isnan(value)
+                               ? kNan
+                               : std::bit_cast<uint32_t>(isLost ? std::copysign(0.0f, value) : value);
+                };
+                for (uint32_t i = 0; i < count * count * std::size(kOperations); ++i)
+                    for (uint32_t c = 1; c < 3; ++c)
+                        EXPECT_EQ(number(3 * i + c), number(3 * i))
+                            << kOperations[i / count / count] << " " << std::hex
+                            << kNumbers[i / count % count] << ", " << kNumbers[i % count] << ", mode "
+                            << static_cast<uint32_t>(mode) << ", constants " << c;
+            });
+}
+
 // Lanes that wait elsewhere count for nothing, nor do those that the last thread lacks.
 TEST(OpenCL, CountsLanesAtBarriers)
 {
