@@ -220,7 +220,8 @@ public:
     {
         state_.clipPlanes = static_cast<uint8_t>(Below(2) * Below(256));
         state_.option = Below(2) != 0;
-        client_.program->DeclareInputControlPointCount(points_);
+        client_.program->DeclareInputControlPointCount(Below(2) ? points_ : 1 + Below(32));
+        state_.controlPoints = points_; // knows better than the program
         for (uint32_t reg = 0; reg < inputs_; ++reg)
             client_.program->DeclareInput(reg, reg ? Usage::None : Usage::Position, Mask::XYZW);
         for (uint32_t reg = 0; reg < constants_; ++reg)

@@ -32,7 +32,7 @@ private:
 };
 
 using Output = TestTools::VertexOutput; // beside the position, which is output 0
-using Values = std::array<Vec4, 8>;     // by output register
+using Values = std::array<Vec4, 9>;     // by output register
 
 struct Vertex
 {
@@ -329,9 +329,14 @@ private:
 // Some components are integers.
 auto BitsOf(const Vec4& row) { return std::bit_cast<std::array<uint32_t, 4>>(row); }
 
-void ExpectVertex(const TestTools::EmittedVertex& vertex, const Vertex& expected,
-                  const std::vector<Output>& outputs, uint32_t planes)
+void ExpectVertex(const TestTools::EmittedVertex& vertex, Vertex expected, const std::vector<Output>& outputs,
+                  const GeometryClient::InputState& state)
 {
+    const uint32_t planes = state.clipPlanes;
+    for (const Output& output : outputs)
+        if (state.option && (output.usage == Usage::Color || output.usage == Usage::BackColor))
+            for (float& component : expected.outputs[output.reg])
+                component = std::clamp(component, 0.0f, 1.0f);
     const Vec4& position = expected.outputs[0];
     const std::array<Vec4, 4> header =
         TestTools::HeaderOf(outputs, expected.outputs, position, position, planes);
@@ -352,7 +357,7 @@ void ExpectVertex(const TestTools::EmittedVertex& vertex, const Vertex& expected
 
 void ExpectVertices(const Emitted& vertices, const std::vector<Vertex>& expected,
                     const SCompilerOutputGeometryShader_FamA& record, const std::vector<Output>& outputs,
-                    uint32_t planes, bool hasStrips)
+                    const GeometryClient::InputState& state, bool hasStrips)
 {
     // The first chips of FamC and FamD want something from each thread that ends strips.
     if (expected.empty() && vertices.size() == 1 && hasStrips && record.markBlocks != 0)
@@ -360,7 +365,7 @@ void ExpectVertices(const Emitted& vertices, const std::vector<Vertex>& expected
     ASSERT_EQ(vertices.size(), expected.size());
     for (size_t i = 0; i < vertices.size() && !testing::Test::HasFailure(); ++i) {
         SCOPED_TRACE(testing::Message() << "vertex " << i);
-        ExpectVertex(vertices[i], expected[i], outputs, planes);
+        ExpectVertex(vertices[i], expected[i], outputs, state);
         if (!hasStrips) {
             EXPECT_EQ(record.marksStreams ? vertices[i].mark : record.stream, expected[i].stream);
         } else if (i + 1 != vertices.size()) { // where the last strip ends anyway
@@ -378,6 +383,7 @@ std::vector<Output> ChooseOutputs(Random& random)
         {5, 1u << random(4), Usage::RenderTargetArrayIndex},
         {6, 1u << random(4), random(2) ? Usage::ViewportArrayIndex : Usage::PointSize},
         {7, 15, Usage::ClipVertex},
+        {8, 1 + random(15), random(2) ? Usage::Color : Usage::BackColor},
     };
     std::vector<Output> chosen;
     for (const Output& output : all)
@@ -413,15 +419,16 @@ void RunProgram(uint32_t seed)
     const std::vector<Output> outputs = ChooseOutputs(random);
     GeometryClient::InputState state = {};
     state.clipPlanes = random(2) ? 0 : random(64);
+    state.option = random(2) != 0;
     Program program(random, instances > 1 ? "instance0" : "primitive0", outputs, !hasStrips && random(2),
                     random(2) ? 1 : 1 + random(9));
     const std::string text = program.Text();
     const bool hasFewRegisters = random(4) == 0;
     for (const GeometryClient::Chip& chip : kChips) {
-        SCOPED_TRACE(testing::Message()
-                     << "program " << seed << " family " << int(chip.family) << " " << chip.revision
-                     << " planes " << int(state.clipPlanes) << " few registers " << hasFewRegisters << "\n"
-                     << text);
+        SCOPED_TRACE(testing::Message() << "program " << seed << " family " << int(chip.family) << " "
+                                        << chip.revision << " planes " << int(state.clipPlanes) << " clamps "
+                                        << bool(state.option) << " few registers " << hasFewRegisters << "\n"
+                                        << text);
         GeometryClient client(chip);
         client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
         for (uint32_t i = 1; i < program.inputs; ++i)
@@ -454,8 +461,7 @@ void RunProgram(uint32_t seed)
             object.id = instances > 1 ? i : GeometryThread::PrimitiveId(i);
             program.Run(object, [&](uint32_t vertex) { return client.Input(program.inputs - 1, vertex, i); });
             object.vertices.resize(most < least ? 0 : std::min<size_t>(object.vertices.size(), most));
-            ExpectVertices(objects[i], object.vertices, *client.output->core, outputs, state.clipPlanes,
-                           hasStrips);
+            ExpectVertices(objects[i], object.vertices, *client.output->core, outputs, state, hasStrips);
         }
         if (testing::Test::HasFailure())
             return;
