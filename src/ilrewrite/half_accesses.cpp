@@ -6,6 +6,7 @@
 #include "ilrewrite/kept_indices.h"
 #include "ilrewrite/rewrites.h"
 #include "ilrewrite/value_webs.h"
+#include "native/packing.h"
 #include "support/bit_set.h"
 
 #include <algorithm>
@@ -147,6 +148,17 @@ Copied CopiedBy(const CShaderInstruction& il)
     return ComputesIntegers(il, copied) ? Copied{opcode, 0, 0} : copied;
 }
 
+// Constants are floats where 16 bits have no room for them.
+bool IsFloatConstant(const CShaderInstruction& il, uint32_t s)
+{
+    constexpr uint32_t kMost = 0xFFFF, kLeast = 0xFFFF8000;
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+    for (uint32_t c = 0; token.kind == ILRegister::Immediate && c < token.number; ++c)
+        if (const uint32_t value = il.GetSourceImmediateValue(s, c); value > kMost && value < kLeast)
+            return true;
+    return false;
+}
+
 class HalfConversion
 {
 public:
@@ -230,8 +242,12 @@ private:
         const Op opcode = il.GetHeader().opcode;
         const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
         const ILOpcodeInfo& info = InfoOf(opcode);
-        if (const Copied copied = CopiedBy(il); copied.end != 0)
-            return token.saturate && !TakesInteger(opcode, copied.first) ? Form::Float : Form::Copy;
+        if (const Copied copied = CopiedBy(il); copied.end != 0) {
+            bool isFloat = token.saturate;
+            for (uint32_t s = copied.first; s < copied.end; ++s)
+                isFloat |= IsHalf(token) && IsFloatConstant(il, s);
+            return isFloat && !TakesInteger(opcode, copied.first) ? Form::Float : Form::Copy;
+        }
         if (IsLoad(opcode))
             return IsHalf(token) ? Form::Memory : Form::Any;
         if (IsAmong(kToHalfBits, opcode))
@@ -308,6 +324,12 @@ private:
             if (const Form form = FormOfSource(il, s); form == Form::Bits || form == Form::Memory)
                 if (const SShaderWriteMask floats = FloatsRead(s); floats != 0)
                     ReadBits(il, s, floats, temporaries_[s], emit);
+        if (const uint32_t s = StoredSource(il.GetHeader().opcode);
+            s != 0 && IsHalf(il.GetSourceRegister(s)) && IsFloatConstant(il, s))
+            for (uint32_t c = 0; c < il.GetSourceRegister(s).number; ++c) {
+                const uint32_t bits = FloatBitsToHalf(il.GetSourceImmediateValue(s, c));
+                il.SetSourceImmediateValue(s, c, &bits);
+            }
         SShaderWriteMask arriving[4] = {0, 0, 0, 0};
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
         for (uint32_t d = 0; d < destinations && d < std::size(arriving); ++d)

@@ -926,6 +926,11 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
         {"AddFloat half r4.x = half r3.x, half r3.x\nAddInt16 half r4.y = half r3.y, 1", twice,
          [](uint32_t i) { return ShortOf(i) + 1; }},
         {"TypedMoveFloat half r4.x = half r3.x\nMove r4.y = r3.y", same},
+        {"Move half r4.x = -1.5\nMove half r4.y = half r3.y", [](uint32_t) { return HalfOf(-1.5); }},
+        {"Move half r4.x = half r3.y\nMove half r4.y = 49152", ShortOf, [](uint32_t) { return HalfOf(-2); }},
+        {"StoreElement u0.x = r0.xy, half 1.5, 4\nLoadElement half r4.x = r0.xy, u0, 4\n"
+         "Move half r4.y = half r3.y",
+         [](uint32_t) { return HalfOf(1.5); }},
         {"TypedMoveInt r4.x = half r5.x\nTypedMoveUInt half r4.y = half r3.y", twice},
         {"HalfToFloat r1.x = half r3.x\nAddFloat half r4.x = r1.x, r1.x\nMove half r4.y = half r3.y", twice},
         {"HalfToFloat r1.x = r3.x\nFloatToHalf r4.x = r1.x\nMove r4.y = r3.y", same},

@@ -335,8 +335,12 @@ private:
         token.negate = Skip("-");
         token.absolute = Skip("|");
         if (!ReadRegister(token)) {
+            const ILPrecision precision = token.precision;
             at_ = begin;
-            return ReadImmediate(il, s);
+            Skip("half ");
+            ReadImmediate(il, s);
+            il.GetSourceRegister(s).precision = precision;
+            return;
         }
         ReadIndex(
             token,
