@@ -16,6 +16,7 @@ struct SGeometryProperties : RefCounted
     PRIMITIVE_TOPOLOGY_TYPE outputTopology = PRIMITIVE_TOPOLOGY_TYPE::PointList;
     uint32_t mostVertices = 0; // that an invocation emits
     uint32_t invocations = 1;
+    uint32_t rasterizedStream = 0; // the hardware reads no vertices of others
     RefPtr<CShaderSignature> streamOutput;
 };
 

@@ -33,7 +33,6 @@ public:
     const SShaderInputDescriptor bindings;
     uint32_t strides[kBuffers] = {};
     uint32_t strideCount = 0;
-    uint32_t rasterizedStream = 0;
 
     // Fails for an entry beyond the count, and for a buffer that there isn't.
     ErrorCode SetEntry(uint32_t index, const SStreamOutputEntry& entry);

@@ -286,6 +286,51 @@ TEST(Direct3DGeometry, FindsInputsBehindDistances)
     }
 }
 
+// Streams have the same registers, and each may call another one its position. The header of a vertex has
+// that of the stream which the client rasterizes.
+TEST(Direct3DGeometry, HeadersBelongToTheRasterizedStream)
+{
+    constexpr uint32_t kStreams = 2, kNone = ~0u, kLongRecords = 0xB000A;
+    BytecodeProgram program(ProgramType::Geometry);
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {3u, 0u})});
+    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
+    for (uint32_t stream = 0; stream < kStreams; ++stream) {
+        program.Add(Opcode::DclStream, {MakeOperand(OperandType::Stream, 0, {stream})});
+        program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = kPoints << 11});
+        program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, stream)}, {.words = {kPosition}});
+        program.Add(Opcode::DclOutput, {Masked(OperandType::Output, 1 - stream)});
+    }
+    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {kStreams}});
+    for (uint32_t stream = 0; stream < kStreams; ++stream) {
+        for (const uint32_t reg : {0u, 1u})
+            program.Add(Opcode::Mov, {Masked(OperandType::Output, reg),
+                                      MakeOperand(OperandType::Input, Swizzle(), {reg, 0u})});
+        program.Add(Opcode::EmitStream, {MakeOperand(OperandType::Stream, 0, {stream})});
+    }
+    program.Add(Opcode::Ret);
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD})
+        for (const uint32_t rasterized : {0u, 1u, kNone}) {
+            SCOPED_TRACE(testing::Message() << int(family) << " " << rasterized);
+            Direct3DClient client(family, kLongRecords);
+            const SD3D10StreamOutputEx record = {.bytecode = program.Tokens(),
+                                                 .entries = nullptr,
+                                                 .entryCount = 0,
+                                                 .strides = nullptr,
+                                                 .strideCount = 0,
+                                                 .rasterizedStream = rasterized};
+            SCompilerOutputCommon* output = nullptr;
+            ASSERT_TRUE(client.functions.compileGeometryShaderWithStreamOutput(
+                client.compiler, &record, nullptr, nullptr, OPTIMIZER_LEVEL::Default, &output));
+            GeometryThread thread(family,
+                                  *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
+            const std::vector<Emitted> objects = thread.Run();
+            ASSERT_EQ(objects[0].size(), kStreams);
+            for (const EmittedVertex& vertex : objects[0])
+                EXPECT_EQ(vertex.header.at(1), vertex.outputs.at(rasterized == 1));
+            client.functions.deleteGeometryOutput(&output);
+        }
+}
+
 // What the hardware generated may go through both stages.
 TEST(Direct3DGeometry, PassesGeneratedValuesOn)
 {

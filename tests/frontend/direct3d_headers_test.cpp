@@ -94,6 +94,15 @@ struct Signature
         return {first, first + 1, first + 2, first + 3};
     }
 
+    // As the runtime knows it.
+    std::vector<SD3D10SignatureElement> Elements() const
+    {
+        std::vector<SD3D10SignatureElement> all;
+        for (const Element& element : elements)
+            all.push_back({element.systemValue, element.reg, static_cast<uint8_t>(element.mask), {}});
+        return all;
+    }
+
     using Row = std::array<uint32_t, 4>;
     Row ValueOf(uint32_t reg, const Vec4& input) const
     {
@@ -203,7 +212,9 @@ std::string FaultOfDomain(RenderCoreFamily family, const Signature& signature)
     code.Add(Opcode::Ret);
     Direct3DClient client(family);
     SCompilerOutputCommon* output = nullptr;
-    if (!client.functions.compileDomainShader(client.compiler, code.Tokens(), nullptr, nullptr,
+    const std::vector<SD3D10SignatureElement> elements = signature.Elements();
+    const SD3D10SignatureSet signatures = {{}, SignatureOf(elements), {}};
+    if (!client.functions.compileDomainShader(client.compiler, code.Tokens(), &signatures, nullptr,
                                               OPTIMIZER_LEVEL::Default, &output))
         return "doesn't compile";
     const auto& record = *reinterpret_cast<const SCompilerOutputDomainShader_FamA*>(output);
@@ -237,7 +248,9 @@ std::string FaultOfGeometry(RenderCoreFamily family, const Signature& signature)
     code.Add(Opcode::Ret);
     Direct3DClient client(family);
     SCompilerOutputCommon* output = nullptr;
-    if (!client.functions.compileGeometryShader(client.compiler, code.Tokens(), nullptr, nullptr,
+    const std::vector<SD3D10SignatureElement> elements = signature.Elements();
+    const SD3D10SignatureSet signatures = {{}, SignatureOf(elements), {}};
+    if (!client.functions.compileGeometryShader(client.compiler, code.Tokens(), &signatures, nullptr,
                                                 OPTIMIZER_LEVEL::Default, &output))
         return "doesn't compile";
     const auto& record = *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output);
@@ -406,9 +419,7 @@ TEST(Direct3DHeaders, LieInFrontOfWhatTheNextStageReads)
         std::mt19937 random(seed);
         const Signature signature(random);
         const Reads reads(signature, random);
-        std::vector<SD3D10SignatureElement> elements;
-        for (const Element& element : signature.elements)
-            elements.push_back({element.systemValue, element.reg, static_cast<uint8_t>(element.mask), {}});
+        const std::vector<SD3D10SignatureElement> elements = signature.Elements();
         const SD3D10SignatureSet signatures = {SignatureOf(elements), {}, {}};
         Direct3DClient client(family);
         if (!client.CompileVertexShader(VertexProgramOf(signature).Tokens(), level))

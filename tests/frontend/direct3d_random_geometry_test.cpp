@@ -146,9 +146,14 @@ struct Triangles
             RandomBytecode::DeclareViews(code);
         code.Add(Opcode::DclGsInputPrimitive, {}, {.controls = program.input.code << 11});
         code.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = program.topology.code << 11});
-        for (uint32_t stream = 0; stream < 4 && program.hasStreams; ++stream)
-            code.Add(Opcode::DclStream, {MakeOperand(Stream, 0, {stream})});
+        if (program.hasStreams)
+            code.Add(Opcode::DclStream, {MakeOperand(Stream, 0, {0})});
         program.use.Declare(code);
+        // The others have the same registers, which mean something else there.
+        for (uint32_t stream = 1; stream < 4 && program.hasStreams; ++stream) {
+            code.Add(Opcode::DclStream, {MakeOperand(Stream, 0, {stream})});
+            VertexUse(seed + stream, setup.indexesOutputs).Declare(code);
+        }
         code.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {program.mostVertices}});
         if (program.instances > 1) {
             code.Add(Opcode::DclGsInstanceCount, {}, {.words = {program.instances}});

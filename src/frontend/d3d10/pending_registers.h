@@ -41,6 +41,15 @@ public:
         return ErrorCode::Success;
     }
 
+    // The same for channels that have no meaning yet.
+    ErrorCode AddMissing(uint32_t reg, Group group)
+    {
+        if (reg < kRegisters)
+            group.channels = static_cast<SHADER_MASK>(static_cast<uint32_t>(group.channels) &
+                                                      ~static_cast<uint32_t>(entries_[reg].channels));
+        return Add(reg, group);
+    }
+
     // Hands over all groups, and is empty then.
     template <class Declare>
     void Flush(const Declare& declare)

@@ -80,7 +80,8 @@ ErrorCode DescribeBindings(const SD3D10Request& request, SHADER_TYPE stage, SHAD
 }
 
 template <class Shader>
-RefPtr<Shader> BuildShader(const SD3D10Request& request, SHADER_TYPE stage, SHADER_TYPE layoutStage)
+RefPtr<Shader> BuildShader(const SD3D10Request& request, SHADER_TYPE stage, SHADER_TYPE layoutStage,
+                           uint32_t rasterizedStream = 0)
 {
     SShaderInputDescriptor bindings;
     if (!request.compiler || !request.bytecode ||
@@ -97,6 +98,8 @@ RefPtr<Shader> BuildShader(const SD3D10Request& request, SHADER_TYPE stage, SHAD
     if constexpr (std::is_same_v<Shader, CHullShader> || std::is_same_v<Shader, CDomainShader> ||
                   std::is_same_v<Shader, CGeometryShader>)
         ApplySignatures(request, *shader);
+    if constexpr (std::is_same_v<Shader, CGeometryShader>)
+        shader->properties->rasterizedStream = rasterizedStream;
     shader->clientFlag = true;
     if (!Ok(Bytecode::TranslateBytecode(request.bytecode, *shader)))
         return nullptr;
@@ -134,8 +137,10 @@ template RefPtr<CComputeShader> BuildShader(const SD3D10Request&);
 RefPtr<CGeometryShader> BuildStreamOutputShader(const SD3D10Request& request,
                                                 const SD3D10StreamOutputRequest& streamOutput)
 {
+    constexpr uint32_t kStreams = 4; // others stand for none, which the first one may do as well
+    const uint32_t rasterized = streamOutput.rasterizedStream < kStreams ? streamOutput.rasterizedStream : 0;
     RefPtr<CGeometryShader> shader =
-        BuildShader<CGeometryShader>(request, SHADER_TYPE::Geometry, SHADER_TYPE::Compute);
+        BuildShader<CGeometryShader>(request, SHADER_TYPE::Geometry, SHADER_TYPE::Compute, rasterized);
     if (!shader || (!streamOutput.entries && !streamOutput.longEntries))
         return shader;
     RefPtr<CShaderSignature> signature = CShaderSignature::Create(shader->bindings, streamOutput.entryCount);
@@ -144,7 +149,6 @@ RefPtr<CGeometryShader> BuildStreamOutputShader(const SD3D10Request& request,
         return nullptr;
     signature->strideCount = streamOutput.strides ? streamOutput.strideCount : 0;
     std::copy_n(streamOutput.strides, signature->strideCount, signature->strides);
-    signature->rasterizedStream = streamOutput.rasterizedStream;
     if (request.signatures) {
         ForEachElement(request.signatures->inputs, request.hasLongElements,
                        [&](auto... element) { signature->DeclareInput(element...); });

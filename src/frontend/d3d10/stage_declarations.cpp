@@ -346,7 +346,15 @@ class GeometryTranslator : public StageTranslator<CGeometryShader>
         case DclInputSiv:
             return inputs_.Add(RegisterOf(instruction, 1), GroupOf(instruction, SystemValueOf(instruction)));
         case DclStream: // each vertex names its own
+            stream_ = instruction.words[0];
             return ErrorCode::Success;
+        // Streams share the registers. What they mean counts for the vertices that the hardware reads.
+        case DclOutput:
+        case DclOutputSgv:
+        case DclOutputSiv:
+            return stream_ == properties.rasterizedStream
+                       ? Translator::Declare(instruction)
+                       : outputs_.AddMissing(RegisterOf(instruction), GroupOf(instruction));
         case DclGsInstanceCount:
             properties.invocations = std::max(instruction.words[0], 1u);
             return ErrorCode::Success;
@@ -354,6 +362,8 @@ class GeometryTranslator : public StageTranslator<CGeometryShader>
             return Translator::Declare(instruction);
         }
     }
+
+    uint32_t stream_ = 0; // that outputs are declared for
 };
 
 // --- Pixel
