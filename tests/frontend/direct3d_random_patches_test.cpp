@@ -21,7 +21,10 @@ struct PatchProgram : Program
     uint32_t input = 0;     // of the points' registers, the one that is read
     uint32_t constants = 0; // rows behind the factors, then those of the control points
     bool hasMemory = false;
-    uint32_t patch = 0; // that runs
+    const Domain* domain = &kDomains[0];
+    bool hasFactors = false;
+    std::vector<uint32_t> factors = {}; // rows that begin with one, in their order
+    uint32_t patch = 0;                 // that runs
     std::vector<std::shared_ptr<LaneStep>> functions = {};
     std::array<std::vector<PatchRow>, kPatches> patches = {};
     std::array<std::map<uint32_t, LaneState>, kPatches> writers = {}; // of memory, by their number
@@ -47,7 +50,9 @@ struct Patches
         program.fewRegisters = 112; // the other phases find all inputs in theirs
         program.present = PresentIn(seed);
         program.input = below(2) ? 0 : below(kMostInputs);
-        code.DeclarePatches(program.points, program.points);
+        program.domain = &kDomains[below(std::size(kDomains))];
+        program.hasFactors = below(3) != 0;
+        code.DeclarePatches(program.points, program.points, program.domain->code);
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         if (HasMethods(seed))
             RandomBytecode::DeclareInterfaces(code, below(4));
@@ -178,6 +183,14 @@ struct Patches
                     Compare(std::bit_cast<Dwords>(patches[patch].at(kFactorRows + row)), expected.value,
                             expected.isInteger, 1000 * patch + row, fault);
             }
+            for (uint32_t i = 0; i < program.factors.size(); ++i) {
+                const uint32_t dword = program.domain->dwords[i],
+                               wanted = program.patches[patch][program.factors[i]].value[0],
+                               is = patches[patch].at(dword / 4)[dword % 4];
+                if (std::bit_cast<float>(is) != std::bit_cast<float>(wanted))
+                    fault << "factor " << i << " of " << patch << ": " << std::hex << is << " instead of "
+                          << wanted << std::dec << "\n";
+            }
             for (const auto& [number, writer] : program.writers[patch])
                 RandomBytecode::CompareViews(units.surfaces, writer, patch * kWritersOfPatch + number, true,
                                              fault);
@@ -245,7 +258,10 @@ private:
             };
         RandomBytecode generator(phase.seed, leftOut, setup);
         const uint32_t declared = choosesOutput ? phase.instances : phase.outputs;
-        DeclareOutputs(code, phase.firstOutput, declared);
+        if (phase.firstWriter == 0)
+            DeclareOutputs(code, 0, declared);
+        else
+            DeclareConstants(program, phase.firstOutput, declared, choosesOutput);
         if (choosesOutput)
             code.Add(Opcode::DclIndexRange, {Masked(Output, phase.firstOutput)}, {.words = {declared}});
         if (program.hasMemory)
@@ -271,6 +287,22 @@ private:
         const LaneStep run = generator.Write(code, 1 + (phase.seed / 5) % 9);
         program.Note(generator);
         return run;
+    }
+
+    // The hardware reads the first floats of a patch as its factors.
+    static void DeclareConstants(Program& program, uint32_t first, uint32_t count, bool areFloats)
+    {
+        for (uint32_t i = 0; i < count; ++i) {
+            const uint32_t reg = first + i, factor = static_cast<uint32_t>(program.factors.size());
+            const bool isFactor =
+                program.hasFactors && factor < program.domain->systemValues.size() && (areFloats || i != 1);
+            program.bytecode.Add(Opcode::DclOutput, {Masked(Output, reg, isFactor ? 14 : 15)});
+            if (!isFactor)
+                continue;
+            program.bytecode.Add(Opcode::DclOutputSiv, {Masked(Output, reg, 1)},
+                                 {.words = {program.domain->systemValues[factor]}});
+            program.factors.push_back(reg);
+        }
     }
 
     static void Run(Program& program, const Phase& phase, const LaneStep& run,

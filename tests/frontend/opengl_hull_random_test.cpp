@@ -17,12 +17,16 @@ namespace {
 
 using Vector = ILInterpreter::Vector;
 
-constexpr uint32_t kInputs = 2, kSlots = 2; // dwords of memory for each point
-constexpr uint32_t kOthers = 20;            // inputs that stand for outputs of other points
+constexpr uint32_t kSlots = 2;   // dwords of memory for each point
+constexpr uint32_t kOthers = 20; // inputs that stand for outputs of other points
 
 struct Program
 {
-    uint32_t points = 1, outputs = 1, patchConstants = 0;
+    uint32_t points = 1, inputs = 2, outputs = 1, patchConstants = 0;
+    bool hasDistances = false; // among the inputs
+    const Domain* domain = nullptr;
+    std::vector<std::pair<uint32_t, uint32_t>> factors; // by their order in the domain: register and channel
+    bool insideForEdge = false, exchangesEdges = false;
     bool hasMemory = false;
     bool hasFewRegisters = false;
     bool indexesOutputs = false; // by r5.x, which is 0
@@ -42,8 +46,11 @@ public:
     Program Make()
     {
         program_.points = Chance() ? 1 + Below(6) : 1 + Below(32);
+        program_.inputs = Chance() ? 2 : 1 + Below(12);
+        program_.hasDistances = Chance(4);
         program_.outputs = 1 + Below(4);
         program_.patchConstants = Below(4);
+        ChooseFactors();
         program_.hasMemory = Chance(4);
         program_.indexesOutputs = Chance();
         program_.colors = Chance(3) ? Below(16) : 0;
@@ -61,16 +68,37 @@ public:
     }
 
 private:
+    void ChooseFactors()
+    {
+        program_.domain = &kDomains[Below(std::size(kDomains))];
+        if (program_.patchConstants < 2 || Chance())
+            return;
+        std::vector<std::pair<uint32_t, uint32_t>>& factors = program_.factors;
+        for (uint32_t i = 0; i < 4 * program_.patchConstants; ++i)
+            factors.emplace_back(i / 4, i % 4);
+        for (size_t i = factors.size(); i > 1; --i)
+            std::swap(factors[i - 1], factors[Below(static_cast<uint32_t>(i))]);
+        factors.resize(program_.domain->dwords.size());
+        program_.insideForEdge = factors.size() == 6 && Chance(3); // of quads
+        program_.exchangesEdges = Chance(3);
+    }
+
+    // Each part writes every second register, and may read the others.
+    bool IsWritten(uint32_t reg) const { return reg % 2 == program_.parts.size() % 2; }
+
     std::string ReadInput(bool isInteger) override
     {
         if (isInteger)
             return Chance() ? "point0.xxxx" : "";
+        if (program_.patchConstants != 0 && !program_.parts.empty() && !IsInFunction() && Chance(4))
+            if (const uint32_t reg = Below(program_.patchConstants); !IsWritten(reg))
+                return "shared" + std::to_string(reg) + Swizzle();
         const std::string point = Chance() ? "point0.x" : std::to_string(Below(program_.points));
         if (const uint32_t reg = Below(program_.outputs);
-            !program_.parts.empty() && !IsInFunction() && reg % 2 != program_.parts.size() % 2 &&
+            !program_.parts.empty() && !IsInFunction() && !IsWritten(reg) &&
             (point != "point0.x" || !(program_.colors >> reg & 1))) // its own may be what it wrote
             return Output(reg) + "@[" + point + "]" + Swizzle();
-        return "v" + std::to_string(Below(kInputs)) + "@[" + point + "]" + Swizzle();
+        return "v" + std::to_string(Below(program_.inputs)) + "@[" + point + "]" + Swizzle();
     }
     std::string Leave() override
     {
@@ -81,6 +109,8 @@ private:
         const uint32_t kind = Below(6);
         if (kind == 0 && program_.patchConstants != 0) { // each has one writer
             const uint32_t number = Below(program_.patchConstants);
+            if (!IsWritten(number) || IsInFunction())
+                return "";
             return "IfCompareInt.Equal point0.x, " + std::to_string(number % program_.points) +
                    "\nMove shared" + std::to_string(number) + MaskText() + " = " + Value(false) + "\nEndIf";
         }
@@ -89,7 +119,7 @@ private:
                    std::to_string(4 * Below(kSlots)) + "\n" +
                    (Chance() ? "StoreRaw u0.x = r9.y, " : "AtomicAdd u0 = r9.y, ") + Value(true);
         const uint32_t reg = Below(program_.outputs);
-        if (reg % 2 != program_.parts.size() % 2 || IsInFunction())
+        if (!IsWritten(reg) || IsInFunction())
             return "";
         return "Move " + Output(reg) + MaskText() + " = " + Value(false);
     }
@@ -182,7 +212,7 @@ private:
         for (uint32_t slot = 0; slot < kSlots; ++slot)
             interpreter.registers.try_emplace({ILRegister::UAV, 0, 0, 4 * (point * kSlots + slot)});
         for (uint32_t other = 0; other < program_.points; ++other) {
-            for (uint32_t reg = 0; reg < kInputs; ++reg)
+            for (uint32_t reg = 0; reg < program_.inputs; ++reg)
                 interpreter.registers[{ILRegister::Input, reg, 0, other}] =
                     std::bit_cast<Vector>(InputOf(other, reg));
             for (uint32_t reg = 0; reg < program_.outputs; ++reg) {
@@ -214,6 +244,28 @@ void ExpectRow(const Vec4& is, const Vector& expected, const std::string& what)
                                                             << "xyzw"[c];
 }
 
+SHADER_USAGE UsageOfFactor(const Domain& domain, uint32_t factor)
+{
+    using enum SHADER_USAGE;
+    constexpr SHADER_USAGE kUsages[][6] = {
+        {LineDensityFactor, LineDetailFactor},
+        {TriangleEdgeFactorU0, TriangleEdgeFactorV0, TriangleEdgeFactorW0, TriangleInsideFactor},
+        {QuadEdgeFactorU0, QuadEdgeFactorV0, QuadEdgeFactorU1, QuadEdgeFactorV1, QuadInsideFactorU,
+         QuadInsideFactorV}};
+    return kUsages[&domain - kDomains][factor];
+}
+// The client may want another factor in a place of the patch.
+uint32_t SourceOfFactor(const Program& program, uint32_t dword)
+{
+    constexpr uint32_t kInside = 3, kEdge = 4, kFirst = 6, kSecond = 7;
+    if (dword == kEdge && program.insideForEdge)
+        dword = kInside;
+    else if (program.exchangesEdges && dword >= kFirst)
+        dword = kFirst + kSecond - dword;
+    const std::vector<uint32_t>& dwords = program.domain->dwords;
+    return static_cast<uint32_t>(std::ranges::find(dwords, dword) - dwords.begin());
+}
+
 void ExpectPatch(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVEL level)
 {
     constexpr uint32_t kFactorRows = 2;
@@ -224,8 +276,10 @@ void ExpectPatch(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVE
     client.program->DeclareInputControlPointCount(program.declaredPoints);
     client.program->DeclareOutputControlPointCount(program.points);
     client.program->DeclareOutputControlPointID();
-    for (uint32_t reg = 0; reg < kInputs; ++reg)
-        client.program->DeclareInput(reg, SHADER_USAGE::None, SHADER_MASK::XYZW);
+    for (uint32_t reg = 0; reg < program.inputs; ++reg)
+        client.program->DeclareInput(
+            reg, reg == 0 && program.hasDistances ? SHADER_USAGE::ClipDistance : SHADER_USAGE::None,
+            SHADER_MASK::XYZW);
     for (uint32_t reg = 0; reg < program.outputs; ++reg)
         client.program->DeclareOutput(
             reg, program.colors >> reg & 1 ? SHADER_USAGE::Color : SHADER_USAGE::None, 0, SHADER_MASK::XYZW);
@@ -233,6 +287,9 @@ void ExpectPatch(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVE
         client.program->DeclareIndexedOutput(0, program.outputs - 1);
     for (uint32_t reg = 0; reg < program.patchConstants; ++reg)
         client.program->DeclarePatchConstant(reg, SHADER_USAGE::None, SHADER_MASK::XYZW);
+    for (uint32_t i = 0; i < program.factors.size(); ++i)
+        client.program->DeclarePatchConstant(program.factors[i].first, UsageOfFactor(*program.domain, i),
+                                             static_cast<SHADER_MASK>(1 << program.factors[i].second));
     for (const uint32_t temporary : RandomObjects::kTemporaries)
         client.program->DeclareTemporaryRegister(temporary);
     client.program->DeclareIndexedTemporaryArray(0, program.elements);
@@ -246,19 +303,28 @@ void ExpectPatch(const Program& program, RenderCoreFamily family, OPTIMIZER_LEVE
     SCompilerInputStateHullShaderOpenGL state = {};
     state.controlPoints = program.declaredPoints == program.points ? 0 : program.points;
     state.options[0] = 1;
-    ASSERT_TRUE(client.Compile(program.colors != 0 || state.controlPoints != 0 ? &state : nullptr, level));
+    state.options[1] = program.insideForEdge;
+    state.options[2] = program.exchangesEdges;
+    const bool hasState = program.colors != 0 || state.controlPoints != 0 || !program.factors.empty();
+    ASSERT_TRUE(client.Compile(hasState ? &state : nullptr, level));
 
     SharedUnits units;
     units.surfaces[0] = Surface::Zeros(4 * program.points * kSlots);
     ControlPoints points;
     for (uint32_t point = 0; point < program.points; ++point) {
         points.inputs.emplace_back();
-        for (uint32_t reg = 0; reg < kInputs; ++reg)
+        for (uint32_t reg = 0; reg < program.inputs; ++reg)
             points.inputs.back().push_back(InputOf(point, reg));
     }
     const Rows rows = RunHull(*client.output->core, family, points, units)[0];
     for (uint32_t reg = 0; reg < program.patchConstants; ++reg)
         ExpectRow(RowAt(rows, kFactorRows + reg), patch.Constant(reg), "shared" + std::to_string(reg));
+    for (uint32_t i = 0; i < program.factors.size(); ++i) {
+        const uint32_t dword = program.domain->dwords[i], source = SourceOfFactor(program, dword);
+        const auto [reg, channel] = program.factors[source];
+        EXPECT_EQ(RowAt(rows, dword / 4)[dword % 4], std::bit_cast<float>(patch.Constant(reg)[channel]))
+            << "factor " << i;
+    }
     const uint32_t firstPoint = kFactorRows + (program.patchConstants + 1) / 2 * 2,
                    rowsOfPoint = (program.outputs + 1) / 2 * 2;
     for (uint32_t point = 0; point < program.points; ++point) {
