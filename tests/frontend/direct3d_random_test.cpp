@@ -20,7 +20,8 @@ struct PixelProgram : Program
     bool writesCoverage = false;
     uint32_t interpolation = 0; // of the floats
     bool readsCoverage = false;
-    bool readsSample = false; // its number
+    bool readsSample = false;    // its number
+    bool sharesRegister = false; // with other values that the hardware generates
     bool evaluatesCentroid = false;
     // A byte for each pixel, which the kernel compares and changes.
     SD3D10PixelByteTest byteTest = {};
@@ -58,6 +59,7 @@ struct Pixels
                                 .changesPassed = {seed / 12 % 2, seed / 24 % 2}};
         program.readsCoverage = seed % 11 == 3;
         program.readsSample = seed % 5 == 4;
+        program.sharesRegister = seed / 3 % 2 != 0;
         program.evaluatesCentroid = seed % 4 == 2;
         constexpr OperandType kDepths[] = {OutputDepth, OutputDepthGreaterEqual, OutputDepthLessEqual};
         program.depth = kDepths[seed / 5 % std::size(kDepths)];
@@ -91,10 +93,15 @@ struct Pixels
         for (uint32_t i = 0; i < kChoices; ++i)
             code.Add(Opcode::DclInputPs, {Masked(Input, kChosen + i)}, {1 << 11});
         code.Add(Opcode::DclIndexRange, {Masked(Input, kChosen)}, {.words = {kChoices}});
-        code.Add(Opcode::DclInputPsSgv, {Masked(Input, kFace, 1)}, {1 << 11, {}, {kIsFrontFace}});
-        code.Add(Opcode::DclInputPsSgv, {Masked(Input, kPrimitive, 1)}, {1 << 11, {}, {kPrimitiveId}});
+        const auto declare = [&](uint32_t reg, uint32_t systemValue) {
+            const auto [place, channel] = PlaceOf(program, reg);
+            code.Add(Opcode::DclInputPsSgv, {Masked(Input, place, 1 << channel)},
+                     {1 << 11, {}, {systemValue}});
+        };
+        declare(kFace, kIsFrontFace);
+        declare(kPrimitive, kPrimitiveId);
         if (program.readsSample)
-            code.Add(Opcode::DclInputPsSgv, {Masked(Input, kSample, 1)}, {1 << 11, {}, {kSampleIndex}});
+            declare(kSample, kSampleIndex);
         if (program.readsCoverage)
             code.Add(Opcode::DclInput, {MakeOperand(InputCoverageMask, 0)});
         RandomBytecode::DeclareViews(code);
@@ -164,6 +171,17 @@ private:
         return static_cast<float>(100 * reg + 7 * channel) - 350;
     }
 
+    // What the hardware generates has registers of its own, or channels of one.
+    static std::pair<uint32_t, uint32_t> PlaceOf(const Program& program, uint32_t reg)
+    {
+        return program.sharesRegister ? std::pair(kFace, 3 - (reg - kFace)) : std::pair(reg, 0u);
+    }
+    static TokenList Generated(const Program& program, uint32_t reg)
+    {
+        const auto [place, channel] = PlaceOf(program, reg);
+        return Selected(Input, place, channel);
+    }
+
     // Of the triangle, of other places in the pixel, and of the pixel's samples.
     static LaneStep ReadInput(const Program& program, RandomBytecode& generator, BytecodeProgram& code)
     {
@@ -185,7 +203,7 @@ private:
                                      ChosenValue(place, 3)};
                      }});
         if (kind == 2 && program.readsSample) {
-            code.Add(Opcode::Mov, {Masked(Temp, integer, mask), Selected(Input, kSample, 0)});
+            code.Add(Opcode::Mov, {Masked(Temp, integer, mask), Generated(program, kSample)});
             return generator.Store(integer, mask, [](const LaneState& lane) {
                 const uint32_t sample = kSamples >> lane.temps[6][3] / 4 * 4 & 15;
                 return Dwords{sample, sample, sample, sample};
@@ -194,7 +212,7 @@ private:
         if (kind == 2) {
             const bool isFace = generator.Below(2) == 0;
             code.Add(Opcode::Mov,
-                     {Masked(Temp, integer, mask), Selected(Input, isFace ? kFace : kPrimitive, 0)});
+                     {Masked(Temp, integer, mask), Generated(program, isFace ? kFace : kPrimitive)});
             const uint32_t value = !isFace ? kPrimitiveNumber : program.isFrontFacing ? ~0u : 0;
             return generator.Store(integer, mask, [=](const LaneState&) {
                 return Dwords{value, value, value, value};
@@ -344,8 +362,9 @@ private:
         PixelThreads threads(client.family);
         for (uint32_t input = kPlace; input < kFace; ++input)
             threads.NoteAttribute(input);
-        threads.NoteAttribute(kPrimitive);
-        threads.inputs[kPrimitive][0].constant = std::bit_cast<float>(kPrimitiveNumber);
+        const auto [primitive, channel] = PlaceOf(program, kPrimitive);
+        threads.NoteAttribute(primitive);
+        threads.inputs[primitive][channel].constant = std::bit_cast<float>(kPrimitiveNumber);
         for (uint32_t reg = kChosen; reg < kFace; ++reg)
             for (uint32_t c = 0; c < 4; ++c)
                 threads.inputs[reg][c].constant = ChosenValue(reg, c);
