@@ -390,8 +390,8 @@ static_assert(offsetof(SD3D12CompilerFunctions, createSystemThread) == 15 * 8);
 struct SOpenCompilerArgs
 {
     // Of Direct3D 10 and 11. With 0xB000F, 0xB0010, 0xB0020 (not on FamD) and 0xC0002 signatures have their
-    // longer form, except for geometry shaders without stream output. With these, 0xB000A and 0xB000B the
-    // records of stream output have theirs. All other versions use the short forms, and Direct3D 12 the
+    // longer form; geometry shaders without stream output may have either. With these, 0xB000A and 0xB000B
+    // the records of stream output have theirs. All other versions use the short forms, and Direct3D 12 the
     // longer ones.
     uint32_t interfaceVersion;
     uint32_t reserved4[3];

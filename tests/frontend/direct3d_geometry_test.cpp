@@ -263,6 +263,15 @@ TEST(Direct3DGeometry, FindsInputsBehindDistances)
     const std::vector<SD3D10SignatureElement> elements = {{0, kRegisters - 1, 15, {}},
                                                           {kClipDistance, 0, 1, {}}};
     const SD3D10SignatureSet signatures = {SignatureOf(elements), {}, {}};
+    // Newer interfaces have more to say of each element. Channels and registers aren't usages.
+    constexpr uint32_t kNewer = 0xB000F;
+    std::vector<SD3D10SignatureElementEx> longElements;
+    for (uint32_t reg = 0; reg < kRegisters; ++reg)
+        longElements.push_back({{0, reg, 3, {}}, {}});
+    const SD3D10SignatureSet plain = {{longElements.data(), kRegisters}, {}, {}};
+    std::vector<SD3D10SignatureElementEx> longDistances = longElements;
+    longDistances.back().systemValue = kClipDistance;
+    const SD3D10SignatureSet distant = {{longDistances.data(), kRegisters}, {}, {}};
     BytecodeProgram program = Begin(kPoints, 1);
     program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kPatch32 << 11});
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {kVertices, kRegisters - 1})});
@@ -270,18 +279,22 @@ TEST(Direct3DGeometry, FindsInputsBehindDistances)
                               MakeOperand(OperandType::Input, Swizzle(), {9u, kRegisters - 1})});
     program.Add(Opcode::Emit).Add(Opcode::Ret);
     for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
-        for (const bool hasDistances : {false, true}) {
-            SCOPED_TRACE(testing::Message() << int(family) << " " << hasDistances);
-            Direct3DClient client(family);
-            RunProgram(
-                {client, program, kVertices, OPTIMIZER_LEVEL::Default, hasDistances ? &signatures : nullptr},
-                [&](GeometryThread& thread) {
-                    EXPECT_TRUE(thread.record.pullsInputs);
-                    thread.headerRows = hasDistances ? 4 : 2;
-                    const std::vector<Emitted> objects = thread.Run();
-                    for (uint32_t object = 0; object < thread.objects; ++object)
-                        EXPECT_EQ(objects[object].at(0).outputs[0], thread.Input(kRegisters - 1, 9, object));
-                });
+        for (const auto& [version, set, hasDistances] :
+             {std::tuple<uint32_t, const SD3D10SignatureSet*, bool>{0, nullptr, false},
+              {0, &signatures, true},
+              {kNewer, &plain, false},
+              {kNewer, &distant, true}}) {
+            SCOPED_TRACE(testing::Message() << int(family) << " " << version << " " << hasDistances);
+            Direct3DClient client(family, version);
+            RunProgram({client, program, kVertices, OPTIMIZER_LEVEL::Default, set},
+                       [&, hasDistances = hasDistances](GeometryThread& thread) {
+                           EXPECT_TRUE(thread.record.pullsInputs);
+                           thread.headerRows = hasDistances ? 4 : 2;
+                           const std::vector<Emitted> objects = thread.Run();
+                           for (uint32_t object = 0; object < thread.objects; ++object)
+                               EXPECT_EQ(objects[object].at(0).outputs[0],
+                                         thread.Input(kRegisters - 1, 9, object));
+                       });
         }
     }
 }

@@ -47,6 +47,18 @@ void ForEachElement(const SD3D10Signature& signature, bool isLong, const Declare
     }
 }
 
+// One function compiles geometry shaders without stream output for all interfaces, and can't know which form
+// theirs has. Every element has channels; long ones that are read as short ones seem to have none here and
+// there.
+bool LooksLong(const SD3D10Signature& signature)
+{
+    bool isLong = false;
+    ForEachElement(signature, false, [&](uint32_t, SHADER_USAGE, SHADER_MASK channels) {
+        isLong |= channels == SHADER_MASK::None;
+    });
+    return isLong;
+}
+
 // Shaders behind the vertex stage learn what the stages beside them have.
 template <class Shader>
 void ApplySignatures(const SD3D10Request& request, Shader& shader)
@@ -54,7 +66,10 @@ void ApplySignatures(const SD3D10Request& request, Shader& shader)
     if (!request.signatures)
         return;
     SShaderILState& program = *shader.program;
-    ForEachElement(request.signatures->inputs, request.hasLongElements,
+    bool isLong = request.hasLongElements;
+    if constexpr (std::is_same_v<Shader, CGeometryShader>)
+        isLong |= LooksLong(request.signatures->inputs);
+    ForEachElement(request.signatures->inputs, isLong,
                    [&](uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels) {
                        program.DeclareExtraInput(reg, usage, channels);
                        program.hasClipInputs |= IsDistance(usage); // which the program may not read
