@@ -144,9 +144,8 @@ std::vector<StatementText> MakeProgram(ProgramGenerator generator, uint32_t seed
 {
     std::vector<StatementText> statements =
         seed % 4 == 0 ? generator.Program() : generator.Operations(1 + seed % 8);
-    // Weights of 0 and 1 choose a value without a look at the other. Functions and arrays leave no registers
-    // for the constants.
-    if (std::regex_search(ToText(statements), std::regex("Lerp|Label|x\\d\\[")))
+    // Functions and arrays leave no registers for the constants.
+    if (std::regex_search(ToText(statements), std::regex("Label|x\\d\\[")))
         statements.clear();
     return statements;
 }
@@ -222,7 +221,7 @@ std::string FaultOfPixels(uint32_t seed)
     const std::string text = ToText(statements);
     const std::regex reg("\\b[rc]\\d+");
     const std::set<std::string> registers(std::sregex_token_iterator(text.begin(), text.end(), reg), {});
-    if (registers.size() > 8 || std::regex_search(text, std::regex("Lerp|p0|x\\d\\[|o\\d\\[")))
+    if (registers.size() > 8 || std::regex_search(text, std::regex("p0|x\\d\\[|o\\d\\[")))
         return "";
     CompileTarget target = TestTools::kPixelTargets[seed % std::size(TestTools::kPixelTargets)];
     target.keepsDenormals = seed / 2 % 3 == 0;
