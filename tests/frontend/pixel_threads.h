@@ -178,11 +178,13 @@ private:
     // What the client's driver switches on by the record, for all that the thread did.
     void ExpectUsesOf(const SCompilerOutputPixelShader_FamA& core, size_t firstSample) const
     {
+        const bool isApart = core.common.hasIndexedHighSamplers; // two places for each
+        const uint32_t count = 32 << isApart;
         uint32_t samplers = 0, written = 0;
         for (const SampleRequest& request : std::span(units.samples).subspan(firstSample))
             if (request.operation <= SampleOperation::GatherCompare ||
                 request.operation == SampleOperation::QueryLevel)
-                samplers |= request.sampler < 32 ? 1u << request.sampler : 0;
+                samplers |= request.sampler < count ? 1u << (request.sampler >> isApart) : 0;
         // Pipelines of Direct3D 12 have places of their own for them.
         EXPECT_TRUE(units.pipeline || (samplers & ~core.samplers) == 0) << samplers;
         for (const PixelWrite& write : units.pixels)
