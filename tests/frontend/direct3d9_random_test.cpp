@@ -257,8 +257,13 @@ constexpr struct
 class Generator
 {
 public:
-    Generator(Models models, uint32_t seed) : models_(models), random_(seed) {}
+    Generator(Models models, uint32_t seed)
+        : firstTexture(models == Pixel ? seed / 7 % (SD3D9PixelCompileInput::kSamplers - kTextures + 1) : 0),
+          models_(models), random_(seed)
+    {
+    }
 
+    const uint32_t firstTexture; // of kTextures, with their samplers
     std::string text, subroutines;
     bool samplesApart = false;  // where neighbours may have gone another way
     uint32_t ignoredLevels = 0; // a bit for each texture whose levels only the hardware chooses
@@ -394,7 +399,8 @@ private:
         text += kind.name + std::string(" r") + std::to_string(target) + "." + MaskText(mask) + ", v3.";
         for (const uint32_t channel : swizzle)
             text += "xyzw"[channel];
-        text += ", s" + std::to_string(texture) + "\n";
+        const uint32_t slot = firstTexture + texture;
+        text += ", s" + std::to_string(slot) + "\n";
         const bool hasIgnoredLevel = (ignoredLevels >> texture & 1) && kind.level != SampleLevel::Implicit;
         samplesApart |= isApart_ && (kind.level != SampleLevel::Given || hasIgnoredLevel);
         return [=, &kind](State& state) {
@@ -406,7 +412,7 @@ private:
                 return at(kPlaces[1]) - at(kPlaces[0]);
             };
             const float divisor = kind.isProjected ? coordinate(3) : 1, u = coordinate(0) / divisor;
-            uint32_t mode = state.samplerModes ? state.samplerModes[texture] : kPlain;
+            uint32_t mode = state.samplerModes ? state.samplerModes[slot] : kPlain;
             if (mode == kGathers && !state.isCached && kind.level == SampleLevel::Given)
                 mode = kPlain;
             const bool ignoresLevel = hasIgnoredLevel && mode == kPlain && !state.isCached;
@@ -416,9 +422,9 @@ private:
             constexpr uint32_t kOrder[] = {2, 0, 1, 3};
             const bool isMoved = mode == kGathers && !state.isCached;
             SampleRequest request{isKeyed ? SampleOperation::Instrumented : SampleOperation::Sample, level,
-                                  kFirstResource + texture, texture};
+                                  kFirstResource + slot, slot};
             if (mode == kGathers)
-                request = {SampleOperation::Gather, SampleLevel::Implicit, kFirstResource + texture, texture};
+                request = {SampleOperation::Gather, SampleLevel::Implicit, kFirstResource + slot, slot};
             else if (kind.fourth != SampleParameter::U && !ignoresLevel)
                 request.Set(kind.fourth, coordinate(3));
             if (mode == kCompares) {
@@ -662,15 +668,16 @@ private:
 
 // Constants that the program defines itself are known to the optimizer.
 std::string ProgramOf(const std::string& version, const std::string& body, const std::string& subroutines,
-                      bool definesConstants)
+                      bool definesConstants, uint32_t firstTexture)
 {
     std::string text = version;
     if (version == "vs_3_0")
         text +=
             "\ndcl_position v0\ndcl_normal v1\ndcl_texcoord v2\ndcl_position o0\ndcl_texcoord o1\nmov o0, v0";
     if (version == "ps_3_0")
-        text += "\ndcl_color v1\ndcl_color1 v2\ndcl_texcoord v3\n"
-                "dcl_2d s0\ndcl_2d s1\ndcl_2d s2\ndcl_2d s3";
+        text += "\ndcl_color v1\ndcl_color1 v2\ndcl_texcoord v3";
+    for (uint32_t i = 0; i < kTextures && version == "ps_3_0"; ++i)
+        text += "\ndcl_2d s" + std::to_string(firstTexture + i);
     if (version != "ps_1_4")
         text += "\ndefi i0, 0, 0, 1, 0\ndefi i1, 1, 0, 1, 0\ndefi i2, 2, 0, 1, 0\ndefi i3, 3, 0, 1, 0\n"
                 "defi i4, 2, 1, 2, 0\ndefb b0, 0\ndefb b1, 1\n"
@@ -812,8 +819,9 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
         generator.ignoredLevels = random() % 2 ? random() % (1 << kTextures) : 0;
         const Step program = generator.Block(0);
         const bool hasModes = version == "ps_3_0" && seed % 2 == 1, isCached = hasModes && seed % 4 == 1;
-        const uint32_t modes[SD3D9PixelCompileInput::kSamplers] = {seed / 4 % 3, seed / 12 % 3, seed / 36 % 3,
-                                                                   seed / 108 % 3};
+        uint32_t modes[SD3D9PixelCompileInput::kSamplers] = {};
+        for (uint32_t i = 0, from = seed / 4; i < kTextures; ++i, from /= 3)
+            modes[generator.firstTexture + i] = from % 3;
         State states[2];
         for (uint32_t row = 0; row < 2; ++row) {
             states[row].row = row;
@@ -825,8 +833,8 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
         if (!states[0].isCertain || !states[1].isCertain)
             continue;
         ++certain;
-        std::string text =
-            ProgramOf(version, generator.text, generator.subroutines, !isFirst && seed % 5 < 2);
+        std::string text = ProgramOf(version, generator.text, generator.subroutines, !isFirst && seed % 5 < 2,
+                                     generator.firstTexture);
         // Whose pixels have neither levels nor a loop register.
         const bool isModel2 = !isFirst && seed % 3 == 2 && text.find("texldl") == std::string::npos &&
                               text.find("v[") == std::string::npos && text.find("o[") == std::string::npos &&
@@ -878,11 +886,12 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
             client.pixels.inputs[2 + kPlaceInput][c] =
                 PixelThreads::PlaneOfRows(kPlaces[0][c], kPlaces[1][c]);
         for (uint32_t i = 0; i < kTextures; ++i) {
-            client.pixelState.colorKeys[i] = hasModes && !isCached ? 0 : i;
-            client.pixelState.compares[i] = hasModes && modes[i] == kCompares;
-            client.pixelState.gathers[i] = hasModes && modes[i] == kGathers;
-            client.pixelState.ignoresLevels[i] = generator.ignoredLevels >> i & 1;
-            client.pixels.units.textures[kFirstResource + i] = {
+            const uint32_t slot = generator.firstTexture + i;
+            client.pixelState.colorKeys[slot] = hasModes && !isCached ? 0 : i;
+            client.pixelState.compares[slot] = hasModes && modes[slot] == kCompares;
+            client.pixelState.gathers[slot] = hasModes && modes[slot] == kGathers;
+            client.pixelState.ignoresLevels[slot] = generator.ignoredLevels >> i & 1;
+            client.pixels.units.textures[kFirstResource + slot] = {
                 .scale = kTexelScale, .keyed = std::bit_cast<uint32_t>(kKeyedPlace)};
         }
         const Fog fog = {seed % 3 == 0 ? 1 + seed / 3 % 6 : 0, seed / 9 % 2 * 3};
@@ -955,8 +964,8 @@ TEST_P(Direct3D9Random, DamagedProgramsDoNoHarm)
     for (uint32_t seed = range.first; seed < range.end; ++seed) {
         Generator generator(version == "ps_1_4" ? First : version == "vs_3_0" ? Vertex : Pixel, seed);
         generator.Block(0);
-        std::vector<uint32_t> tokens =
-            Assemble(ProgramOf(version, generator.text, generator.subroutines, seed % 2 == 0));
+        std::vector<uint32_t> tokens = Assemble(
+            ProgramOf(version, generator.text, generator.subroutines, seed % 2 == 0, generator.firstTexture));
         std::mt19937 random(seed);
         for (uint32_t changes = 1 + random() % 3; changes > 0; --changes)
             DamageBytecode(tokens, random);
