@@ -68,6 +68,7 @@ public:
         SharedUnits units;
         units.textures = textures;
         units.pipeline = pipeline;
+        units.samplerStates = kSamplerStates;
         units.surfaces = surfaces;
         NativeThread thread(Code(), static_cast<Family>(family_), units.Target(), lanes_);
         FillRegisters(thread);

@@ -1,4 +1,5 @@
-// Random pixel shaders of OpenGL that find their resources in any slots, by number or by an index.
+// Random shaders of OpenGL that find their resources in any slots, by number or by an index.
+#include "frontend/geometry_client.h"
 #include "frontend/pixel_client.h"
 #include "shared/random_programs.h"
 
@@ -8,146 +9,185 @@
 namespace OXA::TestTools {
 namespace {
 
-constexpr uint32_t kRows = 8, kFirstTexture = 32; // in the binding table
+using Dwords = std::array<uint32_t, 4>;
+using Mask = SHADER_MASK;
 
-class Bindings
+constexpr uint32_t kRows = 8;
+// In the binding table.
+constexpr uint32_t kFirstTexture = 32, kFirstBuffer = 16;
+
+// Leaves a sum of all that it read in r2.
+class Program
 {
 public:
-    Bindings(uint32_t seed, RenderCoreFamily family) : random_(seed), client_(family)
+    Program(uint32_t seed, RenderCoreFamily family, bool hasViews)
+        : random_(seed), mostSamplers_(family == RenderCoreFamily::FamA || Below(2) ? 16 : 32),
+          textures_{Below(32), Below(32)}, samplers_{Below(mostSamplers_), Below(mostSamplers_)},
+          buffers_{Below(14), Below(14)}, views_{Below(8), Below(8)}
     {
-        // Threads of the first generation name sixteen of them.
-        const uint32_t mostSamplers = family == RenderCoreFamily::FamA || Below(2) ? 16 : 32;
-        const uint32_t textures[] = {Below(32), Below(32)},
-                       samplers[] = {Below(mostSamplers), Below(mostSamplers)},
-                       buffers[] = {Below(14), Below(14)}, views[] = {Below(8), Below(8)};
-        const Mask all = Mask::XYZW;
-        client_.program->DeclareOutput(0, SHADER_USAGE::Color, 0, all);
-        for (const uint32_t i : {0, 1, 2})
-            client_.program->DeclareTemporaryRegister(i);
-        for (const uint32_t i : {0, 1, 2})
-            client_.program->DeclareConstantRegister(i);
-        for (const uint32_t texture : textures) {
-            client_.program->DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D,
-                                             SHADER_RESOURCE_RETURN_TYPE::Float);
-            client_.units.textures[kFirstTexture + texture] = {};
-        }
-        for (const uint32_t sampler : samplers)
-            client_.program->DeclareSampler(sampler, {});
-        for (const uint32_t buffer : buffers) {
-            client_.program->DeclareConstantBuffer(buffer);
-            client_.buffers[buffer].clear();
-            for (uint32_t row = 0; row < kRows + 1; ++row)
-                client_.buffers[buffer].push_back(std::bit_cast<Vec4>(RowOf(buffer, row)));
-        }
-        for (const uint32_t view : views) {
-            client_.program->DeclareUAVRaw(view, false);
-            client_.units.surfaces[PixelClient::kFirstUAV + view] =
-                Surface::Buffer({1000 + view, 2000 + view, 3000 + view, 4000 + view});
-        }
-        client_.units.samplerStates = 0x5A5A5A5A; // of the thread's header
-        std::ostringstream text;
         text << "Move r0 = c0\nMove r2 = 0\n";
-        std::vector<std::function<std::array<uint32_t, 4>(bool)>> reads;
-        Vec4 indices = {};
         for (uint32_t i = 0; i < 5; ++i) {
-            const uint32_t kind = Below(6), k = Below(2), m = Below(2), row = Below(kRows);
-            // An index tells two of them apart.
-            const auto place = [&](char name, const uint32_t(&slots)[2], uint32_t chosen, uint32_t component,
-                                   bool isIndexed) {
-                std::ostringstream operand;
-                operand << name << (isIndexed ? 0 : slots[chosen]);
-                if (isIndexed)
-                    operand << "[r0."
-                            << "xyzw"[component] << "+" << std::min(slots[0], slots[1]) << "]";
-                return operand.str();
-            };
-            if (kind < 3) {
-                const bool choosesTexture = kind == 1, choosesSampler = kind == 2;
-                const uint32_t texture = choosesTexture ? textures[chosenTexture_] : textures[k],
-                               sampler = choosesSampler ? samplers[chosenSampler_] : samplers[m];
-                text << "SampleLevel.2D r1 = c1, " << place('t', textures, k, 0, choosesTexture) << ", "
-                     << place('s', samplers, m, 1, choosesSampler) << ", 0\n";
-                reads.push_back([=](bool isApart) {
-                    SampleRequest request{SampleOperation::Sample, SampleLevel::Given,
-                                          kFirstTexture + texture, sampler << isApart};
-                    request.Set(SampleParameter::U, 0.25f).Set(SampleParameter::V, 0.5f);
-                    return std::array{request.Component(0), request.Component(1), request.Component(2),
-                                      request.Component(3)};
-                });
-            } else if (kind < 5) {
-                text << "Move r1 = cb" << buffers[k]
-                     << (kind == 3 ? "[" + std::to_string(row) + "]" : "[r0.z]") << "\n";
-                reads.push_back([=, this, buffer = buffers[k]](bool) {
-                    return RowOf(buffer, kind == 3 ? row : chosenRow_);
-                });
-            } else {
-                text << "LoadRaw r1 = 0, u" << views[k] << "\n";
-                reads.push_back([view = views[k]](bool) {
-                    return std::array{1000 + view, 2000 + view, 3000 + view, 4000 + view};
-                });
-            }
+            reads_.push_back(Read(hasViews));
             text << "AddInt r2 = r2, r2\nExclusiveOr r2 = r2, r1\n";
         }
-        text << "Move o0 = r2\n";
-        text_ = text.str();
-        client_.Write(text_);
-        indices[0] = std::bit_cast<float>(textures[chosenTexture_] - std::min(textures[0], textures[1]));
-        indices[1] = std::bit_cast<float>(samplers[chosenSampler_] - std::min(samplers[0], samplers[1]));
-        indices[2] = std::bit_cast<float>(chosenRow_);
-        client_.constants = {{0, indices}, {1, Vec4{0.25f, 0.5f, 0, 0}}, {2, {}}};
-        reads_ = reads;
     }
 
-    std::string FaultAt(OPTIMIZER_LEVEL level)
+    std::ostringstream text;
+
+    void Declare(CShaderIfc& program, uint32_t firstView, std::map<unsigned, Texture>& textures,
+                 std::map<unsigned, Surface>& surfaces, std::map<uint32_t, std::vector<Vec4>>& buffers) const
     {
-        std::ostringstream fault;
-        if (!client_.Compile(nullptr, level))
-            return "doesn't compile\n" + text_;
-        const auto& record = client_.output->core->common;
-        std::array<uint32_t, 4> expected{};
+        for (const uint32_t i : {0, 1, 2})
+            program.DeclareTemporaryRegister(i);
+        for (const uint32_t i : {0, 1})
+            program.DeclareConstantRegister(i);
+        for (const uint32_t texture : textures_) {
+            program.DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D,
+                                    SHADER_RESOURCE_RETURN_TYPE::Float);
+            textures[kFirstTexture + texture] = {};
+        }
+        for (const uint32_t sampler : samplers_)
+            program.DeclareSampler(sampler, {});
+        for (const uint32_t buffer : buffers_) {
+            program.DeclareConstantBuffer(buffer);
+            std::vector<uint32_t> dwords;
+            buffers[buffer].clear();
+            for (uint32_t row = 0; row < kRows + 1; ++row) { // messages read two at once
+                buffers[buffer].push_back(std::bit_cast<Vec4>(RowOf(buffer, row)));
+                std::ranges::copy(RowOf(buffer, row), std::back_inserter(dwords));
+            }
+            surfaces[kFirstBuffer + buffer] = Surface::Buffer(dwords);
+        }
+        for (const uint32_t view : views_) {
+            program.DeclareUAVRaw(view, false);
+            const Dwords dwords = InView(view);
+            surfaces[firstView + view] = Surface::Buffer({dwords.begin(), dwords.end()});
+        }
+    }
+    std::map<uint32_t, Vec4> Constants() const
+    {
+        const Dwords indices = {textures_[chosenTexture_] - std::min(textures_[0], textures_[1]),
+                                samplers_[chosenSampler_] - std::min(samplers_[0], samplers_[1]), chosenRow_};
+        return {{0, std::bit_cast<Vec4>(indices)}, {1, Vec4{0.25f, 0.5f, 0, 0}}};
+    }
+    Dwords Result(const SCompilerOutputCommon& record) const
+    {
+        Dwords result{};
         for (const auto& read : reads_) {
-            const std::array<uint32_t, 4> values = read(record.hasIndexedHighSamplers);
+            const Dwords values = read(record.hasIndexedHighSamplers);
             for (uint32_t c = 0; c < 4; ++c)
-                expected[c] = 2 * expected[c] ^ values[c];
+                result[c] = 2 * result[c] ^ values[c];
         }
-        for (uint32_t kernel = 0; kernel < 3; ++kernel) {
-            if (!client_.HasKernel(kernel))
-                continue;
-            for (const PixelWrite& write : client_.Run(kernel))
-                if (write.color != expected && fault.view().size() < 300)
-                    fault << "kernel " << kernel << ": " << write.color[0] << " instead of " << expected[0]
-                          << "\n";
-        }
-        return fault.view().empty() ? "" : fault.str() + text_;
+        return result;
     }
 
 private:
-    using Mask = SHADER_MASK;
+    // Samplers may lie as far apart as two do.
+    using Value = std::function<Dwords(bool areApart)>;
 
     uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
-    static std::array<uint32_t, 4> RowOf(uint32_t buffer, uint32_t row)
+    static Dwords RowOf(uint32_t buffer, uint32_t row)
     {
         const uint32_t first = 0x3F800000 + 0x10000 * buffer + 0x100 * row;
         return {first, first + 1, first + 2, first + 3};
     }
+    static Dwords InView(uint32_t view) { return {1000 + view, 2000 + view, 3000 + view, 4000 + view}; }
+
+    // An index tells two of them apart.
+    static std::string Chosen(char name, const uint32_t (&slots)[2], char component)
+    {
+        return name + std::string("0[r0.") + component + "+" + std::to_string(std::min(slots[0], slots[1])) +
+               "]";
+    }
+
+    Value Read(bool hasViews)
+    {
+        const uint32_t kind = Below(hasViews ? 6 : 5), row = Below(kRows), view = views_[Below(2)],
+                       buffer = buffers_[Below(2)];
+        if (kind == 5) {
+            text << "LoadRaw r1 = 0, u" << view << "\n";
+            return [=](bool) { return InView(view); };
+        }
+        if (kind >= 3) {
+            text << "Move r1 = cb" << buffer << "[" << (kind == 3 ? std::to_string(row) : "r0.z") << "]\n";
+            return [=, chosen = chosenRow_](bool) { return RowOf(buffer, kind == 3 ? row : chosen); };
+        }
+        const bool choosesTexture = kind == 1, choosesSampler = kind == 2;
+        const uint32_t texture = textures_[choosesTexture ? chosenTexture_ : Below(2)],
+                       sampler = samplers_[choosesSampler ? chosenSampler_ : Below(2)];
+        text << "SampleLevel.2D r1 = c1, "
+             << (choosesTexture ? Chosen('t', textures_, 'x') : "t" + std::to_string(texture)) << ", "
+             << (choosesSampler ? Chosen('s', samplers_, 'y') : "s" + std::to_string(sampler)) << ", 0\n";
+        return [=](bool areApart) {
+            SampleRequest request{SampleOperation::Sample, SampleLevel::Given, kFirstTexture + texture,
+                                  sampler << areApart};
+            request.Set(SampleParameter::U, 0.25f).Set(SampleParameter::V, 0.5f);
+            return Dwords{request.Component(0), request.Component(1), request.Component(2),
+                          request.Component(3)};
+        };
+    }
 
     std::mt19937 random_;
-    PixelClient client_;
+    const uint32_t mostSamplers_; // threads of the first generation name sixteen
+    const uint32_t textures_[2], samplers_[2], buffers_[2], views_[2];
     const uint32_t chosenTexture_ = Below(2), chosenSampler_ = Below(2), chosenRow_ = Below(kRows);
-    std::string text_;
-    std::vector<std::function<std::array<uint32_t, 4>(bool)>> reads_;
+    std::vector<Value> reads_;
 };
 
-TEST(OpenGLPixel, FindsItsResourcesInAnySlots)
+std::string FaultOfPixels(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
 {
-    ExpectNoFaultsOnFamilies(60, [](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level) {
+    Program program(seed, family, true);
+    program.text << "Move o0 = r2\n";
+    PixelClient client(family);
+    client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, Mask::XYZW);
+    program.Declare(*client.program, PixelClient::kFirstUAV, client.units.textures, client.units.surfaces,
+                    client.buffers);
+    client.constants = program.Constants();
+    client.units.samplerStates = kSamplerStates;
+    client.Write(program.text.str());
+    if (!client.Compile(nullptr, level))
+        return "doesn't compile\n" + program.text.str();
+    for (uint32_t kernel = 0; kernel < 3; ++kernel)
+        if (client.HasKernel(kernel))
+            for (const PixelWrite& write : client.Run(kernel))
+                if (write.color != program.Result(client.output->core->common))
+                    return "another colour\n" + program.text.str();
+    return "";
+}
+
+std::string FaultOfVertices(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
+{
+    Program program(seed, family, family != RenderCoreFamily::FamA);
+    program.text << "Move o0 = r2\nEmitVertex\nEndProgram\n";
+    GeometryClient client(family);
+    client.program->DeclareInput(0, SHADER_USAGE::Position, Mask::XYZW);
+    client.program->DeclareOutput(0, SHADER_USAGE::Position, 0, Mask::XYZW);
+    client.Declare(GSHADER_INPUT_PRIMITIVE_TYPE::Point, PRIMITIVE_TOPOLOGY_TYPE::PointList, 1);
+    program.Declare(*client.program, 0, client.textures, client.surfaces, client.buffers);
+    client.constants = program.Constants();
+    client.Write(program.text.str());
+    if (!client.Compile(nullptr, level))
+        return "doesn't compile\n" + program.text.str();
+    for (const Emitted& vertices : client.Run())
+        if (std::bit_cast<Dwords>(vertices.at(0).outputs.at(0)) !=
+            program.Result(client.output->core->common))
+            return "another vertex\n" + program.text.str();
+    return "";
+}
+
+template <class FaultOf>
+void ExpectRightSlots(const FaultOf& faultOf)
+{
+    ExpectNoFaultsOnFamilies(60, [&](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level) {
         try {
-            return Bindings(seed, family).FaultAt(level);
+            return faultOf(seed, family, level);
         } catch (const std::exception& error) {
             return std::string(error.what());
         }
     });
 }
+TEST(OpenGLBindings, PixelsFindTheirResourcesInAnySlots) { ExpectRightSlots(FaultOfPixels); }
+TEST(OpenGLBindings, VerticesFindTheirResourcesInAnySlots) { ExpectRightSlots(FaultOfVertices); }
 
 } // namespace
 } // namespace OXA::TestTools

@@ -30,11 +30,13 @@ inline void FillRegisters(NativeThread& thread)
 // What no program may rely on.
 constexpr uint32_t kNoise = 0xC25A96E7;
 
+constexpr uint32_t kSamplerStates = 0x5A5A5A5A; // where they lie
+
 // The first register of a stage's threads. The hardware says where their scratch memory lies; the rest has a
 // meaning to itself only, below that address, too.
 inline std::array<uint32_t, 8> StageHeader(uint32_t first, uint32_t second, uint32_t third, uint32_t scratch)
 {
-    return {first, second, third, 0x5A5A5A5A, 0xA5A5A5A5, scratch | 0x2D3, 0x3C96E187, 0x70C31511};
+    return {first, second, third, kSamplerStates, 0xA5A5A5A5, scratch | 0x2D3, 0x3C96E187, 0x70C31511};
 }
 
 constexpr uint32_t kMostVertices = 8; // of a thread; on the other path two
