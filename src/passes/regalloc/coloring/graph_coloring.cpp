@@ -24,14 +24,17 @@ ErrorCode KeepGroups(const CRegisterGroupSet& groups, const CSpillCosts& costs, 
                      CDynamicBitSet& spilled)
 {
     ErrorCode status = ErrorCode::Success;
-    for (uint32_t reg = spilled.FindNext(0); reg < spilled.Size(); reg = spilled.FindNext(reg + 1)) {
+    for (uint32_t reg = spilled.FindNext(0); reg < spilled.Size();) {
         const SRegisterGroup& group = groups.Group(groups.GroupOf(reg));
-        bool isSettled = true;
-        for (uint32_t i = group.first; i < group.End(); ++i)
+        bool isSettled = true, isFixed = false;
+        for (uint32_t i = group.first; i < group.End(); ++i) {
             isSettled &= settled.Test(i);
-        if (isSettled || costs.data[reg] == ScratchData::Fixed)
+            isFixed |= costs.data[i] == ScratchData::Fixed;
+        }
+        if (isSettled || isFixed)
             for (uint32_t i = group.first; i < group.End(); ++i)
                 Merge(status, spilled.ClearBit(i));
+        reg = spilled.FindNext(group.End());
     }
     return status;
 }
@@ -169,8 +172,8 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
         return;
     }
     if (!coloring.GainsFromSpills()) {
-        // Otherwise some instruction needs more registers than there are. What it reads would leave
-        // for memory again and again, in pieces that double each time.
+        // Otherwise some instruction needs more registers than there are. What it reads would leave for
+        // memory again and again, in pieces that double each time.
         if (!Check(SuccessIf(sharesLoads_, ErrorCode::Failure)))
             return;
         sharesLoads_ = false;
@@ -182,8 +185,7 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
     SStoredValues values;
     CDynamicBitSet spilled;
     const SSpillRequest request{.spilled = spilled, .sharesLoads = sharesLoads_};
-    // Where nobody may leave, every other round ends like this one, unless the first one joined
-    // copies.
+    // Where nobody may leave, every other round ends like this one, unless the first one joined copies.
     if (!Check(spilled.CopyFrom(coloring.spilled)) || !Check(KeepGroups(graph, costs, settled_, spilled)) ||
         !Check(SuccessIf(round_ == 0 || spilled.CountSet() != 0, ErrorCode::Failure)) ||
         !Check(CSpillCode(program, graph, costs, constants, request, values).Insert()))
