@@ -58,6 +58,15 @@ TEST(Folding, KnowsWhatComparesOfConstantsTell)
             << compare;
 }
 
+// Only arithmetic makes zeros of denormals, and OpenCL asks for none.
+TEST(Folding, DropsFactorsOfOneWhereDenormalsMayStay)
+{
+    const std::string text = "ChannelIndex r1 \n ScalarMultiply r2 = r1, 1.0 \n ScalarDivide r3 = r2, 1.0 \n "
+                             "KeepAlive = r3";
+    EXPECT_THAT(TestTools::TextAfter<CFoldPass>("opencl " + text, false), testing::HasSubstr("= r1\n"));
+    EXPECT_THAT(TestTools::TextAfter<CFoldPass>(text, false), testing::HasSubstr("= r3\n"));
+}
+
 // Two reads of a register may take different parts of it.
 TEST(Folding, TellsPartsFromTheWhole)
 {

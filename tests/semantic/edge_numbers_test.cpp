@@ -1,6 +1,7 @@
 // Zeros of both signs, infinities, no numbers, and the limits of integers: programs compute the same from
 // them whether compilers know them or kernels find them when they run. Random programs elsewhere know all
 // results, and so have only numbers that no operation rounds.
+#include "ir/values/value_fold.h"
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
 #include "shared/random_programs.h"
@@ -39,8 +40,15 @@ constexpr uint32_t kIntegers[] = {0,          1,          2,          8,        
                                   0x3F800000, 0x7FFFFFFF, 0x80000000, 0x80000001, 0xFF000000, 0xFFFF0000,
                                   0xFFFFFF80, 0xFFFFFFFE, 0xFFFFFFFF};
 
+struct Form
+{
+    bool hasHalves = false; // for its floats
+    SHADER_TYPE stage = SHADER_TYPE::Vertex;
+    bool hasDenormals = true;
+};
+
 ILInterpreter::Vector EdgeNumbers(uint32_t seed, const ILInterpreter::Register& reg, uint32_t value,
-                                  bool areHalves)
+                                  const Form& form)
 {
     std::seed_seq sequence({seed, value, static_cast<uint32_t>(reg.kind), reg.number});
     std::mt19937 random(sequence);
@@ -58,8 +66,8 @@ ILInterpreter::Vector EdgeNumbers(uint32_t seed, const ILInterpreter::Register& 
         else if (reg.number >= TestTools::kFirstInteger && reg.number < TestTools::kFirstDouble)
             values[c] = oneOf(kIntegers);
         else if (reg.number < TestTools::kFirstInteger)
-            values[c] =
-                std::bit_cast<uint32_t>(static_cast<float>(areHalves ? oneOf(kHalves) : oneOf(kFloats)));
+            values[c] = std::bit_cast<uint32_t>(FlushDenormal(
+                static_cast<float>(form.hasHalves ? oneOf(kHalves) : oneOf(kFloats)), form.hasDenormals));
         else if (c % 2 == 0)
             std::tie(values[c], values[c + 1]) = [](uint64_t bits) {
                 return std::pair(static_cast<uint32_t>(bits), static_cast<uint32_t>(bits >> 32));
@@ -67,12 +75,6 @@ ILInterpreter::Vector EdgeNumbers(uint32_t seed, const ILInterpreter::Register& 
     }
     return values;
 }
-
-struct Form
-{
-    bool hasHalves = false; // for its floats
-    SHADER_TYPE stage = SHADER_TYPE::Vertex;
-};
 
 // The program reads its constants from temporaries, into which it puts them first.
 ShaderProgram WithConstants(std::string text, uint32_t seed, bool areKnown, const Form& form)
@@ -85,8 +87,8 @@ ShaderProgram WithConstants(std::string text, uint32_t seed, bool areKnown, cons
     for (const std::string& name : names) {
         std::string value = "c" + name;
         if (areKnown) {
-            const auto bits = std::bit_cast<std::array<int32_t, 4>>(EdgeNumbers(
-                seed, {ILRegister::Constant, static_cast<uint32_t>(std::stoul(name))}, 0, form.hasHalves));
+            const auto bits = std::bit_cast<std::array<int32_t, 4>>(
+                EdgeNumbers(seed, {ILRegister::Constant, static_cast<uint32_t>(std::stoul(name))}, 0, form));
             value = "(" + std::to_string(bits[0]) + ", " + std::to_string(bits[1]) + ", " +
                     std::to_string(bits[2]) + ", " + std::to_string(bits[3]) + ")";
         }
@@ -98,15 +100,18 @@ ShaderProgram WithConstants(std::string text, uint32_t seed, bool areKnown, cons
     return ShaderProgram(
         text,
         [=](const ILInterpreter::Register& reg, uint32_t value) {
-            return EdgeNumbers(seed, reg, value, form.hasHalves);
+            return EdgeNumbers(seed, reg, value, form);
         },
         form.stage);
 }
 
 // Nobody but the hardware knows the results, so that a kernel without any rewrite tells them.
 std::string FaultOfProgram(const std::vector<StatementText>& statements, uint32_t seed,
-                           const CompileTarget& target, const Form& form)
+                           const CompileTarget& target, Form form)
 {
+    // Where OpenCL lets zeros take their place, a product with 1 may be either.
+    form.hasDenormals = target.client != COMPILER_CLIENT_TYPE::OpenCL ||
+                        (target.keepsDenormals && target.family >= RenderCoreFamily::FamC);
     // OpenCL has all of a program's arithmetic as it is written, others what is marked.
     const std::regex operation("(^|\n)((?:\\([^)]*\\) )?\\w+\\b)(?!\\.precise)(?=[^\n]* = )");
     const std::string text = target.client == COMPILER_CLIENT_TYPE::OpenCL

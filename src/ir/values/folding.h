@@ -58,7 +58,8 @@ struct SIRFolding
 
     bool keepsDenormals16 = false;
     bool keepsDenormals32 = false;
-    bool hasInfinities = true; // or only the hardware knows what stands for them
+    bool mayKeepDenormals = false; // x * 1 is x: the client allows zeros in their place, but asks for none
+    bool hasInfinities = true;     // or only the hardware knows what stands for them
 
     uint32_t changes = 0;          // made to instructions in place
     uint32_t constantCompares = 0; // of which the result became known: branches on them go one way only

@@ -15,6 +15,7 @@ void CFoldPass::VisitFunction(CIRFunction& function)
         .changesRounding = program.options[CompileOption::ChangeRounding] != 0,
         .keepsDenormals16 = program.path.KeepsDenormals(OXA_FLOAT_PRECISION::Partial),
         .keepsDenormals32 = program.path.KeepsDenormals(OXA_FLOAT_PRECISION::Single),
+        .mayKeepDenormals = program.isOpenCL,
         .hasInfinities = program.path.hasInfinities,
     };
     propagation_ = &propagation;

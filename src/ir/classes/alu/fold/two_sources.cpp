@@ -116,7 +116,7 @@ bool Permits(const AluFolding& folding, Liberty liberty)
     case Liberty::None:
         return true;
     case Liberty::Denormals:
-        return folding.KeepsDenormals() || folding.ChangesRounding();
+        return folding.KeepsDenormals() || folding.propagation.mayKeepDenormals || folding.ChangesRounding();
     case Liberty::ZeroSign:
         return folding.IgnoresZeroSign();
     default:
