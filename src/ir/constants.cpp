@@ -92,6 +92,14 @@ std::optional<bool> DecideComparison(IRDataType type, uint32_t a, uint32_t b, Co
                                                                                        : std::nullopt;
 }
 
+uint32_t ExtendConstant(uint32_t value, IRDataType type, Packing packing)
+{
+    const uint32_t packedBytes = packing == Packing::Dword ? 4 : packing == Packing::Word ? 2 : 1;
+    const uint32_t above = 32 - 8 * std::min({GetDataTypeBytes(type), packedBytes, 4u});
+    return IsSigned(type) ? static_cast<uint32_t>(static_cast<int32_t>(value << above) >> above)
+                          : value << above >> above;
+}
+
 std::optional<uint32_t> ModifyConstant(uint32_t value, IRDataType type, bool absolute, bool negate)
 {
     if (type == IRDataType::F32 && (absolute || negate) && Flush(type, value) != value)

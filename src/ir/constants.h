@@ -27,6 +27,9 @@ bool CompareConstants(IRDataType type, uint32_t a, uint32_t b, Comparison compar
 // zeros.
 std::optional<bool> DecideComparison(IRDataType type, uint32_t a, uint32_t b, Comparison comparison);
 
+// An integer as 32 bits, of which its register holds the lowest ones: extended as its type says.
+uint32_t ExtendConstant(uint32_t value, IRDataType type, Packing packing);
+
 // The value under a source's absolute and negate flags. None for the negative of an unsigned integer
 // or of the lowest one, and for denormal floats: hardware that applies the flags may make zeros of them.
 std::optional<uint32_t> ModifyConstant(uint32_t value, IRDataType type, bool absolute, bool negate);

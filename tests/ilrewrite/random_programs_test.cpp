@@ -117,7 +117,9 @@ TEST(RandomPrograms, DoTheSameAfterEachRewrite)
     for (const Rewrite& rewrite : kRewrites) {
         SCOPED_TRACE(rewrite.name);
         bool changes = false;
-        for (uint32_t seed = first; seed < last; ++seed) {
+        // Some rewrites find little to do.
+        const auto goesOn = [&] { return rewrite.changesInstructions && !changes; };
+        for (uint32_t seed = first; seed < last || (goesOn() && seed < last + 500); ++seed) {
             const RefPtr<TestShader> shader = TestShader::Create();
             SShaderILState& program = *shader->program;
             TestTools::WriteRandomProgram(

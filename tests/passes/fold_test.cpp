@@ -95,6 +95,18 @@ TEST(Folding, ComparesWhatIsLeftOfPackedConstants)
                                         false);
 }
 
+TEST(Folding, TakesShortNumbersForWhatTheirReaderDoes)
+{
+    for (const char* text : {
+             "ScalarMove r2:s32/byte = 0xff \n ScalarMultiplyAddS32 r3, r4 = |r2/byte|, 0xff, 0",
+             "ScalarMove r2:s32/word = 0xfffe \n ScalarMultiplyAddS32 r3, r4 = -r2/word, 3, 0",
+             "ScalarOr r2:b32/word = r1, 0x8000 \n ScalarMultiplyAddS32 r3, r4 = r2/word, 32, 0",
+             "ScalarOr r2:b32/word = r1, 0x8000 \n ScalarMultiplyAddU32 r3, r4 = r2/word, 1, 5",
+         })
+        TestTools::TextAfter<CFoldPass>(std::string("ChannelIndex r1 \n ") + text + "\n KeepAlive = r3",
+                                        false);
+}
+
 // A conversion rounds as the program chose to.
 TEST(Folding, ConvertsOnlyWhatFitsAHalf)
 {

@@ -15,9 +15,15 @@ std::optional<SIRConstant> Evaluate(const SIRSource& source, IRDataType type, co
         return std::nullopt;
     // A byte or a word of the dword.
     const uint32_t partBits = 8 * GetDataTypeBytes(type);
-    const uint32_t read =
-        source.elementScaled ? known->value >> partBits * source.element % 32 : known->value;
-    const std::optional<uint32_t> value = ModifyConstant(read, type, source.absolute, source.negate);
+    uint32_t read = source.elementScaled ? known->value >> partBits * source.element % 32 : known->value;
+    // A short integer gets its sign before an instruction changes that.
+    IRDataType modifiedType = type;
+    if (source.HasModifier() && !IsFloat(type) && !known->isFloat && source.packing != Packing::Dword) {
+        read = ExtendConstant(read, type, source.packing);
+        if (IsSigned(type))
+            modifiedType = source.packing == Packing::Word ? IRDataType::S16 : IRDataType::S8;
+    }
+    const std::optional<uint32_t> value = ModifyConstant(read, modifiedType, source.absolute, source.negate);
     if (!value)
         return std::nullopt;
     return SIRConstant{*value, known->isFloat, known->packing};

@@ -105,9 +105,9 @@ ErrorCode AluFolding::BecomeSource(uint32_t index, bool negate)
         return ForwardSource(ir, source, result, propagation);
     // Passes look for broadcasts to read the element itself.
     if (isPlain && !isVec4 && source.elementSelected && source.packing == result.packing)
-        return BecomeOperation(ir.opcode == ScalarAddBaseOffset ? BroadcastElementAligned : BroadcastElement,
-                               std::array{index});
-    const ErrorCode status = BecomeOperation(Vec4Move, std::array{index}, negate);
+        return Become(Operation(ir.opcode == ScalarAddBaseOffset ? BroadcastElementAligned : BroadcastElement,
+                                {&index, 1}));
+    const ErrorCode status = Become(Operation(Vec4Move, {&index, 1}, negate));
     if (Ok(status)) {
         const IRDataType type = ir.GetSourceDataType(index);
         // A move of 32 bits may change the sign, but must widen a narrow value as its reader did.
@@ -120,8 +120,8 @@ ErrorCode AluFolding::BecomeSource(uint32_t index, bool negate)
     return status;
 }
 
-ErrorCode AluFolding::BecomeOperation(IROpcode newOperation, std::span<const uint32_t> sources,
-                                      bool negateFirst)
+RefPtr<CIRInstruction> AluFolding::Operation(IROpcode newOperation, std::span<const uint32_t> sources,
+                                             bool negateFirst) const
 {
     RefPtr<CIRInstruction> simpler = CreateReplacement(ir, OnThisPath(newOperation), destination_);
     if (simpler) {
@@ -129,6 +129,19 @@ ErrorCode AluFolding::BecomeOperation(IROpcode newOperation, std::span<const uin
             simpler->Source(i) = ir.Source(sources[i]);
         simpler->Source(0).negate ^= negateFirst;
     }
+    return simpler;
+}
+
+ErrorCode AluFolding::BecomeOperation(IROpcode newOperation, std::span<const uint32_t> sources,
+                                      bool negateFirst)
+{
+    RefPtr<CIRInstruction> simpler = Operation(newOperation, sources, negateFirst);
+    // A short value has a sign for some operations only.
+    for (uint32_t i = 0; simpler && i < sources.size(); ++i)
+        if (const SIRSource& source = simpler->Source(i);
+            (source.IsPacked() || source.elementScaled) &&
+            IsSigned(simpler->GetSourceDataType(i)) != IsSigned(ir.GetSourceDataType(sources[i])))
+            return ErrorCode::Success;
     return Become(std::move(simpler));
 }
 
@@ -141,7 +154,7 @@ ErrorCode AluFolding::BecomeOperationOnConstant(IROpcode newOperation, uint32_t 
     if (!immediate || form == IROpcode::None)
         return ErrorCode::Success;
     const ErrorCode status = BecomeOperation(form, std::array{source}, negate);
-    if (Ok(status))
+    if (Ok(status) && propagation.replacement)
         propagation.replacement->Source(1).MakeImmediate(*immediate);
     return status;
 }

@@ -61,6 +61,7 @@ public:
     ErrorCode BecomeConstant(uint32_t value) { return BecomeConstant(Everywhere(value)); }
     // A copy of a source. Its users read the source itself where that is the same.
     ErrorCode BecomeSource(uint32_t source, bool negate = false);
+    // Nothing happens when the operation would read a short value in another way.
     ErrorCode BecomeOperation(IROpcode operation, std::span<const uint32_t> sources,
                               bool negateFirst = false);
     // The operation on one source and a constant. Nothing happens when the constant has no form as an
@@ -76,6 +77,8 @@ public:
     ErrorCode MakeImmediate(uint32_t source, uint32_t value);
 
 private:
+    RefPtr<CIRInstruction> Operation(IROpcode operation, std::span<const uint32_t> sources,
+                                     bool negateFirst = false) const;
     ErrorCode Become(RefPtr<CIRInstruction> replacement);
     Vec4Constant Everywhere(uint32_t value) const { return {WriteMask(), {value, value, value, value}}; }
     IROpcode OnThisPath(IROpcode operation) const { return isVec4 ? operation : ScalarTwinOf(operation); }

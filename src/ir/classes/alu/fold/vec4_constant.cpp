@@ -22,10 +22,7 @@ uint32_t Extended(uint32_t value, IRDataType type, Packing packing)
 {
     if (type == IRDataType::F32)
         return packing == Packing::Word ? HalfToFloat(FloatBitsToHalf(value)) : value;
-    const uint32_t packedBytes = packing == Packing::Dword ? 4 : packing == Packing::Word ? 2 : 1;
-    const uint32_t above = 32 - 8 * std::min({GetDataTypeBytes(type), packedBytes, 4u});
-    return IsSigned(type) ? static_cast<uint32_t>(static_cast<int32_t>(value << above) >> above)
-                          : value << above >> above;
+    return ExtendConstant(value, type, packing);
 }
 
 } // namespace
@@ -76,6 +73,10 @@ std::optional<Vec4Constant> FindScalarConstant(const CIRInstruction& ir, uint32_
         return std::nullopt;
     // Who reads the bits of a float gets all 32 of them, whatever its precision.
     const bool readsBitsOfFloat = operand.IsRegister() && constant->isFloat && !IsFloat(type);
+    const bool isWhole =
+        operand.IsRegister() && operand.HasModifier() && !IsFloat(type) && !constant->isFloat;
+    if (isWhole)
+        return Vec4Constant{1, {constant->value}};
     const uint32_t value =
         readsBitsOfFloat ? Extended(constant->value, IRDataType::F32, operand.packing) : constant->value;
     return Vec4Constant{1, {Extended(value, type, readsBitsOfFloat ? Packing::Dword : operand.packing)}};
