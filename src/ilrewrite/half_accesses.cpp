@@ -6,7 +6,6 @@
 #include "ilrewrite/kept_indices.h"
 #include "ilrewrite/rewrites.h"
 #include "ilrewrite/value_webs.h"
-#include "native/packing.h"
 #include "support/bit_set.h"
 
 #include <algorithm>
@@ -148,15 +147,28 @@ Copied CopiedBy(const CShaderInstruction& il)
     return ComputesIntegers(il, copied) ? Copied{opcode, 0, 0} : copied;
 }
 
+// Calls the body with each component of a result, and with the source and its component that may come there.
+template <class Body>
+void ForEachCopy(const CShaderInstruction& il, Body body)
+{
+    const Copied copied = CopiedBy(il);
+    const bool takesFirst = copied.opcode == Op::PackComponents; // of a source for each component
+    for (uint32_t d = 0; copied.end != 0 && d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+        for (uint32_t s = copied.first; s < copied.end; ++s)
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                if (!takesFirst || s == c)
+                    body(d, c, s, il.GetSourceRegister(s).Selector(takesFirst ? 0 : c));
+}
+
 // Constants are floats where 16 bits have no room for them.
-bool IsFloatConstant(const CShaderInstruction& il, uint32_t s)
+bool IsFloatConstant(const CShaderInstruction& il, uint32_t s, uint32_t component)
 {
     constexpr uint32_t kMost = 0xFFFF, kLeast = 0xFFFF8000;
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-    for (uint32_t c = 0; token.kind == ILRegister::Immediate && c < token.number; ++c)
-        if (const uint32_t value = il.GetSourceImmediateValue(s, c); value > kMost && value < kLeast)
-            return true;
-    return false;
+    if (token.kind != ILRegister::Immediate)
+        return false;
+    const uint32_t value = il.GetSourceImmediateValue(s, token.number == 1 ? 0 : component);
+    return value > kMost && value < kLeast;
 }
 
 class HalfConversion
@@ -242,12 +254,8 @@ private:
         const Op opcode = il.GetHeader().opcode;
         const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
         const ILOpcodeInfo& info = InfoOf(opcode);
-        if (const Copied copied = CopiedBy(il); copied.end != 0) {
-            bool isFloat = token.saturate;
-            for (uint32_t s = copied.first; s < copied.end; ++s)
-                isFloat |= IsHalf(token) && IsFloatConstant(il, s);
-            return isFloat && !TakesInteger(opcode, copied.first) ? Form::Float : Form::Copy;
-        }
+        if (const Copied copied = CopiedBy(il); copied.end != 0)
+            return token.saturate && !TakesInteger(opcode, copied.first) ? Form::Float : Form::Copy;
         if (IsLoad(opcode))
             return IsHalf(token) ? Form::Memory : Form::Any;
         if (IsAmong(kToHalfBits, opcode))
@@ -275,15 +283,9 @@ private:
 
     ErrorCode JoinCopies(const CShaderInstruction& il)
     {
-        const Copied copied = CopiedBy(il);
-        const bool takesFirst = copied.opcode == Op::PackComponents; // of a source for each component
-        for (uint32_t d = 0; copied.end != 0 && d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
-            for (uint32_t s = copied.first; s < copied.end; ++s)
-                for (uint32_t c = 0; c < kChannelCount; ++c)
-                    if (!takesFirst || s == c)
-                        webs_.Join(
-                            webs_.Read(number_, s, il.GetSourceRegister(s).Selector(takesFirst ? 0 : c)),
-                            webs_.Written(number_, d, c));
+        ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
+            webs_.Join(webs_.Read(number_, s, component), webs_.Written(number_, d, c));
+        });
         return ErrorCode::Success;
     }
 
@@ -296,15 +298,24 @@ private:
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
             for (uint32_t c = 0; c < kChannelCount && FormOfResult(il, d) == Form::Float; ++c)
                 Merge(status, floats_.Set(webs_.Written(number_, d, c)));
+        ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
+            const bool isHalf = IsHalf(il.GetDestinationRegister(d)) || IsHalf(il.GetSourceRegister(s));
+            if (isHalf && !TakesInteger(il.GetHeader().opcode, s) && IsFloatConstant(il, s, component))
+                Merge(status, floats_.Set(webs_.Written(number_, d, c)));
+        });
         return status;
     }
 
     bool IsFloat(uint32_t web) const { return web != 0 && floats_.Test(web); }
-    SShaderWriteMask FloatsRead(uint32_t source) const
+    SShaderWriteMask FloatsRead(const CShaderInstruction& il, uint32_t source) const
     {
+        const bool isStored = source != 0 && source == StoredSource(il.GetHeader().opcode);
         uint32_t components = 0;
-        for (uint32_t c = 0; c < kChannelCount; ++c)
-            components |= uint32_t{IsFloat(webs_.Read(number_, source, c))} << c;
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            const bool isFloat =
+                IsFloat(webs_.Read(number_, source, c)) || (isStored && IsFloatConstant(il, source, c));
+            components |= uint32_t{isFloat} << c;
+        }
         return components;
     }
     SShaderWriteMask FloatsWritten(uint32_t destination) const
@@ -322,14 +333,8 @@ private:
         emit.InPlaceOf(il);
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && s < std::size(temporaries_); ++s)
             if (const Form form = FormOfSource(il, s); form == Form::Bits || form == Form::Memory)
-                if (const SShaderWriteMask floats = FloatsRead(s); floats != 0)
+                if (const SShaderWriteMask floats = FloatsRead(il, s); floats != 0)
                     ReadBits(il, s, floats, temporaries_[s], emit);
-        if (const uint32_t s = StoredSource(il.GetHeader().opcode);
-            s != 0 && IsHalf(il.GetSourceRegister(s)) && IsFloatConstant(il, s))
-            for (uint32_t c = 0; c < il.GetSourceRegister(s).number; ++c) {
-                const uint32_t bits = FloatBitsToHalf(il.GetSourceImmediateValue(s, c));
-                il.SetSourceImmediateValue(s, c, &bits);
-            }
         SShaderWriteMask arriving[4] = {0, 0, 0, 0};
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
         for (uint32_t d = 0; d < destinations && d < std::size(arriving); ++d)
@@ -360,7 +365,7 @@ private:
                          CILEmitter& emit)
     {
         SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-        SShaderSourceRegisterToken whole(ILRegister::Temporary, token.number);
+        SShaderSourceRegisterToken whole(token.kind, token.number); // perhaps a constant
         whole.hasIndirect = token.hasIndirect;
         whole.hasIndirectOffset = token.hasIndirectOffset;
         const auto copy = [&](Op opcode, SShaderWriteMask components) {
@@ -372,6 +377,7 @@ private:
         if (floats != SShaderWriteMask::XYZW)
             copy(Op::Move, SShaderWriteMask::XYZW);
         copy(Op::FloatToHalf, floats);
+        token.kind = ILRegister::Temporary;
         token.number = into;
         token.hasIndirect = token.hasIndirectOffset = false;
     }

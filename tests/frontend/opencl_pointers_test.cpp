@@ -931,6 +931,13 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
         {"StoreElement u0.x = r0.xy, half 1.5, 4\nLoadElement half r4.x = r0.xy, u0, 4\n"
          "Move half r4.y = half r3.y",
          [](uint32_t) { return HalfOf(1.5); }},
+        {"StoreElement u0.xy = r0.xy, half (0.7, 3, 0, 0), 4\nLoadElement half r4.xy = r0.xy, u0, 4",
+         [](uint32_t) { return HalfOf(0.7); }, [](uint32_t) { return 3u; }},
+        {"PackComponents half r4 = 1.5, half r3.y, half r3.x, half r3.y",
+         [](uint32_t) { return HalfOf(1.5); }},
+        {"Move r1.x = 16\nStoreIndexedTemporary x0.x = r1.x, half 1.5\nMove half r4.x = half x0[1].x\n"
+         "Move half r4.y = half r3.y",
+         [](uint32_t) { return HalfOf(1.5); }},
         {"TypedMoveInt r4.x = half r5.x\nTypedMoveUInt half r4.y = half r3.y", twice},
         {"HalfToFloat r1.x = half r3.x\nAddFloat half r4.x = r1.x, r1.x\nMove half r4.y = half r3.y", twice},
         {"HalfToFloat r1.x = r3.x\nFloatToHalf r4.x = r1.x\nMove r4.y = r3.y", same},
