@@ -725,21 +725,25 @@ TEST(OpenCL, MovesRoundInModesOfTheirOwn)
     constexpr uint32_t kItems = 16;
     constexpr std::pair<const char*, float> kReaders[] = {{"AddFloat r3 = r2, 0.25", 0.25f},
                                                           {"Move r3 = r2", 0.0f}};
-    for (const auto& [reader, added] : kReaders)
+    for (uint32_t variant = 0; variant < 2 * std::size(kReaders); ++variant) {
+        const auto& [reader, added] = kReaders[variant / 2];
+        const bool isInteger = variant % 2;
         ForEachKernel(
-            [reader](KernelClient& client) {
+            [reader = reader, isInteger](KernelClient& client) {
                 client.DeclareItems(kItems);
-                client.kernel->DeclareTemporaryRegisters(4);
+                client.kernel->DeclareTemporaryRegisters(5);
                 client.Write(R"(
                 UIntToFloat r1 = v0.x
                 MultiplyAddFloat r1 = r1, (4.0, -4.0, 4.0, -4.0), (4099.0, -4099.0, 4097.0, -4097.0)
+                FloatToInt r4 = r1
                 ShiftLeft r0.x = v0.x, 6)");
-                for (const char* mode : {"TowardZero", "RoundMode0", "RoundMode1", "RoundMode2"})
-                    client.Write("MoveFloat" + std::string(mode) + " half r2 = r1\n" + reader +
-                                 "\nStoreRaw u0 = r0.x, r3\n"
-                                 "AddInt r0.x = r0.x, 16");
+                for (const std::string mode : {"TowardZero", "RoundMode0", "RoundMode1", "RoundMode2"})
+                    client.Write((isInteger && mode != "RoundMode0"
+                                      ? "IntToFloat" + mode + " half r2 = r4\n"
+                                      : "MoveFloat" + mode + " half r2 = r1\n") +
+                                 reader + "\nStoreRaw u0 = r0.x, r3\nAddInt r0.x = r0.x, 16");
             },
-            [added](KernelClient& client) {
+            [added = added](KernelClient& client) {
                 client.groupSize = {kItems, 1, 1};
                 client.Buffer(0) = Surface::Zeros(64 * kItems);
                 client.Run({1, 1, 1});
@@ -759,6 +763,7 @@ TEST(OpenCL, MovesRoundInModesOfTheirOwn)
                                 << "item " << i << ", mode " << mode << ", component " << c;
                         }
             });
+    }
 }
 
 // Later generations keep floats that are nearly zero, whether the compiler or the kernel computes with them.

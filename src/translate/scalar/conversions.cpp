@@ -1,6 +1,8 @@
 // Conversions that round in a mode of their own. The mode is one of the thread.
-#include "translate/common/arithmetic.h"
 #include "translate/scalar/handlers.h"
+#include "translate/scalar/operation.h"
+
+#include <algorithm>
 
 namespace OXA {
 namespace {
@@ -20,6 +22,19 @@ constexpr RoundedConversion kRounded[] = {
     {IROpcode::ScalarU32ToF32RoundToZero, IROpcode::RoundingModeTowardZero},
 };
 
+// To the precision that the program declares for the destination.
+void Round(ScalarOperation& op, IROpcode mode, IROpcode opcode)
+{
+    op.ir.Op(mode);
+    op.FetchFor(opcode, 1);
+    const IRValue source = op.SourceFor(opcode, 0);
+    IRTarget rounded(op.ResultTemporary(), op.il.GetDestinationRegister(0), IRDataType::F32);
+    rounded.isHalf = rounded.mayBeHalf;
+    op.ComputeInto(rounded, opcode).Src(source).Precise(true);
+    op.Store();
+    op.ir.Op(IROpcode::RoundingModeDefault);
+}
+
 } // namespace
 
 void TranslateRoundedConversion(ScalarOperation& op)
@@ -27,22 +42,11 @@ void TranslateRoundedConversion(ScalarOperation& op)
     const RoundedConversion* rounded = std::ranges::find(kRounded, op.row.opcode, &RoundedConversion::opcode);
     if (rounded == std::end(kRounded))
         return op.Refuse();
-    op.ir.Op(rounded->mode);
-    TranslateOperation(op);
-    op.ir.Op(IROpcode::RoundingModeDefault);
+    Round(op, rounded->mode, op.row.opcode);
 }
 
-// The row names the mode. What is narrowed is the precision that the program declares for the destination.
-void TranslateRoundedMove(ScalarOperation& op)
-{
-    op.ir.Op(op.row.opcode);
-    op.Fetch(1);
-    IRTarget rounded(op.ResultTemporary(), op.il.GetDestinationRegister(0), IRDataType::F32);
-    rounded.isHalf = rounded.mayBeHalf;
-    op.ComputeInto(rounded, IROpcode::Vec4Move).Src(op.Source(0)).Precise(true);
-    op.Store();
-    op.ir.Op(IROpcode::RoundingModeDefault);
-}
+// The row names the mode.
+void TranslateRoundedMove(ScalarOperation& op) { Round(op, op.row.opcode, IROpcode::Vec4Move); }
 
 // Gives a register another type; what the program does with its value comes behind that.
 void TranslateTypedMove(ScalarOperation& op)
