@@ -95,13 +95,15 @@ ErrorCode SimplifyIntegerMultiplyAdd(AluFolding& folding)
     const std::optional<uint32_t> addend = folding.UniformConstant(2);
     if (factor == 0)
         return addend ? folding.BecomeConstant(*addend) : folding.BecomeSource(2);
+    ErrorCode status = ErrorCode::Success;
     if (factor == 1)
-        return addend ? folding.BecomeOperationOnConstant(Vec4AddS32, other, *addend)
-                      : folding.BecomeOperation(Vec4AddS32, std::array{other, 2u});
+        status = addend ? folding.BecomeOperationOnConstant(Vec4AddS32, other, *addend)
+                        : folding.BecomeOperation(Vec4AddS32, std::array{other, 2u});
     // A shift works on bits, which know no size.
-    if (addend == 0 && std::has_single_bit(factor) && !folding.ir.Source(other).absolute)
-        return folding.BecomeOperationOnConstant(Vec4ShiftLeft, other, std::countr_zero(factor));
-    return folding.isVec4 ? ErrorCode::Success : PutImmediatesBehind(folding, 1 - other);
+    else if (addend == 0 && std::has_single_bit(factor) && !folding.ir.Source(other).absolute)
+        status = folding.BecomeOperationOnConstant(Vec4ShiftLeft, other, std::countr_zero(factor));
+    const bool isDone = !Ok(status) || folding.propagation.replacement;
+    return isDone || folding.isVec4 ? status : PutImmediatesBehind(folding, 1 - other);
 }
 
 ErrorCode SimplifyInterpolate(AluFolding& folding)
