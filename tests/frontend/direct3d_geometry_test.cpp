@@ -272,6 +272,8 @@ TEST(Direct3DGeometry, FindsInputsBehindDistances)
     std::vector<SD3D10SignatureElementEx> longDistances = longElements;
     longDistances.back().systemValue = kClipDistance;
     const SD3D10SignatureSet distant = {{longDistances.data(), kRegisters}, {}, {}};
+    const SD3D10SignatureElementEx few[] = {{{0, 0, 3, {}}, {3, 0}}, {{kPosition, 1, 15, {}}, {3, 0}}};
+    const SD3D10SignatureSet undistant = {{few, std::size(few)}, {}, {}};
     BytecodeProgram program = Begin(kPoints, 1);
     program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kPatch32 << 11});
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {kVertices, kRegisters - 1})});
@@ -282,7 +284,9 @@ TEST(Direct3DGeometry, FindsInputsBehindDistances)
         for (const auto& [version, set, hasDistances] :
              {std::tuple<uint32_t, const SD3D10SignatureSet*, bool>{0, nullptr, false},
               {0, &signatures, true},
+              {kNewer, &signatures, true},
               {kNewer, &plain, false},
+              {kNewer, &undistant, false},
               {kNewer, &distant, true}}) {
             SCOPED_TRACE(testing::Message() << int(family) << " " << version << " " << hasDistances);
             Direct3DClient client(family, version);

@@ -1,6 +1,7 @@
 #include "frontend/d3d10/shader_input.h"
 
 #include "device/compiler.h"
+#include "frontend/d3d10/pending_registers.h"
 #include "frontend/d3d10/pipeline_input.h"
 #include "frontend/d3d10/translator.h"
 #include "il/declarations_functions.h"
@@ -48,13 +49,17 @@ void ForEachElement(const SD3D10Signature& signature, bool isLong, const Declare
 }
 
 // One function compiles geometry shaders without stream output for all interfaces, and can't know which form
-// theirs has. Every element has channels; long ones that are read as short ones seem to have none here and
-// there.
+// theirs has. Every element has channels of its own; long ones that are read as short ones seem to share
+// them, or to have none.
 bool LooksLong(const SD3D10Signature& signature)
 {
     bool isLong = false;
-    ForEachElement(signature, false, [&](uint32_t, SHADER_USAGE, SHADER_MASK channels) {
-        isLong |= channels == SHADER_MASK::None;
+    uint32_t taken[PendingRegisters::kRegisters] = {};
+    ForEachElement(signature, false, [&](uint32_t reg, SHADER_USAGE, SHADER_MASK mask) {
+        const auto channels = static_cast<uint32_t>(mask);
+        isLong |= channels == 0 || (reg < std::size(taken) && (taken[reg] & channels) != 0);
+        if (reg < std::size(taken))
+            taken[reg] |= channels;
     });
     return isLong;
 }
