@@ -54,6 +54,20 @@ private:
     uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 3) % limit; }
     void Add(const std::string& line) { text += line + "\n"; }
 
+    // Of what is copied, or taken for floats.
+    Source MakeFloats()
+    {
+        if (Below(8) != 0)
+            return MakeSource(true);
+        Halves values;
+        std::string name;
+        for (Half& value : values) {
+            value = static_cast<Half>(0x4400 + 16 * Below(0x100)); // with few digits
+            name += (name.empty() ? "half (" : ", ") +
+                    std::to_string(static_cast<double>(FromBits(value, Type::F16).real));
+        }
+        return {name + ")", [values](const Item&) { return values; }};
+    }
     Source MakeSource(bool mayNegate = false)
     {
         const uint32_t reg = Below(std::size(kRegisters)), swizzle = Below(256);
@@ -163,7 +177,7 @@ private:
 
     Step WriteOperation()
     {
-        const Source a = MakeSource(true), b = MakeSource(true), plain = MakeSource();
+        const Source a = MakeFloats(), b = MakeFloats(), plain = MakeSource();
         const uint32_t number = Below(3);
         switch (Below(15)) {
         case 0:
