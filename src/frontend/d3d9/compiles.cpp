@@ -55,9 +55,6 @@ PixelSettings SettingsOf(const SD3D9PixelCompileInput& input, SPixelCompileState
     return settings;
 }
 
-// Other modes hide nothing, but take the constants.
-bool HasFog(const SD3D9PixelCompileInput& input) { return input.fogMode >= 1 && input.fogMode <= 5; }
-
 SHADER_INTERPOLATION_MODE ModeOf(uint32_t interpolation)
 {
     constexpr auto kModes = static_cast<uint32_t>(SHADER_INTERPOLATION_MODE::LinearNoPerspectiveSample);

@@ -61,10 +61,9 @@ SD3D9ConstantOffsets ConstantOffsetsOf(const SD3D9PixelCompileInput& input, uint
 {
     constexpr uint32_t kNone = SD3D9ConstantOffsets::kNone;
     SD3D9ConstantOffsets offsets = {0, kNone, kNone, kNone, kNone, kNone, {}};
-    constexpr uint32_t kFogModes = 5; // others only take the register
     if (input.fogMode != 0)
         offsets.registers = 1;
-    if (input.fogMode != 0 && input.fogMode <= kFogModes)
+    if (HasFog(input))
         offsets.fogColor = 0;
     switch (input.fogMode) {
     case 2:
