@@ -766,6 +766,34 @@ TEST(OpenCL, MovesRoundInModesOfTheirOwn)
     }
 }
 
+TEST(OpenCL, MovesRoundConstantsInModesOfTheirOwn)
+{
+    constexpr std::pair<const char*, std::array<float, 4>> kModes[] = {
+        {"TowardZero", {4096, -4096, 4096, -4096}},
+        {"RoundMode0", {4100, -4100, 4096, -4096}},
+        {"RoundMode1", {4100, -4096, 4100, -4096}},
+        {"RoundMode2", {4096, -4100, 4096, -4100}},
+    };
+    ForEachKernel(
+        [&](KernelClient& client) {
+            client.DeclareItems(8);
+            client.kernel->DeclareTemporaryRegisters(4);
+            client.Write("Move r0.x = 0");
+            for (const auto& [mode, expected] : kModes)
+                client.Write("MoveFloat" + std::string(mode) +
+                             " half r2 = (4099.0, -4099.0, 4097.0, -4097.0)\nMove r3 = r2\n"
+                             "StoreRaw u0 = r0.x, r3\nAddInt r0.x = r0.x, 16");
+        },
+        [&](KernelClient& client) {
+            client.groupSize = {8, 1, 1};
+            client.Buffer(0) = Surface::Zeros(16 * std::size(kModes));
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; client.family >= RenderCoreFamily::FamC && i < 4 * std::size(kModes); ++i)
+                EXPECT_EQ(std::bit_cast<float>(client.Buffer(0).Dword(i)), kModes[i / 4].second[i % 4])
+                    << kModes[i / 4].first << " " << i % 4;
+        });
+}
+
 // Later generations keep floats that are nearly zero, whether the compiler or the kernel computes with them.
 TEST(OpenCL, KeepsTinyFloatsWhereDeclared)
 {

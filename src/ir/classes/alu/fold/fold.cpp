@@ -179,6 +179,8 @@ ErrorCode RecordConstants(const CIRInstruction& load, CConstantRegisterTable& co
     if (load.IsPredicated() || result.saturate || load.SourceCount() != 1 || load.IsWideData())
         return ErrorCode::Success;
     const uint32_t immediate = load.Source(0).Immediate();
+    if (result.halfPrecision && !FitsHalf(immediate)) // the thread has a mode to round it
+        return ErrorCode::Success;
     const auto converted = [&result](uint32_t value) {
         return ConvertConstantForDestination(result, {value, IsFloat(result.type)});
     };
