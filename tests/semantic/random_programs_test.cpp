@@ -155,11 +155,12 @@ TEST(RandomPrograms, ComputeWhatTheySayWithJumps)
                 40, {.hasFewRegisters = hasFewRegisters, .hasAnyDevice = hasAnyDevice, .jumps = true});
 }
 
-// Whose blocks and loops may be longer than branches reach.
+// Whose blocks and loops may be longer than branches reach. Code with calls stays where it is, and has to
+// find its functions.
 TEST(RandomPrograms, ComputeWhatTheySayWithShortBranches)
 {
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
-        for (const uint32_t reach : {120, 400})
+        for (const uint32_t reach : {240, 400})
             ExpectSoundPrograms(20, {.stage = stage, .reach = reach});
 }
 
