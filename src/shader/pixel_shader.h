@@ -56,6 +56,8 @@ public:
     {
     }
 
+    // What the operation gives to a pixel depends on those beside it, as derivatives and levels of textures
+    // do.
     static bool ReadsNeighbours(ILOpcode opcode);
 
     ErrorCode Initialize() override;
