@@ -69,6 +69,9 @@ SBindingTableUse MeasureBindingTable(const CShader& shader, uint32_t renderTarge
     const SStageBindingLayout& layout = shader.bindings.layout;
     const SShaderILState& program = *shader.program;
     use.Add(*program.uavs, layout.firstUAV);
+    for (const SUAVSubstitute& substitute : shader.uavSubstitutes)
+        if (substitute.isValid)
+            use.Add(layout.firstUAV + substitute.binding, layout.firstUAV + substitute.binding);
     // These two lie among the constant buffers.
     const auto addBuffer = [&](uint32_t slot) {
         use.Add(layout.firstConstantBuffer + slot, layout.firstConstantBuffer + slot);

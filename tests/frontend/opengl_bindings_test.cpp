@@ -1,4 +1,5 @@
 // Random shaders of OpenGL that find their resources in any slots, by number or by an index.
+#include "frontend/compute_client.h"
 #include "frontend/geometry_client.h"
 #include "frontend/pixel_client.h"
 #include "shared/random_programs.h"
@@ -13,6 +14,7 @@ using Dwords = std::array<uint32_t, 4>;
 using Mask = SHADER_MASK;
 
 constexpr uint32_t kRows = 8;
+constexpr auto kSignedBytes = static_cast<SURFACE_FORMAT>(97); // four in a texel
 // In the binding table.
 constexpr uint32_t kFirstTexture = 32, kFirstBuffer = 16;
 
@@ -59,9 +61,28 @@ public:
             surfaces[kFirstBuffer + buffer] = Surface::Buffer(dwords);
         }
         for (const uint32_t view : views_) {
-            program.DeclareUAVRaw(view, false);
+            if (IsPicture(view))
+                program.DeclareUAVTyped(view, SHADER_RESOURCE_TYPE::Buffer, kSignedBytes, {},
+                                        SHADER_RESOURCE_RETURN_TYPE::SignedInteger, false);
+            else
+                program.DeclareUAVRaw(view, false);
             const Dwords dwords = InView(view);
             surfaces[firstView + view] = Surface::Buffer({dwords.begin(), dwords.end()});
+        }
+    }
+    // Where the hardware can't read a format, the record tells where it looks for the same texels in another.
+    void BindPictures(const SCompilerOutputCommon& record, uint32_t firstView,
+                      std::map<unsigned, Surface>& surfaces) const
+    {
+        for (const uint32_t view : views_) {
+            if (!IsPicture(view))
+                continue;
+            const bool isReplaced = view < record.uavSubstituteCount && record.uavSubstitutes[view].isValid;
+            const Dwords texel = InPicture(view);
+            Surface picture = Surface::Typed({1});
+            picture.bytes = Surface::Buffer({texel.begin(), texel.end()}).bytes;
+            surfaces.erase(firstView + view);
+            surfaces[firstView + (isReplaced ? record.uavSubstitutes[view].binding : view)] = picture;
         }
     }
     std::map<uint32_t, Vec4> Constants() const
@@ -91,6 +112,8 @@ private:
         const uint32_t first = 0x3F800000 + 0x10000 * buffer + 0x100 * row;
         return {first, first + 1, first + 2, first + 3};
     }
+    bool IsPicture(uint32_t view) const { return pictures_ >> view & 1; }
+    static Dwords InPicture(uint32_t view) { return {view + 1, view + 2, view + 3, view + 4}; }
     static Dwords InView(uint32_t view) { return {1000 + view, 2000 + view, 3000 + view, 4000 + view}; }
 
     // An index tells two of them apart.
@@ -104,6 +127,10 @@ private:
     {
         const uint32_t kind = Below(hasViews ? 6 : 5), row = Below(kRows), view = views_[Below(2)],
                        buffer = buffers_[Below(2)];
+        if (kind == 5 && IsPicture(view)) {
+            text << "LoadUavTyped r1 = 0, u" << view << "\n";
+            return [=](bool) { return InPicture(view); };
+        }
         if (kind == 5) {
             text << "LoadRaw r1 = 0, u" << view << "\n";
             return [=](bool) { return InView(view); };
@@ -130,6 +157,7 @@ private:
     std::mt19937 random_;
     const uint32_t mostSamplers_; // threads of the first generation name sixteen
     const uint32_t textures_[2], samplers_[2], buffers_[2], views_[2];
+    const uint32_t pictures_ = Below(256); // a bit for each view
     const uint32_t chosenTexture_ = Below(2), chosenSampler_ = Below(2), chosenRow_ = Below(kRows);
     std::vector<Value> reads_;
 };
@@ -147,6 +175,7 @@ std::string FaultOfPixels(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVE
     client.Write(program.text.str());
     if (!client.Compile(nullptr, level))
         return "doesn't compile\n" + program.text.str();
+    program.BindPictures(client.output->core->common, PixelClient::kFirstUAV, client.units.surfaces);
     for (uint32_t kernel = 0; kernel < 3; ++kernel)
         if (client.HasKernel(kernel))
             for (const PixelWrite& write : client.Run(kernel))
@@ -168,6 +197,7 @@ std::string FaultOfVertices(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LE
     client.Write(program.text.str());
     if (!client.Compile(nullptr, level))
         return "doesn't compile\n" + program.text.str();
+    program.BindPictures(client.output->core->common, 0, client.surfaces);
     for (const Emitted& vertices : client.Run())
         if (std::bit_cast<Dwords>(vertices.at(0).outputs.at(0)) !=
             program.Result(client.output->core->common))
@@ -175,19 +205,36 @@ std::string FaultOfVertices(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LE
     return "";
 }
 
-template <class FaultOf>
-void ExpectRightSlots(const FaultOf& faultOf)
+std::string FaultOfGroup(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
 {
-    ExpectNoFaultsOnFamilies(60, [&](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level) {
-        try {
-            return faultOf(seed, family, level);
-        } catch (const std::exception& error) {
-            return std::string(error.what());
-        }
-    });
+    const uint32_t lanes = 8u << seed % 4;
+    Program program(seed, family, true);
+    program.text << "ShiftLeft r1.x = v0.x, 4\nStoreRaw u20 = r1.x, r2\nEndProgram\n";
+    ComputeClient client(family, {lanes, 1, 1});
+    client.DeclareInput(0, SHADER_USAGE::ThreadIDInGroup);
+    client.program->DeclareUAVRaw(20, false);
+    std::map<uint32_t, std::vector<Vec4>> buffers; // which lie in the table, too
+    program.Declare(*client.program, ComputeClient::kFirstUAV, client.units.textures, client.units.surfaces,
+                    buffers);
+    client.constants = program.Constants();
+    client.units.samplerStates = kSamplerStates;
+    client.mayCopyUndefined = true; // beside the element that tells which texture is chosen
+    client.Write(program.text.str());
+    if (!client.Compile(nullptr, level))
+        return "doesn't compile\n" + program.text.str();
+    program.BindPictures(client.output->core->common, ComputeClient::kFirstUAV, client.units.surfaces);
+    client.Buffer(20) = Surface::Zeros(size_t{16} * lanes);
+    client.Run({1, 1, 1});
+    const Dwords expected = program.Result(client.output->core->common);
+    for (uint32_t i = 0; i < 4 * lanes; ++i)
+        if (client.Buffer(20).Dword(i) != expected[i % 4])
+            return "another result\n" + program.text.str();
+    return "";
 }
-TEST(OpenGLBindings, PixelsFindTheirResourcesInAnySlots) { ExpectRightSlots(FaultOfPixels); }
-TEST(OpenGLBindings, VerticesFindTheirResourcesInAnySlots) { ExpectRightSlots(FaultOfVertices); }
+
+TEST(OpenGLBindings, PixelsFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfPixels); }
+TEST(OpenGLBindings, GroupsFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfGroup); }
+TEST(OpenGLBindings, VerticesFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfVertices); }
 
 } // namespace
 } // namespace OXA::TestTools

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <exception>
 #include <string>
 
 namespace OXA::TestTools {
@@ -47,16 +48,24 @@ void ExpectNoFaults(uint32_t usual, const FaultOf& faultOf)
         }
 }
 
-// `faultOf(seed, family, level)`: on every generation, at a level that follows from the seed.
+// `faultOf(seed, family, level)`: on every generation, at a level that follows from the seed. What it throws
+// is a fault, too.
 template <class FaultOf>
 void ExpectNoFaultsOnFamilies(uint32_t usual, const FaultOf& faultOf)
 {
     constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full,
                                            OPTIMIZER_LEVEL::None};
+    const auto faultAt = [&](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level) -> std::string {
+        try {
+            return faultOf(seed, family, level);
+        } catch (const std::exception& error) {
+            return error.what();
+        }
+    };
     ExpectNoFaults(usual, [&](uint32_t seed) {
         const OPTIMIZER_LEVEL level = kLevels[seed % 3];
         for (const RenderCoreFamily family : kFamilies)
-            if (const std::string fault = faultOf(seed, family, level); !fault.empty())
+            if (const std::string fault = faultAt(seed, family, level); !fault.empty())
                 return "family " + std::to_string(static_cast<int>(family)) + ", level " +
                        std::to_string(static_cast<int>(level)) + "\n" + fault;
         return std::string();
