@@ -136,10 +136,11 @@ void TranslateProfiling(const STranslationSetup& setup, const IStageServices& st
                         const CShaderInstruction& il, CIRBuilder& ir)
 {
     const SShaderProfilingInfo* info = stage.GetProfilingInfo();
-    if (!info || !info->CountsInstructions())
+    const uint32_t counter = il.GetProfileInstructionIndex();
+    // Programs keep the counters of their first compile. Another mode may have less room.
+    if (!info || !info->CountsInstructions() || counter >= CounterLayoutOf(info->mode).counters)
         return;
-    Profiling(setup, *info, ir)
-        .Op(CounterOpcode(il.GetHeader().opcode, info->mode), ir.dispatched, il.GetProfileInstructionIndex());
+    Profiling(setup, *info, ir).Op(CounterOpcode(il.GetHeader().opcode, info->mode), ir.dispatched, counter);
 }
 
 } // namespace OXA

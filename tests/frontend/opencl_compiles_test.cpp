@@ -83,6 +83,32 @@ TEST(OpenCLCompiles, CompilesTheSameKernelAgain)
         }
 }
 
+// Another mode may have room for fewer counters than the program has since its first compile.
+TEST(OpenCLCompiles, MeasuresAKernelInAnotherMode)
+{
+    constexpr uint32_t kRecordDwords = 24, kFirstCounter = 4;
+    for (const RenderCoreFamily family : TestTools::kFamilies) {
+        KernelClient client(family);
+        client.DeclareItems(8);
+        client.Write("StoreRaw u0.x = 0, 0");
+        SShaderProfilingInfo profiling = {};
+        profiling.kernelName = "measured";
+        profiling.counterCount = SShaderProfilingInfo::kCounters;
+        std::ranges::fill(profiling.counterKinds, static_cast<uint32_t>(CounterKind::Passage));
+        for (const ProfilingMode mode : {ProfilingMode::Counters, ProfilingMode::Accumulated}) {
+            profiling.mode = mode;
+            client.kernel->SetProfiling(profiling.kernelName, 1, &profiling);
+            ASSERT_EQ(client.Compile(), ErrorCode::Success) << static_cast<int>(mode);
+        }
+        client.groupSize = {8, 1, 1};
+        client.Buffer(0) = Surface::Zeros(4);
+        TestTools::PutThreadRecords(client.units.surfaces);
+        client.Run({1, 1, 1});
+        for (uint32_t i = kFirstCounter; i < kRecordDwords; ++i)
+            EXPECT_EQ(client.units.surfaces[TestTools::kThreadRecords].Dword(i), 1u) << i;
+    }
+}
+
 // A runtime may begin anew with its device, and find there the GPU that the kernel was made for, or another.
 TEST(OpenCLCompiles, KernelsOutliveTheirCompiler)
 {
