@@ -14,7 +14,7 @@
 //                    two have there, a dword for each. Of memory that the kernel doesn't declare there is
 //                    neither
 //     always         a dword for each variable of DeclareVariableSharedMemory: where it begins, counted from
-//                    sharedMemoryBytes on. The first one begins at 0
+//                    sharedMemoryBytes on, which suits the alignment of all. The first one begins at 0
 //
 // What wouldn't fit whole begins the next register. The addresses are for pointers: loads and stores that
 // name raw UAV n use the entry firstUAV + n of the binding table.

@@ -59,7 +59,10 @@ void DeclareMemory(CShaderResourceDecl& memory, uint32_t reg, SHADER_RESOURCE_RE
 class MemoryLayout
 {
 public:
-    MemoryLayout(CShaderResourceDecl& variables, uint32_t limit) : variables_(variables), limit_(limit) {}
+    MemoryLayout(CShaderResourceDecl& variables, uint32_t limit, bool isRepeated)
+        : variables_(variables), limit_(limit), isRepeated_(isRepeated)
+    {
+    }
 
     // The body gives the size of a variable, whose alignment it gets.
     template <class Measure>
@@ -67,22 +70,27 @@ public:
     {
         constexpr uint32_t kDwordBytes = 4;
         uint64_t end = 0;
-        uint32_t firstAlignment = 1;
+        // Of what begins behind the end: the next copy, or variables whose size the dispatch gives.
+        uint32_t nextAlignment = 1;
         for (uint32_t reg = 0; variables_.GetCount() != 0 && reg <= variables_.GetMaxNumber(); ++reg) {
-            if (!variables_.IsDeclared(reg) || variables_.IsTGSMVariable(reg))
+            if (!variables_.IsDeclared(reg))
                 continue;
             const uint32_t alignment = std::max(variables_.GetAlignment(reg), kDwordBytes);
+            if (variables_.IsTGSMVariable(reg)) {
+                nextAlignment = std::max(nextAlignment, std::min(std::bit_floor(alignment), limit_));
+                continue;
+            }
             if (!std::has_single_bit(alignment))
                 return ErrorCode::Failure;
-            if (end == 0)
-                firstAlignment = alignment;
+            if (end == 0 || isRepeated_)
+                nextAlignment = std::max(nextAlignment, alignment);
             const uint64_t offset = RoundUp(end, alignment);
             end = offset + measure(reg, alignment);
             if (end > limit_)
                 return ErrorCode::Failure;
             variables_.SetOffset(reg, static_cast<uint32_t>(offset));
         }
-        end = RoundUp(end, firstAlignment);
+        end = RoundUp(end, nextAlignment);
         bytes = static_cast<uint32_t>(end);
         return SuccessIf(end <= limit_, ErrorCode::Failure);
     }
@@ -95,6 +103,7 @@ public:
 private:
     CShaderResourceDecl& variables_;
     const uint32_t limit_;
+    const bool isRepeated_; // for each item
 };
 
 } // namespace
@@ -231,18 +240,20 @@ ErrorCode CComputeShader::FinishCompile()
     CShaderResourceDecl& shared = *to.sharedMemory;
     CShaderResourceDecl& priv = *to.privateMemory;
     ErrorCode status =
-        MemoryLayout(shared, kMostSharedBytes).Place(to.sharedBytes, [&](uint32_t reg, uint32_t) {
+        MemoryLayout(shared, kMostSharedBytes, false).Place(to.sharedBytes, [&](uint32_t reg, uint32_t) {
             const uint64_t count = shared.GetByteOrStructCount(reg);
             return shared.GetReturnType(reg) == SHADER_RESOURCE_RETURN_TYPE::Structured
                        ? count * shared.GetResourceStride(reg)
                        : count;
         });
-    Merge(status,
-          MemoryLayout(priv, kMostPrivateBytes).Place(to.privateBytes, [&](uint32_t reg, uint32_t alignment) {
-              const uint64_t bytes = MemoryLayout::RoundUp(priv.GetByteOrStructCount(reg), alignment);
-              priv.SetByteOrStructCount(reg, static_cast<uint32_t>(std::min<uint64_t>(bytes, UINT32_MAX)));
-              return bytes;
-          }));
+    Merge(status, MemoryLayout(priv, kMostPrivateBytes, true)
+                      .Place(to.privateBytes, [&](uint32_t reg, uint32_t alignment) {
+                          const uint64_t bytes =
+                              MemoryLayout::RoundUp(priv.GetByteOrStructCount(reg), alignment);
+                          priv.SetByteOrStructCount(
+                              reg, static_cast<uint32_t>(std::min<uint64_t>(bytes, UINT32_MAX)));
+                          return bytes;
+                      }));
     Merge(status, CheckDeclarations());
     return status;
 }

@@ -1,0 +1,275 @@
+// Random kernels of OpenCL whose arguments have any numbers: buffers, images, samplers, values, and memory of
+// the group whose size the dispatch gives, beside variables of the kernel itself.
+#include "frontend/pointer_client.h"
+#include "shared/random_programs.h"
+
+#include <algorithm>
+#include <functional>
+#include <random>
+
+namespace OXA::TestTools {
+namespace {
+
+using Dwords = std::array<uint32_t, 4>;
+
+constexpr uint32_t kNumbers = 8; // of lanes, which choose a row by theirs
+constexpr uint32_t kFirstConstantBuffer = 16, kFirstResource = 32;
+
+class Arguments
+{
+public:
+    Arguments(uint32_t seed, RenderCoreFamily family)
+        : random_(seed), items_(kItems[Below(std::size(kItems))]),
+          client_(family, family < RenderCoreFamily::FamC ? 0 : 4 * Below(3))
+    {
+        COpenCLKernelIfc& kernel = *client_.kernel;
+        kernel.SetRequiredSimdWidth(Below(2) ? 0 : 8u << Below(3));
+        client_.DeclareItems(items_);
+        client_.groupSize = {items_, 1, 1};
+        kernel.DeclareTemporaryRegisters(7);
+        DeclareBuffers();
+        for (const uint32_t number : Numbers(4, 96)) {
+            kernel.DeclareConstantRegister(number);
+            constants_.push_back(number);
+            client_.constants[number] = std::bit_cast<Vec4>(RowAt(0x200 + number, 0));
+        }
+        client_.units.samplerStates = kSamplerStates;
+        for (const uint32_t number : Numbers(2, family == RenderCoreFamily::FamA ? 16 : 32)) {
+            kernel.DeclareSampler(number, {});
+            samplers_.push_back(number);
+        }
+        DeclareVariables('g');
+        DeclareVariables('m');
+        Write();
+    }
+
+    std::string Fault()
+    {
+        if (!Ok(client_.Compile()))
+            return "doesn't compile\n" + text_;
+        BindValues();
+        client_.Buffer(0) = Surface::Zeros(size_t{16} * items_);
+        client_.Buffer(picture_) = Surface::Typed({items_, 1});
+        client_.mayCopyUndefined = items_ % client_.width != 0; // in lanes that the last thread lacks
+        client_.Run({1, 1, 1});
+        for (uint32_t item = 0; item < items_; ++item) {
+            Dwords expected{};
+            for (const auto& read : reads_) {
+                const Dwords values = read(item);
+                for (uint32_t c = 0; c < 4; ++c)
+                    expected[c] = 3 * expected[c] + values[c];
+            }
+            for (const uint32_t view : {0u, picture_})
+                for (uint32_t c = 0; c < 4; ++c)
+                    if (const uint32_t found = client_.Buffer(view).Dword(4 * item + c); found != expected[c])
+                        return "item " + std::to_string(item) + " of " + std::to_string(items_) +
+                               ", component " + std::to_string(c) + ": " + std::to_string(found) +
+                               " instead of " + std::to_string(expected[c]) + "\n" + text_;
+        }
+        return "";
+    }
+
+private:
+    static constexpr uint32_t kItems[] = {8, 16, 20, 32, 48, 64};
+
+    struct Buffer
+    {
+        std::string name;
+        uint32_t place; // in the binding table
+    };
+    struct Variable
+    {
+        std::string name;
+        uint32_t number, bytes, alignment;
+        bool isVariable; // its size
+    };
+
+    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
+    // In their order. The first and the last one are more likely than others.
+    std::vector<uint32_t> Numbers(uint32_t most, uint32_t end, uint32_t first = 0)
+    {
+        std::vector<uint32_t> numbers;
+        for (uint32_t count = 1 + Below(most); numbers.size() < count;) {
+            const uint32_t kind = Below(4), number = kind == 0   ? first
+                                                     : kind == 1 ? end - 1
+                                                                 : first + Below(end - first);
+            if (std::ranges::find(numbers, number) == numbers.end())
+                numbers.push_back(number);
+        }
+        std::ranges::sort(numbers);
+        return numbers;
+    }
+    static Dwords RowAt(uint32_t place, uint32_t row)
+    {
+        const uint32_t first = 0x3F000000 + 0x1000 * place + 0x10 * row;
+        return {first, first + 1, first + 2, first + 3};
+    }
+
+    // Of each kind in the order in which threads learn where they are.
+    void DeclareBuffers()
+    {
+        COpenCLKernelIfc& kernel = *client_.kernel;
+        std::vector<uint32_t> views = Numbers(5, 100, 1);
+        picture_ = views[Below(static_cast<uint32_t>(views.size()))];
+        kernel.DeclareUAVTyped(picture_, SHADER_RESOURCE_TYPE::Texture2D,
+                               SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+        Add({"u0", KernelClient::kFirstUAV});
+        for (const uint32_t number : views)
+            if (number != picture_) {
+                kernel.DeclareUAVRaw(number, false);
+                Add({"u" + std::to_string(number), KernelClient::kFirstUAV + number});
+            }
+        for (const uint32_t number : Numbers(6, 32)) {
+            const std::string name = "t" + std::to_string(number);
+            if (Below(2) == 0) {
+                kernel.DeclareRawResource(number);
+                Add({name, kFirstResource + number});
+                continue;
+            }
+            kernel.DeclareResource(number, SHADER_RESOURCE_TYPE::Texture2D,
+                                   SHADER_RESOURCE_RETURN_TYPE::Float);
+            images_.push_back({name, kFirstResource + number});
+            client_.units.textures[kFirstResource + number] = {};
+        }
+        for (const uint32_t number : Numbers(4, 14)) {
+            kernel.DeclareConstantBuffer(number);
+            Add({"cb" + std::to_string(number), kFirstConstantBuffer + number});
+        }
+    }
+    void Add(const Buffer& buffer)
+    {
+        std::vector<uint32_t> dwords;
+        for (uint32_t row = 0; row < kNumbers + 1; ++row) // messages may read two
+            std::ranges::copy(RowAt(buffer.place, row), std::back_inserter(dwords));
+        const Surface surface = client_.units.surfaces[buffer.place] = Surface::Buffer(dwords);
+        client_.units.memory[AddressOf(buffer.place)] = surface.bytes;
+        buffers_.push_back(buffer);
+    }
+    uint64_t AddressOf(uint32_t place) const
+    {
+        return 0x1000000 + 0x1000 * place + (client_.input.addressBytes == 8 ? uint64_t{place + 1} << 32 : 0);
+    }
+
+    // With room for a dword of each item, or of one.
+    void DeclareVariables(char kind)
+    {
+        if (Below(3) == 0)
+            return;
+        for (const uint32_t number : Numbers(4, 20)) {
+            Variable variable = {kind + std::to_string(number), number,
+                                 4 * (kind == 'g' ? items_ : 1) + Below(20), 1u << Below(8),
+                                 kind == 'g' && Below(2) == 0};
+            if (kind == 'm')
+                client_.kernel->DeclareRawPrivateMemory(number, variable.bytes, variable.alignment);
+            else if (variable.isVariable)
+                client_.kernel->DeclareVariableSharedMemory(number, variable.alignment);
+            else
+                client_.kernel->DeclareRawSharedMemory(number, variable.bytes, variable.alignment);
+            variables_.push_back(variable);
+        }
+    }
+
+    // What all threads learn, as output_opencl.h tells.
+    void BindValues()
+    {
+        for (const Buffer& buffer : buffers_)
+            if (client_.family >= RenderCoreFamily::FamC)
+                client_.AddValue(AddressOf(buffer.place), client_.input.addressBytes);
+        for (const Variable& variable : variables_)
+            if (variable.isVariable) {
+                const uint32_t alignment = std::max(variable.alignment, 4u);
+                client_.variableBytes = (client_.variableBytes + alignment - 1) & -alignment;
+                client_.AddValue(client_.variableBytes, 4);
+                client_.variableBytes += variable.bytes;
+            }
+    }
+
+    using Value = std::function<Dwords(uint32_t item)>;
+    void Write()
+    {
+        text_ = "And r1.x = v0.x, 7\nMove r1.y = r1.x\nShiftLeft r1.x = r1.x, 4\n"
+                "ShiftLeft r1.z = v0.x, 2\nMove r2.xyzw = 0\n";
+        for (const Variable& variable : variables_)
+            text_ += PointTo(variable) + "AddInt r3.x = v0.x, " + std::to_string(1000 * variable.number) +
+                     "\nStoreElement " + variable.name + ".x = r0.xy, r3.x, 4\n";
+        const uint32_t count = 3 + Below(10);
+        for (uint32_t i = 0; i < count; ++i) {
+            reads_.push_back(Read());
+            text_ += "MultiplyAddUInt r2.xyzw = r2.xyzw, 3, r3.xyzw\n";
+        }
+        for (const Variable& variable : variables_) {
+            text_ += "AddressOf r0.xy = " + variable.name + "\nMove r3.xyzw = 0\nAnd r3.y = r0.x, " +
+                     std::to_string(variable.alignment - 1) + "\n" + PointTo(variable) +
+                     "LoadElement r3.x = r0.xy, " + variable.name +
+                     ", 4\nMultiplyAddUInt r2.xyzw = r2.xyzw, 3, r3.xyzw\n";
+            reads_.push_back(
+                [first = 1000 * variable.number](uint32_t item) { return Dwords{first + item}; });
+        }
+        text_ += "Move r0.x = v0.x\nMove r0.y = 0\nStoreUavTyped u" + std::to_string(picture_) +
+                 ".xyzw = r0.xyyy, r2.xyzw\nShiftLeft r1.x = v0.x, 4\nStoreRaw u0.xyzw = r1.x, r2.xyzw\n";
+        client_.Write(text_);
+    }
+    // In r0, where the item has its dword.
+    std::string PointTo(const Variable& variable) const
+    {
+        return "AddressOf r0.xy = " + variable.name + "\n" +
+               (variable.name[0] == 'g' ? AddOffset(client_, "r1.z") : "");
+    }
+
+    template <class List>
+    const auto& OneOf(const List& list)
+    {
+        return list[Below(static_cast<uint32_t>(list.size()))];
+    }
+    Value Read()
+    {
+        const uint32_t kind = Below(5);
+        if (kind == 0) {
+            const uint32_t number = OneOf(constants_);
+            text_ += "Move r3.xyzw = c" + std::to_string(number) + "\n";
+            return [=](uint32_t) { return RowAt(0x200 + number, 0); };
+        }
+        if (kind == 1 && !images_.empty()) {
+            const Buffer& image = OneOf(images_);
+            SampleRequest request{SampleOperation::Sample, SampleLevel::Given, image.place, OneOf(samplers_)};
+            request.Set(SampleParameter::U, 0.25f).Set(SampleParameter::V, 0.5f);
+            text_ += "SampleLevel r3.xyzw = (0.25, 0.5, 0, 0), " + image.name + ", s" +
+                     std::to_string(request.sampler) + ", 0.0\n";
+            return [=](uint32_t) {
+                return Dwords{request.Component(0), request.Component(1), request.Component(2),
+                              request.Component(3)};
+            };
+        }
+        const Buffer& buffer = buffers_.size() == 1
+                                   ? buffers_[0]
+                                   : buffers_[1 + Below(static_cast<uint32_t>(buffers_.size()) - 1)];
+        if (kind < 4)
+            text_ += "AddressOf r0.xy = " + buffer.name + "\n" + AddOffset(client_, "r1.x") +
+                     "LoadElement r3.xyzw = r0.xy, " + (buffer.name[0] == 't' ? "u0" : buffer.name) + ", 4\n";
+        else if (buffer.name[0] == 'c')
+            text_ += "Move r3.xyzw = " + buffer.name + "[r1.y]\n";
+        else
+            text_ += "LoadRaw r3.xyzw = r1.x, " + buffer.name + "\n";
+        return [place = buffer.place](uint32_t item) { return RowAt(place, item % kNumbers); };
+    }
+
+    std::mt19937 random_;
+    const uint32_t items_;
+    PointerClient client_;
+    uint32_t picture_ = 0;
+    std::vector<Buffer> buffers_, images_;
+    std::vector<uint32_t> constants_, samplers_;
+    std::vector<Variable> variables_;
+    std::string text_;
+    std::vector<Value> reads_;
+};
+
+TEST(OpenCLBindings, KernelsFindTheirArgumentsUnderAnyNumbers)
+{
+    ExpectNoFaultsOnFamilies(100, [](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL) {
+        return Arguments(seed, family).Fault();
+    });
+}
+
+} // namespace
+} // namespace OXA::TestTools
