@@ -63,6 +63,7 @@ public:
     // Of the next run. What is missing is 0.
     std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
     std::map<uint32_t, std::vector<Vec4>> buffers;
+    uint32_t firstConstantBuffer = kFirstConstantBuffer; // of the client's layout
     std::map<uint32_t, Texture> textures;
     std::vector<uint32_t> prepared; // that a pipeline of Direct3D 12 puts behind the constants
     std::optional<PipelinePlaces> pipeline;
@@ -121,7 +122,7 @@ public:
     {
         for (uint32_t slot = 0; slot < 16; ++slot) {
             const std::vector<Vec4> rows = BufferAt(record, slot);
-            std::vector<uint8_t>& bytes = units.surfaces[kFirstConstantBuffer + slot].bytes;
+            std::vector<uint8_t>& bytes = units.surfaces[firstConstantBuffer + slot].bytes;
             bytes.resize(std::max<size_t>(rows.size() * sizeof(Vec4), 4096));
             std::ranges::copy(std::as_bytes(std::span(rows)), reinterpret_cast<std::byte*>(bytes.data()));
         }
@@ -164,7 +165,8 @@ inline SD3D10Signature SignatureOf(const std::vector<SD3D10SignatureElement>& el
 class Direct3DClient : public Direct3DThreads
 {
 public:
-    explicit Direct3DClient(RenderCoreFamily family, uint32_t interfaceVersion = 0, uint16_t revision = 0)
+    explicit Direct3DClient(RenderCoreFamily family, uint32_t interfaceVersion = 0, uint16_t revision = 0,
+                            const SBindingTableLayout& layout = Direct3DLayout())
         : Direct3DThreads(family)
     {
         SOpenCompilerArgs arguments = {};
@@ -174,7 +176,7 @@ public:
         OpenCompiler10(&arguments);
         PLATFORM_STR platform = PlatformOf(family);
         platform.revision = revision;
-        const SBindingTableLayout layout = Direct3DLayout();
+        firstConstantBuffer = layout[SHADER_TYPE::Vertex].firstConstantBuffer;
         const _SOxaAdapterInfo adapter = AdapterOf(platform);
         EXPECT_TRUE(functions.createCompiler(&platform, &layout, &adapter, &compiler));
     }
