@@ -394,6 +394,7 @@ TEST_P(Direct3D9Pixel, NegativeChannelsDiscard)
         {"ps_2_1; dcl t0; dcl v0; setp_gt p0, v0.x, v0.y; (p0) texkill t0; mov oC0, v0", 0},
         {"ps_3_0; dcl_texcoord v3; dcl_color v0; setp_lt p0, v0.x, v0.y; (p0) texkill v3; mov oC0, v0",
          0b1111},
+        {"ps_2_1; dcl t0; dcl v0; mov r0, t0; setp_lt p0, v0, v0.z; (p0) texkill r0.yz; mov oC0, v0", 0b0010},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.text);

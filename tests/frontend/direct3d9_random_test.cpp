@@ -19,6 +19,7 @@ enum Models
     Vertex = 2, // vs_3_0
     Pixel = 4,  // ps_3_0
     Last = Vertex | Pixel,
+    AnyPixel = First | Pixel,
     Both = First | Last,
 };
 
@@ -170,6 +171,8 @@ const Operation kOperations[] = {
     {"rsq", Last, 1, Scalar<[](float a) { return 1 / std::sqrt(std::abs(a)); }>, 1},
     {"exp", Last, 1, Scalar<[](float a) { return std::exp2(a); }>, 1},
     {"log", Last, 1, Scalar<[](float a) { return std::log2(std::abs(a)); }>, 1},
+    {"expp", Vertex, 1, Scalar<[](float a) { return std::exp2(a); }>, 1},
+    {"logp", Vertex, 1, Scalar<[](float a) { return std::log2(std::abs(a)); }>, 1},
     {"pow", Last, 2,
      [](State& state, const Vec4* from) {
          const float value = std::pow(std::abs(from[0][0]), from[1][0]);
@@ -216,7 +219,7 @@ const Operation kOperations[] = {
          return Vec4{sum, sum, sum, sum};
      },
      4},
-    {"cmp", First, 3,
+    {"cmp", AnyPixel, 3,
      Each([](State& state, float a, float b, float c) { return state.IsLess(a, 0) ? c : b; })},
     {"cnd", First, 3,
      Each([](State& state, float a, float b, float c) { return state.IsLess(0.5f, a) ? b : c; })},
@@ -228,12 +231,14 @@ struct Change
     Models models;
     float factor, addend;
 };
-constexpr Change kModifiers[] = {
-    {"", Both, 1, 0}, {"_bias", First, 1, -0.5f}, {"_bx2", First, 2, -1}, {"_x2", First, 2, 0}};
-constexpr Change kShifts[] = {{"", Both, 1, 0},
-                              {"_x2", First, 2, 0},
-                              {"_x4", First, 4, 0},
-                              {"_d2", First, 0.5f, 0},
+constexpr char kComplement[] = "1-"; // stands in front, in place of a sign
+constexpr Change kModifiers[] = {{"", Both, 1, 0},
+                                 {"_bias", First, 1, -0.5f},
+                                 {"_bx2", First, 2, -1},
+                                 {"_x2", First, 2, 0},
+                                 {kComplement, First, -1, 1}};
+constexpr Change kShifts[] = {{"", Both, 1, 0},         {"_x2", First, 2, 0},    {"_x4", First, 4, 0},
+                              {"_x8", First, 8, 0},     {"_d2", First, 0.5f, 0}, {"_d4", First, 0.25f, 0},
                               {"_d8", First, 0.125f, 0}};
 
 constexpr struct
@@ -318,15 +323,16 @@ private:
         const bool isIndexed = number >= kTemporaries && hasLoopRegister_ && Below(2);
         const bool isAddressed = number >= kTemporaries && models_ == Vertex && !isIndexed && Below(3) == 0;
         const uint32_t addressed = Below(4);
-        const bool isNegated = Below(4) == 0, isAbsolute = models_ != First && Below(6) == 0;
         const Change& modifier = Choose(kModifiers);
+        const bool isComplement = modifier.name == kComplement, isNegated = !isComplement && Below(4) == 0,
+                   isAbsolute = models_ != First && Below(6) == 0;
         std::array<uint32_t, 4> swizzle = {0, 1, 2, 3};
         if (isScalar || Below(3) == 0)
             swizzle.fill(Below(4));
         else if (Below(2))
             for (uint32_t& channel : swizzle)
                 channel = Below(4);
-        text += isNegated ? " -" : " ";
+        text += isNegated ? " -" : isComplement ? " 1-" : " ";
         const uint32_t input = number - kTemporaries + (models_ != First);
         const char kind = number < kTemporaries ? 'r' : isInput ? 'v' : 'c';
         text += NameOf(kind,
@@ -334,7 +340,7 @@ private:
                        : isInput             ? input
                                              : constant,
                        isIndexed, isAddressed ? std::optional(addressed) : std::nullopt);
-        text += isAbsolute ? "_abs." : modifier.name + std::string(".");
+        text += isAbsolute ? "_abs." : isComplement ? "." : modifier.name + std::string(".");
         for (const uint32_t channel : swizzle)
             text += kChannels[channel];
         return [=, &modifier, models = models_](const State& state) {
@@ -371,16 +377,36 @@ private:
             return Below(4) == 0 ? Kill() : Sample();
         if (models_ == Vertex && Below(8) == 0)
             return ChooseOutput();
-        return Arithmetic(Below(2) ? 15 : 1 + Below(15));
+        return Arithmetic(AnyMask());
     }
+
+    // Some instructions run for the channels that a predicate chooses, or for all by one of its channels.
+    using Guard = std::function<bool(const State&, uint32_t channel)>;
+    Guard AnyGuard()
+    {
+        if (models_ == First || Below(4) != 0)
+            return [](const State&, uint32_t) { return true; };
+        const bool isInverted = Below(2), isReplicated = Below(3) == 0;
+        const uint32_t chosen = Below(4);
+        text += std::string(isInverted ? "(!p0" : "(p0") + (isReplicated ? "." + MaskText(1 << chosen) : "") +
+                ") ";
+        return [=](const State& state, uint32_t channel) {
+            return state.predicate[isReplicated ? chosen : channel] != isInverted;
+        };
+    }
+    uint32_t AnyMask() { return Below(2) ? 15 : 1 + Below(15); }
 
     // Pixels with a negative channel.
     Step Kill()
     {
-        const uint32_t number = Below(kTemporaries);
-        text += "texkill r" + std::to_string(number) + "\n";
+        const Guard guard = AnyGuard();
+        const uint32_t number = Below(kTemporaries), mask = AnyMask();
+        text += "texkill r" + std::to_string(number) + "." + MaskText(mask) + "\n";
         return [=](State& state) {
-            for (const float value : state.temporaries[number]) {
+            for (uint32_t c = 0; c < 4; ++c) {
+                if (!(mask >> c & 1) || !guard(state, c))
+                    continue;
+                const float value = state.temporaries[number][c];
                 state.isDiscarded |= value < 0;
                 state.isCertain &= std::abs(value) > 1e-3f;
             }
@@ -389,9 +415,10 @@ private:
 
     Step Sample()
     {
+        const Guard guard = AnyGuard();
         const auto& kind = kSamples[Below(std::size(kSamples))];
         const uint32_t target = Below(kTemporaries), texture = Below(2) ? Below(kTextures) : 0,
-                       mask = Below(2) ? 15 : 1 + Below(15);
+                       mask = AnyMask();
         std::array<uint32_t, 4> swizzle = {0, 1, 2, 3};
         if (Below(2))
             for (uint32_t& channel : swizzle)
@@ -437,7 +464,7 @@ private:
                  c < 2 && state.hasNeighbours && mode != kGathers && level != SampleLevel::Given; ++c)
                 request.SetMoves(c, {0, moveOf(c)});
             for (uint32_t c = 0; c < 4; ++c)
-                if (mask >> c & 1)
+                if ((mask >> c & 1) && guard(state, c))
                     state.temporaries[target][c] =
                         std::bit_cast<float>(request.Component(isMoved ? kOrder[c] : c)) * kTexelScale;
             state.isDiscarded |= isKeyed && (u == kKeyedPlace) == (texture != 2);
@@ -446,9 +473,10 @@ private:
 
     Step ChooseOutput()
     {
-        const bool isIndexed = hasLoopRegister_ && Below(2), isPredicated = Below(4) == 0;
-        const uint32_t addressed = Below(4), first = Below(3), mask = Below(2) ? 15 : 1 + Below(15);
-        text += std::string(isPredicated ? "(p0) " : "") + "mov " +
+        const Guard guard = AnyGuard();
+        const bool isIndexed = hasLoopRegister_ && Below(2);
+        const uint32_t addressed = Below(4), first = Below(3), mask = AnyMask();
+        text += "mov " +
                 NameOf('o', kFirstChosenOutput + first, isIndexed,
                        isIndexed ? std::nullopt : std::optional(addressed)) +
                 "." + MaskText(mask) + ",";
@@ -458,21 +486,27 @@ private:
             const Vec4 values = from(state);
             const uint32_t place = first + (isIndexed ? state.loopRegister : state.address[addressed]);
             for (uint32_t c = 0; c < 4; ++c)
-                if ((mask >> c & 1) && (!isPredicated || state.predicate[c]))
+                if ((mask >> c & 1) && guard(state, c))
                     state.outputs.at(place)[c] = values[c];
         };
     }
 
     Step Address()
     {
-        const uint32_t target = Below(4);
-        text += std::string("mova a0.") + "xyzw"[target] + ",";
+        const Guard guard = AnyGuard();
+        const uint32_t mask = Below(3) ? 1 << Below(4) : AnyMask();
+        text += "mova a0." + MaskText(mask) + ",";
         const Read from = Source();
         text += "\n";
         return [=](State& state) {
-            const float value = from(state)[target], nearest = std::round(value);
-            state.isCertain &= nearest >= 0 && nearest < 8 && std::abs(value - nearest) < 0.49f;
-            state.address[target] = state.isCertain ? static_cast<uint32_t>(nearest) : 0;
+            const Vec4 values = from(state);
+            for (uint32_t c = 0; c < 4; ++c) {
+                if (!(mask >> c & 1) || !guard(state, c))
+                    continue;
+                const float nearest = std::round(values[c]);
+                state.isCertain &= nearest >= 0 && nearest < 8 && std::abs(values[c] - nearest) < 0.49f;
+                state.address[c] = state.isCertain ? static_cast<uint32_t>(nearest) : 0;
+            }
         };
     }
 
@@ -496,11 +530,10 @@ private:
     {
         const Operation& operation = Choose(kOperations);
         const Change& shift = Choose(kShifts);
-        const bool isPredicated = models_ != First && Below(4) == 0, isInverted = isPredicated && Below(2),
-                   isCut = Below(6) == 0;
+        const bool isCut = Below(6) == 0;
         mask = operation.isWhole || !(mask & operation.mask) ? operation.mask : mask & operation.mask;
         const uint32_t target = Below(kTemporaries);
-        text += isInverted ? "(!p0) " : isPredicated ? "(p0) " : "";
+        const Guard guard = AnyGuard();
         text += operation.name + std::string(shift.name) + (isCut ? "_sat r" : " r") +
                 std::to_string(target) + "." + MaskText(mask);
         std::vector<Read> sources;
@@ -515,7 +548,7 @@ private:
                 values[i] = sources[i](state);
             const Vec4 result = operation.compute(state, values);
             for (uint32_t c = 0; c < 4; ++c) {
-                if (!(mask >> c & 1) || (isPredicated && state.predicate[c] == isInverted))
+                if (!(mask >> c & 1) || !guard(state, c))
                     continue;
                 const float value = result[c] * shift.factor;
                 state.temporaries[target][c] = isCut ? std::clamp(value, 0.0f, 1.0f) : value;
@@ -535,19 +568,22 @@ private:
 
     Step Comparison()
     {
-        const bool isPredicated = Below(4) == 0, isInverted = isPredicated && Below(2);
-        text += isInverted ? "(!p0) setp_" : isPredicated ? "(p0) setp_" : "setp_";
+        const Guard guard = AnyGuard();
+        const uint32_t mask = AnyMask();
+        text += "setp_";
         const auto relation = Relation();
-        text += " p0,";
+        text += " p0." + MaskText(mask) + ",";
         const Read a = Source();
         text += ",";
         const Read b = Source();
         text += "\n";
         return [=](State& state) {
             const Vec4 left = a(state), right = b(state);
+            std::array<bool, 4> predicate = state.predicate;
             for (uint32_t c = 0; c < 4; ++c)
-                if (!isPredicated || state.predicate[c] != isInverted)
-                    state.predicate[c] = relation(state, left[c], right[c]);
+                if ((mask >> c & 1) && guard(state, c))
+                    predicate[c] = relation(state, left[c], right[c]);
+            state.predicate = predicate;
         };
     }
 
@@ -594,8 +630,9 @@ private:
             condition = Predicate(" ");
         } else {
             const uint32_t number = Below(2); // b0 is false, b1 is true
-            text += " b" + std::to_string(number) + "\n";
-            condition = [number](State&) { return number != 0; };
+            const bool isInverted = Below(3) == 0;
+            text += (isInverted ? " !b" : " b") + std::to_string(number) + "\n";
+            condition = [=](State&) { return (number != 0) != isInverted; };
         }
         const Step taken = Block(depth);
         text += "else\n";

@@ -283,14 +283,16 @@ void PixelTranslator::Discard(const Source& value, uint32_t channels)
             selected[count++] = c;
     for (uint32_t c = std::max(count, 1u); c < kChannelCount; ++c)
         selected[c] = selected[c - 1];
-    Source tested = value.Select(SShaderSwizzle::Of(selected[0], selected[1], selected[2], selected[3]));
-    if (HasPredicate()) {
-        target_ = To(kScratch);
-        Compute(IL::Move, target_, {Source::Immediate(0.0f)});
-        Write(IL::Move, {tested});
+    Source tested = value;
+    if (HasPredicate()) { // which decides about each in its own place
+        Compute(IL::Move, To(kScratch), {Source::Immediate(0.0f)});
+        target_ = To(kScratch, channels);
+        Write(IL::Move, {value});
         tested = From(kScratch);
     }
-    Do(Comparing(IL::DiscardPerChannel, ILComparison::Less), {tested, Source::Immediate(0.0f)});
+    Do(Comparing(IL::DiscardPerChannel, ILComparison::Less),
+       {tested.Select(SShaderSwizzle::Of(selected[0], selected[1], selected[2], selected[3])),
+        Source::Immediate(0.0f)});
 }
 
 void PixelTranslator::TranslateOfStage(const Instruction& instruction)
