@@ -21,11 +21,15 @@ RefPtr<Driver> CompileMeasured(CShader& shader, Compile compile)
     const ProfilingMode mode = std::exchange(shader.profiling.mode, ProfilingMode::None);
     const RefPtr<Driver> plain = compile(driver.Get());
     shader.profiling.mode = mode;
-    // The registers of a thread are filled for one path only.
-    bool isSamePath = true;
+    // The registers of a thread are filled for one path only, and with the inputs of one kernel: what the
+    // optimizer finds out between two marks of the time may leave more of them out. Otherwise all threads are
+    // measured.
+    bool findsItsValues = true;
     if constexpr (requires { driver->isScalar; })
-        isSamePath = plain && plain->isScalar == driver->isScalar;
-    if (!plain || (isSamePath && !Ok(driver->JoinPlainKernel(*plain))))
+        findsItsValues = plain && plain->isScalar == driver->isScalar;
+    if constexpr (requires { driver->findings; })
+        findsItsValues = findsItsValues && plain && plain->findings.ReadsInputsOf(driver->findings);
+    if (!plain || (findsItsValues && !Ok(driver->JoinPlainKernel(*plain))))
         driver.Reset();
     return driver;
 }

@@ -506,6 +506,29 @@ TEST_P(MeasuredKernels, FilterThreads)
     }
 }
 
+// The optimizer leaves an input out, unless it takes the time between the instructions.
+TEST_P(MeasuredKernels, FilteredThreadsFindTheirInputs)
+{
+    SShaderProfilingInfo info = Measure(ProfilingMode::Counters);
+    info.filters = 1; // which nobody passes
+    info.counterCount = 8;
+    std::iota(info.positions, info.positions + info.counterCount, 0);
+    Direct3D9Client client(GetParam());
+    client.profiling = &info;
+    PutThreadRecords(client.pixels.units.surfaces);
+    ASSERT_TRUE(client.Compile("ps_2_0; dcl t0; dcl t1; sub r0, c0, t0.x; add r0, r0, t0.x;"
+                               "add r0, r0, t1; mov oC0, r0"));
+    client.vertices.buffers[0] = {Vec4{1, 2, 3, 4}};
+    for (uint32_t c = 0; c < 4; ++c) {
+        client.pixels.inputs[5][c] = {.constant = 8};
+        client.pixels.inputs[6][c] = {.constant = 0.5f};
+    }
+    const std::vector<PixelWrite> pixels = client.RunPixels(0);
+    EXPECT_EQ(pixels.size(), 8u);
+    for (const PixelWrite& pixel : pixels)
+        EXPECT_EQ(ColorOf(pixel), (Vec4{1.5f, 2.5f, 3.5f, 4.5f}));
+}
+
 // The first thread ever writes it, from what the gateway says.
 TEST_P(MeasuredKernels, PutAHeaderInFront)
 {
