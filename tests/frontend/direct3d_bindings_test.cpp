@@ -25,7 +25,7 @@ constexpr uint32_t kDwords = 256, kOwnDwords = 128, kSharedDword = 200, kFirstCo
 class Bindings
 {
 public:
-    // Of what a program sees, behind the number of a lane in r0.w.
+    // Of what a program sees.
     enum class Form
     {
         Texture,
@@ -94,33 +94,32 @@ public:
             else
                 program.Add(Opcode::DclUavTyped, {view}, {kBuffer, {}, {kInts}});
         }
-        program.Add(Opcode::DclTemps, {}, {.words = {3}});
     }
-    // Leaves a sum of all that it read in r2.
-    void Write(BytecodeProgram& program)
+    // Behind the number of the lane in r0.w, leaves a sum of all that it read in r2: what that will be.
+    using Value = std::function<Dwords(uint32_t number)>;
+    Value Write(BytecodeProgram& program)
     {
+        std::vector<Value> reads;
         program.Add(Opcode::Mov, {Masked(Temp, 2), Immediate(0)});
         for (uint32_t i = 0; i < 8; ++i) {
             if (!views_.empty() && Below(3) == 0) {
                 Change(program);
                 continue;
             }
-            reads_.push_back(Read(program));
+            reads.push_back(Read(program));
             program.Add(Opcode::IAdd, {Masked(Temp, 2), Swizzled(Temp, 2), Swizzled(Temp, 2)});
             program.Add(Opcode::Xor, {Masked(Temp, 2), Swizzled(Temp, 2), Swizzled(Temp, 1)});
         }
+        return [reads](uint32_t number) {
+            Dwords result{};
+            for (const Value& read : reads) {
+                const Dwords values = read(number);
+                for (uint32_t c = 0; c < 4; ++c)
+                    result[c] = 2 * result[c] ^ values[c];
+            }
+            return result;
+        };
     }
-    Dwords ResultOf(uint32_t number) const
-    {
-        Dwords result{};
-        for (const auto& read : reads_) {
-            const Dwords values = read(number);
-            for (uint32_t c = 0; c < 4; ++c)
-                result[c] = 2 * result[c] ^ values[c];
-        }
-        return result;
-    }
-
     void Bind(std::map<unsigned, Texture>& textures, std::map<unsigned, Surface>& surfaces,
               Direct3DClient& client) const
     {
@@ -253,7 +252,6 @@ private:
         return form == Form::Raw ? 4 : form == Form::Elements ? kElementBytes / 4 : 1;
     }
 
-    using Value = std::function<Dwords(uint32_t number)>;
     Value Read(BytecodeProgram& program)
     {
         const uint32_t kind = Below(views_.empty() ? 4 : 6), row = Below(kRows - kNumbers);
@@ -372,12 +370,12 @@ private:
     std::vector<uint32_t> samplers_, buffers_;
     std::vector<Bound> resources_, views_;
     bool hasImmediates_ = false;
-    std::vector<Value> reads_;
     std::vector<WriteStep> writes_;
 };
 
 struct Lanes
 {
+    Bindings::Value expected;
     std::vector<uint32_t> numbers;
     std::vector<Dwords> results;
 };
@@ -386,13 +384,15 @@ std::string FaultOf(const Bindings& bindings, const Lanes& lanes, const std::map
 {
     std::ostringstream fault;
     for (size_t i = 0; i < lanes.numbers.size() && fault.view().size() < 300; ++i)
-        if (const Dwords expected = bindings.ResultOf(lanes.numbers[i]); lanes.results.at(i) != expected)
+        if (const Dwords expected = lanes.expected(lanes.numbers[i]); lanes.results.at(i) != expected)
             fault << "lane " << i << ": " << testing::PrintToString(lanes.results[i]) << " instead of "
                   << testing::PrintToString(expected) << "\n";
     return fault.str() + bindings.FaultOfViews(surfaces, lanes.numbers);
 }
 
 // --- Stages
+
+void DeclareTemporaries(BytecodeProgram& program) { program.Add(Opcode::DclTemps, {}, {.words = {3}}); }
 
 std::string FaultOfGroup(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
 {
@@ -404,8 +404,9 @@ std::string FaultOfGroup(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL
     program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {bindings.resultView})});
     program.Add(Opcode::DclThreadGroup, {}, {.words = {lanes, 1, 1}});
     bindings.Declare(program);
+    DeclareTemporaries(program);
     program.Add(Opcode::And, {Masked(Temp, 0, 8), lane, Immediate(kNumbers - 1)});
-    bindings.Write(program);
+    const Bindings::Value expected = bindings.Write(program);
     program.Add(Opcode::IShl, {Masked(Temp, 0, 1), lane, Immediate(4)});
     program.Add(Opcode::StoreRaw, {MakeOperand(UnorderedAccessView, Mask(15), {bindings.resultView}),
                                    Selected(Temp, 0, 0), Swizzled(Temp, 2)});
@@ -427,7 +428,7 @@ std::string FaultOfGroup(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL
     RunThreadGroup(PlatformOf(family), *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
                    shared, {}, units);
     client.functions.deleteComputeOutput(&output);
-    Lanes found;
+    Lanes found{expected};
     for (uint32_t i = 0; i < lanes; ++i) {
         found.numbers.push_back(i % kNumbers);
         found.results.push_back({results.Dword(4 * i), results.Dword(4 * i + 1), results.Dword(4 * i + 2),
@@ -446,9 +447,10 @@ std::string FaultOfPixels(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVE
     if (target != 0)
         program.Add(Opcode::DclOutput, {Masked(Output, target)});
     bindings.Declare(program);
+    DeclareTemporaries(program);
     program.Add(Opcode::FToU, {Masked(Temp, 0, 8), Selected(Input, 0, 0)});
     program.Add(Opcode::And, {Masked(Temp, 0, 8), Selected(Temp, 0, 3), Immediate(kNumbers - 1)});
-    bindings.Write(program);
+    const Bindings::Value expected = bindings.Write(program);
     program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 2)});
     if (target != 0)
         program.Add(Opcode::Mov, {Masked(Output, target), Swizzled(Temp, 2)});
@@ -475,12 +477,13 @@ std::string FaultOfPixels(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVE
         std::map<uint32_t, Lanes> found; // by target
         for (const PixelWrite& write :
              threads.Run(record, kernel, RowsOf(client.GatheredConstants(*output)))) {
-            Lanes& lanes = found[write.binding - bindings.Layout().firstRenderTarget];
+            Lanes& lanes = found.try_emplace(write.binding - bindings.Layout().firstRenderTarget, expected)
+                               .first->second;
             lanes.numbers.push_back(PixelThreads::PlaceOf(write.pixel)[0] % kNumbers);
             lanes.results.push_back(write.color);
         }
         for (const uint32_t written : {0u, target})
-            fault += found.contains(written) ? FaultOf(bindings, found[written], threads.units.surfaces)
+            fault += found.contains(written) ? FaultOf(bindings, found.at(written), threads.units.surfaces)
                                              : "nothing in target " + std::to_string(written);
     }
     client.functions.deletePixelOutput(&output, &extension);
@@ -498,9 +501,10 @@ std::string FaultOfPrimitives(uint32_t seed, RenderCoreFamily family, OPTIMIZER_
     program.Add(Opcode::DclOutputSiv, {Masked(Output, 0)}, {.words = {kPosition}});
     program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {1}});
     bindings.Declare(program);
+    DeclareTemporaries(program);
     program.Add(Opcode::FToU, {Masked(Temp, 0, 8), MakeOperand(Input, Select(0), {0u, 0u})});
     program.Add(Opcode::UShr, {Masked(Temp, 0, 8), Selected(Temp, 0, 3), Immediate(kStep)});
-    bindings.Write(program);
+    const Bindings::Value expected = bindings.Write(program);
     program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 2)}).Add(Opcode::Emit).Add(Opcode::Ret);
 
     Direct3DClient client(family, 0, 0, bindings.layout);
@@ -514,7 +518,7 @@ std::string FaultOfPrimitives(uint32_t seed, RenderCoreFamily family, OPTIMIZER_
     client.PutConstantBuffers(*output, units);
     thread.surfaces = units.surfaces;
     thread.constants = RowsOf(client.GatheredConstants(*output));
-    Lanes found;
+    Lanes found{expected};
     for (const Emitted& vertices : thread.Run()) {
         const auto object = static_cast<uint32_t>(found.numbers.size());
         found.numbers.push_back(static_cast<uint32_t>(thread.Input(0, 0, object)[0]) >> kStep);
@@ -534,8 +538,9 @@ std::string FaultOfPlaces(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVE
     program.Add(Opcode::DclInput, {MakeOperand(InputDomainPoint, Mask(1))});
     program.Add(Opcode::DclOutputSiv, {Masked(Output, 0)}, {.words = {kPosition}});
     bindings.Declare(program);
+    DeclareTemporaries(program);
     program.Add(Opcode::FToU, {Masked(Temp, 0, 8), MakeOperand(InputDomainPoint, Select(0))});
-    bindings.Write(program);
+    const Bindings::Value expected = bindings.Write(program);
     program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 2)}).Add(Opcode::Ret);
 
     Direct3DClient client(family, 0, 0, bindings.layout);
@@ -549,7 +554,7 @@ std::string FaultOfPlaces(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVE
     SharedUnits units;
     bindings.Bind(units.textures, units.surfaces, client);
     client.PutConstantBuffers(*output, units);
-    Lanes found;
+    Lanes found{expected};
     for (const Rows& rows :
          RunDomain(*reinterpret_cast<const SCompilerOutputDomainShader_FamA*>(output), family, Rows(16),
                    places, units, RowsOf(client.GatheredConstants(*output)))) {
@@ -560,12 +565,59 @@ std::string FaultOfPlaces(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVE
     return FaultOf(bindings, found, units.surfaces);
 }
 
+// Each phase has a program of its own.
+std::string FaultOfPatches(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
+{
+    constexpr uint32_t kPoints = 3, kFirstConstant = 2, kFirstPoint = 4, kNumber = 5;
+    Bindings bindings(seed, family, false);
+    BytecodeProgram program(ProgramType::Hull);
+    program.DeclarePatches(kPoints, kPoints);
+    bindings.Declare(program);
+    Bindings::Value expected[2];
+    for (const bool isForPoints : {true, false}) {
+        program.Add(isForPoints ? Opcode::HsControlPointPhase : Opcode::HsForkPhase);
+        if (isForPoints)
+            program.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+        DeclareTemporaries(program);
+        program.Add(Opcode::Mov,
+                    {Masked(Temp, 0, 8),
+                     isForPoints ? MakeOperand(OutputControlPointId, kOneComponent) : Immediate(kNumber)});
+        expected[isForPoints] = bindings.Write(program);
+        program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 2)}).Add(Opcode::Ret);
+    }
+
+    Direct3DClient client(family, 0, 0, bindings.layout);
+    SCompilerOutputCommon* output = nullptr;
+    if (!client.functions.compileHullShader(client.compiler, program.Tokens(), nullptr, nullptr, level,
+                                            &output))
+        return "doesn't compile";
+    SharedUnits units;
+    bindings.Bind(units.textures, units.surfaces, client);
+    client.PutConstantBuffers(*output, units);
+    Lanes points{expected[true]}, constants{expected[false]};
+    for (const Rows& rows : RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output), family,
+                                    {.inputs = std::vector<std::vector<Vec4>>(kPoints, {Vec4{}}),
+                                    .driverConstants = RowsOf(client.GatheredConstants(*output))},
+                                    units)) {
+        constants.numbers.push_back(kNumber);
+        constants.results.push_back(rows.at(kFirstConstant));
+        for (uint32_t i = 0; i < kPoints; ++i) {
+            points.numbers.push_back(i);
+            points.results.push_back(rows.at(kFirstPoint + 2 * i));
+        }
+    }
+    client.functions.deleteHullOutput(&output);
+    return FaultOf(bindings, points, units.surfaces) + FaultOf(bindings, constants, units.surfaces);
+}
+
 TEST(Direct3DBindings, GroupsFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfGroup); }
 TEST(Direct3DBindings, PixelsFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfPixels); }
 TEST(Direct3DBindings, PrimitivesFindTheirResourcesInAnySlots)
 {
     ExpectNoFaultsOnFamilies(60, FaultOfPrimitives);
 }
+TEST(Direct3DBindings, PatchesFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfPatches); }
 TEST(Direct3DBindings, PlacesFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfPlaces); }
 
 } // namespace
