@@ -13,7 +13,7 @@ namespace {
 using Dwords = std::array<uint32_t, 4>;
 
 constexpr uint32_t kNumbers = 8; // of lanes, which choose a row by theirs
-constexpr uint32_t kFirstConstantBuffer = 16, kFirstResource = 32;
+constexpr uint32_t kRowBytes = 16, kFirstConstantBuffer = 16, kFirstResource = 32;
 
 class Arguments
 {
@@ -41,6 +41,11 @@ public:
         DeclareVariables('g');
         DeclareVariables('m');
         Write();
+        constexpr ProfilingMode kModes[] = {ProfilingMode::Threads,        ProfilingMode::Counters,
+                                            ProfilingMode::CountersMarked, ProfilingMode::Accumulated,
+                                            ProfilingMode::ComputeThreads, ProfilingMode::AccumulatedMarked};
+        if (Below(3) == 0)
+            client_.Measure(kModes[Below(std::size(kModes))], Below(2) != 0, Below(2) != 0);
     }
 
     std::string Fault()
@@ -75,7 +80,8 @@ private:
     struct Buffer
     {
         std::string name;
-        uint32_t place; // in the binding table
+        uint32_t place;           // in the binding table
+        bool hasElements = false; // which no address leads to
     };
     struct Variable
     {
@@ -116,14 +122,22 @@ private:
         Add({"u0", KernelClient::kFirstUAV});
         for (const uint32_t number : views)
             if (number != picture_) {
-                kernel.DeclareUAVRaw(number, false);
-                Add({"u" + std::to_string(number), KernelClient::kFirstUAV + number});
+                const bool hasElements = Below(4) == 0;
+                if (hasElements)
+                    kernel.DeclareUAVStructured(number, kRowBytes, false);
+                else
+                    kernel.DeclareUAVRaw(number, false);
+                Add({"u" + std::to_string(number), KernelClient::kFirstUAV + number, hasElements});
             }
         for (const uint32_t number : Numbers(6, 32)) {
             const std::string name = "t" + std::to_string(number);
             if (Below(2) == 0) {
-                kernel.DeclareRawResource(number);
-                Add({name, kFirstResource + number});
+                const bool hasElements = Below(4) == 0;
+                if (hasElements)
+                    kernel.DeclareStructuredResource(number, kRowBytes);
+                else
+                    kernel.DeclareRawResource(number);
+                Add({name, kFirstResource + number, hasElements});
                 continue;
             }
             kernel.DeclareResource(number, SHADER_RESOURCE_TYPE::Texture2D,
@@ -141,8 +155,10 @@ private:
         std::vector<uint32_t> dwords;
         for (uint32_t row = 0; row < kNumbers + 1; ++row) // messages may read two
             std::ranges::copy(RowAt(buffer.place, row), std::back_inserter(dwords));
-        const Surface surface = client_.units.surfaces[buffer.place] = Surface::Buffer(dwords);
+        Surface& surface = client_.units.surfaces[buffer.place] = Surface::Buffer(dwords);
         client_.units.memory[AddressOf(buffer.place)] = surface.bytes;
+        if (buffer.hasElements)
+            surface.stride = kRowBytes;
         buffers_.push_back(buffer);
     }
     uint64_t AddressOf(uint32_t place) const
@@ -173,8 +189,9 @@ private:
     void BindValues()
     {
         for (const Buffer& buffer : buffers_)
-            if (client_.family >= RenderCoreFamily::FamC)
+            if (client_.family >= RenderCoreFamily::FamC && !buffer.hasElements)
                 client_.AddValue(AddressOf(buffer.place), client_.input.addressBytes);
+        BindWindows();
         for (const Variable& variable : variables_)
             if (variable.isVariable) {
                 const uint32_t alignment = std::max(variable.alignment, 4u);
@@ -184,6 +201,24 @@ private:
             }
     }
 
+    // Where the kernel's own memory lies in the address space, and how much there is.
+    void BindWindows()
+    {
+        constexpr uint64_t kPrivate = 0x8000000, kShared = 0xF0000000;
+        constexpr uint32_t kBytes = 0x100000;
+        uint32_t windows = 0;
+        for (const auto& [kind, address] : {std::pair('m', kPrivate), {'g', kShared}})
+            if (namesAnyMemory_ && std::ranges::any_of(variables_, [&](const Variable& variable) {
+                    return variable.name[0] == kind;
+                })) {
+                client_.AddValue(address, client_.input.addressBytes);
+                ++windows;
+            }
+        for (; windows != 0; --windows)
+            client_.AddValue(kBytes, 4);
+        client_.units.memory[kPrivate].resize(kBytes);
+    }
+
     using Value = std::function<Dwords(uint32_t item)>;
     void Write()
     {
@@ -191,7 +226,7 @@ private:
                 "ShiftLeft r1.z = v0.x, 2\nMove r2.xyzw = 0\n";
         for (const Variable& variable : variables_)
             text_ += PointTo(variable) + "AddInt r3.x = v0.x, " + std::to_string(1000 * variable.number) +
-                     "\nStoreElement " + variable.name + ".x = r0.xy, r3.x, 4\n";
+                     "\nStoreElement " + MemoryOf(variable.name) + ".x = r0.xy, r3.x, 4\n";
         const uint32_t count = 3 + Below(10);
         for (uint32_t i = 0; i < count; ++i) {
             reads_.push_back(Read());
@@ -200,7 +235,7 @@ private:
         for (const Variable& variable : variables_) {
             text_ += "AddressOf r0.xy = " + variable.name + "\nMove r3.xyzw = 0\nAnd r3.y = r0.x, " +
                      std::to_string(variable.alignment - 1) + "\n" + PointTo(variable) +
-                     "LoadElement r3.x = r0.xy, " + variable.name +
+                     "LoadElement r3.x = r0.xy, " + MemoryOf(variable.name) +
                      ", 4\nMultiplyAddUInt r2.xyzw = r2.xyzw, 3, r3.xyzw\n";
             reads_.push_back(
                 [first = 1000 * variable.number](uint32_t item) { return Dwords{first + item}; });
@@ -214,6 +249,15 @@ private:
     {
         return "AddressOf r0.xy = " + variable.name + "\n" +
                (variable.name[0] == 'g' ? AddOffset(client_, "r1.z") : "");
+    }
+
+    // As an access through a pointer names it, whose address may tell all.
+    std::string MemoryOf(const std::string& name)
+    {
+        if (!client_.HasAddressSpace() || !mayNameAnyMemory_ || Below(2) == 0)
+            return name[0] == 't' ? "u0" : name;
+        namesAnyMemory_ = true;
+        return "any0";
     }
 
     template <class List>
@@ -240,12 +284,12 @@ private:
                               request.Component(3)};
             };
         }
-        const Buffer& buffer = buffers_.size() == 1
-                                   ? buffers_[0]
-                                   : buffers_[1 + Below(static_cast<uint32_t>(buffers_.size()) - 1)];
-        if (kind < 4)
+        const Buffer& buffer = buffers_[1 + Below(static_cast<uint32_t>(buffers_.size()) - 1)];
+        if (buffer.hasElements)
+            text_ += "LoadStructured r3.xyzw = r1.y, 0, " + buffer.name + "\n";
+        else if (kind < 4)
             text_ += "AddressOf r0.xy = " + buffer.name + "\n" + AddOffset(client_, "r1.x") +
-                     "LoadElement r3.xyzw = r0.xy, " + (buffer.name[0] == 't' ? "u0" : buffer.name) + ", 4\n";
+                     "LoadElement r3.xyzw = r0.xy, " + MemoryOf(buffer.name) + ", 4\n";
         else if (buffer.name[0] == 'c')
             text_ += "Move r3.xyzw = " + buffer.name + "[r1.y]\n";
         else
@@ -256,6 +300,8 @@ private:
     std::mt19937 random_;
     const uint32_t items_;
     PointerClient client_;
+    const bool mayNameAnyMemory_ = Below(3) == 0;
+    bool namesAnyMemory_ = false;
     uint32_t picture_ = 0;
     std::vector<Buffer> buffers_, images_;
     std::vector<uint32_t> constants_, samplers_;
