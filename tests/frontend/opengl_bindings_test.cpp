@@ -2,6 +2,7 @@
 #include "frontend/compute_client.h"
 #include "frontend/geometry_client.h"
 #include "frontend/pixel_client.h"
+#include "frontend/tessellation_clients.h"
 #include "shared/random_programs.h"
 
 #include <random>
@@ -232,7 +233,75 @@ std::string FaultOfGroup(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL
     return "";
 }
 
+// Of a patch. `run` starts the threads, and gives the rows of what they leave where the program's results
+// are.
+template <class Client, class Declare, class Run>
+std::string FaultOfTessellation(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level,
+                                const Declare& declare, const Run& run)
+{
+    Program program(seed, family, family != RenderCoreFamily::FamA);
+    program.text << "Move o0 = r2\nEndProgram\n";
+    Client client(PlatformOf(family), PlainLayout([](SStageBindingLayout& stage) { stage.lastUAV = 7; }));
+    declare(*client.program);
+    std::map<uint32_t, std::vector<Vec4>> buffers;
+    SharedUnits units;
+    units.samplerStates = kSamplerStates;
+    program.Declare(*client.program, 0, units.textures, units.surfaces, buffers);
+    client.Write(program.text.str());
+    if (!client.Compile(nullptr, level))
+        return "doesn't compile\n" + program.text.str();
+    const SCompilerOutputCommon& record = client.output->core->common;
+    program.BindPictures(record, 0, units.surfaces);
+    for (const StageRow& row :
+         run(*client.output->core, units, ConstantRegistersOf(*client.output, program.Constants(), buffers)))
+        if (row != program.Result(record))
+            return "another result\n" + program.text.str();
+    return "";
+}
+
+std::string FaultOfPatches(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
+{
+    constexpr uint32_t kPoints = 3, kFirstRow = 2;
+    return FaultOfTessellation<HullClient>(
+        seed, family, level,
+        [](CHullShaderIfc& program) {
+            program.DeclareInputControlPointCount(kPoints);
+            program.DeclareOutputControlPointCount(kPoints);
+            program.DeclareOutputControlPointID();
+            program.DeclareOutput(0, SHADER_USAGE::None, 0, Mask::XYZW);
+        },
+        [&](const auto& record, SharedUnits& units, const std::vector<Vec4>& constants) {
+            const std::vector<std::vector<Vec4>> inputs(kPoints, {Vec4{}});
+            const Rows patch =
+                RunHull(record, family, {.inputs = inputs, .driverConstants = constants}, units)[0];
+            Rows rows;
+            for (uint32_t point = 0; point < kPoints; ++point)
+                rows.push_back(patch.at(kFirstRow + 2 * point));
+            return rows;
+        });
+}
+
+std::string FaultOfPoints(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
+{
+    constexpr uint32_t kHeaderRows = 2;
+    return FaultOfTessellation<DomainClient>(
+        seed, family, level,
+        [](CDomainShaderIfc& program) {
+            program.DeclareInputControlPointCount(1);
+            program.DeclareOutput(0, SHADER_USAGE::Position, 0, Mask::XYZW);
+        },
+        [&](const auto& record, SharedUnits& units, const std::vector<Vec4>& constants) {
+            Rows rows;
+            for (const Rows& vertex :
+                 RunDomain(record, family, Rows(16), std::vector<Vec4>(8), units, constants))
+                rows.push_back(vertex.at(kHeaderRows));
+            return rows;
+        });
+}
+
 TEST(OpenGLBindings, PixelsFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfPixels); }
+TEST(OpenGLBindings, PatchesFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfPatches); }
+TEST(OpenGLBindings, PointsFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfPoints); }
 TEST(OpenGLBindings, GroupsFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfGroup); }
 TEST(OpenGLBindings, VerticesFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfVertices); }
 
