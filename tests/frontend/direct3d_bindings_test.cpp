@@ -18,6 +18,7 @@ namespace {
 using enum OperandType;
 using Dwords = std::array<uint32_t, 4>;
 
+constexpr uint32_t kFloats = 0x5555; // of a texture's components
 constexpr uint32_t kTargets = 8, kRows = 300, kImmediateRows = 8, kNumbers = 8, kElementBytes = 32;
 // Of each view: what nobody writes, what lanes of the same number share, and what all do.
 constexpr uint32_t kDwords = 256, kOwnDwords = 128, kSharedDword = 200, kFirstCount = 1000;
@@ -60,8 +61,8 @@ public:
 
     void Declare(BytecodeProgram& program)
     {
-        constexpr uint32_t kIndexed = 1 << 11, kFloats = 0x5555, kInts = 0x4444, kHasCounter = 1 << 23,
-                           kBuffer = 1 << 11, kPlane = 3 << 11;
+        constexpr uint32_t kIndexed = 1 << 11, kInts = 0x4444, kHasCounter = 1 << 23, kBuffer = 1 << 11,
+                           kPlane = 3 << 11;
         TokenList values;
         for (uint32_t row = 0; row < kImmediateRows; ++row)
             for (const uint32_t value : RowOf(kImmediateConstantSlot, row))
@@ -235,6 +236,18 @@ private:
         return texels;
     }
 
+    // The slot, or a sum of it with a part that only the client's buffer knows.
+    Index PlaceOf(BytecodeProgram& program, uint32_t slot, uint32_t channel)
+    {
+        if (Below(4) != 0)
+            return slot;
+        const uint32_t part = Below(std::min(slot, 3u) + 1), known = buffers_[0];
+        program.Add(Opcode::IAdd,
+                    {Masked(Temp, 0, 1 << channel), Element(ConstantBuffer, known, 0, Select(0)),
+                     Immediate(part - RowOf(known, 0)[0])});
+        return {Selected(Temp, 0, channel), slot - part};
+    }
+
     static TokenList Number() { return Selected(Temp, 0, 3); }
     // In r0.x, of what begins so many dwords behind the first one. Elements have their byte in r0.y.
     static void FindPlace(BytecodeProgram& program, Form form, uint32_t first)
@@ -262,10 +275,11 @@ private:
             return [=](uint32_t number) { return RowOf(kImmediateConstantSlot, number); };
         }
         if (kind <= 1) {
-            const uint32_t slot = buffers_[Below(3)];
+            const uint32_t slot = buffers_[Below(static_cast<uint32_t>(buffers_.size()))];
             const bool isChosen = Below(2) == 0;
-            program.Add(Opcode::Mov,
-                        {into, Element(ConstantBuffer, slot, isChosen ? Index(Number(), row) : Index(row))});
+            const Index buffer = PlaceOf(program, slot, 0);
+            program.Add(Opcode::Mov, {into, Element(ConstantBuffer, buffer,
+                                                    isChosen ? Index(Number(), row) : Index(row))});
             return [=](uint32_t number) { return RowOf(slot, row + isChosen * number); };
         }
         if (kind >= 4) {
@@ -274,23 +288,30 @@ private:
         }
         const auto [slot, form] = resources_[Below(static_cast<uint32_t>(resources_.size()))];
         const uint32_t place = Layout().firstResource + slot;
-        const TokenList resource = MakeOperand(Resource, Swizzle(), {slot});
         SampleRequest request{SampleOperation::Load, SampleLevel::Given, place, 0};
+        if (form != Form::Texture && form != Form::Texels)
+            return ReadBuffer(program, Resource, slot, form, place);
+        const Index resourcePlace = PlaceOf(program, slot, 0);
+        const TokenList resource = MakeOperand(Resource, Swizzle(), {resourcePlace});
+        const InstructionOptions options = {
+            .extended = resourcePlace.representation != 0
+                            ? TokenList{2 | (form == Form::Texels ? 1u : 3u) << 6, 3 | kFloats << 6}
+                            : TokenList{}};
         if (form == Form::Texels) {
-            program.Add(Opcode::Ld, {into, Swizzled(Temp, 0, SShaderSwizzle::WWWW), resource});
+            program.Add(Opcode::Ld, {into, Swizzled(Temp, 0, SShaderSwizzle::WWWW), resource}, options);
             return [=](uint32_t number) {
                 SampleRequest texel = request;
                 texel.Set(SampleParameter::U, static_cast<int>(number));
                 return AllOf(texel);
             };
         }
-        if (form != Form::Texture)
-            return ReadBuffer(program, Resource, slot, form, place);
         request.operation = SampleOperation::Sample;
         request.sampler = samplers_[Below(2)];
         request.Set(SampleParameter::U, 0.25f).Set(SampleParameter::V, 0.5f);
-        program.Add(Opcode::SampleL, {into, Immediate({0.25f, 0.5f, 0, 0}), resource,
-                                      MakeOperand(Sampler, 0, {request.sampler}), Immediate(0)});
+        program.Add(Opcode::SampleL,
+                    {into, Immediate({0.25f, 0.5f, 0, 0}), resource,
+                     MakeOperand(Sampler, 0, {PlaceOf(program, request.sampler, 1)}), Immediate(0)},
+                    options);
         return [=](uint32_t) { return AllOf(request); };
     }
     static Dwords AllOf(const SampleRequest& request)
@@ -376,8 +397,8 @@ private:
 struct Lanes
 {
     Bindings::Value expected;
-    std::vector<uint32_t> numbers;
-    std::vector<Dwords> results;
+    std::vector<uint32_t> numbers = {};
+    std::vector<Dwords> results = {};
 };
 
 std::string FaultOf(const Bindings& bindings, const Lanes& lanes, const std::map<unsigned, Surface>& surfaces)
@@ -385,7 +406,8 @@ std::string FaultOf(const Bindings& bindings, const Lanes& lanes, const std::map
     std::ostringstream fault;
     for (size_t i = 0; i < lanes.numbers.size() && fault.view().size() < 300; ++i)
         if (const Dwords expected = lanes.expected(lanes.numbers[i]); lanes.results.at(i) != expected)
-            fault << "lane " << i << ": " << testing::PrintToString(lanes.results[i]) << " instead of "
+            fault << "lane " << i << " of " << lanes.numbers.size() << ": "
+                  << testing::PrintToString(lanes.results[i]) << " instead of "
                   << testing::PrintToString(expected) << "\n";
     return fault.str() + bindings.FaultOfViews(surfaces, lanes.numbers);
 }
@@ -426,7 +448,7 @@ std::string FaultOfGroup(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL
     std::vector<uint8_t> shared(constants.size() * sizeof(float));
     std::memcpy(shared.data(), constants.data(), shared.size());
     RunThreadGroup(PlatformOf(family), *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
-                   shared, {}, units);
+                   shared, {}, units, 0, true); // beside the element that tells which texture is chosen
     client.functions.deleteComputeOutput(&output);
     Lanes found{expected};
     for (uint32_t i = 0; i < lanes; ++i) {

@@ -124,7 +124,8 @@ public:
         units.messages.clear();
         units.reached.clear();
         units.written.clear();
-        units.textures.try_emplace(kFirstTarget, Texture{.samples = 8});
+        if (!units.surfaces.contains(kFirstTarget)) // other layouts have something else there
+            units.textures.try_emplace(kFirstTarget, Texture{.samples = 8});
         units.pixelValues = {.color = !core.hasNoEffect,
                              .coverage = core.writesCoverage != 0,
                              .depth = core.depthOutput != 0,
