@@ -19,10 +19,14 @@ constexpr uint32_t kTemporaries = 2, kConstants = 4;
 enum Trait : uint8_t
 {
     kPlain = 0,
-    kSum = 1,    // of values that are best no large ones: these may outgrow each other in another order
-    kGrows = 2,  // may make the largest number of a zero
-    kScalar = 4, // reads one component
-    kThree = 8,  // writes three
+    kSum = 1,     // of values that are best no large ones: these may outgrow each other in another order
+    kGrows = 2,   // may make the largest number of a zero
+    kScalar = 4,  // reads one component
+    kThree = 8,   // writes three
+    kVertex = 16, // of these programs alone
+    kPixel = 32,
+    kLastScalar = 64, // reads one component of its last source
+    kAbsolute = 128,  // has other results for zeros of the other sign, which programs may get instead
 };
 struct Operation
 {
@@ -42,24 +46,26 @@ constexpr Operation kOperations[] = {
     {"dp3", 2, kSum},
     {"dp4", 2, kSum},
     {"lrp", 3, kSum},
-    {"rcp", 1, kScalar | kGrows},
+    {"rcp", 1, kScalar | kGrows | kAbsolute},
     {"rsq", 1, kScalar | kGrows},
     {"exp", 1, kScalar},
     {"log", 1, kScalar | kGrows},
     {"pow", 2, kScalar | kGrows},
     {"nrm", 1, kSum},
-    {"slt", 2},
-    {"sge", 2},
-    {"lit", 1},
+    {"slt", 2, kVertex},
+    {"sge", 2, kVertex},
+    {"lit", 1, kVertex},
     {"frc", 1},
-    {"dst", 2},
+    {"dst", 2, kVertex},
     {"crs", 2, kSum | kThree},
+    {"cmp", 3, kPixel},
+    {"dp2add", 3, kPixel | kSum | kLastScalar},
 };
 
 class ProgramWriter
 {
 public:
-    explicit ProgramWriter(uint32_t seed) : random_(seed)
+    ProgramWriter(uint32_t seed, bool isPixel) : isPixel(isPixel), random_(seed)
     {
         for (Vec4& constant : constants)
             for (float& value : constant)
@@ -74,12 +80,15 @@ public:
             AddInstruction();
     }
 
+    const bool isPixel;
     Vec4 constants[kConstants], inputs[2];
 
     std::string Text(bool definesConstants) const
     {
-        std::string text = "vs_3_0\ndcl_position v0\ndcl_normal v1\ndcl_texcoord v2\ndcl_position o0\n"
-                           "dcl_texcoord o1\ndcl_texcoord1 o2\nmov o0, v0\n";
+        std::string text = isPixel
+                               ? "ps_3_0\ndcl_texcoord v1\ndcl_texcoord1 v2\n"
+                               : "vs_3_0\ndcl_position v0\ndcl_normal v1\ndcl_texcoord v2\ndcl_position o0\n"
+                                 "dcl_texcoord o1\ndcl_texcoord1 o2\nmov o0, v0\n";
         for (uint32_t i = 0; i < kConstants && definesConstants; ++i) {
             text += "def c" + std::to_string(i);
             for (const float value : constants[i]) {
@@ -89,21 +98,22 @@ public:
             }
             text += "\n";
         }
-        return text + "mov r0, v1\nmov r1, c0\n" + body_ + "mov o1, r0\nmov o2, r1\n";
+        return text + "mov r0, v1\nmov r1, c0\n" + body_ +
+               (isPixel ? "mov oC0, r0\nmov oC1, r1\n" : "mov o1, r0\nmov o2, r1\n");
     }
 
 private:
     uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
     float Number() { return kNumbers[Below(std::size(kNumbers))]; }
 
-    std::string Source(bool isScalar)
+    std::string Source(bool isScalar, bool isAbsolute)
     {
         const uint32_t number = Below(8);
         std::string text = Below(4) == 0 ? "-" : "";
         text += number < 2   ? "r" + std::to_string(number)
                 : number < 4 ? "v" + std::to_string(number - 1)
                              : "c" + std::to_string(number - 4);
-        if (Below(6) == 0)
+        if (isAbsolute || Below(6) == 0)
             text += "_abs";
         if (isScalar || Below(3) == 0)
             text += std::string(".") + "xyzw"[Below(4)];
@@ -113,14 +123,17 @@ private:
     void AddInstruction()
     {
         const Operation& operation = kOperations[Below(std::size(kOperations))];
-        if (hasGrown_ && (operation.traits & kSum) != 0)
+        if ((hasGrown_ && (operation.traits & kSum) != 0) ||
+            (operation.traits & (isPixel ? kVertex : kPixel)))
             return;
         hasGrown_ |= (operation.traits & kGrows) != 0;
         // The target isn't among the sources of all of them.
         body_ += "mov r3, r" + std::to_string(Below(kTemporaries)) + "\n" + operation.name +
-                 (operation.traits & kThree ? " r3.xyz" : " r3");
-        for (uint32_t i = 0; i < operation.sources; ++i)
-            body_ += ", " + Source((operation.traits & kScalar) != 0);
+                 (Below(6) == 0 ? "_sat" : "") + (operation.traits & kThree ? " r3.xyz" : " r3");
+        for (uint32_t i = 1; i <= operation.sources; ++i) {
+            const uint32_t scalar = i == operation.sources ? kScalar | kLastScalar : kScalar;
+            body_ += ", " + Source(operation.traits & scalar, operation.traits & kAbsolute);
+        }
         body_ += "\nmov r" + std::to_string(Below(kTemporaries)) + ", r3\n";
     }
 
@@ -128,6 +141,22 @@ private:
     std::string body_;
     bool hasGrown_ = false;
 };
+
+// What the program leaves in o1 and o2, or as colours.
+std::array<Vec4, 2> ResultsOf(Direct3D9Client& client)
+{
+    std::array<Vec4, 2> results = {};
+    if (client.isPixel) {
+        for (const PixelWrite& write : client.RunPixels(0))
+            results.at(write.target) = ColorOf(write);
+        return results;
+    }
+    const std::vector<Vec4> rows = client.RunVertices().registers[0];
+    for (uint32_t i = 0; i < 2; ++i)
+        if (client.FirstRow() + 1 + i < rows.size())
+            results[i] = rows[client.FirstRow() + 1 + i];
+    return results;
+}
 
 std::array<Vec4, 2> Run(const ProgramWriter& program, RenderCoreFamily family, OPTIMIZER_LEVEL level,
                         bool definesConstants)
@@ -138,14 +167,16 @@ std::array<Vec4, 2> Run(const ProgramWriter& program, RenderCoreFamily family, O
     buffer.assign(std::begin(program.constants), std::end(program.constants));
     buffer.resize(320);
     client.vertices.inputs[0] = {Vec4{1, 2, 3, 1}, Vec4{4, 5, 6, 1}};
-    for (uint32_t i = 0; i < 2; ++i)
+    for (uint32_t i = 0; i < 2; ++i) {
         client.vertices.inputs[1 + i] = {program.inputs[i], program.inputs[i]};
+        for (uint32_t c = 0; c < 4; ++c)
+            client.pixels.inputs[3 + i][c] = {.constant = program.inputs[i][c]};
+    }
     if (!client.Compile(program.Text(definesConstants))) {
         ADD_FAILURE() << "refused";
         return {};
     }
-    const std::vector<Vec4> rows = client.RunVertices().registers[0];
-    return {rows.at(client.FirstRow() + 1), rows.at(client.FirstRow() + 2)};
+    return ResultsOf(client);
 }
 
 // Programs of this API let the compiler round otherwise, and don't tell a zero from its neighbours.
@@ -161,7 +192,7 @@ bool AreAlike(float a, float b)
 
 std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
 {
-    const ProgramWriter program(seed);
+    const ProgramWriter program(seed, seed % 2 != 0);
     const std::array<Vec4, 2> expected = Run(program, family, OPTIMIZER_LEVEL::None, false);
     for (const bool definesConstants : {false, true}) {
         const std::array<Vec4, 2> actual = Run(program, family, level, definesConstants);
@@ -198,15 +229,22 @@ TEST(Direct3D9EdgeNumbers, HaveResults)
     for (const auto& [text, result] : kCases)
         for (const RenderCoreFamily family : kFamilies)
             for (const OPTIMIZER_LEVEL level : kLevels)
-                for (const std::string definition : {"", "def c0, 0, 0, 3, 4; "}) {
-                    Direct3D9Client client(family);
-                    client.level = level;
-                    client.vertices.buffers[0].assign(320, {0, 0, 3, 4});
-                    ASSERT_TRUE(client.Compile("vs_3_0; dcl_position v0; dcl_position o0; dcl_texcoord o1; " +
-                                               definition + "mov o0, v0; " + text + "; mov o1, r0"));
-                    EXPECT_EQ(client.RunVertices().registers[0].at(client.FirstRow() + 1)[0], result)
-                        << definition << text << ", family " << int(family);
-                }
+                for (const std::string definition : {"", "def c0, 0, 0, 3, 4; "})
+                    for (const bool isPixel : {false, true}) {
+                        const std::string body = definition + text;
+                        if (isPixel && body.find("lit") != std::string::npos)
+                            continue;
+                        SCOPED_TRACE(testing::Message()
+                                     << body << ", family " << int(family) << (isPixel ? ", pixels" : ""));
+                        Direct3D9Client client(family);
+                        client.level = level;
+                        client.vertices.buffers[0].assign(320, {0, 0, 3, 4});
+                        ASSERT_TRUE(client.Compile(
+                            isPixel ? "ps_3_0; " + body + "; mov oC0, r0"
+                                    : "vs_3_0; dcl_position v0; dcl_position o0; dcl_texcoord o1; " + body +
+                                          "; mov o0, v0; mov o1, r0"));
+                        EXPECT_EQ(ResultsOf(client)[0][0], result);
+                    }
 }
 
 TEST(Direct3D9EdgeNumbers, AreTheSameWhenCompilersKnowThem) { ExpectNoFaultsOnFamilies(150, FaultOf); }
