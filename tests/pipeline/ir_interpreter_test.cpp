@@ -107,7 +107,7 @@ TEST(IRInterpreter, AgreesWithNativeCode)
             if (opcode == IROpcode::ScalarIndexedRead || opcode == IROpcode::ScalarIndirectRead)
                 harness.registers.general[ir->Source(1).reg].fill(12); // bytes
             if (const TestTools::OperationMeaning* meaning = TestTools::MeaningOf(opcode))
-                harness.registers.control[0] = static_cast<uint32_t>(meaning->rounding) << 4;
+                harness.registers.control[0] |= static_cast<uint32_t>(meaning->rounding) << 4;
             const auto after = harness.Run(*ir);
 
             const IRProgramText program("NoOperation", family);

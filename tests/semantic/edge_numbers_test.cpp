@@ -31,9 +31,10 @@ constexpr double kFloats[] = {0.0,      -0.0,      1.0,          -1.0,          
                               2.5,      kInfinity, -kInfinity,   NAN,           0x1p-126,     0x1.FFFFFEp127,
                               65504.0,  65536.0,   2147483648.0, -2147483648.0, 4294967296.0, 8388609.0,
                               0x1p127,  1e-20,     1e20,         0x1.FFFFFEp-2, -0x1.0p63,    -1e-20,
-                              0x1p-130, -0x1p-149, 0x1p-149,     -0x1p-127};
+                              0x1p-130, -0x1p-149, 0x1p-149,     -0x1p-127,     0x1p-20,      -0x1.8p-24};
 // Of which hardly any operation makes one that 16 bits don't hold.
-constexpr double kHalves[] = {0.0, -0.0, 1.0, -1.0, 0.5, -2.0, kInfinity, -kInfinity, NAN};
+constexpr double kHalves[] = {0.0,       -0.0,       1.0, -1.0,    0.5,     -2.0,
+                              kInfinity, -kInfinity, NAN, 0x1p-14, 0x1p-20, -0x1p-24};
 constexpr uint32_t kIntegers[] = {0,          1,          2,          8,          16,         24,
                                   31,         32,         33,         63,         64,         0x7F,
                                   0x80,       0xFF,       0x7FFF,     0x8000,     0xFFFF,     0x10000,
@@ -270,6 +271,17 @@ constexpr const char* kKnownForms[] = {
     "Lerp r0 = r0, r1, r1",
     "Lerp r0 = r0, 1.0, r1",
     "Lerp r0 = r0, r1, 0",
+    "MultiplyAddFloat r0 = r0, r1, r0",
+    "DivideFloat r0 = r0, r1",
+    "Dot2 r0 = r0, r1",
+    "Dot3 r0 = r0, r1",
+    "Dot4 r0 = r0, r1",
+    "DotHomogeneous r0 = r0, r1",
+    "CrossProduct r0 = r0, r1",
+    "Normalize3 r0 = r0",
+    "ExponentNatural r0 = r0",
+    "LogarithmNatural r0 = |r0|",
+    "Tangent r0 = r0",
     "CompareFloat.Less r1 = r0, r1\nConditionalMove.NonZero r0 = r1, r0, 0",
     "CompareFloat.Equal r1 = r0, r0\nAnd r0 = r0, r1",
     "CompareFloat.GreaterEqual r1 = r0, 0\nAnd r1 = r1, 1.0\nMultiplyFloat r0 = r0, r1",

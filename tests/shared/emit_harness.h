@@ -33,6 +33,7 @@
 namespace OXA::TestTools {
 
 constexpr uint32_t kAllChannels = 0xFFFFFFFF;
+constexpr uint32_t kKeepsTinyHalvesAndDoubles = 1 << 10 | 1 << 6; // a mode of the thread
 
 // What general and flag registers hold.
 struct Registers
@@ -40,7 +41,7 @@ struct Registers
     std::array<std::array<uint32_t, 8>, 128> general{};
     std::array<uint16_t, 4> flags{}; // numbered as IR flag registers are
     // Modes of the thread, rounding among them, and what it is told of itself.
-    std::array<uint32_t, 3> control{};
+    std::array<uint32_t, 3> control{kKeepsTinyHalvesAndDoubles};
     std::array<uint32_t, 2> state{};
 
     // What a channel reads or writes, with the operand's packing and element, but without its

@@ -249,7 +249,7 @@ OperationRun OperationHarness::Read(const CIRInstruction& ir, const OperationMea
 bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
 {
     const OperationMeaning& meaning = *MeaningOf(ir.opcode);
-    registers.control[0] = static_cast<uint32_t>(meaning.rounding) << 4;
+    registers.control[0] = kKeepsTinyHalvesAndDoubles | static_cast<uint32_t>(meaning.rounding) << 4;
     OperationRun run = Read(ir, meaning, channels);
     emitter.stage.dispatchWidth = run.dispatchWidth;
     std::vector<uint32_t> file;

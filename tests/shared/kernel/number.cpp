@@ -97,6 +97,8 @@ Number FromBits(uint64_t raw, Type type)
     }
 }
 
+Real SmallestNormalOf(Type type) { return PowerOfTwo(FormatOf(type).lowest); }
+
 uint64_t RoundToBits(Real value, Type type, Rounding mode)
 {
     const FloatFormat format = FormatOf(type);

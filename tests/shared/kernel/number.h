@@ -51,6 +51,7 @@ extern const Real kInfinity;
 extern const Real kNaN;
 
 Number FromBits(uint64_t raw, Type type);
+Real SmallestNormalOf(Type type); // a float's
 
 // The bits of a float type nearest to the value in the given direction.
 uint64_t RoundToBits(Real value, Type type, Rounding mode);

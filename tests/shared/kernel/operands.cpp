@@ -227,16 +227,38 @@ Number NativeThread::WithSign(Number number, const Source& source)
     return number;
 }
 
-// Denormal 32-bit floats count as zero unless the control register keeps them.
+// Denormal floats count as zero unless the control register keeps those of their size. Before FamD it has no
+// bit for halves, which keep theirs.
+bool NativeThread::KeepsDenormals(Type type) const
+{
+    const uint32_t modes = architecture_.at(kControlRegister)[0] | architecture_.at(kControlRegister)[1] << 8;
+    constexpr uint32_t kHalf = 1 << 10, kSingle = 1 << 7, kDouble = 1 << 6;
+    switch (type) {
+    case Type::F64:
+        return (modes & kDouble) != 0;
+    case Type::F32:
+        return (modes & kSingle) != 0;
+    default:
+        return family_ != Family::D || (modes & kHalf) != 0;
+    }
+}
+
 Number NativeThread::Flush(const Number& number, Type type) const
 {
-    constexpr double kSmallestNormal = 0x1p-126, kLargest = 0x1.FFFFFEp127;
-    if (type == Type::F32 && number.isReal && !hasInfinities && !number.IsNaN() && !IsFinite(number.real))
-        return Number::Of(CopySign(kLargest, number.real));
-    if (type != Type::F32 || !number.isReal || (architecture_.at(kControlRegister)[0] & 0x80) ||
-        number.real == 0 || !(number.real < kSmallestNormal && number.real > -kSmallestNormal))
+    constexpr double kLargest = 0x1.FFFFFEp127;
+    if (!number.isReal || !IsFloat(type) || number.IsNaN() || number.real == 0)
         return number;
-    return Number::Of(CopySign(0, number.real));
+    if (!IsFinite(number.real))
+        return type == Type::F32 && !hasInfinities ? Number::Of(CopySign(kLargest, number.real)) : number;
+    const Real size = SignOf(number.real) ? -number.real : number.real;
+    return size < SmallestNormalOf(type) && !KeepsDenormals(type) ? Number::Of(CopySign(0, number.real))
+                                                                  : number;
+}
+
+// What one of several operations in an instruction hands to the next.
+Real NativeThread::StepResult(Real value) const
+{
+    return Flush(Number::Of(RoundTo(value, Type::F32, Rounding::Even)), Type::F32).real;
 }
 
 Rounding NativeThread::RoundingMode() const

@@ -268,14 +268,6 @@ Result Logic(Lane& lane)
     }
 }
 
-Result Interpolate(const Lane& lane)
-{
-    NeedReals(lane);
-    const auto step = [](Real value) { return RoundTo(value, Type::F32, Rounding::Even); };
-    const Real a = lane.values[0].real, b = lane.values[1].real, c = lane.values[2].real;
-    return Float(step(b * a) + step(c * step(1 - a)));
-}
-
 // The operations that need nothing but the lane's values.
 Result Apply(Lane& lane)
 {
@@ -321,8 +313,6 @@ Result Apply(Lane& lane)
     case 91:
         NeedReals(lane);
         return Float(MultiplyAdd(lane.values[1].real, lane.values[2].real, lane.values[0].real));
-    case 92:
-        return Interpolate(lane);
     default:
         Undefined("opcode " + std::to_string(opcode) + " has no meaning");
     }
@@ -397,8 +387,15 @@ Number NativeThread::Plane(const Instruction& instruction, unsigned lane)
     const auto coefficient = [&](unsigned index) { return load(plane, plane.reg, plane.byte + 4 * index); };
     const Real x = load(position, position.reg + 2 * block, position.byte + 4 * column);
     const Real y = load(position, position.reg + 2 * block + 1, position.byte + 4 * column);
-    const Real first = RoundTo(coefficient(0) * x + coefficient(3), Type::F32, Rounding::Even);
-    return Number::Of(coefficient(1) * y + first);
+    return Number::Of(coefficient(1) * y + StepResult(coefficient(0) * x + coefficient(3)));
+}
+
+// The first source is the weight of the second.
+Number NativeThread::Interpolate(const std::vector<Number>& values) const
+{
+    const Real weight = values[0].real;
+    return Number::Of(StepResult(values[1].real * weight) +
+                      StepResult(values[2].real * StepResult(1 - weight)));
 }
 
 // An operand of the macro steps: eight selectors carry the exact value beside the register's.
@@ -557,6 +554,9 @@ void NativeThread::ComputeLane(const Instruction& instruction, unsigned lane, co
                 Whole(operands.types[0] == Type::S32 ? Integer{static_cast<int32_t>(top)} : Integer{top});
             if (instruction.accumulatorWrite)
                 result.accumulator = static_cast<Integer>(product);
+        } else if (opcode == 92) {
+            NeedReals(operands);
+            result = {Interpolate(operands.values), {}};
         } else {
             result = Apply(operands);
         }

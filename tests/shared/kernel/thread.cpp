@@ -50,6 +50,9 @@ NativeThread::NativeThread(std::span<const uint8_t> code, Family family, Message
     for (unsigned reg : {kStateRegister, kControlRegister, kNotifyRegister, kTimeRegister})
         architecture_[reg] = {};
     SetArchitecture(kStateRegister, 0, kStateOfThread);
+    // Conversions that no program asks a mode for have results of all sizes.
+    constexpr uint32_t kKeepsTinyHalves = 1 << 10;
+    SetArchitecture(kControlRegister, 0, kKeepsTinyHalves);
 }
 
 void NativeThread::SetRegister(unsigned reg, std::span<const uint32_t> dwords)

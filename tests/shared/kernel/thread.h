@@ -170,7 +170,9 @@ private:
                                           const Layout& layout) const;
     Value ReadImmediate(const Source& source, unsigned position) const;
     Value Read(const Instruction& instruction, unsigned index, unsigned lane, const Layout& layout);
+    bool KeepsDenormals(Type type) const;
     Number Flush(const Number& number, Type type) const;
+    Real StepResult(Real value) const;
     static Number WithSign(Number number, const Source& source);
     Rounding RoundingMode() const;
     uint64_t Encode(const Number& number, Type type, bool saturate) const;
@@ -182,6 +184,7 @@ private:
     uint64_t ConvertHalf(const Instruction& instruction, const Value& value);
     Number Dot(const Instruction& instruction, unsigned group);
     Number Plane(const Instruction& instruction, unsigned lane);
+    Number Interpolate(const std::vector<Number>& values) const;
     void MacroLane(const Instruction& instruction, unsigned lane, unsigned channel, Effects& effects);
     Number MacroOperand(const Instruction& instruction, unsigned index, unsigned lane, unsigned channel);
     bool ResultFlag(const Instruction& instruction, const Number& number, uint64_t raw) const;
