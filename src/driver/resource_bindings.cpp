@@ -49,6 +49,14 @@ std::optional<ResourceBinding> CShaderResourceBindings::Find(ILRegister kind, ui
         return {};
     if (found.IsInPayload())
         return ResourceBinding{ResourceBinding::kInPayload};
+    const Array<SUAVSubstitute>& substitutes = shader_.uavSubstitutes;
+    if (kind == ILRegister::UAV && !substitutes.Empty() && number >= substitutes.Size()) {
+        // Those that are bound again lie behind all others, perhaps behind the client's range, too.
+        uint32_t last = number;
+        for (const SUAVSubstitute& substitute : substitutes)
+            last = std::max(last, substitute.isValid ? substitute.binding : 0);
+        return ResourceBinding{found.first, last - number};
+    }
     // A stage's layout counts what lies behind the first entry of the range.
     const uint32_t passed = shader_.bindings.input ? 0 : std::min(wanted.number, found.second);
     return ResourceBinding{found.first, found.second - passed};

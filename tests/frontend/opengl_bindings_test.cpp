@@ -14,7 +14,7 @@ namespace {
 using Dwords = std::array<uint32_t, 4>;
 using Mask = SHADER_MASK;
 
-constexpr uint32_t kRows = 8;
+constexpr uint32_t kRows = 8, kViews = 8;
 constexpr auto kSignedBytes = static_cast<SURFACE_FORMAT>(97); // four in a texel
 // In the binding table.
 constexpr uint32_t kFirstTexture = 32, kFirstBuffer = 16;
@@ -26,7 +26,7 @@ public:
     Program(uint32_t seed, RenderCoreFamily family, bool hasViews)
         : random_(seed), mostSamplers_(family == RenderCoreFamily::FamA || Below(2) ? 16 : 32),
           textures_{Below(32), Below(32)}, samplers_{Below(mostSamplers_), Below(mostSamplers_)},
-          buffers_{Below(14), Below(14)}, views_{Below(8), Below(8)}
+          buffers_{Below(14), Below(14)}, views_{Below(kViews), Below(kViews)}
     {
         text << "Move r0 = c0\nMove r2 = 0\n";
         for (uint32_t i = 0; i < 5; ++i) {
@@ -89,7 +89,8 @@ public:
     std::map<uint32_t, Vec4> Constants() const
     {
         const Dwords indices = {textures_[chosenTexture_] - std::min(textures_[0], textures_[1]),
-                                samplers_[chosenSampler_] - std::min(samplers_[0], samplers_[1]), chosenRow_};
+                                samplers_[chosenSampler_] - std::min(samplers_[0], samplers_[1]), chosenRow_,
+                                views_[chosenView_] - std::min(views_[0], views_[1])};
         return {{0, std::bit_cast<Vec4>(indices)}, {1, Vec4{0.25f, 0.5f, 0, 0}}};
     }
     Dwords Result(const SCompilerOutputCommon& record) const
@@ -126,15 +127,17 @@ private:
 
     Value Read(bool hasViews)
     {
-        const uint32_t kind = Below(hasViews ? 6 : 5), row = Below(kRows), view = views_[Below(2)],
-                       buffer = buffers_[Below(2)];
-        if (kind == 5 && IsPicture(view)) {
-            text << "LoadUavTyped r1 = 0, u" << view << "\n";
-            return [=](bool) { return InPicture(view); };
-        }
+        const uint32_t kind = Below(hasViews ? 6 : 5), row = Below(kRows), buffer = buffers_[Below(2)];
         if (kind == 5) {
-            text << "LoadRaw r1 = 0, u" << view << "\n";
-            return [=](bool) { return InView(view); };
+            // An array of views has one kind of them.
+            const bool isChosen = IsPicture(views_[0]) == IsPicture(views_[1]) && Below(2) == 0;
+            const uint32_t view = views_[isChosen ? chosenView_ : Below(2)];
+            text << (IsPicture(view) ? "LoadUavTyped" : "LoadRaw") << " r1 = 0, u"
+                 << (isChosen ? std::to_string(std::min(views_[0], views_[1])) + "[r0.w]"
+                              : std::to_string(view))
+                 << "\n";
+            return
+                [=, isPicture = IsPicture(view)](bool) { return isPicture ? InPicture(view) : InView(view); };
         }
         if (kind >= 3) {
             text << "Move r1 = cb" << buffer << "[" << (kind == 3 ? std::to_string(row) : "r0.z") << "]\n";
@@ -159,7 +162,8 @@ private:
     const uint32_t mostSamplers_; // threads of the first generation name sixteen
     const uint32_t textures_[2], samplers_[2], buffers_[2], views_[2];
     const uint32_t pictures_ = Below(256); // a bit for each view
-    const uint32_t chosenTexture_ = Below(2), chosenSampler_ = Below(2), chosenRow_ = Below(kRows);
+    const uint32_t chosenTexture_ = Below(2), chosenSampler_ = Below(2), chosenRow_ = Below(kRows),
+                   chosenView_ = Below(2);
     std::vector<Value> reads_;
 };
 
@@ -241,7 +245,8 @@ std::string FaultOfTessellation(uint32_t seed, RenderCoreFamily family, OPTIMIZE
 {
     Program program(seed, family, family != RenderCoreFamily::FamA);
     program.text << "Move o0 = r2\nEndProgram\n";
-    Client client(PlatformOf(family), PlainLayout([](SStageBindingLayout& stage) { stage.lastUAV = 7; }));
+    Client client(PlatformOf(family),
+                  PlainLayout([](SStageBindingLayout& stage) { stage.lastUAV = kViews - 1; }));
     declare(*client.program);
     std::map<uint32_t, std::vector<Vec4>> buffers;
     SharedUnits units;
