@@ -116,17 +116,26 @@ TEST(CopyCoalescing, LeavesLargeGroupsWhereTheyAre)
     EXPECT_LE(groups.moved, kCopies);
 }
 
-// Values that are only kept alive leave their registers, too, before the allocator gives up.
+// Values that are only kept alive leave their registers, too, before the allocator gives up. What lives as
+// short as it can stays there while others make room: its pieces would double the program in each round.
 TEST(GraphColoring, EndsWhereRegistersAreShort)
 {
-    for (const auto& [seed, registers] :
-         {std::pair(40u, 13u), {69u, 13u}, {26u, 14u}, {134u, 14u}, {56u, 15u}, {79u, 15u}, {138u, 15u}}) {
+    for (const auto& [seed, registers] : {std::pair(40u, 13u),
+                                          {69u, 13u},
+                                          {26u, 14u},
+                                          {134u, 14u},
+                                          {56u, 15u},
+                                          {79u, 15u},
+                                          {138u, 15u},
+                                          {1317u, 9u}}) {
         SCOPED_TRACE(seed);
         Allocation allocation(WidePrograms(seed).Run(), false);
         allocation.Declare(PayloadKind::ThreadHeader, 0);
-        As<CIRVec4StageMessage>(*allocation.program.Graph().entry->Instructions().Last()).access.endOfThread =
-            true;
+        const LinkedList<CIRInstruction>& code = allocation.program.Graph().entry->Instructions();
+        As<CIRVec4StageMessage>(*code.Last()).access.endOfThread = true;
+        const uint32_t before = code.Count();
         EXPECT_TRUE(allocation.Run({.registers = registers, .extraRegisters = 4}, Allocator::GraphColoring));
+        EXPECT_LT(2 * code.Count(), 5 * before);
     }
 }
 
