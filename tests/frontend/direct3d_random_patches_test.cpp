@@ -17,7 +17,8 @@ struct PatchProgram : Program
 {
     static constexpr uint32_t kPatches = 8;
 
-    uint32_t points = 3;
+    uint32_t points = 3;    // that come
+    uint32_t newPoints = 3; // that leave
     uint32_t input = 0;     // of the points' registers, the one that is read
     uint32_t constants = 0; // rows behind the factors, then those of the control points
     bool hasMemory = false;
@@ -35,7 +36,8 @@ struct Patches
     using Program = PatchProgram;
     using Shader = CHullShader;
     static constexpr uint32_t kPointOutputs = 2, kPatches = PatchProgram::kPatches;
-    static constexpr uint32_t kMostPoints = 32, kMostInputs = 16, kMostInstances = 4, kMostPhases = 6;
+    static constexpr uint32_t kMostPoints = 32, kMostInputs = 16, kMostInstances = 16, kMostPhases = 16,
+                              kMostConstants = 32;
     static constexpr uint32_t kWritersOfPatch = kMostPoints + kMostPhases * kMostInstances;
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
@@ -44,15 +46,18 @@ struct Patches
         BytecodeProgram& code = program.bytecode;
         std::mt19937 random(seed);
         const auto below = [&](uint32_t count) { return static_cast<uint32_t>(random() >> 4) % count; };
-        const uint32_t forks = below(4), joins = below(3), phases = forks + joins;
+        const bool hasManyPhases = below(8) == 0;
+        const uint32_t forks = below(hasManyPhases ? 12 : 4), joins = below(hasManyPhases ? 5 : 3),
+                       phases = forks + joins;
         program.points = below(3) == 0 ? 1 + below(kMostPoints) : 3;
+        program.newPoints = below(3) == 0 ? 1 + below(kMostPoints) : program.points;
         program.hasMemory = below(3) == 0;
         program.fewRegisters = 112; // the other phases find all inputs in theirs
         program.present = PresentIn(seed);
         program.input = below(2) ? 0 : below(kMostInputs);
         program.domain = &kDomains[below(std::size(kDomains))];
         program.hasFactors = below(3) != 0;
-        code.DeclarePatches(program.points, program.points, program.domain->code);
+        code.DeclarePatches(program.points, program.newPoints, program.domain->code);
         RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
         if (HasMethods(seed))
             RandomBytecode::DeclareInterfaces(code, below(4));
@@ -63,15 +68,21 @@ struct Patches
         code.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
         for (uint32_t i = 0; i <= program.input; ++i)
             code.Add(Opcode::DclInput, {Element(Input, program.points, i, Mask(15))});
-        const Index own = MakeOperand(OutputControlPointId, Select(0));
+        // New points begin with those in their places, or all with the last one where there are more of them.
+        const bool hasOwn = program.newPoints <= program.points;
+        const uint32_t lastPoint = program.points - 1;
+        const Index own = hasOwn ? Index(MakeOperand(OutputControlPointId, Select(0))) : Index(lastPoint);
         std::array<std::vector<PatchRow>, kPatches> points;
         Phase phase = {.seed = RandomBytecode::kPhaseSeeds * seed,
                        .isLast = phases == 0,
-                       .instances = program.points,
+                       .instances = program.newPoints,
                        .outputs = kPointOutputs,
+                       .points = program.points,
                        .instance = MakeOperand(OutputControlPointId, Select(0))};
         phase.input = [&](uint8_t swizzle) { return Element(Input, own, program.input, Swizzle(swizzle)); };
-        phase.valueOf = [](uint32_t patch, uint32_t point) { return InputOf(patch, point); };
+        phase.valueOf = [=](uint32_t patch, uint32_t point) {
+            return InputOf(patch, hasOwn ? point : lastPoint);
+        };
         phase.point = [&](const Index& point, uint8_t swizzle) {
             return Element(Input, point, program.input, Swizzle(swizzle));
         };
@@ -89,8 +100,12 @@ struct Patches
                      .isLast = i + 1 == phases,
                      .firstWriter = kMostPoints + i * kMostInstances,
                      .firstOutput = program.constants,
-                     .instances = below(2) ? 1 : 1 + below(kMostInstances),
+                     .instances = below(2) ? 1 : 1 + below(below(6) == 0 ? kMostInstances : 4),
                      .outputs = 1 + below(kRandomOutputs)};
+            // Others need their registers, too.
+            const uint32_t left = kMostConstants - program.constants - (phases - i - 1);
+            phase.instances = std::min(phase.instances, left);
+            phase.outputs = std::min(phase.outputs, left);
             if (phase.instances > 1) {
                 const OperandType id = isJoin ? InputJoinInstanceId : InputForkInstanceId;
                 code.Add(isJoin ? Opcode::DclHsJoinPhaseInstanceCount : Opcode::DclHsForkPhaseInstanceCount,
@@ -100,14 +115,16 @@ struct Patches
                 phase.instance = MakeOperand(id, Select(0));
             }
             const uint32_t source = below(isJoin && !floats.empty() ? 3 : 2),
-                           read = source == 2 ? floats[below(static_cast<uint32_t>(floats.size()))]
-                                              : below(program.points);
+                           read = source == 2   ? floats[below(static_cast<uint32_t>(floats.size()))]
+                                  : source == 1 ? below(program.newPoints)
+                                                : below(program.points);
             const OperandType type = source == 0   ? InputControlPoint
                                      : source == 1 ? OutputControlPoint
                                                    : InputPatchConstant;
             const uint32_t row = source == 0 ? program.input : 0;
+            phase.points = source == 0 ? program.points : program.newPoints;
             code.Add(Opcode::DclInput,
-                     {source == 2 ? Masked(type, read) : Element(type, program.points, row, Mask(15))});
+                     {source == 2 ? Masked(type, read) : Element(type, phase.points, row, Mask(15))});
             phase.input = [=](uint8_t swizzle) {
                 return source == 2 ? Swizzled(type, read, swizzle)
                                    : Element(type, read, row, Swizzle(swizzle));
@@ -207,6 +224,7 @@ private:
         uint32_t firstWriter = 0;
         uint32_t firstOutput = 0;
         uint32_t instances, outputs;
+        uint32_t points = 0;     // that it may read
         TokenList instance = {}; // its number, if there are several
         std::function<TokenList(uint8_t swizzle)> input = {};
         std::function<Vec4(uint32_t patch, uint32_t instance)> valueOf = {};
@@ -240,11 +258,11 @@ private:
             setup.writeEnd = [&](BytecodeProgram& to) {
                 to.Add(Opcode::Mov, {chosen, Swizzled(Temp, RandomBytecode::kOutputTemps)});
             };
-        if (phase.point && program.points > 1)
+        if (phase.point && phase.points > 1)
             setup.ownStatement = [&](RandomBytecode& generator, BytecodeProgram& to) {
                 return ReadChosenInput(
                     generator, to,
-                    {.first = generator.Below(program.points - 1),
+                    {.first = generator.Below(phase.points - 1),
                      .operand = phase.point,
                      .valueOf = [&program, pointOf = phase.pointOf](const LaneState&, uint32_t point) {
                          return pointOf(program.patch, point);

@@ -177,7 +177,8 @@ Dwords RandomBytecode::ConstantOf(uint32_t row, uint32_t buffer)
 
 void RandomBytecode::DeclareTemporaries(BytecodeProgram& program, uint32_t seed)
 {
-    program.Add(Opcode::DclTemps, {}, {.words = {kRandomTemps}});
+    constexpr uint32_t kMostTemps = 4096; // which leave none to the compiler
+    program.Add(Opcode::DclTemps, {}, {.words = {seed % 6 == 4 ? kMostTemps : kRandomTemps}});
     program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, ArrayOf(seed).declared, 4}});
     program.Add(Opcode::DclIndexableTemp, {}, {.words = {1, kSecondArray, 4}});
 }

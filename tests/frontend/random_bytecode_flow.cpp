@@ -13,8 +13,11 @@ using enum OperandType;
 LaneStep RandomBytecode::Block(uint32_t depth, uint32_t statements)
 {
     std::vector<LaneStep> steps;
-    for (uint32_t i = 0; i < statements; ++i)
+    for (uint32_t i = 0; i < statements; ++i) {
         steps.push_back(Statement(depth));
+        if (Below(depth == 0 ? 200 : 16) == 0) // so that nobody comes to what follows
+            steps.push_back(Jump());
+    }
     return [steps](LanesState& state, LaneMask lanes) {
         for (const LaneStep& step : steps)
             if (const LaneMask left = state.GoingOn(lanes))
@@ -122,7 +125,13 @@ LaneStep RandomBytecode::Switch(uint32_t depth)
     const uint32_t reg = kFirstInteger + Below(kNumbers), channel = Below(4), cases = 2 + Below(2);
     const bool wasInSwitch = std::exchange(isInSwitch_, true);
     const uint32_t defaultPlace = Below(2 * cases);
+    constexpr uint32_t kSteps[] = {1, 1, 2, 5, 0x40000000, ~0u}, kFirstLabels[] = {0, 0, 1, ~1u, 0x7FFFFFFE};
+    const uint32_t distance = kSteps[Below(std::size(kSteps))],
+                   firstLabel = kFirstLabels[Below(std::size(kFirstLabels))];
     program_->Add(Opcode::And, {Masked(Temp, kScratch, 4), Selected(Temp, reg, channel), Immediate(3)});
+    if (distance != 1 || firstLabel != 0)
+        program_->Add(Opcode::UMad, {Masked(Temp, kScratch, 4), Selected(Temp, kScratch, 2),
+                                     Immediate(distance), Immediate(firstLabel)});
     program_->Add(Opcode::Switch, {Selected(Temp, kScratch, 2)});
     std::vector<Arm> arms;
     for (uint32_t i = 0; i <= cases; ++i) {
@@ -141,7 +150,7 @@ LaneStep RandomBytecode::Switch(uint32_t depth)
             add(kDefault);
         }
         if (i < cases) {
-            program_->Add(Opcode::Case, {Immediate(i)});
+            program_->Add(Opcode::Case, {Immediate(i * distance + firstLabel)});
             add(i);
         }
     }
