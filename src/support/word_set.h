@@ -193,6 +193,15 @@ public:
             for (uint64_t bits = words_[index] & ~other.words_.Get(index); bits != 0; bits &= bits - 1)
                 visit(index * 64 + static_cast<uint32_t>(std::countr_zero(bits)));
     }
+    // Those that it has, too.
+    template <class Visit>
+    void ForEachCommon(const WordSet& other, Visit visit) const
+    {
+        other.ForEachWord([&](const SetWord& word) {
+            for (uint64_t bits = word.bits & words_.Get(word.index); bits != 0; bits &= bits - 1)
+                visit(word.index * 64 + static_cast<uint32_t>(std::countr_zero(bits)));
+        });
+    }
 
 private:
     ErrorCode ResizeWords(uint32_t words)

@@ -6,6 +6,7 @@
 #include "passes/regalloc/scan/range_building.h"
 #include "passes/regalloc/scan/range_placement.h"
 #include "shared/ir_program_text.h"
+#include "shared/processor_time.h"
 
 #include <gmock/gmock.h>
 
@@ -169,6 +170,36 @@ TEST(LiveRanges, AreThoseOfAllRegistersThatBecameOne)
     ranges.JoinGroups(ranges.GroupOf(1), ranges.GroupOf(2), 0);
     ASSERT_TRUE(Ok(CRangeBuilder(*program, ranges, false).Run()));
     EXPECT_TRUE(ranges.Interferes(2, 4)) << "as 1 does";
+}
+
+// Each block has registers that became one, as where thousands of pixels may be discarded.
+TEST(LiveRanges, FollowTheLengthOfProgramsWithBlocks)
+{
+    const auto secondsToBuild = [](uint32_t blocks) {
+        std::string text;
+        for (uint32_t i = 0; i < blocks; ++i) {
+            const std::string value = "r" + std::to_string(2 * i);
+            text += "b" + std::to_string(i) + (i + 1 < blocks ? " -> b" + std::to_string(i + 1) : "") +
+                    "\n ChannelIndex " + value + "\n KeepAlive = " + value + "\n";
+        }
+        const TestTools::IRProgramText program(text);
+        CTranslationContext context({}, 1);
+        program->context = &context;
+        const uint32_t registers = 2 * blocks;
+        EXPECT_TRUE(Ok(program.status) && Ok(FindLifetimes(*program, {registers})));
+        double least = 1e9;
+        for (uint32_t run = 0; run < 3; ++run) {
+            CLiveRanges ranges(registers, nullptr);
+            EXPECT_TRUE(Ok(ranges.Initialize()) && Ok(BuildRegisterGroups(*program, {}, ranges)));
+            for (uint32_t reg = 0; reg < registers; reg += 2)
+                ranges.classes.Merge(reg, reg + 1);
+            const double start = TestTools::ProcessorSeconds();
+            EXPECT_TRUE(Ok(CRangeBuilder(*program, ranges, false).Run()));
+            least = std::min(least, TestTools::ProcessorSeconds() - start);
+        }
+        return least;
+    };
+    EXPECT_LT(secondsToBuild(10000), 35 * secondsToBuild(1000));
 }
 
 // What callers keep shares no register with what the function writes. Its inputs end where it reads them.

@@ -88,7 +88,8 @@ ErrorCode CRangeBuilder::Run()
 {
     for (uint32_t reg = 0; reg < ranges_.registerCount; ++reg)
         if (ranges_.classes.Find(reg) != reg)
-            Merge(status_, joined_.PushBack(reg));
+            joined_.SetBit(reg);
+    Merge(status_, joined_.Status());
     if (channelsWait_) {
         Merge(status_, waiting_.Initialize(ranges_.registerCount));
         Merge(status_, waitsUntil_.Resize(ranges_.registerCount));
@@ -199,11 +200,10 @@ void CRangeBuilder::EnterBlock(const CBasicBlock& block)
         return MoveTo(block.elsewhere);
     arriving_.ClearAll();
     arriving_.UnionWith(block.registers.liveOut);
-    for (const uint32_t reg : joined_)
-        if (arriving_.TestBit(reg)) {
-            arriving_.ClearBit(reg);
-            arriving_.SetBit(ClassOf(reg));
-        }
+    joined_.ForEachCommon(block.registers.liveOut, [this](uint32_t reg) {
+        arriving_.ClearBit(reg);
+        arriving_.SetBit(ClassOf(reg));
+    });
     Arrive();
     MoveTo(block.elsewhere);
 }
@@ -221,7 +221,7 @@ void CRangeBuilder::Visit(CIRInstruction& ir)
         VisitSimple<false>(ir);
         return;
     }
-    if (joined_.Empty() && IsPlainCopy(ir)) {
+    if (joined_.MostWords() == 0 && IsPlainCopy(ir)) {
         Merge(status_, ranges_.ties.PushBack(&ir));
         VisitSimple<true>(ir);
         return;

@@ -30,7 +30,10 @@ public:
 private:
     static constexpr uint32_t kNone = CLiveRanges::kNone;
 
-    uint32_t ClassOf(uint32_t reg) const { return joined_.Empty() ? reg : ranges_.classes.Find(reg); }
+    uint32_t ClassOf(uint32_t reg) const
+    {
+        return joined_.MostWords() == 0 ? reg : ranges_.classes.Find(reg);
+    }
     // Whose function is at hand.
     struct SOpenCall
     {
@@ -63,7 +66,7 @@ private:
     int32_t position_ = 0; // behind the instruction at hand
     WorkingSet live_;      // there, by the register that stands for a class
     WorkingSet arriving_;
-    Array<uint32_t> joined_; // registers that another one stands for
+    WorkingSet joined_; // registers that another one stands for
     CWaitingRegisters waiting_;
     Array<int32_t> waitsUntil_; // by register
 };
