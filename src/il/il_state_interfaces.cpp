@@ -46,7 +46,8 @@ bool SShaderILState::DeclareInterface(uint32_t reg, uint32_t arraySize, uint32_t
     if (!SeparateSharedBodies())
         return false;
     constexpr uint64_t kMostBodies = 1u << 20; // of all interfaces: a few words can ask for billions
-    const uint64_t bodies = uint64_t{methodCount} * tableCount;
+    const uint64_t bodies =
+        uint64_t{methodCount} * std::max(tableCount, 1u); // those of no table take room, too
     const uint32_t registers = interfaces->GetMaxRegisters();
     if (reg >= registers || arraySize > registers - reg || methodCount > UINT16_MAX ||
         bodies > kMostBodies - interfaceBodies_)

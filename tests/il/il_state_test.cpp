@@ -198,6 +198,11 @@ TEST(ShaderILState, EachFunctionTableHasBodiesOfItsOwn)
     EXPECT_TRUE(state->DeclareInterface(20, 1, 1 << 15, 17, manyTables.data()));
     EXPECT_FALSE(state->DeclareInterface(21, 1, 1 << 15, 17, manyTables.data()));
 
+    uint32_t withoutTables = 0;
+    while (withoutTables < 100 && state->DeclareInterface(21, 1, UINT16_MAX, 0, nullptr))
+        ++withoutTables;
+    EXPECT_LT(withoutTables, 16u);
+
     const uint32_t missing[] = {7};
     EXPECT_FALSE(state->DeclareInterface(20, 1, 1, 1, missing));
     EXPECT_FALSE(state->DeclareInterface(20, 1, 3, 1, tables)); // the table lists two methods
