@@ -7,7 +7,6 @@
 #include <cmath>
 #include <functional>
 #include <random>
-#include <span>
 
 namespace OXA::TestTools {
 namespace {
@@ -375,8 +374,6 @@ private:
             return Address();
         if (models_ == Pixel && Below(6) == 0)
             return Below(4) == 0 ? Kill() : Sample();
-        if (models_ == Vertex && Below(8) == 0)
-            return ChooseOutput();
         return Arithmetic(AnyMask());
     }
 
@@ -471,23 +468,21 @@ private:
         };
     }
 
-    Step ChooseOutput()
+    // A register, or an output that the program chooses.
+    using Target = std::function<Vec4&(State&)>;
+    Target AnyTarget()
     {
-        const Guard guard = AnyGuard();
+        if (models_ != Vertex || Below(8) != 0) {
+            const uint32_t number = Below(kTemporaries);
+            text += " r" + std::to_string(number);
+            return [=](State& state) -> Vec4& { return state.temporaries[number]; };
+        }
         const bool isIndexed = hasLoopRegister_ && Below(2);
-        const uint32_t addressed = Below(4), first = Below(3), mask = AnyMask();
-        text += "mov " +
-                NameOf('o', kFirstChosenOutput + first, isIndexed,
-                       isIndexed ? std::nullopt : std::optional(addressed)) +
-                "." + MaskText(mask) + ",";
-        const Read from = Source();
-        text += "\n";
-        return [=](State& state) {
-            const Vec4 values = from(state);
-            const uint32_t place = first + (isIndexed ? state.loopRegister : state.address[addressed]);
-            for (uint32_t c = 0; c < 4; ++c)
-                if ((mask >> c & 1) && guard(state, c))
-                    state.outputs.at(place)[c] = values[c];
+        const uint32_t addressed = Below(4), first = Below(3);
+        text += " " + NameOf('o', kFirstChosenOutput + first, isIndexed,
+                             isIndexed ? std::nullopt : std::optional(addressed));
+        return [=](State& state) -> Vec4& {
+            return state.outputs.at(first + (isIndexed ? state.loopRegister : state.address[addressed]));
         };
     }
 
@@ -532,10 +527,10 @@ private:
         const Change& shift = Choose(kShifts);
         const bool isCut = Below(6) == 0;
         mask = operation.isWhole || !(mask & operation.mask) ? operation.mask : mask & operation.mask;
-        const uint32_t target = Below(kTemporaries);
         const Guard guard = AnyGuard();
-        text += operation.name + std::string(shift.name) + (isCut ? "_sat r" : " r") +
-                std::to_string(target) + "." + MaskText(mask);
+        text += operation.name + std::string(shift.name) + (isCut ? "_sat" : "");
+        const Target target = AnyTarget();
+        text += "." + MaskText(mask);
         std::vector<Read> sources;
         for (uint32_t i = 0; i < operation.sources; ++i) {
             text += ",";
@@ -547,11 +542,12 @@ private:
             for (size_t i = 0; i < sources.size(); ++i)
                 values[i] = sources[i](state);
             const Vec4 result = operation.compute(state, values);
+            Vec4& written = target(state);
             for (uint32_t c = 0; c < 4; ++c) {
                 if (!(mask >> c & 1) || !guard(state, c))
                     continue;
                 const float value = result[c] * shift.factor;
-                state.temporaries[target][c] = isCut ? std::clamp(value, 0.0f, 1.0f) : value;
+                written[c] = isCut ? std::clamp(value, 0.0f, 1.0f) : value;
                 state.isCertain &= std::abs(value) < 1e4f;
             }
         };
@@ -744,24 +740,33 @@ std::string ProgramOf(const std::string& version, const std::string& body, const
            (subroutines.empty() ? "" : "ret\n" + subroutines);
 }
 
-// The same program of the model before, which names some registers otherwise.
-std::string InModel2(std::string text, bool isPixel)
+// The same program of a model before, which names some registers otherwise.
+std::string InOlderModel(std::string text, const std::string& version)
 {
     constexpr struct
     {
-        std::string_view from, to;
+        std::string_view version, from, to;
     } kChanges[] = {
-        {"vs_3_0", "vs_2_1"}, {"dcl_position o0\ndcl_texcoord o1\n", ""},
-        {" o0,", " oPos,"},   {" o1,", " oT0,"},
-        {"ps_3_0", "ps_2_1"}, {"dcl_color v1\ndcl_color1 v2\ndcl_texcoord v3", "dcl v0\ndcl v1\ndcl t0"},
-        {"v1.", "v0."},       {"v1_", "v0_"},
-        {"v2.", "v1."},       {"v2_", "v1_"},
-        {"v3.", "t0."},       {"v3_", "t0_"}};
-    constexpr size_t kOfVertices = 4;
-    for (const auto& [from, to] : std::span(kChanges).subspan(
-             isPixel ? kOfVertices : 0, isPixel ? std::size(kChanges) - kOfVertices : kOfVertices))
-        for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size())
-            text.replace(at, from.size(), to);
+        {"vs_3_0", "vs_3_0", "vs_2_1"},
+        {"vs_3_0", "dcl_position o0\ndcl_texcoord o1\n", ""},
+        {"vs_3_0", " o0,", " oPos,"},
+        {"vs_3_0", " o1,", " oT0,"},
+        {"ps_3_0", "ps_3_0", "ps_2_1"},
+        {"ps_3_0", "dcl_color v1\ndcl_color1 v2\ndcl_texcoord v3", "dcl v0\ndcl v1\ndcl t0"},
+        {"ps_3_0", "v1.", "v0."},
+        {"ps_3_0", "v1_", "v0_"},
+        {"ps_3_0", "v2.", "v1."},
+        {"ps_3_0", "v2_", "v1_"},
+        {"ps_3_0", "v3.", "t0."},
+        {"ps_3_0", "v3_", "t0_"},
+        {"ps_1_4", "ps_1_4", "ps_1_3"},
+        {"ps_1_4", "r2", "t2"}, // there are two others
+        {"ps_1_4", "r3", "t3"},
+    };
+    for (const auto& change : kChanges)
+        for (size_t at = 0; change.version == version && (at = text.find(change.from, at)) != text.npos;
+             at += change.to.size())
+            text.replace(at, change.from.size(), change.to);
     // Further sources, which nobody reads.
     for (size_t at = 0; (at = text.find("sincos", at)) != std::string::npos;)
         text.insert(at = text.find('\n', at), ", c0, c1");
@@ -876,8 +881,8 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
         const bool isModel2 = !isFirst && seed % 3 == 2 && text.find("texldl") == std::string::npos &&
                               text.find("v[") == std::string::npos && text.find("o[") == std::string::npos &&
                               (version == "vs_3_0" || text.find("aL") == std::string::npos);
-        if (isModel2)
-            text = InModel2(text, version == "ps_3_0");
+        if (isModel2 || (isFirst && seed % 3 == 2))
+            text = InOlderModel(text, version);
         SCOPED_TRACE(testing::Message() << "program " << seed << "\n" << text);
         Vec4 expected[2];
         for (uint32_t row = 0; row < 2; ++row) {

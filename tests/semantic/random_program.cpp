@@ -394,6 +394,10 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     std::string chosen;
     for (uint32_t i = 0; i < info.destinations; ++i) {
         text += i == 0 ? " " : ", ";
+        if (info.destinations == 2 && Chance(8)) { // nobody wants it
+            text += "null";
+            continue;
+        }
         text += operation.gives != kIntegers && Chance(8) ? "sat " : "";
         text += hasHalves_ && operation.gives == kFloats && Chance() ? "half " : "";
         if (indexes_ && (i == element || isPair) && operation.gives != kDoubles) {
