@@ -14,10 +14,11 @@ namespace {
 using Dwords = std::array<uint32_t, 4>;
 using Mask = SHADER_MASK;
 
-constexpr uint32_t kRows = 8, kViews = 8;
+constexpr uint32_t kRows = 8, kViews = 8, kValues = 64;
 constexpr auto kSignedBytes = static_cast<SURFACE_FORMAT>(97); // four in a texel
 // In the binding table.
 constexpr uint32_t kFirstTexture = 32, kFirstBuffer = 16;
+constexpr uint32_t kOwnBuffer = 14; // of the program's own constants
 
 // Leaves a sum of all that it read in r2.
 class Program
@@ -28,7 +29,9 @@ public:
           textures_{Below(32), Below(32)}, samplers_{Below(mostSamplers_), Below(mostSamplers_)},
           buffers_{Below(14), Below(14)}, views_{Below(kViews), Below(kViews)}
     {
-        text << "Move r0 = c0\nMove r2 = 0\n";
+        while (values_[1] == values_[0] || values_[2] == values_[0] || values_[2] == values_[1])
+            values_ = {Below(kValues), Below(kValues), Below(kValues)};
+        text << "Move r0 = c" << values_[0] << "\nMove r2 = 0\n";
         for (uint32_t i = 0; i < 5; ++i) {
             reads_.push_back(Read(hasViews));
             text << "AddInt r2 = r2, r2\nExclusiveOr r2 = r2, r1\n";
@@ -42,8 +45,8 @@ public:
     {
         for (const uint32_t i : {0, 1, 2})
             program.DeclareTemporaryRegister(i);
-        for (const uint32_t i : {0, 1})
-            program.DeclareConstantRegister(i);
+        for (const uint32_t value : values_)
+            program.DeclareConstantRegister(value);
         for (const uint32_t texture : textures_) {
             program.DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D,
                                     SHADER_RESOURCE_RETURN_TYPE::Float);
@@ -51,8 +54,13 @@ public:
         }
         for (const uint32_t sampler : samplers_)
             program.DeclareSampler(sampler, {});
-        for (const uint32_t buffer : buffers_) {
-            program.DeclareConstantBuffer(buffer);
+        std::vector<uint32_t> own;
+        for (uint32_t row = 0; row < kRows; ++row)
+            std::ranges::copy(RowOf(kOwnBuffer, row), std::back_inserter(own));
+        program.DeclareImmConstantBuffer(static_cast<uint32_t>(own.size()), own.data());
+        for (const uint32_t buffer : {buffers_[0], buffers_[1], kOwnBuffer}) {
+            if (buffer != kOwnBuffer)
+                program.DeclareConstantBuffer(buffer);
             std::vector<uint32_t> dwords;
             buffers[buffer].clear();
             for (uint32_t row = 0; row < kRows + 1; ++row) { // messages read two at once
@@ -91,7 +99,9 @@ public:
         const Dwords indices = {textures_[chosenTexture_] - std::min(textures_[0], textures_[1]),
                                 samplers_[chosenSampler_] - std::min(samplers_[0], samplers_[1]), chosenRow_,
                                 views_[chosenView_] - std::min(views_[0], views_[1])};
-        return {{0, std::bit_cast<Vec4>(indices)}, {1, Vec4{0.25f, 0.5f, 0, 0}}};
+        return {{values_[0], std::bit_cast<Vec4>(indices)},
+                {values_[1], Vec4{0.25f, 0.5f, 0, 0}},
+                {values_[2], std::bit_cast<Vec4>(RowOf(values_[2], 0))}};
     }
     Dwords Result(const SCompilerOutputCommon& record) const
     {
@@ -127,7 +137,12 @@ private:
 
     Value Read(bool hasViews)
     {
-        const uint32_t kind = Below(hasViews ? 6 : 5), row = Below(kRows), buffer = buffers_[Below(2)];
+        const uint32_t kind = Below(hasViews ? 6 : 5), row = Below(kRows), number = Below(3),
+                       buffer = number < 2 ? buffers_[number] : kOwnBuffer;
+        if (Below(8) == 0) {
+            text << "Move r1 = c" << values_[2] << "\n";
+            return [value = values_[2]](bool) { return RowOf(value, 0); };
+        }
         if (kind == 5) {
             // An array of views has one kind of them.
             const bool isChosen = IsPicture(views_[0]) == IsPicture(views_[1]) && Below(2) == 0;
@@ -146,7 +161,7 @@ private:
         const bool choosesTexture = kind == 1, choosesSampler = kind == 2;
         const uint32_t texture = textures_[choosesTexture ? chosenTexture_ : Below(2)],
                        sampler = samplers_[choosesSampler ? chosenSampler_ : Below(2)];
-        text << "SampleLevel.2D r1 = c1, "
+        text << "SampleLevel.2D r1 = c" << values_[1] << ", "
              << (choosesTexture ? Chosen('t', textures_, 'x') : "t" + std::to_string(texture)) << ", "
              << (choosesSampler ? Chosen('s', samplers_, 'y') : "s" + std::to_string(sampler)) << ", 0\n";
         return [=](bool areApart) {
@@ -161,6 +176,7 @@ private:
     std::mt19937 random_;
     const uint32_t mostSamplers_; // threads of the first generation name sixteen
     const uint32_t textures_[2], samplers_[2], buffers_[2], views_[2];
+    std::array<uint32_t, 3> values_ = {};  // constants: indices, a place in a texture, and another one
     const uint32_t pictures_ = Below(256); // a bit for each view
     const uint32_t chosenTexture_ = Below(2), chosenSampler_ = Below(2), chosenRow_ = Below(kRows),
                    chosenView_ = Below(2);
