@@ -138,6 +138,8 @@ public:
         for (const auto& [slot, form] : views_) {
             Surface& view = surfaces[Layout().firstUAV + slot] = BufferAt(Layout().firstUAV + slot, form);
             view.counter = kFirstCount;
+            textures[Layout().firstUAV + slot] = {
+                .coordinates = 1, .size = {SizeOf(slot), 1, 1}, .levels = 0};
             if (family == RenderCoreFamily::FamA)
                 surfaces[Layout().firstSecondaryUAV + slot] = Surface::Buffer({kFirstCount});
         }
@@ -221,6 +223,7 @@ private:
         const uint32_t first = 0x3F800000 + 0x10000 * buffer + 0x10 * row;
         return {first, first + 1, first + 2, first + 3};
     }
+    static uint32_t SizeOf(uint32_t view) { return 1000 + view; } // as the hardware tells it
     static uint32_t DwordOf(uint32_t place, uint32_t dword) { return place << 16 | dword; }
     Surface BufferAt(uint32_t place, Form form) const
     {
@@ -284,6 +287,11 @@ private:
         }
         if (kind >= 4) {
             const auto [slot, form] = views_[Below(static_cast<uint32_t>(views_.size()))];
+            if (Below(4) == 0) {
+                program.Add(Opcode::BufInfo, {into, MakeOperand(UnorderedAccessView, Swizzle(), {slot})});
+                const uint32_t size = SizeOf(slot);
+                return [=](uint32_t) { return Dwords{size, size, size, size}; };
+            }
             return ReadBuffer(program, UnorderedAccessView, slot, form, Layout().firstUAV + slot);
         }
         const auto [slot, form] = resources_[Below(static_cast<uint32_t>(resources_.size()))];
