@@ -189,9 +189,19 @@ TEST(FlowGraph, FollowsChannelsWhereTheAllocatorsKnowWhoWaits)
     };
     EXPECT_EQ(edgesOf(IRProgramText(code)),
               "0-1 1-2 1-3 2-3 2-10 3-4 3-6 4-5 4-9 5-6 5-7 6-7 7-8 7-10 8-9 9-1 ");
-    EXPECT_EQ(edgesOf(IRProgramText("linked" + code)),
-              "0-1 1-2 1-3 2-10 3-4 3-6 4-5 4-9 5-7 6-7 7-8 7-10 8-9 9-1 ")
-        << "code that only a jump leads to keeps its edge";
+    EXPECT_EQ(edgesOf(IRProgramText("linked" + code)), "0-1 1-2 1-3 2-9 3-4 3-6 4-5 4-8 5-7 6-7 7-9 8-1 ")
+        << "nobody runs what stands behind the last break";
+    EXPECT_EQ(edgesOf(IRProgramText(R"(linked
+        LoopStart
+      L1:
+        LoopBreak = L4, L5
+        ScalarMove r1 = 3
+      L4:
+        LoopEnd = L1
+      L5:
+        EndOfThread)")),
+              "0-1 1-2 1-4 2-3 3-1 ")
+        << "the end of a loop is there though only a jump leads to it";
 }
 
 TEST(FlowGraph, RefusesCodeThatDoesNotNest)

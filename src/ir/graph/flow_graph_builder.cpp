@@ -307,8 +307,9 @@ ErrorCode CFlowGraphBuilder::ConnectSubroutines()
     return SuccessIf(exits == 1, ErrorCode::Failure);
 }
 
-// Those that all channels take lead nowhere else: what others bring to the code behind needs no merge. Where
-// nobody else gets there it keeps its edge, for it may hold the end of the loop.
+// Those that all channels take lead nowhere else: what others bring to the code behind needs no merge, nor
+// does what nobody runs in between. Where nobody else gets there it keeps its edge, for it may hold the end
+// of the loop.
 void CFlowGraphBuilder::CutBehindJumps()
 {
     for (CBasicBlock& block : graph_.Blocks()) {
@@ -321,7 +322,11 @@ void CFlowGraphBuilder::CutBehindJumps()
         const auto comesFromBefore = [&block](const CBasicBlock* before) {
             return before->number < block.number;
         };
-        if (std::ranges::any_of(block.next->predecessors, comesFromBefore))
+        const CBasicBlock* behind = block.next;
+        while (behind->predecessors.Size() == 1 && behind->successors.Size() == 1 &&
+               behind->successors[0] == behind->next)
+            behind = behind->next;
+        if (std::ranges::any_of(behind->predecessors, comesFromBefore))
             (void)CFlowGraph::Disconnect(block, *block.next);
     }
 }
