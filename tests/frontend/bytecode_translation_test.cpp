@@ -138,6 +138,16 @@ TEST_F(BytecodeTranslation, SamplesAreMovedByTexels)
     EXPECT_EQ(sample.GetSourceAddressOffsetU(), -1);
     EXPECT_EQ(sample.GetSourceAddressOffsetV(), 2);
     EXPECT_EQ(sample.GetSourceAddressOffsetW(), 0);
+
+    // Constants come through a register, with the sign that their numbers have.
+    const TokenList constant = Modified(Element(ConstantBuffer, 0, 1), 1);
+    BytecodeProgram constants(ProgramType::Vertex);
+    constants.Add(Opcode::Ld, {kR0, constant, Swizzled(Resource, 0)}, {0, {offsets}});
+    constants.Add(Opcode::SampleL,
+                  {kR0, constant, Swizzled(Resource, 0), MakeOperand(Sampler, 0, {0}), Immediate(0)},
+                  {0, {offsets}});
+    EXPECT_EQ(Text(constants), "MoveInt r0 = -cb0[1]\nLoadTexel.offset(-1,2,0) r0 = r0, t0\n"
+                               "Move r0 = -cb0[1]\nSampleLevel.offset(-1,2,0) r0 = r0, t0, s0.x, 0\n");
 }
 
 // In model 5.1 a register stands for a range, and the next index is the place in it.

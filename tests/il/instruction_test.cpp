@@ -127,6 +127,8 @@ TEST(Instruction, ChangesTheSignOfRegistersAndImmediates)
                   {0xBF800000, 0xBF800000},
                   {0x3F800000, 0x3F800000}},
              Case{ILOpcode::AddUInt, {5, 0xFFFFFFFB}, {0xFFFFFFFB, 5}, {0xFFFFFFFB, 0xFFFFFFFB}, {5, 5}},
+             // Distances in texels, of what else takes floats.
+             Case{ILOpcode::GatherOffset, {5, 0xFFFFFFFB}, {0xFFFFFFFB, 5}, {0xFFFFFFFB, 0xFFFFFFFB}, {5, 5}},
              // One 64-bit value in both channels.
              Case{ILOpcode::AddDouble, {1, 0x3FF00000}, {1, 0xBFF00000}, {1, 0xBFF00000}, {1, 0x3FF00000}},
              Case{ILOpcode::AddInt64, {2, 0}, {0xFFFFFFFE, 0xFFFFFFFF}, {0xFFFFFFFE, 0xFFFFFFFF}, {2, 0}},

@@ -48,9 +48,10 @@ constexpr Name<ILComparison> kComparisons[] = {
 constexpr Name<ILTest> kTests[] = {{ILTest::Zero, "Zero"}, {ILTest::NonZero, "NonZero"}};
 
 constexpr Name<SHADER_RESOURCE_TYPE> kTypes[] = {
-    {SHADER_RESOURCE_TYPE::Buffer, "Buffer"}, {SHADER_RESOURCE_TYPE::Texture1D, "1D"},
-    {SHADER_RESOURCE_TYPE::Texture2D, "2D"},  {SHADER_RESOURCE_TYPE::Texture2DArray, "2DArray"},
-    {SHADER_RESOURCE_TYPE::Texture3D, "3D"},  {SHADER_RESOURCE_TYPE::TextureCube, "Cube"},
+    {SHADER_RESOURCE_TYPE::Buffer, "Buffer"},          {SHADER_RESOURCE_TYPE::Texture1D, "1D"},
+    {SHADER_RESOURCE_TYPE::Texture1DArray, "1DArray"}, {SHADER_RESOURCE_TYPE::Texture2D, "2D"},
+    {SHADER_RESOURCE_TYPE::Texture2DArray, "2DArray"}, {SHADER_RESOURCE_TYPE::Texture3D, "3D"},
+    {SHADER_RESOURCE_TYPE::TextureCube, "Cube"},
 };
 
 // "cb" before "c", "stencil" before "s", "pair" before "p".
@@ -144,6 +145,8 @@ public:
                 Expect(",");
             ReadSource(il, s);
         }
+        if (hasOffsets_)
+            il.SetSourceAddressOffset(offsets_[0], offsets_[1], offsets_[2]);
         if (Skip("#")) {
             const uint32_t number = ReadNumber();
             OpcodeHasLabel(il.GetHeader()) ? il.SetLabel(number) : il.SetAddressableStreamOutNo(number);
@@ -233,9 +236,22 @@ private:
                 header.precise = true;
             else if (word == "status")
                 header.returnsMappingStatus = true;
+            else if (word == "offset")
+                ReadOffsets();
             else
                 Fail("unknown flag");
         }
+    }
+
+    // "(3,-2,1)"
+    void ReadOffsets()
+    {
+        hasOffsets_ = true;
+        for (int32_t& offset : offsets_) {
+            Expect(&offset == offsets_ ? "(" : ",");
+            offset = static_cast<int32_t>(ReadNumber());
+        }
+        Expect(")");
     }
 
     template <class Token>
@@ -390,6 +406,8 @@ private:
 
     const std::string line_;
     const char* at_;
+    bool hasOffsets_ = false; // of texels, which the sources that come later take
+    int32_t offsets_[3] = {};
 };
 
 // --- Writing
@@ -521,6 +539,10 @@ std::string TextOf(const CShaderInstruction& il)
         text += ".precise";
     if (header.returnsMappingStatus)
         text += ".status";
+    if (il.GetSourceRegister(0).hasAddressOffsets)
+        text += ".offset(" + std::to_string(il.GetSourceAddressOffsetU()) + "," +
+                std::to_string(il.GetSourceAddressOffsetV()) + "," +
+                std::to_string(il.GetSourceAddressOffsetW()) + ")";
     for (uint32_t d = 0; d < GetOpcodeNumDestinations(header); ++d)
         text += (d ? ", " : " ") + DestinationText(il, d);
     if (GetOpcodeNumDestinations(header) != 0)

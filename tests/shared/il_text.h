@@ -14,8 +14,9 @@
 // fork0 numbers. A destination saturates as "sat r0", 16 bits will do for "half r0", and an instruction with
 // ".precise" keeps its rounding. One with
 // ".status" has a second result, which tells whether memory is mapped; one with a type such as ".2D" may
-// index its textures. An index may be an element itself: "x1[x2[0].y+1]". An input of one vertex among
-// several is "v0@[1]" or "v0@[r0.x+1]". Synchronise says what it waits for:
+// index its textures, and ".offset(3,-2,0)" moves its texels. An index may be an element itself:
+// "x1[x2[0].y+1]". An input of one vertex among several is "v0@[1]" or "v0@[r0.x+1]". Synchronise says what
+// it waits for:
 // ".group.uavs". Operations are named as in ILOpcode.
 #pragma once
 

@@ -148,8 +148,9 @@ ErrorCode Translator::KeepOffsets(CShaderInstruction& il)
     if (kind == ILRegister::Temporary || kind == ILRegister::Input)
         return ErrorCode::Success;
     const uint32_t scratch = ScratchTemporary();
-    CShaderInstruction move;
-    move.SetHeader(ILOpcode::Move);
+    CShaderInstruction move; // which gives them their sign
+    move.SetHeader(GetOpcodeSourceDataType(il.GetHeader(), 0) == ILData::Int ? ILOpcode::MoveInt
+                                                                             : ILOpcode::Move);
     move.GetDestinationRegister(0) = {ILRegister::Temporary, scratch};
     move.CopySource(il, 0, 0);
     move.GetSourceRegister(0).hasAddressOffsets = false;
