@@ -38,7 +38,7 @@ inline void LimitThreads(CShaderCompiler& compiler, uint32_t groupLanes, uint32_
                          bool hasFewRegisters)
 {
     if (hasFewRegisters)
-        compiler.hardware.generalRegisters = 40 * std::min(threadLanes, 16u) / 8;
+        compiler.hardware.generalRegisters = threadLanes == 8 ? 64 : 80; // an array may take 40 of them
     const uint32_t threads = (groupLanes + threadLanes - 1) / threadLanes;
     compiler.hardware.unitsInFirstGroup = 1;
     // With a thread more they may have 16, too.

@@ -14,6 +14,7 @@
 #include "shared/random_programs.h"
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 
 namespace OXA {
@@ -421,7 +422,9 @@ public:
         for (uint32_t slot = 0; slot < kSlots; ++slot)
             interpreter.registers[{ILRegister::UAV, 0, 0, 4 * (pixel * kSlots + slot)}] = {};
         interpreter.texture = [this](const CShaderInstruction& il, const std::vector<Vector>& sources) {
-            return SampleSwizzled(il, sources);
+            const Vector texel = SampleSwizzled(il, sources);
+            std::feclearexcept(FE_ALL_EXCEPT); // colours of video are rounded, and compared nearly
+            return texel;
         };
         if (program_.evaluation)
             interpreter.registers[{ILRegister::Temporary, kEvaluated}] = EvaluatedAt(pixel);
@@ -780,7 +783,8 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
     }
     uint32_t furtherPlanes = 0;
     for (uint32_t i = 0; i < kTextures && program.hasTextures; ++i) {
-        client.program->DeclareResource(i, TestTools::TypeOfTexture(i), SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.program->DeclareResource(i, TestTools::kTextureShapes[i].type,
+                                        SHADER_RESOURCE_RETURN_TYPE::Float);
         client.units.textures[TestTools::kFirstTexture + i] = {.coordinates = i + 2};
         const uint32_t planes = situation.state.videoPlanes[i];
         for (uint32_t plane = 0; plane < (planes == 1 ? 2 : planes != 0); ++plane)

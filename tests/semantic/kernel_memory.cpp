@@ -18,8 +18,8 @@ constexpr KernelMemory kMemories[] = {{"u1", ILRegister::UAV, 1, Raw},
                                       {"g0", ILRegister::SharedMemory, 0, Raw},
                                       {"g1", ILRegister::SharedMemory, 1, Pointed},
                                       {"m0", ILRegister::PrivateMemory, 0, Pointed},
-                                      {"t4", ILRegister::Resource, 4, Raw},
-                                      {"t5", ILRegister::Resource, 5, Structured},
+                                      {"t6", ILRegister::Resource, 6, Raw},
+                                      {"t7", ILRegister::Resource, 7, Structured},
                                       {"cb6", ILRegister::ConstantBuffer, 6, Pointed}};
 constexpr uint32_t kItemBytes = 64, kRow = 8; // of texels
 constexpr uint64_t kPrivate = 0xE0000000, kShared = 0xF0000000,

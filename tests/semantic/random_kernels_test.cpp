@@ -163,10 +163,10 @@ private:
             }
         }
         for (uint32_t i = 0; i < TestTools::ShaderProgram::kTextures && usesTextures_; ++i) {
-            client.kernel->DeclareResource(i, TestTools::TypeOfTexture(i),
+            client.kernel->DeclareResource(i, TestTools::kTextureShapes[i].type,
                                            SHADER_RESOURCE_RETURN_TYPE::Float);
             client.kernel->DeclareSampler(i, {});
-            client.units.textures[TestTools::kFirstTexture + i] = {.coordinates = i + 2};
+            client.units.textures[TestTools::kFirstTexture + i] = TestTools::kTextureShapes[i].Describe();
         }
         client.Write(Whole());
         if (client.Compile() != ErrorCode::Success)

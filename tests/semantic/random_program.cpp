@@ -724,48 +724,117 @@ StatementText ProgramGenerator::Return()
     return {Condition("If"), {{"Return"}}, {}, {}, "EndIf"};
 }
 
-// Without what needs neighbours.
-StatementText ProgramGenerator::Sample()
+// A whole sample in parts, of which each may be another one's.
+std::vector<std::string> ProgramGenerator::AskTexture()
 {
+    enum : uint32_t
+    {
+        kOffsets = 1, // of the instruction
+        kMoved = 2,   // by a source
+        kGathers = 4, // the sampler says which channel
+        kProjected = 8,
+    };
     struct Kind
     {
         const char* name;
-        Numbers reads;
-        const char* sampler;
         uint32_t further; // sources behind the sampler
+        uint32_t takes = 0;
     };
     constexpr Kind kKinds[] = {
-        {"LoadTexel", kIntegers, "", 0},
-        {"SampleLevel", kFloats, ", s1", 1},
-        {"SampleCompareLevel", kFloats, ", s1", 1},
-        {"SampleCompareLevelZero", kFloats, ", s1", 1},
-        {"SampleGradient", kFloats, ", s1", 2},
-        {"Gather", kFloats, ", s1.z", 0},
-        {"GatherCompare", kFloats, ", s1", 1},
+        {"LoadTexel", 0},
+        {"SampleLevel", 1, kOffsets},
+        {"SampleCompareLevel", 1, kOffsets},
+        {"SampleCompareLevelZero", 1, kOffsets},
+        {"SampleGradient", 2, kOffsets},
+        {"Gather", 0, kOffsets | kGathers},
+        {"GatherCompare", 1, kOffsets},
+        {"GatherOffset", 0, kMoved | kGathers},
+        {"GatherOffsetCompare", 1, kMoved},
+        {"SampleLevelProjected", 1, kOffsets | kProjected},
+        {"SampleCompareLevelProjected", 2, kOffsets | kProjected},
+        // With levels that follow from the neighbours, or depend on them.
+        {"Sample", 0, kOffsets},
+        {"SampleClamp", 1, kOffsets},
+        {"SampleBias", 1, kOffsets},
+        {"SampleBiasClamp", 2, kOffsets},
+        {"SampleGradientClamp", 3, kOffsets},
+        {"SampleCompare", 1, kOffsets},
+        {"SampleCompareClamp", 2, kOffsets},
+        {"SampleCompareBias", 1, kOffsets},
+        {"SampleProjected", 0, kOffsets | kProjected},
+        {"SampleBiasProjected", 1, kOffsets | kProjected},
+        {"SampleCompareProjected", 1, kOffsets | kProjected},
+        {"SampleCompareBiasProjected", 2, kOffsets | kProjected},
     };
-    const Kind& kind = kKinds[Below(std::size(kKinds))];
-    const Operation operation{Op::Move, kind.reads};
-    const ILData data = kind.reads == kFloats ? ILData::Float : ILData::Int;
+    constexpr uint32_t kWithoutNeighbours = 11;
+    const Kind& kind =
+        kKinds[Below(hasNeighbours_ ? static_cast<uint32_t>(std::size(kKinds)) : kWithoutNeighbours)];
+    const bool loads = &kind == kKinds;
+    const Operation operation{Op::Move, kFloats}, place{Op::Move, loads ? kIntegers : kFloats};
     const uint32_t texture = Below(ShaderProgram::kTextures);
     const bool isIndexed = Chance(4); // by what is the same for all
-    std::string text;
+    std::string begin;
     if (isIndexed)
-        text = (Chance(4) ? "MoveInt " + kIndex + " = 0\n"
-                          : "ShiftRightLogical " + kIndex + " = c4, 31\nShiftRightLogical " + kIndex + " = " +
-                                kIndex + ", 1\n") +
-               "AddInt " + kIndex + " = " + kIndex + ", " + std::to_string(texture) + "\n";
-    text += TakesPredicate(4) ? Chance() ? "(p0) " : "(!p0.x) " : "";
-    text += std::string(kind.name) +
-            (!isIndexed     ? ""
-             : texture == 0 ? ".2D"
-                            : ".3D") +
-            (Chance(8) ? " sat " : " ") + (hasHalves_ && Chance() ? "half r" : "r") +
-            std::to_string(Below(3));
-    text += (Chance() ? Components(3) : "") + " = " + Source(data, operation) + ", t" +
-            (isIndexed ? "0[" + kIndex + Components(1) + "]" : std::to_string(texture)) +
-            (Chance() ? Components(4) : "") + kind.sampler;
+        begin = (Chance(4) ? "MoveInt " + kIndex + " = 0\n"
+                           : "ShiftRightLogical " + kIndex + " = c4, 31\nShiftRightLogical " + kIndex +
+                                 " = " + kIndex + ", 1\n") +
+                "AddInt " + kIndex + " = " + kIndex + ", " + std::to_string(texture) + "\n";
+    std::string from = Source(loads ? ILData::Int : ILData::Float, place);
+    if (kind.takes & kProjected) { // without a rest
+        from = Temporary(kFloats);
+        begin += "Move " + from + ".w = " + (Chance() ? "2.0" : "-0.5") + "\n";
+    }
+    std::string name = kind.name;
+    if (isIndexed)
+        name += std::string(".") + kTextureShapes[texture].name;
+    std::string offsets;
+    if (kind.takes & kOffsets && Chance(3))
+        offsets = ".offset(" + std::to_string(static_cast<int>(Below(16)) - 8) + "," +
+                  std::to_string(static_cast<int>(Below(3)) - 1) + "," + std::to_string(Below(2)) + ")";
+    std::vector<std::string> parts = {
+        begin,
+        TakesPredicate(4) ? Chance() ? "(p0) " : "(!p0.x) " : "",
+        name,
+        offsets,
+        Chance(8) ? " sat " : " ",
+        (hasHalves_ && Chance() ? "half r" : "r") + std::to_string(Below(3)),
+        Chance() ? Components(3) : "",
+        " = " + from,
+    };
+    if (kind.takes & kMoved)
+        parts.push_back(", " + Source(ILData::Int, {Op::Move, kIntegers}));
+    parts.push_back(", t" + (isIndexed ? "0[" + kIndex + Components(1) + "]" : std::to_string(texture)));
+    parts.push_back(Chance() ? Components(4) : "");
+    if (!loads) {
+        parts.push_back(", s" + std::to_string(1 + Chance(4)));
+        parts.push_back(kind.takes & kGathers ? Components(1) : "");
+    }
     for (uint32_t i = 0; i < kind.further; ++i)
-        text += ", " + Source(data, operation);
+        parts.push_back(", " + Source(ILData::Float, operation));
+    return parts;
+}
+
+// Many samples repeat one but for a part, and are another one nevertheless.
+StatementText ProgramGenerator::Sample()
+{
+    constexpr uint32_t kBegin = 0, kName = 2, kOffsets = 3, kInto = 5, kPlace = 7;
+    std::vector<std::string> parts = AskTexture();
+    if (!lastQuestion_.empty() && Chance()) {
+        std::vector<std::string> repeated = lastQuestion_;
+        for (uint32_t i = 0; i < 20 && parts[kName] != repeated[kName]; ++i)
+            parts = AskTexture();
+        const uint32_t changed = kName + 1 + Below(static_cast<uint32_t>(repeated.size()) - kName - 1);
+        if (parts[kName] == repeated[kName] && parts[kBegin].empty() && repeated[kBegin].empty())
+            repeated[changed] = parts[changed];
+        repeated[kInto] = parts[kInto];
+        parts = repeated;
+    }
+    lastQuestion_ = parts;
+    if (parts[kPlace].find_first_of("rvob[") == std::string::npos) // constants can't have any
+        parts[kOffsets].clear();
+    std::string text;
+    for (const std::string& part : parts)
+        text += part;
     return {text};
 }
 
@@ -825,6 +894,7 @@ std::vector<StatementText> ProgramGenerator::Operations(uint32_t count)
 std::vector<StatementText> ProgramGenerator::SamplingProgram(bool isPixel)
 {
     samples_ = true;
+    hasNeighbours_ = isPixel;
     discards_ = isPixel && Chance();
     return Program();
 }

@@ -88,6 +88,7 @@ private:
     StatementText Choose();
     StatementText Derive();
     StatementText Access();
+    std::vector<std::string> AskTexture();
     StatementText Sample();
     StatementText If(uint32_t depth, Around around);
     StatementText Switch(uint32_t depth, Around around);
@@ -114,6 +115,8 @@ private:
     bool isPrecise_ = false; // whose results may be rounded
     bool discards_ = false;
     bool samples_ = false;
+    bool hasNeighbours_ = false;            // from which levels follow
+    std::vector<std::string> lastQuestion_; // to a texture
     bool mainReturns_ = false;
     std::string turns_; // what counts the jumps back that may still be taken
     uint32_t firstLabel_ = 0, nextLabel_ = 0, lastLabel_ = 0; // of the function

@@ -90,7 +90,7 @@ void Declare(CVertexShader& shader, const RegisterSets& registers, uint32_t arra
         shader.program->DeclareConstantBuffer(buffer);
     for (uint32_t texture : registers[Resource])
         shader.program->DeclareResource(texture,
-                                        {TypeOfTexture(texture), SHADER_RESOURCE_RETURN_TYPE::Float});
+                                        {kTextureShapes[texture].type, SHADER_RESOURCE_RETURN_TYPE::Float});
     for (uint32_t sampler : registers[Sampler])
         shader.program->DeclareSampler(sampler, {});
     for (uint32_t constant : registers[Constant])
@@ -394,7 +394,7 @@ void ShaderProgram::Write(ProgramCompile& compile, uint32_t arraySize) const
     compile.shader->bindings.layout.firstResource = kFirstTexture;
     compile.shader->bindings.layout.lastResource = kFirstTexture + kTextures - 1;
     for (uint32_t i = 0; i < kTextures; ++i)
-        compile.textures[kFirstTexture + i] = {.coordinates = i + 2};
+        compile.textures[kFirstTexture + i] = kTextureShapes[i].Describe();
     Declare(*compile.shader, RegisterSets(text_), arraySize);
     ParseIL(text_, *compile.shader->program->mainProgram);
 }
@@ -454,9 +454,10 @@ void ShaderProgram::Write(PixelClient& client, const CompileTarget& target) cons
     for (uint32_t buffer : registers[ConstantBuffer])
         client.program->DeclareConstantBuffer(buffer);
     for (uint32_t texture : registers[Resource])
-        client.program->DeclareResource(texture, TypeOfTexture(texture), SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.program->DeclareResource(texture, kTextureShapes[texture].type,
+                                        SHADER_RESOURCE_RETURN_TYPE::Float);
     for (uint32_t i = 0; i < kTextures; ++i) // whether it is named or chosen
-        client.units.textures[kFirstTexture + i] = {.coordinates = i + 2};
+        client.units.textures[kFirstTexture + i] = kTextureShapes[i].Describe();
     for (uint32_t sampler : registers[Sampler])
         client.program->DeclareSampler(sampler, {});
     for (uint32_t constant : registers[Constant])

@@ -110,7 +110,7 @@ public:
     using Vector = ILInterpreter::Vector;
     static constexpr uint32_t kObjects = 4;    // two vertices, or the pixels of a quad
     static constexpr uint32_t kBufferSize = 8; // of constants
-    static constexpr uint32_t kTextures = 2;   // with two coordinates, and with three
+    static constexpr uint32_t kTextures = static_cast<uint32_t>(std::size(kTextureShapes));
 
     // What an input or a constant holds; inputs have two values, for different objects.
     using Fill = std::function<Vector(const ILInterpreter::Register& reg, uint32_t value)>;

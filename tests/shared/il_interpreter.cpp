@@ -743,6 +743,10 @@ bool ILInterpreter::StepMemory(const CShaderInstruction& il)
         return false;
     const uint32_t resource = places.resource ? places.resource : std::countr_zero(places.moreResources);
     uint32_t hash = Mix(seed, static_cast<uint32_t>(header.opcode));
+    if (il.GetSourceRegister(0).hasAddressOffsets)
+        for (const int32_t offset :
+             {il.GetSourceAddressOffsetU(), il.GetSourceAddressOffsetV(), il.GetSourceAddressOffsetW()})
+            hash = Mix(hash, static_cast<uint32_t>(offset));
     std::vector<Vector> sources;
     for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s) {
         const bool isBinding = s == resource || (places.sampler && s == places.sampler);
@@ -753,8 +757,12 @@ bool ILInterpreter::StepMemory(const CShaderInstruction& il)
     Vector texel;
     for (uint32_t c = 0; c < kChannelCount; ++c)
         texel[c] = SmallNumber(Mix(hash, c));
-    if (texture)
+    if (texture) {
+        std::feclearexcept(FE_ALL_EXCEPT);
         texel = texture(il, sources);
+        if (std::fetestexcept(FE_INEXACT | FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW))
+            NoteRounding(); // of a projected place
+    }
     Vector value;
     for (uint32_t c = 0; c < kChannelCount; ++c)
         value[c] = texel[il.GetSourceRegister(resource).Selector(c)];
