@@ -326,6 +326,39 @@ TEST(EdgeNumbers, AreTheSameInFormsThatRewritesKnow)
     });
 }
 
+// Through up to three other types, which OpenCL has and rewrites would like to leave out.
+std::string FaultOfConversions(uint32_t seed)
+{
+    constexpr const char* kTypes[] = {"UInt", "UInt16", "UInt8", "Int16", "Int8", "Int", "Float"};
+    constexpr uint32_t kFirstWithSign = 5, kFloat = 6; // as a source may have it
+    std::mt19937 random(seed);
+    uint32_t type = random() % std::size(kTypes);
+    std::vector<StatementText> statements = {{std::string("Move r0 = ") + (type == kFloat ? "c0" : "c4")}};
+    bool saturates = false;
+    for (uint32_t count = 1 + seed % 3; count > 0; --count) {
+        const uint32_t next = (type + 1 + random() % (std::size(kTypes) - 1)) % std::size(kTypes);
+        const bool isClamped = next != kFloat && random() % 4 == 0;
+        saturates |= isClamped;
+        statements.push_back({std::string(kTypes[type]) + "To" + kTypes[next] + (isClamped ? " sat" : "") +
+                              " r0 = " + (type >= kFirstWithSign && random() % 4 == 0 ? "-r0" : "r0")});
+        type = next;
+    }
+    CompileTarget target = TestTools::kCompileTargets[seed % std::size(TestTools::kCompileTargets)];
+    if (target.channels == 0)
+        target = TestTools::OnScalarPath(target.family, target.level, 8 << random() % 3);
+    target.client = COMPILER_CLIENT_TYPE::OpenCL;
+    if (saturates)
+        return FaultOfSmallest(statements, seed, target);
+    for (const bool areKnown : {false, true}) {
+        const ShaderProgram program = WithConstants(ToText(statements), seed, areKnown, {});
+        if (const std::string fault = program.mistakes + program.Fault(target); !fault.empty())
+            return fault;
+    }
+    return "";
+}
+
+TEST(EdgeNumbers, AreConvertedAsTheProgramSays) { TestTools::ExpectNoFaults(300, FaultOfConversions); }
+
 TEST(EdgeNumbers, AreTheSameForPixels) { TestTools::ExpectNoFaults(120, FaultOfPixels); }
 
 TEST(EdgeNumbers, AreTheSameInFewBits) { TestTools::ExpectNoFaults(120, FaultOfSmallNumbers); }

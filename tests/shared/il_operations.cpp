@@ -287,6 +287,8 @@ constexpr ILOperation kOperations[] = {
     Float(Op::FloatToUInt, [](F a) { return Convert<U>(a); }),
     Signed(Op::IntToFloat, [](S a) { return static_cast<F>(a); }),
     Bits(Op::UIntToFloat, [](U a) { return static_cast<F>(a); }),
+    Bits(Op::IntToUInt, kSame),
+    Bits(Op::UIntToInt, kSame),
 
     Small<S8>(Op::AddInt8, kSum),
     Small<S8>(Op::DivideInt8, kQuotient),
