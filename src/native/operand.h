@@ -50,6 +50,14 @@ struct NativeOperand
         operand.negate = !negate;
         return operand;
     }
+    // Changes its sign as the other operand does.
+    constexpr NativeOperand WithSignOf(const NativeOperand& other) const
+    {
+        NativeOperand operand = *this;
+        operand.negate = other.negate;
+        operand.absolute = other.absolute;
+        return operand;
+    }
     constexpr NativeOperand As(NativeType newType) const
     {
         NativeOperand operand = *this;

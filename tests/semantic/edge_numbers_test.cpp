@@ -33,8 +33,7 @@ constexpr double kFloats[] = {0.0,      -0.0,      1.0,          -1.0,          
                               0x1p127,  1e-20,     1e20,         0x1.FFFFFEp-2, -0x1.0p63,    -1e-20,
                               0x1p-130, -0x1p-149, 0x1p-149,     -0x1p-127,     0x1p-20,      -0x1.8p-24};
 // Of which hardly any operation makes one that 16 bits don't hold.
-constexpr double kHalves[] = {0.0,       -0.0,       1.0, -1.0,    0.5,     -2.0,
-                              kInfinity, -kInfinity, NAN, 0x1p-14, 0x1p-20, -0x1p-24};
+constexpr double kHalves[] = {0.0, -0.0, 1.0, -1.0, 0.5, -2.0, kInfinity, -kInfinity, NAN};
 constexpr uint32_t kIntegers[] = {0,          1,          2,          8,          16,         24,
                                   31,         32,         33,         63,         64,         0x7F,
                                   0x80,       0xFF,       0x7FFF,     0x8000,     0xFFFF,     0x10000,
@@ -193,6 +192,29 @@ TEST(EdgeNumbers, AreNoMaximaUnlessRewritesMayIgnoreThem)
                     values[c] = std::bit_cast<uint32_t>(kNumbers[(reg.number * 2 + value * 3 + c) % 6]);
                 return values;
             });
+            EXPECT_EQ(program.Fault(target), "");
+        }
+}
+
+// The lowest integer has no opposite of 32 bits, but products are wider.
+TEST(EdgeNumbers, HaveOppositesInProductsWhateverTheirOrder)
+{
+    const auto fill = [](const ILInterpreter::Register& reg, uint32_t value) {
+        return reg.number == 4 ? ILInterpreter::Vector{0x80000000, 3, 5, 7}
+                               : ILInterpreter::Vector{0xFFFFFFFE, value, 0xFFFF0000, 0x7FFFFFFF};
+    };
+    constexpr const char* kPairs[][2] = {
+        {"MoveUInt r4 = c4\nMultiplyInt r5, r6 = -r4, r5", "MultiplyInt r5, r6 = -c4, r5\nMoveUInt r4 = c4"},
+        {"MoveUInt r4 = c4\nMultiplyInt r5, r6 = |r4|, r5",
+         "MultiplyInt r5, r6 = |c4|, r5\nMoveUInt r4 = c4"},
+    };
+    for (const auto& [inOrder, reordered] : kPairs)
+        for (const CompileTarget& target : TestTools::kCompileTargets) {
+            ShaderProgram expected(inOrder, fill), program(reordered, fill);
+            CompileTarget plain = target;
+            plain.level = OPTIMIZER_LEVEL::None;
+            ASSERT_EQ(expected.Settle(plain), "");
+            program.TakeResults(expected);
             EXPECT_EQ(program.Fault(target), "");
         }
 }

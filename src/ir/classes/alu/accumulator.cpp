@@ -88,13 +88,14 @@ void PutBothResultsApart(EmitContext& code, NativeOpcode opcode, NativeType type
 }
 
 // The last two destinations are for copies of the factors; the scalar path copies only the second one.
-NativeOperand CopyOfFactor(EmitContext& code, uint32_t source, NativeType type, bool isApart = false)
+NativeOperand CopyOfFactor(EmitContext& code, uint32_t source, const NativeOperand& factor, NativeType type,
+                           bool isApart = false)
 {
     const NativeOperand copy = code.Destination(code.ir.DestinationCount() - 2 + source).Plain();
     NativeStep step = AluStep(code, NativeOpcode::Move, type);
     if (isApart)
         step.NoMask().Quarter(0);
-    step.Dst(copy).Src(source);
+    step.Dst(copy).Src(factor);
     return copy;
 }
 
@@ -108,7 +109,7 @@ NativeOperand MultiplyLowerHalf(EmitContext& code, NativeType type, bool isApart
     const bool isPacked = second.file != RegisterFile::Immediate && second.format.packing != Packing::Dword;
     if (code.emitter.GetGeneration() < Generation::FamC) {
         if (isPacked)
-            second = CopyOfFactor(code, 1, type, isApart);
+            second = CopyOfFactor(code, 1, second, type, isApart);
         Step(code, NativeOpcode::Multiply, type, isApart, product, first, second);
         return second;
     }
@@ -120,12 +121,13 @@ NativeOperand MultiplyLowerHalf(EmitContext& code, NativeType type, bool isApart
     // Halves of a value have no sign that could be changed.
     bool needsCopy = second.negate || second.absolute || isPacked;
     const bool isAlign1 = IsVec4(code) && code.emitter.Hardware().Has(Workaround::AccumulatorProductAlign1);
-    // Single channels know no swizzle.
+    // Single channels know no swizzle. The sign changes behind the copy, as in the second step: the lowest
+    // integer has no opposite of 32 bits.
     if (isAlign1 && !first.HasPlainOrder())
-        first = CopyOfFactor(code, 0, type);
+        first = CopyOfFactor(code, 0, first.WithSignOf({}), type).WithSignOf(first);
     needsCopy |= isAlign1 && !second.HasPlainOrder();
     if (needsCopy)
-        second = CopyOfFactor(code, 1, type);
+        second = CopyOfFactor(code, 1, second, type);
     if (isAlign1)
         code.Op(NativeOpcode::Multiply, type).Dst(product).Src(first).Src(second.As(NativeType::U16));
     else

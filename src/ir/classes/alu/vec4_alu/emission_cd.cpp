@@ -51,12 +51,8 @@ void FromHalf(EmitContext& code)
     InWholeRegister(code, [&](const NativeOperand& whole) {
         NativeOperand half = code.Source(0);
         if (!half.HasPlainOrder()) {
-            NativeOperand bits = half;
-            bits.negate = bits.absolute = false;
-            code.Vec4Op(NativeOpcode::Move, NativeType::U32).Dst(whole).Src(bits);
-            half = whole;
-            half.negate = code.Source(0).negate;
-            half.absolute = code.Source(0).absolute;
+            code.Vec4Op(NativeOpcode::Move, NativeType::U32).Dst(whole).Src(half.WithSignOf({}));
+            half = whole.WithSignOf(half);
         }
         code.Op(NativeOpcode::Move, NativeType::F32)
             .Dst(whole)
