@@ -93,9 +93,13 @@ Code CompileAndDelete(const Client& client, ProgramType type, const uint32_t* to
     }
     case ProgramType::Geometry:
         if (compile(functions.compileGeometryShader, records.signatures, &output)) {
-            const auto* record = reinterpret_cast<SCompilerOutputGeometryShader_FamA*>(output);
-            AddKernel(code, record->kernel, record->prefixBytes);
-            AddKernel(code, record->mainKernel, record->mainBytes);
+            const auto* record = reinterpret_cast<SCompilerOutputGeometryShader_FamC*>(output);
+            if (client.compiler->platform.renderCore >= RenderCoreFamily::FamC) {
+                AddKernel(code, record->code, record->codeBytes);
+            } else {
+                AddKernel(code, record->kernel, record->prefixBytes);
+                AddKernel(code, record->mainKernel, record->mainBytes);
+            }
         }
         functions.deleteGeometryOutput(&output);
         break;
