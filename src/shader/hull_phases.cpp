@@ -1,5 +1,6 @@
 // From the phases that a client declared to the programs that the kernel runs.
 #include "device/compiler.h"
+#include "il/declarations_functions.h"
 #include "shader/hull_shader.h"
 #include "shader/hull_subroutines.h"
 
@@ -129,8 +130,21 @@ private:
         return count;
     }
 
+    // Each program has all that calls of methods may find. A few phases and high numbers could ask for
+    // gigabytes.
+    bool HasRoomForMethods()
+    {
+        constexpr uint64_t kMostNumbers = 1 << 21; // in all programs
+        const SShaderILState& shared = *shader_.program;
+        methodNumbers_ += uint64_t{shared.functionBodies->GetMaxNumber()} +
+                          shared.functionTables->GetMaxNumber() + shared.GetInterfaceSlotCount();
+        return methodNumbers_ <= kMostNumbers;
+    }
+
     ErrorCode Begin(Kind kind, CHullPhase*& program)
     {
+        if (!HasRoomForMethods())
+            return ErrorCode::Failure;
         RefPtr<CHullPhase> created = CHullPhase::Create(shader_, kind, temporaries_);
         program = created.Get();
         return created ? properties_.programs.PushBack(std::move(created)) : ErrorCode::OutOfMemory;
@@ -301,6 +315,7 @@ private:
     HullSubroutines subroutines_;
     const uint32_t temporaries_;
     bool fitsOneThread_ = false;
+    uint64_t methodNumbers_ = 0;
 };
 
 } // namespace

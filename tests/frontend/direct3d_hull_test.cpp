@@ -96,6 +96,21 @@ TEST_P(Direct3DHull, InstancesOfAPhaseMayReturnEarly)
     ExpectReturns(Run());
 }
 
+// Each of them would have the table, and with the highest number more than a gigabyte together.
+TEST_P(Direct3DHull, PhasesHaveNoRoomForHighNumbersOfTables)
+{
+    for (const uint32_t table : {40u, 0xFFFFu}) {
+        BytecodeProgram program = Begin();
+        program.Add(Opcode::DclFunctionBody, {}, {.words = {0}});
+        program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 1, 0}});
+        for (uint32_t phase = 0; phase < 4; ++phase) {
+            BeginFork(program, 100);
+            program = MakeReturns(program);
+        }
+        EXPECT_EQ(Compile(program), table == 40);
+    }
+}
+
 TEST_P(Direct3DHull, ReportsTheLackOfMemory)
 {
     BytecodeProgram program = Begin(kPoints);
