@@ -520,6 +520,36 @@ std::string FaultOfPixels(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVE
     return fault;
 }
 
+std::string FaultOfVertices(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
+{
+    constexpr size_t kHeaderRows = 2;
+    Bindings bindings(seed, family, family != RenderCoreFamily::FamA);
+    BytecodeProgram program(ProgramType::Vertex);
+    program.Add(Opcode::DclInput, {Masked(Input, 0)});
+    program.Add(Opcode::DclOutputSiv, {Masked(Output, 0)}, {.words = {kPosition}});
+    bindings.Declare(program);
+    DeclareTemporaries(program);
+    program.Add(Opcode::FToU, {Masked(Temp, 0, 8), Selected(Input, 0, 0)});
+    const Bindings::Value expected = bindings.Write(program);
+    program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 2)}).Add(Opcode::Ret);
+
+    Direct3DClient client(family, 0, 0, bindings.layout);
+    if (!client.CompileVertexShader(program.Tokens(), level))
+        return "doesn't compile";
+    std::map<unsigned, Texture> textures;
+    bindings.Bind(textures, client.surfaces, client);
+    for (const auto& [place, texture] : textures)
+        client.textures[place - client.firstResource] = texture;
+    client.inputs[0] = {Vec4{3}, Vec4{6}};
+    client.vertices = 2; // of eight that a thread may have
+    Lanes found{expected};
+    for (const std::vector<Vec4>& registers : client.Run().registers) {
+        found.numbers.push_back(static_cast<uint32_t>(client.inputs[0][found.numbers.size()][0]));
+        found.results.push_back(std::bit_cast<Dwords>(registers.at(kHeaderRows)));
+    }
+    return FaultOf(bindings, found, client.surfaces);
+}
+
 std::string FaultOfPrimitives(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
 {
     constexpr uint32_t kPoint = 1, kPointList = 1, kStep = 10; // numbers of objects are thousands
@@ -643,6 +673,10 @@ std::string FaultOfPatches(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEV
 
 TEST(Direct3DBindings, GroupsFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfGroup); }
 TEST(Direct3DBindings, PixelsFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfPixels); }
+TEST(Direct3DBindings, VerticesFindTheirResourcesInAnySlots)
+{
+    ExpectNoFaultsOnFamilies(60, FaultOfVertices);
+}
 TEST(Direct3DBindings, PrimitivesFindTheirResourcesInAnySlots)
 {
     ExpectNoFaultsOnFamilies(60, FaultOfPrimitives);

@@ -63,7 +63,7 @@ public:
     // Of the next run. What is missing is 0.
     std::map<uint32_t, std::array<Vec4, 2>> inputs; // of the two vertices
     std::map<uint32_t, std::vector<Vec4>> buffers;
-    uint32_t firstConstantBuffer = kFirstConstantBuffer; // of the client's layout
+    uint32_t firstConstantBuffer = kFirstConstantBuffer, firstResource = kFirstResource; // of the layout
     std::map<uint32_t, Texture> textures;
     std::vector<uint32_t> prepared; // that a pipeline of Direct3D 12 puts behind the constants
     std::optional<PipelinePlaces> pipeline;
@@ -86,7 +86,7 @@ public:
         units.memory[kScratch].resize(record.scratchBytes);
         PutConstantBuffers(record.common, units);
         for (const auto& [number, texture] : textures)
-            units.textures[kFirstResource + number] = texture;
+            units.textures[firstResource + number] = texture;
         NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
                             static_cast<Family>(family), units.Target(), LanesOf(vertices, IsScalar(record)));
         thread.hasInfinities = !record.isOfDirect3D9;
@@ -177,6 +177,7 @@ public:
         PLATFORM_STR platform = PlatformOf(family);
         platform.revision = revision;
         firstConstantBuffer = layout[SHADER_TYPE::Vertex].firstConstantBuffer;
+        firstResource = layout[SHADER_TYPE::Vertex].firstResource;
         const _SOxaAdapterInfo adapter = AdapterOf(platform);
         EXPECT_TRUE(functions.createCompiler(&platform, &layout, &adapter, &compiler));
     }
