@@ -15,7 +15,9 @@ using Dwords = std::array<uint32_t, 4>;
 using Mask = SHADER_MASK;
 
 constexpr uint32_t kRows = 8, kViews = 8, kValues = 64;
-constexpr auto kSignedBytes = static_cast<SURFACE_FORMAT>(97); // four in a texel
+// Four integers in a texel. Of the wide ones, the hardware reads halves: a texel becomes two.
+constexpr auto kSignedBytes = static_cast<SURFACE_FORMAT>(97),
+               kWideIntegers = static_cast<SURFACE_FORMAT>(11);
 // In the binding table.
 constexpr uint32_t kFirstTexture = 32, kFirstBuffer = 16;
 constexpr uint32_t kOwnBuffer = 14; // of the program's own constants
@@ -71,7 +73,8 @@ public:
         }
         for (const uint32_t view : views_) {
             if (IsPicture(view))
-                program.DeclareUAVTyped(view, SHADER_RESOURCE_TYPE::Buffer, kSignedBytes, {},
+                program.DeclareUAVTyped(view, SHADER_RESOURCE_TYPE::Buffer,
+                                        IsWide(view) ? kWideIntegers : kSignedBytes, {},
                                         SHADER_RESOURCE_RETURN_TYPE::SignedInteger, false);
             else
                 program.DeclareUAVRaw(view, false);
@@ -88,8 +91,11 @@ public:
                 continue;
             const bool isReplaced = view < record.uavSubstituteCount && record.uavSubstitutes[view].isValid;
             const Dwords texel = InPicture(view);
-            Surface picture = Surface::Typed({1});
-            picture.bytes = Surface::Buffer({texel.begin(), texel.end()}).bytes;
+            const bool isApart = isReplaced && record.uavSubstitutes[view].isWide;
+            Surface picture = Surface::Typed({1u + isApart});
+            picture.bytes = isApart
+                                ? Surface::Buffer({texel[0], 0, texel[1], 0, texel[2], 0, texel[3], 0}).bytes
+                                : Surface::Buffer({texel.begin(), texel.end()}).bytes;
             surfaces.erase(firstView + view);
             surfaces[firstView + (isReplaced ? record.uavSubstitutes[view].binding : view)] = picture;
         }
@@ -125,6 +131,7 @@ private:
         return {first, first + 1, first + 2, first + 3};
     }
     bool IsPicture(uint32_t view) const { return pictures_ >> view & 1; }
+    bool IsWide(uint32_t view) const { return IsPicture(view) && (wide_ >> view & 1); }
     static Dwords InPicture(uint32_t view) { return {view + 1, view + 2, view + 3, view + 4}; }
     static Dwords InView(uint32_t view) { return {1000 + view, 2000 + view, 3000 + view, 4000 + view}; }
 
@@ -145,7 +152,8 @@ private:
         }
         if (kind == 5) {
             // An array of views has one kind of them.
-            const bool isChosen = IsPicture(views_[0]) == IsPicture(views_[1]) && Below(2) == 0;
+            const bool isChosen = IsPicture(views_[0]) == IsPicture(views_[1]) &&
+                                  IsWide(views_[0]) == IsWide(views_[1]) && Below(2) == 0;
             const uint32_t view = views_[isChosen ? chosenView_ : Below(2)];
             text << (IsPicture(view) ? "LoadUavTyped" : "LoadRaw") << " r1 = 0, u"
                  << (isChosen ? std::to_string(std::min(views_[0], views_[1])) + "[r0.w]"
@@ -176,8 +184,8 @@ private:
     std::mt19937 random_;
     const uint32_t mostSamplers_; // threads of the first generation name sixteen
     const uint32_t textures_[2], samplers_[2], buffers_[2], views_[2];
-    std::array<uint32_t, 3> values_ = {};  // constants: indices, a place in a texture, and another one
-    const uint32_t pictures_ = Below(256); // a bit for each view
+    std::array<uint32_t, 3> values_ = {}; // constants: indices, a place in a texture, and another one
+    const uint32_t pictures_ = Below(256), wide_ = Below(256); // a bit for each view
     const uint32_t chosenTexture_ = Below(2), chosenSampler_ = Below(2), chosenRow_ = Below(kRows),
                    chosenView_ = Below(2);
     std::vector<Value> reads_;
