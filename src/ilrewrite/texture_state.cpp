@@ -12,8 +12,6 @@
 namespace OXA {
 namespace {
 
-constexpr uint32_t kOne = 0x3F800000; // 1.0
-
 // Levels are no colours.
 bool ReadsTexture(const SShaderOpcodeToken& header)
 {
@@ -107,15 +105,24 @@ private:
         }
     }
 
-    bool IsIntegerGather(const CShaderInstruction& il) const
+    bool HasIntegers(uint32_t texture) const
     {
-        const uint32_t texture = ResourceOf(il).number;
-        if (!emulatesGathers_ || !IsGather(il.GetHeader().opcode) || OpcodeComparesTexels(il.GetHeader()) ||
-            texture >= STextureState::kTextures)
-            return false;
         const SHADER_RESOURCE_RETURN_TYPE type = target_.resources->GetReturnType(texture);
         return type == SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger ||
                type == SHADER_RESOURCE_RETURN_TYPE::SignedInteger;
+    }
+    // That a select gives in place of a channel.
+    uint32_t ConstantOf(uint32_t texture, uint8_t select) const
+    {
+        constexpr uint32_t kFloat = 0x3F800000; // 1.0
+        return select != STextureState::kOne ? 0 : HasIntegers(texture) ? 1 : kFloat;
+    }
+
+    bool IsIntegerGather(const CShaderInstruction& il) const
+    {
+        const uint32_t texture = ResourceOf(il).number;
+        return emulatesGathers_ && IsGather(il.GetHeader().opcode) && !OpcodeComparesTexels(il.GetHeader()) &&
+               texture < STextureState::kTextures && HasIntegers(texture);
     }
 
     // Once for each texture, at the program's start.
@@ -193,7 +200,7 @@ private:
             needed |= isChannel ? 1u << select : 0;
             (isChannel ? fromTexture : constants) |= written[c] ? 1u << c : 0;
             swizzle |= (isChannel ? select : c) << 2 * c;
-            values[c] = select == STextureState::kOne ? kOne : 0;
+            values[c] = ConstantOf(ResourceOf(il).number, static_cast<uint8_t>(select));
         }
         if (!sample_)
             sample_ = DeclareNewTemporary(target_);
@@ -244,7 +251,7 @@ private:
         if (channel >= kChannelCount) {
             emit_.Op(ILOpcode::Move)
                 .DstOf(il)
-                .Src(ILImmediate(channel == STextureState::kOne ? kOne : 0))
+                .Src(ILImmediate(ConstantOf(ResourceOf(il).number, static_cast<uint8_t>(channel))))
                 .PredicateOf(il);
             return;
         }

@@ -96,6 +96,19 @@ TEST(TextureState, SelectsWhatChannelsBecome)
     }
 }
 
+TEST(TextureState, OneIsAnIntegerAmongIntegers)
+{
+    for (const auto& [program, result] :
+         {std::pair{"LoadTexel r1 = r0, t1",
+                    "LoadTexel r10.xyz = r0, t1\nMove r1.xyz = r10\nMove r1.w = (0, 0, 0, 1)"},
+          std::pair{"Gather r1 = r0, t1, s0.w", "Move r1 = 1"}}) {
+        Synthesis synthesis(program, SHADER_RESOURCE_TYPE::Texture2D,
+                            SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, RenderCoreFamily::FamB);
+        synthesis.state.selects[1] = {.isPresent = true, .channels = {0, 1, 2, 5}};
+        EXPECT_EQ(synthesis.Run(), Lines(result));
+    }
+}
+
 // Reads of both textures, of which some components are written.
 std::string RandomReads(uint32_t seed)
 {

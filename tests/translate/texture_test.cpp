@@ -159,6 +159,39 @@ TEST(Textures, AreAskedForWhatTheProgramSays)
             }
 }
 
+// By a direction, whose longest component becomes 1.
+TEST(Textures, CubesAreAskedForWhatTheProgramSays)
+{
+    constexpr float kLength = 4;
+    for (const Target& target : kTargets)
+        for (const Case& test : kSamples)
+            for (const Shape& shape : kCubes) {
+                const bool isForPlanes = test.text.find("Offset") != std::string::npos ||
+                                         test.text.find("Projected") != std::string::npos;
+                if (!HasOperation(test, target) || isForPlanes || test.level == kGradients ||
+                    test.operation == SampleOperation::Load)
+                    continue;
+                std::string text = test.text;
+                text.replace(text.find("v0"), 2, "r1");
+                SCOPED_TRACE(testing::Message() << text << ", type " << int(shape.type) << ", family "
+                                                << int(target.family) << ", channels " << target.channels);
+                TextureProgram program(target, shape, "Move r1 = v0\nMove r1.z = 4.0\n" + text);
+                ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+                const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
+                for (uint32_t object = 0; object < target.Objects(); ++object) {
+                    const Inputs inputs{object};
+                    SampleRequest expected = Expect(test, shape, inputs);
+                    expected.Set(P::U, inputs(0, 0) / kLength)
+                        .Set(P::V, inputs(0, 1) / kLength)
+                        .Set(P::R, 1.0f);
+                    ASSERT_EQ(program.compile.samples.at(object), expected) << "object " << object;
+                    for (uint32_t c = 0; c < 4; ++c)
+                        ASSERT_EQ(objects[object][0][c], test.zeros >> c & 1 ? 0 : expected.Component(c))
+                            << "object " << object;
+                }
+            }
+}
+
 // Sources are read and results written as by any other operation.
 TEST(Textures, AnswerAsTheProgramWants)
 {
