@@ -324,7 +324,7 @@ void CFlowGraphBuilder::CutBehindJumps()
         };
         const CBasicBlock* behind = block.next;
         while (behind->predecessors.Size() == 1 && behind->successors.Size() == 1 &&
-               behind->successors[0] == behind->next)
+               behind->successors[0] == behind->next && RoleOf(LastOf(*behind)) == FlowRole::None)
             behind = behind->next;
         if (std::ranges::any_of(behind->predecessors, comesFromBefore))
             (void)CFlowGraph::Disconnect(block, *block.next);
