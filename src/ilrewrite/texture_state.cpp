@@ -2,6 +2,7 @@
 
 #include "device/compiler.h"
 #include "il/opcode_table.h"
+#include "ilrewrite/chosen_textures.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/integer_gather.h"
 #include "ilrewrite/kept_indices.h"
@@ -36,7 +37,10 @@ public:
         emit_.Check(source_.Unpack());
         if (emulatesGathers_)
             ForEach([this](const CShaderInstruction& il) {
-                ForEachTexture(il, [this](const CShaderInstruction& read, uint32_t) { QuerySize(read); });
+                if (!ChoosesTexture(il))
+                    return QuerySize(il);
+                ForEachChosenTexture(il, target_, emit_,
+                                     [this](const CShaderInstruction& read, uint32_t) { QuerySize(read); });
             });
         if (gathersIntegers_)
             for (uint32_t* temporary :
@@ -60,49 +64,9 @@ private:
         }
     }
 
-    static const SShaderSourceRegisterToken& ResourceOf(const CShaderInstruction& il)
-    {
-        return il.GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader()));
-    }
-
     static bool ChoosesTexture(const CShaderInstruction& il)
     {
-        return ReadsTexture(il.GetHeader()) && ResourceOf(il).hasIndirect;
-    }
-
-    static void Choose(SShaderSourceRegisterToken& token, uint32_t number)
-    {
-        token.number = number;
-        token.hasIndirect = token.hasIndirectOffset = false;
-    }
-    static bool HasSameIndex(const CShaderInstruction& il, uint32_t a, uint32_t b)
-    {
-        const SShaderSourceRegisterToken &first = il.GetSourceRegister(a), &second = il.GetSourceRegister(b);
-        return first.hasIndirect && first.hasIndirectOffset == second.hasIndirectOffset &&
-               il.GetSourceIndirectOffset(a) == il.GetSourceIndirectOffset(b) &&
-               il.GetSourceIndirectRegister(a) == il.GetSourceIndirectRegister(b) &&
-               il.GetSourceIndirectRegisterOffset(a) == il.GetSourceIndirectRegisterOffset(b);
-    }
-
-    // Calls visit(read, texture) with the instruction as it reads each texture that it may choose.
-    template <class Visit>
-    void ForEachTexture(const CShaderInstruction& il, Visit visit)
-    {
-        if (!ChoosesTexture(il))
-            return visit(il, ResourceOf(il).number);
-        for (uint32_t texture = 0; texture < STextureState::kTextures && emit_; ++texture) {
-            if (target_.resources->IsDeclared(texture) &&
-                target_.resources->GetResourceType(texture) != il.GetResourceType())
-                continue;
-            CShaderInstruction read;
-            emit_.Check(read.CopyInstruction(il));
-            const uint32_t resource = GetOpcodeResourceSourceIndex(il.GetHeader()),
-                           sampler = GetOpcodeSamplerSourceIndex(il.GetHeader());
-            if (sampler != 0 && HasSameIndex(il, sampler, resource))
-                Choose(read.GetSourceRegister(sampler), texture);
-            Choose(read.GetSourceRegister(resource), texture);
-            visit(read, texture);
-        }
+        return ReadsTexture(il.GetHeader()) && TextureTokenOf(il).hasIndirect;
     }
 
     bool HasIntegers(uint32_t texture) const
@@ -120,7 +84,7 @@ private:
 
     bool IsIntegerGather(const CShaderInstruction& il) const
     {
-        const uint32_t texture = ResourceOf(il).number;
+        const uint32_t texture = TextureTokenOf(il).number;
         return emulatesGathers_ && IsGather(il.GetHeader().opcode) && !OpcodeComparesTexels(il.GetHeader()) &&
                texture < STextureState::kTextures && HasIntegers(texture);
     }
@@ -128,7 +92,7 @@ private:
     // Once for each texture, at the program's start.
     void QuerySize(const CShaderInstruction& il)
     {
-        const uint32_t texture = ResourceOf(il).number;
+        const uint32_t texture = TextureTokenOf(il).number;
         if (!IsIntegerGather(il) || sizes_[texture])
             return;
         gathersIntegers_ = true;
@@ -142,7 +106,7 @@ private:
     // What the texture's channels become. Null when they stay what they are.
     const uint8_t* FindSelects(const CShaderInstruction& il) const
     {
-        const uint32_t texture = ResourceOf(il).number;
+        const uint32_t texture = TextureTokenOf(il).number;
         constexpr uint8_t kIdentity[] = {0, 1, 2, 3};
         if (!ReadsTexture(il.GetHeader()) || texture >= STextureState::kTextures ||
             !state_.selects[texture].isPresent ||
@@ -164,28 +128,15 @@ private:
         IsGather(il.GetHeader().opcode) ? WriteGather(read, selects) : WriteSample(read, selects);
     }
 
-    // A branch for each texture that the program may choose and not read as it is.
     void WriteChoice(const CShaderInstruction& il)
     {
-        const uint32_t source = GetOpcodeResourceSourceIndex(il.GetHeader());
-        const uint32_t offset = ResourceOf(il).hasIndirectOffset ? il.GetSourceIndirectOffset(source) : 0;
-        uint32_t branches = 0;
-        ForEachTexture(il, [&](const CShaderInstruction& read, uint32_t texture) {
-            if (!FindSelects(read) && !IsIntegerGather(read))
-                return;
-            {
-                CILStep test = emit_.Op(Comparing(ILOpcode::IfCompareUInt, ILComparison::Equal));
-                test.Src(il.GetSourceIndirectRegister(source)).Src(ILImmediate(texture - offset));
-                if (test.Get())
-                    test.Get()->SetSourceIndirectOffset(0, il.GetSourceIndirectRegisterOffset(source));
-            }
-            Write(read);
-            emit_.Op(ILOpcode::Else);
-            ++branches;
-        });
-        emit_.Copy(il);
-        for (; branches != 0; --branches)
-            emit_.Op(ILOpcode::EndIf);
+        WriteTextureChoice(
+            il, target_, emit_,
+            [this](const CShaderInstruction& read, uint32_t) {
+                return FindSelects(read) || IsIntegerGather(read);
+            },
+            [this](const CShaderInstruction& read) { Write(read); },
+            [this](const CShaderInstruction& rest) { emit_.Copy(rest); });
     }
 
     // The texture answers into a temporary, from which the result takes its channels.
@@ -195,12 +146,12 @@ private:
         uint32_t needed = 0, fromTexture = 0, constants = 0, swizzle = 0;
         uint32_t values[kChannelCount] = {};
         for (uint32_t c = 0; c < kChannelCount; ++c) {
-            const uint32_t select = selects[ResourceOf(il).Selector(c)];
+            const uint32_t select = selects[TextureTokenOf(il).Selector(c)];
             const bool isChannel = select < kChannelCount;
             needed |= isChannel ? 1u << select : 0;
             (isChannel ? fromTexture : constants) |= written[c] ? 1u << c : 0;
             swizzle |= (isChannel ? select : c) << 2 * c;
-            values[c] = ConstantOf(ResourceOf(il).number, static_cast<uint8_t>(select));
+            values[c] = ConstantOf(TextureTokenOf(il).number, static_cast<uint8_t>(select));
         }
         if (!sample_)
             sample_ = DeclareNewTemporary(target_);
@@ -251,7 +202,7 @@ private:
         if (channel >= kChannelCount) {
             emit_.Op(ILOpcode::Move)
                 .DstOf(il)
-                .Src(ILImmediate(ConstantOf(ResourceOf(il).number, static_cast<uint8_t>(channel))))
+                .Src(ILImmediate(ConstantOf(TextureTokenOf(il).number, static_cast<uint8_t>(channel))))
                 .PredicateOf(il);
             return;
         }
@@ -262,7 +213,7 @@ private:
             return;
         }
 
-        const uint32_t texture = ResourceOf(il).number;
+        const uint32_t texture = TextureTokenOf(il).number;
         const SHADER_RESOURCE_TYPE type = target_.resources->GetResourceType(texture);
         const bool isCubeArray = type == SHADER_RESOURCE_TYPE::TextureCubeArray;
         const SGather gather = {il, state_.samplers[sampler.number % STextureState::kTextures], channel,

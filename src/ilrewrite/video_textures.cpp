@@ -1,6 +1,7 @@
 #include "ilrewrite/video_textures.h"
 
 #include "il/opcode_table.h"
+#include "ilrewrite/chosen_textures.h"
 #include "ilrewrite/emitter.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/kept_indices.h"
@@ -74,7 +75,7 @@ public:
                 break;
             }
             emit_.InPlaceOf(*il);
-            ReadsVideo(*il) ? WriteSample(*il) : emit_.Copy(*il);
+            SamplesColor(il->GetHeader()) && TextureTokenOf(*il).hasIndirect ? WriteChoice(*il) : Write(*il);
         }
         return emit_.Status();
     }
@@ -94,8 +95,7 @@ private:
     const SVideoTextures::Texture& TextureOf(const CShaderInstruction& il) const
     {
         static constexpr SVideoTextures::Texture kPlain;
-        const SShaderSourceRegisterToken& token =
-            il.GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader()));
+        const SShaderSourceRegisterToken& token = TextureTokenOf(il);
         const bool isKnown =
             !token.hasIndirect && !token.hasAccess && token.number < SVideoTextures::kRegisters;
         return isKnown ? video_.textures[token.number] : kPlain;
@@ -103,18 +103,37 @@ private:
     const SVideoTextures::Sampler& SamplerOf(const CShaderInstruction& il) const
     {
         static constexpr SVideoTextures::Sampler kPlain;
-        const uint32_t number = il.GetSourceRegister(GetOpcodeSamplerSourceIndex(il.GetHeader())).number;
-        return number < SVideoTextures::kRegisters ? video_.samplers[number] : kPlain;
+        const SShaderSourceRegisterToken& token =
+            il.GetSourceRegister(GetOpcodeSamplerSourceIndex(il.GetHeader()));
+        const bool isKnown = !token.hasIndirect && token.number < SVideoTextures::kRegisters;
+        return isKnown ? video_.samplers[token.number] : kPlain;
     }
 
     // Gathers, comparisons and levels are no colours.
-    bool ReadsVideo(const CShaderInstruction& il) const
+    static bool SamplesColor(const SShaderOpcodeToken& header)
     {
-        const SShaderOpcodeToken& header = il.GetHeader();
-        if (!OpcodeUsesSampler(header) || OpcodeComparesTexels(header) || IsGather(header.opcode) ||
-            header.opcode == ILOpcode::LevelOfDetail)
-            return false;
-        return TextureOf(il).planes != Planes::One || SamplerOf(il).isConverted;
+        return OpcodeUsesSampler(header) && !OpcodeComparesTexels(header) && !IsGather(header.opcode) &&
+               header.opcode != ILOpcode::LevelOfDetail;
+    }
+
+    void Write(const CShaderInstruction& il)
+    {
+        const bool readsVideo = SamplesColor(il.GetHeader()) &&
+                                (TextureOf(il).planes != Planes::One || SamplerOf(il).isConverted);
+        readsVideo ? WriteSample(il) : emit_.Copy(il);
+    }
+
+    void WriteChoice(const CShaderInstruction& il)
+    {
+        const auto write = [this](const CShaderInstruction& read) { Write(read); };
+        WriteTextureChoice(
+            il, target_, emit_,
+            [&](const CShaderInstruction& read, uint32_t texture) {
+                return target_.resources->IsDeclared(texture) &&
+                       (TextureOf(read).planes != Planes::One ||
+                        SamplerOf(read).isConverted != SamplerOf(il).isConverted);
+            },
+            write, write);
     }
 
     void WriteSample(const CShaderInstruction& sample)
@@ -145,8 +164,7 @@ private:
             Convert(sampler.standard);
         emit_.Op(ILOpcode::Move)
             .DstOf(il)
-            .Src({ILRegister::Temporary, color_,
-                  il.GetSourceRegister(GetOpcodeResourceSourceIndex(il.GetHeader())).Swizzle()})
+            .Src({ILRegister::Temporary, color_, TextureTokenOf(il).Swizzle()})
             .PredicateOf(il);
         if (tellsMapping)
             emit_.Op(ILOpcode::Move)

@@ -354,10 +354,15 @@ private:
                                              {"SampleCompare", ", r2.w"}};
         const auto& [operation, further] = kKinds[Below(std::size(kKinds))];
         const bool loads = Chance(6);
-        const std::string into = (Chance(3) ? " half r" : " r") + std::to_string(Below(3)) + MaskText(),
-                          texture = ", t" + std::to_string(Below(kTextures)) + Swizzle();
-        return loads ? "And r4 = " + Value(true) + ", 31\nLoadTexel" + into + " = r4" + texture
-                     : operation + into + " = " + Value(false) + texture + ", s1.z" + further;
+        const uint32_t number = Below(kTextures);
+        const bool isChosen = Chance(4); // by an index that all pixels have in common
+        const std::string chosen = "And r9.y = r3, 0\nAddInt r9.y = r9.y, " + std::to_string(number) + "\n",
+                          into = (isChosen ? std::string(".") + TestTools::kTextureShapes[number].name : "") +
+                                 (Chance(3) ? " half r" : " r") + std::to_string(Below(3)) + MaskText(),
+                          texture = ", t" + (isChosen ? "0[r9.y]" : std::to_string(number)) + Swizzle();
+        return (isChosen ? chosen : "") +
+               (loads ? "And r4 = " + Value(true) + ", 31\nLoadTexel" + into + " = r4" + texture
+                      : operation + into + " = " + Value(false) + texture + ", s1.z" + further);
     }
     // At places that are known when the program is compiled, or nearly so.
     std::string ReadTable()

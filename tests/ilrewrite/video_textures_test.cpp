@@ -68,17 +68,18 @@ const Case kCases[] = {
 
 ILInterpreter::Vector Bits(const Color& color) { return std::bit_cast<ILInterpreter::Vector>(color); }
 
-// Of some components, where a predicate says so.
-void ExpectColor(const Case& test, bool isPredicated)
+// Of some components, where a predicate says so, and by an index.
+void ExpectColor(const Case& test, bool isPredicated, bool isChosen)
 {
     TestTools::ILShader source("", {});
     SShaderILState& state = source.Program();
     state.DeclareResource(1, {SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float});
     state.DeclareSampler(3, static_cast<SHADER_SAMPLER_TYPE>(test.samplerType));
-    TestTools::ParseIL("CompareFloat.Less p0 = r0, (1.0, 0, 0, 0)\n" +
-                           std::string(isPredicated ? "(p0) " : "") +
-                           "SampleLevel r1.xyz = r0, t1.zyxw, s3, r0.x\nMove r2 = r1",
-                       *state.mainProgram);
+    TestTools::ParseIL(
+        "CompareFloat.Less p0 = r0, (1.0, 0, 0, 0)\n" + std::string(isPredicated ? "(p0) " : "") +
+            (isChosen ? "SampleLevel.2D r1.xyz = r0, t0[r4.x+1].zyxw" : "SampleLevel r1.xyz = r0, t1.zyxw") +
+            ", s3, r0.x\nMove r2 = r1",
+        *state.mainProgram);
     SVideoTextures video;
     video.textures[1] = test.texture;
     video.samplers[3] = test.sampler;
@@ -87,8 +88,8 @@ void ExpectColor(const Case& test, bool isPredicated)
     ASSERT_EQ(ApplyVideoTextures(source, *target, video), ErrorCode::Success);
 
     ILInterpreter interpreter(*target->program->mainProgram);
-    interpreter.texture = [&](const CShaderInstruction& il, const auto&) {
-        return Bits(test.texels.at(il.GetSourceRegister(1).number));
+    interpreter.texture = [&](const CShaderInstruction&, const auto& sources) {
+        return Bits(test.texels.at(sources[1][0]));
     };
     interpreter.Run();
     const auto found = std::bit_cast<Color>(interpreter.registers[{ILRegister::Temporary, 2}]);
@@ -102,10 +103,12 @@ void ExpectColor(const Case& test, bool isPredicated)
 TEST(VideoTextures, HaveTheirColors)
 {
     for (const Case& test : kCases)
-        for (const bool isPredicated : {false, true}) {
-            SCOPED_TRACE(testing::Message() << test.name << (isPredicated ? ", predicated" : ""));
-            ExpectColor(test, isPredicated);
-        }
+        for (const bool isPredicated : {false, true})
+            for (const bool isChosen : {false, true}) {
+                SCOPED_TRACE(testing::Message() << test.name << (isPredicated ? ", predicated" : "")
+                                                << (isChosen ? ", chosen" : ""));
+                ExpectColor(test, isPredicated, isChosen);
+            }
 }
 
 TEST(VideoTextures, LeaveOtherSamplesAlone)
