@@ -360,7 +360,7 @@ RandomBytecode::Source RandomBytecode::Integer(bool mayChoose, bool mayNegate)
     if (kind == 0) {
         Dwords values;
         for (uint32_t& value : values)
-            value = Below(3) == 0 ? static_cast<uint32_t>(random_()) : Below(40) - 4;
+            value = Below(3) == 0 ? Below(1 << 16) << 16 | Below(1 << 16) : Below(40) - 4;
         const TokenList token = ImmediateBits(values);
         if (!mayNegate || Below(4) != 0)
             return {token, [=](const LaneState&) { return values; }};

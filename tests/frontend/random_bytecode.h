@@ -9,13 +9,13 @@
 #include "client_types.h"
 #include "frontend/bytecode_program.h"
 #include "shared/kernel/shared_units.h"
+#include "shared/repeated_draws.h"
 
 #include <algorithm>
 #include <array>
 #include <functional>
 #include <map>
 #include <memory>
-#include <random>
 #include <set>
 #include <vector>
 
@@ -158,12 +158,7 @@ public:
     bool CallsMethods() const { return callsMethods_; }
     bool UsesCounters() const { return usesCounters_; }
     bool ChoosesRows() const { return choosesRows_; } // of the first constant buffer
-    uint32_t Below(uint32_t count)
-    {
-        const auto fresh = static_cast<uint32_t>(random_() >> 3);
-        drawn_.push_back(drawn_.size() < repeated_.size() ? repeated_[drawn_.size()] : fresh);
-        return drawn_.back() % count;
-    }
+    uint32_t Below(uint32_t count) { return random_.Below(count); }
 
     // --- For statements of the stage
     static constexpr uint32_t kScratch = 7;
@@ -235,7 +230,6 @@ private:
 
     LaneStep Block(uint32_t depth, uint32_t statements);
     LaneStep Statement(uint32_t depth);
-    void BeginStatement();
     LaneStep BoundedHalf(uint32_t half, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
     LaneStep FloatOperation();
     LaneStep IntegerOperation();
@@ -323,10 +317,7 @@ private:
     LaneStep Call(uint32_t depth);
     LaneStep CallThroughInterface();
 
-    std::mt19937 random_;
-    std::vector<uint32_t> drawn_;      // for the statement
-    std::vector<uint32_t> repeated_;   // in place of fresh ones
-    std::vector<uint32_t> lastAccess_; // to a texture or memory
+    RepeatedDraws random_;
     const std::set<uint32_t>& leftOut_;
     const RandomBytecodeSetup& setup_;
     const bool hasDoubles_;            // which cost much

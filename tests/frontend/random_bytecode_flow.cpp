@@ -25,22 +25,9 @@ LaneStep RandomBytecode::Block(uint32_t depth, uint32_t statements)
     };
 }
 
-// Many accesses repeat the last one but for a detail or two, which compilers must not overlook.
-void RandomBytecode::BeginStatement()
-{
-    repeated_.clear();
-    if (Below(6) == 0 && !lastAccess_.empty()) {
-        std::vector<uint32_t> repeated = lastAccess_;
-        for (uint32_t changes = 1 + Below(2); changes > 0; --changes)
-            repeated[Below(static_cast<uint32_t>(repeated.size()))] = Below(1 << 24);
-        repeated_ = std::move(repeated);
-    }
-    drawn_.clear();
-}
-
 LaneStep RandomBytecode::Statement(uint32_t depth)
 {
-    BeginStatement();
+    random_.Begin();
     const uint32_t number = setup_.firstStatement + statements_++;
     const size_t start = program_->Words().size();
     const bool calledBefore = callsMethods_, countedBefore = usesCounters_, choseBefore = choosesRows_;
@@ -88,8 +75,8 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
         step = Switch(depth + 1);
     else
         step = Loop(depth + 1);
-    if (kind >= 13 && kind < 16)
-        lastAccess_ = drawn_;
+    if (kind >= 13 && kind < 16) // accesses to textures and memory
+        random_.Keep();
     if (!leftOut_.contains(number))
         return step;
     callsMethods_ = calledBefore;

@@ -6,9 +6,8 @@
 #include "semantic/memory_program.h"
 #include "shared/failures.h"
 #include "shared/random_programs.h"
+#include "shared/repeated_draws.h"
 #include "shared/statement_text.h"
-
-#include <random>
 
 namespace OXA::TestTools {
 namespace {
@@ -77,7 +76,7 @@ public:
     }
 
 private:
-    uint32_t Below(uint32_t count) { return random_() % count; }
+    uint32_t Below(uint32_t count) { return random_.Below(count); }
     bool Chance(uint32_t in = 2) { return Below(in) == 0; }
     template <size_t N>
     std::string OneOf(const char* const (&texts)[N])
@@ -112,8 +111,17 @@ private:
 
     StatementText Next(uint32_t depth)
     {
+        random_.Begin();
         const uint32_t kind = Below(depth == 0 ? 9 : 11);
-        switch (kind >= 5 && kind <= 8 && reach_ == Reach::Constants ? 2 : kind) {
+        const StatementText statement =
+            Make(kind >= 5 && kind <= 8 && reach_ == Reach::Constants ? 2 : kind, depth);
+        if (kind > 1 && kind < 8)
+            random_.Keep();
+        return statement;
+    }
+    StatementText Make(uint32_t kind, uint32_t depth)
+    {
+        switch (kind) {
         case 0:
         case 1:
             return {OneOf({"AddInt ", "ExclusiveOr ", "And ", "MaximumInt "}) + Result() + " = " + Value() +
@@ -205,14 +213,20 @@ private:
         const uint32_t dwords = isShared     ? groupStride_ / 4
                                 : isResource ? 6
                                              : 5,
-                       first = Below(dwords), left = std::min(dwords - first, 4u);
+                       first = Below(dwords), isChosen = first + 1 < dwords && Chance(3),
+                       left = std::min(dwords - first - isChosen, 4u);
         const std::string memory = isShared     ? "g0"
                                    : isResource ? "t2"
                                                 : "u2",
-                          place = " = r0" + Component() + ", " + std::to_string(4 * first) + ", ";
+                          byte = std::to_string(4 * first),
+                          before =
+                              isChosen ? "And r11 = r0, 1\nMultiplyAddInt r11 = r11, 4, " + byte + "\n" : "",
+                          place =
+                              " = r0" + Component() + ", " + (isChosen ? "r11" + Component() : byte) + ", ";
         if (isWritten)
-            return {Predicate() + "StoreStructured " + memory + Written(left) + place + Value() + Swizzle()};
-        return {Predicate() + "LoadStructured " + Result() + place + memory + Swizzle(left)};
+            return {before + Predicate() + "StoreStructured " + memory + Written(left) + place + Value() +
+                    Swizzle()};
+        return {before + Predicate() + "LoadStructured " + Result() + place + memory + Swizzle(left)};
     }
 
     StatementText Texel()
@@ -253,7 +267,7 @@ private:
                 Value() + Component() + ", " + memory + place + operand};
     }
 
-    std::mt19937 random_;
+    RepeatedDraws random_;
     const Reach reach_;
     const uint32_t groupStride_;
 };
