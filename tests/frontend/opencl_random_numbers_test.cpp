@@ -220,6 +220,8 @@ constexpr Operation kOperations[] = {
     {"UIntToFloatTowardZero d = a", RoundedFloat<uint32_t, Rounding::ToZero>},
     {"UIntToFloatRoundMode1 d = a", RoundedFloat<uint32_t, Rounding::Up>},
     {"UIntToFloatRoundMode2 d = a", RoundedFloat<uint32_t, Rounding::Down>},
+    {"IntToFloat t = a\nMultiplyFloat d = t, 0.7", [](U a, U, U) { return U(std::bit_cast<uint32_t>(static_cast<float>(As<int32_t>(a)) * 0.7f)); }},
+    {"IntToFloat t = a\nAddFloat d = t, 0.7", [](U a, U, U) { return U(std::bit_cast<uint32_t>(static_cast<float>(As<int32_t>(a)) + 0.7f)); }},
     {"IntToFloat t = a\nFloatToHalf d = t", RoundedHalf<Rounding::Even>},
     {"IntToFloat t = a\nFloatToHalfTowardZero d = t", RoundedHalf<Rounding::ToZero>},
     {"IntToFloat t = a\nFloatToHalfRoundMode1 d = t", RoundedHalf<Rounding::Up>},
@@ -369,7 +371,8 @@ constexpr Operation kOperations[] = {
     {"CompareInt16.GreaterEqual d = |a|, b", [](U a, U b, U) { return All<uint32_t>(std::abs(As<int16_t>(a)) >= As<int16_t>(b)); }},
     {"MultiplyAddInt d = -a, b, |c|", [](U a, U b, U c) { return U(As<uint32_t>(Magnitude<int32_t>(c) - a * b)); }},
     {"ShiftRightArithmetic d = -a, b", [](U a, U b, U) { return U(As<int32_t>(0 - a) >> b % 32); }},
-    {"CompareSelectInt.Less d = a, -b, c, a", [](U a, U b, U c) { return As<int32_t>(a) < As<int32_t>(0 - b) ? c : a; }},
+    // C knows no opposite of the lowest integer.
+    {"ShiftRightArithmetic t = b, 1\nCompareSelectInt.Less d = a, -t, c, a", [](U a, U b, U c) { return As<int32_t>(a) < -(As<int32_t>(b) >> 1) ? c : a; }},
     {"MoveInt64 D = -A", [](U a, U, U) { return 0 - a; }, true},
     {"MaximumInt64 D = -A, B", [](U a, U b, U) { return U(std::max(As<int64_t>(0 - a), As<int64_t>(b))); }, true},
     {"CompareInt64.Less d = -A, |B|", [](U a, U b, U) { return All<uint32_t>(As<int64_t>(0 - a) < As<int64_t>(Magnitude<int64_t>(b))); }},
