@@ -211,7 +211,8 @@ constexpr SPipelineStep kMotion[] = {
     Step("precision",                MaySeedPrecision,                                     Run<CLowerPrecisionPass>),
     Then("use of halves",            Always,                                               Run<CUseHalvesPass>),
     Step("equal values in blocks",   On<ValueNumbering> && !Vec4 && Has<Move>,             Run<CValueNumberingPass, ValueScope::Block>),
-    Step("accumulator",              On<UseAccumulator> && Has<PlainAdd>,                  Run<CUseAccumulatorPass>),
+    // The accumulator would be written for eight pixels, and read for all that the widened form has.
+    Step("accumulator",              On<UseAccumulator> && Has<PlainAdd> && !Is<&R::movesForBoth>, Run<CUseAccumulatorPass>),
     Step("write masks",              On<TrimUnusedResults> && Vec4,                        Run<CTrimWriteMasksPass>),
     Then("dead code",                LastChanged,                                          DeadCode),
     Step("unused results",           MayTrimResults,                                       Run<CTrimResultsPass, TrimRound::Last>),

@@ -2,6 +2,7 @@
 #include "semantic/forced_allocator.h"
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
+#include "shared/platform.h"
 
 #include <gmock/gmock.h>
 
@@ -922,6 +923,48 @@ TEST(Programs, LeaveLoopsThatAreLongerThanBranchesReach)
                         {"nest", nest.c_str()}};
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         ExpectSoundPrograms(stage, rows, 3, kReach);
+}
+
+// No step of the pipeline counts on another one that compiles may leave out.
+TEST(Programs, ComputeWhatTheySayWithoutAnyStep)
+{
+    const char* const kSums = R"(
+        AddFloat r0 = c0, c1
+        AddFloat r1 = c2, -c3
+        AddFloat r0 = r0, r1)";
+    const char* const kLoop = R"(
+        And r4 = r4, 3
+        MoveInt r5 = 0
+        Loop
+            BreakConditional.Zero r4.x
+            AddInt r4.x = r4.x, -1
+            MultiplyAddInt r5 = r5.yzwx, cb5[1], r4.yxzw
+            If.NonZero r4.y
+                MultiplyAddFloat r2 = r2, c1, r1
+                MinimumFloat r2 = r2, 8.0
+                MaximumFloat r2 = r2, -8.0
+            Else
+                SampleLevel r2 = r0, t0, s1, 0
+                Move x0[r4.z] = r5
+            EndIf
+        EndLoop
+        AddInt r5 = r5, x0[1])";
+    for (const char* text : {kSums, kLoop}) {
+        const TestTools::ShaderProgram program(
+            text,
+            [](const ILInterpreter::Register& reg, uint32_t value) {
+                return TestTools::RandomValues(TestTools::kOperations[0], reg, {1, value});
+            },
+            SHADER_TYPE::Pixel);
+        EXPECT_TRUE(program.IsSound()) << program.mistakes;
+        for (uint32_t option = 0; option < kCompileOptionCount; ++option)
+            for (const RenderCoreFamily family : TestTools::kFamilies) {
+                TestTools::CompileTarget target = TestTools::ForPixels(family, OPTIMIZER_LEVEL::Default);
+                target.turned = static_cast<CompileOption>(option);
+                const std::string fault = program.Fault(target);
+                EXPECT_TRUE(fault.empty()) << fault;
+            }
+    }
 }
 
 // Whoever gives them their registers.

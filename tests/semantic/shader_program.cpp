@@ -4,6 +4,7 @@
 #include "il/declarations_indexed_temp.h"
 #include "il/program.h"
 #include "ilrewrite/registers.h"
+#include "pipeline/pipeline_run.h"
 #include "semantic/random_program.h"
 #include "shared/failures.h"
 #include "shared/il_text.h"
@@ -253,41 +254,122 @@ Device DeviceOf(const CompileTarget& target)
     return target.variant ? AnyDevice(target.family, target.variant) : Device{PlatformOf(target.family)};
 }
 
-// Turns some switches over that compiles of this kind leave alone, and tells which.
+class Random
+{
+public:
+    explicit Random(uint32_t seed) : random_(seed) {}
+    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
+
+private:
+    std::mt19937 random_;
+};
+
+// Some options, most of which compiles of this kind leave alone.
+struct Turn
+{
+    CompileOption option;
+    uint32_t number; // of those that have one; others are turned over
+
+    bool HasNumber() const
+    {
+        return option >= CompileOption::ReadCoalescingLimit && option <= CompileOption::ReciprocalCost;
+    }
+    uint32_t ValueIn(const SCompileOptions& options) const { return HasNumber() ? number : !options[option]; }
+    std::string TextIn(const SCompileOptions& options) const
+    {
+        return "option " + std::to_string(static_cast<uint32_t>(option)) + " is " +
+               std::to_string(ValueIn(options)) + ", ";
+    }
+};
+std::vector<Turn> ChooseTurns(Random& random)
+{
+    std::vector<Turn> turns;
+    for (uint32_t i = random.Below(12); i > 0; --i) {
+        using enum CompileOption;
+        const Turn turn = {static_cast<CompileOption>(random.Below(kCompileOptionCount)), random.Below(9)};
+        // The first two are also for drivers that leave inputs out, and without the third no program is
+        // right.
+        if (turn.option != PruneInputChannels && turn.option != PruneInputs && turn.option != LinkBlocks &&
+            std::ranges::none_of(turns, [&](const Turn& other) { return other.option == turn.option; }))
+            turns.push_back(turn);
+    }
+    return turns;
+}
+
+// Turns some switches over, and tells which.
 std::string TurnSwitches(uint32_t variant, CShader& shader)
 {
-    std::mt19937 random(variant);
-    const auto below = [&random](uint32_t limit) { return static_cast<uint32_t>(random() >> 4) % limit; };
+    Random random(variant);
     std::string text;
     SCompileOptions options;
-    shader.FillOptions(below(2) != 0, options);
+    shader.FillOptions(random.Below(2) != 0, options);
     shader.FillControls();
-    for (uint32_t i = below(12); i > 0; --i) {
-        using enum CompileOption;
-        const uint32_t number = below(kCompileOptionCount);
-        const auto option = static_cast<CompileOption>(number);
-        // The first is for drivers that leave inputs out, and without the second no program is right.
-        if (option == PruneInputChannels || option == LinkBlocks)
-            continue;
-        const bool isNumber = option >= ReadCoalescingLimit && option <= ReciprocalCost;
-        const uint32_t value = isNumber ? below(9) : !options[option];
-        EXPECT_TRUE(Ok(shader.SetCompileOption(number, value)));
-        text += "option " + std::to_string(number) + " is " + std::to_string(value) + ", ";
+    for (const Turn& turn : ChooseTurns(random)) {
+        EXPECT_TRUE(Ok(shader.SetCompileOption(static_cast<uint32_t>(turn.option), turn.ValueIn(options))));
+        text += turn.TextIn(options);
     }
-    for (uint32_t i = below(6); i > 0; --i) {
+    for (uint32_t i = random.Below(6); i > 0; --i) {
         using enum CompileControl;
-        const uint32_t number = below(kCompileControlCount);
+        const uint32_t number = random.Below(kCompileControlCount);
         const auto control = static_cast<CompileControl>(number);
         // Translators need the first, and only some know the second.
         if (control == LowerSwitches || control == ConvertSubroutines)
             continue;
         const bool isNumber = control >= UnrollLimit && control != LowerIndexedResources;
-        const uint32_t value = isNumber ? below(20) : !shader.controls[control];
+        const uint32_t value = isNumber ? random.Below(20) : !shader.controls[control];
         EXPECT_TRUE(Ok(shader.SetCompileControl(number, value)));
         text += "control " + std::to_string(number) + " is " + std::to_string(value) + ", ";
     }
     return text;
 }
+
+// The same for the steps of the pipeline, where a client hands over no switches.
+class TurnedSteps : public IPipelineObserver
+{
+public:
+    explicit TurnedSteps(const CompileTarget& target) : other_(ofAllCompiles)
+    {
+        if (target.variant != 0) {
+            Random random(target.variant);
+            turns_ = ChooseTurns(random);
+        }
+        if (target.turned)
+            turns_.push_back({*target.turned, 0});
+        if (!turns_.empty())
+            ofAllCompiles = this;
+    }
+    ~TurnedSteps() override { ofAllCompiles = other_; }
+    TurnedSteps(const TurnedSteps&) = delete;
+
+    bool MayRun(const char* name, CPipelineRun& run) override
+    {
+        if (std::string_view(name) == "dominator trees") // the first; wider kernels may go on from there
+            ApplyTo(run);
+        return !other_ || other_->MayRun(name, run);
+    }
+    void AfterStep(const char* step, const CIRProgram& program) override
+    {
+        if (other_)
+            other_->AfterStep(step, program);
+    }
+
+    std::string text; // of the last compile
+
+private:
+    void ApplyTo(CPipelineRun& run)
+    {
+        text.clear();
+        if (run.request.without.any()) // a second compile, which leaves out what it has to
+            return;
+        for (const Turn& turn : turns_) {
+            text += turn.TextIn(run.options);
+            run.options[turn.option] = run.program.options[turn.option] = turn.ValueIn(run.options);
+        }
+    }
+
+    std::vector<Turn> turns_;
+    IPipelineObserver* const other_; // that was there before
+};
 
 } // namespace
 
@@ -519,6 +601,7 @@ void ShaderProgram::ExpectPixels(PixelClient& client, uint32_t kernel, uint32_t 
 std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, const PixelJudge& judge) const
 {
     PixelClient client(DeviceOf(target));
+    const TurnedSteps steps(target);
     std::string kernels;
     std::string fault = FailuresOf([&] {
         Write(client, target);
@@ -542,7 +625,7 @@ std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, const Pixe
                           Disassemble(client.Kernel(kernel), static_cast<Family>(target.family));
         }
     });
-    return fault.empty() && kernels.empty() ? "" : fault + Describe(target) + kernels;
+    return fault.empty() && kernels.empty() ? "" : fault + steps.text + Describe(target) + kernels;
 }
 
 std::string ShaderProgram::Describe(const CompileTarget& target) const

@@ -11,6 +11,7 @@
 #include "client_types.h"
 #include "error_code.h"
 #include "il_tokens.h"
+#include "ir/program/compile_options.h"
 #include "shared/il_interpreter.h"
 #include "shared/il_textures.h"
 
@@ -44,6 +45,8 @@ struct CompileTarget
     uint32_t reach = 0;              // of branches, in instructions: as if their fields were shorter
     bool lacksObjects = false;       // the last ones of a thread; pixels always do
     bool keepsDenormals = false;     // where the hardware can
+    // For pixels: a switch of the pipeline that is turned over.
+    std::optional<CompileOption> turned = {};
 };
 constexpr CompileTarget OnScalarPath(RenderCoreFamily family, OPTIMIZER_LEVEL level, uint32_t channels,
                                      COMPILER_CLIENT_TYPE client = COMPILER_CLIENT_TYPE::Direct3D10)
