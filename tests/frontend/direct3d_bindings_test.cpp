@@ -8,7 +8,6 @@
 #include "shared/random_programs.h"
 
 #include <algorithm>
-#include <numeric>
 #include <random>
 #include <sstream>
 

@@ -95,7 +95,7 @@ private:
     std::vector<uint32_t> Numbers(uint32_t most, uint32_t end, uint32_t first = 0)
     {
         std::vector<uint32_t> numbers;
-        for (uint32_t count = 1 + Below(most); numbers.size() < count;) {
+        for (uint32_t count = 1 + Below(hasMany_ ? end - first : most); numbers.size() < count;) {
             const uint32_t kind = Below(4), number = kind == 0   ? first
                                                      : kind == 1 ? end - 1
                                                                  : first + Below(end - first);
@@ -227,7 +227,7 @@ private:
         for (const Variable& variable : variables_)
             text_ += PointTo(variable) + "AddInt r3.x = v0.x, " + std::to_string(1000 * variable.number) +
                      "\nStoreElement " + MemoryOf(variable.name) + ".x = r0.xy, r3.x, 4\n";
-        const uint32_t count = 3 + Below(10);
+        const uint32_t count = 3 + Below(hasMany_ ? 100 : 10);
         for (uint32_t i = 0; i < count; ++i) {
             reads_.push_back(Read());
             text_ += "MultiplyAddUInt r2.xyzw = r2.xyzw, 3, r3.xyzw\n";
@@ -300,7 +300,7 @@ private:
     std::mt19937 random_;
     const uint32_t items_;
     PointerClient client_;
-    const bool mayNameAnyMemory_ = Below(3) == 0;
+    const bool mayNameAnyMemory_ = Below(3) == 0, hasMany_ = Below(10) == 0;
     bool namesAnyMemory_ = false;
     uint32_t picture_ = 0;
     std::vector<Buffer> buffers_, images_;
