@@ -392,6 +392,17 @@ private:
         };
     }
     uint32_t AnyMask() { return Below(2) ? 15 : 1 + Below(15); }
+    std::array<uint32_t, 4> AnySwizzle()
+    {
+        std::array<uint32_t, 4> swizzle = {0, 1, 2, 3};
+        if (Below(2))
+            for (uint32_t& channel : swizzle)
+                channel = Below(4);
+        text += ".";
+        for (const uint32_t channel : swizzle)
+            text += "xyzw"[channel];
+        return swizzle;
+    }
 
     // Pixels with a negative channel.
     Step Kill()
@@ -416,24 +427,27 @@ private:
         const auto& kind = kSamples[Below(std::size(kSamples))];
         const uint32_t target = Below(kTemporaries), texture = Below(2) ? Below(kTextures) : 0,
                        mask = AnyMask();
-        std::array<uint32_t, 4> swizzle = {0, 1, 2, 3};
-        if (Below(2))
-            for (uint32_t& channel : swizzle)
-                channel = Below(4);
-        text += kind.name + std::string(" r") + std::to_string(target) + "." + MaskText(mask) + ", v3.";
-        for (const uint32_t channel : swizzle)
-            text += "xyzw"[channel];
         const uint32_t slot = firstTexture + texture;
-        text += ", s" + std::to_string(slot) + "\n";
+        const bool isNegated = Below(6) == 0, isAbsolute = Below(6) == 0;
+        text += kind.name + std::string(" r") + std::to_string(target) + "." + MaskText(mask) +
+                (isNegated ? ", -v3" : ", v3") + (isAbsolute ? "_abs" : "");
+        const std::array<uint32_t, 4> swizzle = AnySwizzle();
+        text += ", s" + std::to_string(slot);
+        const std::array<uint32_t, 4> order = AnySwizzle(); // of the texel's channels
+        text += "\n";
         const bool hasIgnoredLevel = (ignoredLevels >> texture & 1) && kind.level != SampleLevel::Implicit;
         samplesApart |= isApart_ && (kind.level != SampleLevel::Given || hasIgnoredLevel);
         return [=, &kind](State& state) {
-            const auto coordinate = [&](uint32_t c) { return kPlaces[state.row][swizzle[c]]; };
+            const auto coordinateAt = [&](uint32_t row, uint32_t c) {
+                const float place = kPlaces[row][swizzle[c]], positive = isAbsolute ? std::abs(place) : place;
+                return isNegated ? -positive : positive;
+            };
+            const auto coordinate = [&](uint32_t c) { return coordinateAt(state.row, c); };
             const auto moveOf = [&](uint32_t c) {
-                const auto at = [&](const Vec4& place) {
-                    return place[swizzle[c]] / (kind.isProjected ? place[swizzle[3]] : 1);
+                const auto at = [&](uint32_t row) {
+                    return coordinateAt(row, c) / (kind.isProjected ? coordinateAt(row, 3) : 1);
                 };
-                return at(kPlaces[1]) - at(kPlaces[0]);
+                return at(1) - at(0);
             };
             const float divisor = kind.isProjected ? coordinate(3) : 1, u = coordinate(0) / divisor;
             uint32_t mode = state.samplerModes ? state.samplerModes[slot] : kPlain;
@@ -463,7 +477,8 @@ private:
             for (uint32_t c = 0; c < 4; ++c)
                 if ((mask >> c & 1) && guard(state, c))
                     state.temporaries[target][c] =
-                        std::bit_cast<float>(request.Component(isMoved ? kOrder[c] : c)) * kTexelScale;
+                        std::bit_cast<float>(request.Component(isMoved ? kOrder[order[c]] : order[c])) *
+                        kTexelScale;
             state.isDiscarded |= isKeyed && (u == kKeyedPlace) == (texture != 2);
         };
     }
