@@ -67,6 +67,18 @@ TEST(Folding, DropsFactorsOfOneWhereDenormalsMayStay)
     EXPECT_THAT(TestTools::TextAfter<CFoldPass>(text, false), testing::HasSubstr("= r3\n"));
 }
 
+// A program that wants them between 0 and 1 gets the same whether or not the compiler knows them.
+TEST(Folding, LeavesBitsWithoutARange)
+{
+    for (const char* operation : {"And r2:b32.sat = r1, 0x40000010", "Xor r2:b32.sat = r1, 0x4000000a",
+                                  "ShiftRight r2:b32.sat = r1, 0", "FirstBitHigh r2:b32.sat = r1"})
+        EXPECT_THAT(TestTools::TextAfter<CFoldPass>(std::string("ScalarMove r1:b32 = 0x4000001a \n Scalar") +
+                                                        operation + " \n KeepAlive = r2",
+                                                    false),
+                    testing::Not(testing::HasSubstr("b32.sat")))
+            << operation;
+}
+
 // Two reads of a register may take different parts of it.
 TEST(Folding, TellsPartsFromTheWhole)
 {

@@ -88,8 +88,12 @@ ErrorCode AluFolding::BecomeConstant(const Vec4Constant& value)
         CreateReplacement(ir, uniform ? OnThisPath(Vec4Move) : Vec4LoadPackedImmediate, destination_);
     if (load) {
         load->Source(0).MakeImmediate(*immediate);
-        // The bits are final; only a clamp still needs to know what they mean.
-        const IRDataType type = Result().saturate ? ResultType() : Result().type;
+        // The bits are final; only a clamp still needs to know what they mean. Those that are no number have
+        // no range.
+        const IRDataType own = ir.GetDestinationDataType(destination_);
+        if (own != IRDataType::None && GetDataTypeClass(own) == DataTypeClass::Untyped)
+            load->Destination(0).saturate = false;
+        const IRDataType type = load->Destination(0).saturate ? ResultType() : Result().type;
         if (uniform)
             load->Destination(0).type = type == IRDataType::F16 ? IRDataType::None : type;
     }
