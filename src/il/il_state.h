@@ -296,6 +296,8 @@ struct SShaderILState : RefCounted
     // Where the client's choice for a method of an interface register stands among all calls.
     std::optional<uint32_t> FindInterfaceSlot(uint32_t reg, uint32_t method) const;
     uint32_t GetInterfaceSlotCount() const { return interfaceDataSlots_ + interfaceSlots_; }
+    // That each copy of the program has for them: of bodies, tables, their entries, and calls.
+    uint64_t CountInterfaceNumbers() const;
     // Direct3D: the slots of the calls stand behind one with data for each interface register.
     void ReserveInterfaceData();
     // A body and its copies, as functions without instructions. Fails when they are more than `most`.

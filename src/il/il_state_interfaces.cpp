@@ -70,6 +70,17 @@ bool SShaderILState::DeclareInterface(uint32_t reg, uint32_t arraySize, uint32_t
     return true;
 }
 
+uint64_t SShaderILState::CountInterfaceNumbers() const
+{
+    const uint32_t lastTable = functionTables->GetMaxNumber();
+    uint64_t count =
+        uint64_t{functionBodies->GetMaxNumber()} + lastTable + interfaceBodies_ + interfaceSlots_;
+    for (uint32_t table = 0; table <= lastTable; ++table)
+        if (const SShaderFunctionTableDeclType* record = functionTables->FindTable(table))
+            count += record->bodyCount;
+    return count;
+}
+
 void SShaderILState::ReserveInterfaceData() { interfaceDataSlots_ = interfaces->GetCount(); }
 
 std::optional<uint32_t> SShaderILState::FindInterfaceSlot(uint32_t reg, uint32_t method) const

@@ -1,6 +1,5 @@
 // From the phases that a client declared to the programs that the kernel runs.
 #include "device/compiler.h"
-#include "il/declarations_functions.h"
 #include "shader/hull_shader.h"
 #include "shader/hull_subroutines.h"
 
@@ -45,7 +44,8 @@ class HullPreparation
 public:
     explicit HullPreparation(CHullShader& shader)
         : shader_(shader), properties_(*shader.properties),
-          subroutines_(*properties_.subroutines, *shader.program), temporaries_(CountTemporaries())
+          subroutines_(*properties_.subroutines, *shader.program), temporaries_(CountTemporaries()),
+          methodNumbers_(shader.program->CountInterfaceNumbers())
     {
     }
 
@@ -130,15 +130,12 @@ private:
         return count;
     }
 
-    // Each program has all that calls of methods may find. A few phases and high numbers could ask for
-    // gigabytes.
-    bool HasRoomForMethods()
+    // Each program has all that calls of methods may find. A few phases with high numbers, or with long
+    // tables, could ask for gigabytes.
+    bool HasRoomForMethods() const
     {
-        constexpr uint64_t kMostNumbers = 1 << 21; // in all programs
-        const SShaderILState& shared = *shader_.program;
-        methodNumbers_ += uint64_t{shared.functionBodies->GetMaxNumber()} +
-                          shared.functionTables->GetMaxNumber() + shared.GetInterfaceSlotCount();
-        return methodNumbers_ <= kMostNumbers;
+        constexpr uint64_t kMostNumbers = 1 << 22; // in all programs
+        return methodNumbers_ * (properties_.programs.Size() + 1) <= kMostNumbers;
     }
 
     ErrorCode Begin(Kind kind, CHullPhase*& program)
@@ -314,8 +311,8 @@ private:
     SHullProperties& properties_;
     HullSubroutines subroutines_;
     const uint32_t temporaries_;
+    const uint64_t methodNumbers_; // of each program
     bool fitsOneThread_ = false;
-    uint64_t methodNumbers_ = 0;
 };
 
 } // namespace

@@ -96,13 +96,16 @@ TEST_P(Direct3DHull, InstancesOfAPhaseMayReturnEarly)
     ExpectReturns(Run());
 }
 
-// Each of them would have the table, and with the highest number more than a gigabyte together.
-TEST_P(Direct3DHull, PhasesHaveNoRoomForHighNumbersOfTables)
+// Each of them would have the table, and with the highest number or so many entries half a gigabyte together.
+TEST_P(Direct3DHull, PhasesHaveNoRoomForHugeTables)
 {
-    for (const uint32_t table : {40u, 0xFFFFu}) {
+    for (const auto& [table, entries] : {std::pair{40u, 1u}, std::pair{0xFFFFu, 1u}, std::pair{0u, 60000u}}) {
         BytecodeProgram program = Begin();
         program.Add(Opcode::DclFunctionBody, {}, {.words = {0}});
-        program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 1, 0}});
+        TokenList words(entries + 2);
+        words[0] = table;
+        words[1] = entries;
+        program.Add(Opcode::DclFunctionTable, {}, {.words = words});
         for (uint32_t phase = 0; phase < 4; ++phase) {
             BeginFork(program, 100);
             program = MakeReturns(program);
