@@ -360,19 +360,17 @@ private:
             return MakeOperand(UnorderedAccessView, selection, {slot});
         };
         const uint32_t kind = Below(form == Form::Elements ? 3 : 2), more = 1 + Below(100);
-        if (kind == 2) {
-            program.Add(Opcode::ImmAtomicAlloc, {Masked(Temp, 1, 1), view(0)});
-            writes_.push_back({slot, [](auto&, uint32_t& count, uint32_t) { ++count; }});
-            return;
-        }
-        if (kind == 1) {
+        if (kind != 0) { // adds a number, or what the view's counter was
             const uint32_t first = form == Form::Raw ? 4 * kSharedDword : kSharedDword / DwordsOf(form);
+            if (kind == 2)
+                program.Add(Opcode::ImmAtomicAlloc, {Masked(Temp, 1, 1), view(0)});
             program.Add(Opcode::Mov, {Masked(Temp, 0, 1), Immediate(first)});
             program.Add(Opcode::Mov, {Masked(Temp, 0, 2), Immediate(0)});
-            program.Add(Opcode::AtomicIAdd,
-                        {view(0), form == Form::Elements ? Swizzled(Temp, 0) : at, Immediate(more)});
-            writes_.push_back(
-                {slot, [=](auto& dwords, uint32_t&, uint32_t) { dwords[kSharedDword] += more; }});
+            program.Add(Opcode::AtomicIAdd, {view(0), form == Form::Elements ? Swizzled(Temp, 0) : at,
+                                             kind == 2 ? Selected(Temp, 1, 0) : Immediate(more)});
+            writes_.push_back({slot, [=](auto& dwords, uint32_t& count, uint32_t) {
+                                   dwords[kSharedDword] += kind == 2 ? count++ : more;
+                               }});
             return;
         }
         FindPlace(program, form, kOwnDwords);
