@@ -202,6 +202,21 @@ TEST(FlowGraph, FollowsChannelsWhereTheAllocatorsKnowWhoWaits)
         EndOfThread)")),
               "0-1 1-2 1-4 2-3 3-1 ")
         << "the end of a loop is there though only a jump leads to it";
+    EXPECT_EQ(edgesOf(IRProgramText(R"(linked
+        LoopStart {single pass}
+      L1:
+        If = L2, L3; r9
+        LoopBreak = L2, L5
+      L2:
+      L3:
+        EndIf = L5
+        LoopBreak = L5, L5
+      L4:
+        LoopEndConditional = L1; r8
+      L5:
+        EndOfThread)")),
+              "0-1 1-2 1-3 2-5 3-4 3-5 4-5 ")
+        << "also where all jumps lead past it";
 }
 
 TEST(FlowGraph, RefusesCodeThatDoesNotNest)
