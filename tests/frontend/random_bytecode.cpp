@@ -500,7 +500,8 @@ LaneStep RandomBytecode::FloatOperation()
         sources.push_back(Float());
         operands.push_back(sources.back().token);
     }
-    program_->Add(operation.opcode, operands, {.controls = isCut ? 1u << 13 : 0});
+    const uint32_t precise = Below(8) == 0 ? 1 + Below(15) : 0; // channels
+    program_->Add(operation.opcode, operands, {.controls = (isCut ? 1u << 13 : 0) | precise << 19});
     return Bounded(reg, mask, [=, &operation](const LaneState& lane) {
         std::array<Dwords, 3> from{};
         for (size_t i = 0; i < sources.size(); ++i)
@@ -582,27 +583,41 @@ LaneStep RandomBytecode::HalfOperation()
     });
 }
 
+TokenList RandomBytecode::TwoResults::Operand(uint32_t result) const
+{
+    return masks[result] != 0 ? Masked(Temp, registers[result], masks[result]) : MakeOperand(Null, 0);
+}
+
+void RandomBytecode::TwoResults::Write(LaneState& lane, uint32_t channel,
+                                       const std::array<uint32_t, 2>& values) const
+{
+    for (const uint32_t i : {0, 1})
+        if (masks[i] >> channel & 1)
+            lane.temps[registers[i]][channel] = values[i];
+}
+
+RandomBytecode::TwoResults RandomBytecode::ChooseResults()
+{
+    TwoResults results = {{AnyInteger(), AnyInteger()}, {1 + Below(15), 1 + Below(15)}};
+    if (results.registers[0] == results.registers[1])
+        results.masks[1] &= ~results.masks[0];
+    if (const uint32_t unwanted = Below(6); unwanted < 2)
+        results.masks[unwanted] = 0;
+    return results;
+}
+
 LaneStep RandomBytecode::PairOperation()
 {
     const PairOperationRow& operation = kPairOperations[Below(std::size(kPairOperations))];
-    const uint32_t mask = 1 + Below(15), first = kFirstInteger + Below(kNumbers),
-                   second = kFirstInteger + (first - kFirstInteger + 1) % kNumbers;
-    const bool wantsFirst = Below(3) != 0, wantsSecond = !wantsFirst || Below(3) != 0;
+    const TwoResults results = ChooseResults();
     const Source a = Integer(true), b = Integer();
-    const TokenList nothing = MakeOperand(Null, 0);
-    program_->Add(operation.opcode, {wantsFirst ? Masked(Temp, first, mask) : nothing,
-                                     wantsSecond ? Masked(Temp, second, mask) : nothing, a.token, b.token});
+    program_->Add(operation.opcode, {results.Operand(0), results.Operand(1), a.token, b.token});
     return [=, &operation](LanesState& state, LaneMask lanes) {
         ForEachLane(lanes, [&](uint32_t i) {
             LaneState& lane = state.lanes[i];
             const Dwords left = a.read(lane), right = b.read(lane);
-            for (uint32_t c = 0; c < 4; ++c) {
-                const auto [one, other] = operation.compute(left[c], right[c]);
-                if (wantsFirst && mask >> c & 1)
-                    lane.temps[first][c] = one;
-                if (wantsSecond && mask >> c & 1)
-                    lane.temps[second][c] = other;
-            }
+            for (uint32_t c = 0; c < 4; ++c)
+                results.Write(lane, c, operation.compute(left[c], right[c]));
         });
     };
 }

@@ -241,6 +241,15 @@ private:
     LaneStep Swap();
     void BeginNumbers();
     static void BeginNumbers(LaneState& lane);
+    // Of one instruction, in registers of their own or in parts of one. Nobody may want them.
+    struct TwoResults
+    {
+        std::array<uint32_t, 2> registers, masks;
+
+        TokenList Operand(uint32_t result) const;
+        void Write(LaneState& lane, uint32_t channel, const std::array<uint32_t, 2>& values) const;
+    };
+    TwoResults ChooseResults();
     LaneStep PairOperation();
     LaneStep DotProduct();
     LaneStep Comparison();

@@ -322,21 +322,17 @@ LaneStep RandomBytecode::InsertBits()
 
 LaneStep RandomBytecode::Swap()
 {
-    const uint32_t mask = 1 + Below(15), condition = kFirstInteger + Below(kNumbers),
-                   first = kFirstInteger + Below(kNumbers),
-                   second = kFirstInteger + (first - kFirstInteger + 1) % kNumbers;
+    const uint32_t condition = AnyInteger();
+    const TwoResults results = ChooseResults();
     const Source a = Integer(), b = Integer();
-    program_->Add(Opcode::SwapC, {Masked(Temp, first, mask), Masked(Temp, second, mask),
-                                  Swizzled(Temp, condition), a.token, b.token});
+    program_->Add(Opcode::SwapC,
+                  {results.Operand(0), results.Operand(1), Swizzled(Temp, condition), a.token, b.token});
     return [=](LanesState& state, LaneMask lanes) {
         ForEachLane(lanes, [&](uint32_t i) {
             LaneState& lane = state.lanes[i];
             const Dwords left = a.read(lane), right = b.read(lane), swaps = lane.temps[condition];
             for (uint32_t c = 0; c < 4; ++c)
-                if (mask >> c & 1) {
-                    lane.temps[first][c] = swaps[c] ? right[c] : left[c];
-                    lane.temps[second][c] = swaps[c] ? left[c] : right[c];
-                }
+                results.Write(lane, c, {swaps[c] ? right[c] : left[c], swaps[c] ? left[c] : right[c]});
         });
     };
 }
