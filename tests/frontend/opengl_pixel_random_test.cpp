@@ -556,15 +556,15 @@ private:
         if (!isColor || (planes == 0 && !state_.convertsVideo[kSampler]))
             return std::bit_cast<Vector>(first);
         const bool isSwapped = state_.swapsChroma[kSampler] != 0;
-        Vec4 video = first; // u, luma, v and alpha
+        Vec4 video = first; // v, luma, u and alpha
         if (planes == 0 && isSwapped)
             video = {first[2], first[1], first[0], 1};
         else if (planes == 1)
             video = {sample(1)[0], first[1], sample(2)[2], 1};
         else if (planes != 0)
-            video = {sample(1)[planes == 3], first[0], sample(1)[planes != 3], 1};
+            video = {sample(1)[planes != 3], first[0], sample(1)[planes == 3], 1};
         const auto& standard = kStandards[state_.videoStandards[kSampler]];
-        const float u = video[0] - 0.5f, v = video[2] - 0.5f,
+        const float v = video[0] - 0.5f, u = video[2] - 0.5f,
                     luma = (video[1] - standard.black) * standard.scale;
         const auto cut = [](float value) { return U(std::clamp(value, 0.0f, 1.0f)); };
         return {cut(luma + standard.redOfV * v), cut(luma + standard.greenOfU * u + standard.greenOfV * v),
