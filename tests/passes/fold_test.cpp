@@ -67,15 +67,16 @@ TEST(Folding, DropsFactorsOfOneWhereDenormalsMayStay)
     EXPECT_THAT(TestTools::TextAfter<CFoldPass>(text, false), testing::HasSubstr("= r3\n"));
 }
 
-// A program that wants them between 0 and 1 gets the same whether or not the compiler knows them.
-TEST(Folding, LeavesBitsWithoutARange)
+// Bits have no range between 0 and 1. What becomes of them doesn't depend on whether the compiler knows them.
+TEST(Folding, LeavesBitsThatSaturate)
 {
     for (const char* operation : {"And r2:b32.sat = r1, 0x40000010", "Xor r2:b32.sat = r1, 0x4000000a",
-                                  "ShiftRight r2:b32.sat = r1, 0", "FirstBitHigh r2:b32.sat = r1"})
+                                  "ShiftRight r2:b32.sat = r1, 0x0", "Not r2:b32.sat = r1",
+                                  "ShiftLeftAlternate r2:s32.sat = r1, 0x4"})
         EXPECT_THAT(TestTools::TextAfter<CFoldPass>(std::string("ScalarMove r1:b32 = 0x4000001a \n Scalar") +
                                                         operation + " \n KeepAlive = r2",
                                                     false),
-                    testing::Not(testing::HasSubstr("b32.sat")))
+                    testing::HasSubstr(".sat = r1"))
             << operation;
 }
 

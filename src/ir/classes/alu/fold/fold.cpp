@@ -88,12 +88,8 @@ ErrorCode AluFolding::BecomeConstant(const Vec4Constant& value)
         CreateReplacement(ir, uniform ? OnThisPath(Vec4Move) : Vec4LoadPackedImmediate, destination_);
     if (load) {
         load->Source(0).MakeImmediate(*immediate);
-        // The bits are final; only a clamp still needs to know what they mean. Those that are no number have
-        // no range.
-        const IRDataType own = ir.GetDestinationDataType(destination_);
-        if (own != IRDataType::None && GetDataTypeClass(own) == DataTypeClass::Untyped)
-            load->Destination(0).saturate = false;
-        const IRDataType type = load->Destination(0).saturate ? ResultType() : Result().type;
+        // The bits are final; only a clamp still needs to know what they mean.
+        const IRDataType type = Result().saturate ? ResultType() : Result().type;
         if (uniform)
             load->Destination(0).type = type == IRDataType::F16 ? IRDataType::None : type;
     }
@@ -296,9 +292,13 @@ ErrorCode FoldAlu(CIRInstruction& ir, SIRFolding& propagation)
         return ErrorCode::Success;
 
     AluFolding folding(ir, propagation, destination);
-    // Integer products saturate in ways of their own.
-    const bool isProduct = destination != 0 || folding.SourceCount() == 3;
-    if (isProduct && folding.Result().saturate && !IsFloat(folding.ResultType()))
+    // Integer products and shifts saturate in ways of their own, and so do bits, which a move would take for
+    // a float.
+    const IRDataType computed = ir.GetDestinationDataType(destination);
+    const bool isBits = computed != IRDataType::None && GetDataTypeClass(computed) == DataTypeClass::Untyped;
+    const bool isProduct =
+        destination != 0 || folding.SourceCount() == 3 || folding.operation == Vec4ShiftLeftAlternate;
+    if ((isBits || isProduct) && folding.Result().saturate && !IsFloat(folding.ResultType()))
         return ErrorCode::Success;
     if (const std::optional<uint32_t> selected = FindSelectedSource(folding))
         return folding.BecomeSource(*selected);
