@@ -313,7 +313,7 @@ constexpr ILOpcodeInfo g_ilOpcodes[] = {
     {Op::ResourceInfoReciprocal,                1, 2, UInt, CarriesResourceType, kLoads},
     {Op::SampleInfoFloat,                       1, 1, Float, CarriesResourceType | AsksRasterizer, {.moreResources = Sources(0)}},
     {Op::SampleInfoUInt,                        1, 1, UInt, CarriesResourceType | AsksRasterizer, {.moreResources = Sources(0)}},
-    {Op::SamplePosition,                        1, 2, Float, CarriesResourceType | AsksRasterizer, {.moreResources = Sources(0)}},
+    {Op::SamplePosition,                        1, 2, {Float, Int}, CarriesResourceType | AsksRasterizer, {.moreResources = Sources(0)}},
     {Op::LoadMultisample,                       1, 3, Int, CarriesResourceType | MayReturnMapping, {.resource = 1, .memory = Sources(1)}},
     {Op::LoadMultisampleExtended,               1, 4, Int, CarriesResourceType, {.resource = 1, .memory = Sources(1)}},
     {Op::Gather,                                1, 3, Float, CarriesResourceType | MayReturnMapping | Gathers, kSampled},

@@ -127,8 +127,13 @@ TEST(Instruction, ChangesTheSignOfRegistersAndImmediates)
                   {0xBF800000, 0xBF800000},
                   {0x3F800000, 0x3F800000}},
              Case{ILOpcode::AddUInt, {5, 0xFFFFFFFB}, {0xFFFFFFFB, 5}, {0xFFFFFFFB, 0xFFFFFFFB}, {5, 5}},
-             // Distances in texels, of what else takes floats.
+             // Distances in texels and numbers of samples, of what else takes floats.
              Case{ILOpcode::GatherOffset, {5, 0xFFFFFFFB}, {0xFFFFFFFB, 5}, {0xFFFFFFFB, 0xFFFFFFFB}, {5, 5}},
+             Case{ILOpcode::SamplePosition,
+                  {5, 0xFFFFFFFB},
+                  {0xFFFFFFFB, 5},
+                  {0xFFFFFFFB, 0xFFFFFFFB},
+                  {5, 5}},
              // One 64-bit value in both channels.
              Case{ILOpcode::AddDouble, {1, 0x3FF00000}, {1, 0xBFF00000}, {1, 0xBFF00000}, {1, 0x3FF00000}},
              Case{ILOpcode::AddInt64, {2, 0}, {0xFFFFFFFE, 0xFFFFFFFF}, {0xFFFFFFFE, 0xFFFFFFFF}, {2, 0}},
@@ -151,35 +156,34 @@ TEST(Instruction, ChangesTheSignOfRegistersAndImmediates)
 
 TEST(Instruction, ResetsEveryPrecisionItUses)
 {
-    using Token = SShaderSourceRegisterToken& (*)(CShaderInstruction&);
-    constexpr Token kTokens[] = {[](CShaderInstruction & i) -> auto& {return i.GetPredicateRegister();
-}
-, [](CShaderInstruction& i) -> auto& { return i.GetSourceRegister(1); }
-, [](CShaderInstruction& i) -> auto& { return i.GetSourceIndirectRegister(1); }
-, [](CShaderInstruction& i) -> auto& { return i.GetSourceAccessRegister(1); }
-, [](CShaderInstruction& i) -> auto& { return i.GetDestinationIndirectRegister(0); }
-,
-}; // namespace
-CShaderInstruction instruction;
-instruction.SetHeader(ILOpcode::AddFloat);
-instruction.GetHeader().hasPredicate = true;
-instruction.GetSourceRegister(1).hasIndirect = instruction.GetSourceRegister(1).hasAccess = true;
-instruction.GetDestinationRegister(0).hasIndirect = true;
-for (const Token token : kTokens) {
+    using Token = SShaderSourceRegisterToken;
+    constexpr Token& (*kTokens[])(CShaderInstruction&) = {
+        [](CShaderInstruction& i) -> Token& { return i.GetPredicateRegister(); },
+        [](CShaderInstruction& i) -> Token& { return i.GetSourceRegister(1); },
+        [](CShaderInstruction& i) -> Token& { return i.GetSourceIndirectRegister(1); },
+        [](CShaderInstruction& i) -> Token& { return i.GetSourceAccessRegister(1); },
+        [](CShaderInstruction& i) -> Token& { return i.GetDestinationIndirectRegister(0); },
+    };
+    CShaderInstruction instruction;
+    instruction.SetHeader(ILOpcode::AddFloat);
+    instruction.GetHeader().hasPredicate = true;
+    instruction.GetSourceRegister(1).hasIndirect = instruction.GetSourceRegister(1).hasAccess = true;
+    instruction.GetDestinationRegister(0).hasIndirect = true;
+    for (const auto token : kTokens) {
+        EXPECT_FALSE(instruction.UsesPrecision());
+        token(instruction).precision = ILPrecision::Bits8;
+        EXPECT_TRUE(instruction.UsesPrecision());
+        instruction.ResetPrecision();
+    }
+    instruction.GetSourceRegister(2).precision = ILPrecision::Bits8; // an addition has two sources
     EXPECT_FALSE(instruction.UsesPrecision());
-    token(instruction).precision = ILPrecision::Bits8;
-    EXPECT_TRUE(instruction.UsesPrecision());
-    instruction.ResetPrecision();
-}
-instruction.GetSourceRegister(2).precision = ILPrecision::Bits8; // an addition has two sources
-EXPECT_FALSE(instruction.UsesPrecision());
 
-EXPECT_FALSE(instruction.ProcessPartialPrecision());
-instruction.GetHeader().partialPrecision = true;
-EXPECT_TRUE(instruction.ProcessPartialPrecision());
-EXPECT_EQ(instruction.GetDestinationRegister(0).precision, ILPrecision::Bits16);
-EXPECT_EQ(instruction.GetDestinationRegister(1).precision, ILPrecision::Full);
-} // namespace OXA
+    EXPECT_FALSE(instruction.ProcessPartialPrecision());
+    instruction.GetHeader().partialPrecision = true;
+    EXPECT_TRUE(instruction.ProcessPartialPrecision());
+    EXPECT_EQ(instruction.GetDestinationRegister(0).precision, ILPrecision::Bits16);
+    EXPECT_EQ(instruction.GetDestinationRegister(1).precision, ILPrecision::Full);
+}
 
 TEST(Instruction, KnowsItsPlaceInTheSourceText)
 {
