@@ -79,6 +79,7 @@ struct Setting
 };
 constexpr uint32_t kFogModes = 4, kFogSources = 3;
 constexpr uint32_t kSampler = 1, kVideoStandards = 3; // one for all textures
+constexpr float kTexelScale = 1.0f / 256;             // so that colours of video aren't all cut off
 const Setting kSettings[] = {
     {"interpolation of colours", 2, 7,
      [](Situation& s, uint32_t value) { s.state.colorInterpolation = static_cast<Mode>(2 + value); }},
@@ -306,7 +307,10 @@ private:
             program_.coverageOutput = 9;
         program_.hasStencil = Chance(6) && isLast;
         program_.hasMemory = Chance(4);
-        program_.hasTextures = Chance();
+        // Places have to be exact, which component w of positions isn't.
+        program_.hasTextures = Chance() && std::ranges::none_of(program_.inputs, [](const Input& input) {
+                                   return input.usage == Usage::Position && (input.channels & 8) != 0;
+                               });
         program_.hasTable = Chance(3);
         program_.halfColors = Chance(4) ? Below(256) : 0;
         if (Chance(5))
@@ -524,7 +528,7 @@ private:
             EXPECT_EQ(gather.CopyInstruction(il), ErrorCode::Success);
             const uint32_t selected = select(il.GetSourceRegister(2).Selector(0));
             gather.GetSourceRegister(2).swizzle = selected & 3;
-            const Vector texels = TestTools::SampleTexture(gather, sources);
+            const Vector texels = TexelAt(sources[1][0], gather, sources);
             return selected < texels.size() ? texels
                                             : Vector{channel({}, selected), channel({}, selected),
                                                      channel({}, selected), channel({}, selected)};
@@ -532,6 +536,13 @@ private:
         const Vector texel = SampleVideo(il, sources);
         return {channel(texel, select(0)), channel(texel, select(1)), channel(texel, select(2)),
                 channel(texel, select(3))};
+    }
+    static Vector TexelAt(uint32_t number, const CShaderInstruction& il, const std::vector<Vector>& sources)
+    {
+        Vector texel = TestTools::SampleTextureAt(number, il, sources);
+        for (uint32_t& channel : texel)
+            channel = U(F(channel) * kTexelScale);
+        return texel;
     }
     Vector SampleVideo(const CShaderInstruction& il, const std::vector<Vector>& sources) const
     {
@@ -547,7 +558,7 @@ private:
             uint32_t number = plane == 0 ? texture : kTextures + plane - 1;
             for (uint32_t i = 0; i < texture && plane != 0; ++i)
                 number += state_.videoPlanes[i] == 1 ? 2 : state_.videoPlanes[i] != 0;
-            return ColorOf(TestTools::SampleTextureAt(number, il, sources));
+            return ColorOf(TexelAt(number, il, sources));
         };
         const ILOpcode opcode = il.GetHeader().opcode;
         const bool isColor =
@@ -790,11 +801,11 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
     for (uint32_t i = 0; i < kTextures && program.hasTextures; ++i) {
         client.program->DeclareResource(i, TestTools::kTextureShapes[i].type,
                                         SHADER_RESOURCE_RETURN_TYPE::Float);
-        client.units.textures[TestTools::kFirstTexture + i] = {.coordinates = i + 2};
+        client.units.textures[TestTools::kFirstTexture + i] = {.coordinates = i + 2, .scale = kTexelScale};
         const uint32_t planes = situation.state.videoPlanes[i];
         for (uint32_t plane = 0; plane < (planes == 1 ? 2 : planes != 0); ++plane)
-            client.units.textures[TestTools::kFirstTexture + kTextures + furtherPlanes++] = {.coordinates =
-                                                                                                 i + 2};
+            client.units.textures[TestTools::kFirstTexture + kTextures + furtherPlanes++] = {
+                .coordinates = i + 2, .scale = kTexelScale};
     }
     if (program.hasTextures)
         client.program->DeclareSampler(1, SHADER_SAMPLER_TYPE::Default);
