@@ -30,7 +30,7 @@ ErrorCode CCompileDriver::CopyInstructionMaps(SCompilerOutputCommon& output) con
 
 ErrorCode CCompileDriver::JoinPlainKernel(CCompileDriver& plain)
 {
-    assert(plain.findings.ReadsInputsOf(findings)); // what measures neither reads one nor keeps a read
+    assert(plain.findings.ReadsInputsOf(findings)); // or it stays apart: see CompileMeasured
     scratchBytes = std::max(scratchBytes, plain.scratchBytes);
     return JoinKernels(code.Bytes(), plain.code.Bytes(), compiler_.platform);
 }

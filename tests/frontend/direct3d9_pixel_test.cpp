@@ -439,6 +439,20 @@ TEST_P(Direct3D9Pixel, InputsOfTheLastModelHaveNames)
 }
 
 // Where the client's state has texture coordinates of the pixel itself.
+TEST_P(Direct3D9Pixel, DerivativesFollowTheWindow)
+{
+    ASSERT_TRUE(
+        client.Compile("ps_2_1; dcl t0; dcl v0; setp_gt p0, v0, v0.y; dsx_sat r0, t0; dsy r1, -t0.yxwz;"
+                       "(p0) dsx r0, t0_abs; (!p0.z) dsy r1.x, t0; add r0, r0, r1; mov oC0, r0"));
+    // Columns lie a quarter apart, and rows a half.
+    for (uint32_t c = 0; c < 4; ++c) {
+        const auto number = static_cast<float>(c);
+        client.pixels.inputs[5][c] = {.x = -4 * (0.5f + number), .y = 2 * (2 + number), .constant = -4000};
+    }
+    for (const PixelWrite& pixel : client.RunPixels(0))
+        EXPECT_EQ(ColorOf(pixel), (Vec4{-3, -2, 2.5f - 5, 3.5f - 4}));
+}
+
 TEST_P(Direct3D9Pixel, ProgramsAskForCentroids)
 {
     enum Kind : unsigned
