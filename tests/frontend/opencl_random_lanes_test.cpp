@@ -423,6 +423,62 @@ TEST(OpenCLRandomLanes, RememberWhatTheySawInTheirLastRound)
             }
 }
 
+// Every call brings its own address, which the first lane has, too.
+TEST(OpenCLRandomLanes, FunctionsReadRowsWithoutTheFirstOne)
+{
+    constexpr uint32_t kLanes = 32, kLastRow = 4, kRowBefore = 2;
+    std::string function = "Label #0\nReadSurfaceRow r2.x = r4.xy, u1\n";
+    for (uint32_t i = 0; i < 80; ++i) // so that it stays one
+        function += "MultiplyAddUInt r0.x = r0.x, 1664525, r2.x\n";
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        for (const uint32_t width : {8, 16, 32}) {
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
+            client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+            client.kernel->DeclareTemporaryRegisters(10);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D,
+                                           SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+            client.Write(R"(
+                Move r0 = 0
+                ShiftRightLogical r4 = v0.x, 31
+                AddInt r4.y = r4.y, 1
+                Call #0
+                AddInt r4.y = r4.y, 1
+                Call #0
+                Move r6.y = r4.y
+                AddInt r4.y = r4.y, 2
+                Move r7.y = r4.y
+                And r1.x = v0.x, 1
+                If.NonZero r1.x
+                    Call #0
+                EndIf
+                AddInt r2.x = r2.x, r6.y
+                AddInt r2.x = r2.x, r7.y
+                ShiftLeft r3.x = v0.x, 2
+                StoreRaw u0.x = r3.x, r2.x
+                Return
+                )" + function +
+                         "Return");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {kLanes, 1, 1};
+            std::vector<uint32_t> texels(kRows * kPitch / 4);
+            for (uint32_t i = 0; i < texels.size(); ++i)
+                texels[i] = Texel(i, 0);
+            client.Buffer(0) = Surface::Zeros(4 * kLanes);
+            client.Buffer(1) = Surface::Buffer(texels);
+            client.Buffer(1).pitch = kPitch;
+            client.driverValues.resize(client.driverRegisters - 1);
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kLanes; ++i)
+                EXPECT_EQ(client.Buffer(0).Dword(i),
+                          Texel(i % width, i % 2 ? kLastRow : kRowBefore) + kLastRow + kRowBefore)
+                    << "family " << int(family) << ", width " << width << ", lane " << i;
+        }
+}
+
 TEST(OpenCLRandomLanes, LookAtEachOther) { TestTools::ExpectRandomKernelsToWork(16, FaultOf); }
 
 } // namespace

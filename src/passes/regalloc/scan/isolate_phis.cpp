@@ -45,6 +45,9 @@ void CIsolatePhisPass::VisitProgram()
         Check(FindLifetimes(program, {.count = program.context->registers.Bound()}));
     Check(reads_.Resize(chains.DefinitionCount()));
     ForEachBlock(program, [this](CBasicBlock& block) { NoteInstructions(block); });
+    for (const RefPtr<CIRFunction>& function : program.functions)
+        if (function && !function->IsRecursive())
+            MarkArgumentsForAll(*function);
     CPass::VisitProgram();
     for (CIRInstruction* ir : flagWriters_)
         if (Ok(Status()) && LeavesLoopInParts(*ir))
@@ -143,6 +146,32 @@ bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& ir)
            (ir.kind == IRKind::ComputeSetup && ir.NeedsTiedSources()) ||
            ir.opcode == IROpcode::ScalarMaskWordAnd ||
            (ir.opcode == IROpcode::DeclareRegisterBlock && ir.noMask);
+}
+
+// Blocks of memory are found by the first channel's address, also in functions that others have called
+// without it. So it gets the arguments of every call, unless it may wait there for its own.
+void CIsolatePhisPass::MarkArgumentsForAll(const CIRFunction& function)
+{
+    const auto isReadForAll = [this](const CIRInstruction& phi) {
+        for (const CIRInstruction& user : chains.UsersOf(phi.Destination(0).reg))
+            if (user.noMask && user.narrowingClass != kNarrowedToOneRun && !user.IsPhi())
+                return true;
+        return false;
+    };
+    Array<CIRInstruction*> marked;
+    const auto mark = [&](CIRInstruction& phi) {
+        phi.SetPhiMark(true);
+        Check(marked.PushBack(&phi));
+    };
+    for (CIRPhi& phi : function.flowGraph->entry->Phis())
+        if (!phi.HasPhiMark() && isReadForAll(phi))
+            mark(phi);
+    // Callers may have them from their own.
+    while (Ok(Status()) && !marked.Empty())
+        for (const SIRSource& source : marked.PopBack()->AllSources())
+            if (CIRInstruction* value = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+                value && value->IsPhi() && value->block == value->block->graph->entry && !value->HasPhiMark())
+                mark(*value);
 }
 
 // A merge may hand its value on to others, in loops also to those that stand before it.

@@ -53,6 +53,7 @@ private:
     void VisitFunction(CIRFunction& function) override;
     void NoteInstructions(CBasicBlock& block);
     static bool HoldsSharedData(const CIRInstruction& ir);
+    void MarkArgumentsForAll(const CIRFunction& function);
     void MarkMergesOf(const CIRInstruction& value);
     bool LeavesLoopInParts(const CIRInstruction& ir) const;
     void CopyFlags(CIRInstruction& ir);
