@@ -146,7 +146,8 @@ LaneStep RandomBytecode::DoubleOperation()
         results[std::min(first, second)] = values[0];
         return results;
     };
-    const Wide a = source(), b = source(), c = source();
+    Wide a = source(), b = source();
+    const Wide c = source();
     switch (Below(6)) {
     case 0: { // from floats
         const Source from = Float();
@@ -158,6 +159,15 @@ LaneStep RandomBytecode::DoubleOperation()
     }
     case 1: {
         const auto& relation = kDoubleRelations[Below(4)];
+        if (Below(2)) { // denormal numbers are no zeros
+            constexpr double kTiny = 0x1p-1070;
+            program_->Add(Opcode::DMul, {Masked(Temp, kScratch), a.token, Immediates({kTiny, kTiny})});
+            a = {Swizzled(Temp, kScratch), [a](const LaneState& lane) {
+                     const Pair values = a.read(lane);
+                     return Pair{values[0] * kTiny, values[1] * kTiny};
+                 }};
+            b = {Immediates({0, 0}), [](const LaneState&) { return Pair{}; }};
+        }
         program_->Add(relation.opcode,
                       {Masked(Temp, kFirstInteger + into - kFirstDouble, mask), a.token, b.token});
         return Store(kFirstInteger + into - kFirstDouble, mask, [=, &relation](const LaneState& lane) {
