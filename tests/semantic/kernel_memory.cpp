@@ -415,7 +415,9 @@ std::string MemoryOfKernel::Fault(KernelClient& client, uint32_t items) const
             for (uint32_t i = 0; i < memory.Dwords(); ++i) {
                 const uint32_t found = surface.Dword(first + item * memory.Dwords() + i),
                                expected = results_[m][item % results_[m].size()][i];
-                if (found != expected)
+                // The client leaves open which sign zeros among the floats have.
+                const bool isZero = memory.form != Texels && i < 8 && (found | expected) << 1 == 0;
+                if (found != expected && !isZero)
                     return "dword " + std::to_string(i) + " of item " + std::to_string(item) + " in " +
                            memory.name + " is " + std::to_string(found) + " instead of " +
                            std::to_string(expected);
