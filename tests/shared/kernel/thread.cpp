@@ -12,10 +12,13 @@ namespace {
 
 [[noreturn]] void Undefined(const std::string& what) { throw ExecutionError(what); }
 
-bool ReadsTime(const Instruction& instruction)
+// For a measured kernel's record: when a thread came by, or that it did.
+bool IsMark(const Instruction& instruction)
 {
+    constexpr uint64_t kPassage = 0x10001; // one, in both halves of what the instruction holds
     return std::ranges::any_of(instruction.sources, [](const Source& source) {
-        return source.file == File::Architecture && (source.reg & 0xF0) == kTimeRegister;
+        return (source.file == File::Architecture && (source.reg & 0xF0) == kTimeRegister) ||
+               (source.file == File::Immediate && source.type == Type::U16 && source.immediate == kPassage);
     });
 }
 
@@ -184,10 +187,9 @@ void NativeThread::Execute(const Instruction& instruction)
     std::optional<int64_t> target;
     if (Flow(instruction))
         return EndWrite(instruction);
-    // Code that runs without channels would change what channels elsewhere rely on. Marks of the time may: a
-    // thread passes them all the same.
-    if (!mask_ && passesBy_ && instruction.noMask && instruction.opcode != kNothing &&
-        !ReadsTime(instruction))
+    // Code that runs without channels would change what channels elsewhere rely on. Marks may: a thread
+    // passes them all the same.
+    if (!mask_ && passesBy_ && instruction.noMask && instruction.opcode != kNothing && !IsMark(instruction))
         Undefined("no channel is here, and nothing stops the instruction");
     if (instruction.IsSend())
         Send(instruction);
