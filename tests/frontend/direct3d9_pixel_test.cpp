@@ -438,7 +438,6 @@ TEST_P(Direct3D9Pixel, InputsOfTheLastModelHaveNames)
     }
 }
 
-// Where the client's state has texture coordinates of the pixel itself.
 TEST_P(Direct3D9Pixel, DerivativesFollowTheWindow)
 {
     ASSERT_TRUE(
@@ -453,6 +452,7 @@ TEST_P(Direct3D9Pixel, DerivativesFollowTheWindow)
         EXPECT_EQ(ColorOf(pixel), (Vec4{-3, -2, 2.5f - 5, 3.5f - 4}));
 }
 
+// Where the client's state has texture coordinates of the pixel itself.
 TEST_P(Direct3D9Pixel, ProgramsAskForCentroids)
 {
     enum Kind : unsigned
