@@ -130,17 +130,18 @@ private:
         return count;
     }
 
-    // Each program has all that calls of methods may find. A few phases with high numbers, or with long
-    // tables, could ask for gigabytes.
-    bool HasRoomForMethods() const
+    // Each program has all that calls of methods may find, too. A few phases with many instances, with high
+    // numbers or with long tables could ask for gigabytes.
+    bool HasRoomForProgram() const
     {
         constexpr uint64_t kMostNumbers = 1 << 22; // in all programs
-        return methodNumbers_ * (properties_.programs.Size() + 1) <= kMostNumbers;
+        constexpr uint64_t kOwnNumbers = 1 << 10;  // as many as take the room of its other parts
+        return (kOwnNumbers + methodNumbers_) * (properties_.programs.Size() + 1) <= kMostNumbers;
     }
 
     ErrorCode Begin(Kind kind, CHullPhase*& program)
     {
-        if (!HasRoomForMethods())
+        if (!HasRoomForProgram())
             return ErrorCode::Failure;
         RefPtr<CHullPhase> created = CHullPhase::Create(shader_, kind, temporaries_);
         program = created.Get();

@@ -96,21 +96,27 @@ TEST_P(Direct3DHull, InstancesOfAPhaseMayReturnEarly)
     ExpectReturns(Run());
 }
 
-// Each of them would have the table, and with the highest number or so many entries half a gigabyte together.
-TEST_P(Direct3DHull, PhasesHaveNoRoomForHugeTables)
+// Those that may return early have a program each, with all tables. So many, high numbers and long tables
+// could take gigabytes.
+TEST_P(Direct3DHull, InstancesHaveRoomTogether)
 {
-    for (const auto& [table, entries] : {std::pair{40u, 1u}, std::pair{0xFFFFu, 1u}, std::pair{0u, 60000u}}) {
+    const struct
+    {
+        uint32_t phases, table, entries;
+        bool fit;
+    } kCases[] = {{4, 40, 1, true}, {4, 0xFFFF, 1, false}, {4, 0, 60000, false}, {41, 0, 1, false}};
+    for (const auto& [phases, table, entries, fit] : kCases) {
         BytecodeProgram program = Begin();
         program.Add(Opcode::DclFunctionBody, {}, {.words = {0}});
         TokenList words(entries + 2);
         words[0] = table;
         words[1] = entries;
         program.Add(Opcode::DclFunctionTable, {}, {.words = words});
-        for (uint32_t phase = 0; phase < 4; ++phase) {
+        for (uint32_t phase = 0; phase < phases; ++phase) {
             BeginFork(program, 100);
             program = MakeReturns(program);
         }
-        EXPECT_EQ(Compile(program), table == 40);
+        EXPECT_EQ(Compile(program), fit) << phases << " phases, table " << table;
     }
 }
 
