@@ -70,27 +70,28 @@ public:
     {
         constexpr uint32_t kDwordBytes = 4;
         uint64_t end = 0;
-        // Of what begins behind the end: the next copy, or variables whose size the dispatch gives.
-        uint32_t nextAlignment = 1;
+        // The end suits the first variable, and what begins behind: the next copy, or variables whose size
+        // the dispatch gives.
+        uint32_t endAlignment = 1;
         for (uint32_t reg = 0; variables_.GetCount() != 0 && reg <= variables_.GetMaxNumber(); ++reg) {
             if (!variables_.IsDeclared(reg))
                 continue;
             const uint32_t alignment = std::max(variables_.GetAlignment(reg), kDwordBytes);
             if (variables_.IsTGSMVariable(reg)) {
-                nextAlignment = std::max(nextAlignment, std::min(std::bit_floor(alignment), limit_));
+                endAlignment = std::max(endAlignment, std::min(std::bit_floor(alignment), limit_));
                 continue;
             }
             if (!std::has_single_bit(alignment))
                 return ErrorCode::Failure;
             if (end == 0 || isRepeated_)
-                nextAlignment = std::max(nextAlignment, alignment);
+                endAlignment = std::max(endAlignment, alignment);
             const uint64_t offset = RoundUp(end, alignment);
             end = offset + measure(reg, alignment);
             if (end > limit_)
                 return ErrorCode::Failure;
             variables_.SetOffset(reg, static_cast<uint32_t>(offset));
         }
-        end = RoundUp(end, nextAlignment);
+        end = RoundUp(end, endAlignment);
         bytes = static_cast<uint32_t>(end);
         return SuccessIf(end <= limit_, ErrorCode::Failure);
     }
