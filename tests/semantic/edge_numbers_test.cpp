@@ -147,6 +147,7 @@ std::string FaultOfSmallest(std::vector<StatementText> statements, uint32_t seed
 
 std::vector<StatementText> MakeProgram(ProgramGenerator generator, uint32_t seed)
 {
+    generator.SaturateIntegers();
     std::vector<StatementText> statements =
         seed % 4 == 0 ? generator.Program() : generator.Operations(1 + seed % 8);
     // Functions and arrays leave no registers for the constants.
@@ -244,6 +245,7 @@ std::string FaultOfSmallNumbers(uint32_t seed)
 std::string FaultOfPixels(uint32_t seed)
 {
     ProgramGenerator generator(seed);
+    generator.SaturateIntegers();
     const std::vector<StatementText> statements = generator.Operations(1 + seed % 3);
     // What is no number has several forms, which outputs of several values would show.
     const std::string text = ToText(statements);

@@ -398,7 +398,7 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
             text += "null";
             continue;
         }
-        text += operation.gives != kIntegers && Chance(8) ? "sat " : "";
+        text += (operation.gives != kIntegers || saturatesIntegers_) && Chance(8) ? "sat " : "";
         text += hasHalves_ && operation.gives == kFloats && Chance() ? "half " : "";
         if (indexes_ && (i == element || isPair) && operation.gives != kDoubles) {
             if (chosen.empty() || Chance())

@@ -59,6 +59,8 @@ public:
     std::vector<StatementText> JumpingProgram(bool mayCall);
     // The main program may end early.
     void LetMainReturn() { mainReturns_ = true; }
+    // Of which only the hardware tells what becomes.
+    void SaturateIntegers() { saturatesIntegers_ = true; }
     // With any operands that it may have.
     std::string Instruction(const Operation& operation);
 
@@ -118,6 +120,7 @@ private:
     bool hasNeighbours_ = false;            // from which levels follow
     std::vector<std::string> lastQuestion_; // to a texture
     bool mainReturns_ = false;
+    bool saturatesIntegers_ = false;
     std::string turns_; // what counts the jumps back that may still be taken
     uint32_t firstLabel_ = 0, nextLabel_ = 0, lastLabel_ = 0; // of the function
     uint32_t functions_ = 0;

@@ -268,6 +268,12 @@ Result Logic(Lane& lane)
     }
 }
 
+// Bits have no sign that a result without one could saturate at.
+Result AsBits(const Lane& lane, const Result& result)
+{
+    return {FromBits(static_cast<uint64_t>(result.number.integer), lane.instruction.destination->type), {}};
+}
+
 // The operations that need nothing but the lane's values.
 Result Apply(Lane& lane)
 {
@@ -277,7 +283,7 @@ Result Apply(Lane& lane)
     case 5:
     case 6:
     case 7:
-        return Logic(lane);
+        return AsBits(lane, Logic(lane));
     case 8:
     case 9:
     case 12:
@@ -292,7 +298,7 @@ Result Apply(Lane& lane)
     case 75:
     case 76:
     case 77:
-        return BitOperation(lane);
+        return AsBits(lane, BitOperation(lane));
     case 56:
         return MathFunction(lane);
     case 64:
