@@ -2,10 +2,10 @@
 // whether the program defines its constants itself, so that the compiler knows them, or the client has them.
 // Threads have no infinities, as the API's programs want it.
 #include "frontend/direct3d9_client.h"
+#include "shared/draws.h"
 #include "shared/random_programs.h"
 
 #include <cmath>
-#include <random>
 
 namespace OXA::TestTools {
 namespace {
@@ -62,10 +62,10 @@ constexpr Operation kOperations[] = {
     {"dp2add", 3, kPixel | kSum | kLastScalar},
 };
 
-class ProgramWriter
+class ProgramWriter : Draws
 {
 public:
-    ProgramWriter(uint32_t seed, bool isPixel) : isPixel(isPixel), random_(seed)
+    ProgramWriter(uint32_t seed, bool isPixel) : Draws(seed), isPixel(isPixel)
     {
         for (Vec4& constant : constants)
             for (float& value : constant)
@@ -103,7 +103,6 @@ public:
     }
 
 private:
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
     float Number() { return kNumbers[Below(std::size(kNumbers))]; }
 
     std::string Source(bool isScalar, bool isAbsolute)
@@ -137,7 +136,6 @@ private:
         body_ += "\nmov r" + std::to_string(Below(kTemporaries)) + ", r3\n";
     }
 
-    std::mt19937 random_;
     std::string body_;
     bool hasGrown_ = false;
 };

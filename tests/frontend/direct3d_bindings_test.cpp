@@ -5,10 +5,10 @@
 #include "frontend/geometry_thread.h"
 #include "frontend/patches.h"
 #include "frontend/pixel_threads.h"
+#include "shared/draws.h"
 #include "shared/random_programs.h"
 
 #include <algorithm>
-#include <random>
 #include <sstream>
 
 namespace OXA::TestTools {
@@ -22,7 +22,7 @@ constexpr uint32_t kTargets = 8, kRows = 300, kImmediateRows = 8, kNumbers = 8, 
 // Of each view: what nobody writes, what lanes of the same number share, and what all do.
 constexpr uint32_t kDwords = 256, kOwnDwords = 128, kSharedDword = 200, kFirstCount = 1000;
 
-class Bindings
+class Bindings : Draws
 {
 public:
     // Of what a program sees.
@@ -40,15 +40,15 @@ public:
     };
 
     Bindings(uint32_t seed, RenderCoreFamily family, bool mayWrite)
-        : family(family), random_(seed), mostViews_(family == RenderCoreFamily::FamA ? 8 : 64)
+        : Draws(seed), family(family), mostViews_(family == RenderCoreFamily::FamA ? 8 : 64)
     {
         std::ranges::fill(layout.stages, MakeLayout());
-        samplers_ = Slots(2, 16);
-        buffers_ = Slots(3, 14);
-        for (const uint32_t slot : Slots(4, 128))
+        samplers_ = DifferentNumbers(2, 16);
+        buffers_ = DifferentNumbers(3, 14);
+        for (const uint32_t slot : DifferentNumbers(4, 128))
             resources_.push_back({slot, static_cast<Form>(Below(4))});
         resources_[0].form = Form::Texture;
-        const std::vector<uint32_t> views = Slots(4, mostViews_);
+        const std::vector<uint32_t> views = DifferentNumbers(4, mostViews_);
         resultView = views[0];
         for (size_t i = 1; i < views.size() && mayWrite; ++i)
             views_.push_back({views[i], static_cast<Form>(1 + Below(3))});
@@ -173,8 +173,6 @@ public:
     const SStageBindingLayout& Layout() const { return layout.stages[0]; }
 
 private:
-    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
-
     // Ranges in any order, with room between them.
     SStageBindingLayout MakeLayout()
     {
@@ -194,7 +192,7 @@ private:
         uint32_t room = kEnd, next = 0;
         for (const Range& range : ranges)
             room -= range.count;
-        std::ranges::shuffle(ranges, random_);
+        Shuffle(ranges);
         Layout stage = Direct3DLayout().stages[0];
         stage.firstSecondaryUAV = stage.lastSecondaryUAV = 0;
         for (const Range& range : ranges) {
@@ -205,17 +203,6 @@ private:
             stage.*range.last = next - 1;
         }
         return stage;
-    }
-    // The first and the last one are more likely than others.
-    std::vector<uint32_t> Slots(size_t count, uint32_t most)
-    {
-        std::vector<uint32_t> slots;
-        while (slots.size() < count) {
-            const uint32_t kind = Below(4), slot = kind == 0 ? 0 : kind == 1 ? most - 1 : Below(most);
-            if (std::ranges::find(slots, slot) == slots.end())
-                slots.push_back(slot);
-        }
-        return slots;
     }
     static Dwords RowOf(uint32_t buffer, uint32_t row)
     {
@@ -309,7 +296,7 @@ private:
             return [=](uint32_t number) {
                 SampleRequest texel = request;
                 texel.Set(SampleParameter::U, static_cast<int>(number));
-                return AllOf(texel);
+                return texel.Components();
             };
         }
         request.operation = SampleOperation::Sample;
@@ -319,11 +306,7 @@ private:
                     {into, Immediate({0.25f, 0.5f, 0, 0}), resource,
                      MakeOperand(Sampler, 0, {PlaceOf(program, request.sampler, 1)}), Immediate(0)},
                     options);
-        return [=](uint32_t) { return AllOf(request); };
-    }
-    static Dwords AllOf(const SampleRequest& request)
-    {
-        return {request.Component(0), request.Component(1), request.Component(2), request.Component(3)};
+        return [=](uint32_t) { return request.Components(); };
     }
     static Value ReadBuffer(BytecodeProgram& program, OperandType type, uint32_t slot, Form form,
                             uint32_t place)
@@ -391,7 +374,6 @@ private:
                            }});
     }
 
-    std::mt19937 random_;
     const uint32_t mostViews_;
     std::vector<uint32_t> samplers_, buffers_;
     std::vector<Bound> resources_, views_;

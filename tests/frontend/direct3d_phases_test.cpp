@@ -3,6 +3,7 @@
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/patches.h"
+#include "shared/draws.h"
 #include "shared/random_programs.h"
 
 #include <algorithm>
@@ -16,7 +17,7 @@ using enum OperandType;
 constexpr uint32_t kRegisters = 12; // of the patch
 float OwnPart(uint32_t reg, uint32_t channel) { return static_cast<float>(100 * reg + 10 * channel + 1); }
 
-struct PatchShader
+struct PatchShader : private Draws
 {
     BytecodeProgram code{ProgramType::Hull};
     std::vector<SD3D10SignatureElement> inputs, outputs, constants;
@@ -36,7 +37,7 @@ struct PatchShader
         return {first, first + 1, first + 2, first + 3};
     }
 
-    explicit PatchShader(uint32_t seed) : random_(seed)
+    explicit PatchShader(uint32_t seed) : Draws(seed)
     {
         domain = &kDomains[Below(3)];
         inputPoints = Below(3) ? 1 + Below(5) : 1 + Below(32);
@@ -55,8 +56,6 @@ struct PatchShader
     }
 
 private:
-    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 4) % count; }
-
     void PassOn()
     {
         outputs = inputs;
@@ -240,7 +239,6 @@ private:
         });
     }
 
-    std::mt19937 random_;
     uint32_t phases_ = 0, forks_ = 0;
     std::vector<std::vector<Piece>> pieces_;
     std::vector<std::pair<uint32_t, uint32_t>> pointChannels_, known_;

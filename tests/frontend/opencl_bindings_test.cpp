@@ -1,11 +1,11 @@
 // Random kernels of OpenCL whose arguments have any numbers: buffers, images, samplers, values, and memory of
 // the group whose size the dispatch gives, beside variables of the kernel itself.
 #include "frontend/pointer_client.h"
+#include "shared/draws.h"
 #include "shared/random_programs.h"
 
 #include <algorithm>
 #include <functional>
-#include <random>
 
 namespace OXA::TestTools {
 namespace {
@@ -15,11 +15,11 @@ using Dwords = std::array<uint32_t, 4>;
 constexpr uint32_t kNumbers = 8; // of lanes, which choose a row by theirs
 constexpr uint32_t kRowBytes = 16, kFirstConstantBuffer = 16, kFirstResource = 32;
 
-class Arguments
+class Arguments : Draws
 {
 public:
     Arguments(uint32_t seed, RenderCoreFamily family)
-        : random_(seed), items_(kItems[Below(std::size(kItems))]),
+        : Draws(seed), items_(kItems[Below(std::size(kItems))]),
           client_(family, family < RenderCoreFamily::FamC ? 0 : 4 * Below(3))
     {
         COpenCLKernelIfc& kernel = *client_.kernel;
@@ -28,13 +28,13 @@ public:
         client_.groupSize = {items_, 1, 1};
         kernel.DeclareTemporaryRegisters(7);
         DeclareBuffers();
-        for (const uint32_t number : Numbers(4, 96)) {
+        for (const uint32_t number : SomeInOrder(4, 96)) {
             kernel.DeclareConstantRegister(number);
             constants_.push_back(number);
             client_.constants[number] = std::bit_cast<Vec4>(RowAt(0x200 + number, 0));
         }
         client_.units.samplerStates = kSamplerStates;
-        for (const uint32_t number : Numbers(2, family == RenderCoreFamily::FamA ? 16 : 32)) {
+        for (const uint32_t number : SomeInOrder(2, family == RenderCoreFamily::FamA ? 16 : 32)) {
             kernel.DeclareSampler(number, {});
             samplers_.push_back(number);
         }
@@ -90,18 +90,10 @@ private:
         bool isVariable; // its size
     };
 
-    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
-    // In their order. The first and the last one are more likely than others.
-    std::vector<uint32_t> Numbers(uint32_t most, uint32_t end, uint32_t first = 0)
+    std::vector<uint32_t> SomeInOrder(uint32_t most, uint32_t end, uint32_t first = 0)
     {
-        std::vector<uint32_t> numbers;
-        for (uint32_t count = 1 + Below(hasMany_ ? end - first : most); numbers.size() < count;) {
-            const uint32_t kind = Below(4), number = kind == 0   ? first
-                                                     : kind == 1 ? end - 1
-                                                                 : first + Below(end - first);
-            if (std::ranges::find(numbers, number) == numbers.end())
-                numbers.push_back(number);
-        }
+        std::vector<uint32_t> numbers =
+            DifferentNumbers(1 + Below(hasMany_ ? end - first : most), end, first);
         std::ranges::sort(numbers);
         return numbers;
     }
@@ -115,7 +107,7 @@ private:
     void DeclareBuffers()
     {
         COpenCLKernelIfc& kernel = *client_.kernel;
-        std::vector<uint32_t> views = Numbers(5, 100, 1);
+        std::vector<uint32_t> views = SomeInOrder(5, 100, 1);
         picture_ = views[Below(static_cast<uint32_t>(views.size()))];
         kernel.DeclareUAVTyped(picture_, SHADER_RESOURCE_TYPE::Texture2D,
                                SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
@@ -129,7 +121,7 @@ private:
                     kernel.DeclareUAVRaw(number, false);
                 Add({"u" + std::to_string(number), KernelClient::kFirstUAV + number, hasElements});
             }
-        for (const uint32_t number : Numbers(6, 32)) {
+        for (const uint32_t number : SomeInOrder(6, 32)) {
             const std::string name = "t" + std::to_string(number);
             if (Below(2) == 0) {
                 const bool hasElements = Below(4) == 0;
@@ -145,7 +137,7 @@ private:
             images_.push_back({name, kFirstResource + number});
             client_.units.textures[kFirstResource + number] = {};
         }
-        for (const uint32_t number : Numbers(4, 14)) {
+        for (const uint32_t number : SomeInOrder(4, 14)) {
             kernel.DeclareConstantBuffer(number);
             Add({"cb" + std::to_string(number), kFirstConstantBuffer + number});
         }
@@ -171,7 +163,7 @@ private:
     {
         if (Below(3) == 0)
             return;
-        for (const uint32_t number : Numbers(4, 20)) {
+        for (const uint32_t number : SomeInOrder(4, 20)) {
             Variable variable = {kind + std::to_string(number), number,
                                  4 * (kind == 'g' ? items_ : 1) + Below(20), 1u << Below(8),
                                  kind == 'g' && Below(2) == 0};
@@ -279,10 +271,7 @@ private:
             request.Set(SampleParameter::U, 0.25f).Set(SampleParameter::V, 0.5f);
             text_ += "SampleLevel r3.xyzw = (0.25, 0.5, 0, 0), " + image.name + ", s" +
                      std::to_string(request.sampler) + ", 0.0\n";
-            return [=](uint32_t) {
-                return Dwords{request.Component(0), request.Component(1), request.Component(2),
-                              request.Component(3)};
-            };
+            return [=](uint32_t) { return request.Components(); };
         }
         const Buffer& buffer = buffers_[1 + Below(static_cast<uint32_t>(buffers_.size()) - 1)];
         if (buffer.hasElements)
@@ -297,7 +286,6 @@ private:
         return [place = buffer.place](uint32_t item) { return RowAt(place, item % kNumbers); };
     }
 
-    std::mt19937 random_;
     const uint32_t items_;
     PointerClient client_;
     const bool mayNameAnyMemory_ = Below(3) == 0, hasMany_ = Below(10) == 0;

@@ -1,5 +1,6 @@
 // Random kernels that hand halves of memory on as floats and as bits, through branches and loops.
 #include "frontend/pointer_client.h"
+#include "shared/draws.h"
 #include "shared/environment.h"
 #include "shared/kernel/number.h"
 
@@ -7,7 +8,6 @@
 
 #include <array>
 #include <functional>
-#include <random>
 
 namespace OXA::TestTools {
 namespace {
@@ -27,10 +27,10 @@ using Step = std::function<bool(Item&)>;
 
 // All bits are those of normal numbers, of which none needs rounding: an operation may take any value for
 // what it likes.
-class KernelWriter
+class KernelWriter : Draws
 {
 public:
-    explicit KernelWriter(uint32_t seed) : random_(seed) {}
+    explicit KernelWriter(uint32_t seed) : Draws(seed) {}
 
     Step WriteBlock(uint32_t depth, bool inLoop = false)
     {
@@ -51,7 +51,6 @@ private:
         std::function<Halves(const Item&)> read;
     };
 
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 3) % limit; }
     void Add(const std::string& line) { text += line + "\n"; }
 
     // Of what is copied, or taken for floats.
@@ -265,8 +264,6 @@ private:
         }
         return WriteOperation();
     }
-
-    std::mt19937 random_;
 };
 
 TEST(OpenCLRandomHalves, StayWhatTheyAre)

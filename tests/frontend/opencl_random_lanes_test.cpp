@@ -17,6 +17,13 @@ using TestTools::Surface;
 constexpr uint32_t kItems = 50, kFactor = 1664525, kRows = 8, kPitch = 512;
 
 uint32_t Texel(uint32_t x, uint32_t y) { return (y * kPitch / 4 + x) * 0x9E3779B9; }
+std::vector<uint32_t> AllTexels()
+{
+    std::vector<uint32_t> texels(kRows * kPitch / 4);
+    for (uint32_t i = 0; i < texels.size(); ++i)
+        texels[i] = Texel(i, 0);
+    return texels;
+}
 
 // What a number stands for, by its remainder.
 enum Step : uint32_t
@@ -270,11 +277,8 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
     if (client.Compile() != ErrorCode::Success)
         return "no kernel for\n" + text;
     client.groupSize = {kItems, 1, 1};
-    std::vector<uint32_t> texels(kRows * kPitch / 4);
-    for (uint32_t i = 0; i < texels.size(); ++i)
-        texels[i] = Texel(i, 0);
     client.Buffer(0) = Surface::Zeros(4 * kItems);
-    client.Buffer(1) = client.Buffer(2) = Surface::Buffer(texels);
+    client.Buffer(1) = client.Buffer(2) = Surface::Buffer(AllTexels());
     client.Buffer(1).pitch = kPitch;
     if (target.family >= RenderCoreFamily::FamC) {
         constexpr uint32_t kAddress = 0x10000000;
@@ -463,11 +467,8 @@ TEST(OpenCLRandomLanes, FunctionsReadRowsWithoutTheFirstOne)
                          "Return");
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
             client.groupSize = {kLanes, 1, 1};
-            std::vector<uint32_t> texels(kRows * kPitch / 4);
-            for (uint32_t i = 0; i < texels.size(); ++i)
-                texels[i] = Texel(i, 0);
             client.Buffer(0) = Surface::Zeros(4 * kLanes);
-            client.Buffer(1) = Surface::Buffer(texels);
+            client.Buffer(1) = Surface::Buffer(AllTexels());
             client.Buffer(1).pitch = kPitch;
             client.driverValues.resize(client.driverRegisters - 1);
             client.mayCopyUndefined = true;

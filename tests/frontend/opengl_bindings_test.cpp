@@ -3,9 +3,9 @@
 #include "frontend/geometry_client.h"
 #include "frontend/pixel_client.h"
 #include "frontend/tessellation_clients.h"
+#include "shared/draws.h"
 #include "shared/random_programs.h"
 
-#include <random>
 #include <sstream>
 
 namespace OXA::TestTools {
@@ -23,11 +23,11 @@ constexpr uint32_t kFirstTexture = 32, kFirstBuffer = 16;
 constexpr uint32_t kOwnBuffer = 14; // of the program's own constants
 
 // Leaves a sum of all that it read in r2.
-class Program
+class Program : Draws
 {
 public:
     Program(uint32_t seed, RenderCoreFamily family, bool hasViews)
-        : random_(seed), mostSamplers_(family == RenderCoreFamily::FamA || Below(2) ? 16 : 32),
+        : Draws(seed), mostSamplers_(family == RenderCoreFamily::FamA || Below(2) ? 16 : 32),
           textures_{Below(32), Below(32)}, samplers_{Below(mostSamplers_), Below(mostSamplers_)},
           buffers_{Below(14), Below(14)}, views_{Below(kViews), Below(kViews)}
     {
@@ -124,7 +124,6 @@ private:
     // Samplers may lie as far apart as two do.
     using Value = std::function<Dwords(bool areApart)>;
 
-    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
     static Dwords RowOf(uint32_t buffer, uint32_t row)
     {
         const uint32_t first = 0x3F800000 + 0x10000 * buffer + 0x100 * row;
@@ -176,12 +175,10 @@ private:
             SampleRequest request{SampleOperation::Sample, SampleLevel::Given, kFirstTexture + texture,
                                   sampler << areApart};
             request.Set(SampleParameter::U, 0.25f).Set(SampleParameter::V, 0.5f);
-            return Dwords{request.Component(0), request.Component(1), request.Component(2),
-                          request.Component(3)};
+            return request.Components();
         };
     }
 
-    std::mt19937 random_;
     const uint32_t mostSamplers_; // threads of the first generation name sixteen
     const uint32_t textures_[2], samplers_[2], buffers_[2], views_[2];
     std::array<uint32_t, 3> values_ = {}; // constants: indices, a place in a texture, and another one

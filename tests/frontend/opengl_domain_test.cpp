@@ -6,12 +6,12 @@
 #include "frontend/vertex_header.h"
 #include "output_domain.h"
 #include "shared/allocation_failure.h"
+#include "shared/draws.h"
 #include "shared/failures.h"
 #include "shared/il_interpreter.h"
 #include "shared/random_programs.h"
 
 #include <functional>
-#include <random>
 
 namespace OXA::TestTools {
 namespace {
@@ -213,10 +213,10 @@ TEST(OpenGLDomain, PointsBecomeVertices)
 }
 
 // A domain program of one value for each output, in any order, and what its client wants of it.
-class RandomPatch
+class RandomPatch : Draws
 {
 public:
-    RandomPatch(uint32_t seed, RenderCoreFamily family) : client_(family), random_(seed)
+    RandomPatch(uint32_t seed, RenderCoreFamily family) : Draws(seed), client_(family)
     {
         state_.clipPlanes = static_cast<uint8_t>(Below(2) * Below(256));
         state_.option = Below(2) != 0;
@@ -251,8 +251,6 @@ public:
 private:
     using Value = std::function<Vec4(uint32_t point)>;
 
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
-
     void ChooseOutputs()
     {
         std::vector<VertexOutput> all = {{0, 15, Usage::Position},
@@ -265,7 +263,7 @@ private:
                                          {0, 1u << Below(4), Usage::RenderTargetArrayIndex},
                                          {0, 1u << Below(4), Usage::ViewportArrayIndex},
                                          {0, 15, Usage::ClipVertex}};
-        std::ranges::shuffle(all, random_);
+        Shuffle(all);
         uint32_t reg = 0;
         for (VertexOutput& output : all)
             if (output.usage == Usage::Position || Below(3) == 0) {
@@ -332,7 +330,6 @@ private:
     }
 
     DomainThreads client_;
-    std::mt19937 random_;
     const uint32_t points_ = 1 + Below(5), inputs_ = 1 + Below(4), constants_ = 1 + Below(3);
     InputState state_ = {};
     std::vector<VertexOutput> outputs_;

@@ -5,13 +5,13 @@
 #include "frontend/geometry_client.h"
 #include "frontend/stored_shader.h"
 #include "frontend/vertex_header.h"
+#include "shared/draws.h"
 #include "shared/environment.h"
-
-#include <random>
 
 namespace OXA {
 namespace {
 
+using TestTools::Draws;
 using TestTools::Emitted;
 using TestTools::GeometryClient;
 using TestTools::GeometryThread;
@@ -20,16 +20,6 @@ using Mask = SHADER_MASK;
 using Primitive = GSHADER_INPUT_PRIMITIVE_TYPE;
 using Topology = PRIMITIVE_TOPOLOGY_TYPE;
 using Usage = SHADER_USAGE;
-
-class Random
-{
-public:
-    explicit Random(uint32_t seed) : numbers_(seed) {}
-    uint32_t operator()(uint32_t count) { return static_cast<uint32_t>(numbers_()) % count; }
-
-private:
-    std::mt19937 numbers_;
-};
 
 using Output = TestTools::VertexOutput; // beside the position, which is output 0
 using Values = std::array<Vec4, 9>;     // by output register
@@ -91,10 +81,11 @@ struct Statement
 class Program
 {
 public:
-    Program(Random& random, const std::string& id, const std::vector<Output>& outputs, bool hasStreams,
+    Program(Draws& random, const std::string& id, const std::vector<Output>& outputs, bool hasStreams,
             uint32_t inputs)
-        : inputs(inputs), elements(4 + random(kMostElements - 3)), random_(random), id_(id),
-          outputs_(outputs), hasStreams_(hasStreams), branches_(random(3)), isRecursive_(random(3) == 0),
+        : inputs(inputs), elements(4 + random.Below(kMostElements - 3)), random_(random), id_(id),
+          outputs_(outputs), hasStreams_(hasStreams), branches_(random.Below(3)),
+          isRecursive_(random.Below(3) == 0),
           statements_(MakeBlock(0, false)), functions_{MakeBlock(1, false), MakeBlock(1, false)}
     {
     }
@@ -129,21 +120,21 @@ public:
 private:
     std::vector<Statement> MakeBlock(uint32_t depth, bool isInLoop)
     {
-        std::vector<Statement> block(1 + random_(depth == 0 ? 9 : 4));
+        std::vector<Statement> block(1 + random_.Below(depth == 0 ? 9 : 4));
         for (Statement& statement : block) {
             Kind& kind = statement.kind;
-            kind = static_cast<Kind>(random_(static_cast<uint32_t>(Kind::Count)));
+            kind = static_cast<Kind>(random_.Below(static_cast<uint32_t>(Kind::Count)));
             if (kind >= Kind::If && (branches_ == 0 || depth == 3))
                 kind = Kind::Emit;
-            if ((kind == Kind::Leave && (branches_ == 1 || random_(2))) ||
+            if ((kind == Kind::Leave && (branches_ == 1 || random_.Below(2))) ||
                 (kind == Kind::LeaveLoop && !isInLoop))
                 kind = Kind::EmitThenCut;
-            if (kind == Kind::Call && random_(2))
+            if (kind == Kind::Call && random_.Below(2))
                 kind = Kind::Store;
-            statement.value = random_(1 << 16);
+            statement.value = random_.Below(1 << 16);
             if (kind == Kind::If || kind == Kind::Loop)
                 statement.inner = MakeBlock(depth + 1, isInLoop || kind == Kind::Loop);
-            if (kind == Kind::If && random_(2))
+            if (kind == Kind::If && random_.Below(2))
                 statement.others = MakeBlock(depth + 1, isInLoop);
         }
         return block;
@@ -314,7 +305,7 @@ private:
         return true;
     }
 
-    Random& random_;
+    Draws& random_;
     const std::string id_;
     const std::vector<Output> outputs_;
     const bool hasStreams_;
@@ -374,20 +365,20 @@ void ExpectVertices(const Emitted& vertices, const std::vector<Vertex>& expected
     }
 }
 
-std::vector<Output> ChooseOutputs(Random& random)
+std::vector<Output> ChooseOutputs(Draws& random)
 {
     const Output all[] = {
         {2, 15, Usage::TextureCoordinate},
-        {3, 1 + 2 * random(8), Usage::ClipDistance},
-        {4, 1 + random(15), Usage::CullDistance},
-        {5, 1u << random(4), Usage::RenderTargetArrayIndex},
-        {6, 1u << random(4), random(2) ? Usage::ViewportArrayIndex : Usage::PointSize},
+        {3, 1 + 2 * random.Below(8), Usage::ClipDistance},
+        {4, 1 + random.Below(15), Usage::CullDistance},
+        {5, 1u << random.Below(4), Usage::RenderTargetArrayIndex},
+        {6, 1u << random.Below(4), random.Below(2) ? Usage::ViewportArrayIndex : Usage::PointSize},
         {7, 15, Usage::ClipVertex},
-        {8, 1 + random(15), random(2) ? Usage::Color : Usage::BackColor},
+        {8, 1 + random.Below(15), random.Below(2) ? Usage::Color : Usage::BackColor},
     };
     std::vector<Output> chosen;
     for (const Output& output : all)
-        if (random(2))
+        if (random.Below(2))
             chosen.push_back(output);
     return chosen;
 }
@@ -411,19 +402,20 @@ void RunProgram(uint32_t seed)
     constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default,
                                            OPTIMIZER_LEVEL::Full};
 
-    Random random(seed);
-    const auto [topology, least] = kTopologies[random(3)];
+    Draws random(seed);
+    const auto [topology, least] = kTopologies[random.Below(3)];
     const bool hasStrips = topology != Topology::PointList;
-    const uint32_t most = kMost[random(std::size(kMost))], instances = random(3) ? 1 : 2 + random(4);
-    const Primitive primitive = kPrimitives[random(std::size(kPrimitives))];
+    const uint32_t most = kMost[random.Below(std::size(kMost))],
+                   instances = random.Below(3) ? 1 : 2 + random.Below(4);
+    const Primitive primitive = kPrimitives[random.Below(std::size(kPrimitives))];
     const std::vector<Output> outputs = ChooseOutputs(random);
     GeometryClient::InputState state = {};
-    state.clipPlanes = random(2) ? 0 : random(64);
-    state.option = random(2) != 0;
-    Program program(random, instances > 1 ? "instance0" : "primitive0", outputs, !hasStrips && random(2),
-                    random(2) ? 1 : 1 + random(9));
+    state.clipPlanes = random.Below(2) ? 0 : random.Below(64);
+    state.option = random.Below(2) != 0;
+    Program program(random, instances > 1 ? "instance0" : "primitive0", outputs,
+                    !hasStrips && random.Below(2), random.Below(2) ? 1 : 1 + random.Below(9));
     const std::string text = program.Text();
-    const bool hasFewRegisters = random(4) == 0;
+    const bool hasFewRegisters = random.Below(4) == 0;
     for (const GeometryClient::Chip& chip : kChips) {
         SCOPED_TRACE(testing::Message() << "program " << seed << " family " << int(chip.family) << " "
                                         << chip.revision << " planes " << int(state.clipPlanes) << " clamps "

@@ -3,16 +3,15 @@
 // the stage.
 #pragma once
 
+#include "shared/draws.h"
 #include "shared/statement_text.h"
-
-#include <random>
 
 namespace OXA::TestTools {
 
-class RandomObjects
+class RandomObjects : protected Draws
 {
 public:
-    explicit RandomObjects(uint32_t seed) : random_(seed) {}
+    explicit RandomObjects(uint32_t seed) : Draws(seed) {}
     virtual ~RandomObjects() = default;
 
     static constexpr const char* kStart =
@@ -29,9 +28,6 @@ public:
     static constexpr uint32_t kTemporaries[] = {0, 1, 2, 3, 4, 9, 10, 11};
 
 protected:
-    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 4) % count; }
-    bool Chance(uint32_t of = 2) { return Below(of) == 0; }
-
     // --- What only the stage knows. Without an answer, the program does something else.
     virtual std::string ReadInput(bool isInteger) = 0;
     virtual std::string WriteOutput() = 0;
@@ -191,7 +187,6 @@ private:
         }
     }
 
-    std::mt19937 random_;
     uint32_t elements_ = 0; // of the array
     bool isRecursive_ = false;
     uint32_t function_ = 0; // that is written; 0: the main program

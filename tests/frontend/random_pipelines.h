@@ -4,14 +4,15 @@
 
 #include "frontend/direct3d12_client.h"
 #include "frontend/random_shaders.h"
+#include "shared/draws.h"
 
 namespace OXA::TestTools::RandomShaders {
 
-class RandomPipeline
+class RandomPipeline : Draws
 {
 public:
     RandomPipeline(const Program& program, SHADER_TYPE stage, const PLATFORM_STR& platform)
-        : stage_(stage), addressDwords_(HasWideAddresses(platform) ? 2 : 1), random_(program.seed)
+        : Draws(program.seed), stage_(stage), addressDwords_(HasWideAddresses(platform) ? 2 : 1)
     {
         for (Registers& registers : RegistersOf(program)) {
             registers.first += program.bytecode.firstRegister;
@@ -22,8 +23,8 @@ public:
         Widen();
         PutIntoTables();
         AddOthers();
-        std::ranges::shuffle(parameters_, random_);
-        std::ranges::shuffle(samplers_, random_);
+        Shuffle(parameters_);
+        Shuffle(samplers_);
         FillPayload(program.hasOwnConstants);
         for (uint32_t target = 0; target < kRandomOutputs && stage == SHADER_TYPE::Pixel; ++target)
             places.table[target] = target;
@@ -84,7 +85,6 @@ private:
         uint32_t place = kUnused;
     };
 
-    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 3) % count; }
     uint32_t OwnVisibility() const
     {
         constexpr uint32_t kVisibilities[] = {1, 4, 5, 2, 3, 0};
@@ -185,7 +185,7 @@ private:
 
     void PutIntoTables()
     {
-        std::ranges::shuffle(ranges_, random_);
+        Shuffle(ranges_);
         std::ranges::stable_sort(ranges_, {},
                                  [](const Range& range) { return range.type == D3D12RangeType::Samplers; });
         uint32_t entry = kFirstConstantBuffer + Below(100);
@@ -346,7 +346,6 @@ private:
 
     const SHADER_TYPE stage_;
     const uint32_t addressDwords_;
-    std::mt19937 random_;
     std::vector<Range> ranges_;
     std::vector<Parameter> parameters_;
     std::vector<SD3D12StaticSampler> samplers_;

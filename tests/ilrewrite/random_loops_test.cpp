@@ -1,11 +1,10 @@
 // Loops at random, with all that decides how often they run: how the counter starts, steps and is tested,
 // what else writes it, and what else leaves the loop. Unrolled, wholly or partly, they do what they did.
 #include "ilrewrite/rewrites.h"
+#include "shared/draws.h"
 #include "shared/environment.h"
 #include "shared/il_interpreter.h"
 #include "shared/il_shader.h"
-
-#include <random>
 
 namespace OXA {
 namespace {
@@ -23,10 +22,10 @@ std::string DoneBy(SShaderILState& program, uint32_t seed)
 }
 
 // Loops of depth n count in register n. All of them write what they know to the memory at r9.x.
-class LoopWriter
+class LoopWriter : TestTools::Draws
 {
 public:
-    explicit LoopWriter(uint32_t seed) : random_(seed) {}
+    explicit LoopWriter(uint32_t seed) : Draws(seed) {}
 
     std::string Write()
     {
@@ -37,7 +36,6 @@ public:
     }
 
 private:
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 3) % limit; }
     template <class... Texts>
     std::string OneOf(Texts... texts)
     {
@@ -161,7 +159,6 @@ private:
         }
     }
 
-    std::mt19937 random_;
     std::string text_;
 };
 

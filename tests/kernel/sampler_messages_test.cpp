@@ -193,10 +193,7 @@ TEST(SamplerMessages, PaintPixels)
          {{0, 0, 9u << 24, 0, 0, 0, 0, 0}, std::vector<uint32_t>(8, Bits(0.5f))}, {.channels = 4});
     SampleRequest sample{Sample, Implicit, kTexture, kSampler};
     sample.Set(P::U, 0.5f);
-    const PixelWrite expected{
-        .binding = 9,
-        .pixel = 2,
-        .color = {sample.Component(0), sample.Component(1), sample.Component(2), sample.Component(3)}};
+    const PixelWrite expected{.binding = 9, .pixel = 2, .color = sample.Components()};
     EXPECT_THAT(units.pixels, testing::ElementsAre(expected));
 }
 

@@ -3,6 +3,7 @@
 // and sums of a few, so that rounding hardly matters.
 #pragma once
 
+#include "shared/draws.h"
 #include "shared/ir_interpreter.h"
 
 #include <gtest/gtest.h>
@@ -10,18 +11,17 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <random>
 #include <sstream>
 #include <string>
 #include <vector>
 
 namespace OXA::TestTools {
 
-class RandomArithmetic
+class RandomArithmetic : Draws
 {
 public:
     explicit RandomArithmetic(uint32_t seed, bool isVec4 = false, bool hasHalves = false)
-        : random_(seed), isVec4_(isVec4), hasHalves_(hasHalves), path_(isVec4 ? "Vec4" : "Scalar")
+        : Draws(seed), isVec4_(isVec4), hasHalves_(hasHalves), path_(isVec4 ? "Vec4" : "Scalar")
     {
     }
 
@@ -57,8 +57,6 @@ private:
         bool keepsPowers;
         uint32_t divisor = ~0u; // the source that divides
     };
-
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
 
     std::string Source(bool needsPower, bool& isPower)
     {
@@ -186,7 +184,6 @@ private:
                ":f32" + packing + (saturates ? ".sat" : "") + " = " + sources;
     }
 
-    std::mt19937 random_;
     const bool isVec4_;
     const bool hasHalves_; // some results
     const std::string path_;
@@ -196,10 +193,10 @@ private:
 
 // The same for integers: shifts by whole bytes, masks and fields, sums with constants, compares and what
 // selects by them.
-class RandomIntegers
+class RandomIntegers : Draws
 {
 public:
-    explicit RandomIntegers(uint32_t seed, bool isMixed = false) : random_(seed), isMixed_(isMixed) {}
+    explicit RandomIntegers(uint32_t seed, bool isMixed = false) : Draws(seed), isMixed_(isMixed) {}
 
     std::string Program(uint32_t length)
     {
@@ -220,8 +217,6 @@ private:
         uint32_t reg;
         const char* packing;
     };
-
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
 
     std::string Constant()
     {
@@ -395,7 +390,6 @@ private:
         return "Scalar" + name + " " + Result(!isPredicated) + " = " + sources;
     }
 
-    std::mt19937 random_;
     const bool isMixed_; // integers become floats, and some readers take the lowest bits only
     std::vector<Stored> values_ = {{1, ""}, {2, ""}, {3, ""}};
     std::vector<std::string> flags_ = {"r9"};

@@ -4,6 +4,7 @@
 #include "passes/transform/agree_on_precision.h"
 #include "passes/transform/lower_precision.h"
 #include "passes/transform/use_halves.h"
+#include "shared/draws.h"
 #include "shared/environment.h"
 #include "shared/program_of_path.h"
 
@@ -12,11 +13,11 @@ namespace {
 
 using TestTools::ProgramOfPath;
 
-class RandomColors
+class RandomColors : TestTools::Draws
 {
 public:
     // The same program comes with and without its wishes.
-    RandomColors(uint32_t seed, bool hasWishes) : random_(seed), hasWishes_(hasWishes) {}
+    RandomColors(uint32_t seed, bool hasWishes) : Draws(seed), hasWishes_(hasWishes) {}
 
     std::string Program(uint32_t length)
     {
@@ -51,7 +52,6 @@ public:
     }
 
 private:
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
     void Line(const std::string& line) { text_ += line + "\n"; }
     uint32_t Newest() const { return values_.back(); }
     std::string Wish() { return Below(3) && hasWishes_ ? "/word" : ""; }
@@ -86,7 +86,6 @@ private:
         }
     }
 
-    std::mt19937 random_;
     const bool hasWishes_;
     std::string text_;
     std::vector<uint32_t> values_ = {3, 4};

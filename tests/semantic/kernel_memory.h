@@ -3,10 +3,10 @@
 #pragma once
 
 #include "frontend/kernel_client.h"
+#include "shared/draws.h"
 #include "shared/il_interpreter.h"
 #include "shared/statement_text.h"
 
-#include <random>
 #include <set>
 #include <string>
 #include <vector>
@@ -31,18 +31,16 @@ struct KernelMemory
 };
 
 // Puts accesses between the statements of a program.
-class AccessGenerator
+class AccessGenerator : Draws
 {
 public:
     AccessGenerator(uint32_t seed, bool readsLanes, bool hasAny)
-        : random_(seed), readsLanes_(readsLanes), hasAny_(hasAny)
+        : Draws(seed), readsLanes_(readsLanes), hasAny_(hasAny)
     {
     }
     void AddTo(std::vector<StatementText>& program, bool hasBarriers);
 
 private:
-    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 4) % count; }
-    bool Chance(uint32_t in = 2) { return Below(in) == 0; }
     std::string Mask();
     std::string Swizzle();
     std::string Component() { return std::string(".") + "xyzw"[Below(4)]; }
@@ -52,7 +50,6 @@ private:
     std::string Access(const KernelMemory& memory);
     std::string Atomic(const KernelMemory& memory);
 
-    std::mt19937 random_;
     const bool readsLanes_, hasAny_;
 };
 

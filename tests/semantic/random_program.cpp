@@ -684,7 +684,7 @@ StatementText ProgramGenerator::Switch(uint32_t depth, Around around)
 {
     around = std::max(around, Around::Breaks);
     std::vector<std::string> labels = {"Case 0", "Case 1", "Case 2", "Default"};
-    std::shuffle(labels.begin(), labels.end(), random_);
+    Shuffle(labels);
     labels.resize(1 + Below(4));
     const std::string selector = (!Chance(4) ? "r11" : Chance() ? "v4" : "cb4[2]") + Components(1);
     StatementText statement{"And r11 = " + Temporary(kIntegers) + ", 3\nSwitch " + selector};

@@ -1,10 +1,10 @@
 // Makes vertex programs at random. They end, and index their arrays within bounds.
 #pragma once
 
+#include "shared/draws.h"
 #include "shared/il_interpreter.h"
 #include "shared/statement_text.h"
 
-#include <random>
 #include <string>
 #include <vector>
 
@@ -39,12 +39,12 @@ enum class Longs : uint8_t
     All,
 };
 
-class ProgramGenerator
+class ProgramGenerator : Draws
 {
 public:
     explicit ProgramGenerator(uint32_t seed, bool hasHalves = false, Longs longs = Longs::None,
                               bool hasSmall = false)
-        : random_(seed), hasHalves_(hasHalves), longs_(longs), hasSmall_(hasSmall)
+        : Draws(seed), hasHalves_(hasHalves), longs_(longs), hasSmall_(hasSmall)
     {
     }
 
@@ -65,8 +65,6 @@ public:
     std::string Instruction(const Operation& operation);
 
 private:
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
-    bool Chance(uint32_t of = 2) { return Below(of) == 0; }
     bool TakesPredicate(uint32_t in = 2) { return Chance(in) && hasPredicates_; }
     std::string Components(uint32_t most);
     std::string Temporary(Numbers numbers);
@@ -103,7 +101,6 @@ private:
     StatementText Call();
     StatementText Return();
 
-    std::mt19937 random_;
     const bool hasHalves_; // 16 bits are enough for some floats
     const Longs longs_;
     const bool hasSmall_; // integers of 8 and 16 bits, which kernels have

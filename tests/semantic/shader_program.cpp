@@ -6,13 +6,13 @@
 #include "ilrewrite/registers.h"
 #include "pipeline/pipeline_run.h"
 #include "semantic/random_program.h"
+#include "shared/draws.h"
 #include "shared/failures.h"
 #include "shared/il_text.h"
 #include "shared/scalar_compile.h"
 #include "shared/vec4_harness.h"
 #include "shared/vertex_compile.h"
 
-#include <random>
 #include <set>
 
 namespace OXA::TestTools {
@@ -254,16 +254,6 @@ Device DeviceOf(const CompileTarget& target)
     return target.variant ? AnyDevice(target.family, target.variant) : Device{PlatformOf(target.family)};
 }
 
-class Random
-{
-public:
-    explicit Random(uint32_t seed) : random_(seed) {}
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
-
-private:
-    std::mt19937 random_;
-};
-
 // Some options, most of which compiles of this kind leave alone.
 struct Turn
 {
@@ -281,7 +271,7 @@ struct Turn
                std::to_string(ValueIn(options)) + ", ";
     }
 };
-std::vector<Turn> ChooseTurns(Random& random)
+std::vector<Turn> ChooseTurns(Draws& random)
 {
     std::vector<Turn> turns;
     for (uint32_t i = random.Below(12); i > 0; --i) {
@@ -299,7 +289,7 @@ std::vector<Turn> ChooseTurns(Random& random)
 // Turns some switches over, and tells which.
 std::string TurnSwitches(uint32_t variant, CShader& shader)
 {
-    Random random(variant);
+    Draws random(variant);
     std::string text;
     SCompileOptions options;
     shader.FillOptions(random.Below(2) != 0, options);
@@ -330,7 +320,7 @@ public:
     explicit TurnedSteps(const CompileTarget& target) : other_(ofAllCompiles)
     {
         if (target.variant != 0) {
-            Random random(target.variant);
+            Draws random(target.variant);
             turns_ = ChooseTurns(random);
         }
         if (target.turned)

@@ -1,12 +1,12 @@
 // What typed surfaces mean in each format. Their texels begin as bits, as the client's application wrote
 // them.
 #include "semantic/numbered_objects.h"
+#include "shared/draws.h"
 #include "shared/environment.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <random>
 
 namespace OXA::TestTools {
 namespace {
@@ -199,11 +199,11 @@ TEST(SurfaceFormats, GiveTheirValues)
 
 // Several surfaces of any format and shape, which are read in part and in branches, beside others that are
 // written.
-class MixedSurfaces
+class MixedSurfaces : Draws
 {
 public:
     MixedSurfaces(uint32_t seed, RenderCoreFamily family, uint32_t channels)
-        : random_(seed), compile_(family, channels)
+        : Draws(seed), compile_(family, channels)
     {
         compile_->shader->bindings.layout.firstUAV = kUAVs;
         compile_->shader->bindings.layout.lastUAV = kUAVs + 2 * kMost;
@@ -283,8 +283,6 @@ private:
         std::vector<Texel> texels;
     };
 
-    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() >> 4) % count; }
-
     void AddSurface(uint32_t uav)
     {
         const Shape& shape = kShapes[Below(std::size(kShapes))];
@@ -322,7 +320,6 @@ private:
         reads_.push_back(std::move(read));
     }
 
-    std::mt19937 random_;
     NumberedObjects compile_;
     std::string text_;
     std::vector<Read> reads_;

@@ -121,7 +121,7 @@ ILInterpreter::Vector SampleTextureAt(uint32_t number, const CShaderInstruction&
         else if (!(isV && directions < 2) && !(isR && directions < 3))
             set(parameter, parameter == P::Reference && row.isProjected ? divided(value) : value);
     }
-    return {request.Component(0), request.Component(1), request.Component(2), request.Component(3)};
+    return request.Components();
 }
 
 } // namespace OXA::TestTools

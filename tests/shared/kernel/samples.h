@@ -87,6 +87,10 @@ struct SampleRequest
 
     // The bits of a 32-bit float between 0 and 256 that a 16-bit float holds, too.
     uint32_t Component(unsigned component) const;
+    std::array<uint32_t, 4> Components() const
+    {
+        return {Component(0), Component(1), Component(2), Component(3)};
+    }
 };
 void PrintTo(const SampleRequest& request, std::ostream* out);
 
