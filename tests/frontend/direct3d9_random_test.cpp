@@ -2,6 +2,7 @@
 #include "frontend/damaged_bytecode.h"
 #include "frontend/direct3d9_client.h"
 #include "frontend/random_shaders.h"
+#include "shared/draws.h"
 #include "shared/environment.h"
 
 #include <cmath>
@@ -258,12 +259,13 @@ constexpr struct
 } kComparisons[] = {{"gt", false, false, true}, {"eq", false, true, false}, {"ge", false, true, true},
                     {"lt", true, false, false}, {"ne", true, false, true},  {"le", true, true, false}};
 
-class Generator
+class Generator : Draws
 {
 public:
     Generator(Models models, uint32_t seed)
-        : firstTexture(models == Pixel ? seed / 7 % (SD3D9PixelCompileInput::kSamplers - kTextures + 1) : 0),
-          models_(models), random_(seed)
+        : Draws(seed),
+          firstTexture(models == Pixel ? seed / 7 % (SD3D9PixelCompileInput::kSamplers - kTextures + 1) : 0),
+          models_(models)
     {
     }
 
@@ -286,8 +288,6 @@ public:
     }
 
 private:
-    uint32_t Below(uint32_t count) { return static_cast<uint32_t>(random_() % count); }
-
     static std::string MaskText(uint32_t mask)
     {
         std::string channels;
@@ -710,7 +710,6 @@ private:
 
     std::vector<Step> bodies_; // of subroutines
     const Models models_;
-    std::mt19937 random_;
     bool isInLoop_ = false, hasLoopRegister_ = false, isApart_ = false;
 };
 

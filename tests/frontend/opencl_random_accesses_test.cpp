@@ -1,12 +1,12 @@
 // Random accesses to memory through addresses, of all kinds and sizes.
 #include "device/compiler.h"
 #include "frontend/pointer_client.h"
+#include "shared/draws.h"
 #include "shared/environment.h"
 
 #include <array>
 #include <cstring>
 #include <functional>
-#include <random>
 
 namespace OXA {
 namespace {
@@ -17,10 +17,10 @@ using TestTools::PointerClient;
 using TestTools::Surface;
 
 // Accesses of all kinds and sizes to the same few bytes, of which some are for certain lanes only.
-class RandomAccesses
+class RandomAccesses : TestTools::Draws
 {
 public:
-    RandomAccesses(uint32_t seed, bool hasArrays) : random_(seed), hasArrays_(hasArrays) {}
+    RandomAccesses(uint32_t seed, bool hasArrays) : Draws(seed), hasArrays_(hasArrays) {}
 
     // Registers r2 and r3, and the bytes that r0 leads to.
     struct Lane
@@ -117,7 +117,6 @@ private:
         return text;
     }
 
-    uint32_t Below(uint32_t end) { return static_cast<uint32_t>(random_()) % end; }
     Elements Choose()
     {
         const uint32_t bytes = 1 << Below(3);
@@ -280,7 +279,6 @@ private:
         };
     }
 
-    std::minstd_rand random_;
     const bool hasArrays_;
 };
 

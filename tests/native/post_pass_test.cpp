@@ -3,6 +3,7 @@
 #include "native/code.h"
 #include "native/finishing.h"
 #include "shared/allocation_failure.h"
+#include "shared/draws.h"
 #include "shared/emission.h"
 #include "shared/kernel/thread.h"
 #include "shared/processor_time.h"
@@ -11,7 +12,6 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
-#include <random>
 
 namespace OXA {
 namespace {
@@ -25,10 +25,10 @@ using File = RegisterFile;
 using Type = NativeType;
 
 // Straight code over few registers, so that most instructions depend on others in some way.
-class RandomCode : public Code
+class RandomCode : public Code, TestTools::Draws
 {
 public:
-    RandomCode(RenderCoreFamily family, uint32_t seed) : Code(family), family_(family), random_(seed) {}
+    RandomCode(RenderCoreFamily family, uint32_t seed) : Code(family), Draws(seed), family_(family) {}
 
     void Add()
     {
@@ -126,7 +126,6 @@ private:
     static constexpr uint32_t kFirst = 10, kRegisters = 12, kCells = 3;
     static constexpr uint32_t kEnd = kFirst + kRegisters + 3; // operands take up to three
 
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
     uint32_t Register() { return kFirst + Below(kRegisters); }
     void Write(CNativeEncoder& code) { code.SetDestination(File::General, Register(), 0, Type::U32); }
     void Read(CNativeEncoder& code, uint32_t source)
@@ -174,7 +173,6 @@ private:
     }
 
     RenderCoreFamily family_;
-    std::mt19937 random_;
 };
 
 TEST(PostPass, ReorderedCodeComputesTheSame)

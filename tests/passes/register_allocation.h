@@ -12,10 +12,10 @@
 #include "passes/schedule/schedule_blocks.h"
 #include "shared/allocation_checker.h"
 #include "shared/compile_host.h"
+#include "shared/draws.h"
 #include "shared/ir_program_text.h"
 
 #include <algorithm>
-#include <random>
 
 namespace OXA::TestTools {
 
@@ -112,10 +112,10 @@ struct Allocation
 
 // Programs of one block that name runs of registers: joins and splits, values of 16 channels, messages, old
 // values of predicated instructions, and flags that are needed much later.
-class WidePrograms
+class WidePrograms : Draws
 {
 public:
-    explicit WidePrograms(uint32_t seed) : random_(seed) {}
+    explicit WidePrograms(uint32_t seed) : Draws(seed) {}
 
     std::string Run()
     {
@@ -133,7 +133,6 @@ public:
     }
 
 private:
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
     void Line(const std::string& line) { text_ += line + "\n"; }
     static std::string Name(uint32_t value, uint32_t span)
     {
@@ -206,7 +205,6 @@ private:
         }
     }
 
-    std::mt19937 random_;
     std::string text_;
     uint32_t names_ = 0;
     std::vector<uint32_t> values_[6]; // by registers that they take

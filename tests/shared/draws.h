@@ -19,6 +19,7 @@ class Draws
 public:
     explicit Draws(uint32_t seed) : random_(seed) {}
 
+    // With 28 bits at the most.
     uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() >> 4) % limit; }
     bool Chance(uint32_t of = 2) { return Below(of) == 0; }
     template <class List>

@@ -1,4 +1,5 @@
 #include "shared/random_il.h"
+#include "shared/draws.h"
 
 #include "il/declarations_indexed_temp.h"
 #include "il/il_state.h"
@@ -14,11 +15,11 @@ namespace {
 constexpr uint32_t kArraySize = 4;
 constexpr uint32_t kFirstCounter = 10;
 
-class Writer
+class Writer : Draws
 {
 public:
     Writer(SShaderILState& program, uint32_t seed, const RandomILSetup& setup)
-        : program_(program), setup_(setup), random_(seed), statements_(seed)
+        : Draws(seed), program_(program), setup_(setup), statements_(seed)
     {
     }
 
@@ -44,7 +45,6 @@ public:
 
 private:
     static std::string Number(uint32_t number) { return std::to_string(number); }
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
     template <class... Texts>
     std::string OneOf(Texts... texts)
     {
@@ -473,7 +473,6 @@ private:
 
     SShaderILState& program_;
     const RandomILSetup setup_;
-    std::mt19937 random_;
     StatementGenerator statements_;
     uint32_t function_ = 0;
     uint32_t callees_ = 0;

@@ -1,7 +1,7 @@
 #include "shared/random_ir.h"
+#include "shared/draws.h"
 
 #include <algorithm>
-#include <random>
 #include <utility>
 #include <vector>
 
@@ -13,10 +13,10 @@ constexpr uint32_t kFirstValues = 6;
 // Copies name it, as each channel has its value in two neighbouring elements.
 constexpr const char* kWideType = ":s64";
 
-class Generator
+class Generator : Draws
 {
 public:
-    Generator(uint32_t seed, const RandomIROptions& options) : options_(options), random_(seed) {}
+    Generator(uint32_t seed, const RandomIROptions& options) : Draws(seed), options_(options) {}
     std::string Run();
 
 private:
@@ -27,7 +27,6 @@ private:
         uint32_t loopDepth = 0;
     };
 
-    uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
     static std::string Name(uint32_t value) { return "r" + std::to_string(value); }
     std::string Define()
     {
@@ -132,7 +131,6 @@ private:
     }
 
     const RandomIROptions options_;
-    std::mt19937 random_;
     std::vector<uint32_t> values_;     // that the next instruction may read
     std::vector<uint32_t> wideValues_; // of them the first numbers
     uint32_t names_ = 0;
