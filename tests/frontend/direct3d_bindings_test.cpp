@@ -433,7 +433,7 @@ std::string FaultOfGroup(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL
         Surface::Zeros(size_t{16} * lanes);
     const std::vector<float> constants = client.GatheredConstants(*output);
     std::vector<uint8_t> shared(constants.size() * sizeof(float));
-    std::memcpy(shared.data(), constants.data(), shared.size());
+    std::ranges::copy(std::as_bytes(std::span(constants)), reinterpret_cast<std::byte*>(shared.data()));
     RunThreadGroup(PlatformOf(family), *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
                    shared, {}, units, 0, true); // beside the element that tells which texture is chosen
     client.functions.deleteComputeOutput(&output);

@@ -15,10 +15,12 @@ namespace {
 // For a measured kernel's record: when a thread came by, or that it did.
 bool IsMark(const Instruction& instruction)
 {
+    constexpr unsigned kMove = 1;
     constexpr uint64_t kPassage = 0x10001; // one, in both halves of what the instruction holds
-    return std::ranges::any_of(instruction.sources, [](const Source& source) {
+    return std::ranges::any_of(instruction.sources, [&instruction](const Source& source) {
         return (source.file == File::Architecture && (source.reg & 0xF0) == kTimeRegister) ||
-               (source.file == File::Immediate && source.type == Type::U16 && source.immediate == kPassage);
+               (instruction.opcode == kMove && source.file == File::Immediate && source.type == Type::U16 &&
+                source.immediate == kPassage);
     });
 }
 
