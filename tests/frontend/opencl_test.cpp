@@ -73,7 +73,11 @@ TEST(OpenCL, LoopsReadWhatTheyWaitForInEachRound)
          {Case{"LoadRaw r1.x = 16, u0", 1, true}, Case{"LoadRaw r1.x = 16, g0", 1},
           Case{"AtomicReturnOr r2.x, u1 = 0, 0 \n BreakConditional.NonZero r2.x \n LoadRaw r1.x = 16, u0", 2},
           Case{"AtomicReturnOr r2.x, g0 = 0, 0 \n BreakConditional.NonZero r2.x \n LoadRaw r1.x = 16, u0", 2},
-          Case{"LoadRaw r1.x = 16, u0 \n LoadRaw r2.x = 16, u0 \n Or r1.x = r1.x, r2.x", 2, true}}) {
+          Case{"LoadRaw r1.x = 16, u0 \n LoadRaw r2.x = 16, u0 \n Or r1.x = r1.x, r2.x", 2, true},
+          Case{"AtomicReturnCompareExchange r1.x, u1 = 16, 0, 0", 1},
+          Case{"AtomicReturnCompareExchange r1.x, g0 = 16, 0, 0 \n"
+               "AtomicReturnCompareExchange r2.x, g0 = 16, 0, 0 \n Or r1.x = r1.x, r2.x",
+               2}}) {
         SCOPED_TRACE(test.reads);
         ForEachKernel(
             [&](KernelClient& client) {

@@ -19,15 +19,6 @@ SurfaceAddress AddAtomicPlace(Operation& op, const MemoryOperand& memory, Memory
     return AddBufferPlace(op, memory, request, place.Channel(1), place.Channel(0));
 }
 
-// An exchange of a value for itself.
-inline bool ChangesNothing(const CShaderInstruction& il, const SurfaceForm& form)
-{
-    if (!form.returns || form.OperandCount() != 2)
-        return false;
-    const std::optional<uint32_t> expected = FindImmediate(il, 1, 0);
-    return expected && expected == FindImmediate(il, 2, 0);
-}
-
 // The row names the operation on a raw buffer. The programs' decrement is an addition; it returns the new
 // value.
 template <class Operation>
@@ -43,11 +34,6 @@ void TranslateAtomic(Operation& op)
     const SurfaceAddress address = AddAtomicPlace(op, memory, request, op.SourceCount() > 1 + values);
 
     const uint32_t old = op.NewValue();
-    if (ChangesNothing(op.il, form)) {
-        request.opcode = ReadMessageAt(op.setup, memory, address);
-        ReadMemory(op, memory, request, old);
-        return StoreMemoryResult(op, old, kOnlyX);
-    }
     request.opcode = AtomicOpcode(form, address, PathOf(op.setup));
     for (uint32_t i = 1; i <= values; ++i)
         request.Add(ReadMemorySource(op, i));
