@@ -593,5 +593,41 @@ TEST(OpenGLVertex, ManyInputsArrive)
         }
 }
 
+// Two doubles share a register where two vertices do, and leave it together where there are too many.
+TEST(OpenGLVertex, ManyDoublesAreAlive)
+{
+    constexpr uint32_t kValues = 200;
+    for (RenderCoreFamily family : kFamilies) {
+        VertexClient client(family);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        client.program->DeclareTemporaryRegisters(kValues + 1);
+        std::string begin = "Move r0 = v0\n", change = "IfCompareFloat.Less v0.z, 0\n", sum;
+        double sums[2][2] = {{1, 2}, {5, 6}}; // by vertex
+        for (uint32_t i = 1; i <= kValues; ++i) {
+            const std::string value = "r" + std::to_string(i);
+            begin += "AddFloat r0 = r0, (1.0, 2.0, 0, 0)\nFloatToDouble " + value + " = r0\n";
+            change += "AddDouble " + value + ".zw = " + value + ", " + value + "\n";
+            sum += i == 1 ? "" : "AddDouble r1 = r1, " + value + "\n";
+            for (uint32_t vertex : {0, 1})
+                for (uint32_t number : {0, 1}) {
+                    const double one = (vertex == 0 ? 1 : 5) + number + i * (1 + number);
+                    double& all = sums[vertex][number];
+                    all = (i == 1 ? 0 : all) + one * (vertex == 0 && number == 1 ? 2 : 1);
+                }
+        }
+        client.Write(begin + change + "EndIf\n" + sum + "DoubleToFloat r0 = r1\nMove o0 = r0.xyxy");
+        client.inputs[0] = {Vec4{1, 2, -3, 4}, Vec4{5, 6, 7, 8}};
+        for (OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+            ASSERT_TRUE(client.Compile(nullptr, level)) << static_cast<int>(family);
+            const Vertices vertices = client.Run();
+            for (uint32_t vertex : {0, 1})
+                for (uint32_t number : {0, 1})
+                    EXPECT_EQ(vertices.registers[vertex].back()[number], sums[vertex][number])
+                        << static_cast<int>(family) << " vertex " << vertex << " number " << number;
+        }
+    }
+}
+
 } // namespace
 } // namespace OXA

@@ -68,6 +68,7 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
         return status_;
     // Whoever only keeps a value alive reads nothing, so that a loaded one does as well.
     firstToLeave_ = sharesLoads ? registers : program.context->registers.base;
+    isVec4_ = program.path.isVec4;
     ForEachBlock(program, [&](const CBasicBlock& block) { MeasureBlock(program, groups.classes, block); });
 
     for (uint32_t i = 0; i < groups.GroupCount(); ++i) {
@@ -166,10 +167,11 @@ void CSpillCosts::NoteData(const CIRInstruction& ir, uint32_t index)
 {
     const SIRDestination& destination = ir.Destination(index);
     ScratchData written = ScratchData::Dwords;
-    // Some results of operations on 64-bit values have 32 bits.
+    // Some results of operations on 64-bit values have 32 bits. In a vector, two of them lie side by side as
+    // its four components do.
     const bool isWide =
         Is64Bit(destination.type) || (ir.IsWideData() && Is64Bit(ir.GetDestinationDataType(index)));
-    if (isWide)
+    if (isWide && !isVec4_)
         written = destination.span % 2 == 0 ? ScratchData::LowQwords : ScratchData::Mixed;
     else if (destination.halfStride)
         written = ir.width > 8 ? ScratchData::WideWords : ScratchData::Words;

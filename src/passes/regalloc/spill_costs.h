@@ -74,6 +74,7 @@ private:
     Array<float> costs_; // by register
     CDynamicBitSet charged_;
     uint32_t firstToLeave_ = 0; // of the registers that are only kept alive somewhere
+    bool isVec4_ = false;
     SPoint ordinary_;
     SPoint extra_;
     ErrorCode status_ = ErrorCode::Success;
