@@ -211,32 +211,42 @@ ErrorCode CInterferenceGraph::CollectCandidates(uint32_t index, const SRegisterP
     return status;
 }
 
+// Places the group there when all of them find other places.
+ErrorCode CInterferenceGraph::MoveNeighbours(const SRegisterGroup& group, uint32_t start,
+                                             const SRegisterPlaces& file, const Array<uint32_t>& neighbours,
+                                             bool& placed)
+{
+    Place(group, file.places, start);
+    Array<uint32_t> newPlaces;
+    for (const uint32_t neighbour : neighbours) {
+        const uint32_t place = FindFreeRegister(Group(neighbour), file, {.useBank = true, .probe = true});
+        if (place == file.limit) {
+            Unplace(group, file);
+            return hemmedIn_.Insert(neighbour);
+        }
+        if (!Ok(newPlaces.PushBack(place)))
+            return ErrorCode::OutOfMemory;
+    }
+    for (uint32_t i = 0; i < newPlaces.Size(); ++i)
+        Place(Group(neighbours[i]), file.places, newPlaces[i]);
+    placed = true;
+    return ErrorCode::Success;
+}
+
 ErrorCode CInterferenceGraph::PlaceWithNeighbours(const SRegisterGroup& group, const SRegisterPlaces& file,
                                                   const Array<Candidate>& candidates, bool& placed)
 {
-    Array<uint32_t> newPlaces;
-    for (uint32_t start = FirstStart(group); start < candidates.Size(); start += Stride(group)) {
-        const Candidate& candidate = candidates[start];
-        if (!candidate.canMoveThem)
-            continue;
-        Place(group, file.places, start);
-        newPlaces.Clear();
-        for (const uint32_t occupant : candidate.occupants) {
-            const uint32_t place = FindFreeRegister(Group(occupant), file, {.useBank = true, .probe = true});
-            if (place == file.limit)
-                break;
-            if (!Ok(newPlaces.PushBack(place)))
-                return ErrorCode::OutOfMemory;
-        }
-        placed = newPlaces.Size() == candidate.occupants.Size();
-        if (placed) {
-            for (uint32_t i = 0; i < newPlaces.Size(); ++i)
-                Place(Group(candidate.occupants[i]), file.places, newPlaces[i]);
-            return ErrorCode::Success;
-        }
-        Unplace(group, file);
-    }
-    return ErrorCode::Success;
+    // Values that live long are in everybody's way, and looking for their places takes longest. Only where
+    // nothing else helps, they are asked once more.
+    ErrorCode status = ErrorCode::Success;
+    const auto isHemmedIn = [this](uint32_t occupant) { return hemmedIn_.Contains(occupant); };
+    for (const bool asksAll : {false, true})
+        for (uint32_t start = FirstStart(group); start < candidates.Size() && !placed && Ok(status);
+             start += Stride(group))
+            if (const Candidate& candidate = candidates[start];
+                candidate.canMoveThem && (asksAll || std::ranges::none_of(candidate.occupants, isHemmedIn)))
+                status = MoveNeighbours(group, start, file, candidate.occupants, placed);
+    return status;
 }
 
 ErrorCode CInterferenceGraph::PlaceWithEviction(uint32_t index, const SRegisterPlaces& file,

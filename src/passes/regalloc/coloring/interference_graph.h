@@ -38,7 +38,11 @@ public:
     static std::optional<float> SpillCost(const SRegisterGroup& group, const CDynamicBitSet& unspillable);
 
     // Makes room for searches up to the limit, which have no way to tell that memory ran out.
-    ErrorCode PrepareSearch(uint32_t limit) { return blocked_.Resize(limit); }
+    ErrorCode PrepareSearch(uint32_t limit)
+    {
+        hemmedIn_.Clear();
+        return blocked_.Resize(limit);
+    }
     // Where the group fits between its neighbours, or the limit. Registers without a place block none.
     uint32_t FindFreeRegister(const SRegisterGroup& group, const SRegisterPlaces& file,
                               const SRegisterSearch& search);
@@ -71,6 +75,8 @@ private:
     ErrorCode ForEachNeighbour(uint32_t group, uint32_t firstRegister, Visitor visit);
     ErrorCode CollectCandidates(uint32_t group, const SRegisterPlaces& file, const Eviction& eviction,
                                 Array<Candidate>& candidates);
+    ErrorCode MoveNeighbours(const SRegisterGroup& group, uint32_t start, const SRegisterPlaces& file,
+                             const Array<uint32_t>& neighbours, bool& placed);
     ErrorCode PlaceWithNeighbours(const SRegisterGroup& group, const SRegisterPlaces& file,
                                   const Array<Candidate>& candidates, bool& placed);
 
@@ -80,6 +86,7 @@ private:
     Array<Neighbour> neighbours_;
     CSparseSet touched_;
     Array<uint8_t> blocked_; // by place
+    CSparseSet hemmedIn_;    // groups that had no other place to go to when somebody last asked
 };
 
 } // namespace OXA
