@@ -59,7 +59,7 @@ ErrorCode CHullProgramDriver::Compile(CHullProgramDriver* first, SKernelForm for
 RefPtr<CTranslationContext> CHullProgramDriver::CreateContext()
 {
     SRegisterCounts counts = CountRegisters();
-    counts.inputs = dispatch_.inputPoints * 2 * dispatch_.PairsOfPoint();
+    counts.inputs = dispatch_.inputPoints * dispatch_.PitchOfInputs();
     if (isScalar_)
         return CScalarHullTranslationContext::Create(counts, dispatch_.HandleRegisters());
     return CVec4HullTranslationContext::Create(counts);
@@ -154,7 +154,13 @@ void CHullCompileDriver::ChooseDispatch()
     dispatch.marksSteepPatches = hardware.Has(Workaround::AdjustsFactorsForPartitioning) &&
                                  dispatch.domain != Isoline && dispatch.partitioning != PowerOfTwo;
 
-    dispatch.inputs = CountRegistersOf(*program.extraInputs);
+    const auto rowsOf = [isOpenGL](const auto& declared) {
+        uint32_t rows = 0;
+        for (uint32_t reg = 0; reg < CountRegistersOf(declared); ++reg)
+            rows |= !isOpenGL || declared.IsDeclared(reg) ? 1u << reg : 0;
+        return rows;
+    };
+    dispatch.inputs = rowsOf(*program.extraInputs);
     dispatch.patch.outputs = CountRegistersOf(*program.extraOutputs);
     dispatch.patch.constants = CountRegistersOf(*properties.patchConstantSignature);
     uint32_t parts[3] = {}; // programs of each kind
@@ -163,7 +169,7 @@ void CHullCompileDriver::ChooseDispatch()
     };
     for (const RefPtr<CHullPhase>& phase : properties.programs) {
         const bool isForPoints = phase->kind == Kind::ControlPoints;
-        grow(dispatch.inputs, *phase->program->inputs);
+        dispatch.inputs |= rowsOf(*phase->program->inputs);
         grow(isForPoints ? dispatch.patch.outputs : dispatch.patch.constants, *phase->program->outputs);
         grow(dispatch.patch.constants, *phase->patchOutputs);
         grow(dispatch.patch.constants, *phase->patchConstants);
@@ -190,17 +196,16 @@ void CHullCompileDriver::ChooseDispatch()
 // Vertices begin with a header. It is longer where they have distances to planes that clip or cull.
 void CHullCompileDriver::FindHeaders()
 {
-    const bool isOpenGL = shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
     bool readsDistances = shader_.program->hasClipInputs, writesDistances = false;
     for (const RefPtr<CHullPhase>& phase : shader_.properties->programs) {
         readsDistances |= phase->program->hasClipInputs;
         writesDistances |= phase->kind == Kind::ControlPoints && phase->program->hasClipOutputs;
     }
-    // OpenGL's control points leave with what they come with.
-    dispatch.inputHeaderRows = readsDistances || (isOpenGL && writesDistances) ? 4 : 2;
+    dispatch.inputHeaderRows = readsDistances ? 4 : 2;
     // Drivers of Direct3D find the inputs themselves, except for threads that work on several patches.
-    const bool isLonger =
-        isOpenGL ? dispatch.inputHeaderRows == 4 : writesDistances && dispatch.mode != Mode::OnePatch;
+    const bool isLonger = shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL
+                              ? readsDistances
+                              : writesDistances && dispatch.mode != Mode::OnePatch;
     dispatch.reportedHeaderPairs = isLonger ? 2 : 1;
 }
 

@@ -248,7 +248,7 @@ private:
     }
     Vec4 RowBehindHeader(const std::vector<Vec4>& rows, size_t place) const
     {
-        const size_t row = headerRows.value() + place;
+        const size_t row = headerRows.value_or(2 * record.inputReadOffset) + place;
         return row < rows.size() ? rows[row] : std::bit_cast<Vec4>(StageRow{kNoise, kNoise, kNoise, kNoise});
     }
     std::vector<StageRow> VertexData(uint32_t vertex, uint32_t object) const

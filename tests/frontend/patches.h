@@ -40,7 +40,9 @@ constexpr uint32_t kPatchNumber = 77; // among those of the draw
 
 struct ControlPoints
 {
-    std::vector<std::vector<Vec4>> inputs = {}; // of each point
+    std::vector<std::vector<Vec4>> inputs = {}; // of each point, by their rows behind the header
+    // In place of them, whole vertices as the stage before has left them. The record tells how they begin.
+    std::vector<std::vector<Vec4>> vertices = {};
     std::vector<Vec4> driverConstants = {};
     uint32_t primitive = kPatchNumber;
     std::optional<uint32_t> headerRows = {}; // in front of the inputs; else the record tells
@@ -58,22 +60,29 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
     const bool bringsIds =
         isD && static_cast<const SCompilerOutputHullShader_FamD&>(record).bringsPrimitiveId;
     const uint32_t patches = std::min(mode == 2 ? 8 : mode + 1, points.mostPatches);
+    constexpr StageRow kNoiseRow = {kNoise, kNoise, kNoise, kNoise};
+    const uint32_t headerRows = points.headerRows.value_or(2 * record.headerPairs);
+    std::vector<std::vector<Vec4>> vertices = points.vertices;
+    for (const std::vector<Vec4>& inputs : points.inputs) {
+        vertices.emplace_back(headerRows, std::bit_cast<Vec4>(kNoiseRow));
+        vertices.back().insert(vertices.back().end(), inputs.begin(), inputs.end());
+    }
     const auto input = [&](uint32_t patch, uint32_t point, uint32_t reg) {
-        Vec4 value = reg < points.inputs[point].size() ? points.inputs[point][reg] : Vec4{};
+        const size_t row = headerRows + reg;
+        Vec4 value = row < vertices[point].size() ? vertices[point][row] : std::bit_cast<Vec4>(kNoiseRow);
         for (float& component : value)
             component += static_cast<float>(patch);
         return value;
     };
-    const auto count = static_cast<uint32_t>(points.inputs.size());
+    const auto count = static_cast<uint32_t>(vertices.size());
     const uint32_t registers = 2 * record.inputReadLength;
     for (uint32_t patch = 0; patch < patches; ++patch)
-        for (uint32_t point = 0; point < count; ++point)
-            for (uint32_t reg = 0; reg < points.inputs[point].size(); ++reg) {
-                Rows& rows = units.stageData[kFirstInput + 32 * patch + point];
-                const uint32_t headerRows = points.headerRows.value_or(2 * record.headerPairs);
-                rows.resize(headerRows + points.inputs[point].size(), {kNoise, kNoise, kNoise, kNoise});
+        for (uint32_t point = 0; point < count; ++point) {
+            Rows& rows = units.stageData[kFirstInput + 32 * patch + point];
+            rows.resize(vertices[point].size(), kNoiseRow);
+            for (uint32_t reg = 0; headerRows + reg < rows.size(); ++reg)
                 rows[headerRows + reg] = std::bit_cast<StageRow>(input(patch, point, reg));
-            }
+        }
 
     ThreadGroup group({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
                       static_cast<Family>(family), units.Target(), record.threads,

@@ -1,6 +1,7 @@
 #include "translate/stage/hull/dispatch.h"
 
 #include "ir/classes/alu/transfer/transfer.h"
+#include "shader/hull_shader.h"
 #include "translate/ir_building.h"
 
 #include <algorithm>
@@ -19,6 +20,12 @@ bool IsOfControlPoint(ILRegister kind)
 uint32_t SPatchLayout::RowOf(const SPatchRegister& place) const
 {
     return (IsOfControlPoint(place.kind) ? FirstPoint() : kFirstConstant) + place.number;
+}
+
+uint32_t SHullDispatch::RowOfInput(uint32_t reg) const
+{
+    const uint32_t before = reg < CHullShader::kRegisters ? inputs & ((1u << reg) - 1) : inputs;
+    return std::min<uint32_t>(std::popcount(before), std::max(RowsOfInputs(), 1u) - 1);
 }
 
 uint32_t SHullDispatch::CountRows(ILRegister kind) const

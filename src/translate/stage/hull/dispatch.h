@@ -6,6 +6,8 @@
 #include "translate/stage/hull/factors.h"
 #include "translate/stage_services.h"
 
+#include <bit>
+
 namespace OXA {
 
 class CIRBuilder;
@@ -38,7 +40,9 @@ struct SHullDispatch
     uint32_t threads = 1;        // for each patch
     uint32_t inputPoints = 0;
     uint32_t outputPoints = 0;
-    uint32_t inputs = 0; // of a control point
+    // A bit for each input register that a control point has a row for. The stages of OpenGL leave no rows
+    // for registers that nobody declares.
+    uint32_t inputs = 0;
     SPatchLayout patch;
     bool pullsInputs = false;     // the payload has handles of the control points
     uint32_t inputHeaderRows = 2; // of each, where the thread reads it
@@ -57,7 +61,15 @@ struct SHullDispatch
 
     // Of the patch's registers, and with them of the numbers that an index may choose.
     uint32_t CountRows(ILRegister kind) const;
-    uint32_t PairsOfPoint() const { return (inputs + 1) / 2; }
+    uint32_t RowsOfInputs() const { return static_cast<uint32_t>(std::popcount(inputs)); }
+    uint32_t EndOfInputs() const { return static_cast<uint32_t>(std::bit_width(inputs)); }
+    // From an input of one control point to the same of the next: as the program counts them, and in rows.
+    uint32_t PitchOfInputs() const { return (EndOfInputs() + 1) & ~1u; }
+    uint32_t PitchOfRows() const { return 2 * PairsOfPoint(); }
+    bool HasInputGaps() const { return RowsOfInputs() != EndOfInputs(); }
+    // Never behind the last one, where another control point begins.
+    uint32_t RowOfInput(uint32_t reg) const;
+    uint32_t PairsOfPoint() const { return (RowsOfInputs() + 1) / 2; }
     // Of the payload, unless it has handles instead. Two inputs share a register where a thread has one
     // patch, and eight patches take one for each component.
     uint32_t InputRegisters() const

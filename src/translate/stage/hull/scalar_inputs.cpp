@@ -68,12 +68,30 @@ void CScalarHullShaderTranslator::FetchInput(ScalarOperation& op, uint32_t input
         FetchChosenInput(op, {input / pitch, input % pitch, {}, {}}, into);
         return;
     }
+    const uint32_t row = input / pitch * dispatch_.PitchOfRows() + dispatch_.RowOfInput(input % pitch);
     if (dispatch_.mode == Mode::OnePatch)
         return LoadShared(op, into, kAllComponents, IROpcode::BroadcastElement, [&](uint32_t component) {
-            return IRValue(InputRegister(input / 2)).Element(input % 2 * kChannelCount + component);
+            return IRValue(InputRegister(row / 2)).Element(row % 2 * kChannelCount + component);
         });
     for (uint32_t i = 0; i < kChannelCount; ++i)
-        op.One(IROpcode::RegisterMove, 0).Dst(op.RegisterOf(into, i, 0)).Src(InputRegister(4 * input + i));
+        op.One(IROpcode::RegisterMove, 0).Dst(op.RegisterOf(into, i, 0)).Src(InputRegister(4 * row + i));
+}
+
+// It counts the registers in front that have one.
+uint32_t CScalarHullShaderTranslator::ChooseInputRow(ScalarOperation& op, uint32_t index, uint32_t number)
+{
+    const uint32_t chosen = ChooseNumber(op, index, number, dispatch_.EndOfInputs());
+    if (!dispatch_.HasInputGaps())
+        return chosen;
+    const uint32_t row = hull_.translated.Take(1);
+    op.One(IROpcode::ScalarMove, 0).Dst(row).Src(IRValue::Immediate(dispatch_.inputs));
+    op.One(IROpcode::ScalarShiftRight, 0).Dst(row).Src(row).Src(chosen);
+    op.One(IROpcode::ScalarCountBits, 0).Dst(row).Src(row);
+    op.One(IROpcode::ScalarAddS32, 0)
+        .Dst(row)
+        .Src(-IRValue(row))
+        .Src(IRValue::Immediate(dispatch_.RowsOfInputs()));
+    return row;
 }
 
 bool CScalarHullShaderTranslator::FetchChosenInput(ScalarOperation& op, const SVertexInput& input,
@@ -105,19 +123,27 @@ bool CScalarHullShaderTranslator::FetchChosenInput(ScalarOperation& op, const SV
         if (input.vertexIndex)
             point = ChooseNumber(op, *input.vertexIndex, input.vertex, dispatch_.inputPoints);
         if (input.inputIndex)
-            rows = ChooseNumber(op, *input.inputIndex, input.input, dispatch_.inputs);
+            rows = ChooseInputRow(op, *input.inputIndex, input.input);
         begin(point ? 0 : input.vertex * steps.handle);
         add(point, steps.handle);
         const uint32_t handle = hull_.translated.Take(1);
         ReadRun(op, hull_.allInputHandles(), dispatch_.HandleRegisters(), place, handle);
-        ReadStageRow(op, handle, dispatch_.inputHeaderRows + (rows ? 0 : input.input), into, rows);
+        ReadStageRow(op, handle, dispatch_.inputHeaderRows + (rows ? 0 : dispatch_.RowOfInput(input.input)),
+                     into, rows);
         return true;
     }
 
-    const uint32_t pitch = GetVertexPitch();
-    begin((input.vertex * pitch + input.input) * steps.input);
-    add(input.vertexIndex, pitch * steps.input);
-    add(input.inputIndex, steps.input);
+    std::optional<uint32_t> rows = input.inputIndex;
+    uint32_t row = input.input;
+    if (!rows) {
+        row = dispatch_.RowOfInput(row);
+    } else if (dispatch_.HasInputGaps()) {
+        rows = ChooseInputRow(op, *rows, row);
+        row = 0;
+    }
+    begin((input.vertex * dispatch_.PitchOfRows() + row) * steps.input);
+    add(input.vertexIndex, dispatch_.PitchOfRows() * steps.input);
+    add(rows, steps.input);
     for (uint32_t i = 0; i < kChannelCount; ++i) {
         uint32_t component = place;
         if (i != 0) {

@@ -21,7 +21,7 @@ public:
     ErrorCode PrepareInputRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::HullPatch; }
     uint32_t CountVertices() const override { return dispatch_.inputPoints; }
-    uint32_t GetVertexPitch() const override { return 2 * dispatch_.PairsOfPoint(); }
+    uint32_t GetVertexPitch() const override { return dispatch_.PitchOfInputs(); }
     uint32_t GetControlPointPitch(ILRegister) const override { return dispatch_.patch.RowsOfPoint(); }
     bool FetchesInputs() const override { return true; }
     void FetchInput(ScalarOperation& op, uint32_t input, uint32_t into) override;
@@ -50,6 +50,7 @@ private:
     // scalar_inputs.cpp
     void DeclareInputs(ErrorCode& status);
     uint32_t InputRegister(uint32_t place);
+    uint32_t ChooseInputRow(ScalarOperation& op, uint32_t index, uint32_t number);
 
     // scalar_outputs.cpp
     void ReadRow(ScalarOperation& op, uint32_t row, const std::optional<uint32_t>& furtherRows,

@@ -32,10 +32,13 @@ void CVec4HullShaderTranslator::FetchInput(Vec4Operation& op, const SStageInput&
         handle.Src(IRValue(*point).Channel(0));
 
     uint32_t row = dispatch_.inputHeaderRows;
-    if (input.numberIndex)
-        furtherRows = ChooseNumber(ir, input.numberIndex, input.number, dispatch_.inputs);
-    else
-        row += std::min(input.number, dispatch_.inputs - 1);
+    if (!input.numberIndex) {
+        row += dispatch_.RowOfInput(input.number);
+    } else {
+        furtherRows = ChooseNumber(ir, input.numberIndex, input.number, dispatch_.EndOfInputs());
+        if (dispatch_.HasInputGaps())
+            FindPlace(op, *furtherRows, hull_.inputMap, *furtherRows);
+    }
     const uint32_t readHeader = HeaderFor(ir, header, kAllComponents, furtherRows);
     ir.Op(IROpcode::Vec4StageRead)
         .Set(&CIRVec4StageMessage::access, {.offset = row, .addsHeaderOffset = furtherRows.has_value()})

@@ -17,8 +17,8 @@ public:
     ErrorCode DeclarePayloadRegisters() override;
     StageStorage GetStorageKind() const override { return StageStorage::HullPatch; }
     uint32_t CountVertices() const override { return dispatch_.inputPoints; }
-    uint32_t GetInputCount() const override { return dispatch_.inputs; }
-    uint32_t GetMaxInputRegister() const override { return dispatch_.inputs ? dispatch_.inputs - 1 : 0; }
+    uint32_t GetInputCount() const override { return dispatch_.RowsOfInputs(); }
+    uint32_t GetMaxInputRegister() const override { return std::max(dispatch_.EndOfInputs(), 1u) - 1; }
     bool FetchesInputs() const override { return dispatch_.pullsInputs; }
     using IStageServices::FetchInput;
     void FetchInput(Vec4Operation& op, const SStageInput& input, uint32_t into) override;
