@@ -313,6 +313,7 @@ private:
             hasDistances |= outputs_[i].IsDistance();
         }
         const size_t headerRows = hasDistances ? 4 : 2;
+        size_t distances = 2;
         const auto header = HeaderOf(outputs_, values, position, position, state_.clipPlanes);
         const auto expectRow = [&](size_t row, const Vec4& wanted, uint32_t channels) {
             for (uint32_t c = 0; c < 4; ++c)
@@ -324,8 +325,12 @@ private:
         for (size_t row = 0; row < headerRows; ++row)
             expectRow(row, header[row], 15);
         for (size_t i = 0; i < outputs_.size(); ++i) {
-            const bool isReplaced = state_.clipPlanes != 0 && outputs_[i].usage == Usage::ClipDistance;
-            expectRow(headerRows + i, values[outputs_[i].reg], isReplaced ? 0 : outputs_[i].channels);
+            // Threads for two vertices repeat the distances to the client's planes there.
+            const bool isReplaced = state_.clipPlanes != 0 && outputs_[i].usage == Usage::ClipDistance &&
+                                    outputs_[i].Has(0) && !client_.isScalar;
+            expectRow(headerRows + i,
+                      isReplaced ? header[std::exchange(distances, 3)] : values[outputs_[i].reg],
+                      isReplaced ? 15 : outputs_[i].channels);
         }
     }
 

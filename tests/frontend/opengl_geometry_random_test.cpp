@@ -72,6 +72,11 @@ struct Statement
     uint32_t InputVertex() const { return value / 4 % 3; }
     uint32_t Bit() const { return 1u << value % 3; } // of the object's number
     bool Writes(const Output& output) const { return !(value >> output.reg & 4); }
+    // It goes on from what the vertex before had.
+    bool Changes(const Output& output) const
+    {
+        return !Writes(output) && !output.IsInteger() && (value & 0x800) != 0;
+    }
     // The number chooses this one of the array or one of the next three.
     uint32_t Element(uint32_t elements) const { return value / 4 % (elements - 3); }
     // The loop emits until the thread ends.
@@ -150,6 +155,8 @@ private:
                 text_ += "AddInt r1.y = r0.x, " + std::to_string(output.reg) + "\n" +
                          (output.IsInteger() ? "AddInt " + output.Name() + " = r1.y, -100\n"
                                              : "IntToFloat " + output.Name() + " = r1.y\n");
+            else if (statement.Changes(output))
+                text_ += "AddFloat " + output.Name() + " = o" + std::to_string(output.reg) + ", -1.0\n";
         text_ += statement.kind == Kind::Emit ? "EmitVertex" : "EmitVertexThenCut";
         text_ += hasStreams_ ? "Stream #" + std::to_string(statement.Stream()) + "\n" : "\n";
     }
@@ -234,10 +241,14 @@ private:
         object.outputs[0] = input(statement.InputVertex());
         for (const Output& output : outputs_) {
             const int32_t value = object.number + static_cast<int32_t>(output.reg);
-            for (uint32_t c = 0; c < 4; ++c)
+            for (uint32_t c = 0; c < 4; ++c) {
+                float& component = object.outputs[output.reg][c];
                 if (output.Has(c) && statement.Writes(output))
-                    object.outputs[output.reg][c] =
+                    component =
                         output.IsInteger() ? std::bit_cast<float>(value - 100) : static_cast<float>(value);
+                else if (output.Has(c) && statement.Changes(output))
+                    component -= 1;
+            }
         }
         object.vertices.push_back(
             {object.outputs, hasStreams_ ? statement.Stream() : 0, statement.kind == Kind::EmitThenCut});
@@ -336,14 +347,11 @@ void ExpectVertex(const TestTools::EmittedVertex& vertex, Vertex expected, const
     ASSERT_EQ(vertex.outputs.size(), outputs.size() + 1);
     EXPECT_EQ(vertex.outputs[0], expected.outputs[0]);
     for (size_t i = 0; i < outputs.size(); ++i)
-        for (uint32_t c = 0; c < 4; ++c) {
-            // The client's planes replace these.
-            const bool isReplaced = planes != 0 && outputs[i].usage == Usage::ClipDistance;
-            if (outputs[i].Has(c) && !isReplaced) {
+        for (uint32_t c = 0; c < 4; ++c)
+            if (outputs[i].Has(c)) {
                 EXPECT_EQ(BitsOf(vertex.outputs[i + 1])[c], BitsOf(expected.outputs[outputs[i].reg])[c])
                     << outputs[i].Name();
             }
-        }
 }
 
 void ExpectVertices(const Emitted& vertices, const std::vector<Vertex>& expected,

@@ -445,7 +445,7 @@ void ExpectVertex(const Program& program, const VertexClient& client, std::map<u
         state.transformsForPlanes ? Transformed(input, kPlaneMatrix) : position, state.clipPlanes);
     const bool hasDistances =
         state.clipPlanes != 0 || program.Find(Usage::ClipDistance) || program.Find(Usage::CullDistance);
-    size_t next = 0;
+    size_t next = 0, distances = 2;
     ASSERT_GE(rows.size(), hasDistances ? 4u : 2u);
     for (; next < (hasDistances ? 4 : 2); ++next)
         ExpectRow(rows[next], header[next], 15, "header " + std::to_string(next));
@@ -460,9 +460,11 @@ void ExpectVertex(const Program& program, const VertexClient& client, std::map<u
         if (isLast && output.usage == Usage::Position && state.keepsPositionInHeader)
             return;
         ASSERT_LT(next, rows.size());
-        const bool isReplaced = state.clipPlanes != 0 && output.usage == Usage::ClipDistance;
-        ExpectRow(rows[next++], values[output.reg], isReplaced ? 0 : ReadChannels(output, state.common),
-                  output.Name());
+        // Threads for two vertices repeat the distances to the client's planes there.
+        const bool isReplaced =
+            state.clipPlanes != 0 && output.usage == Usage::ClipDistance && !client.IsScalar();
+        ExpectRow(rows[next++], isReplaced ? header[std::exchange(distances, 3)] : values[output.reg],
+                  isReplaced ? 15 : ReadChannels(output, state.common), output.Name());
     }
     if (state.writesScreenPosition && client.family <= RenderCoreFamily::FamB) {
         ASSERT_LT(next, rows.size());

@@ -22,7 +22,7 @@ CScalarStageTranslator::~CScalarStageTranslator() = default;
 ErrorCode CScalarStageTranslator::Initialize()
 {
     scalar_ = CScalarTranslator::Create(setup, *this);
-    return scalar_ ? ListVertexRows(setup, state_, outputs_, rows_) : ErrorCode::OutOfMemory;
+    return scalar_ ? ListVertexRows(setup, state_, outputs_, false, rows_) : ErrorCode::OutOfMemory;
 }
 
 ErrorCode CScalarStageTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
@@ -118,13 +118,15 @@ bool CScalarStageTranslator::CheckInput(ScalarOperation& op, uint32_t input) con
 
 void CScalarStageTranslator::WriteVertex(ScalarVertexPath& path, const SVertexPlace& place)
 {
-    constexpr uint32_t kRowsOfMessage = 2;
     LoadIndexedOutputs(path.op);
     VertexSteps steps(path, setup, state_);
     steps.WriteHeader(outputs_);
-    if (state_.clampsColors && setup.client == COMPILER_CLIENT_TYPE::OpenGL)
-        steps.ClampColors();
+    steps.WithClampedColors(place.endsThread, [&] { WriteRows(path, place); });
+}
 
+void CScalarStageTranslator::WriteRows(ScalarVertexPath& path, const SVertexPlace& place)
+{
+    constexpr uint32_t kRowsOfMessage = 2;
     CIRBuilder& ir = path.op.ir;
     for (uint32_t first = 0; first < rows_.Size() && ir; first += kRowsOfMessage) {
         const uint32_t count = std::min(rows_.Size() - first, kRowsOfMessage);

@@ -55,6 +55,8 @@ protected:
     const SVertexOutputs outputs_;
 
 private:
+    void WriteRows(ScalarVertexPath& path, const SVertexPlace& place);
+
     Array<SVertexRow> rows_; // of a vertex that leaves
 };
 

@@ -111,18 +111,21 @@ void CVec4StageTranslator::BeginProgram(CIRBuilder& ir)
 
 ErrorCode CVec4StageTranslator::ListRows(Array<SVertexRow>& rows) const
 {
-    return ListVertexRows(setup, state_, outputs_, rows);
+    return ListVertexRows(setup, state_, outputs_, setup.stage != SHADER_TYPE::Geometry, rows);
 }
 
 void CVec4StageTranslator::WriteVertex(CIRBuilder& ir, uint32_t header, const SVertexPlace& place)
 {
-    const uint32_t mostInMessage = 14 * HeaderRegisters();
     Vec4VertexPath path(*vec4_, ir);
     VertexSteps steps(path, setup, state_);
     steps.WriteHeader(outputs_);
-    if (state_.clampsColors && IsOpenGL())
-        steps.ClampColors();
+    steps.WithClampedColors(place.endsThread, [&] { WriteRows(path, header, place); });
+}
 
+void CVec4StageTranslator::WriteRows(Vec4VertexPath& path, uint32_t header, const SVertexPlace& place)
+{
+    const uint32_t mostInMessage = 14 * HeaderRegisters();
+    CIRBuilder& ir = path.op.ir;
     Array<SVertexRow> vertex;
     ir.Check(ListRows(vertex));
     for (uint32_t first = 0; first < vertex.Size() && ir; first += mostInMessage) {

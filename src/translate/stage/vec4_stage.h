@@ -13,6 +13,7 @@ class CVec4Translator;
 struct SRegisterField;
 struct SStageAccess;
 struct SVertexCompileState;
+struct Vec4VertexPath;
 
 class CVec4StageTranslator : public CILTranslator
 {
@@ -63,6 +64,8 @@ protected:
     const SVertexOutputs outputs_;
 
 private:
+    void WriteRows(Vec4VertexPath& path, uint32_t header, const SVertexPlace& place);
+
     CVec4TranslationContext& registers_;
 };
 

@@ -99,7 +99,7 @@ void CScalarHullShaderTranslator::WriteControlPoint(ScalarOperation& op)
         .Src(IRValue::Immediate(dispatch_.patch.RowsOfPoint()))
         .Src(IRValue::Immediate(0u));
     ScalarVertexPath path(*scalar_, op.ir);
-    VertexSteps(path, setup, state_).WithClampedColors([&] {
+    VertexSteps(path, setup, state_).WithClampedColors(false, [&] {
         WriteRows(op, dispatch_.patch.FirstPoint(), rows, false);
     });
     if (role_.isAwaited)

@@ -117,7 +117,7 @@ void CVec4HullShaderTranslator::WriteControlPoint(Vec4Operation& op)
     const uint32_t rows = dispatch_.patch.RowsOfPoint(), row = dispatch_.patch.FirstPoint();
     const uint32_t header = HeaderFor(op.ir, hull_.writeHeader(), kAllComponents, offsetOf(rows / 2));
     Vec4VertexPath path(*vec4_, op.ir);
-    VertexSteps(path, setup, state_).WithClampedColors([&] {
+    VertexSteps(path, setup, state_).WithClampedColors(false, [&] {
         // Rows without an output are never read.
         for (uint32_t first = 0; first <= outputs.GetMaxNumber();) {
             uint32_t end = first;

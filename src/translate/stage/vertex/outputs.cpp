@@ -35,7 +35,7 @@ SVertexOutputs::SVertexOutputs(const CShaderInOutDecl& outputs)
 }
 
 ErrorCode ListVertexRows(const STranslationSetup& setup, const SVertexCompileState& state,
-                         const SVertexOutputs& outputs, Array<SVertexRow>& rows)
+                         const SVertexOutputs& outputs, bool planesReplaceDistances, Array<SVertexRow>& rows)
 {
     const SShaderILState& program = *setup.program;
     ErrorCode status = ErrorCode::Success;
@@ -53,8 +53,7 @@ ErrorCode ListVertexRows(const STranslationSetup& setup, const SVertexCompileSta
     for (uint32_t i = 0; i <= last; ++i) {
         if (!program.LeavesStage(i) || (i == last && outputs.position == last && keepsPositionInHeader))
             continue;
-        // Planes of the client replace the distances that the program computed.
-        const bool isReplaced = state.clipPlanes != 0 &&
+        const bool isReplaced = planesReplaceDistances && state.clipPlanes != 0 &&
                                 program.outputs->GetUsage(i, SHADER_CHANNEL::X) == SHADER_USAGE::ClipDistance;
         Merge(status,
               rows.PushBack({isReplaced, isReplaced ? distances : i, program.outputs->IsInvariant(i)}));

@@ -48,7 +48,9 @@ struct SVertexRow
     uint32_t number = 0;      // of the header's rows, or an output register
     bool isInvariant = false; // the program wants the same value whatever surrounds its computation
 };
+// Distances to planes of the client may replace those of the program among its own registers, too. The header
+// has them in any case.
 ErrorCode ListVertexRows(const STranslationSetup& setup, const SVertexCompileState& state,
-                         const SVertexOutputs& outputs, Array<SVertexRow>& rows);
+                         const SVertexOutputs& outputs, bool planesReplaceDistances, Array<SVertexRow>& rows);
 
 } // namespace OXA

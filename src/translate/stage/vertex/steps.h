@@ -93,20 +93,16 @@ public:
             CopyDistances(outputs);
     }
 
-    void ClampColors()
-    {
-        ForEachColor([&](uint32_t reg) {
-            IRTarget color(reg, kAllComponents, IRDataType::F32);
-            color.saturate = true;
-            path_.op.Op(IROpcode::Vec4Move).Dst(color).Src(reg);
-        });
-    }
-    // OpenGL: where the state asks for it. The program goes on with the colors that it has written.
+    // OpenGL: where the state asks for it. Programs that go on do so with the colors that they have written.
     template <class Write>
-    void WithClampedColors(const Write& write)
+    void WithClampedColors(bool endsThread, const Write& write)
     {
         if (!state_.clampsColors || path_.op.setup.client != COMPILER_CLIENT_TYPE::OpenGL)
             return write();
+        if (endsThread) {
+            ClampColors();
+            return write();
+        }
         const auto copy = [&](uint32_t into, uint32_t from) {
             path_.op.Op(IROpcode::Vec4Move).Dst({into, kAllComponents, IRDataType::S32}).Src(from);
         };
@@ -122,6 +118,14 @@ public:
     }
 
 private:
+    void ClampColors()
+    {
+        ForEachColor([&](uint32_t reg) {
+            IRTarget color(reg, kAllComponents, IRDataType::F32);
+            color.saturate = true;
+            path_.op.Op(IROpcode::Vec4Move).Dst(color).Src(reg);
+        });
+    }
     template <class Visit>
     void ForEachColor(const Visit& visit)
     {
