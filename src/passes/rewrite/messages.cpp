@@ -85,7 +85,9 @@ bool UseAsColor(CRewritePass& pass, CIRInstruction& ir)
     const RefPtr<CIRInstruction> color = sample.AsColor();
     if (!color)
         return pass.Check(ErrorCode::OutOfMemory);
-    color->Source(color->SourceCount() - 1).reg = *header;
+    // A header that the sample has already may lead to its sampler.
+    if (color->GetHeaderRegisterCount() > sample.GetHeaderRegisterCount())
+        color->Source(color->SourceCount() - 1).reg = *header;
     if (!pass.InsertBefore(*write, color))
         return false;
     for (CIRInstruction* gone : {write, split, &ir})
