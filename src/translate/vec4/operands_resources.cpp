@@ -124,7 +124,9 @@ void FetchConstantBuffer(Vec4Operation& op, uint32_t source)
         const IRValue element(op.AddressRegister(0), index.addressing->Swizzle());
         IROpcode opcode =
             hasWideAddress ? IROpcode::AddressPairedOffsetReadVec4 : IROpcode::BoundPairedOffsetReadVec4;
-        if (registers == 1 && op.setup.hardware.Has(Workaround::ConstantsThroughSampler))
+        // The sampler reaches what has a place in the binding table.
+        if (registers == 1 && !constant.memory.IsInPayload() &&
+            op.setup.hardware.Has(Workaround::ConstantsThroughSampler))
             opcode = IROpcode::SamplerLoadVec4;
         read(opcode, &element);
         op.SplitParts(into);
