@@ -5,6 +5,7 @@
 #include "shared/environment.h"
 
 #include <random>
+#include <vector>
 
 namespace OXA::TestTools {
 
@@ -26,24 +27,11 @@ struct Device
     _SOxaAdapterInfo adapter = {};
 };
 
-// Any that the generation has, chosen by a number.
-inline Device AnyDevice(RenderCoreFamily family, uint32_t number)
-{
-    using enum ProductFamily;
-    constexpr ProductFamily kEarly[] = {Product13, Product15}, kLate[] = {NEB, TUL, OSK, Product19, LIM};
-    std::mt19937 random(number);
-    const auto below = [&random](uint32_t limit) { return static_cast<uint32_t>(random() >> 4) % limit; };
-    Device device{Platform(family, family == RenderCoreFamily::FamA   ? kEarly[below(2)]
-                                   : family == RenderCoreFamily::FamB ? KRT
-                                                                      : kLate[below(5)])};
-    // Early revisions have most faults.
-    device.platform.revision = static_cast<uint16_t>(below(2) != 0 ? 15 : below(8));
-    device.platform.platformValue = 1 + below(3); // which tells it from the usual ones
-    device.adapter.features = below(2) != 0 ? 0 : static_cast<uint32_t>(random());
-    if (device.platform.product == Product15)
-        device.adapter.features &= ~1u; // is for variants of other products
-    return device;
-}
+// One chip for each way in which the compiler treats products and revisions of the generation.
+const std::vector<PLATFORM_STR>& SortsOfChips(RenderCoreFamily family);
+
+// Any that the generation has, chosen by a number: its sort and what its adapter reports.
+Device AnyDevice(RenderCoreFamily family, uint32_t number);
 
 // Always the same product of the generation, for tests that know its limits.
 inline PLATFORM_STR UsualPlatformOf(RenderCoreFamily family)
@@ -54,10 +42,15 @@ inline PLATFORM_STR UsualPlatformOf(RenderCoreFamily family)
                     kProducts[static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA)]);
 }
 
-// A chip that the generation has: DEVICE=300 takes another one for all tests.
+// Random programs take other chips in turn. 0 is the usual one.
+inline uint32_t deviceInTurn = 0;
+inline void TakeDeviceFor(uint32_t program) { deviceInTurn = program * 0x9E3779B1u >> 16; }
+
+// The chip that tests run on: DEVICE=300 takes another one for all of them.
 inline Device DeviceOf(RenderCoreFamily family)
 {
-    static const uint32_t device = NumberFrom("DEVICE", 0);
+    static const uint32_t asked = NumberFrom("DEVICE", 0);
+    const uint32_t device = asked != 0 ? asked : deviceInTurn;
     return device != 0 ? AnyDevice(family, device) : Device{UsualPlatformOf(family)};
 }
 inline PLATFORM_STR PlatformOf(RenderCoreFamily family) { return DeviceOf(family).platform; }

@@ -41,11 +41,14 @@ template <class FaultOf>
 void ExpectNoFaults(uint32_t usual, const FaultOf& faultOf)
 {
     const ProgramRange range(usual);
-    for (uint32_t seed = range.first, failures = 0; seed < range.end && failures < 3; ++seed)
+    for (uint32_t seed = range.first, failures = 0; seed < range.end && failures < 3; ++seed) {
+        TakeDeviceFor(seed);
         if (const std::string fault = faultOf(seed); !fault.empty()) {
             ADD_FAILURE() << "program " << seed << ", " << fault;
             ++failures;
         }
+    }
+    TakeDeviceFor(0);
 }
 
 // `faultOf(seed, family, level)`: on every generation, at a level that follows from the seed. What it throws
