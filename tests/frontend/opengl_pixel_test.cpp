@@ -300,6 +300,35 @@ TEST(OpenGLPixel, ChosenTexturesKeepTheirChannels)
             }
 }
 
+// Some chips write a colour right where the sample finds it. Its header leads to samplers behind the first
+// ones.
+TEST(OpenGLPixel, ColorsOfTexelsComeByTheirOwnSampler)
+{
+    constexpr uint32_t kLate = 20;
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const PLATFORM_STR& chip : TestTools::SortsOfChips(family)) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(family) << ", product "
+                                            << static_cast<int>(chip.product) << "." << chip.revision);
+            PixelClient client(TestTools::Device{chip});
+            client.program->DeclareResource(kLate, SHADER_RESOURCE_TYPE::Texture2D,
+                                            SHADER_RESOURCE_RETURN_TYPE::Float);
+            client.program->DeclareSampler(kLate, {});
+            client.units.textures[TestTools::kFirstTexture + kLate] = {};
+            client.units.samplerStates = TestTools::kSamplerStates;
+            client.DeclareInput(0, Usage::TextureCoordinate, Mode::Linear);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareTemporaryRegister(0);
+            client.Write("Sample.2D r0 = v0, t20, s20\nMove o0 = r0");
+            ASSERT_TRUE(client.Compile());
+            for (unsigned kernel = 0; kernel < 3; ++kernel)
+                if (client.HasKernel(kernel))
+                    client.Run(kernel);
+            EXPECT_FALSE(client.units.samples.empty());
+            for (const TestTools::SampleRequest& sample : client.units.samples)
+                EXPECT_EQ(sample.sampler, kLate);
+        }
+}
+
 // Channels that return all together run nothing behind the loop, and nothing at its end.
 TEST(OpenGLPixel, ReturnsFromLoops)
 {
