@@ -8,6 +8,9 @@ namespace {
 using Kind = SResourceBinding::Kind;
 using Use = SRegisterBinding::Use;
 
+// That the application has at a time.
+constexpr uint32_t kMostSamplers = 2048;
+
 SResourceBinding AtPayloadDword(Kind kind, uint32_t dword)
 {
     return {kind, dword / CCompilerInput::kBlockDwords, dword % CCompilerInput::kBlockDwords};
@@ -136,6 +139,10 @@ SResourceBinding ResolveSampler(const CCompilerInput& input, const SRegisterBind
 
 ErrorCode FindRangeEnd(const CCompilerInput& input, const SRegisterBinding& wanted, uint32_t& last)
 {
+    if (wanted.kind == ILRegister::ConstantBuffer && input.FindRootConstants(wanted.number, wanted.space)) {
+        last = wanted.number;
+        return ErrorCode::Success;
+    }
     if (const Array<SBindingRecord>* records = RecordsOf(input, wanted.kind)) {
         for (const SBindingRecord& record : *records) {
             if (!record.Covers(wanted.number, wanted.space))
@@ -147,7 +154,7 @@ ErrorCode FindRangeEnd(const CCompilerInput& input, const SRegisterBinding& want
     }
     for (const SSamplerRange& range : input.samplers) {
         if (range.Covers(wanted.number, wanted.space)) {
-            last = range.Registers().Last();
+            last = std::min(range.Registers().Last(), SRegisterRun{wanted.number, kMostSamplers}.Last());
             return ErrorCode::Success;
         }
     }

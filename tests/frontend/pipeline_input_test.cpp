@@ -101,6 +101,26 @@ TEST_F(PipelineInput, FindsWhatTheSignaturePromises)
     EXPECT_EQ(input->uavs.Back().count, 1);
 }
 
+// The binding table ends all the same.
+TEST_F(PipelineInput, RangesMayHaveNoEnd)
+{
+    constexpr uint32_t kEndless = 0xFFFFFFFF, kEntry = 58, kLast = kBindingTableEnd - 1 - kEntry;
+    const Range ranges[] = {{D3D12RangeType::ShaderResources, 1, 0, 0, 0},
+                            {D3D12RangeType::ShaderResources, kEndless, 1, 0, 1}};
+    parameters = {Table(ranges), Value(Parameter::Type::Constants, 7, 3)};
+    bindings = {{Kind::ShaderResources, kEndless, 0, 0, kEntry}};
+    ASSERT_EQ(Describe(), ErrorCode::Success);
+    const SShaderInputDescriptor descriptor = {.input = input};
+    EXPECT_EQ(ResolveBindingTableRange(descriptor, {ILRegister::Resource, kLast}).first,
+              kBindingTableEnd - 1);
+    EXPECT_FALSE(ResolveBindingTableRange(descriptor, {ILRegister::Resource, kLast + 1}));
+    uint32_t last = 0;
+    EXPECT_EQ(FindRangeEnd(*input, {ILRegister::Resource, 1}, last), ErrorCode::Success);
+    EXPECT_EQ(last, kLast);
+    EXPECT_EQ(FindRangeEnd(*input, {ILRegister::ConstantBuffer, 7}, last), ErrorCode::Success);
+    EXPECT_EQ(last, 7);
+}
+
 TEST_F(PipelineInput, StagesGetOnlyWhatIsMeantForThem)
 {
     constexpr uint32_t kDenyPixel = 0x20;

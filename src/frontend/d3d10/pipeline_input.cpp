@@ -9,6 +9,7 @@
 namespace OXA {
 namespace {
 
+constexpr uint32_t kEndless = 0xFFFFFFFF; // of registers
 constexpr uint32_t kBlockBytes = CCompilerInput::kBlockDwords * sizeof(uint32_t);
 
 // How a root signature names the stages, and how it excludes them.
@@ -151,21 +152,24 @@ private:
             const SPipelineBinding* const binding = FindBinding(row.kind, range);
             if (!binding)
                 return ErrorCode::Failure;
-            const uint32_t passed = range.firstRegister - binding->firstRegister;
+            const uint32_t entry = binding->tableOffset + range.firstRegister - binding->firstRegister;
+            if (entry >= kBindingTableEnd)
+                return ErrorCode::Success; // no program can reach it
             return row.records.PushBack({SBindingRecord::Kind::TableRange, range.firstRegister, range.space,
-                                         range.count, binding->tableOffset + passed});
+                                         std::min(range.count, kBindingTableEnd - entry), entry});
         }
         return ErrorCode::Failure;
     }
 
-    // The last one that has all registers of the range.
+    // The last one that has all registers of the range. Either may have no end.
     const SPipelineBinding* FindBinding(SPipelineBinding::Kind kind, const SD3D12DescriptorRange& range) const
     {
         const SPipelineBinding* found = nullptr;
         for (const SPipelineBinding& binding : bindings_)
             if (binding.kind == kind && binding.space == range.space &&
                 binding.firstRegister <= range.firstRegister && range.count != 0 &&
-                uint64_t{range.firstRegister} - binding.firstRegister + range.count <= binding.count)
+                (binding.count == kEndless ||
+                 uint64_t{range.firstRegister} - binding.firstRegister + range.count <= binding.count))
                 found = &binding;
         return found;
     }
