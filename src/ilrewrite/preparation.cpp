@@ -306,6 +306,8 @@ ErrorCode LowerIndices(Preparation& p)
                : ErrorCode::Success;
 }
 
+ErrorCode CheckConstants(Preparation& p) { return CheckPipelineConstants(p.program, p.shader.bindings); }
+
 ErrorCode RefineIndices(Preparation& p)
 {
     return RefineIndexedRegisters(p.program, p.shader.stage != SHADER_TYPE::Compute);
@@ -418,6 +420,7 @@ constexpr Step kSteps[] = {
     {"indexed registers",        RefineIndices},
     {"small arrays",             PromoteArrays, Control::PromoteIndexedTemporaries},
     {"indices of resources",     LowerIndices, Control::LowerIndexedResources},
+    {"constants of pipelines",   CheckConstants},
     {"decided branches",         RemoveBranches, Control::RemoveDecidedBranches, BitOf(Occurrence::Branch)},
     {"constant switches",        Run<FoldConstantSwitches>, Control::FoldConstantSwitches, BitOf(Occurrence::Switch)},
     {"decided branches, again",  RemoveBranches, Control::RemoveDecidedBranches, BitOf(Occurrence::Switch)},

@@ -21,6 +21,15 @@ constexpr SShaderWriteMask ComponentsRead(const SShaderSourceRegisterToken& toke
     return components;
 }
 
+// Reads what was an operand's register from a temporary, which has 32 bits of everything.
+constexpr SShaderSourceRegisterToken InPlaceOf(const SShaderSourceRegisterToken& token, uint32_t temporary)
+{
+    SShaderSourceRegisterToken kept(ILRegister::Temporary, temporary, token.swizzle);
+    kept.negate = token.negate;
+    kept.absolute = token.absolute;
+    return kept;
+}
+
 // Of two components, whose order the register gives: numbers of 64 bits.
 inline bool TakesPairs(const CShaderInstruction& il, uint32_t source)
 {

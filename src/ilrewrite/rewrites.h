@@ -12,6 +12,7 @@ namespace OXA {
 
 struct SCompileControls;
 struct SShaderILState;
+struct SShaderInputDescriptor;
 
 // Fills CShaderILFunction::Calls. A step that changes calls runs it again.
 ErrorCode BuildCallGraph(SShaderILState& program);
@@ -126,6 +127,10 @@ ErrorCode PredicateShortIfs(SShaderILState& program, uint32_t limit);
 
 // Carries out the requests that a program writes into the compiler's own UAV.
 ErrorCode LowerShaderExtensions(SShaderILState& program, SHADER_TYPE stage);
+
+// Direct3D 12: reads 0 beyond the constants that a thread has in registers, or of the program's own, and lets
+// an index choose among the first.
+ErrorCode CheckPipelineConstants(SShaderILState& program, const SShaderInputDescriptor& bindings);
 
 // Drops the work for outputs without a reader.
 ErrorCode RemoveUnconsumedOutputs(SShaderILState& program);

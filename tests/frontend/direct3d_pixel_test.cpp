@@ -382,11 +382,12 @@ TEST_P(Direct3DPixel, IndexesItsOwnConstantsInPipelines)
                                                              {Index(Selected(Temp, 0, 0), 1)})});
     Compile(program, pipeline);
     EXPECT_TRUE(Record().hasConstants);
-    const Plane varying = {2, 1, 0.25f};
+    const Plane varying = {2, 1, 0.25f}; // leads behind the last row, too
     inputs[0] = {varying, varying, varying, varying};
     std::vector<uint8_t>& memory = units.memory[kAddress];
-    memory.resize(values.size() * sizeof(uint32_t));
-    std::memcpy(memory.data(), values.data(), memory.size());
+    const uint32_t bytes = output->immediateConstantBytes;
+    memory.resize(bytes + 64, 0xEE); // and something of others
+    std::memcpy(memory.data(), output->immediateConstants, bytes);
     const std::vector<uint32_t> unused(8);
     prepared = {{kAddress, 0, 0, 0, 0, 0, 0, 0}};
     if (HasWideAddresses(PlatformOf(GetParam())))
@@ -396,7 +397,57 @@ TEST_P(Direct3DPixel, IndexesItsOwnConstantsInPipelines)
     for (const PixelWrite& write : pixels) {
         const auto row = static_cast<uint32_t>(varying.At(PixelClient::PositionOf(write.pixel, 0))) + 1;
         for (uint32_t c = 0; c < 4; ++c)
-            EXPECT_EQ(ColorOf(write)[c], static_cast<float>((4 * row + c) * (4 * row + c)));
+            EXPECT_EQ(ColorOf(write)[c], row < kRows ? static_cast<float>((4 * row + c) * (4 * row + c)) : 0);
+    }
+}
+
+// The root signature says what lies in the payload. It may end within a row, and an index may leave it.
+TEST_P(Direct3DPixel, ReadsAnyRootConstants)
+{
+    if (!IsForDirect3D12())
+        return;
+    constexpr uint32_t kConstants = 7, kSpace = 3, kRegister = 5;
+    for (const bool hasRanges : {false, true}) {
+        SCOPED_TRACE(hasRanges);
+        Direct3D12Client pipeline(GetParam());
+        pipeline.BindRenderTargets(1, 0);
+        pipeline.AddValue(SD3D12RootParameter::Type::Constants,
+                          {kRegister, hasRanges ? kSpace : 0, kConstants});
+        BytecodeProgram program(ProgramType::Pixel, 5, hasRanges);
+        const auto row = [&](const Index& index) {
+            return hasRanges ? MakeOperand(ConstantBuffer, Swizzle(), {0, kRegister, index})
+                             : Element(ConstantBuffer, kRegister, index);
+        };
+        if (hasRanges)
+            program.Add(Opcode::DclConstantBuffer,
+                        {MakeOperand(ConstantBuffer, Swizzle(), {0, kRegister, kRegister})},
+                        {.words = {3, kSpace}});
+        else
+            program.Add(Opcode::DclConstantBuffer, {row(3)});
+        program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)}).Add(Opcode::DclTemps, {}, {.words = {1}});
+        program.Add(Opcode::FToI, {Masked(Temp, 0, 1), Swizzled(Input, 0)});
+        program.Add(Opcode::Add, {Masked(Output, 0), row(1), row({Selected(Temp, 0, 0), 1})});
+        pipeline.functions.deletePixelOutput(&output, &extension);
+        Compile(program, pipeline);
+        const Plane varying = {2, 1, -1};
+        inputs[0] = {varying, varying, varying, varying};
+        std::vector<uint32_t> payload;
+        const auto constant = [](uint32_t i) { return i < kConstants ? static_cast<float>(i + 1) : 0; };
+        for (uint32_t i = 0; i < kConstants; ++i)
+            payload.push_back(std::bit_cast<uint32_t>(constant(i)));
+        payload.push_back(0x7FC00000); // of something else
+        prepared = {payload};
+        const std::vector<PixelWrite> pixels = Run();
+        EXPECT_EQ(pixels.size(), kPixels);
+        for (const PixelWrite& write : pixels) {
+            const auto chosen = static_cast<int32_t>(varying.At(PixelClient::PositionOf(write.pixel, 0))) + 1;
+            for (uint32_t c = 0; c < 4; ++c)
+                EXPECT_EQ(ColorOf(write)[c],
+                          constant(4 + c) +
+                              (chosen < 0 ? 0 : constant(4 * static_cast<uint32_t>(chosen) + c)))
+                    << chosen;
+        }
     }
 }
 

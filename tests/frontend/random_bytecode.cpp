@@ -375,7 +375,6 @@ RandomBytecode::Source RandomBytecode::Integer(bool mayChoose, bool mayNegate)
     if (kind == 1 && mayChoose && Below(2) == 0) { // a row that the lane chooses
         const uint32_t reg = kFirstInteger + Below(kNumbers), channel = Below(4);
         const IndexPlace row = PlaceOfIndex(3);
-        choosesRows_ = true;
         program_->Add(Opcode::And, {row.written, Selected(Temp, reg, channel), Immediate(3)});
         return {RowOf({row.read, 4}, swizzle), [=](const LaneState& lane) {
                     const Dwords from = ConstantOf(4 + (lane.temps[reg][channel] & 3));

@@ -157,7 +157,6 @@ public:
     const RandomBytecodeSetup& Setup() const { return setup_; }
     bool CallsMethods() const { return callsMethods_; }
     bool UsesCounters() const { return usesCounters_; }
-    bool ChoosesRows() const { return choosesRows_; } // of the first constant buffer
     uint32_t Below(uint32_t count) { return random_.Below(count); }
 
     // --- For statements of the stage
@@ -347,7 +346,6 @@ private:
     uint32_t firstCallable_ = 0;
     bool callsMethods_ = false;
     bool usesCounters_ = false;
-    bool choosesRows_ = false;
     bool mappingIsTold_ = false;
     std::vector<std::shared_ptr<LaneStep>> functions_; // written behind the program
 };

@@ -30,7 +30,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     random_.Begin();
     const uint32_t number = setup_.firstStatement + statements_++;
     const size_t start = program_->Words().size();
-    const bool calledBefore = callsMethods_, countedBefore = usesCounters_, choseBefore = choosesRows_;
+    const bool calledBefore = callsMethods_, countedBefore = usesCounters_;
     const uint32_t kind = Below(depth < kDepth ? 24 : MayCall() ? 19 : 18);
     const bool hasNeighbours = HasNeighbours(depth);
     LaneStep step;
@@ -81,7 +81,6 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
         return step;
     callsMethods_ = calledBefore;
     usesCounters_ = countedBefore;
-    choosesRows_ = choseBefore;
     program_->Words().resize(start);
     return [](LanesState&, LaneMask) {};
 }

@@ -64,7 +64,7 @@ private:
         uint32_t first, count, space;
         uint32_t place;            // of the first one in a test, or the sampler's number
         bool mayBeAddress = false; // which has neither format nor counter
-        uint32_t constants = 0;    // that its rows have, if no index chooses among them
+        uint32_t constants = 0;    // that its rows have
     };
     // Registers behind each other, some of which the program has.
     struct Range
@@ -99,8 +99,7 @@ private:
         constexpr uint32_t kTexture = RandomBytecode::kTexture, kTextures = RandomBytecode::kTextures;
         const bool hasCounter = program.usesCounters;
         std::vector<Registers> all = {
-            {ConstantBuffers, 0, 1, 0, kFirstConstantBuffer, true,
-             program.choosesRows ? 0 : 4 * RandomBytecode::kRows},
+            {ConstantBuffers, 0, 1, 0, kFirstConstantBuffer, true, 4 * RandomBytecode::kRows},
             {ConstantBuffers, 1, RandomBytecode::kConstantBuffers - 1, 0, kFirstConstantBuffer + 1},
             {ShaderResources, RandomBytecode::kFirstChosen, RandomBytecode::kMostChosen, 1,
              kFirstResource + RandomBytecode::kFirstChosen},

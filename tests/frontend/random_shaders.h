@@ -55,7 +55,6 @@ struct Program
     uint32_t fewRegisters = 56; // beside the payload there is hardly room for one array
     bool callsMethods = false;
     bool usesCounters = false;
-    bool choosesRows = false;
     bool tellsMapping = false;
     bool hasOwnConstants = false;
     bool isRecursive = false;
@@ -69,7 +68,6 @@ struct Program
         statements = generator.Statements();
         callsMethods |= generator.CallsMethods();
         usesCounters |= generator.UsesCounters();
-        choosesRows |= generator.ChoosesRows();
         isRecursive |= generator.Setup().isRecursive;
         tellsMapping = generator.Setup().tellsMapping;
         hasOwnConstants = generator.Setup().hasOwnConstants;

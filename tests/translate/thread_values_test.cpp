@@ -23,7 +23,7 @@ TEST(ThreadValues, HaveBothHalvesOfTheTime)
     }
 }
 
-// A pipeline may write fewer than a whole vector of them.
+// A pipeline may write fewer than a whole vector of them. The others are 0.
 TEST(ThreadValues, HaveTheConstantsThatAPipelineWrites)
 {
     for (const Target& target : kTargets) {
@@ -43,11 +43,10 @@ TEST(ThreadValues, HaveTheConstantsThatAPipelineWrites)
             input->rootConstantBlocks = 1;
             ASSERT_TRUE(Ok(input->rootConstants.PushBack({.reg = 2, .count = 6, .block = 0, .dword = 1})));
             compile->shader->bindings = {.input = input};
-            ASSERT_EQ(Ok(compile->Compile(OPTIMIZER_LEVEL::Default)), components == "xy");
-            if (!compile->IsCompiled())
-                continue;
+            ASSERT_TRUE(Ok(compile->Compile(OPTIMIZER_LEVEL::Default)));
             compile->descriptors = {{0, 1, 2, 3, 4, 5, 6, 8}};
-            EXPECT_EQ(compile->RunObjects().back()[0], (std::array<uint32_t, 4>{5, 6, 7, 7}));
+            EXPECT_EQ(compile->RunObjects().back()[0],
+                      (std::array<uint32_t, 4>{5, 6, components == "xy" ? 7u : 0u, 7}));
         }
     }
 }

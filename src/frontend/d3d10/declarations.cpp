@@ -125,6 +125,20 @@ ErrorCode Translator::DeclareIndexRange(const Instruction& instruction, uint32_t
     return ErrorCode::Success;
 }
 
+ErrorCode Translator::DeclareImmediateConstants(std::span<const uint32_t> values)
+{
+    constexpr uint32_t kZeros[kChannelCount] = {};
+    const auto count = static_cast<uint32_t>(values.size());
+    if (count % kChannelCount != 0)
+        return ErrorCode::Failure;
+    const ErrorCode status =
+        shader_.program->DeclareImmediateConstants(shader_.bindings, count, values.data());
+    // Where no unit checks indices, they lead to this row from behind the table.
+    return Ok(status) && shader_.bindings.HasConstantsInRegisters()
+               ? shader_.program->AppendImmediateConstants(kChannelCount, kZeros)
+               : status;
+}
+
 ErrorCode Translator::Declare(const Instruction& instruction)
 {
     using enum Opcode;
@@ -139,10 +153,7 @@ ErrorCode Translator::Declare(const Instruction& instruction)
         constexpr uint32_t kImmediateConstants = 3; // others are comments and the like
         if (instruction.token >> 11 != kImmediateConstants)
             return ErrorCode::Success;
-        const auto count = static_cast<uint32_t>(instruction.list.size());
-        return count % kChannelCount
-                   ? ErrorCode::Failure
-                   : program.DeclareImmediateConstants(shader_.bindings, count, instruction.list.data());
+        return DeclareImmediateConstants(instruction.list);
     }
     case DclResource:
     case DclResourceRaw:

@@ -11,6 +11,8 @@
 #include "frontend/d3d10/reader.h"
 #include "shader/shader.h"
 
+#include <span>
+
 namespace OXA::Bytecode {
 
 // Fails for a program of another stage, and for one that makes no sense.
@@ -39,6 +41,7 @@ protected:
     ErrorCode Add(CShaderInstruction& instruction);
     ErrorCode KeepOffsets(CShaderInstruction& il);
     ErrorCode DeclareTemporaries(uint32_t count);
+    ErrorCode DeclareImmediateConstants(std::span<const uint32_t> values);
     ErrorCode DeclareIndexRange(const Instruction& instruction, uint32_t index);
     SResourceProperties ResourceOf(const Instruction& instruction) const;
 
