@@ -5,6 +5,7 @@
 #include "il/opcode_table.h"
 #include "il/token_builders.h"
 #include "ilrewrite/functions.h"
+#include "ilrewrite/registers.h"
 #include "shader/pixel_shader.h"
 
 #include <algorithm>
@@ -86,7 +87,9 @@ private:
     }
     bool IsIndexed(const SShaderSourceRegisterToken& token) const
     {
-        const bool isLeft = takesIndices_ && token.kind == ILRegister::Resource && !token.nonUniformIndex;
+        // The states of a sampler lie in memory, where each kernel finds them by an index.
+        const bool isLeft = !token.nonUniformIndex && (token.kind == ILRegister::Sampler ||
+                                                       (takesIndices_ && token.kind == ILRegister::Resource));
         return token.hasAccess && IsBound(token.kind) && !isLeft;
     }
 
@@ -184,11 +187,9 @@ private:
         whole.swizzle = SShaderSwizzle::XYZW;
         whole.negate = whole.absolute = false;
 
-        SShaderSourceRegisterToken kept(ILRegister::Temporary, value, token.swizzle);
-        kept.negate = token.negate;
-        kept.absolute = token.absolute;
-        kept.precision = token.precision;
-        token = kept;
+        const ILPrecision precision = token.precision;
+        token = InPlaceOf(token, value);
+        token.precision = precision;
         return Append(read);
     }
 

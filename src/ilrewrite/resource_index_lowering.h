@@ -17,7 +17,7 @@ struct SShaderILState;
 struct SShaderInputDescriptor;
 
 // The most for all such accesses of a program together. With more a short one would compile for many seconds.
-constexpr uint32_t kMostResourceChoices = 0x10000;
+constexpr uint32_t kMostResourceChoices = 0x4000;
 
 // In all functions of the program. Pixel and compute kernels have messages that take an index, so there only
 // the resources go that differ from channel to channel. Fails where a range of the program has no place in

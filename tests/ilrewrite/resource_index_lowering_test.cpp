@@ -104,7 +104,7 @@ TEST_F(ResourceIndices, EachOperandHasItsOwn)
 {
     const SRegisterRange pair = {2, 3, 0};
     program->DeclareResource(1, {}, &pair);
-    il.GetSourceRegister(2).hasAccess = true;
+    il.GetSourceRegister(2).hasAccess = il.GetSourceRegister(2).nonUniformIndex = true;
     il.SetSourceAccessRegister(2, kIndex);
     EXPECT_THAT(Lower(), ElementsAre("if == 0",                                  //
                                      "if == 0", "t2s0", "else", "t2s1", "endif", //
@@ -118,6 +118,17 @@ TEST_F(ResourceIndices, PixelMessagesTakeTheIndexOfAResource)
     EXPECT_THAT(Lower(SHADER_TYPE::Pixel), ElementsAre("t[]s0"));
     il.GetSourceRegister(1).nonUniformIndex = true;
     EXPECT_EQ(Lower(SHADER_TYPE::Pixel).size(), 13u);
+}
+
+// Kernels compute where its states lie, unless each lane has its own.
+TEST_F(ResourceIndices, SamplersAreChosenWithoutBranches)
+{
+    il.GetSourceRegister(1).hasAccess = false;
+    il.GetSourceRegister(2).hasAccess = true;
+    il.SetSourceAccessRegister(2, kIndex);
+    EXPECT_THAT(Lower(), ElementsAre("t2s[]"));
+    il.GetSourceRegister(2).nonUniformIndex = true;
+    EXPECT_THAT(Lower(), ElementsAre("if == 0", "t2s0", "else", "t2s1", "endif"));
 }
 
 TEST_F(ResourceIndices, NeedAPlaceInTheLayout)
@@ -147,7 +158,7 @@ TEST_F(ResourceIndices, RefusesRangesThatNoKernelCanHold)
     bindings.input->samplers[0].count = 100;
     EXPECT_EQ(Lower().size(), 1000u + 3 * 999);
     EXPECT_EQ(status, ErrorCode::Success);
-    il.GetSourceRegister(2).hasAccess = true;
+    il.GetSourceRegister(2).hasAccess = il.GetSourceRegister(2).nonUniformIndex = true;
     il.SetSourceAccessRegister(2, kIndex);
     Lower();
     EXPECT_EQ(status, ErrorCode::Failure);

@@ -31,6 +31,9 @@ constexpr uint32_t kSamplerBit = 8;
 // it. Descriptors have other bits behind that, so that there it is `most` at most.
 uint32_t LoadSamplerIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t most);
 uint32_t LoadSamplerIndex(Vec4Operation& op, const RegisterIndex& index, uint32_t most);
+// The same for tables of Direct3D 12: the bytes in front of the sampler's states.
+uint32_t LoadSamplerPlace(ScalarOperation& op, const RegisterIndex& index, uint32_t most);
+uint32_t LoadSamplerPlace(Vec4Operation& op, const RegisterIndex& index, uint32_t most);
 // A dword that holds for all channels.
 IRValue DwordOf(const ScalarOperation& op, uint32_t reg, uint32_t dword);
 IRValue DwordOf(const Vec4Operation& op, uint32_t reg, uint32_t dword);
@@ -125,13 +128,20 @@ void SamplerRequestBase<Operation>::SetSamplerOfTable(const CCompilerInput& inpu
                                                       const SamplerOperand& sampler)
 {
     const SResourceBinding found = ResolveSampler(input, sampler.location);
-    if (!found || sampler.index)
+    if (!found)
         return op_.Refuse();
     constexpr uint32_t kDwords = CCompilerInput::kBlockDwords;
     const uint32_t unit = op_.setup.HasHalfRegisters() ? kDwords / 2 : kDwords;
     const uint32_t dword = found.first * kDwords + found.second;
-    MoveStates(DwordOf(op_, op_.context.prepared98(dword / unit), dword % unit),
-               IRValue::Immediate(found.third * CCompilerInput::kSamplerBytes));
+    const IRValue table = DwordOf(op_, op_.context.prepared98(dword / unit), dword % unit);
+    if (!sampler.index)
+        return MoveStates(table, IRValue::Immediate(found.third * CCompilerInput::kSamplerBytes));
+    uint32_t last = 0;
+    op_.ir.Check(FindRangeEnd(input, sampler.location, last));
+    RegisterIndex index = *sampler.index;
+    index.offset += found.third;
+    const uint32_t most = found.third + last - sampler.location.number;
+    MoveStates(table, DwordOf(op_, LoadSamplerPlace(op_, index, most), 0));
 }
 
 } // namespace OXA

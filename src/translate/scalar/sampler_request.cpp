@@ -5,10 +5,27 @@
 #include "translate/scalar/operands.h"
 #include "translate/translator.h"
 
+#include <bit>
+
 namespace OXA {
 namespace {
 
 constexpr uint32_t kRegisterDwords = 8, kRegisterBytes = 32;
+constexpr uint32_t kAnyIndex = 0xFFFFFFFF;
+
+// From a bit of the dword on.
+uint32_t LoadLimitedIndex(ScalarOperation& op, const RegisterIndex& number, uint32_t bit, uint32_t most)
+{
+    const uint32_t index = op.context.translated.Take(1);
+    const auto step = [&](IROpcode opcode, uint32_t by) {
+        op.ir.Op(opcode, kRegisterDwords).NoMask().Dst(index).Src(index).Src(IRValue::Immediate(by));
+    };
+    LoadTableIndex(op, number, index);
+    if (most != kAnyIndex)
+        step(IROpcode::ScalarMinimumU32, most);
+    step(IROpcode::ScalarShiftLeft, bit);
+    return index;
+}
 
 } // namespace
 
@@ -16,17 +33,14 @@ constexpr uint32_t kRegisterDwords = 8, kRegisterBytes = 32;
 
 uint32_t LoadSamplerIndex(ScalarOperation& op, const RegisterIndex& number, uint32_t most)
 {
-    const uint32_t index = op.context.translated.Take(1);
-    const bool isInHeader = op.stage.HasIndexedHighSamplers();
-    const auto step = [&](IROpcode opcode, uint32_t by) {
-        op.ir.Op(opcode, kRegisterDwords).NoMask().Dst(index).Src(index).Src(IRValue::Immediate(by));
-    };
-    LoadTableIndex(op, number, index);
     // Headers count in pairs of states; a descriptor has the index in bits of its own.
-    step(IROpcode::ScalarShiftLeft, isInHeader ? 5 : kSamplerBit);
-    if (!isInHeader)
-        step(IROpcode::ScalarMinimumU32, most << kSamplerBit);
-    return index;
+    return op.stage.HasIndexedHighSamplers() ? LoadLimitedIndex(op, number, 5, kAnyIndex)
+                                             : LoadLimitedIndex(op, number, kSamplerBit, most);
+}
+
+uint32_t LoadSamplerPlace(ScalarOperation& op, const RegisterIndex& number, uint32_t most)
+{
+    return LoadLimitedIndex(op, number, std::countr_zero(CCompilerInput::kSamplerBytes), most);
 }
 
 IRValue DwordOf(const ScalarOperation&, uint32_t reg, uint32_t dword) { return IRValue(reg).Element(dword); }

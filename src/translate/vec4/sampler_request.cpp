@@ -5,6 +5,8 @@
 #include "translate/translator.h"
 #include "translate/vec4/operands.h"
 
+#include <bit>
+
 namespace OXA {
 
 // --- Samplers
@@ -20,6 +22,18 @@ uint32_t LoadSamplerIndex(Vec4Operation& op, const RegisterIndex& number, uint32
             .Src(index)
             .Src(IRValue::Immediate(most << kSamplerBit));
     return index;
+}
+
+uint32_t LoadSamplerPlace(Vec4Operation& op, const RegisterIndex& number, uint32_t most)
+{
+    const uint32_t place = op.NewValue();
+    const auto step = [&](IROpcode opcode, uint32_t by) {
+        op.Op(opcode).NoMask().Dst(place).Src(place).Src(IRValue::Immediate(by));
+    };
+    ReadTableIndex(op, ILRegister::Resource, number, place);
+    step(IROpcode::Vec4MinimumU32, most);
+    step(IROpcode::Vec4ShiftLeft, std::countr_zero(CCompilerInput::kSamplerBytes));
+    return place;
 }
 
 IRValue DwordOf(const Vec4Operation&, uint32_t reg, uint32_t dword)
