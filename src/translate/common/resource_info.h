@@ -58,9 +58,15 @@ void TranslateResourceInfo(Operation& op)
     const ILOpcode opcode = op.il.GetHeader().opcode;
     const bool isBuffer = opcode == ILOpcode::BufferInfo;
     const uint32_t source = isBuffer ? 0 : 1;
-    const MemoryOperand memory = FindMemorySource(op.ir, op.setup, op.stage, op.il, source);
+    const MemoryOperand memory = FindMemorySource(op.ir, op.setup, op.stage, op.il, source,
+                                                  isBuffer ? MemoryPlace::Anywhere : MemoryPlace::InTable);
     if (!op.ir)
         return;
+    if (memory.HasAddress()) { // and nobody knows where the buffer ends
+        const uint32_t size = op.NewValue();
+        ClearComponents(op, size, kAllComponents);
+        return StoreMemoryResult(op, size, SShaderSwizzle::XYZW);
+    }
     const TextureShape shape = ShapeOf(memory.shape);
     SamplerRequest request(op, IROpcode::Vec4ResourceSize, DescribeSampling(op.setup, memory, shape));
     request.SetTextureIndex(LoadMemoryIndex(op, memory));
