@@ -21,9 +21,11 @@ constexpr bool In(uint64_t set, Value value)
 
 // Registers that may address others.
 constexpr uint64_t kAddressesDestinations =
-    SetOf(ILRegister::Temporary, ILRegister::Input, ILRegister::Constant, ILRegister::OutputControlPointID);
+    SetOf(ILRegister::Temporary, ILRegister::Input, ILRegister::Constant, ILRegister::OutputControlPointID,
+          ILRegister::ForkInstanceID, ILRegister::JoinInstanceID, ILRegister::PrimitiveID,
+          ILRegister::GeometryInstanceID, ILRegister::ThreadID, ILRegister::ThreadGroupID,
+          ILRegister::ThreadIDInGroup, ILRegister::ThreadIndexInGroup);
 constexpr uint64_t kAddressesResources = kAddressesDestinations | SetOf(ILRegister::ConstantBuffer);
-constexpr uint64_t kAddressesSources = kAddressesResources | SetOf(ILRegister::PrimitiveID);
 
 // Data with a sign.
 constexpr uint64_t kTakesModifiers = SetOf(ILData::Float, ILData::Int, ILData::Int16, ILData::Int8,
@@ -111,7 +113,7 @@ bool RegisterFileIsValid(const CShaderInstruction& instruction, uint32_t s, SHAD
     } else if (token.hasAccessOffset && !mayChooseBuffer) {
         return false;
     }
-    return !token.hasIndirect || IsAddress(instruction.GetSourceIndirectRegister(s), kAddressesSources);
+    return !token.hasIndirect || IsAddress(instruction.GetSourceIndirectRegister(s), kAddressesResources);
 }
 
 // Samplers and resources: bound objects, which only an array of them can index.
