@@ -200,7 +200,11 @@ void FindNode(const SBlockCode& code, std::span<const InstructionFacts> facts, u
     node.first = first;
     node.cycles = facts[first].cycles;
     node.isBarrier = facts[first].isBarrier;
-    const bool isBeforeSend = first + 1 < facts.size() && facts[first + 1].isSend;
+    const bool hasNext = first + 1 < facts.size();
+    const bool isBeforeSend = hasNext && facts[first + 1].isSend;
+    // Some chips need the second write right behind an indirect read.
+    if (facts[first].isIrregular && hasNext && ArePaired({code, first, first + 1}))
+        Append(node, facts[first + 1], facts[first + 1].cycles);
     if (facts[first].isIrregular || (facts[first].isLoose && !isBeforeSend))
         return;
     if (facts[first].Writes(Unit::kAccumulator)) {
