@@ -247,15 +247,31 @@ TEST(PostPass, KeepsTogetherWhatBelongsTogether)
 {
     constexpr auto kAccumulator = static_cast<uint32_t>(OXA::ArchitectureRegister::Accumulator);
     constexpr uint32_t kOneEach = 1u << 25 | 1u << 20;
-    const std::pair<const char*, void (*)(Code&)> pairs[] = {
+    constexpr auto kPair = [](Code& code) {
+        const NativeField control = FindNativeGeneration(code.platform.renderCore)->layout->dependencyControl;
+        control.Write(code.instructions[1], static_cast<uint32_t>(DependencyControl::FirstOfPair));
+        control.Write(code.instructions[2], static_cast<uint32_t>(DependencyControl::SecondOfPair));
+    };
+    const struct
+    {
+        const char* name;
+        void (*append)(Code&);
+        const char* order = "0312";
+    } pairs[] = {
         {"halves of a register",
          [](Code& code) {
-             const NativeField control =
-                 FindNativeGeneration(code.platform.renderCore)->layout->dependencyControl;
              code.Move(20, 0, 21).Move(20, 8, 10);
-             control.Write(code.instructions[1], static_cast<uint32_t>(DependencyControl::FirstOfPair));
-             control.Write(code.instructions[2], static_cast<uint32_t>(DependencyControl::SecondOfPair));
+             kPair(code);
          }},
+        {"halves of a register, the first from wherever an address leads", // which nothing passes
+         [](Code& code) {
+             code.Move(20, 0, 21, [](CNativeEncoder& move) {
+                 move.SetSourceIndirect(0, File::General, 0, 0, Type::U32);
+             });
+             code.Move(20, 8, 10);
+             kPair(code);
+         },
+         "0123"},
         {"batch",
          [](Code& code) {
              code.Send(MessageTarget::Sampler, 20, 2, kOneEach,
@@ -272,14 +288,14 @@ TEST(PostPass, KeepsTogetherWhatBelongsTogether)
              });
          }},
     };
-    for (const auto& [name, append] : pairs)
+    for (const auto& [name, append, order] : pairs)
         for (const RenderCoreFamily family : kFamilies) {
             SCOPED_TRACE(name);
             Code code(family);
             code.Send(MessageTarget::Sampler, 10, 2, kOneEach);
             append(code);
             code.Move(30, 0, 31);
-            EXPECT_EQ(OrderOf(code), "0312");
+            EXPECT_EQ(OrderOf(code), order);
         }
 }
 
