@@ -219,8 +219,8 @@ struct SD3D12RootParameter
     {
         uint32_t reg;
         uint32_t space;
-        // Of 32 bits. Programs that read further ones of this buffer, or index them, are refused. Descriptors
-        // have something else here.
+        // Of 32 bits. Programs that read further ones of this buffer find 0. Descriptors have something else
+        // here.
         uint32_t constants;
     };
 
@@ -329,6 +329,8 @@ struct SD3D10CompilerFunctions
                   SCompilerOutputCommon**>
         compileGeometryShaderWithStreamOutput;
     D3D10DeleteOutput deleteGeometryOutput;
+    // Two pixel shaders that hand values to each other are compiled right one after the other. Until then no
+    // other thread may compile a pixel shader with extensions of the language by the same compiler.
     D3D10Function<const uint32_t*, const SD3D10SignatureSet*, const SShaderProfilingInfo*, OPTIMIZER_LEVEL,
                   SIMD_LEVEL, const SD3D10PixelByteTest* const*, SCompilerOutputCommon**,
                   SPixelOutputExtension**>

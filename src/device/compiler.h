@@ -2,11 +2,21 @@
 #pragma once
 
 #include "device/hardware_info.h"
+#include "support/arrays.h"
 #include "support/ref_ptr.h"
+#include "support/system.h"
 
 namespace OXA {
 
 class CShader;
+
+// The first of two pixel shaders that hand values to each other waits for the second one.
+struct SFirstPixelShader
+{
+    SystemLock lock;
+    uint32_t name = 0;        // by which the second one asks for it
+    Array<uint32_t> bytecode; // empty when there is none
+};
 
 class CShaderCompiler : public RefCounted
 {
@@ -26,6 +36,7 @@ public:
     SBindingTableLayout layout = {};
     SHardwareFlags flags;
     SHardwareInfo hardware;
+    SFirstPixelShader firstPixelShader; // all else stays as it was created
 
     // Whether clients compile a shader several times. Others hand over its program each time anew.
     bool KeepsShaders() const

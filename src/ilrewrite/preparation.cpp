@@ -9,6 +9,7 @@
 #include "ilrewrite/resource_index_lowering.h"
 #include "ilrewrite/rewrites.h"
 #include "shader/compute_shader.h"
+#include "shader/pixel_shader.h"
 
 #include <algorithm>
 #include <optional>
@@ -182,7 +183,12 @@ ErrorCode ConvertHalves(Preparation& p)
                                                                : ErrorCode::Success;
 }
 
-ErrorCode LowerExtensions(Preparation& p) { return LowerShaderExtensions(p.program, p.shader.stage); }
+ErrorCode LowerExtensions(Preparation& p)
+{
+    const bool isPixel = p.shader.stage == SHADER_TYPE::Pixel;
+    return LowerShaderExtensions(
+        p.program, isPixel ? static_cast<CPixelShader&>(p.shader).properties.Get() : nullptr);
+}
 
 ErrorCode ConvertConstructs(Preparation& p)
 {

@@ -13,6 +13,7 @@ namespace OXA {
 struct SCompileControls;
 struct SShaderILState;
 struct SShaderInputDescriptor;
+struct SPixelProperties;
 
 // Fills CShaderILFunction::Calls. A step that changes calls runs it again.
 ErrorCode BuildCallGraph(SShaderILState& program);
@@ -125,8 +126,11 @@ ErrorCode RefineIndexedRegisters(SShaderILState& program, bool hasOutputs);
 // Runs branches of up to so many instructions under predicates, where the program has none of its own.
 ErrorCode PredicateShortIfs(SShaderILState& program, uint32_t limit);
 
-// Carries out the requests that a program writes into the compiler's own UAV.
-ErrorCode LowerShaderExtensions(SShaderILState& program, SHADER_TYPE stage);
+// Carries out the requests that a program writes into the compiler's own UAV. Only pixel shaders have
+// properties.
+ErrorCode LowerShaderExtensions(SShaderILState& program, SPixelProperties* pixel);
+// Whether the program may have such requests.
+bool HasExtensionView(const SShaderILState& program);
 
 // Direct3D 12: reads 0 beyond the constants that a thread has in registers, or of the program's own, and lets
 // an index choose among the first.

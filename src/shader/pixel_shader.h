@@ -4,6 +4,8 @@
 #include "output_pixel.h"
 #include "shader/shader.h"
 
+#include <optional>
+
 namespace OXA {
 
 struct SPixelCompileState;
@@ -24,6 +26,15 @@ struct SPixelUse
     bool readsLanes = false; // any that it names, which must lie side by side
 };
 
+// Two shaders that hand values to each other: what the program's requests say.
+struct SPixelPairing
+{
+    bool makesRequests = false; // of any sort
+    OXA_SHADING_RATE rate = OXA_SHADING_RATE::Undeclared;
+    std::optional<uint32_t> name;  // of the first shader
+    std::optional<uint32_t> first; // that the second one names
+};
+
 // What the client declared, and what the program does. Clones have them in common.
 struct SPixelProperties : RefCounted
 {
@@ -36,6 +47,7 @@ struct SPixelProperties : RefCounted
     uint32_t indexedOutputs[2] = {}; // that the main program and its phase reach by an index: a bit for each
     CLEAR_PS clearType = CLEAR_PS::None;
     uint32_t earlyDepthStencil = 0;
+    SPixelPairing pairing;
     SPixelUse use;
 };
 

@@ -316,7 +316,7 @@ TEST(ShaderExtensions, CarryOutRequests)
             ILShader shader((isMarked ? marker : "") + c.requests, {.stage = SHADER_TYPE::Pixel});
             shader.Program().DeclareUAV(2, SResourceProperties::Structured(864));
             const std::string before = shader.Split().Text();
-            EXPECT_EQ(LowerShaderExtensions(shader, SHADER_TYPE::Pixel), ErrorCode::Success);
+            EXPECT_EQ(LowerShaderExtensions(shader, nullptr), ErrorCode::Success);
             EXPECT_EQ(MarkedStores(shader), isMarked ? c.ordered : std::vector<uint32_t>());
             const bool hasView = shader.Text().find("u2") != std::string::npos;
             EXPECT_EQ(hasView, c.keepsView || !isMarked);

@@ -2,6 +2,7 @@
 #include "device/compiler.h"
 #include "driver/compute_output.h"
 #include "driver/system_routine.h"
+#include "frontend/d3d10/pixel_pairs.h"
 #include "frontend/d3d10/shader_input.h"
 #include "frontend/stage_compiles.h"
 #include "shader/compute_compile_state.h"
@@ -129,11 +130,13 @@ bool CompilePixel(const SD3D10Request& request, OPTIMIZER_LEVEL level, SIMD_LEVE
 {
     if (!output || !extension)
         return false;
-    const RefPtr<CPixelShader> shader = BuildShader<CPixelShader>(request);
+    RefPtr<CPixelShader> shader = BuildShader<CPixelShader>(request), phase;
     SPixelCompileState state;
     state.byteTest = ReadByteTest(byteTest ? *byteTest : nullptr);
     Output* record = nullptr;
-    ErrorCode status = shader ? shader->Compile(level, widths, state, record) : ErrorCode::Failure;
+    ErrorCode status = shader ? JoinPixelShaders(request, shader, phase) : ErrorCode::Failure;
+    if (Ok(status))
+        status = shader->Compile(level, widths, state, record);
     if (Ok(status) && record)
         status = DescribeExtension(*record, *request.compiler, *extension);
     return HandOver<PixelStage<Output>>(status, record, output);

@@ -4,13 +4,12 @@
 #include "frontend/glcl/program_replay.h"
 #include "frontend/glcl/stage_entry.h"
 #include "frontend/glcl/texture_input.h"
+#include "frontend/pixel_phases.h"
 
 #include "builder_record.h"
 #include "device/compiler.h"
 #include "driver/compile_entry.h"
 #include "driver/pixel_output.h"
-#include "il/declarations_indexed_temp.h"
-#include "ilrewrite/register_budgets.h"
 #include "ilrewrite/video_textures.h"
 #include "opengl.h"
 #include "shader/pixel_payload.h"
@@ -90,27 +89,12 @@ ErrorCode ApplyVideo(const SVideoTextures& video, RefPtr<CPixelShader>& shader)
     return status;
 }
 
-// The main program declares what its phase uses.
-ErrorCode PreparePhase(SPixelCompileState& state, CPixelShader& main, RefPtr<CPixelShader>& phase)
+ErrorCode ApplyStateToPhase(SPixelCompileState& state, CPixelShader& main, RefPtr<CPixelShader>& phase)
 {
     for (Mode* mode : {&state.colorInterpolation, &state.textureInterpolation, &state.fog.interpolation})
         *mode = AtPixels(*mode);
-    main.properties->hasPhases = phase->properties->hasPhases = true;
-    ErrorCode status = ApplyVideo(state.video, phase);
-    if (Ok(status))
-        status = phase->compiler->PrepareShader(*phase);
-    if (Ok(status))
-        status = main.DeclareRegistersOf(*phase);
-    return Ok(status) ? CloseEmptyProgram(main) : status;
-}
-
-ErrorCode AddPhase(CPixelShader& main, CPixelShader& phase)
-{
-    const ErrorCode status = main.AddPhase(phase);
-    const bool hasArrays = phase.program->indexedTemporaries->GetCount() != 0;
-    if (Ok(status) && hasArrays && main.controls[CompileControl::PromoteIndexedTemporaries])
-        PromoteIndexedTempArrays(*main.compiler, main);
-    return status;
+    const ErrorCode status = ApplyVideo(state.video, phase);
+    return Ok(status) ? PreparePhase(main, *phase) : status;
 }
 
 // Round points ask where the pixel lies, also when the program reads only its depth, or nothing of it.
@@ -162,7 +146,7 @@ ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL leve
     if (Ok(status))
         status = FindPlaneRegisters({shader.Get(), phase.Get()}, compileState.video);
     if (Ok(status) && phase)
-        status = PreparePhase(compileState, *shader, phase);
+        status = ApplyStateToPhase(compileState, *shader, phase);
     if (Ok(status) && state)
         status = ApplyInputState(*state, compileState.video, shader);
     if (Ok(status))

@@ -1,0 +1,154 @@
+// Two pixel shaders that hand values to each other, as programs with extensions of the language ask for it.
+#include "frontend/bytecode_program.h"
+#include "frontend/direct3d_client.h"
+#include "frontend/pixel_threads.h"
+
+namespace OXA::TestTools {
+namespace {
+
+using enum OperandType;
+
+constexpr uint32_t kView = 7, kStride = 864, kSamples = 4, kLinear = 2 << 11, kConstant = 1 << 11;
+constexpr std::array kMarker = {0x7A647176u, 0x6C736C68u, 0x6E747865u, 0u};
+constexpr uint32_t kPerPixel = 1002, kPerSample = 1003, kNameFirst = 1004, kNameThis = 1005,
+                   kReadValue = 1011, kWriteValue = 1012;
+
+class Requests : public BytecodeProgram
+{
+public:
+    Requests() : BytecodeProgram(ProgramType::Pixel) {}
+
+    // Behind all declarations.
+    void Begin()
+    {
+        Add(Opcode::DclUavStructured, {MakeOperand(UnorderedAccessView, Mask(15), {kView})},
+            {.words = {kStride}});
+        Add(Opcode::DclTemps, {}, {.words = {3}});
+        Store(76, 15, Immediate(std::bit_cast<std::array<float, 4>>(kMarker)));
+    }
+    void Ask(uint32_t request, const TokenList& argument = Immediate(0))
+    {
+        Add(Opcode::ImmAtomicAlloc, {Masked(Temp, 2, 1), MakeOperand(UnorderedAccessView, 0, {kView})});
+        Store(0, 1, Immediate(request));
+        if (request >= kNameFirst && request != kReadValue)
+            Store(12, 15, argument);
+    }
+    void ReadResult(uint32_t into)
+    {
+        Add(Opcode::LdStructured,
+            {Masked(Temp, into), Immediate(0), Immediate(60), Swizzled(UnorderedAccessView, kView)});
+    }
+
+private:
+    void Store(uint32_t offset, uint32_t channels, const TokenList& data)
+    {
+        Add(Opcode::StoreStructured,
+            {Masked(UnorderedAccessView, kView, channels), Immediate(0), Immediate(offset), data});
+    }
+};
+
+// Hands over what it gets in v1.
+Requests FirstShader(uint32_t name)
+{
+    Requests program;
+    program.Add(Opcode::DclInputPs, {Masked(Input, 1)}, {kLinear});
+    program.Begin();
+    program.Ask(kPerPixel);
+    program.Ask(kNameThis, Immediate(name));
+    program.Ask(kWriteValue, Swizzled(Input, 1));
+    program.Add(Opcode::Ret);
+    return program;
+}
+
+// Adds it to v0.
+Requests SecondShader(uint32_t name)
+{
+    Requests program;
+    program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kConstant});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Begin();
+    program.Ask(kPerSample);
+    program.Ask(kNameFirst, Immediate(name));
+    program.Ask(kReadValue);
+    program.ReadResult(0);
+    program.Add(Opcode::Add, {Masked(Output, 0), Swizzled(Temp, 0), Swizzled(Input, 0)});
+    program.Add(Opcode::Ret);
+    return program;
+}
+
+class Direct3DPixelPairs : public testing::Test
+{
+protected:
+    bool Compile(Direct3DClient& client, Requests program, OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
+    {
+        client.functions.deletePixelOutput(&output, &extension);
+        const SD3D10PixelByteTest* byteTest = nullptr;
+        return client.functions.compilePixelShader(client.compiler, program.Tokens(), nullptr, nullptr, level,
+                                                   SIMD_LEVEL::All, &byteTest, &output, &extension);
+    }
+
+    SCompilerOutputCommon* output = nullptr;
+    SPixelOutputExtension* extension = nullptr;
+};
+
+TEST_F(Direct3DPixelPairs, TheSecondRunsForEachSampleBehindTheFirst)
+{
+    constexpr uint32_t kName = 42;
+    constexpr Plane kVarying = {8, 4, 3};
+    Direct3DClient client(RenderCoreFamily::FamD);
+    client.compiler->hardware.executionUnits = 5;
+    for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+        SCOPED_TRACE(static_cast<int>(level));
+        ASSERT_TRUE(Compile(client, FirstShader(kName), level));
+        ASSERT_TRUE(Compile(client, SecondShader(kName), level));
+        const auto& record = *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
+        for (uint32_t kernel = 0; kernel < 3; ++kernel) {
+            if (!record.code.isPresent[kernel])
+                continue;
+            PixelThreads threads(RenderCoreFamily::FamD);
+            const uint32_t target = Direct3DLayout().stages[0].firstRenderTarget;
+            threads.units.textures[target] = {.samples = kSamples};
+            threads.NoteAttribute(0);
+            threads.NoteAttribute(1);
+            threads.inputs[0].fill({.constant = 100});
+            threads.inputs[1].fill(kVarying);
+            std::map<uint32_t, uint32_t> samples; // that each pixel has
+            for (const PixelWrite& write : threads.Run(record, kernel, {})) {
+                ++samples[write.pixel];
+                EXPECT_THAT(ColorOf(write),
+                            testing::Each(100 + kVarying.At(PixelThreads::PositionOf(write.pixel, 0))));
+            }
+            EXPECT_EQ(samples.size(), threads.width);
+            for (const auto& [pixel, count] : samples)
+                EXPECT_EQ(count, kSamples) << pixel;
+        }
+    }
+    client.functions.deletePixelOutput(&output, &extension);
+}
+
+TEST_F(Direct3DPixelPairs, BelongTogetherByTheirName)
+{
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC}) {
+        Direct3DClient early(family);
+        EXPECT_FALSE(Compile(early, FirstShader(1)));
+    }
+    Direct3DClient client(RenderCoreFamily::FamD);
+    const auto samples = [&] {
+        return reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output)->common.declaredInputs;
+    };
+    ASSERT_TRUE(Compile(client, FirstShader(1)));
+    ASSERT_TRUE(Compile(client, SecondShader(2)));
+    EXPECT_EQ(samples(), 1u); // its own only
+    Requests other;
+    other.Begin();
+    other.Add(Opcode::Ret);
+    EXPECT_FALSE(Compile(client, other)); // the first one still waits
+    ASSERT_TRUE(Compile(client, SecondShader(1)));
+    EXPECT_EQ(samples(), 3u);
+    EXPECT_TRUE(Compile(client, other));
+    client.functions.deletePixelOutput(&output, &extension);
+}
+
+} // namespace
+} // namespace OXA::TestTools
