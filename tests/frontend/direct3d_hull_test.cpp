@@ -616,9 +616,8 @@ TEST_P(Direct3DHull, JoinPhasesChooseWhatTheyRead)
         for (uint32_t reg = 0; reg < kInstances; ++reg)
             program.Add(Opcode::DclOutput, {Masked(Output, reg, 1)});
         program.Add(Opcode::DclIndexRange, {Masked(Output, 0, 1)}, {.words = {kInstances}});
-        program.Add(Opcode::Mov, {Masked(Temp, 0, 1), MakeOperand(InputForkInstanceId, Select(0))});
-        program.Add(Opcode::UToF,
-                    {MakeOperand(Output, Mask(1), {Index(Selected(Temp, 0, 0), 0)}), Selected(Temp, 0, 0)});
+        const TokenList instance = MakeOperand(InputForkInstanceId, Select(0));
+        program.Add(Opcode::UToF, {MakeOperand(Output, Mask(1), {Index(instance, 0)}), instance});
         program.Add(Opcode::Ret);
 
         program.Add(Opcode::HsJoinPhase);

@@ -326,8 +326,11 @@ TEST_P(Direct3DPixel, WritesBuffersByTheirAddress)
     program.Add(Opcode::If, {Selected(Temp, 0, 2)}, {kTestNonZero});
     program.Add(Opcode::StoreRaw,
                 {Masked(UnorderedAccessView, 2, 1), Selected(Temp, 0, 1), Selected(Temp, 0, 0)});
+    program.Add(Opcode::BufInfo,
+                {Masked(Temp, 0, 8), Swizzled(UnorderedAccessView, 2)}); // 0: nobody knows it
+    program.Add(Opcode::IAdd, {Masked(Temp, 0, 8), Selected(Temp, 0, 3), Immediate(kTotal)});
     program.Add(Opcode::AtomicIAdd,
-                {MakeOperand(UnorderedAccessView, 0, {2}), Immediate(kTotal), Selected(Temp, 0, 0)});
+                {MakeOperand(UnorderedAccessView, 0, {2}), Selected(Temp, 0, 3), Selected(Temp, 0, 0)});
     program.Add(Opcode::EndIf);
     program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Input, 0)});
     std::vector<PLATFORM_STR> platforms = {PlatformOf(GetParam())};

@@ -247,7 +247,7 @@ TEST(PostPass, KeepsTogetherWhatBelongsTogether)
 {
     constexpr auto kAccumulator = static_cast<uint32_t>(OXA::ArchitectureRegister::Accumulator);
     constexpr uint32_t kOneEach = 1u << 25 | 1u << 20;
-    constexpr auto kPair = [](Code& code) {
+    static constexpr auto kPair = [](Code& code) {
         const NativeField control = FindNativeGeneration(code.platform.renderCore)->layout->dependencyControl;
         control.Write(code.instructions[1], static_cast<uint32_t>(DependencyControl::FirstOfPair));
         control.Write(code.instructions[2], static_cast<uint32_t>(DependencyControl::SecondOfPair));
