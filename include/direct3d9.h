@@ -29,7 +29,8 @@
 // leave between 0 and 1 up to version 2.0; later programs write them as they are.
 //
 // Their constants lie in one buffer, in rows of 16 bytes: floats from row 0 on, integers from 256 on, then
-// four booleans to a row, from 272 on for FamA and FamB, from 288 on for FamC and FamD.
+// four booleans to a row, from 272 on for FamA and FamB, from 288 on for FamC and FamD. An index behind the
+// last float, as c0[a0.x] with 256 or more, isn't compared with their number: it reads integers and booleans.
 //
 // Functions return 1 when they succeeded, and 0 otherwise. A failed one leaves nothing behind. Several
 // threads may compile at once, but not the same shader.
@@ -137,6 +138,7 @@ struct SD3D9SignatureEntry
 {
     // Not as in declarations: 1 binormal, 2 blend indices, 3 blend weight, 4 color, 5 depth, 6 fog, 7 normal,
     // 8 position, 9 point size, 10 tangent, 11 tessellation factor, 12 texture coordinate, 13 front facing.
+    // Between the stages also 14 transformed position, 15 sample.
     uint32_t usage;
     uint32_t usageIndex;
     uint32_t reg;
@@ -149,7 +151,13 @@ struct SD3D9ShaderInfo
     static constexpr uint32_t kOutputs = 13;
 
     // In the order of their registers; the rest is 0. A register whose channels have several usages has an
-    // entry for each.
+    // entry for each, as long as there is room for the registers behind it. With more names than entries some
+    // are missing: a pixel shader doesn't find what they hand on.
+    //
+    // An output belongs to the input with the same usage and index. Names that share an input lie in the same
+    // channels of one output, as the hardware sets up whole registers. They are interpolated alike: at the
+    // centroid where one of them is, and coordinates beside other names with perspective, whatever
+    // `textureInterpolation` says.
     SD3D9SignatureEntry inputs[kInputs];
     SD3D9SignatureEntry outputs[kOutputs]; // that leave the kernel
     // Constants that the program defines: the client puts them among its own.

@@ -104,7 +104,7 @@ TEST(Direct3D9Api, SummariesNameTheSamplers)
         {"ps_1_1; tex t0; texm3x2pad t1, t0; texm3x2tex t2, t0; mov r0, t2", 0b0101},
         {"ps_1_1; texcoord t1; mov r0, t1", 0},
         {"ps_1_4; texld r1, t0; mov r0, r1", 0b0010},
-        {"ps_2_0; texld r0, t1, s3; mov oC0, r0", 0b1010},
+        {"ps_2_0; texld r0, t1, s3; mov oC0, r0", 0b1000},
         {"ps_3_0; texldl r0, v1, s15; mov oC0, r0", 0x8000},
     };
     for (const auto& c : kCases) {
@@ -236,6 +236,10 @@ TEST(Direct3D9Api, StagesFindEachOtherByNames)
          {0, 1},
          0b1111},
         {packed, "ps_3_0; dcl_texcoord v3.xy; dcl_texcoord2 v3.zw; mov oC0, v3", {0, 1, 2}, 0b1111},
+        {start + "dcl_position1 o1; dcl_texcoord o2; mov o1, v1; mov o2, v1",
+         "ps_3_0; dcl_position1 v2; mov oC0, v2",
+         {0, 1},
+         0b1111},
         {indexed, "ps_3_0; dcl_texcoord v0; dcl_texcoord2 v1; add oC0, v0, v1", {0, 1, 3, 4}, 0b1111},
     };
     for (const RenderCoreFamily family : kFamilies)

@@ -132,9 +132,13 @@ public:
             constants.push_back({gathered[i], gathered[i + 1], gathered[i + 2], gathered[i + 3]});
         constants.resize((constants.size() + 1) & ~size_t{1});
         vertices.PutConstantBuffers(*output, pixels.units);
-        // Positions and faces come from the hardware.
-        for (uint32_t reg = 0; reg < SCompilerOutputCommon::kInputs; ++reg)
-            if (reg != 0 && reg != 12)
+        // Positions and faces come from the hardware. Before the last model, coordinates lie in the place of
+        // the face.
+        constexpr uint32_t kFace = 12, kFrontFacing = 13;
+        const auto* const shared = std::ranges::find(info->inputs, kFace, &SD3D9SignatureEntry::reg);
+        const bool hasFace = shared == std::end(info->inputs) || shared->usage == kFrontFacing;
+        for (uint32_t reg = 1; reg < SCompilerOutputCommon::kInputs; ++reg)
+            if (reg != kFace || !hasFace)
                 pixels.NoteAttribute(reg);
         return pixels.Run(PixelRecord(), kernel, constants);
     }

@@ -110,7 +110,7 @@ const std::map<std::string, uint32_t> kResults = {{"sat", 1 << 20}, {"pp", 2 << 
 const std::map<std::string, uint32_t> kUsages = {
     {"position", 0}, {"blendweight", 1}, {"blendindices", 2}, {"normal", 3},     {"psize", 4},
     {"texcoord", 5}, {"tangent", 6},     {"binormal", 7},     {"tessfactor", 8}, {"positiont", 9},
-    {"color", 10},   {"fog", 11},        {"depth", 12},
+    {"color", 10},   {"fog", 11},        {"depth", 12},      {"sample", 13},
 };
 const std::map<std::string, uint32_t> kTextures = {{"2d", 2}, {"cube", 3}, {"volume", 4}};
 // By type and number.

@@ -35,8 +35,6 @@ Mode ModeOf(SHADER_USAGE usage, bool isCentroid)
     case SecondaryColor:
         return Mode::LinearCentroid;
     case None:
-    case TessellationFactor:
-        return Mode::Linear;
     case Depth:
     case BlendWeight:
     case BlendIndices:
@@ -166,15 +164,16 @@ void PixelTranslator::DeclareNamedInput(const Instruction& instruction)
     }
     if (!reg.Is(RegisterType::Input) || number >= kNamedInputs)
         return Refuse();
-    const DeclaredUsage declared(instruction.words[0]);
-    const Mode mode = ModeOf(declared.usage, reg.IsCentroid());
-    const bool isPosition = declared.usage == SHADER_USAGE::Position;
-    const bool hasMeaning =
-        declared.usage != SHADER_USAGE::TessellationFactor && (!isPosition || declared.index == 0);
-    pixelShader_.DeclareInput(kFirstNamedInput + number, hasMeaning ? declared.usage : SHADER_USAGE::None,
-                              Channels(isPosition && hasMeaning ? kAllChannels : reg.Mask()), declared.index,
-                              mode);
-    inputs_ |= 1u << (kFirstNamedInput + number);
+    const DeclaredUsage declared = DeclaredUsage(instruction.words[0]).BetweenStages();
+    const uint32_t input = kFirstNamedInput + number;
+    // Names that share a register have one mode. The default suits coordinates only, and gives way.
+    Mode mode = ModeOf(declared.usage, reg.IsCentroid());
+    if (program_.inputs->IsDeclared(input))
+        mode = std::max(mode, program_.inputs->GetInterpolationMode(input));
+    pixelShader_.DeclareInput(input, declared.usage,
+                              Channels(declared.usage == SHADER_USAGE::Position ? kAllChannels : reg.Mask()),
+                              declared.index, mode);
+    inputs_ |= 1u << input;
 }
 
 // Fog by a factor of the vertices needs it, whether or not the program reads it.
@@ -221,7 +220,7 @@ void PixelTranslator::DeclareReads(const Source& source, SShaderWriteMask channe
         return;
     const uint32_t missing =
         ComponentsRead(source.reg, channels) & ~static_cast<uint32_t>(inputs.GetMask(reg));
-    const SHADER_CHANNEL named = ChannelWithUsage(inputs, reg);
+    const SHADER_CHANNEL named = ChannelWithName(inputs, reg);
     if (missing != 0)
         DeclareRegister(inputs, reg, inputs.GetUsage(reg, named), Channels(missing),
                         inputs.GetUsageIndex(reg, named));

@@ -22,7 +22,7 @@ uint32_t SamplersOf(const Instruction& instruction, Model model)
         return 0;
     uint32_t samplers = 0;
     for (const Parameter& source : instruction.sources)
-        if (source.Is(RegisterType::Texture) || source.Is(RegisterType::Sampler))
+        if (source.Is(RegisterType::Sampler))
             samplers |= 1u << source.Number() % 32;
     return samplers;
 }

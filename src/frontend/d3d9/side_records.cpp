@@ -10,7 +10,8 @@ namespace OXA::Tokens {
 namespace {
 
 // Channels of a register may have usages of their own, and the other stage may know it by any of them. Each
-// is an entry, as long as there is room for the registers behind it.
+// is an entry, as long as there is room for the registers behind it. No stage looks for distances, which come
+// last.
 template <class Declaration, size_t kMost>
 void ListSignature(const Declaration& declared, uint32_t unlisted, bool skipsPosition,
                    SD3D9SignatureEntry (&entries)[kMost])
@@ -20,14 +21,17 @@ void ListSignature(const Declaration& declared, uint32_t unlisted, bool skipsPos
         return declared.IsDeclared(reg) && (reg >= 32 || !(unlisted >> reg & 1));
     };
     size_t waiting = 0, count = 0;
+    const auto isWaiting = [&](uint32_t reg) {
+        return isListed(reg) && declared.GetUsage(reg, SHADER_CHANNEL::X) != SHADER_USAGE::ClipDistance;
+    };
     for (uint32_t reg = 0; reg < end; ++reg)
-        waiting += isListed(reg);
+        waiting += isWaiting(reg);
     for (uint32_t reg = 0; reg < end && count < kMost; ++reg) {
         if (!isListed(reg))
             continue;
-        --waiting;
+        waiting -= isWaiting(reg);
         const size_t first = count;
-        const SHADER_CHANNEL named = ChannelWithUsage(declared, reg);
+        const SHADER_CHANNEL named = ChannelWithName(declared, reg);
         for (const SHADER_CHANNEL channel : kChannels) {
             const SHADER_USAGE usage = declared.GetUsage(reg, channel);
             const SD3D9SignatureEntry entry =
@@ -35,7 +39,7 @@ void ListSignature(const Declaration& declared, uint32_t unlisted, bool skipsPos
             const bool isKnown = std::any_of(entries + first, entries + count, [&](const auto& known) {
                 return known.usage == entry.usage && known.usageIndex == entry.usageIndex;
             });
-            const bool hasName = usage != SHADER_USAGE::None || channel == named;
+            const bool hasName = HasName(declared, reg, channel) || channel == named;
             const bool hasRoom = count == first || count + waiting < kMost;
             if (hasName && hasRoom && !isKnown && !(skipsPosition && usage == SHADER_USAGE::Position))
                 entries[count++] = entry;

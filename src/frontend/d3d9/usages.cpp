@@ -2,8 +2,6 @@
 
 #include "frontend/d3d9/tokens.h"
 
-#include <iterator>
-
 namespace OXA::Tokens {
 namespace {
 
@@ -11,19 +9,13 @@ using enum SHADER_USAGE;
 
 constexpr uint32_t kTransformedPosition = 9;
 
-// By the runtime's code.
-constexpr SHADER_USAGE kUsages[] = {
-    Position,           BlendWeight, BlendIndices, Normal,    PointSize, TextureCoordinate, Tangent, Binormal,
-    TessellationFactor, None,        Color,        FogFactor, Depth,
-};
-
+// What the compiler makes of a name, and its code in signatures. The runtime's codes count the first rows.
 constexpr struct
 {
     SHADER_USAGE usage;
     uint32_t code;
-} kCodes[] = {
+} kNames[] = {
     {Position, 8},
-    {Depth, 5},
     {BlendWeight, 3},
     {BlendIndices, 2},
     {Normal, 7},
@@ -32,30 +24,50 @@ constexpr struct
     {Tangent, 10},
     {Binormal, 1},
     {TessellationFactor, 11},
+    {None, 14}, // a transformed position
     {Color, 4},
+    {FogFactor, 6},
+    {Depth, 5},
+    {None, 15}, // a sample
+    // Without a code of the runtime.
     {SecondaryColor, 4},
     {FogCoordinate, 6},
-    {FogFactor, 6},
     {FrontFacing, 13},
 };
+constexpr uint32_t kRuntimeNames = 14;
+
+// The index of a link holds its name, too.
+constexpr uint32_t kIndexBits = 4, kMostIndices = 1 << kIndexBits;
 
 } // namespace
 
 DeclaredUsage::DeclaredUsage(uint32_t token)
-    : index(Bits(token, 16, 4)), isTransformedPosition(Bits(token, 0, 5) == kTransformedPosition)
+    : name(Bits(token, 0, 5)), index(Bits(token, 16, kIndexBits)),
+      isTransformedPosition(name == kTransformedPosition)
 {
-    const uint32_t code = Bits(token, 0, 5);
-    usage = code < std::size(kUsages) ? kUsages[code] : None;
+    usage = name < kRuntimeNames ? kNames[name].usage : None;
     if (usage == Color && index == 1)
         usage = SecondaryColor;
 }
 
+DeclaredUsage DeclaredUsage::BetweenStages() const
+{
+    const bool isLink = usage == None || usage == TessellationFactor ||
+                        (index != 0 && (usage == Position || usage == PointSize));
+    DeclaredUsage link = *this;
+    if (!isLink || name >= kRuntimeNames)
+        return link;
+    link.usage = None;
+    link.index |= kNames[name].code << kIndexBits;
+    return link;
+}
+
 SD3D9SignatureEntry SignatureEntryOf(SHADER_USAGE usage, uint32_t index, uint32_t reg)
 {
-    for (const auto& row : kCodes)
-        if (row.usage == usage)
+    for (const auto& row : kNames)
+        if (row.usage == usage && usage != None)
             return {row.code, usage == SecondaryColor ? 1 : index, reg};
-    return {0, index, reg};
+    return {index >> kIndexBits, index % kMostIndices, reg};
 }
 
 SHADER_RESOURCE_TYPE DeclaredTextureType(uint32_t token)

@@ -12,18 +12,29 @@ struct DeclaredUsage
 {
     explicit DeclaredUsage(uint32_t token);
 
+    // Of what a vertex shader hands to a pixel shader. Most names only say there what belongs together. Those
+    // that would mean more to the compiler, or nothing, have no usage then: their index tells them apart.
+    DeclaredUsage BetweenStages() const;
+
+    uint32_t name; // the runtime's code
     SHADER_USAGE usage;
     uint32_t index;
     // The position arrives on the screen: nothing is left to transform.
     bool isTransformedPosition;
 };
 
-// A register has the usage of its first channel that has one.
 template <class Declaration>
-SHADER_CHANNEL ChannelWithUsage(const Declaration& declared, uint32_t reg)
+bool HasName(const Declaration& declared, uint32_t reg, SHADER_CHANNEL channel)
+{
+    return declared.GetUsage(reg, channel) != SHADER_USAGE::None || declared.GetUsageIndex(reg, channel) != 0;
+}
+
+// A register has the name of its first channel that has one.
+template <class Declaration>
+SHADER_CHANNEL ChannelWithName(const Declaration& declared, uint32_t reg)
 {
     for (const SHADER_CHANNEL channel : kChannels)
-        if (declared.GetUsage(reg, channel) != SHADER_USAGE::None)
+        if (HasName(declared, reg, channel))
             return channel;
     return SHADER_CHANNEL::X;
 }

@@ -126,12 +126,9 @@ void VertexTranslator::Declare(const Instruction& instruction)
         inputs_ |= 1u << number;
         program_.DeclareInput(number, declared.usage, Channels(reg.Mask()), declared.index);
     } else if (reg.Is(RegisterType::Output) && hasNamedOutputs && number < kOutputs) {
-        // Only the first position is one.
-        const bool isPosition = declared.usage == SHADER_USAGE::Position;
-        if (isPosition && declared.index == 0)
+        declared = declared.BetweenStages();
+        if (declared.usage == SHADER_USAGE::Position)
             position_ = number;
-        else if (isPosition)
-            declared.usage = SHADER_USAGE::None, declared.index = 0;
         program_.DeclareOutput(number, declared.usage, Channels(reg.Mask()), declared.index);
         declaredOutputs_ |= 1u << number;
     } else if (reg.Is(RegisterType::Sampler) && hasNamedOutputs && number < kSamplers) {
