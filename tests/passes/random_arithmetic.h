@@ -28,11 +28,21 @@ public:
     std::string Program(uint32_t length)
     {
         // r3 grows, r4 has both signs, r5 is the same for all.
-        std::string text =
-            "ChannelIndex r1 \n" + path_ + "U32ToF32 r2 = r1 \n" + path_ + "Exp2 r3 = r2 \n" + path_ +
-            "Move r5:f32 = 2.0 \n" +
-            (isVec4_ ? "Vec4Move r4.yw:f32 = -r3, old r3.xz \n"
-                     : "ScalarCompare ; r9 = r2, 4.0 {less} \n ScalarSelect r4:f32 = r3, -0.25; r9 \n");
+        return Program(length, "ChannelIndex r1 \n" + path_ + "U32ToF32 r2 = r1 \n" + path_ +
+                                   "Exp2 r3 = r2 \n" + path_ + "Move r5:f32 = 2.0 \n" +
+                                   (isVec4_ ? "Vec4Move r4.yw:f32 = -r3, old r3.xz \n"
+                                            : "ScalarCompare ; r9 = r2, 4.0 {less} \n"
+                                              "ScalarSelect r4:f32 = r3, -0.25; r9 \n"));
+    }
+    // The caller fills r3 to r5 before the program runs.
+    std::string ProgramOfInputs(uint32_t length)
+    {
+        return Program(length, isVec4_ ? "" : "ScalarCompare ; r9 = r3, r4 {less} \n");
+    }
+
+private:
+    std::string Program(uint32_t length, std::string text)
+    {
         values_ = {{3, true}, {4, true}, {5, true}};
         for (uint32_t i = 0; i < length; ++i)
             text += Operate() + "\n";
@@ -43,7 +53,6 @@ public:
         return text;
     }
 
-private:
     struct Value
     {
         uint32_t reg;
@@ -200,9 +209,15 @@ public:
 
     std::string Program(uint32_t length)
     {
-        std::string text =
-            "ChannelIndex r1 \n ScalarMultiplyS16 r2 = r1, 0x1357 \n ScalarXor r3 = r2, 0x7f80fe05 \n"
-            "ScalarCompareS32 ; r9 = r1, 4 {less} \n";
+        return Program(length, "ScalarMultiplyS16 r2 = r1, 0x1357 \n ScalarXor r3 = r2, 0x7f80fe05 \n");
+    }
+    // The caller fills r3 and r4 before the program runs.
+    std::string ProgramOfInputs(uint32_t length) { return Program(length, "ScalarMove r2:s32 = r4 \n"); }
+
+private:
+    std::string Program(uint32_t length, const std::string& values)
+    {
+        std::string text = "ChannelIndex r1 \n" + values + "ScalarCompareS32 ; r9 = r1, 4 {less} \n";
         for (uint32_t i = 0; i < length; ++i)
             text += Operate() + "\n";
         for (uint32_t i = 0; i < 2; ++i)
@@ -210,7 +225,6 @@ public:
         return text;
     }
 
-private:
     static constexpr const char* kPackings[] = {"/word", "/byte"};
     struct Stored
     {
@@ -325,9 +339,10 @@ private:
         std::string sources = value();
         for (uint32_t i = isOne ? 2 : isProduct ? 0 : 1; i < 2; ++i)
             sources += ", " + (Below(3) ? Constant() : value());
+        // Chips see the opposite of the lowest integer before they saturate, the interpreter doesn't.
+        const bool saturates = isSum && Below(3) == 0 && sources.find_first_of("-|") == sources.npos;
         const std::string scratch = isProduct ? ", r" + std::to_string(++names_) : "";
-        return "Scalar" + name + " " + Defined() + (isSum && Below(3) == 0 ? ".sat" : "") + scratch + " = " +
-               sources;
+        return "Scalar" + name + " " + Defined() + (saturates ? ".sat" : "") + scratch + " = " + sources;
     }
 
     std::string Operate()
@@ -370,8 +385,11 @@ private:
                               lower = Defined();
             return "Scalar" + name + " " + upper + ", " + lower + ", " + needed + " = " + sources;
         }
-        if (name == "MultiplyS16")
-            return "ScalarMultiplyS16 " + Result(true) + " = " + sources;
+        if (name == "MultiplyS16") { // whose upper half nobody reads
+            const std::string product = "r" + std::to_string(++names_);
+            return "ScalarMultiplyS16 " + product + " = " + sources + " \n ScalarS16ToS32 " + Defined() +
+                   " = " + product;
+        }
         if (name == "Not")
             sources = a;
         else if (name.ends_with("ToF32"))

@@ -326,6 +326,12 @@ constexpr const char* kKnownForms[] = {
     "Power r0 = |r0|, 1.0",
     "Power r0 = |r0|, 0",
     "LogarithmBase2 r0 = |r0|\nMultiplyFloat r0 = r0, 2.0\nExponentBase2 r0 = r0",
+    "LogarithmBase2 r0 = r0\nMultiplyFloat r0 = r0, 1.0\nExponentBase2 r0 = r0",
+    "Move r1 = r0\nCompareFloat.NotEqual r0 = r1, 0",
+    "Move r1 = r0\nCompareSelectFloat.Less r0 = r1, 0, r0, 1.0",
+    "MaximumInt r4 = -r4, 0\nMaximumInt r4 = r4, 0",
+    "MaximumInt r4 = |r4|, 0\nMaximumInt r4 = r4, 5",
+    "MaximumInt r4 = -r4, 0\nClampInt r4 = r4, 0, 7",
 };
 
 TEST(EdgeNumbers, AreTheSameInFormsThatRewritesKnow)

@@ -96,18 +96,18 @@ constexpr auto kMultiply = [](T a, T b) { return Exact<T>{Integer{a} * b}; };
 template <class T>
 constexpr auto kMultiplyAdd = [](T a, T b, T c) { return static_cast<T>(Integer{a} * b + c); };
 
-// A number beats what is none.
+// A number beats what is none, and the zeros have an order.
 template <class T>
 constexpr auto kMaximum = [](T a, T b) {
     if constexpr (std::is_floating_point_v<T>)
-        return std::fmax(a, b);
+        return a == b && std::signbit(a) ? b : std::fmax(a, b);
     else
         return std::max(a, b);
 };
 template <class T>
 constexpr auto kMinimum = [](T a, T b) {
     if constexpr (std::is_floating_point_v<T>)
-        return std::fmin(a, b);
+        return a == b && std::signbit(b) ? b : std::fmin(a, b);
     else
         return std::min(a, b);
 };
@@ -319,7 +319,7 @@ const Row kFloats[] = {
     {BOTH(Rsqrt), [](F a) { return 1 / std::sqrt(a); }, Steps(2)},
     {BOTH(Exp2), [](F a) { return std::exp2(a); }, Steps(2)},
     {BOTH(Log2), [](F a) { return std::log2(a); }, Steps(2)},
-    {BOTH(Power), [](Positive a, Number b) { return std::pow(F{a}, F{b}); }, Steps(2)},
+    {BOTH(Power), [](Positive a, Number b) { return std::pow(std::fabs(F{a}), F{b}); }, Steps(2)},
     {BOTH(Sin), [](Number a) { return std::sin(F{a}); }, Steps(2)},
     {BOTH(Cos), [](Number a) { return std::cos(F{a}); }, Steps(2)},
     {BOTH(Fraction), [](F a) { return a - std::floor(a); }},

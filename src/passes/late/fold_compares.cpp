@@ -59,8 +59,9 @@ CFoldComparesPass::FindZeroTest(const CIRInstruction& compare) const
 bool CFoldComparesPass::MayCompare(const CIRInstruction& producer, const CIRInstruction& compare,
                                    const ZeroTest& test) const
 {
-    // Denormal constants are all that is still compared. They count as zeros there, but moves keep them.
-    if (producer.IsImmediateLoad())
+    // Denormals count as zeros for a compare, but moves keep them.
+    if (producer.IsImmediateLoad() ||
+        (producer.opcode == ScalarMove && IsFloat(compare.GetSourceDataType(0))))
         return false;
     if (producer.IsPredicated() || producer.ExtraDestinationCount() != 0 ||
         producer.GetComparison() != Comparison::None || test.value.elementScaled ||

@@ -185,8 +185,8 @@ bool CompareWithDifference(CRewritePass& pass, CIRInstruction& compare)
     if (isFloat) {
         const auto isOrdinary = [](float number) { return number == 0 || std::isnormal(number); };
         const float a = std::bit_cast<float>(*limit), b = std::bit_cast<float>(*addend);
-        if (!isOrdinary(a) || !isOrdinary(b) || pass.program.options[ChangeRounding] == 0 ||
-            !pass.MayRound(compare))
+        if (!isOrdinary(a) || !isOrdinary(b) || !isOrdinary(a - b) ||
+            pass.program.options[ChangeRounding] == 0 || !pass.MayRound(compare))
             return false;
         difference = ImmediateSource(std::bit_cast<uint32_t>(a - b));
     } else if (!AsksForEquality(compare) || !DropSigns(*value, difference)) {

@@ -26,6 +26,13 @@ std::optional<SIRSource> Load(CRewritePass& pass, CIRInstruction& reader, const 
     return pass.ComputeFor(reader, Vec4LoadPackedImmediate, {ImmediateSource(*packed)});
 }
 
+// The opposite of the lowest integer is one that its type lacks. It is limited as the larger number that it
+// is, and loses its highest bit only where it is written.
+bool MayExceedType(const CIRInstruction& limit, const SIRSource& value)
+{
+    return value.HasModifier() && !IsFloat(limit.GetSourceDataType(0));
+}
+
 // Of max(max(x, 2), 5) one is enough.
 bool JoinLimits(CRewritePass& pass, CIRInstruction& outer)
 {
@@ -38,7 +45,7 @@ bool JoinLimits(CRewritePass& pass, CIRInstruction& outer)
         for (uint32_t k = 0; k < 2; ++k) {
             const std::optional<Vec4Constant> innerLimit = FindConstant(pass, *inner, k);
             const std::optional<SIRSource> value = ReadBehind(outer, i, *inner, 1 - k);
-            if (!innerLimit || !value || value->isImmediate)
+            if (!innerLimit || !value || value->isImmediate || MayExceedType(*inner, *value))
                 continue;
             Vec4Constant both = *innerLimit;
             both.mask = limit->mask;
@@ -94,7 +101,8 @@ bool SaturateInstead(CRewritePass& pass, CIRInstruction& outer)
         return value << unused == limit << unused || (isFloat && limit == 0 && value == kNegativeZero);
     };
     const std::optional<SIRSource> value = ReadBehind(outer, 0, *inner, 0);
-    if (!value || !isLimit(outer, isMaximum ? range->lowest : range->highest) ||
+    if (!value || MayExceedType(*inner, *value) ||
+        !isLimit(outer, isMaximum ? range->lowest : range->highest) ||
         !isLimit(*inner, isMaximum ? range->highest : range->lowest))
         return false;
     RefPtr<CIRInstruction> move = CreateReplacement(outer, TwinOf(outer, ScalarMove));

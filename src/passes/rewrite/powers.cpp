@@ -117,8 +117,8 @@ bool ExpandPower(CRewritePass& pass, CIRInstruction& power)
 constexpr RewriteRule kRules[] = {
     {ScalarReciprocal, InvertRoot,     kBeforeLastRound, Exactness::MayRound, {FoldReciprocalRoots, ChangeRounding}},
     {Vec4Reciprocal,   InvertRoot,     kBeforeLastRound, Exactness::MayRound, {FoldReciprocalRoots, ChangeRounding}},
-    {ScalarExp2,       RecognizePower, kBeforeLastRound, Exactness::MayRound, {RecognizePowers, ChangeRounding}},
-    {Vec4Exp2,         RecognizePower, kBeforeLastRound, Exactness::MayRound, {RecognizePowers, ChangeRounding}},
+    {ScalarExp2,       RecognizePower, kBeforeLastRound, Exactness::MayRound, {RecognizePowers, IgnoreNonFinite, ChangeRounding}},
+    {Vec4Exp2,         RecognizePower, kBeforeLastRound, Exactness::MayRound, {RecognizePowers, IgnoreNonFinite, ChangeRounding}},
     {ScalarPower,      ExpandPower,    kBeforeLastRound, Exactness::MayRound, {ExpandPowers, ChangeRounding}},
     {Vec4Power,        ExpandPower,    kBeforeLastRound, Exactness::MayRound, {ExpandPowers, ChangeRounding}},
 };

@@ -438,25 +438,25 @@ bool FactorSharedOperand(CRewritePass& pass, CIRInstruction& first)
 
 // clang-format off
 constexpr RewriteRule kRules[] = {
-    {ScalarMultiplyAdd, FactorCommonMultiplier, kBeforeLastRound, Exactness::MayRound, {FactorMultipliers, ChangeRounding}, ScalarMultiply},
-    {{ScalarAdd, ScalarMultiply}, FactorSharedOperand, kInSecondRound, Exactness::MayRound, {FactorSharedOperands, ChangeRounding}},
-    {{ScalarAdd, ScalarMultiply}, JoinInvariants, kBeforeLastRound, Exactness::MayRound, {ChangeRounding}},
+    {ScalarMultiplyAdd, FactorCommonMultiplier, kBeforeLastRound, Exactness::MayRound, {FactorMultipliers, IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, ScalarMultiply},
+    {{ScalarAdd, ScalarMultiply}, FactorSharedOperand, kInSecondRound, Exactness::MayRound, {FactorSharedOperands, IgnoreNonFinite, ChangeRounding}},
+    {{ScalarAdd, ScalarMultiply}, JoinInvariants, kBeforeLastRound, Exactness::MayRound, {IgnoreNonFinite, ChangeRounding}},
     {ScalarMultiply,    CancelQuotient,         kBeforeLastRound, Exactness::MayRound, {CancelProducts, IgnoreNonFinite, ChangeRounding}},
     {Vec4Multiply,      CancelQuotient,         kBeforeLastRound, Exactness::MayRound, {CancelProducts, IgnoreNonFinite, ChangeRounding}},
     {ScalarDivide,      CancelProduct,          kBeforeLastRound, Exactness::MayRound, {CancelProducts, IgnoreNonFinite, ChangeRounding}},
     {Vec4Divide,        CancelProduct,          kBeforeLastRound, Exactness::MayRound, {CancelProducts, IgnoreNonFinite, ChangeRounding}},
     {ScalarMultiply,    FormDivision,           kInSecondRound,   Exactness::MayRound, {FormDivisions, IgnoreNonFinite, ChangeRounding}, ScalarReciprocal},
-    {ScalarInterpolate, SimplifyInterpolation,  kBeforeLastRound, Exactness::MayRound, {SimplifyInterpolations, IgnoreNonFinite, ChangeRounding}},
-    {ScalarInterpolate, InterpolateWithOne,     kBeforeLastRound, Exactness::MayRound, {FoldInterpolationsOfOne, ChangeRounding}},
-    {ScalarMultiplyAdd, FormInterpolation,      kBeforeLastRound, Exactness::MayRound, {FormInterpolations, ChangeRounding}, ScalarAdd},
-    {Vec4MultiplyAdd,   FormInterpolation,      kBeforeLastRound, Exactness::MayRound, {FormInterpolations, ChangeRounding}, Vec4Add},
-    {ScalarMultiplyAdd, SelectByWeight,         kBeforeLastRound, Exactness::MayRound, {IgnoreNonFinite, ChangeRounding}, ScalarSelect},
-    {ScalarAdd,         RoundDown,              kBeforeLastRound, Exactness::MayRound, {FormFloor, ChangeRounding}, ScalarFraction},
+    {ScalarInterpolate, SimplifyInterpolation,  kBeforeLastRound, Exactness::MayRound, {SimplifyInterpolations, IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}},
+    {ScalarInterpolate, InterpolateWithOne,     kBeforeLastRound, Exactness::MayRound, {FoldInterpolationsOfOne, IgnoreNonFinite, ChangeRounding}},
+    {ScalarMultiplyAdd, FormInterpolation,      kBeforeLastRound, Exactness::MayRound, {FormInterpolations, IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, ScalarAdd},
+    {Vec4MultiplyAdd,   FormInterpolation,      kBeforeLastRound, Exactness::MayRound, {FormInterpolations, IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, Vec4Add},
+    {ScalarMultiplyAdd, SelectByWeight,         kBeforeLastRound, Exactness::MayRound, {IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, ScalarSelect},
+    {ScalarAdd,         RoundDown,              kBeforeLastRound, Exactness::MayRound, {FormFloor, IgnoreNonFinite, ChangeRounding}, ScalarFraction},
     {ScalarAdd,         FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}, ScalarMultiply},
     {ScalarAddF64,      FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}, ScalarMultiplyF64},
     {Vec4Add,           FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}, Vec4Multiply},
     {Vec4AddF64,        FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}, Vec4MultiplyF64},
-    {ScalarAdd,         FoldRepeatedAddend,     kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, ChangeRounding}},
+    {ScalarAdd,         FoldRepeatedAddend,     kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, IgnoreNonFinite, ChangeRounding}},
 };
 // clang-format on
 

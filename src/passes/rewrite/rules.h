@@ -53,7 +53,7 @@ struct RewriteRule
     bool (*apply)(CRewritePass& pass, CIRInstruction& ir);
     uint8_t rounds;
     Exactness exactness;
-    CompileOption options[3] = {kNoOption, kNoOption, kNoOption}; // all of them must be on
+    CompileOption options[4] = {kNoOption, kNoOption, kNoOption, kNoOption}; // all of them must be on
     IROpcode operand = IROpcode::None; // one of the first three sources must come from it
 };
 

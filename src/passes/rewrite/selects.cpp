@@ -65,15 +65,13 @@ bool SelectBesideInterpolation(CRewritePass& pass, CIRInstruction& select)
     return pass.Replace(select, ScalarMove, {select.Source(1)});
 }
 
+// clang-format off
 constexpr RewriteRule kRules[] = {
-    {ScalarSelect, SelectBetweenEquals, kBeforeLastRound, Exactness::SameBits, {SimplifySelects}},
-    {ScalarSelect, SelectSize, kBeforeLastRound, Exactness::MayRound, {SimplifySelects, IgnoreNonFinite}},
-    {ScalarSelect,
-     SelectBesideInterpolation,
-     kBeforeLastRound,
-     Exactness::MayRound,
-     {SimplifySelects, IgnoreNonFinite}},
+    {ScalarSelect, SelectBetweenEquals,       kBeforeLastRound, Exactness::SameBits, {SimplifySelects}},
+    {ScalarSelect, SelectSize,                kBeforeLastRound, Exactness::MayRound, {SimplifySelects, IgnoreNonFinite}},
+    {ScalarSelect, SelectBesideInterpolation, kBeforeLastRound, Exactness::MayRound, {SimplifySelects, IgnoreZeroSign, IgnoreNonFinite}},
 };
+// clang-format on
 
 } // namespace
 
