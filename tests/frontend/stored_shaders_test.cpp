@@ -239,6 +239,9 @@ TEST_F(StoredVertexShader, CompilesToTheSameKernel)
         DeleteCompilerOutputVertexShaderOpenGL(output);
         return code;
     };
+    // Of several usages, compiles take the last one.
+    client.program->DeclareOutput(1, Usage::None, 1, Mask::X);
+    client.program->DeclareOutput(1, Usage::None, 2, Mask::Y);
     void* again = nullptr;
     ASSERT_TRUE(Read(Store(client.shader, SHADER_TYPE::Vertex), again));
     EXPECT_EQ(compile(again), compile(client.shader));

@@ -17,6 +17,7 @@ enum Keeps : uint32_t
     Interpolation = 2,
     Indexed = 4,
     Invariant = 8,
+    LastUsage = 16, // which compiles take for the whole register
 };
 
 template <class Stream>
@@ -58,7 +59,7 @@ private:
     void CodeTables()
     {
         CodeChannels(program_.inputs, Interpolation | Indexed | Index);
-        CodeMasks(program_.outputs, Index | Indexed | Invariant);
+        CodeMasks(program_.outputs, Index | Indexed | Invariant | LastUsage);
         CodeChannels(program_.patchConstantInputs, Indexed | Index);
         CodeChannels(program_.outputControlPointInputs, Indexed | Index);
         CodeMasks(program_.patchConstants, 0);
@@ -82,7 +83,7 @@ private:
         CodeFlags(program_.constantRegisters);
         CodeFlags(program_.constantBuffers);
         CodeChannels(program_.inputSignature, Index);
-        CodeMasks(program_.outputSignature, 0);
+        CodeMasks(program_.outputSignature, LastUsage);
         CodeChannels(program_.domainPatchConstantSignature, Index);
         CodeMasks(program_.hullPatchConstantSignature, 0);
         CodeFlags(program_.functionBodies);
@@ -156,7 +157,8 @@ private:
         });
     }
 
-    // All channels of a register have one usage.
+    // All channels of a register have one usage. A register of a patch with several factors has no place
+    // here.
     void CodeMasks(CShaderInOutDeclIfc& table, uint32_t keeps)
     {
         CodeRecords(table, [this, keeps](SShaderIfcChannelRecord& record) {
@@ -165,7 +167,8 @@ private:
             for (uint32_t c = 0; c < kChannelCount; ++c)
                 if (record.channels[c].declared) {
                     const SShaderIfcChannel& channel = record.channels[c];
-                    if (mask != 0 && (channel.usage != all.usage || channel.usageIndex != all.usageIndex))
+                    if (!(keeps & LastUsage) && mask != 0 &&
+                        (channel.usage != all.usage || channel.usageIndex != all.usageIndex))
                         bits_.Fail();
                     all = channel;
                     mask |= 1u << c;
