@@ -42,6 +42,7 @@ struct Patches
 
     static Program Make(uint32_t seed, const std::set<uint32_t>& leftOut)
     {
+        seed %= UINT32_MAX / RandomBytecode::kPhaseSeeds; // phases have numbers of their own
         Program program{{ProgramFor(ProgramType::Hull, seed)}};
         BytecodeProgram& code = program.bytecode;
         std::mt19937 random(seed);
@@ -52,7 +53,7 @@ struct Patches
         program.points = below(3) == 0 ? 1 + below(kMostPoints) : 3;
         program.newPoints = below(3) == 0 ? 1 + below(kMostPoints) : program.points;
         program.hasMemory = below(3) == 0;
-        program.fewRegisters = 112; // the other phases find all inputs in theirs
+        program.fewRegisters = 116; // the other phases find all inputs in theirs
         program.present = PresentIn(seed);
         program.input = below(2) ? 0 : below(kMostInputs);
         program.domain = &kDomains[below(std::size(kDomains))];

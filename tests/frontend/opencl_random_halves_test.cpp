@@ -217,7 +217,7 @@ private:
             if (Below(2))
                 Add("PackWords r2 = " + plain.text + ", " + plain.text);
             else
-                Add("ShiftLeft r2 = " + plain.text + ", 16\nOr r2 = " + plain.text + ", r2");
+                Add("UInt16ToUInt r6 = " + plain.text + "\nShiftLeft r2 = r6, 16\nOr r2 = r6, r2");
             return Write(number ? "And" : "ShiftRightLogical", number ? "r2, 65535" : "r2, 16", plain.read);
         case 11:
             Add("AddFloat half r2 = " + a.text + ", " + a.text);

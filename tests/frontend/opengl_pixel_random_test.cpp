@@ -750,7 +750,11 @@ private:
 
     void ExpectNear(float is, float expected, const char* what) const
     {
-        const float step = program_.halfColors != 0 ? 1e-2f : 1e-4f;
+        // Other texels have numbers that 16 bits hold, too.
+        const bool hasVideo =
+            state_.convertsVideo[kSampler] ||
+            std::ranges::any_of(state_.videoPlanes, [](auto planes) { return planes != 0; });
+        const float step = program_.halfColors != 0 ? 1e-2f : hasVideo ? 0x1p-11f : 1e-4f;
         EXPECT_NEAR(is, expected, step * std::max(1.0f, std::abs(expected))) << what;
     }
     void ExpectColor(const std::array<uint32_t, 4>& is, uint32_t target, Vec4 expected) const

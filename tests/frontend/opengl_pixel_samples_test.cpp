@@ -584,18 +584,20 @@ TEST(OpenGLPixelSamples, WaitsForItsMemoryAccesses)
         {"shared", true, {"", "", "", ""}},
     };
     for (const Case& test : cases) {
-        const auto write = [&](PixelClient& client) {
+        // Other chips of a generation wait in other ways.
+        for (const RenderCoreFamily family : TestTools::kFamilies) {
+            PixelClient client(TestTools::Device{TestTools::UsualPlatformOf(family)});
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
             client.program->DeclareUAVRaw(0, false);
             if (test.hasTexels)
                 client.program->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D, {}, {},
                                                 SHADER_RESOURCE_RETURN_TYPE::Float, false);
             client.Write(std::string("Synchronise.") + test.scope + "\n Move o0 = 1.0");
-        };
-        const auto expect = [&](PixelClient& client, const PixelWrite&) {
-            const int generation = static_cast<int>(client.family) - static_cast<int>(RenderCoreFamily::FamA);
+            ASSERT_TRUE(client.Compile());
+            client.Run(0);
+            const int generation = static_cast<int>(family) - static_cast<int>(RenderCoreFamily::FamA);
             EXPECT_EQ(FencesOf(client), test.fences[generation]) << test.scope;
-        };
-        ForEachPixel(write, expect);
+        }
     }
 }
 

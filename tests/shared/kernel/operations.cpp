@@ -63,6 +63,17 @@ Real Divide(Real a, Real b)
     return a == 0 || a != a ? kNaN : CopySign(kInfinity, SignOf(a) != SignOf(b) ? Real{-1} : Real{1});
 }
 
+// With the digits of the type, but however large or small.
+Real RoundDigits(Real value, Type type)
+{
+    if (!IsFinite(value) || value == 0)
+        return value;
+    int exponent = 0;
+    std::frexp(static_cast<long double>(value), &exponent);
+    const Real scale = std::ldexp(1.0L, exponent);
+    return RoundTo(value / scale, type, Rounding::Even) * scale;
+}
+
 bool Holds(unsigned condition, const Number& a, const Number& b)
 {
     const auto compare = [condition](auto x, auto y) {
@@ -132,8 +143,8 @@ Result MathFunction(const Lane& lane)
         return Float(std::cos(a));
     case 9:
         return Float(!lane.hasInfinities && a == 0 && b == 0 ? Real{0} : Divide(a, b));
-    case 10:
-        return Float(std::pow(a, b));
+    case 10: // the sign of the base doesn't count
+        return Float(std::pow(std::fabs(a), b));
     default:
         Undefined("math function " + std::to_string(function) + " has no meaning");
     }
@@ -466,7 +477,7 @@ void NativeThread::MacroLane(const Instruction& instruction, unsigned lane, unsi
     }
     const uint64_t raw = Encode(Number::Of(value), type, false);
     if (selector < 8)
-        macros_[{selector, channel}] = {raw, value};
+        macros_[{selector, channel}] = {raw, RoundDigits(value, type)};
     effects.writes.push_back(
         {{File::General, destination.reg, static_cast<int>(destination.byte + lane * SizeOf(type))},
          type,
@@ -502,6 +513,7 @@ void NativeThread::ComputeLane(const Instruction& instruction, unsigned lane, co
         number = value.number;
     } else if (opcode == 2) {
         unsigned index = passed >> channel & 1 ? 0 : 1;
+        Number extreme;
         if (instruction.function) {
             if (instruction.function != 4 && instruction.function != 5)
                 Undefined("select with this conditional modifier");
@@ -512,11 +524,16 @@ void NativeThread::ComputeLane(const Instruction& instruction, unsigned lane, co
                 return WithSign(FromBits(value.raw, value.type), instruction.sources[i]);
             };
             index = PicksFirst(number(0), number(1), instruction.function == 4) ? 0 : 1;
+            extreme = number(index);
         }
-        // Old generations compute an extreme, others copy it with all of its bits.
+        // Old generations compute an extreme, others copy it with all of its bits but for the sign.
+        const Value value = read(index);
         const bool computes = instruction.function && !IsNew(family_);
-        raw = computes ? Encode(read(index).number, destination.type, instruction.saturate)
-                       : Move(instruction, read(index), instruction.sources[index]);
+        const bool copies = instruction.function && IsNew(family_) && !instruction.saturate &&
+                            IsFloat(value.type) && value.type == destination.type && !extreme.IsNaN();
+        raw = computes ? Encode(value.number, destination.type, instruction.saturate)
+              : copies ? RoundToBits(extreme.real, destination.type, Rounding::Even)
+                       : Move(instruction, value, instruction.sources[index]);
     } else if (opcode == 19 || opcode == 20) {
         raw = ConvertHalf(instruction, read(0));
     } else if (opcode >= 84 && opcode <= 90) {

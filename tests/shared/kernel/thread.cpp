@@ -12,16 +12,24 @@ namespace {
 
 [[noreturn]] void Undefined(const std::string& what) { throw ExecutionError(what); }
 
-// For a measured kernel's record: when a thread came by, or that it did.
+// For a measured kernel's record: when a thread came by, for how long it was away, or that it came.
 bool IsMark(const Instruction& instruction)
 {
-    constexpr unsigned kMove = 1;
-    constexpr uint64_t kPassage = 0x10001; // one, in both halves of what the instruction holds
-    return std::ranges::any_of(instruction.sources, [&instruction](const Source& source) {
-        return (source.file == File::Architecture && (source.reg & 0xF0) == kTimeRegister) ||
-               (instruction.opcode == kMove && source.file == File::Immediate && source.type == Type::U16 &&
-                source.immediate == kPassage);
-    });
+    constexpr unsigned kMove = 1, kAdd = 64;
+    const std::optional<Destination>& result = instruction.destination;
+    const auto isTold = [&](const Source& source) {
+        const bool isTime = source.file == File::Architecture && (source.reg & 0xF0) == kTimeRegister;
+        // One; what the instruction holds of 16 bits has it in both halves.
+        const bool isPassage = instruction.opcode == kMove && source.file == File::Immediate &&
+                               ((source.type == Type::U16 && source.immediate == 0x10001) ||
+                                (source.type == Type::U32 && source.immediate == 1));
+        return isTime || isPassage;
+    };
+    const bool isCounted = instruction.opcode == kAdd && instruction.executionSize == 1 && result &&
+                           result->file == File::General && instruction.sources[0].file == File::General &&
+                           result->reg == instruction.sources[0].reg &&
+                           result->byte == instruction.sources[0].byte;
+    return isCounted || std::ranges::any_of(instruction.sources, isTold);
 }
 
 } // namespace
