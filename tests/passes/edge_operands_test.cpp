@@ -171,11 +171,11 @@ constexpr const char* kKnownForms[] = {
     "ScalarMultiply r13 = r12, r4 \n ScalarMultiplyAdd r14 = r11, r6, r13 \n"
     "ScalarMultiplyAdd r15 = r10, r5, r14",
     "ScalarMultiply r10 = r3, r5 \n ScalarMultiply r11 = r4, r5 \n ScalarMultiply r12 = r10, r6 \n"
-    "ScalarMultiply r13 = r11, r6 \n KeepAlive = r12",
+    "KeepAlive = r12 \n ScalarMultiply r13 = r11, r6",
     "ScalarMultiply r10 = r3, 0.5 \n ScalarMultiply r11 = r4, 0.5 \n ScalarMultiply r12 = r10, 4.0 \n"
-    "ScalarMultiply r13 = r11, 4.0 \n KeepAlive = r12",
+    "KeepAlive = r12 \n ScalarMultiply r13 = r11, 4.0",
     "ScalarAdd r10 = r3, r5 \n ScalarAdd r11 = r4, r5 \n ScalarAdd r12 = r10, r6 \n"
-    "ScalarAdd r13 = r11, r6 \n KeepAlive = r12",
+    "KeepAlive = r12 \n ScalarAdd r13 = r11, r6",
     "ScalarMultiply r10 = r3, r4 \n ScalarAdd r11 = r10, r5",
     "ScalarAdd r10 = r3, -r4 \n ScalarMultiplyAdd r11 = r5, r10, r4",
     "ScalarCompare ; r9 = r5, 1.0 {less} \n ScalarSelect r10:f32 = 1.0, 0; r9 \n"
@@ -195,7 +195,7 @@ constexpr const char* kKnownForms[] = {
     "ScalarLog2 r10 = r3 \n ScalarMultiply r11 = r10, 1.0 \n ScalarExp2 r12 = r11",
     "ScalarLog2 r10 = r3 \n ScalarMultiply r11 = r10, r4 \n ScalarExp2 r12 = r11",
     "ScalarMaximum r10 = -r3, 0 \n ScalarMaximum r11 = r10, 2.0",
-    "ScalarMinimum r10 = r3, 2.0 \n ScalarMinimum r11 = r10, r4",
+    "ScalarMinimum r10 = r3, 2.0 \n ScalarMinimum r11 = r10, 1.0",
     "ScalarMinimum r10 = r3, 1.0 \n ScalarMaximum r11 = r10, 0",
     "ScalarMaximum r10 = r3, 0 \n ScalarMinimum r11 = r10, 1.0",
     "ScalarMultiply r10 = r3, r3 \n ScalarCompare r11; r9 = r10, 0 {greater}",
@@ -203,7 +203,8 @@ constexpr const char* kKnownForms[] = {
     "ScalarAdd r10 = r3, r4 \n ScalarCompare r11; r9 = r10, 0 {greater}",
     "ScalarAdd r10 = r3, -r4 \n ScalarCompare r11; r9 = r10, 0 {equal}",
     "ScalarAdd r10 = r3, 2.0 \n ScalarCompare r11; r9 = r10, 1.0 {less}",
-    "ScalarCompare r10; r9 = r3, r4 {less} \n ScalarCompareS32 r11; r12 = r10, 0 {equal}",
+    "ScalarCompareS32 ; r9 = r4, 5 {less} \n ScalarCompare r10; r11 = r3, 2.0 {less} \n"
+    "ScalarCompareS32 r12; r13 = r10, 0; r9 {predicated} {equal} \n ScalarSelect r14:f32 = r5, r6; r13",
     "ScalarCompare r10; r9 = r3, r4 {less} \n ScalarAnd r11 = r10, 1.0 \n ScalarMultiply r12 = r11, r5",
     "ScalarCompare ; r9 = |r3|, 0 {greater} \n ScalarSelect r10:f32 = |r3|, 0; r9",
     "ScalarInterpolate r10 = r5, r3, r4 \n ScalarCompare ; r9 = r5, 0 {equal} \n"
@@ -218,18 +219,17 @@ constexpr const char* kKnownForms[] = {
     "ScalarMultiplyAdd r10 = r3, r4, 0",
     "ScalarDivide r10 = r3, 1.0",
     "ScalarDivide r10 = 1.0, r3",
-    "Vec4Dot2 r10 = r3, r4",
     "Vec4Move r10.xyz:f32 = r3, old r3.w \n Vec4Move r11.w:f32 = 0, old r10.xyz \n Vec4Dot4 r12 = r11, r4",
     "Vec4Move r11.w:f32 = 1.0, old r3.xyz \n Vec4Dot4 r12 = r11, r4",
     "Vec4Move r11.zw:f32 = 0, old r3.xy \n Vec4Dot4 r12 = r11, r4",
-    "Vec4Dot3 r10 = r3, r4 \n Vec4Add r11 = r10, r5",
-    "Vec4Multiply r10 = r3, r4 \n Vec4Add r11 = r10.xxxx, r10.yyyy",
+    "Vec4Dot3 r10 = r3, r4 \n Vec4Add r11 = r10, r4.wwww",
 };
 
 TEST(EdgeOperands, StayWhatTheyAreInKnownForms)
 {
     uint32_t changed = 0;
     for (uint32_t form = 0; form < std::size(kKnownForms); ++form) {
+        const uint32_t before = changed;
         const std::string text = kKnownForms[form];
         const size_t name = text.rfind(" r1", text.find_last_of('=')) + 1;
         const std::string last = text.substr(name, text.find_first_of(" :.;", name) - name);
@@ -237,6 +237,7 @@ TEST(EdgeOperands, StayWhatTheyAreInKnownForms)
             EXPECT_EQ(
                 FaultOf(text + " \n KeepAlive = " + last, text.starts_with("Vec4"), form, family, changed),
                 "");
+        EXPECT_GT(changed, before) << text << " stays as it is";
     }
     for (const std::string operation : {"Add", "Multiply"})
         EXPECT_EQ(FaultOf(R"(
