@@ -298,6 +298,7 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
                     kFewRegisters * std::min(client.kernelWidth, 16u) / 8;
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareIndexedTemporaryArray(0, 3);
+            client.kernel->DeclareTemporaryRegister(6);
             client.Write("AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 16, 0\n" +
                          AddOffset(client, "r2.x") +
                          "LoadElement half r3 = r0.xy, u0, 0\nMove half r4 = half r3.yzwx\n"
