@@ -199,7 +199,8 @@ private:
     ErrorCode status_ = ErrorCode::Success;
 };
 
-// Written by one function and used by another, or by the same one in another round of a recursion.
+// Written by one function and used by another, or by the same one when it is called again: such a register
+// may have its first value in one call, and readers in the next one.
 void FindSharedRegisters(CIRProgram& program, CTreeBitSet& shared)
 {
     CObjectAllocator& pool = program.pool;
@@ -210,8 +211,13 @@ void FindSharedRegisters(CIRProgram& program, CTreeBitSet& shared)
         for (const CTreeBitSet* set : {&own.written, &own.writtenExtra})
             all.UnionWith(*set);
         written.UnionWith(all);
-        if (function.IsRecursive())
+        if (function.IsRecursive()) {
             shared.UnionWith(all);
+        } else if (!function.callers.Empty()) {
+            again.CopyFrom(all);
+            KeepMembersOf(function.flowGraph->entry->registers.liveIn, again);
+            shared.UnionWith(again);
+        }
         for (const CTreeBitSet* set : {&own.read, &own.readExtra})
             all.UnionWith(*set);
         again.CopyFrom(all);
