@@ -18,12 +18,21 @@ void ForEachPhi(const CIRProgram& program, Visit visit)
 }
 
 // Functions that every other one may call return to all their callers at once, as the blocks see it. Merges
-// behind them then seem to miss the values of ways that no program takes.
+// behind them then seem to miss the values of ways that no program takes, though one value reaches them
+// always.
 bool HasSharedFunctions(const CIRProgram& program)
 {
     const CShaderILFunctionList* shared =
         program.host ? program.host->Functions(ILFunctionKind::Shared) : nullptr;
     return shared && shared->Size() != 0;
+}
+
+// A variable may have its first value in a loop or under a condition. The merges there lack another one, too,
+// and keep what an earlier round has written while this one writes anew: also where both are in one block.
+bool ReachesAlways(const CIRInstruction& value, const CIRInstruction& phi)
+{
+    return !value.block || // declarations are in none
+           (value.block != phi.block && CFlowGraph::Dominates(*value.block, *phi.block));
 }
 
 constexpr uint32_t kNothingLearned = 0; // in the value that merges keep for passes
@@ -61,7 +70,7 @@ uint32_t CResolvePhisPass::FindOnlyValue(const CIRInstruction& phi) const
             return 0;
         only = source.reg;
     }
-    return only;
+    return only != 0 && ReachesAlways(*chains.Definition(only), phi) ? only : 0;
 }
 
 void CResolvePhisPass::ReplaceRedundantPhis()
