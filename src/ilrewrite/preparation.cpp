@@ -442,6 +442,8 @@ constexpr Step kSteps[] = {
     {"partial unrolling",        UnrollPartly, Control::UnrollLoops, BitOf(Occurrence::Loop)},
     {"raw loads of constants",   Run<FoldConstantLoads>, Control::PushRawLoads},
     {"constants to push",        Push, Control::PushConstants},
+    // Some lost their last call with a branch. One that goes on calling itself has no arguments from outside then.
+    {"functions without callers", Run<BuildCallGraph>, {}, kAnyCall},
     {"declarations",             [](Preparation& p) { return p.shader.PackDeclarations(); }},
 };
 // clang-format on
