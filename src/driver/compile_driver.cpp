@@ -92,6 +92,7 @@ STranslationSetup CCompileDriver::DescribeTranslation(CTranslationContext& conte
             .sharesCounters = options[CompileOption::ExpandMessagesWithDiscard] != 0 &&
                               (isVec4 || options[CompileOption::ExpandMessages] != 0) &&
                               GenerationOf(compiler_.platform) != Generation::FamA,
+            // Only branches end the runs in which one read does for others, see CKnownReads.
             .sharesReads = options[CompileOption::ValueNumbering] != 0 &&
                            compiler_.client != COMPILER_CLIENT_TYPE::OpenCL && !program_.use.hasCalls &&
                            program_.interfaces->GetCount() == 0};

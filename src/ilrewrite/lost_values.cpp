@@ -79,7 +79,7 @@ private:
         const ErrorCode status = ForEachInstruction(function, [&](const CShaderInstruction& il) {
             const ILOpcode opcode = il.GetHeader().opcode;
             Enter(opcode);
-            const bool isExit = opcode == ILOpcode::Break && depth_ == 1;
+            const bool isExit = opcode == ILOpcode::Break && depth_ == 1 && !il.GetHeader().hasPredicate;
             const uint32_t at = place++;
             return isExit ? exits_.PushBack({at, loop_}) : ErrorCode::Success;
         });

@@ -67,7 +67,7 @@ public:
         bits_ = present ? bits_ | bit : bits_ & ~bit;
     }
     void Clear() { bits_ = 0; }
-    // For an instruction that entered a block. Nothing is taken back when one leaves.
+    // One that changes in its block adds nothing. No step that kernels need may ask for what changes bring.
     void Record(const CIRInstruction& instruction);
 
 private:

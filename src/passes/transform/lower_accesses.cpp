@@ -51,6 +51,8 @@ bool IsWhole(const CIRMemoryMessage& access)
 IRValue Jump(uint32_t label) { return IRValue::Immediate(label); }
 
 // Lanes whose index is the shared one have their turn. The others set the flag, and come back for the next.
+// What a lane finds in its turn is read behind the loop, which that branch doesn't dominate: steps from here on
+// may not count on values that dominate their readers.
 void OpenTurn(CLabelStacks& labels, const CIRMemoryMessage& access, const SIRSource& index,
               const SIRSource& shared, uint32_t flag, CIRBuilder& ir)
 {
@@ -197,7 +199,8 @@ std::array<SIRSource, 2> CLowerAccessesPass::Compute(const CIRMemoryMessage& acc
     return results;
 }
 
-// base + element * stride + offset, of which only the base can have more than 32 bits. Neither has a sign.
+// base + element * stride + offset. Neither has a sign. Only the base has more than 32 bits: no buffer is
+// longer. Where a program goes beyond all the same, the distance wraps unless it is known here.
 SIRSource CLowerAccessesPass::SumOfTerms(const CIRMemoryMessage& access, CIRBuilder& ir)
 {
     const uint32_t first = access.AddressSource();

@@ -426,6 +426,7 @@ ErrorCode RestoreWidenedForm(CIRProgram& program)
             Merge(status, block.AppendInstruction(std::move(ir)));
         });
     });
+    // They know no users. Programs that go on without "uses of values" have no step that asks for any.
     program.chains.enabled = true;
     program.savedRegisterCount = 0;
     return status;

@@ -29,7 +29,7 @@ public:
         }
         return reads_.Insert(key, read);
     }
-    // Some channels go another way from here on, or come from one.
+    // At branches. Calls would end it, too, but programs with any share no reads: see STranslationSetup.
     void EndRun() { ++run_; }
 
 private:

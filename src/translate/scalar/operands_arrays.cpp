@@ -375,6 +375,7 @@ uint32_t ReadVertexInput(ScalarOperation& op, uint32_t source, uint8_t component
             return *known;
         into = op.NewValue();
         op.KeepResult(); // which may be the input itself
+        components = kAllComponents; // the next reader may want others
         op.ir.Check(op.translator.knownReads.Note(key, place, into));
     }
     const uint32_t number = op.Scratch(1), named = op.Scratch(2);
