@@ -7,6 +7,8 @@
 #include "translate/scalar/translator.h"
 #include "translate/stage/pixel/outputs.h"
 
+#include <cassert>
+
 namespace OXA {
 namespace {
 
@@ -29,7 +31,11 @@ struct CPixelShaderTranslator::TargetWrite
     IRValue sources[kMost] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
     uint32_t sourceCount = 0;
 
-    void Add(const IRValue& value) { sources[sourceCount++] = value; }
+    void Add(const IRValue& value)
+    {
+        assert(sourceCount < kMost);
+        sources[sourceCount++] = value;
+    }
 };
 
 void CPixelShaderTranslator::WriteTarget(ScalarOperation& op, const Outputs& outputs, const Target& target,
