@@ -27,7 +27,8 @@ struct Marks
     }
 };
 
-// What the instruction says of the measured part, or 0.
+// What the instruction says of the measured part, or 0. Programs move flags and modes into these registers,
+// whose numbers are smaller than the marks.
 uint32_t FindPlaceMark(const CNativeDecoder& instruction, const SNativeInstruction& code)
 {
     return instruction.Opcode() == NativeOpcode::Move &&

@@ -34,7 +34,7 @@ constexpr KindSet kAccessKinds = {
 };
 
 // What others write comes into sight behind it: what an atomic operation finds may say that they have
-// written.
+// written. Those of OpenCL, which are memory messages, order nothing else.
 bool RunsOthers(const CIRInstruction& ir)
 {
     const bool findsValue =

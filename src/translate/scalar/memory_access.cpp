@@ -107,7 +107,8 @@ private:
     };
 
     // These messages have no header that tells which pixels count. Clients that hand over addresses have no
-    // programs with predicates.
+    // programs with predicates, as long as CompileControl::PredicationLimit is 0 for them: the flag would
+    // replace the program's.
     void MoveMaskToFlag(Operands& operands)
     {
         const IRValue pixels = IRValue(*operands.header).Element(2 * kMaskDword); // a word
