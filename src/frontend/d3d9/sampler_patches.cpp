@@ -47,7 +47,9 @@ SNativeInstruction JoinBlocks(const SNativeInstruction& from, uint32_t message)
     return to;
 }
 
-// What stands in front of the coordinates, as the reference does: the message begins behind it.
+// What stands in front of the coordinates, as the reference does: the message begins behind it. A header
+// would stand there before it, but no product has these messages bring one
+// (Workaround::PackedSampleNeedsHeader).
 void DropParameter(SNativeInstruction& instruction, SamplerMessage message)
 {
     using namespace NativeFields;
