@@ -67,16 +67,27 @@ ErrorCode AppendPrebuiltPart(const PLATFORM_STR& platform, std::span<const SReso
     return ErrorCode::Success;
 }
 
-SSaveArea PlanArea(const CShaderCompiler& compiler, SYSTEM_THREAD_MODE_ENUM mode, uint32_t surface)
+// The parts that a routine gets. FamA has the generated one only, whatever the client asks for.
+struct SRoutineParts
+{
+    bool hasGenerated;
+    bool hasPrebuilt;
+};
+
+SRoutineParts PartsOf(const CShaderCompiler& compiler, SYSTEM_THREAD_MODE_ENUM mode)
+{
+    const bool isFirst = GenerationOf(compiler.platform) == Generation::FamA;
+    return {isFirst || Has(mode, SYSTEM_THREAD_MODE_ENUM::SaveAndRestore),
+            !isFirst && Has(mode, SYSTEM_THREAD_MODE_ENUM::PrebuiltKernel)};
+}
+
+SSaveArea PlanArea(const CShaderCompiler& compiler, bool isGenerated, uint32_t surface)
 {
     constexpr uint32_t kNoEntry = 0xff; // of the binding table
     constexpr uint32_t kThreadBytes = 0x1140;
     constexpr uint32_t kThreadBytesFromFamC = 0x1800;
     constexpr uint32_t kExtraBytes = 0x40000;
-    const Generation generation = GenerationOf(compiler.platform);
-    const bool isGenerated =
-        generation == Generation::FamA || Has(mode, SYSTEM_THREAD_MODE_ENUM::SaveAndRestore);
-    const bool isLong = generation >= Generation::FamC && isGenerated;
+    const bool isLong = GenerationOf(compiler.platform) >= Generation::FamC && isGenerated;
     const bool hasExtra = isGenerated && compiler.flags.Has(Workaround::SystemRoutineExtraArea);
     return {surface, surface < kNoEntry, isLong ? kThreadBytesFromFamC : kThreadBytes,
             hasExtra ? kExtraBytes : 0};
@@ -87,7 +98,8 @@ SSaveArea PlanArea(const CShaderCompiler& compiler, SYSTEM_THREAD_MODE_ENUM mode
 ErrorCode BuildSystemRoutine(const CShaderCompiler& compiler, SYSTEM_THREAD_MODE_ENUM mode, uint32_t surface,
                              std::span<const SResource> resources, SSystemRoutine& routine)
 {
-    const SSaveArea area = PlanArea(compiler, mode, surface);
+    const auto [hasGenerated, hasPrebuilt] = PartsOf(compiler, mode);
+    const SSaveArea area = PlanArea(compiler, hasGenerated, surface);
     routine.threadBytes = area.bytes;
     routine.extraBytes = area.extraBytes;
     const RefPtr<CNativeCodeEmitter> emitter =
@@ -97,10 +109,6 @@ ErrorCode BuildSystemRoutine(const CShaderCompiler& compiler, SYSTEM_THREAD_MODE
     emitter->SetCode(&routine.code);
     CSystemRoutineWriter writer(*emitter, area);
 
-    // FamA has the generated part only, whatever the client asks for.
-    const bool isFirst = emitter->GetGeneration() == Generation::FamA;
-    const bool hasGenerated = isFirst || Has(mode, SYSTEM_THREAD_MODE_ENUM::SaveAndRestore);
-    const bool hasPrebuilt = !isFirst && Has(mode, SYSTEM_THREAD_MODE_ENUM::PrebuiltKernel);
     if (!hasGenerated && !hasPrebuilt)
         writer.Return();
 
@@ -141,16 +149,15 @@ ErrorCode CreateSystemThreadKernel(const CShaderCompiler* compiler, SYSTEM_THREA
 {
     constexpr uint32_t kPrebuiltBytesPerGroup = 0x110000;
     output = nullptr;
-    const bool hasGenerated = Has(mode, SYSTEM_THREAD_MODE_ENUM::SaveAndRestore);
-    const bool hasPrebuilt = Has(mode, SYSTEM_THREAD_MODE_ENUM::PrebuiltKernel);
-    if (!compiler || (!hasGenerated && !hasPrebuilt))
+    const bool asksForSaving = Has(mode, SYSTEM_THREAD_MODE_ENUM::SaveAndRestore);
+    if (!compiler || (!asksForSaving && !Has(mode, SYSTEM_THREAD_MODE_ENUM::PrebuiltKernel)))
         return ErrorCode::Failure;
-    if (!hasGenerated)
+    if (!asksForSaving)
         surface = kNoSaveSurface;
     else if (surface == kNoSaveSurface && !Ok(FindSaveSurface(*compiler, surface)))
         return ErrorCode::Failure;
     const SHardwareInfo& hardware = compiler->hardware;
-    if (hasGenerated && surface > hardware.lastBindingTableIndex)
+    if (asksForSaving && surface > hardware.lastBindingTableIndex)
         return ErrorCode::Failure;
 
     SSystemRoutine routine;
@@ -160,6 +167,7 @@ ErrorCode CreateSystemThreadKernel(const CShaderCompiler* compiler, SYSTEM_THREA
     auto* const record = static_cast<SSystemThreadKernelOutput*>(AllocateZeroedBytes(sizeof *output));
     if (!record)
         return ErrorCode::OutOfMemory;
+    const auto [hasGenerated, hasPrebuilt] = PartsOf(*compiler, mode);
     if (hasPrebuilt)
         record->prebuiltBytes = hardware.groups * kPrebuiltBytesPerGroup;
     if (hasGenerated)

@@ -246,6 +246,13 @@ TEST(SystemRoutine, ReachesEveryClientWithTheMemoryItNeeds)
     DeleteSystemThread(output);
     EXPECT_EQ(output, nullptr);
 
+    // The first generation saves registers even for those who ask for the prebuilt part alone.
+    const auto first = CompilerFor(TestTools::PlatformOf(RenderCoreFamily::FamA));
+    ASSERT_EQ(CreateSystemThread(first.Get(), PrebuiltKernel, output), 1);
+    EXPECT_EQ(output->prebuiltBytes, 0u);
+    EXPECT_GE(output->savedBytes, 4416 * first->hardware.threadsPerUnit * first->hardware.unitsWithSaveArea);
+    DeleteSystemThread(output);
+
     SSystemThreadKernelOutputOpenCL_FamC* record = nullptr;
     ASSERT_TRUE(Ok(CreateSystemThreadOpenCL_FamC(SaveAndRestore, compiler.Get(), record)));
     EXPECT_EQ(record->savedBytesOfThread, 6144u);
