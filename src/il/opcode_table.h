@@ -23,19 +23,62 @@ enum class ILData : uint8_t
     Int64 = 9,
     UInt64 = 10,
     Untyped = 11, // 32 bits passed on as they are; negation treats them as a float
+    // Only results are these.
+    Half = 12,  // the 16 bits of a float
+    Texel = 13, // or several of them: what the texture has
+};
+constexpr bool Is64Bit(ILData data)
+{
+    return data == ILData::Double || data == ILData::Int64 || data == ILData::UInt64;
+}
+constexpr bool IsInteger(ILData data)
+{
+    return (data >= ILData::Int && data <= ILData::UInt8) || data == ILData::Int64 || data == ILData::UInt64;
+}
+
+// Sources that a result is a copy of, or a choice from: from the first one to the one before the end. Signs
+// of floats are in their bits.
+struct ILCopied
+{
+    uint8_t first = 0, end = 0;
+    bool isBitwise = false; // they are combined bit by bit
 };
 
-// The data of every source. The last one given holds for all further sources.
-struct ILSourceData
+// The data of every source, of which the last one given holds for all further sources, and of the results:
+// like that of the last source where nothing else is said.
+struct ILOperandData
 {
-    constexpr ILSourceData(ILData all) : classes{all, all, all, all} {}
-    constexpr ILSourceData(ILData first, ILData rest) : classes{first, rest, rest, rest} {}
-    constexpr ILSourceData(ILData a, ILData b, ILData rest) : classes{a, b, rest, rest} {}
-    constexpr ILSourceData(ILData a, ILData b, ILData c, ILData rest) : classes{a, b, c, rest} {}
+    constexpr ILOperandData(ILData all) : ILOperandData(all, all, all, all) {}
+    constexpr ILOperandData(ILData first, ILData rest) : ILOperandData(first, rest, rest, rest) {}
+    constexpr ILOperandData(ILData a, ILData b, ILData rest) : ILOperandData(a, b, rest, rest) {}
+    constexpr ILOperandData(ILData a, ILData b, ILData c, ILData rest) : classes{a, b, c, rest}, result(rest)
+    {
+    }
+
+    constexpr ILOperandData Gives(ILData data) const
+    {
+        ILOperandData changed = *this;
+        changed.result = data;
+        return changed;
+    }
+    constexpr ILOperandData Copies(uint8_t first, uint8_t end) const
+    {
+        ILOperandData changed = *this;
+        changed.copied = {first, end};
+        return changed;
+    }
+    constexpr ILOperandData Combines(uint8_t count) const
+    {
+        ILOperandData changed = *this;
+        changed.copied = {0, count, true};
+        return changed;
+    }
 
     constexpr ILData operator[](uint32_t source) const { return classes[std::min(source, 3u)]; }
 
     ILData classes[4];
+    ILData result;
+    ILCopied copied;
 };
 
 // A set of sources: bit s for source s, bit 7 for all from there on.
@@ -107,7 +150,7 @@ struct ILOpcodeInfo
     ILOpcode opcode;
     uint8_t destinations;
     uint8_t sources;
-    ILSourceData data;
+    ILOperandData data;
     uint32_t flags = 0;
     ILOperandPlaces places = {};
 };
@@ -201,5 +244,28 @@ inline bool IsContinue(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo
 inline bool IsCall(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Calls); }
 inline bool IsFunctionLabel(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::StartsFunction); }
 inline bool IsReturn(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Returns); }
+
+// To 64 bits.
+inline bool WidensNumbers(ILOpcode opcode)
+{
+    const ILOperandData& data = InfoOf(opcode).data;
+    return Is64Bit(data.result) && !Is64Bit(data[0]);
+}
+
+// The channels that an operation looks at in its sources. Numbers of 64 bits take two channels each, and
+// those that become wide or narrow stand in the first ones.
+inline SShaderWriteMask ChannelsOfSources(ILOpcode opcode, SShaderWriteMask written)
+{
+    constexpr uint32_t kFirstPair = SShaderWriteMask::XY, kSecondPair = SShaderWriteMask::XYZW & ~kFirstPair;
+    const ILOperandData& data = InfoOf(opcode).data;
+    const bool hasFirst = (written & kFirstPair) != 0, hasSecond = (written & kSecondPair) != 0;
+    if (WidensNumbers(opcode))
+        return uint32_t{hasFirst} | uint32_t{hasSecond} << 1;
+    if (Is64Bit(data.result))
+        return (hasFirst ? kFirstPair : 0u) | (hasSecond ? kSecondPair : 0u);
+    if (Is64Bit(data[0]) && written != 0)
+        return (written & (written - 1)) != 0 ? kFirstPair | kSecondPair : kFirstPair;
+    return written;
+}
 
 } // namespace OXA

@@ -31,44 +31,55 @@ bool IsHalf(const Token& token)
     return token.precision == ILPrecision::Bits16;
 }
 
+// Operations on the elements of memory as they stand there: a half is 16 bits.
+struct Access
+{
+    Op first, last;
+    uint8_t data = 0; // the source that has the first data; 0 for loads
+};
+constexpr Access kAccesses[] = {
+    {Op::StoreWord, Op::StoreWord, 1},
+    {Op::StoreWordComposed, Op::StoreWordComposed, 4},
+    {Op::StoreElement, Op::StoreElement, 1},
+    {Op::StoreElementComposed, Op::StoreElementComposed, 4},
+    {Op::LoadWord, Op::LoadElementComposed},
+    {Op::ReadSurfaceRow, Op::ReadBufferRunWide},
+    {Op::WriteSurfaceRow, Op::WriteBufferRunWide, 1},
+    {Op::ReadSurfaceRow16, Op::ReadBufferRunWide16},
+    {Op::WriteSurfaceRow16, Op::WriteBufferRunWide16, 1},
+    {Op::ReadBlock4Elements8Bit, Op::ReadBlock16},
+    {Op::WriteBlock4Elements8Bit, Op::WriteBlock16, 3},
+};
+
+const Access* FindAccess(Op opcode)
+{
+    const auto row = std::ranges::find_if(kAccesses, [opcode](const Access& access) {
+        return opcode >= access.first && opcode <= access.last;
+    });
+    return row == std::end(kAccesses) ? nullptr : row;
+}
 bool IsLoad(Op opcode)
 {
-    return opcode == Op::LoadElement || opcode == Op::LoadElementComposed || opcode == Op::LoadWord ||
-           opcode == Op::LoadWordComposed;
+    const Access* const access = FindAccess(opcode);
+    return access && access->data == 0;
 }
-
-// The source that has the data; 0 for other operations.
-uint32_t StoredSource(Op opcode)
+// All sources from there on have data; 0 for other operations.
+uint32_t FirstStored(Op opcode)
 {
-    switch (opcode) {
-    case Op::StoreElement:
-    case Op::StoreWord:
-        return 1;
-    case Op::StoreElementComposed:
-    case Op::StoreWordComposed:
-        return 4;
-    default:
-        return 0;
-    }
+    const Access* const access = FindAccess(opcode);
+    return access ? access->data : 0;
+}
+bool Stores(const CShaderInstruction& il, uint32_t source)
+{
+    const uint32_t first = FirstStored(il.GetHeader().opcode);
+    return first != 0 && source >= first;
 }
 
-constexpr Op kToHalfBits[] = {
-    Op::FloatToHalf,
-    Op::FloatToHalfRoundMode1,
-    Op::FloatToHalfRoundMode2,
-    Op::FloatToHalfTowardZero,
-};
-constexpr Op kToFloats[] = {
-    Op::IntToFloat,     Op::IntToFloatRoundMode1,  Op::IntToFloatRoundMode2,  Op::IntToFloatTowardZero,
-    Op::UIntToFloat,    Op::UIntToFloatRoundMode1, Op::UIntToFloatRoundMode2, Op::UIntToFloatTowardZero,
-    Op::Int16ToFloat,   Op::UInt16ToFloat,         Op::Int8ToFloat,           Op::UInt8ToFloat,
-    Op::Int64ToFloat,   Op::UInt64ToFloat,         Op::DoubleToFloat,         Op::HalfToFloat,
-    Op::TypedMoveFloat,
-};
-// Others that read floats give floats.
-constexpr Op kFromFloats[] = {Op::FloatToInt,    Op::FloatToUInt,  Op::FloatToInt16,
-                              Op::FloatToUInt16, Op::FloatToInt8,  Op::FloatToUInt8,
-                              Op::CompareFloat,  Op::FloatToInt64, Op::FloatToUInt64};
+bool StoresTexel(Op opcode)
+{
+    return opcode == Op::StoreUavTyped || opcode == Op::StoreUavTypedExtended ||
+           opcode == Op::StoreUavMultisample;
+}
 
 // Conversions to halves in a mode of their own, and what rounds a whole float so.
 constexpr std::pair<Op, Op> kRounded[] = {
@@ -83,76 +94,39 @@ constexpr std::pair<Op, Op> kRounded[] = {
     {Op::UIntToFloatRoundMode2, Op::FloatToHalfRoundMode2},
 };
 
-template <size_t Count>
-bool IsAmong(const Op (&row)[Count], Op opcode)
-{
-    return std::ranges::find(row, opcode) != std::end(row);
-}
-
-// Where the sources begin that a result is a copy of, or a choice from. Signs of floats are in their bits.
-struct Copied
-{
-    Op opcode;
-    uint8_t first, end;
-};
-constexpr Copied kCopied[] = {
-    {Op::Move, 0, 1},
-    {Op::MoveInt, 0, 1},
-    {Op::MoveUInt, 0, 1},
-    {Op::MoveFloat, 0, 1},
-    {Op::ConditionalMove, 1, 3},
-    {Op::PackComponents, 0, 4},
-    {Op::CompareSelectFloat, 2, 4},
-    {Op::CompareSelectInt, 2, 4},
-    {Op::CompareSelectUInt, 2, 4},
-    {Op::SwapConditional, 1, 3},
-    {Op::LaneRead, 0, 1},
-    {Op::LaneReadRelative, 0, 2},
-    {Op::LaneRead16, 0, 1},
-    {Op::LaneReadRelative16, 0, 2},
-    {Op::LoadIndexedTemporary, 1, 2},
-    {Op::StoreIndexedTemporary, 1, 2},
-};
-constexpr Op kBitwise[] = {Op::And, Op::Or, Op::ExclusiveOr, Op::Not};
-
 bool IsModified(const SShaderSourceRegisterToken& token) { return token.negate || token.absolute; }
 
-bool TakesInteger(Op opcode, uint32_t source)
-{
-    const ILData data = InfoOf(opcode).data[source];
-    return data >= ILData::Int && data <= ILData::UInt8;
-}
+bool TakesInteger(Op opcode, uint32_t source) { return IsInteger(InfoOf(opcode).data[source]); }
 
-// An integer that changes its sign or its size on the way is no copy.
-bool ComputesIntegers(const CShaderInstruction& il, const Copied& copied)
+// What changes on the way is no copy: the sign or the size of an integer, and floats of different sizes.
+bool ChangesNumber(const CShaderInstruction& il, const ILCopied& copied)
 {
+    const ILOperandData& data = InfoOf(il.GetHeader().opcode).data;
     for (uint32_t s = copied.first; s < copied.end; ++s) {
         const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-        if (TakesInteger(copied.opcode, s) &&
-            (IsModified(token) || IsHalf(token) != IsHalf(il.GetDestinationRegister(0))))
+        const bool isResized = IsHalf(token) != IsHalf(il.GetDestinationRegister(0));
+        if ((IsInteger(data[s]) && (IsModified(token) || isResized)) ||
+            (data[s] == ILData::Float && isResized))
             return true;
     }
     return false;
 }
 
-Copied CopiedBy(const CShaderInstruction& il)
+// Sources that a result has the bits of.
+ILCopied CopiedBy(const CShaderInstruction& il)
 {
-    const Op opcode = il.GetHeader().opcode;
-    const auto row = std::ranges::find(kCopied, opcode, &Copied::opcode);
-    const bool isWhole = IsAmong(kBitwise, opcode) && !il.UsesPrecision(); // others take 16 bits
-    const Copied copied =
-        row != std::end(kCopied)
-            ? *row
-            : Copied{opcode, 0, static_cast<uint8_t>(isWhole ? GetOpcodeNumSources(il.GetHeader()) : 0)};
-    return ComputesIntegers(il, copied) ? Copied{opcode, 0, 0} : copied;
+    const ILCopied& copied = InfoOf(il.GetHeader().opcode).data.copied;
+    if (copied.isBitwise && il.UsesPrecision()) // of 16 bits
+        return {};
+    return ChangesNumber(il, copied) ? ILCopied() : copied;
 }
 
 // Calls the body with each component of a result, and with the source and its component that may come there.
 template <class Body>
 void ForEachCopy(const CShaderInstruction& il, Body body)
 {
-    const Copied copied = CopiedBy(il);
-    const bool takesFirst = copied.opcode == Op::PackComponents; // of a source for each component
+    const ILCopied copied = CopiedBy(il);
+    const bool takesFirst = il.GetHeader().opcode == Op::PackComponents; // of a source for each component
     for (uint32_t d = 0; copied.end != 0 && d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
         for (uint32_t s = copied.first; s < copied.end; ++s)
             for (uint32_t c = 0; c < kChannelCount; ++c)
@@ -214,30 +188,32 @@ private:
     }
 
     // --- Forms
-    Form FormOfTexels(const SShaderSourceRegisterToken& token) const
+    // Only a half is converted on its way: whole operands have the bits of all else.
+    Form FormOfTexels(ILRegister kind, uint32_t number, bool isHalf) const
     {
         using Type = SHADER_RESOURCE_RETURN_TYPE;
         const CShaderResourceDecl& declared =
-            token.kind == ILRegister::Resource ? *program_.resources : *program_.uavs;
-        const Type type =
-            declared.IsDeclared(token.number) ? declared.GetReturnType(token.number) : Type::None;
+            kind == ILRegister::Resource ? *program_.resources : *program_.uavs;
+        const Type type = declared.IsDeclared(number) ? declared.GetReturnType(number) : Type::None;
         const bool isFloat =
             type == Type::Float || type == Type::UnsignedNormalized || type == Type::SignedNormalized;
         const bool isInteger = type == Type::UnsignedInteger || type == Type::SignedInteger;
-        return isFloat ? Form::Float : isInteger ? Form::Bits : Form::Any;
+        return isFloat ? Form::Float : isInteger && isHalf ? Form::Bits : Form::Any;
     }
 
     Form FormOfSource(const CShaderInstruction& il, uint32_t s) const
     {
         const Op opcode = il.GetHeader().opcode;
         const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-        const Copied copied = CopiedBy(il);
+        const ILCopied copied = CopiedBy(il);
         if (s >= copied.first && s < copied.end)
             return IsModified(token) ? Form::Float : Form::Copy;
-        if (s != 0 && s == StoredSource(opcode))
-            return IsHalf(token) ? Form::Memory : Form::Any;
-        if (opcode == Op::StoreUavTyped && s == 1)
-            return FormOfTexels({il.GetDestinationRegister(0).kind, il.GetDestinationRegister(0).number});
+        if (Stores(il, s))
+            return IsHalf(il.GetSourceRegister(FirstStored(opcode))) ? Form::Memory : Form::Any;
+        if (StoresTexel(opcode) && s == 1) {
+            const SShaderDestinationRegisterToken& image = il.GetDestinationRegister(0);
+            return FormOfTexels(image.kind, image.number, IsHalf(token));
+        }
         if (opcode == Op::HalfToFloat)
             return Form::Bits;
         const ILData data = InfoOf(opcode).data[s];
@@ -252,30 +228,33 @@ private:
     Form FormOfResult(const CShaderInstruction& il, uint32_t d) const
     {
         const Op opcode = il.GetHeader().opcode;
-        const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
+        const bool isHalf = IsHalf(il.GetDestinationRegister(d));
         const ILOpcodeInfo& info = InfoOf(opcode);
-        if (const Copied copied = CopiedBy(il); copied.end != 0)
-            return token.saturate && !TakesInteger(opcode, copied.first) ? Form::Float : Form::Copy;
+        if (const ILCopied copied = CopiedBy(il); copied.end != 0)
+            return il.GetDestinationRegister(d).saturate && !TakesInteger(opcode, copied.first) ? Form::Float
+                                                                                                : Form::Copy;
         if (IsLoad(opcode))
-            return IsHalf(token) ? Form::Memory : Form::Any;
-        if (IsAmong(kToHalfBits, opcode))
+            return IsHalf(il.GetDestinationRegister(0)) ? Form::Memory : Form::Any;
+        switch (info.data.result) {
+        case ILData::Half:
             return Form::Bits;
-        if (info.places.resource != 0)
-            return d == 0 ? FormOfTexels(il.GetSourceRegister(info.places.resource)) : Form::Any;
-        if (opcode == Op::LoadUavTyped || opcode == Op::LoadTexelUav)
-            return FormOfTexels(il.GetSourceRegister(1));
-        if (info.places.memory != 0 || info.places.memoryDestinations != 0)
-            return Form::Any;
-        const ILData data = info.data[std::max<uint32_t>(info.sources, 1) - 1];
-        if (IsAmong(kToFloats, opcode) || (data == ILData::Float && !IsAmong(kFromFloats, opcode)))
+        case ILData::Texel: {
+            const SShaderSourceRegisterToken& texture =
+                il.GetSourceRegister(std::max<uint32_t>(info.places.resource, 1));
+            return d == 0 ? FormOfTexels(texture.kind, texture.number, isHalf) : Form::Any;
+        }
+        case ILData::Float:
             return Form::Float;
-        return IsHalf(token) && data != ILData::Untyped ? Form::Bits : Form::Any;
+        default:
+            const bool isMemory = info.places.memory != 0 || info.places.memoryDestinations != 0;
+            return isHalf && !isMemory && info.data.result != ILData::Untyped ? Form::Bits : Form::Any;
+        }
     }
 
     // --- What values are
     ErrorCode FindMemory(const CShaderInstruction& il)
     {
-        const uint32_t stored = StoredSource(il.GetHeader().opcode);
+        const uint32_t stored = FirstStored(il.GetHeader().opcode);
         isInMemory_ |= (stored != 0 && IsHalf(il.GetSourceRegister(stored))) ||
                        (IsLoad(il.GetHeader().opcode) && IsHalf(il.GetDestinationRegister(0)));
         return ErrorCode::Success;
@@ -309,7 +288,7 @@ private:
     bool IsFloat(uint32_t web) const { return web != 0 && floats_.Test(web); }
     SShaderWriteMask FloatsRead(const CShaderInstruction& il, uint32_t source) const
     {
-        const bool isStored = source != 0 && source == StoredSource(il.GetHeader().opcode);
+        const bool isStored = Stores(il, source);
         uint32_t components = 0;
         for (uint32_t c = 0; c < kChannelCount; ++c) {
             const bool isFloat =
@@ -419,7 +398,7 @@ private:
     CDynamicBitSet floats_; // webs
     bool isInMemory_ = false;
     uint32_t number_ = 0;          // of the instruction
-    uint32_t temporaries_[5] = {}; // for the bits of sources
+    uint32_t temporaries_[7] = {}; // for the bits of sources
 };
 
 } // namespace

@@ -33,8 +33,7 @@ constexpr SShaderSourceRegisterToken InPlaceOf(const SShaderSourceRegisterToken&
 // Of two components, whose order the register gives: numbers of 64 bits.
 inline bool TakesPairs(const CShaderInstruction& il, uint32_t source)
 {
-    const ILData data = GetOpcodeSourceDataType(il.GetHeader(), source);
-    return data == ILData::Double || data == ILData::Int64 || data == ILData::UInt64;
+    return Is64Bit(GetOpcodeSourceDataType(il.GetHeader(), source));
 }
 
 // Whether a source reads any of the components, or is addressed by them.

@@ -28,7 +28,7 @@ SShaderWriteMask ChannelsRead(const CShaderInstruction& il)
     uint32_t channels = 0;
     for (uint32_t d = 0; d < info.destinations; ++d)
         channels |= il.GetDestinationRegister(d).writeMask;
-    return channels;
+    return ChannelsOfSources(opcode, channels);
 }
 
 } // namespace
@@ -63,7 +63,7 @@ public:
         Check(webs_.Add()); // 0: none
         NewBlock();         // 0: nowhere
         Check(ForEachFunction(program, [this](CShaderILFunction& function) {
-            const Function& blocks = FunctionOf(function.Kind() == ILFunctionKind::Shared, function.Number());
+            const Function& blocks = FunctionOf(function.Kind(), function.Number());
             at_ = blocks.entry;
             end_ = blocks.end;
             open_.Clear();
@@ -119,9 +119,12 @@ private:
         Lead(at_, to);
         at_ = NewBlock(mayStay ? at_ : 0);
     }
-    Function FunctionOf(bool isShared, uint32_t number)
+    // Shared functions have numbers of their own. So has the main program, which nobody calls: 0.
+    Function FunctionOf(ILFunctionKind kind, uint32_t number)
     {
-        const uint64_t key = uint64_t{isShared} << 32 | number;
+        const bool isCalled = kind != ILFunctionKind::Main && kind != ILFunctionKind::Shared;
+        const ILFunctionKind space = isCalled ? ILFunctionKind::Subroutine : kind;
+        const uint64_t key = uint64_t{static_cast<uint32_t>(space)} << 32 | number;
         if (!functions_.Find(key))
             Check(functions_.Insert(key, {NewBlock(), NewBlock()}));
         return functions_.Get(key);
@@ -176,7 +179,9 @@ private:
             Lead(at_, target);
             at_ = target;
         } else if (IsCall(opcode)) {
-            const Function callee = FunctionOf(opcode == Op::Kind5FunctionCall, il.GetLabel());
+            const bool isShared = opcode == Op::Kind5FunctionCall;
+            const Function callee =
+                FunctionOf(isShared ? ILFunctionKind::Shared : ILFunctionKind::Subroutine, il.GetLabel());
             Leave(il, callee.entry);
             Lead(callee.end, at_);
         }

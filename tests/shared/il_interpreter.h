@@ -175,10 +175,6 @@ struct ILAtomicOperation
     uint32_t (*run)(uint32_t old, uint32_t a, uint32_t b);
     bool returnsNew = false; // or what was there before
 };
-constexpr bool Is64Bit(ILData data)
-{
-    return data == ILData::Double || data == ILData::Int64 || data == ILData::UInt64;
-}
 const ILOperation* FindILOperation(ILOpcode opcode);
 const ILWideOperation* FindILWideOperation(ILOpcode opcode);
 const ILVectorOperation* FindILVectorOperation(ILOpcode opcode);

@@ -62,7 +62,8 @@ CAgreeOnPrecisionPass::Reads CAgreeOnPrecisionPass::FindReads(const SIRDestinati
             const bool isArithmetic =
                 reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
             reads.asFloat |= IsFloat(type);
-            reads.asInteger |= type != IRDataType::None && !IsFloat(type) && isArithmetic;
+            reads.asInteger |=
+                ReadsBits(reader, i) || (type != IRDataType::None && !IsFloat(type) && isArithmetic);
             reads.asNarrow |= UseOfSource(reader, i) != PrecisionUse::Whole || MayBeHalfColor(reader, i);
             reads.packing = std::min(reads.packing, reader.Source(i).packing);
         }

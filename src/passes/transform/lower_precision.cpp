@@ -112,6 +112,13 @@ void CLowerPrecisionPass::VisitProgram()
     CPass::VisitProgram();
 }
 
+// What a function converts is there only for those that called it.
+void CLowerPrecisionPass::VisitFunction(CIRFunction& function)
+{
+    converted_.Clear();
+    CPass::VisitFunction(function);
+}
+
 // --- How values lie
 
 void CLowerPrecisionPass::ChooseForms(const CIRInstruction& ir)
@@ -385,9 +392,9 @@ IRDataType CLowerPrecisionPass::TypeRead(const CIRInstruction& reader, uint32_t 
     const IRDataType read = reader.GetSourceDataType(source);
     // Messages take numbers as they are.
     const bool isArithmetic = reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
-    const bool carriesFloat =
-        ReadsBitsOfFloat(reader, source) ||
-        ((read == IRDataType::None || !isArithmetic) && floats_.Test(reader.Source(source).reg));
+    const bool carriesFloat = ReadsBitsOfFloat(reader, source) ||
+                              ((read == IRDataType::None || !isArithmetic) &&
+                               floats_.Test(reader.Source(source).reg) && !ReadsBits(reader, source));
     return carriesFloat ? IRDataType::F32 : TypeOfValue(read);
 }
 

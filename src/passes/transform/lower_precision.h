@@ -16,6 +16,7 @@ public:
 
 private:
     void VisitProgram() override;
+    void VisitFunction(CIRFunction& function) override;
     bool Visit(CIRInstruction& ir) override;
 
     void ChooseForms(const CIRInstruction& ir);

@@ -29,6 +29,12 @@ enum class PrecisionUse : uint8_t
 PrecisionUse UseOfResult(const CIRInstruction& ir);
 PrecisionUse UseOfSource(const CIRInstruction& ir, uint32_t source);
 
+// Small elements of memory get the low bits of each value, whatever it is.
+inline bool ReadsBits(const CIRInstruction& reader, uint32_t source)
+{
+    return reader.kind == IRKind::BlockTransfer && reader.Source(source).IsPacked();
+}
+
 // The registers that hold floats. What only hands values on may have been given another type.
 ErrorCode FindFloats(const CIRProgram& program, CDynamicBitSet& floats);
 

@@ -13,17 +13,10 @@ namespace OXA {
 namespace {
 
 // Their results have 64 bits: the first two components of a source become four.
-constexpr ILOpcode kWidening[] = {
-    ILOpcode::FloatToDouble, ILOpcode::UIntToDouble, ILOpcode::IntToDouble,
-    ILOpcode::IntToInt64,    ILOpcode::UIntToInt64,  ILOpcode::IntToUInt64,
-    ILOpcode::UIntToUInt64,  ILOpcode::FloatToInt64, ILOpcode::FloatToUInt64,
-};
-
 uint8_t ReadComponents(const CShaderInstruction& il, uint8_t written)
 {
-    if (std::ranges::find(kWidening, il.GetHeader().opcode) == std::end(kWidening))
-        return written & kAllComponents;
-    return (written & 1) | (written >> 1 & 2);
+    const ILOpcode opcode = il.GetHeader().opcode;
+    return WidensNumbers(opcode) ? ChannelsOfSources(opcode, written) : SShaderWriteMask(written);
 }
 
 // A register of the payload holds two constants. Where it counts as two, each has one of its own.
