@@ -320,11 +320,48 @@ bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
     case IRKind::HalfRegisterMove:
         return true;
     case IRKind::SurfaceRead:
+    case IRKind::Vec4SurfaceRead:
     case IRKind::MemoryMessage:
         return ir.MustKeep(); // atomic operations answer one channel after the other
     case IRKind::Sample:
         return ir.Has(IRTrait::FixedPayload) && program.home.generation >= Generation::FamC;
-    default:
+    // These do what they are told with the same sources, or say by their opcode that they don't.
+    case IRKind::Transfer:
+    case IRKind::RegisterJoin:
+    case IRKind::RegisterSplit:
+    case IRKind::ControlFlow:
+    case IRKind::Subroutine:
+    case IRKind::EndOfThread:
+    case IRKind::Synchronise:
+    case IRKind::Scratch:
+    case IRKind::Vec4Alu:
+    case IRKind::Vec4Compare:
+    case IRKind::Vec4Sample:
+    case IRKind::Vec4BufferRead:
+    case IRKind::Vec4StageMessage:
+    case IRKind::ScalarAlu:
+    case IRKind::ScalarCompare:
+    case IRKind::BlockTransfer:
+    case IRKind::PackWide:
+    case IRKind::UnpackWide:
+    case IRKind::SurfaceWrite:
+    case IRKind::VertexHandover:
+    case IRKind::RenderTargetWrite:
+    case IRKind::Declaration:
+    case IRKind::Label:
+    case IRKind::NoOperation:
+    case IRKind::Phi:
+    case IRKind::Vec4Move:
+    case IRKind::ComputeSetup:
+    case IRKind::HullPack:
+    case IRKind::Vec4BitUpdate:
+    case IRKind::FieldExtract:
+    case IRKind::TimeRead:
+    case IRKind::Profiling:
+    case IRKind::Vec4SurfaceWrite:
+    case IRKind::BlockBitUpdate:
+    case IRKind::ScalarStageMessage:
+    case IRKind::RenderTargetRead:
         break;
     }
     static constexpr OpcodeSet kVaryingOpcodes = {
