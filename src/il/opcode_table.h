@@ -31,6 +31,10 @@ constexpr bool Is64Bit(ILData data)
 {
     return data == ILData::Double || data == ILData::Int64 || data == ILData::UInt64;
 }
+constexpr bool Is16Bit(ILData data)
+{
+    return data == ILData::Int16 || data == ILData::UInt16 || data == ILData::Half;
+}
 constexpr bool IsInteger(ILData data)
 {
     return (data >= ILData::Int && data <= ILData::UInt8) || data == ILData::Int64 || data == ILData::UInt64;
@@ -74,11 +78,26 @@ struct ILOperandData
         return changed;
     }
 
+    constexpr ILOperandData ReadsWords() const
+    {
+        ILOperandData changed = *this;
+        changed.readsWords = true;
+        return changed;
+    }
+    constexpr ILOperandData Mixes() const
+    {
+        ILOperandData changed = *this;
+        changed.mixesChannels = true;
+        return changed;
+    }
+
     constexpr ILData operator[](uint32_t source) const { return classes[std::min(source, 3u)]; }
 
     ILData classes[4];
     ILData result;
     ILCopied copied;
+    bool readsWords = false;    // of 16 bits, whatever their modifiers do
+    bool mixesChannels = false; // each result comes from several of them
 };
 
 // A set of sources: bit s for source s, bit 7 for all from there on.

@@ -171,7 +171,7 @@ private:
             if (d < std::size(results.facts) && token.kind == ILRegister::Temporary && !token.hasIndirect &&
                 !token.hasIndirectOffset && !token.saturate &&
                 (!token.storesPrecision || token.precision == ILPrecision::Full))
-                Learn(token, results.facts[d]);
+                Learn(il.GetHeader().opcode, token, results.facts[d]);
         }
         const bool isWanted = replacing_ == Replacing::Instructions || replacing_ == Replacing::Reads;
         if (isWanted && destinations == 1)
@@ -195,12 +195,15 @@ private:
         changed_ = true;
     }
 
-    void Learn(const SShaderDestinationRegisterToken& token, const SKnownValue (&values)[kChannelCount])
+    // Only floats are rounded on their way into a small register: whoever copies an integer takes all of it.
+    void Learn(ILOpcode opcode, const SShaderDestinationRegisterToken& token,
+               const SKnownValue (&values)[kChannelCount])
     {
+        const bool isInteger = IsInteger(InfoOf(opcode).data.result);
         for (uint32_t c = 0; c < kChannelCount; ++c)
             if (token.Writes(c) && values[c].kind != SKnownValue::Unknown) {
                 SKnownValue value = values[c];
-                value.precision = token.precision;
+                value.precision = isInteger ? ILPrecision::Full : token.precision;
                 facts_.Learn(token.number, c, value);
             }
     }

@@ -21,6 +21,7 @@ enum class Form : uint8_t
     Any,
     Float,
     Bits,   // 16 of them
+    Small,  // an integer with no more than those, in a whole register
     Memory, // the 16 bits that stand there, whatever they are
     Copy,   // a result is what some of the sources are
 };
@@ -121,6 +122,19 @@ ILCopied CopiedBy(const CShaderInstruction& il)
     return ChangesNumber(il, copied) ? ILCopied() : copied;
 }
 
+// Signs and limits are those of floats where nothing else is said.
+bool ChangesFloats(const CShaderInstruction& il, const ILCopied& copied)
+{
+    if (copied.end == 0 || TakesInteger(il.GetHeader().opcode, copied.first))
+        return false;
+    bool changes = false;
+    for (uint32_t s = copied.first; s < copied.end; ++s)
+        changes |= IsModified(il.GetSourceRegister(s));
+    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+        changes |= il.GetDestinationRegister(d).saturate;
+    return changes;
+}
+
 // Calls the body with each component of a result, and with the source and its component that may come there.
 template <class Body>
 void ForEachCopy(const CShaderInstruction& il, Body body)
@@ -159,7 +173,7 @@ public:
         if (Ok(status))
             status = ForEach([this](const CShaderInstruction& il) { return JoinCopies(il); });
         if (Ok(status))
-            status = ForEach([this](const CShaderInstruction& il) { return NoteFloats(il); });
+            status = ForEach([this](const CShaderInstruction& il) { return NoteForms(il); });
         if (!Ok(status))
             return status;
         for (uint32_t& temporary : temporaries_)
@@ -207,17 +221,17 @@ private:
         const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
         const ILCopied copied = CopiedBy(il);
         if (s >= copied.first && s < copied.end)
-            return IsModified(token) ? Form::Float : Form::Copy;
+            return ChangesFloats(il, copied) ? Form::Float : Form::Copy;
+        const ILOperandData& operands = InfoOf(opcode).data;
         if (Stores(il, s))
             return IsHalf(il.GetSourceRegister(FirstStored(opcode))) ? Form::Memory : Form::Any;
         if (StoresTexel(opcode) && s == 1) {
             const SShaderDestinationRegisterToken& image = il.GetDestinationRegister(0);
             return FormOfTexels(image.kind, image.number, IsHalf(token));
         }
-        if (opcode == Op::HalfToFloat)
+        if (operands.readsWords)
             return Form::Bits;
-        const ILData data = InfoOf(opcode).data[s];
-        if (data == ILData::Float || opcode == Op::TypedMoveFloat)
+        if (operands[s] == ILData::Float || opcode == Op::TypedMoveFloat)
             return Form::Float;
         // Conditions and whole registers in memory.
         const bool isAny = IsFlowControl(opcode) || InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest) ||
@@ -231,13 +245,15 @@ private:
         const bool isHalf = IsHalf(il.GetDestinationRegister(d));
         const ILOpcodeInfo& info = InfoOf(opcode);
         if (const ILCopied copied = CopiedBy(il); copied.end != 0)
-            return il.GetDestinationRegister(d).saturate && !TakesInteger(opcode, copied.first) ? Form::Float
-                                                                                                : Form::Copy;
-        if (IsLoad(opcode))
-            return IsHalf(il.GetDestinationRegister(0)) ? Form::Memory : Form::Any;
+            return ChangesFloats(il, copied) ? Form::Float : Form::Copy;
+        if (IsLoad(opcode) && IsHalf(il.GetDestinationRegister(0)))
+            return Form::Memory;
         switch (info.data.result) {
         case ILData::Half:
             return Form::Bits;
+        case ILData::Int16:
+        case ILData::UInt16:
+            return isHalf ? Form::Bits : Form::Small;
         case ILData::Texel: {
             const SShaderSourceRegisterToken& texture =
                 il.GetSourceRegister(std::max<uint32_t>(info.places.resource, 1));
@@ -268,41 +284,77 @@ private:
         return ErrorCode::Success;
     }
 
-    ErrorCode NoteFloats(const CShaderInstruction& il)
+    ErrorCode NoteForms(const CShaderInstruction& il)
     {
         ErrorCode status = ErrorCode::Success;
+        const auto note = [&](uint32_t web, Form form, bool isHalf) {
+            if (form == Form::Float)
+                Merge(status, (isHalf ? floats_ : wholeFloats_).Set(web));
+        };
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
-            for (uint32_t c = 0; c < kChannelCount && FormOfSource(il, s) == Form::Float; ++c)
-                Merge(status, floats_.Set(webs_.Read(number_, s, c)));
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                note(webs_.Read(number_, s, c), FormOfSource(il, s), IsHalf(il.GetSourceRegister(s)));
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
-            for (uint32_t c = 0; c < kChannelCount && FormOfResult(il, d) == Form::Float; ++c)
-                Merge(status, floats_.Set(webs_.Written(number_, d, c)));
+            for (uint32_t c = 0; c < kChannelCount; ++c) {
+                const Form form = FormOfResult(il, d);
+                note(webs_.Written(number_, d, c), form, IsHalf(il.GetDestinationRegister(d)));
+                if (form == Form::Small ||
+                    (form == Form::Bits && InfoOf(il.GetHeader()).data.result != ILData::Half))
+                    Merge(status, integers_.Set(webs_.Written(number_, d, c)));
+            }
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
-            const bool isHalf = IsHalf(il.GetDestinationRegister(d)) || IsHalf(il.GetSourceRegister(s));
-            if (isHalf && !TakesInteger(il.GetHeader().opcode, s) && IsFloatConstant(il, s, component))
+            if (IsCopiedFloat(il, d, s, component))
                 Merge(status, floats_.Set(webs_.Written(number_, d, c)));
         });
         return status;
     }
+    static bool IsCopiedFloat(const CShaderInstruction& il, uint32_t d, uint32_t s, uint32_t component)
+    {
+        const bool isHalf = IsHalf(il.GetDestinationRegister(d)) || IsHalf(il.GetSourceRegister(s));
+        return isHalf && !TakesInteger(il.GetHeader().opcode, s) && IsFloatConstant(il, s, component);
+    }
 
-    bool IsFloat(uint32_t web) const { return web != 0 && floats_.Test(web); }
+    // Registers that small integers share with halves have the bits of both: not every integer outlives a
+    // conversion. Whole floats have no room there.
+    bool HasBits(uint32_t web) const
+    {
+        return web != 0 && floats_.Test(web) && integers_.Test(web) && !wholeFloats_.Test(web);
+    }
+    bool IsFloat(uint32_t web) const
+    {
+        return web != 0 && (floats_.Test(web) || wholeFloats_.Test(web)) && !HasBits(web);
+    }
+    template <class Test>
+    static SShaderWriteMask ComponentsWhere(Test test)
+    {
+        uint32_t components = 0;
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            components |= uint32_t{test(c)} << c;
+        return components;
+    }
     SShaderWriteMask FloatsRead(const CShaderInstruction& il, uint32_t source) const
     {
-        const bool isStored = Stores(il, source);
+        const bool isStored =
+            Stores(il, source) && IsHalf(il.GetSourceRegister(FirstStored(il.GetHeader().opcode)));
+        return ComponentsWhere([&](uint32_t c) {
+            return IsFloat(webs_.Read(number_, source, c)) || (isStored && IsFloatConstant(il, source, c));
+        });
+    }
+    // Constants that a register with bits gets.
+    SShaderWriteMask FloatsCopied(const CShaderInstruction& il, uint32_t source) const
+    {
+        if (il.GetSourceRegister(source).kind != ILRegister::Immediate)
+            return SShaderWriteMask::None;
         uint32_t components = 0;
-        for (uint32_t c = 0; c < kChannelCount; ++c) {
-            const bool isFloat =
-                IsFloat(webs_.Read(number_, source, c)) || (isStored && IsFloatConstant(il, source, c));
-            components |= uint32_t{isFloat} << c;
-        }
+        ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
+            if (s == source && IsCopiedFloat(il, d, s, component) && HasBits(webs_.Written(number_, d, c)))
+                components |= 1u << component;
+        });
         return components;
     }
     SShaderWriteMask FloatsWritten(uint32_t destination) const
     {
-        uint32_t components = 0;
-        for (uint32_t c = 0; c < kChannelCount; ++c)
-            components |= uint32_t{IsFloat(webs_.Written(number_, destination, c))} << c;
-        return components;
+        return ComponentsWhere([&](uint32_t c) { return IsFloat(webs_.Written(number_, destination, c)); });
     }
 
     // --- The program
@@ -311,14 +363,15 @@ private:
         CShaderInstruction& il = *old.GetInstruction(i);
         emit.InPlaceOf(il);
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && s < std::size(temporaries_); ++s)
-            if (const Form form = FormOfSource(il, s); form == Form::Bits || form == Form::Memory)
-                if (const SShaderWriteMask floats = FloatsRead(il, s); floats != 0)
-                    ReadBits(il, s, floats, temporaries_[s], emit);
-        SShaderWriteMask arriving[4] = {0, 0, 0, 0};
+            ReadAs(FormOfSource(il, s), il, s, emit);
+        SShaderWriteMask arriving[4] = {0, 0, 0, 0}, leaving[4] = {0, 0, 0, 0};
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
         for (uint32_t d = 0; d < destinations && d < std::size(arriving); ++d)
             if (const Form form = FormOfResult(il, d); form == Form::Bits || form == Form::Memory)
                 arriving[d] = FloatsWritten(d);
+            else if (form == Form::Float)
+                leaving[d] =
+                    ComponentsWhere([&](uint32_t c) { return HasBits(webs_.Written(number_, d, c)); });
         if (CopiedBy(il).end != 0)
             Copy(il);
         const auto* const rounded =
@@ -328,21 +381,41 @@ private:
             arriving[0] = FloatsWritten(0);
             il.ResetPrecision(); // the whole number comes first
         }
-        if (std::ranges::any_of(arriving, [](SShaderWriteMask floats) { return floats != 0; }))
+        const auto isAny = [](SShaderWriteMask components) { return components != 0; };
+        if (std::ranges::any_of(arriving, isAny) || std::ranges::any_of(leaving, isAny))
             KeepIndices(program_, il, emit);
         emit.Move(old, i);
         const CShaderInstruction* const moved = emit.Last();
         if (moved && rounds && arriving[0] != 0)
             ConvertInPlace(*moved, 0, arriving[0], rounded->second, emit);
-        for (uint32_t d = 0; d < std::size(arriving); ++d)
+        for (uint32_t d = 0; d < std::size(arriving); ++d) {
             if (moved && arriving[d] != 0)
                 ConvertInPlace(*moved, d, arriving[d], Op::HalfToFloat, emit);
+            if (moved && leaving[d] != 0)
+                ConvertInPlace(*moved, d, leaving[d], rounds ? rounded->second : Op::FloatToHalf, emit);
+        }
     }
 
-    // Copies the bits of a source in front of the instruction that wants them.
-    static void ReadBits(CShaderInstruction& il, uint32_t source, SShaderWriteMask floats, uint32_t into,
-                         CILEmitter& emit)
+    void ReadAs(Form form, CShaderInstruction& il, uint32_t source, CILEmitter& emit) const
     {
+        const uint32_t into = temporaries_[source];
+        if (form == Form::Float)
+            ReadConverted(il, source, Op::HalfToFloat, ComponentsWhere([&](uint32_t c) {
+                              return HasBits(webs_.Read(number_, source, c));
+                          }),
+                          into, emit);
+        else if (form == Form::Copy)
+            ReadConverted(il, source, Op::FloatToHalf, FloatsCopied(il, source), into, emit);
+        else if (form == Form::Bits || form == Form::Memory)
+            ReadConverted(il, source, Op::FloatToHalf, FloatsRead(il, source), into, emit);
+    }
+
+    // Copies a source in front of the instruction that wants it otherwise.
+    static void ReadConverted(CShaderInstruction& il, uint32_t source, Op convert, SShaderWriteMask converted,
+                              uint32_t into, CILEmitter& emit)
+    {
+        if (converted == 0)
+            return;
         SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
         SShaderSourceRegisterToken whole(token.kind, token.number); // perhaps a constant
         whole.hasIndirect = token.hasIndirect;
@@ -353,9 +426,9 @@ private:
             if (step.Get())
                 step.Get()->SetSourceRegister(0, whole);
         };
-        if (floats != SShaderWriteMask::XYZW)
+        if (converted != SShaderWriteMask::XYZW)
             copy(Op::Move, SShaderWriteMask::XYZW);
-        copy(Op::FloatToHalf, floats);
+        copy(convert, converted);
         token.kind = ILRegister::Temporary;
         token.number = into;
         token.hasIndirect = token.hasIndirectOffset = false;
@@ -395,7 +468,7 @@ private:
 
     SShaderILState& program_;
     CValueWebs webs_;
-    CDynamicBitSet floats_; // webs
+    CDynamicBitSet floats_, wholeFloats_, integers_; // webs of halves, of other floats and of small integers
     bool isInMemory_ = false;
     uint32_t number_ = 0;          // of the instruction
     uint32_t temporaries_[7] = {}; // for the bits of sources

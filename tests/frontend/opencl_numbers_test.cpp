@@ -271,6 +271,49 @@ TEST(OpenCLNumbers, ComputesWithWideIntegers)
         }
 }
 
+// A function and its caller read them as floats in blocks of the same number. Not all lanes call it.
+TEST(OpenCLNumbers, ConvertsHalvesForThoseWhoRead)
+{
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.DeclareItems(64);
+            client.kernel->DeclareTemporaryRegisters(9);
+            client.Write(R"(
+                ShiftLeft r0.x = v0.x, 4
+                LoadRaw r4.xyzw = r0.x, u0
+                UIntToFloat r7.xyzw = r4.yyyy
+                MoveFloat half r5.x = r7.x
+                UIntToFloat r6.w = r4.y
+                And r3.w = v0.x, 4
+                CallConditional.NonZero r3.w #1
+                MoveFloat r4.yz = half r5.x
+                MoveFloat r4.x = half r6.w
+                StoreRaw u0.xyzw = r0.x, r4.xyzw
+                Return
+                Label #1
+                If.NonZero r4.w
+                AddInt r8.z = r4.z, 1
+                Else
+                AddInt r8.z = r4.z, 2
+                EndIf
+                SwapConditional half r6.w, null = r4.w, half r6.w, half r5.x
+                Return)");
+        },
+        [](KernelClient& client) {
+            client.groupSize = {64, 1, 1};
+            std::vector<uint32_t> values(4 * 64);
+            for (uint32_t i = 0; i < values.size(); ++i)
+                values[i] = i;
+            client.Buffer(0) = Surface::Buffer(values);
+            client.mayCopyUndefined = true; // of those that don't call
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < values.size(); i += 4)
+                for (uint32_t c = 0; c < 3; ++c)
+                    EXPECT_EQ(client.Buffer(0).Dword(i + c),
+                              std::bit_cast<uint32_t>(static_cast<float>(values[i + 1])));
+        });
+}
+
 // Small integers are read from memory with anything above their width.
 TEST(OpenCLNumbers, ComputesWithSmallIntegers)
 {

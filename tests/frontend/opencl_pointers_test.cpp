@@ -1029,6 +1029,25 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
         {"Call #7\nMove half r4.xy = half r3.xy\nReturn\nLabel #7\n"
          "AddFloat half r3.x = half r3.x, half r3.x\nReturn",
          twice},
+        // Number 0 isn't that of the main program.
+        {"And r1.x = v0.x, 1\nIf.NonZero r1.x\nMove r1.y = 0\nEndIf\nLoadElement half r3.xy = r0.xy, u0, 4\n"
+         "Call #0\nAddFloat half r4.x = half r3.x, half r3.x\nMove half r4.y = half r3.y\nReturn\nLabel #0\n"
+         "Return",
+         twice},
+        // One that leaves a register alone gives back what each caller had.
+        {"Call #7\nAddFloat half r4.x = half r3.x, half r3.x\nIntToUInt16 r3.x = r3.y\nCall #7\n"
+         "NegateInt half r4.y = half r3.x\nReturn\nLabel #7\nMove r1.x = 0\nReturn",
+         twice, negative},
+        {"MoveFloat r1.x = half r5.x\nShiftRightLogical r4.x = r1.x, 16\nMove half r4.y = half r3.y",
+         [](uint32_t i) { return std::bit_cast<uint32_t>(2.0f * static_cast<float>(i)) >> 16; }},
+        {"UIntToFloat r1.x = v0.x\nMoveFloat half r4.x = r1.x\nMove half r4.y = half r3.y", same},
+        {"LaneWindow half r4.x = half r3.x, half r3.x, 0\nMove half r4.y = half r3.y", same},
+        {"MoveInt64 r4.xy = r3.xyxy", same},
+        {"Move r1.xy = (1, 0, 0, 0)\nSelectInt64 r4.xy = r1.xyxy, r3.xyxy, r3.xyxy", same},
+        // The second value becomes the second pair.
+        {"LoadElement half r1.x = r0.xy, u0, 4\nMove half r1.y = half r1.x\nFloatToInt64 r2.zw = half r1\n"
+         "Move r4.x = r2.z\nMove half r4.y = half r3.y",
+         [](uint32_t i) { return i; }},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.text);
@@ -1038,7 +1057,9 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
             const std::string text = c.text, store = "\nStoreElement u0.xy = r0.xy, half r4.xy, 4";
             const size_t end = std::min(text.find("\nReturn"), text.size());
             if ((client.kernelWidth == 32 && text.find("LaneRead") != text.npos) ||
-                (client.family < RenderCoreFamily::FamC && text.find("Jump") != text.npos) ||
+                (client.kernelWidth != 16 && text.find("LaneWindow") != text.npos) ||
+                (client.family < RenderCoreFamily::FamC &&
+                 (text.find("Jump") != text.npos || text.find("Int64") != text.npos)) ||
                 (client.family < RenderCoreFamily::FamD && text.find("Composed") != text.npos))
                 return; // they have none
             client.Write(
@@ -1059,25 +1080,81 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
     }
 }
 
+// Lanes move them side by side, and small integers, whatever copied these.
+TEST(OpenCLPointers, CarryHalvesThroughBlocks)
+{
+    const struct
+    {
+        const char* text; // to r3.x
+        bool isHalf;
+        uint32_t (*expected)(uint32_t i);
+    } cases[] = {
+        {"AddFloat half r3.x = half r3.x, half r3.x", true, [](uint32_t i) { return HalfOf(2 * i); }},
+        {"Move half r3.x = half -r3.x", true, [](uint32_t i) { return HalfOf(i) ^ 0x8000; }},
+        {"Move r4.x = r3.x\nMove r3.x = r4.x", false, [](uint32_t i) { return HalfOf(i); }},
+        {"ConditionalMove.NonZero r3.x = v0.x, r3.x, 5", false, [](uint32_t i) { return i ? HalfOf(i) : 5; }},
+        {"NegateInt half r4.x = half 2\nConditionalMove.NonZero r3.x = v0.x, r4.x, r3.x", false,
+         [](uint32_t i) { return i ? 0xFFFEu : 0u; }},
+        {"AddInt r3.x = r3.x, 1", false, [](uint32_t i) { return HalfOf(i) + 1; }},
+    };
+    for (const auto& c : cases)
+        for (const std::string operation : {"BufferRun16 ", "BufferRun "}) {
+            if (!c.isHalf && operation == "BufferRun ")
+                continue; // of dwords
+            SCOPED_TRACE(operation + c.text);
+            ForEachClient([&](PointerClient& client) {
+                if (client.kernelWidth == 32)
+                    return;
+                const std::string data = c.isHalf ? "half r3.x" : "r3.x";
+                client.kernel->DeclareUAVRaw(0, false);
+                client.Write("ShiftLeft r2.x = v0.x, 1\nAddressOf r0.xyzw = u0\n" +
+                             AddOffset(client, "r2.x") + "Read" + operation + data + " = r0.xy, u0\n" +
+                             c.text + "\nWrite" + operation + "u0.x = r0.xy, " + data);
+                ASSERT_EQ(client.Compile(), ErrorCode::Success);
+                std::vector<uint32_t> values, expected;
+                for (uint32_t i = 0; i < 64; i += 2) {
+                    values.push_back(HalfOf(i) | HalfOf(i + 1) << 16);
+                    expected.push_back(c.expected(i) | c.expected(i + 1) << 16);
+                }
+                client.Bind(0, values);
+                client.mayCopyUndefined = true; // beside halves
+                client.Run({1, 1, 1});
+                EXPECT_EQ(client.Contents(0), expected);
+            });
+        }
+}
+
 // Views and textures of floats have them whole.
 TEST(OpenCLPointers, CarryHalvesThroughTextures)
 {
-    constexpr const char* kTexts[] = {
-        "StoreUavTyped u1 = r1, half r3.x\nLoadUavTyped r4.x = r1, u1\nFloatToHalf r4.x = r4.x",
-        "StoreUavTyped u1 = r1, r2.y\nLoadUavTyped half r4.x = r1, u1",
-        "StoreUavTyped u1 = r1, r2.y\nLoadUavTyped half r4.x = r1, u1\nAddFloat half r5.x = half r4.x, half "
-        "r4.x",
-        "LoadTexel half r4.x = r1, t2\nLoadTexel r2.x = r1, t2\nFloatToHalf r2.x = r2.x\n"
-        "ExclusiveOr half r4.x = half r4.x, r2.x\nAddInt16 half r4.x = half r4.x, half r3.y",
+    using Type = SHADER_RESOURCE_RETURN_TYPE;
+    constexpr struct
+    {
+        const char* text;
+        Type type = Type::Float;
+    } kCases[] = {
+        {"StoreUavTyped u1 = r1, half r3.x\nLoadUavTyped r4.x = r1, u1\nFloatToHalf r4.x = r4.x"},
+        {"StoreUavTypedExtended u1 = r1, half r3.x, 0\nLoadUavTyped r4.x = r1, u1\nFloatToHalf r4.x = r4.x"},
+        {"StoreUavTyped u1 = r1, r2.y\nLoadUavTyped half r4.x = r1, u1"},
+        {"StoreUavTyped u1 = r1, r2.y\nLoadUavTyped half r4.x = r1, u1\nAddFloat half r5.x = half r4.x, half "
+         "r4.x"},
+        {"LoadTexel half r4.x = r1, t2\nLoadTexel r2.x = r1, t2\nFloatToHalf r2.x = r2.x\n"
+         "ExclusiveOr half r4.x = half r4.x, r2.x\nAddInt16 half r4.x = half r4.x, half r3.y"},
+        // Integers may be the bits of whole floats: here of 1.0.
+        {"StoreUavTyped u1 = r1, 1065353216\nLoadUavTyped r4.x = r1, u1\nMultiplyFloat half r4.x = r4.x, "
+         "r2.y",
+         Type::UnsignedInteger},
+        {"StoreUavTyped u1 = r1, r2.y\nLoadUavTyped r4.x = r1, u1\nAddInt r4.x = r4.x, 0\n"
+         "FloatToHalf r4.x = r4.x",
+         Type::SignedInteger},
+        {"StoreUavTyped u1 = r1, half r3.x\nLoadUavTyped half r4.x = r1, u1", Type::UnsignedInteger},
     };
-    for (const char* const text : kTexts) {
+    for (const auto& [text, type] : kCases) {
         SCOPED_TRACE(text);
         ForEachClient([&](PointerClient& client) {
             client.kernel->DeclareUAVRaw(0, false);
-            client.kernel->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D,
-                                           SHADER_RESOURCE_RETURN_TYPE::Float, false);
-            client.kernel->DeclareResource(2, SHADER_RESOURCE_TYPE::Texture2D,
-                                           SHADER_RESOURCE_RETURN_TYPE::Float);
+            client.kernel->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D, type, false);
+            client.kernel->DeclareResource(2, SHADER_RESOURCE_TYPE::Texture2D, Type::Float);
             client.Write("AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 4, 0\n" +
                          AddOffset(client, "r2.x") +
                          "LoadElement half r3.xy = r0.xy, u0, 4\nAddFloat half r5.x = half r3.x, half r3.x\n"

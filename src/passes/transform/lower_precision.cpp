@@ -390,6 +390,12 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
 IRDataType CLowerPrecisionPass::TypeRead(const CIRInstruction& reader, uint32_t source) const
 {
     const IRDataType read = reader.GetSourceDataType(source);
+    // Copies may have been given another type.
+    const PrecisionUse use = UseOfResult(reader);
+    const bool copies = (reader.opcode == IROpcode::ScalarMove || reader.opcode == IROpcode::ScalarSelect) &&
+                        !HasSourceModifiers(reader) && !reader.Destination(0).saturate;
+    if (copies || use == PrecisionUse::Carried || use == PrecisionUse::Spread)
+        return floats_.Test(reader.Source(source).reg) ? IRDataType::F32 : IRDataType::U32;
     // Messages take numbers as they are.
     const bool isArithmetic = reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
     const bool carriesFloat = ReadsBitsOfFloat(reader, source) ||
