@@ -390,12 +390,14 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
 IRDataType CLowerPrecisionPass::TypeRead(const CIRInstruction& reader, uint32_t source) const
 {
     const IRDataType read = reader.GetSourceDataType(source);
-    // Copies may have been given another type.
+    // Copies may have been given another type. What is small, and no float, is an integer.
     const PrecisionUse use = UseOfResult(reader);
-    const bool copies = (reader.opcode == IROpcode::ScalarMove || reader.opcode == IROpcode::ScalarSelect) &&
-                        !HasSourceModifiers(reader) && !reader.Destination(0).saturate;
-    if (copies || use == PrecisionUse::Carried || use == PrecisionUse::Spread)
-        return floats_.Test(reader.Source(source).reg) ? IRDataType::F32 : IRDataType::U32;
+    const uint32_t reg = reader.Source(source).reg;
+    const bool copies = use == PrecisionUse::Carried || use == PrecisionUse::Spread ||
+                        reader.opcode == IROpcode::ScalarMove || reader.opcode == IROpcode::ScalarSelect;
+    if (copies && !HasSourceModifiers(reader) && !floats_.Test(reg) &&
+        forms_.Get(reg).packing != Packing::Dword)
+        return IRDataType::U32;
     // Messages take numbers as they are.
     const bool isArithmetic = reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
     const bool carriesFloat = ReadsBitsOfFloat(reader, source) ||
