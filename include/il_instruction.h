@@ -115,14 +115,14 @@ public:
     int32_t GetPrintfDataSize(uint32_t index) const;
     void SetPrintfDataSize(uint32_t index, int32_t size);
 
-    // Offsets in texels, one set an instruction. The setter also announces them in source 0's token.
+    // Offsets in texels, -8 to 7, one set an instruction. The setter also announces them in source 0's token.
     int32_t& GetSourceAddressOffsetU();
     int32_t& GetSourceAddressOffsetV();
     int32_t& GetSourceAddressOffsetW();
     const int32_t& GetSourceAddressOffsetU() const;
     const int32_t& GetSourceAddressOffsetV() const;
     const int32_t& GetSourceAddressOffsetW() const;
-    void SetSourceAddressOffset(int32_t u, int32_t v, int32_t w);
+    void SetSourceAddressOffset(int32_t u, int32_t v, int32_t w); // GatherOffset has an operand for -32 to 31
 
     // For operands whose resource is only known at run time. The setter announces it in the header.
     SHADER_RESOURCE_TYPE GetResourceType() const;

@@ -24,7 +24,8 @@
 
 namespace OXA {
 
-// FamC and FamD.
+// FamC and FamD. They don't say how far the states of samplers lie apart: sampler n has place 2n in kernels
+// that declare sampler 16 or a later one and choose any by an index, and place n in others.
 struct SCompilerOutputComputeShaderOpenCL_FamC
 {
     void* kernel;
