@@ -96,7 +96,7 @@ ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired, bool isWi
                                           .isRequired = isRequired,
                                           .isWidenedNext = isWidenedNext,
                                           .code = &built.code,
-                                          .renderTargets = CountBoundTargets(),
+                                          .renderTargets = CountPlacesOfTargets(),
                                           .isPlainPixelShader = IsPlain()},
                                          &built.figures);
     // All kernels find the same inputs set up.
@@ -111,7 +111,16 @@ ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired, bool isWi
     return status;
 }
 
-// What the kernel writes to others, or without a colour, has no place.
+// In the binding table. What the kernel writes to others, or without a colour, goes to the null surface.
+uint32_t CPixelCompileDriver::CountPlacesOfTargets() const
+{
+    const CCompilerInput* const input = shader_.bindings.input.Get();
+    if (pixelShader_.CountRenderTargets() == 0)
+        return 0;
+    return input ? input->renderTargets : CPixelShader::kOutputs;
+}
+
+// That the program writes, and that have such a place.
 uint32_t CPixelCompileDriver::CountBoundTargets() const
 {
     const CCompilerInput* const input = shader_.bindings.input.Get();

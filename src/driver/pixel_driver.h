@@ -56,6 +56,7 @@ private:
     bool TriesWidth16();
     bool TriesWidth32() const;
     uint32_t InstructionCount() const;
+    uint32_t CountPlacesOfTargets() const;
     uint32_t CountBoundTargets() const;
     bool IsPlain() const;
     bool IsAlive(const SKernelFigures& figures, uint32_t percent) const;

@@ -33,7 +33,7 @@ ErrorCode CNativeCodeEmitter::Initialize()
 
 uint32_t CNativeCodeEmitter::RenderTargetBinding(uint32_t target)
 {
-    if (!stage.layout || stage.renderTargets == 0)
+    if (!stage.layout || target >= stage.renderTargets)
         return NullSurfaceBinding();
     const uint32_t index = stage.layout->firstRenderTarget + target;
     NoteBinding(index);

@@ -221,26 +221,34 @@ TEST_P(Direct3DPixel, WritesWherePipelinesSay)
     if (!IsForDirect3D12())
         return;
     constexpr uint32_t kFirstTarget = 21;
-    Direct3D12Client pipeline(GetParam());
-    pipeline.BindRenderTargets(2, kFirstTarget);
     const Plane varying = {2, 1, 0.5f};
     inputs[0] = {varying, varying, varying, varying};
-    for (const bool hasColors : {true, false}) {
-        BytecodeProgram program(ProgramType::Pixel);
-        program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
-        for (uint32_t target = 0; target < 2 && hasColors; ++target) {
-            program.Add(Opcode::DclOutput, {Masked(Output, target)});
-            program.Add(Opcode::Mov, {Masked(Output, target), Swizzled(Input, 0)});
+    for (const uint32_t places : {0, 1, 2, 8}) {
+        Direct3D12Client pipeline(GetParam());
+        pipeline.BindRenderTargets(places, kFirstTarget);
+        for (const uint32_t colors : {0b0, 0b1, 0b11, 0b10, 0b101, 0b1111}) {
+            SCOPED_TRACE(testing::Message() << places << " places, colors " << colors);
+            BytecodeProgram program(ProgramType::Pixel);
+            program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
+            std::set<uint32_t> expected;
+            for (uint32_t target = 0; target < 4; ++target) {
+                if (!(colors >> target & 1))
+                    continue;
+                program.Add(Opcode::DclOutput, {Masked(Output, target)});
+                program.Add(Opcode::Mov, {Masked(Output, target), Swizzled(Input, 0)});
+                expected.insert(target < places ? kFirstTarget + target : Direct3D12Client::kNullSurface);
+            }
+            if (expected.empty())
+                expected.insert(Direct3D12Client::kNullSurface);
+            pipeline.functions.deletePixelOutput(&output, &extension);
+            Compile(program, pipeline);
+            EXPECT_FALSE(Record().hasConstants);
+            units.pixelValues.color = colors != 0;
+            std::set<uint32_t> bindings;
+            for (const PixelWrite& write : Run())
+                bindings.insert(write.binding);
+            EXPECT_EQ(bindings, expected);
         }
-        pipeline.functions.deletePixelOutput(&output, &extension);
-        Compile(program, pipeline);
-        EXPECT_FALSE(Record().hasConstants);
-        units.pixelValues.color = hasColors;
-        std::set<uint32_t> bindings;
-        for (const PixelWrite& write : Run())
-            bindings.insert(write.binding);
-        const std::set<uint32_t> targets = {kFirstTarget, kFirstTarget + 1};
-        EXPECT_EQ(bindings, hasColors ? targets : std::set<uint32_t>{Direct3D12Client::kNullSurface});
     }
 }
 
