@@ -40,7 +40,7 @@ public:
     ErrorCode Run()
     {
         payload_.runsPerSample = state_.runsPerSample || shader_.properties->use.readsRenderTargets;
-        payload_.hasCoverage = shader_.properties->use.readsCoverage;
+        payload_.hasCoverage = shader_.properties->use.readsCoverage || shader_.HasPhaseWithEffects();
         ScanInputs();
         // A phase counts the samples by itself.
         if (shader_.program->FunctionsOf(ILFunctionKind::Entry))

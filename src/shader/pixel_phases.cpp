@@ -19,6 +19,12 @@ void ForEachMissing(const Declaration& from, const Declaration& to, Copy copy)
             copy(reg);
 }
 
+template <class Declaration>
+bool HasChannel(const Declaration& registers, uint32_t reg, SHADER_CHANNEL channel)
+{
+    return registers.IsDeclared(reg) && Contains(registers.GetMask(reg), channel);
+}
+
 // The parts run one after the other, and leave nothing in their arrays. Which of these fit into registers has
 // to be found anew.
 ErrorCode ShareArrays(const CShaderIndexedTempDecl& from, OwnedDeclaration<CShaderIndexedTempDecl>& to)
@@ -53,17 +59,20 @@ ErrorCode ShareArrays(const CShaderIndexedTempDecl& from, OwnedDeclaration<CShad
 
 } // namespace
 
+bool CPixelShader::HasPhaseWithEffects() const
+{
+    return program->FunctionsOf(ILFunctionKind::Entry) && properties->use.ChangesMemory();
+}
+
 void CPixelShader::DeclareInputsOf(const CPixelShader& phase)
 {
     CShaderInputDecl& own = *program->inputs;
     const CShaderInputDecl& inputs = *phase.program->inputs;
     for (uint32_t reg = 0; reg < kInputs; ++reg) {
-        const bool isDeclared = own.IsDeclared(reg);
-        if (isDeclared)
+        if (own.IsDeclared(reg))
             own.SetInterpolationMode(reg, AtPixels(own.GetInterpolationMode(reg)));
         for (const SHADER_CHANNEL channel : kChannels) {
-            if (!inputs.IsDeclared(reg) || !Contains(inputs.GetMask(reg), channel) ||
-                (isDeclared && Contains(own.GetMask(reg), channel)))
+            if (!HasChannel(inputs, reg, channel) || HasChannel(own, reg, channel))
                 continue;
             DeclareInput(reg, inputs.GetUsage(reg, channel), MaskOf(channel),
                          inputs.GetUsageIndex(reg, channel), AtPixels(inputs.GetInterpolationMode(reg)));
@@ -76,10 +85,11 @@ ErrorCode CPixelShader::DeclareRegistersOf(const CPixelShader& phase)
     const SShaderILState& from = *phase.program;
     SShaderILState& to = *program;
     DeclareInputsOf(phase);
-    ForEachMissing(*from.outputs, *to.outputs, [&](uint32_t reg) {
-        DeclareOutput(reg, from.outputs->GetUsage(reg, SHADER_CHANNEL::X), from.outputs->GetMask(reg),
-                      from.outputs->GetUsageIndex(reg, SHADER_CHANNEL::X));
-    });
+    for (uint32_t reg = 0; reg < kOutputs; ++reg)
+        for (const SHADER_CHANNEL channel : kChannels)
+            if (HasChannel(*from.outputs, reg, channel) && !HasChannel(*to.outputs, reg, channel))
+                DeclareOutput(reg, from.outputs->GetUsage(reg, channel), MaskOf(channel),
+                              from.outputs->GetUsageIndex(reg, channel));
     ForEachMissing<CShaderDecl>(*from.constantBuffers, *to.constantBuffers,
                                 [&](uint32_t reg) { to.DeclareConstantBuffer(reg); });
     ForEachMissing<CShaderDecl>(*from.constantRegisters, *to.constantRegisters,
@@ -94,6 +104,9 @@ ErrorCode CPixelShader::DeclareRegistersOf(const CPixelShader& phase)
                    [&](uint32_t reg) { to.DeclareSampler(reg, from.samplers->GetSamplerType(reg)); });
     ForEachMissing(*from.temporaries, *to.temporaries, [&](uint32_t reg) { to.temporaries->Declare(reg); });
     properties->pairedValues = std::max(properties->pairedValues, phase.properties->pairedValues);
+    properties->writesStencil |= phase.properties->writesStencil;
+    properties->earlyDepthStencil =
+        std::max(properties->earlyDepthStencil, phase.properties->earlyDepthStencil);
 
     // The kernel has one table of them.
     const Array<uint32_t>& constants = from.immediateConstants;

@@ -52,11 +52,11 @@ RefPtr<CPixelShader> CPixelShader::Create(CShaderCompiler* compiler, const SShad
     return Initialized(MakeRef<CPixelShader>(compiler, bindings, version));
 }
 
-bool CPixelShader::ReadsNeighbours(ILOpcode opcode)
+SPixelUse CPixelShader::UseOf(ILOpcode opcode)
 {
     SPixelUse use;
     NoteUse(kOperations, opcode, use);
-    return use.needsDerivatives;
+    return use;
 }
 
 ErrorCode CPixelShader::Initialize()

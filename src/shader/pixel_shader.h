@@ -24,6 +24,8 @@ struct SPixelUse
     bool queriesSamplePositions = false;
     bool checksMapping = false;
     bool readsLanes = false; // any that it names, which must lie side by side
+
+    bool ChangesMemory() const { return accessesMemory || countsAccesses; }
 };
 
 // Two shaders that hand values to each other: what the program's requests say.
@@ -68,9 +70,10 @@ public:
     {
     }
 
+    static SPixelUse UseOf(ILOpcode opcode);
     // What the operation gives to a pixel depends on those beside it, as derivatives and levels of textures
     // do.
-    static bool ReadsNeighbours(ILOpcode opcode);
+    static bool ReadsNeighbours(ILOpcode opcode) { return UseOf(opcode).needsDerivatives; }
 
     ErrorCode Initialize() override;
 
@@ -98,6 +101,9 @@ public:
 
     // The bytes that a test of each pixel changes: they are bound behind the render targets.
     uint32_t TestedBytesBinding() const;
+
+    // Programs with a phase that change memory have to know which samples the primitive covers.
+    bool HasPhaseWithEffects() const;
 
     // pixel_phases.cpp. A phase is a shader of its own, prepared for its compile. This one declares what the
     // phase uses before it is prepared, and takes its program afterwards.

@@ -625,7 +625,7 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
         }
 }
 
-// Depth, stencil and coverage go out with the colours of all phases.
+// Depth, stencil and coverage go out with the colours of all phases. It is enough that one of them says so.
 TEST(OpenGLPixelOutputs, PhasesShareWhatBelongsToPixels)
 {
     constexpr unsigned kSamples = 4;
@@ -636,8 +636,10 @@ TEST(OpenGLPixelOutputs, PhasesShareWhatBelongsToPixels)
         SamplesAlone, // only they have colours
     };
     for (const Writer writer : {Writer::Pixels, Writer::Samples, Writer::SamplesAlone})
-        for (const bool hasStencil : {false, true}) {
-            SCOPED_TRACE(testing::Message() << static_cast<int>(writer) << (hasStencil ? ", stencil" : ""));
+        for (const uint32_t situation : {0, 1, 2, 3}) {
+            const bool hasStencil = (situation & 1) != 0, isDeclaredOnce = (situation & 2) != 0;
+            SCOPED_TRACE(testing::Message() << static_cast<int>(writer) << (hasStencil ? ", stencil" : "")
+                                            << (isDeclaredOnce ? ", declared once" : ""));
             PixelClient client(RenderCoreFamily::FamD);
             static_cast<CShaderCompiler*>(client.compiler)->hardware.executionUnits = 5;
             client.DeclareInput(0, Usage::None, Mode::Linear);
@@ -649,6 +651,9 @@ TEST(OpenGLPixelOutputs, PhasesShareWhatBelongsToPixels)
             phase->DeclareInput(0, Usage::None, 0, Mask::XYZW, Mode::Constant);
             phase->DeclareOutput(1, Usage::Color, 1, Mask::XYZW);
             for (CPixelShaderIfc* part : {client.program, phase}) {
+                if (isDeclaredOnce && (part == phase) == (writer == Writer::Pixels))
+                    continue;
+                part->DeclareEarlyDepthStencilTestMode(static_cast<OXA_EARLY_DEPTH_STENCIL_TEST_MODE>(2));
                 part->DeclareOutput(4, Usage::Depth, 0, Mask::Y);
                 part->DeclareOutput(5, Usage::CoverageMask, 0, Mask::X);
                 if (hasStencil)
@@ -662,6 +667,7 @@ TEST(OpenGLPixelOutputs, PhasesShareWhatBelongsToPixels)
             ASSERT_EQ(client.Compile(), writer != Writer::Samples);
             if (!client.output)
                 continue;
+            EXPECT_EQ(client.output->core->earlyDepthStencil, 2u);
             client.inputs[0] = {Plane{0, 0, 3}, Plane{0, 0, 7}, Plane{0, 0, 9}, Plane{0, 0, 0}};
             client.units.textures[PixelClient::kFirstTarget] = {.samples = kSamples};
             client.covered = kSomePixels;
@@ -718,10 +724,13 @@ TEST(OpenGLPixelOutputs, PhasesBringWhatOnlyTheyDeclare)
             TestTools::Surface& memory = client.units.surfaces[PixelClient::kFirstUAV + 2];
             memory = TestTools::Surface::Zeros(8);
             auto targets = ByTarget(client.Run(kernel));
-            EXPECT_EQ(targets[0].size(), kSamples * client.width);
+            uint32_t covered = 0;
+            for (unsigned pixel = 0; pixel < client.width; ++pixel)
+                covered += std::popcount(PixelClient::SamplesCovered(pixel) & ((1u << kSamples) - 1));
+            EXPECT_EQ(targets[0].size(), covered);
             for (const PixelWrite& write : targets[0])
                 EXPECT_EQ(ColorOf(write), (Vec4{1, 2, 3, 4}));
-            EXPECT_EQ(memory.Dword(1), numbers[1] * kSamples * client.width);
+            EXPECT_EQ(memory.Dword(1), numbers[1] * covered);
         }
     }
 }

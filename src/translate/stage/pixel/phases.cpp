@@ -144,11 +144,33 @@ void CPixelShaderTranslator::OpenPhase(ScalarOperation& op)
     }
     samplePlace_ = context_.TakeValue();
     FindSamplePosition(op, samples.Channel(0), sample_, samplePlace_);
-    for (uint32_t half = 0; payload_.hasCoverage && !state_.seesWholeCoverage && half < op.HalfCount();
-         ++half) {
+    const bool hasEffects = shader_.HasPhaseWithEffects();
+    if (!payload_.hasCoverage || (state_.seesWholeCoverage && !hasEffects))
+        return;
+    for (uint32_t half = 0; half < op.HalfCount(); ++half) {
         wholeCoverage_[half] = context_.translated.Take(parts);
-        LimitCoverageToSample(op, wholeCoverage_[half], op.RegisterOf(sample_, 0, half), half);
+        if (!state_.seesWholeCoverage)
+            LimitCoverageToSample(op, wholeCoverage_[half], op.RegisterOf(sample_, 0, half), half);
     }
+    if (hasEffects)
+        KeepCoveredSamples(op);
+}
+
+// The hardware leaves out the colours of the others. Memory would take what they write.
+void CPixelShaderTranslator::KeepCoveredSamples(ScalarOperation& op)
+{
+    constexpr uint32_t kMask = CPixelTranslationContext::kPixelMask;
+    const uint32_t isCovered = context_.TakeValue();
+    for (uint32_t half = 0; half < op.HalfCount(); ++half)
+        op.One(IROpcode::ScalarShiftRight, half)
+            .Dst({op.RegisterOf(isCovered, 0, half), kAllComponents, IRDataType::U32})
+            .Src(wholeCoverage_[half])
+            .Src(op.RegisterOf(sample_, 0, half));
+    op.WithComponents(SShaderWriteMask::X, [&] {
+        op.Op(IROpcode::Vec4And).Dst(isCovered).Src(isCovered).Src(IRValue::Immediate(1u));
+        op.Compare(IROpcode::Vec4CompareU32, ILComparison::NotEqual, isCovered, IRValue::Immediate(0u), kMask)
+            .Predicate(kMask);
+    });
 }
 
 void CPixelShaderTranslator::ClosePhase(ScalarOperation& op)

@@ -34,7 +34,7 @@ ErrorCode CPixelShaderTranslator::PrepareInputRegisters()
 
 bool CPixelShaderTranslator::HasDiscard() const
 {
-    return shader_.properties->use.discards || state_.Discards();
+    return shader_.properties->use.discards || state_.Discards() || shader_.HasPhaseWithEffects();
 }
 
 bool CPixelShaderTranslator::HasReplaceableComparisons() const { return state_.hasReplaceableComparisons; }

@@ -120,6 +120,7 @@ private:
     void FindWrittenOutputs();
     void FindOutputsWrittenBy(CShaderILFunction& function);
     void OpenPhase(ScalarOperation& op);
+    void KeepCoveredSamples(ScalarOperation& op);
     void ClosePhase(ScalarOperation& op);
     void EndPhases(ScalarOperation& op);
     void SetUpSampleOfPhase(ScalarOperation& op, uint32_t into, SHADER_CHANNEL channel, SHADER_USAGE usage);
