@@ -206,9 +206,11 @@ RefPtr<CTranslationContext> CPixelCompileDriver::CreateContext()
 
 RefPtr<CILTranslator> CPixelCompileDriver::CreateTranslator(CTranslationContext& context)
 {
+    if (!Ok(FindLoopsToLeave(pixelShader_, state_.Discards(), loopsToLeave_)))
+        return {};
     return Initialized(
         MakeRef<CPixelShaderTranslator>(DescribeTranslation(context, false, kWidths[kernel_].simdMode),
-                                        SPixelTranslation{pixelShader_, state_, payload}));
+                                        SPixelTranslation{pixelShader_, state_, payload, loopsToLeave_}));
 }
 
 } // namespace OXA

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/compile_driver.h"
+#include "ilrewrite/pixel_loops.h"
 #include "shader/pixel_payload.h"
 
 namespace OXA {
@@ -67,6 +68,7 @@ private:
     const SPixelCompileState& state_;
     const SIMD_LEVEL widths_;
     uint32_t kernel_ = 0; // that is being built
+    Array<SLoopToLeave> loopsToLeave_;
 };
 
 } // namespace OXA

@@ -253,11 +253,40 @@ bool CILLoopAnalysis::HasCountableShape() const
     return (compare == open + 1 || compare == open + 2) && firstExit == compare + 1;
 }
 
+bool CILLoopAnalysis::IsCountable() const
+{
+    return Counter().isTracked && hasCounterExit && Counter().definitions == 1 && HasCountableShape();
+}
+
+bool CILLoopAnalysis::Keeps(const SShaderSourceRegisterToken& value) const
+{
+    if (value.hasIndirect || value.hasAccess)
+        return false;
+    switch (value.kind) {
+    case ILRegister::Immediate:
+    case ILRegister::Constant:
+    case ILRegister::ConstantBuffer:
+    case ILRegister::Input:
+        return true;
+    default:
+        return value.kind == ILRegister::Temporary &&
+               !written.Test(kChannelCount * value.number + value.Selector(0));
+    }
+}
+
+bool CILLoopAnalysis::EndsByCounter() const
+{
+    const CILValueRecord& counter = Counter();
+    const bool isUpward =
+        counter.relation == ILComparison::Less || counter.relation == ILComparison::LessEqual;
+    const bool isNegative = static_cast<int32_t>(counter.step) < 0; // floats have their sign there, too
+    return IsCountable() && Keeps(counter.bound.token) && counter.step != 0 && isUpward != isNegative;
+}
+
 std::optional<uint64_t> CILLoopAnalysis::ComputeTripCount() const
 {
     const CILValueRecord& counter = Counter();
-    if (!counter.isTracked || !counter.start.IsImmediate() || !counter.bound.IsImmediate() ||
-        !hasCounterExit || counter.definitions != 1 || !HasCountableShape())
+    if (!counter.start.IsImmediate() || !counter.bound.IsImmediate() || !IsCountable())
         return {};
     switch (counter.type) {
     case ILData::Float:

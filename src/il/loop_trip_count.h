@@ -98,10 +98,14 @@ struct CILLoopAnalysis
     // At the loop's end: what follows from a lost value is lost, too.
     void FinishLoop();
 
+    // The counter steps towards a bound that the loop leaves as it is.
+    bool EndsByCounter() const;
     // Complete rounds. Nothing when the program doesn't tell, or when they are too many to count.
     std::optional<uint64_t> ComputeTripCount() const;
 
 private:
+    bool IsCountable() const;
+    bool Keeps(const SShaderSourceRegisterToken& value) const;
     bool HasCountableShape() const;
     bool StepCounter(const SShaderOpcodeToken& header, const CILValueRecord* from, uint32_t step);
 

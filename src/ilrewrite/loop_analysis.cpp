@@ -12,7 +12,6 @@ namespace {
 
 using Op = ILOpcode;
 
-bool IsRecorded(Op opcode) { return opcode == Op::Loop || opcode == Op::CountedLoop; }
 bool IsCompare(Op opcode)
 {
     return opcode == Op::CompareFloat || opcode == Op::CompareInt || opcode == Op::CompareUInt;
@@ -103,7 +102,7 @@ private:
         const CShaderInstruction& il = At(i);
         const Op opcode = il.GetHeader().opcode;
         const ILNesting nesting = NestingOf(opcode);
-        if (IsRecorded(opcode)) {
+        if (HasLoopRecord(opcode)) {
             Open(il, i);
         } else if (nesting.All() > 0) {
             Merge(status_, open_.PushBack(nesting.Loops() > 0    ? Construct::OtherLoop
@@ -424,7 +423,7 @@ ErrorCode AnalyzeLoops(const CShaderInstructionList& program, uint32_t temporari
             return CShaderInstructionList::kNoInstruction;
         if (il->GetHeader().opcode == Op::JumpTarget)
             return ErrorCode::Success;
-        count += IsRecorded(il->GetHeader().opcode);
+        count += HasLoopRecord(il->GetHeader().opcode);
     }
     if (count == 0 || uint64_t{count} * temporaries * kChannelCount > kMostComponents)
         return ErrorCode::Success;

@@ -6,8 +6,13 @@
 
 namespace OXA {
 
-// One record for each Loop and CountedLoop, in the order of their begins. Empty for programs whose records
-// would take too much memory, and for those that jump about.
+constexpr bool HasLoopRecord(ILOpcode opcode)
+{
+    return opcode == ILOpcode::Loop || opcode == ILOpcode::CountedLoop;
+}
+
+// One record for each of these, in the order of their begins. Empty for programs whose records would take too
+// much memory, and for those that jump about.
 ErrorCode AnalyzeLoops(const CShaderInstructionList& program, uint32_t temporaries,
                        Array<CILLoopAnalysis>& loops);
 

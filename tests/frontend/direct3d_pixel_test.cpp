@@ -663,6 +663,60 @@ TEST_P(Direct3DPixel, WaitsForWhatItWrote)
     }
 }
 
+// Pixels that were discarded, or only run for their neighbours, leave with the last of the others. So
+// programs add floats.
+TEST_P(Direct3DPixel, EndsLoopsOfAllPixels)
+{
+    constexpr uint32_t kNonZero = 1 << 18, kStart = 7, kAdded = 5;
+    const Plane place = {4, 16, 0.25f};
+    inputs[0] = {place, place, place, place};
+    for (const uint32_t situation : {0, 1, 2, 3}) {
+        const bool isPipeline = (situation & 1) != 0, discards = (situation & 2) != 0;
+        if (isPipeline && !IsForDirect3D12())
+            continue;
+        SCOPED_TRACE(testing::Message() << "situation " << situation);
+        const auto temp = [](uint32_t component) { return Selected(Temp, 0, component); };
+        BytecodeProgram program(ProgramType::Pixel);
+        program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
+        program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
+        program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+        program.Add(Opcode::DclTemps, {}, {.words = {2}});
+        program.Add(Opcode::FToU, {Masked(Temp, 0, 1), Swizzled(Input, 0)});
+        program.Add(Opcode::IShl, {Masked(Temp, 0, 2), temp(0), Immediate(2)});
+        program.Add(Opcode::DerivRtx, {Masked(Output, 0), Swizzled(Input, 0)});
+        program.Add(Opcode::And, {Masked(Temp, 0, 4), temp(0), Immediate(discards ? 1 : 0)});
+        program.Add(Opcode::Discard, {temp(2)}, {kNonZero});
+        program.Add(Opcode::Loop);
+        program.Add(Opcode::LdRaw, {Masked(Temp, 0, 4), temp(1), Selected(UnorderedAccessView, 1, 0)});
+        program.Add(Opcode::IAdd, {Masked(Temp, 0, 8), temp(2), Immediate(kAdded)});
+        program.Add(Opcode::ImmAtomicCmpExch, {Masked(Temp, 1, 1), MakeOperand(UnorderedAccessView, 0, {1}),
+                                               temp(1), temp(2), temp(3)});
+        program.Add(Opcode::IEq, {Masked(Temp, 0, 4), Selected(Temp, 1, 0), temp(2)});
+        program.Add(Opcode::BreakC, {temp(2)}, {kNonZero});
+        program.Add(Opcode::EndLoop);
+        Direct3D12Client pipeline(PlatformOf(IsForDirect3D12() ? GetParam() : RenderCoreFamily::FamB));
+        pipeline.BindRenderTargets(1, 0);
+        pipeline.Bind(D3D12RangeType::UnorderedAccessViews, SPipelineBinding::Kind::UnorderedAccessViews, 1,
+                      1, kFirstView + 1);
+        if (isPipeline)
+            Compile(program, pipeline);
+        else
+            ASSERT_TRUE(Compile(program));
+        std::vector<uint32_t> expected(64, kStart);
+        units.surfaces[kFirstView + 1] = Surface::Buffer(expected);
+        coveredPixels = 0b01111101;
+        const std::vector<PixelWrite> pixels = Run();
+        EXPECT_FALSE(pixels.empty());
+        for (uint32_t i = 0; i < kPixels; ++i) {
+            const auto number = static_cast<uint32_t>(place.At(PixelClient::PositionOf(i, 0)));
+            if ((coveredPixels >> i & 1) && !(discards && (number & 1)))
+                expected[number] += kAdded;
+        }
+        EXPECT_EQ(units.surfaces[kFirstView + 1].Dwords(), expected);
+        client.functions.deletePixelOutput(&output, &extension);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DPixel, testing::ValuesIn(kFamilies));
 
 } // namespace

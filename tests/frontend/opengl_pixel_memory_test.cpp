@@ -53,38 +53,185 @@ TEST(OpenGLPixelMemory, IsWrittenByLivePixels)
         }
 }
 
-// Pixels that memory doesn't know wait for their locks, too, and must not wait forever.
+// Pixels that memory doesn't know wait, too, and must not wait forever.
 TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
 {
-    constexpr unsigned kColumns = 16;
-    const Surface open = Surface::Zeros(2 * kColumns * sizeof(uint32_t));
-    for (const char* wait :
-         {"AtomicReturnExchange r1.x, u0 = r0.x, 1 \n BreakConditional.Zero r1.x",
-          "AtomicReturnCompareExchange r1.x, u0 = r0.x, 0, 1 \n BreakConditional.Zero r1.x",
-          "AtomicReturnAdd r1.x, u0 = r0.x, 1 \n BreakConditional.Zero r1.x"})
-        for (const bool discards : {false, true}) {
-            SCOPED_TRACE(testing::Message() << wait << (discards ? ", some discarded" : ""));
+    struct Case
+    {
+        const char* text; // each pixel has a place of its own
+        uint32_t start, end;
+    };
+    const Case cases[] = {
+        {"Loop \n AtomicReturnExchange r1.x, u0 = r0.x, 1 \n BreakConditional.Zero r1.x \n EndLoop", 0, 1},
+        {"Loop \n AtomicReturnCompareExchange r1.x, u0 = r0.x, 0, 1 \n BreakConditional.Zero r1.x \n EndLoop",
+         0, 1},
+        {"Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n BreakConditional.Zero r1.x \n EndLoop", 0, 1},
+        // Others may have changed what was read.
+        {"Loop \n LoadRaw r1.x = r0.x, u0 \n AddInt r1.y = r1.x, 5 \n"
+         "AtomicReturnCompareExchange r1.z, u0 = r0.x, r1.x, r1.y \n CompareInt.Equal r1.w = r1.z, r1.x \n"
+         "BreakConditional.NonZero r1.w \n EndLoop",
+         7, 12},
+        {"Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n CompareInt.Equal r1.x = r1.x, 3 \n"
+         "BreakConditional.NonZero r1.x \n EndLoop",
+         1, 4},
+        {"Loop \n AtomicReturnMaximumUInt r1.x, u0 = r0.x, 6 \n BreakConditional.NonZero r1.x \n EndLoop", 0,
+         6},
+        {"StoreRaw u0.x = r0.x, 9 \n Loop \n LoadRaw r1.x = r0.x, u0 \n CompareInt.Equal r1.x = r1.x, 9 \n"
+         "BreakConditional.NonZero r1.x \n EndLoop",
+         2, 9},
+        {"Move r1 = 0 \n Loop \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n And r1.y = r1.x, 1 \n"
+         "BreakConditional.NonZero r1.y \n EndLoop \n CompareInt.Less r1.z = r1.x, 5 \n"
+         "BreakConditional.Zero r1.z \n EndLoop",
+         0, 6},
+        {"If.NonZero r0.w \n Loop \n AtomicReturnOr r1.x, u0 = r0.x, 8 \n If.NonZero r1.x \n Break \n EndIf "
+         "\n"
+         "EndLoop \n Else \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 8 \n BreakConditional.NonZero r1.x \n"
+         "EndLoop \n AtomicAdd u0 = r0.x, -8 \n EndIf",
+         0, 8},
+    };
+    for (const Case& test : cases)
+        for (const uint32_t others : {1, 2, 3}) {
+            const bool discards = (others & 1) != 0, hasHelpers = (others & 2) != 0;
+            SCOPED_TRACE(testing::Message() << test.text << (discards ? ", some discarded" : "")
+                                            << (hasHelpers ? ", some run for others" : ""));
+            const Surface start = Surface::Buffer(std::vector<uint32_t>(32, test.start));
             const auto write = [&](PixelClient& client) {
-                client.DeclareInput(1, Usage::Position, Mode::Default);
                 client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-                client.program->DeclareTemporaryRegister(0);
-                client.program->DeclareTemporaryRegister(1);
+                for (const uint32_t temporary : {0, 1, 2})
+                    client.program->DeclareTemporaryRegister(temporary);
                 client.program->DeclareUAVRaw(0, false);
                 client.Write(
-                    "FloatToInt r0 = v1 \n AddInt r0 = r0, (-100, -40, 0, 0) \n And r0.z = r0.x, 2 \n"
-                    "ShiftLeft r0.xy = r0, (2, 6, 0, 0) \n AddInt r0.x = r0.x, r0.y \n" +
-                    std::string(discards ? "Discard.NonZero r0.z \n" : "") + "Loop \n" + wait +
-                    "\n EndLoop \n Move o0 = 1.0");
+                    "LaneIndex r0.x = \n And r0.zw = r0.x, (0, 0, 2, 4) \n ShiftLeft r0.x = r0.x, 2 \n" +
+                    std::string(hasHelpers ? "DerivativeX r2 = r0 \n" : "Move r2 = 1.0 \n") +
+                    (discards ? "Discard.NonZero r0.z \n" : "") + test.text + "\n Move o0 = r2");
                 client.covered = 0xDDBBFFED;
-                client.units.surfaces[PixelClient::kFirstUAV] = open;
+                client.units.surfaces[PixelClient::kFirstUAV] = start;
             };
-            TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
-                Surface& locks = client.units.surfaces[PixelClient::kFirstUAV];
-                const std::vector<uint32_t> taken = locks.Dwords();
-                EXPECT_EQ(std::ranges::count(taken, 1u), static_cast<std::ptrdiff_t>(pixels.size()));
-                locks = open;
-            });
+            const auto expect = [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                Surface& memory = client.units.surfaces[PixelClient::kFirstUAV];
+                EXPECT_FALSE(pixels.empty());
+                for (unsigned pixel = 0; pixel < client.width; ++pixel) {
+                    const bool isAlive =
+                        (client.covered >> pixel & 1) != 0 && !(discards && (pixel & 2) != 0);
+                    EXPECT_EQ(memory.Dword(pixel), isAlive ? test.end : test.start) << "pixel " << pixel;
+                }
+                memory = start;
+            };
+            TestTools::ForEachKernel(write, expect);
         }
+}
+
+// What it waited for may be what let the program discard it.
+TEST(OpenGLPixelMemory, DiscardedPixelsLeaveLoops)
+{
+    for (const bool hasDerivatives : {false, true}) {
+        const auto write = [&](PixelClient& client) {
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            for (const uint32_t temporary : {0, 1, 2})
+                client.program->DeclareTemporaryRegister(temporary);
+            // Derivatives of squares with discarded pixels have no meaning.
+            const std::string kept = hasDerivatives ? "2" : "1";
+            client.Write("LaneIndex r0.xy = \n ShiftRightLogical r0.x = r0.x, " + kept + R"(
+                And r0 = r0, 1
+                Discard.Zero r0.x
+                Move r1 = 0
+                Loop
+                    CompareInt.GreaterEqual r2.x = r1.x, 5
+                    BreakConditional.NonZero r2.x
+                    AddInt r1.xy = r1, r0
+                EndLoop
+                IntToFloat r1 = r1)" +
+                         (hasDerivatives ? "\nDerivativeX o0 = r1.y" : "\nMove o0 = r1.x"));
+            client.covered = 0xDDBBFFED;
+        };
+        TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            uint32_t written = 0;
+            for (const PixelWrite& pixel : pixels) {
+                written |= 1u << pixel.pixel;
+                EXPECT_EQ(ColorOf(pixel)[0], 5);
+            }
+            EXPECT_EQ(written, client.covered & (hasDerivatives ? 0xF0F0F0F0 : 0xCCCCCCCC) &
+                                   ((uint64_t{1} << client.width) - 1));
+        });
+    }
+}
+
+// Others cost what the program says.
+TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
+{
+    constexpr const char *kCounts = "AddInt r1.x = r1.x, 1 \n", *kWaits = "AddInt r1.x = r1.x, r0.x \n";
+    const std::string discard = "Discard.NonZero r0.x \n", derive = "DerivativeX r2.y = r0.x \n",
+                      count = "AtomicReturnAdd r2.z, u0 = 0, 1 \n";
+    const struct
+    {
+        std::string before, step;
+        bool isEnded;
+    } cases[] = {
+        {"", kWaits + count, false}, // no other pixel runs
+        {discard, kCounts + count, false},
+        {derive, kCounts + count, false},
+        {derive, kWaits, false},
+        {discard, kWaits, true},
+        {discard, kWaits + count, true},
+        {derive, kWaits + count, true},
+        {discard, kWaits + std::string("AtomicAdd u0 = 0, 1 \n"), true},
+        {derive, kWaits + std::string("AtomicAdd u0 = 0, 1 \n"), false}, // has no answer
+    };
+    for (const auto& test : cases) {
+        const auto write = [&](PixelClient& client) {
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            for (const uint32_t temporary : {0, 1, 2})
+                client.program->DeclareTemporaryRegister(temporary);
+            client.program->DeclareConstantRegister(0);
+            client.program->DeclareUAVRaw(0, false);
+            client.Write("LaneIndex r0.x = \n AddInt r0.x = r0.x, 1 \n" + test.before +
+                         "Move r1 = 0 \n Loop \n CompareInt.GreaterEqual r2.x = r1.x, c0.x \n"
+                         "BreakConditional.NonZero r2.x \n" +
+                         test.step + "EndLoop \n UIntToFloat o0 = r1.x");
+            client.units.surfaces[PixelClient::kFirstUAV] = Surface::Zeros(64);
+        };
+        TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>&) {
+            constexpr unsigned kLoopExit = 40;
+            const unsigned kernel = client.width / 16;
+            const auto instructions =
+                TestTools::DecodeAll(client.Kernel(kernel), static_cast<TestTools::Family>(client.family));
+            EXPECT_EQ(std::ranges::count(instructions, kLoopExit, &TestTools::Instruction::opcode),
+                      1 + test.isEnded)
+                << test.before << test.step;
+        });
+    }
+}
+
+// Those beyond the primitive's edge stay as long as their neighbours, although the program could have
+// discarded them.
+TEST(OpenGLPixelMemory, NeighboursStayInLoops)
+{
+    constexpr uint32_t kLeftPixels = 0x55555555;
+    const auto write = [](PixelClient& client) {
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        for (const uint32_t temporary : {0, 1, 2})
+            client.program->DeclareTemporaryRegister(temporary);
+        client.Write(R"(
+            LaneIndex r0.x =
+            And r0.xy = r0.x, (1, 64, 0, 0)
+            MultiplyAddInt r0.x = r0.x, 7, 3
+            Discard.NonZero r0.y
+            AddInt r0.y = r0.y, 1
+            Move r1 = 0
+            Loop
+                CompareInt.GreaterEqual r2.x = r1.x, r0.x
+                BreakConditional.NonZero r2.x
+                AddInt r1.x = r1.x, r0.y
+            EndLoop
+            IntToFloat r1 = r1
+            DerivativeX o0 = r1.x)");
+        client.covered = kLeftPixels;
+    };
+    TestTools::ForEachKernel(write, [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+        EXPECT_EQ(pixels.size(), client.width / 2);
+        for (const PixelWrite& pixel : pixels)
+            EXPECT_EQ(ColorOf(pixel)[0], 7);
+    });
 }
 
 // One lane adds for all, and the others learn what was there when it was their turn.

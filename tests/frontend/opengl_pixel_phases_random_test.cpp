@@ -12,6 +12,7 @@
 #include "shared/il_interpreter.h"
 
 #include <cmath>
+#include <numeric>
 
 namespace OXA {
 namespace {
@@ -32,7 +33,9 @@ constexpr Usage kUsages[] = {Usage::Color, Usage::TextureCoordinate, Usage::None
 constexpr uint32_t kSampleIndex = std::size(kModes), kPosition = kSampleIndex + 1;
 constexpr float kHeight = 480;
 constexpr float kPlaces[kSamples][2] = {{-2, -6}, {6, -2}, {-6, 2}, {2, 6}}; // of samples, in sixteenths
-constexpr uint32_t kRead = 6;                         // the register for what a target holds
+constexpr uint32_t kRead = 6;   // the register for what a target holds
+constexpr uint32_t kShared = 3; // depth, coverage and stencil, which belong to the whole pixel
+constexpr Usage kSharedUsages[kShared] = {Usage::Depth, Usage::CoverageMask, Usage::Stencil};
 constexpr uint32_t kLongValues = 40, kFirstLong = 20; // registers that are needed all the time
 
 struct Program
@@ -45,6 +48,9 @@ struct Program
     bool turnsPosition = false; // counts lines from the other side than the client
     bool leavesModes = false;   // of its inputs to the client's state
     bool hasFewRegisters = false;
+    bool changesMemory = false;     // for each sample
+    bool declaresLittle = false;    // each part, nothing but what it uses itself
+    uint32_t sharers[kShared] = {}; // parts that declare the value, as bits; 0: the program hasn't any
     PixelClient::InputState state = {};
 
     std::string Text(const std::vector<StatementText>& part, const char* outputs) const
@@ -58,9 +64,20 @@ struct Program
     }
     std::string PixelText() const
     {
-        return Text(pixel, "Move o2 = 0\nMove o3 = 0\nMove pair0 = 1.0\nMove pair1 = 2\n");
+        constexpr const char* kWrites[kShared] = {"Move o8.x = 0.75\n", "Move o9.x = 5\n",
+                                                  "Move stencil0.x = 9\n"};
+        std::string outputs = "Move o2 = 0\nMove o3 = 0\nMove pair0 = 1.0\nMove pair1 = 2\n";
+        for (uint32_t i = 0; i < kShared; ++i)
+            outputs += sharers[i] ? kWrites[i] : "";
+        return Text(pixel, outputs.c_str());
     }
-    std::string SampleText() const { return Text(sample, "Move o0 = 0\nMove o1 = 0\n"); }
+    std::string SampleText() const
+    {
+        const std::string outputs = "Move o0 = 0\nMove o1 = 0\n";
+        return Text(
+            sample,
+            (outputs + (changesMemory ? "ShiftLeft r9.z = r9.x, 2\nAtomicAdd u0 = r9.z, 1\n" : "")).c_str());
+    }
     std::string Describe() const
     {
         const auto name = [](bool is, const char* text) { return is ? std::string(text) + "\n" : ""; };
@@ -69,8 +86,10 @@ struct Program
                name(state.negatesDerivativesY, "lines from below") + name(turnsPosition, "other positions") +
                name(leavesModes, "modes of the state") + name(hasFewRegisters, "few registers") +
                name(state.interpolatesPerSample, "inputs for each sample") +
-               name(readsTarget, "reads a target") + "blending: " + std::to_string(state.blendEquation) +
-               "\n" + PixelText() + "--- for each sample\n" + SampleText();
+               name(readsTarget, "reads a target") + name(declaresLittle, "each declares its own") +
+               "depth, coverage and stencil: " + std::to_string(sharers[0]) + std::to_string(sharers[1]) +
+               std::to_string(sharers[2]) + "\nblending: " + std::to_string(state.blendEquation) + "\n" +
+               PixelText() + "--- for each sample\n" + SampleText();
     }
 };
 
@@ -107,6 +126,10 @@ public:
         program.state.textureInterpolation =
             wantsSamples ? Mode::LinearNoPerspectiveSample : Mode::LinearNoPerspective;
         program.hasFewRegisters = Chance(4);
+        program.changesMemory = Chance(3);
+        program.declaresLittle = Chance();
+        for (uint32_t& parts : program.sharers)
+            parts = Chance(4) ? 1 + Below(3) : 0;
         return program;
     }
 
@@ -217,6 +240,11 @@ void ExpectColor(const std::map<std::array<uint32_t, 3>, PixelWrite>& writes,
 {
     const auto found = writes.find(place);
     ASSERT_TRUE(found != writes.end()) << "not written";
+    const PixelWrite& write = found->second;
+    const uint32_t shared[kShared] = {write.depth, write.coverage, write.stencil},
+                   values[kShared] = {std::bit_cast<uint32_t>(0.75f), 5, 9};
+    for (uint32_t i = 0; i < kShared; ++i)
+        EXPECT_TRUE(program.sharers[i] == 0 || shared[i] == values[i]) << "value " << i << ": " << shared[i];
     Vec4 blended = TestTools::ColorOf(color);
     if (program.state.blendEquation != 0)
         blended = TestTools::Blend(program.state.blendEquation, blended, held);
@@ -230,11 +258,22 @@ void ExpectColor(const std::map<std::array<uint32_t, 3>, PixelWrite>& writes,
 
 void Declare(CPixelShaderIfc& part, const Program& program, bool isSample)
 {
+    const std::string text = isSample ? program.SampleText() : program.PixelText();
+    const auto needs = [&](const std::string& reg) {
+        return !program.declaresLittle || text.find(reg) != std::string::npos;
+    };
     const uint32_t firstOutput = isSample ? 0 : kOutputs;
     part.DeclarePixelToSampleRegisters(kPairs);
     for (uint32_t i = 0; i < std::size(kModes); ++i)
-        part.DeclareInput(i, kUsages[i], 0, Mask::XYZW, program.leavesModes ? Mode::Default : kModes[i]);
-    part.DeclareInput(kPosition, Usage::Position, 0, Mask::X | Mask::Y, Mode::LinearNoPerspective);
+        if (program.indexes[isSample] || needs("v" + std::to_string(i)))
+            part.DeclareInput(i, kUsages[i], 0, Mask::XYZW, program.leavesModes ? Mode::Default : kModes[i]);
+    if (needs("v" + std::to_string(kPosition)))
+        part.DeclareInput(kPosition, Usage::Position, 0, Mask::X | Mask::Y, Mode::LinearNoPerspective);
+    for (uint32_t i = 0; i < kShared; ++i)
+        if (program.sharers[i] >> isSample & 1)
+            part.DeclareOutput(8 + i, kSharedUsages[i], 0, Mask::X);
+    if (isSample && program.changesMemory)
+        part.DeclareUAVRaw(0, false);
     for (uint32_t i = firstOutput; i < firstOutput + kOutputs; ++i)
         part.DeclareOutput(i, Usage::Color, i, Mask::XYZW);
     part.DeclareIndexedTemporaryArray(0, program.elements[isSample]);
@@ -247,9 +286,11 @@ void Declare(CPixelShaderIfc& part, const Program& program, bool isSample)
         part.DeclareTemporaryRegister(temporary);
     for (uint32_t i = 0; i < kLongValues; ++i)
         part.DeclareTemporaryRegister(kFirstLong + i);
-    part.DeclareConstantRegister(0);
-    part.DeclareConstantRegister(1);
-    part.DeclareConstantBuffer(3);
+    for (const uint32_t constant : {0, 1})
+        if (needs("c" + std::to_string(constant)))
+            part.DeclareConstantRegister(constant);
+    if (needs("cb3"))
+        part.DeclareConstantBuffer(3);
 }
 
 void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
@@ -303,6 +344,9 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
     for (uint32_t kernel = 0; kernel < 3; ++kernel) {
         if (!client.HasKernel(kernel))
             continue;
+        TestTools::Surface& memory = client.units.surfaces[PixelClient::kFirstUAV];
+        memory = TestTools::Surface::Zeros(32 * sizeof(uint32_t));
+        uint32_t changes = 0;
         std::map<std::array<uint32_t, 3>, PixelWrite> writes; // by target, pixel and sample
         for (const PixelWrite& write : client.Run(kernel))
             EXPECT_TRUE(writes
@@ -336,7 +380,12 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
                             program, HeldColor(client, program, target, pixel, {}));
             for (uint32_t sample = 0; sample < kSamples; ++sample) {
                 SCOPED_TRACE(testing::Message() << "sample " << sample);
+                // The hardware leaves these out, if the kernel doesn't.
+                if (program.changesMemory && !(covered >> sample & 1))
+                    continue;
+                changes += program.changesMemory;
                 ILInterpreter one(*sampleList);
+                one.registers[{ILRegister::UAV, 0, 0, 4 * pixel}] = {};
                 one.keepsSignOfZero = false;
                 bind(one);
                 one.registers[{ILRegister::Temporary, 9}] = {pixel};
@@ -359,6 +408,8 @@ void ExpectPixels(const Program& program, OPTIMIZER_LEVEL level)
             }
         }
         EXPECT_EQ(writes.size(), expected);
+        const std::vector<uint32_t> dwords = memory.Dwords();
+        EXPECT_EQ(std::accumulate(dwords.begin(), dwords.end(), 0u), changes);
     }
 }
 

@@ -239,6 +239,38 @@ TEST(OpenGLPixelPhases, SeeTheCoverageOfTheirSample)
         }
 }
 
+// Those that the primitive covers, and that neither part discards. Loops don't wait for others.
+TEST(OpenGLPixelPhases, ChangeMemoryForTheirSamples)
+{
+    const auto zeros = TestTools::Surface::Zeros(32 * sizeof(uint32_t));
+    for (const char* change : {"AtomicAdd u0 = r0.x, 1",
+                               "Loop\nLoadRaw r0.y = r0.x, u0.x\nAddInt r0.z = r0.y, 1\n"
+                               "AtomicReturnCompareExchange r0.w, u0 = r0.x, r0.y, r0.z\n"
+                               "CompareInt.Equal r0.w = r0.w, r0.y\nBreakConditional.NonZero r0.w\nEndLoop"})
+        for (const uint32_t situation : {0, 1, 2, 3, 4, 5, 6, 7}) {
+            const bool discardsPixels = (situation & 4) != 0;
+            PixelClient::InputState state = {};
+            state.runsPerSample = (situation & 1) != 0;
+            state.seesWholeCoverage = (situation & 2) != 0;
+            SCOPED_TRACE(testing::Message() << change << ", situation " << situation);
+            PhaseClient client(std::string(discardsPixels ? "Discard.NonZero r1.x\n" : "") + "Move o1 = v0",
+                               std::string("LaneIndex r0.x =\nShiftLeft r0.x = r0.x, 2\n") + change +
+                                   "\nMove o0 = v0");
+            client.phase->DeclareUAVRaw(0, false);
+            TestTools::Surface& memory = client.units.surfaces[PixelClient::kFirstUAV];
+            memory = zeros;
+            client.ForEachKernel(state, [&](const auto&) {
+                for (uint32_t pixel = 0; pixel < client.width; ++pixel) {
+                    const uint32_t covered = PixelClient::SamplesCovered(pixel) & ((1 << kSamples) - 1);
+                    const bool isDiscarded = discardsPixels && PhaseClient::RowOf(pixel) == 1;
+                    EXPECT_EQ(memory.Dword(pixel), isDiscarded ? 0u : std::popcount(covered))
+                        << "pixel " << pixel;
+                }
+                memory = zeros;
+            });
+        }
+}
+
 // Positions are those of the sample, also where the pixel's own place would be that of its centroid.
 TEST(OpenGLPixelPhases, LieWhereTheirSampleIs)
 {

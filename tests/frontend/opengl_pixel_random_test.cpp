@@ -376,6 +376,17 @@ private:
                MaskText() + " = " + std::to_string(4 * Below(kTableDwords - 3)) +
                (isIndexed ? ", u0[r4.x+1]" : ", u1") + Swizzle();
     }
+    // In the pixel's own memory, for what only living pixels see there.
+    std::string Wait()
+    {
+        constexpr const char* kWaits[] = {
+            "Loop\nLoadRaw r4.x = r9.y, u0\nAddInt r4.y = r4.x, 5\n"
+            "AtomicReturnCompareExchange r4.z, u0 = r9.y, r4.x, r4.y\nCompareInt.Equal r4.w = r4.z, r4.x",
+            "Loop\nAtomicReturnAdd r4.x, u0 = r9.y, 1\nAnd r4.x = r4.x, 3\nCompareInt.Equal r4.w = r4.x, 3",
+            "Loop\nAtomicReturnMaximumUInt r4.w, u0 = r9.y, 6",
+            "StoreRaw u0.x = r9.y, 9\nLoop\nLoadRaw r4.x = r9.y, u0\nCompareInt.Equal r4.w = r4.x, 9"};
+        return kWaits[Below(std::size(kWaits))] + std::string("\nBreakConditional.NonZero r4.w\nEndLoop");
+    }
     std::string WriteOutput() override
     {
         if (program_.hasTable && Chance(3))
@@ -393,7 +404,9 @@ private:
         if (kind < 5 && program_.hasMemory)
             return "MultiplyAddInt r9.y = r9.x, " + std::to_string(4 * kSlots) + ", " +
                    std::to_string(4 * Below(kSlots)) + "\n" +
-                   (Chance() ? "StoreRaw u0.x = r9.y, " : "AtomicAdd u0 = r9.y, ") + Value(true);
+                   (Chance(3)
+                        ? Wait()
+                        : (Chance() ? "StoreRaw u0.x = r9.y, " : "AtomicAdd u0 = r9.y, ") + Value(true));
         if (program_.colors.empty())
             return "";
         const std::string color =

@@ -275,6 +275,7 @@ private:
             second(state, lanes);
         };
     }
+    LaneStep AddInLoop();
     LaneStep Memory(uint32_t depth);
     // Whose dwords each lane reaches. Those of others lie between barriers.
     enum class Reach

@@ -191,8 +191,34 @@ LaneStep RandomBytecode::Exchange()
     };
 }
 
+// Adds as programs add floats: until nobody has changed the dword meanwhile. Lanes without an effect never
+// find it as they left it.
+LaneStep RandomBytecode::AddInLoop()
+{
+    const uint32_t slot = Below(kSlots), added = 1 + Below(9);
+    const auto scratch = [](uint32_t component) { return Selected(Temp, kScratch, component); };
+    const auto into = [](uint32_t component) { return Masked(Temp, kScratch, 1 << component); };
+    const auto view = [&](uint32_t selection) {
+        return Bound(*program_, UnorderedAccessView, kView, selection);
+    };
+    program_->Add(Opcode::IMad,
+                  {into(0), Selected(Temp, kLane, 3), Immediate(kLaneBytes), Immediate(4 * slot)});
+    program_->Add(Opcode::Loop);
+    program_->Add(Opcode::LdRaw, {into(1), scratch(0), view(Swizzle(SShaderSwizzle::XXXX))});
+    program_->Add(Opcode::IAdd, {into(2), scratch(1), Immediate(added)});
+    program_->Add(Opcode::ImmAtomicCmpExch, {into(3), view(0), scratch(0), scratch(1), scratch(2)});
+    program_->Add(Opcode::IEq, {into(3), scratch(3), scratch(1)});
+    program_->Add(Opcode::BreakC, {scratch(3)}, {.controls = kIfNotZero});
+    program_->Add(Opcode::EndLoop);
+    return [=](LanesState& state, LaneMask lanes) {
+        ForEachLane(lanes & ~state.discarded, [&](uint32_t i) { state.lanes[i].memory[slot] += added; });
+    };
+}
+
 LaneStep RandomBytecode::Memory(uint32_t depth)
 {
+    if (Below(8) == 0)
+        return AddInLoop();
     if (setup_.hasCounters && Below(3) == 0)
         return Count();
     if (MayWait(depth) && Below(3) != 0)

@@ -1,6 +1,7 @@
 // Pixels that the program discards go on, for their neighbours may need their values, but write nothing.
 #include "ir/program/scalar_contexts.h"
 #include "translate/stage/pixel/operations.h"
+#include "translate/stage/pixel/translator.h"
 
 namespace OXA {
 namespace {
@@ -59,6 +60,8 @@ void KeepPixelsWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparis
                      const IRValue& b)
 {
     op.Compare(opcode, comparison, a, b, kMask).Predicate(kMask);
+    if (static_cast<CPixelShaderTranslator&>(op.stage).KeepsDiscards())
+        op.Compare(opcode, comparison, a, b, kUndiscarded).Predicate(kUndiscarded);
 }
 
 void TranslateDiscardOnCompare(ScalarOperation& op)
@@ -102,10 +105,14 @@ void KeepPixelMask(ScalarOperation& op)
 {
     constexpr uint32_t kMaskWord = 14;
     auto& context = static_cast<CPixelTranslationContext&>(op.context);
-    for (uint32_t half = 0; half < op.HalfCount(); ++half)
+    const bool keepsDiscards = static_cast<CPixelShaderTranslator&>(op.stage).KeepsDiscards();
+    for (uint32_t half = 0; half < op.HalfCount(); ++half) {
         op.One(IROpcode::FlagLoadWord, half)
             .Src(IRValue(context.pixelHeader(half)).Element(kMaskWord))
             .ExtraDst(context.flags(kMask, 0, half));
+        if (keepsDiscards)
+            op.One(IROpcode::EnabledChannelsToFlag, half).ExtraDst(context.flags(kUndiscarded, 0, half));
+    }
 }
 
 } // namespace OXA

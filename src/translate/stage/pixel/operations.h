@@ -1,12 +1,17 @@
 // Operations of the input language that only pixel shaders have, by the source that holds their handlers.
 #pragma once
 
+#include "ir/program/scalar_contexts.h"
 #include "translate/scalar/handlers.h"
 
 namespace OXA {
 
 // Null for an operation that every stage has.
 const ScalarRow* FindPixelRow(ILOpcode opcode);
+
+// Of the flags: running pixels that the program has not discarded, also those that the primitive doesn't
+// cover. Only some loops ask for them, see KeepsDiscards.
+constexpr uint32_t kUndiscarded = CPixelTranslationContext::kPixelMask - 2;
 
 // discard.cpp
 ScalarHandler TranslateDiscardOnCompare;

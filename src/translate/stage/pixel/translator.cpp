@@ -15,7 +15,8 @@ namespace OXA {
 CPixelShaderTranslator::CPixelShaderTranslator(const STranslationSetup& setup,
                                                const SPixelTranslation& translation)
     : CILTranslator(setup), shader_(translation.shader), state_(translation.state),
-      payload_(translation.payload), context_(static_cast<CPixelTranslationContext&>(setup.context))
+      payload_(translation.payload), loopsToLeave_(translation.loopsToLeave),
+      context_(static_cast<CPixelTranslationContext&>(setup.context))
 {
 }
 
@@ -73,6 +74,12 @@ uint32_t CPixelShaderTranslator::GetStageValue() const
 }
 
 ErrorCode CPixelShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
+{
+    const ErrorCode status = TranslateOperation(il, block);
+    return Ok(status) ? EndLoopWithoutEffect(il, block) : status;
+}
+
+ErrorCode CPixelShaderTranslator::TranslateOperation(const CShaderInstruction& il, CIRBlock& block)
 {
     const ILOpcode opcode = il.GetHeader().opcode;
     const ScalarRow* row = FindPixelRow(opcode);

@@ -6,6 +6,8 @@
 #pragma once
 
 #include "declaration_codes.h"
+#include "shader/loop_to_leave.h"
+#include "support/arrays.h"
 #include "translate/ir_building.h"
 #include "translate/translator.h"
 
@@ -24,6 +26,7 @@ struct SPixelTranslation
     const CPixelShader& shader;
     const SPixelCompileState& state;
     const SPixelPayload& payload;
+    const Array<SLoopToLeave>& loopsToLeave; // by address
 };
 
 class CPixelShaderTranslator : public CILTranslator
@@ -50,6 +53,8 @@ public:
     uint32_t GetStageValue() const override;
 
     bool WritesTarget(uint32_t target) const;
+    // loop_exits.cpp: some loop asks which pixels the program has discarded among those that run.
+    bool KeepsDiscards() const;
     // target_read.cpp: the colour that a pixel of a render target has now. Without a number, it is that of
     // the sample that the thread or the phase runs for.
     uint32_t ReadTarget(ScalarOperation& op, uint32_t target, const std::optional<IRValue>& sample);
@@ -62,6 +67,8 @@ protected:
     ErrorCode EmitEpilogue(CIRBlock& block) override;
 
 private:
+    ErrorCode TranslateOperation(const CShaderInstruction& il, CIRBlock& block);
+
     // --- payload.cpp
     uint32_t PayloadRegister(PayloadKind kind, uint32_t half);
 
@@ -114,6 +121,10 @@ private:
     void NoteDiscard(ILOpcode opcode);
     ErrorCode EndEmptyThread(CIRBlock& block);
 
+    // --- loop_exits.cpp
+    ErrorCode EndLoopWithoutEffect(const CShaderInstruction& il, CIRBlock& block);
+    void BreakWithoutEffect(ScalarOperation& op, const SLoopToLeave& loop);
+
     // --- phases.cpp
     bool IsInPhase() const;
     bool HasPhases() const;
@@ -157,6 +168,7 @@ private:
     const CPixelShader& shader_;
     const SPixelCompileState& state_;
     const SPixelPayload& payload_;
+    const Array<SLoopToLeave>& loopsToLeave_;
     CPixelTranslationContext& context_;
     RefPtr<CScalarTranslator> scalar_;
     // Of a phase: its sample, as the program counts it and as writes name it, where it lies in the pixel, and

@@ -1,0 +1,148 @@
+#include "ilrewrite/pixel_loops.h"
+
+#include "device/compiler.h"
+#include "il/nesting.h"
+#include "ilrewrite/functions.h"
+#include "ilrewrite/loop_analysis.h"
+#include "shader/pixel_shader.h"
+
+namespace OXA {
+namespace {
+
+// Memory doesn't answer pixels without an effect, and what they store doesn't arrive. A loop that waits for
+// either would keep them.
+bool AsksMemory(const CShaderInstruction& il)
+{
+    const SShaderOpcodeToken& header = il.GetHeader();
+    if (!InfoOf(header).Has(ILOpcodeInfo::Orderable))
+        return false;
+    bool namesView = false, hasAnswer = false;
+    for (uint32_t i = 0; i < GetOpcodeNumDestinations(header); ++i) {
+        const bool isView = il.GetDestinationRegister(i).kind == ILRegister::UAV;
+        namesView |= isView;
+        hasAnswer |= !isView;
+    }
+    for (uint32_t i = 0; i < GetOpcodeNumSources(header); ++i)
+        namesView |= il.GetSourceRegister(i).kind == ILRegister::UAV;
+    return namesView && hasAnswer;
+}
+
+class LoopFinder
+{
+public:
+    LoopFinder(const CPixelShader& shader, CShaderILFunction& function, bool losesPixels, bool callsAskMemory,
+               Array<SLoopToLeave>& found)
+        : shader_(shader), use_(shader.properties->use), function_(function), callsAskMemory_(callsAskMemory),
+          losesPixels_(losesPixels), found_(found)
+    {
+    }
+
+    ErrorCode Run()
+    {
+        Merge(status_, ForEachInstruction(function_, [this](const CShaderInstruction& il) {
+                  Visit(il);
+                  return status_;
+              }));
+        const bool isNeeded = std::ranges::any_of(loops_, [this](const Loop& loop) { return MayKeep(loop); });
+        return Ok(status_) && isNeeded ? AddUncounted() : status_;
+    }
+
+private:
+    struct Loop
+    {
+        const CShaderInstruction* begin = nullptr;
+        uint32_t record = kNoILIndex; // of AnalyzeLoops
+        bool asksMemory = false;
+        bool losesPixels = false;
+    };
+
+    void Visit(const CShaderInstruction& il)
+    {
+        const ILOpcode opcode = il.GetHeader().opcode;
+        const int32_t loops = NestingOf(opcode).Loops();
+        losesPixels_ |= use_.discards && (CPixelShader::UseOf(opcode).discards || IsCall(opcode));
+        if (loops > 0)
+            Merge(status_, open_.PushBack({&il, HasLoopRecord(opcode) ? records_++ : kNoILIndex}));
+        else if (loops < 0 && !open_.Empty())
+            Close(open_.PopBack());
+        else if (!open_.Empty())
+            open_.Back().asksMemory |= IsCall(opcode) ? callsAskMemory_ : AsksMemory(il);
+    }
+
+    void Close(const Loop& loop)
+    {
+        Merge(status_, loops_.PushBack(loop));
+        if (!open_.Empty()) {
+            open_.Back().asksMemory |= loop.asksMemory;
+            return;
+        }
+        // What the outermost loop discards behind the others is gone in their next round.
+        for (; settled_ < loops_.Size(); ++settled_)
+            loops_[settled_].losesPixels = losesPixels_;
+    }
+
+    // Direct3D promises neighbours the values of discarded pixels.
+    bool MayKeep(const Loop& loop) const
+    {
+        const bool mayLose =
+            !use_.needsDerivatives || shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
+        return !loop.begin->GetIsSinglePassLoop() &&
+               (loop.asksMemory ? loop.losesPixels || use_.needsDerivatives : loop.losesPixels && mayLose);
+    }
+
+    // Those that count to a limit end for all pixels.
+    ErrorCode AddUncounted()
+    {
+        const CShaderDecl& temporaries = *shader_.program->temporaries;
+        Array<CILLoopAnalysis> records;
+        Merge(status_, AnalyzeLoops(*function_.GetInstructions(),
+                                    temporaries.GetCount() ? temporaries.GetMaxNumber() + 1 : 0, records));
+        for (const Loop& loop : loops_)
+            if (MayKeep(loop) && (loop.record >= records.Size() || !records[loop.record].EndsByCounter()))
+                Merge(status_, found_.PushBack({loop.begin, use_.needsDerivatives && !loop.asksMemory}));
+        return status_;
+    }
+
+    const CPixelShader& shader_;
+    const SPixelUse& use_;
+    CShaderILFunction& function_;
+    const bool callsAskMemory_;
+    bool losesPixels_; // up to where the walk has come
+    Array<SLoopToLeave>& found_;
+    Array<Loop> open_;
+    Array<Loop> loops_;    // from the inside out
+    uint32_t settled_ = 0; // of these, those that know whether they lose pixels
+    uint32_t records_ = 0;
+    ErrorCode status_ = ErrorCode::Success;
+};
+
+} // namespace
+
+ErrorCode FindLoopsToLeave(const CPixelShader& shader, bool losesPixels, Array<SLoopToLeave>& loops)
+{
+    loops.Clear();
+    const SPixelUse& use = shader.properties->use;
+    SShaderILState& program = *shader.program;
+    const bool hasOthers = use.discards || shader.HasPhaseWithEffects();
+    if (!losesPixels && !hasOthers && !use.needsDerivatives)
+        return ErrorCode::Success; // no other pixels run
+    const CShaderILFunction* const main = program.GetMainFunction();
+    bool callsAskMemory = false;
+    const auto visitCalled = [&](CShaderILFunction& function) {
+        return &function == main ? ErrorCode::Success
+                                 : ForEachInstruction(function, [&](const CShaderInstruction& il) {
+                                       callsAskMemory |= AsksMemory(il);
+                                       return ErrorCode::Success;
+                                   });
+    };
+    ErrorCode status = ForEachFunction(program, visitCalled);
+    if (Ok(status))
+        status = ForEachFunction(program, [&](CShaderILFunction& function) {
+            const bool hasLost = losesPixels || (&function != main && hasOthers);
+            return LoopFinder(shader, function, hasLost, callsAskMemory, loops).Run();
+        });
+    std::ranges::sort(loops, {}, &SLoopToLeave::begin);
+    return status;
+}
+
+} // namespace OXA
