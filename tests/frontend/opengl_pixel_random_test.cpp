@@ -466,7 +466,8 @@ public:
             interpreter.registers[{ILRegister::UAV, 1, 0, 4 * dword}] = {InTable(dword)};
         bool isWritten = interpreter.Run().find("discard") == std::string::npos;
         isExact &= !interpreter.inexact;
-        const bool isCovered = (client_.covered >> pixel & 1) != 0;
+        std::map<uint32_t, Vec4> none;
+        const bool isCovered = (client_.covered >> pixel & 1) != 0 && RoundPoint(pixel, none);
         for (uint32_t slot = 0; slot < kSlots && program_.hasMemory; ++slot) {
             const uint32_t dword = pixel * kSlots + slot,
                            value = interpreter.registers[{ILRegister::UAV, 0, 0, 4 * dword}][0];

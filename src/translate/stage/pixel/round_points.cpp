@@ -54,7 +54,7 @@ PointEdge EdgeFromInput(ScalarOperation& op, const IRValue& center)
 
 } // namespace
 
-void CPixelShaderTranslator::RoundPoints(ScalarOperation& op)
+void CPixelShaderTranslator::RoundPoints(ScalarOperation& op, bool onlyDiscards)
 {
     if (!state_.roundsPoints)
         return;
@@ -94,6 +94,8 @@ void CPixelShaderTranslator::RoundPoints(ScalarOperation& op)
     op.WithComponents(kX, [&] {
         KeepPixelsWhere(op, IROpcode::Vec4Compare, ILComparison::GreaterEqual, depth, edge.outside);
     });
+    if (onlyDiscards)
+        return;
     const uint32_t outer = choose(ILComparison::Less, edge.outerStep, constant(0.125f), number(0.375f));
     const uint32_t inner = choose(ILComparison::Less, edge.innerStep, constant(0.625f), number(0.875f));
     choose(ILComparison::Less, number(0.0f), outer, number(0.5f));

@@ -109,6 +109,8 @@ ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
     StoreIndexedInputs(op);
     if (HasDiscard() && !IsInPhase())
         KeepPixelMask(op);
+    if (shader_.properties->use.ChangesMemory())
+        RoundPoints(op, true); // memory would take what the others write before the program's end
     FindEarlyDiscards();
     if (context_.returnStackSize && !IsInPhase())
         ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());

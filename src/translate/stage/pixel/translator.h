@@ -154,7 +154,7 @@ private:
     uint32_t ReadDirectly(ScalarOperation& op, uint32_t target, const std::optional<IRValue>& sample);
 
     // --- round_points.cpp
-    void RoundPoints(ScalarOperation& op);
+    void RoundPoints(ScalarOperation& op, bool onlyDiscards = false);
 
     // --- target_write.cpp
     struct TargetWrite;
