@@ -10,21 +10,24 @@ namespace OXA {
 namespace {
 
 // Memory doesn't answer pixels without an effect, and what they store doesn't arrive. A loop that waits for
-// either would keep them.
-bool AsksMemory(const CShaderInstruction& il)
+// either would keep them. What nobody writes is the same for all.
+bool AsksMemory(const CShaderInstruction& il, const CPixelShader& shader)
 {
     const SShaderOpcodeToken& header = il.GetHeader();
     if (!InfoOf(header).Has(ILOpcodeInfo::Orderable))
         return false;
-    bool namesView = false, hasAnswer = false;
+    const auto isWritten = [&](const auto& token) {
+        return token.kind == ILRegister::UAV && (shader.properties->use.ChangesMemory() ||
+                                                 shader.program->uavs->GetAccessCoherency(token.number));
+    };
+    bool isAsked = false, hasAnswer = false;
     for (uint32_t i = 0; i < GetOpcodeNumDestinations(header); ++i) {
-        const bool isView = il.GetDestinationRegister(i).kind == ILRegister::UAV;
-        namesView |= isView;
-        hasAnswer |= !isView;
+        isAsked |= isWritten(il.GetDestinationRegister(i));
+        hasAnswer |= il.GetDestinationRegister(i).kind != ILRegister::UAV;
     }
     for (uint32_t i = 0; i < GetOpcodeNumSources(header); ++i)
-        namesView |= il.GetSourceRegister(i).kind == ILRegister::UAV;
-    return namesView && hasAnswer;
+        isAsked |= isWritten(il.GetSourceRegister(i));
+    return isAsked && hasAnswer;
 }
 
 class LoopFinder
@@ -66,7 +69,7 @@ private:
         else if (loops < 0 && !open_.Empty())
             Close(open_.PopBack());
         else if (!open_.Empty())
-            open_.Back().asksMemory |= IsCall(opcode) ? callsAskMemory_ : AsksMemory(il);
+            open_.Back().asksMemory |= IsCall(opcode) ? callsAskMemory_ : AsksMemory(il, shader_);
     }
 
     void Close(const Loop& loop)
@@ -131,7 +134,7 @@ ErrorCode FindLoopsToLeave(const CPixelShader& shader, bool losesPixels, Array<S
     const auto visitCalled = [&](CShaderILFunction& function) {
         return &function == main ? ErrorCode::Success
                                  : ForEachInstruction(function, [&](const CShaderInstruction& il) {
-                                       callsAskMemory |= AsksMemory(il);
+                                       callsAskMemory |= AsksMemory(il, shader);
                                        return ErrorCode::Success;
                                    });
     };

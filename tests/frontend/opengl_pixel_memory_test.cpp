@@ -202,36 +202,42 @@ TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
     }
 }
 
-// Those beyond the primitive's edge stay as long as their neighbours, although the program could have
-// discarded them.
+// Those beyond the primitive's edge stay as long as the program says, although it could have discarded them,
+// and where they read what nobody writes.
 TEST(OpenGLPixelMemory, NeighboursStayInLoops)
 {
     constexpr uint32_t kLeftPixels = 0x55555555;
-    const auto write = [](PixelClient& client) {
-        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-        for (const uint32_t temporary : {0, 1, 2})
-            client.program->DeclareTemporaryRegister(temporary);
-        client.Write(R"(
-            LaneIndex r0.x =
-            And r0.xy = r0.x, (1, 64, 0, 0)
-            MultiplyAddInt r0.x = r0.x, 7, 3
-            Discard.NonZero r0.y
-            AddInt r0.y = r0.y, 1
-            Move r1 = 0
-            Loop
-                CompareInt.GreaterEqual r2.x = r1.x, r0.x
-                BreakConditional.NonZero r2.x
-                AddInt r1.x = r1.x, r0.y
-            EndLoop
-            IntToFloat r1 = r1
-            DerivativeX o0 = r1.x)");
-        client.covered = kLeftPixels;
-    };
-    TestTools::ForEachKernel(write, [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
-        EXPECT_EQ(pixels.size(), client.width / 2);
-        for (const PixelWrite& pixel : pixels)
-            EXPECT_EQ(ColorOf(pixel)[0], 7);
-    });
+    for (const bool discards : {false, true}) {
+        const auto write = [&](PixelClient& client) {
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            for (const uint32_t temporary : {0, 1, 2})
+                client.program->DeclareTemporaryRegister(temporary);
+            client.program->DeclareUAVRaw(0, false);
+            client.Write(std::string(R"(
+                LaneIndex r0.x =
+                And r0.xy = r0.x, (1, 64, 0, 0)
+                MultiplyAddInt r0.x = r0.x, 7, 3
+                AddInt r0.z = r0.y, 1
+                Move r1 = 0)") +
+                         (discards ? "\nDiscard.NonZero r0.y" : "") + R"(
+                Loop
+                    CompareInt.GreaterEqual r2.x = r1.x, r0.x
+                    BreakConditional.NonZero r2.x)" +
+                         (discards ? "" : "\nLoadRaw r0.z = 4, u0.x") + R"(
+                    AddInt r1.x = r1.x, r0.z
+                EndLoop
+                IntToFloat r1 = r1
+                DerivativeX o0 = r1.x)");
+            client.covered = kLeftPixels;
+            client.units.surfaces[PixelClient::kFirstUAV] = Surface::Buffer({0, 1});
+        };
+        TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            SCOPED_TRACE(discards ? "discards" : "reads");
+            EXPECT_EQ(pixels.size(), client.width / 2);
+            for (const PixelWrite& pixel : pixels)
+                EXPECT_EQ(ColorOf(pixel)[0], 7);
+        });
+    }
 }
 
 // One lane adds for all, and the others learn what was there when it was their turn.
