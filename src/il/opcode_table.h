@@ -111,6 +111,26 @@ constexpr ILSourceSet Sources(Index... index)
 }
 constexpr bool Contains(ILSourceSet set, uint32_t source) { return (set >> std::min(source, 7u) & 1) != 0; }
 
+// What an operation does to the memory that its operands name.
+enum class ILAccess : uint8_t
+{
+    None, // they name none
+    Asks, // where it lies, or how large it is
+    Reads,
+    Writes,
+    Updates, // reads and writes
+};
+
+// How large those pieces are that it moves there, or from there, bit by bit.
+enum class ILElements : uint8_t
+{
+    Dwords,
+    Words,
+    Bytes,
+    OfPrecision, // as large as the precision of the data says
+    Texels,      // the texture has a form of its own, which the data takes
+};
+
 // Where an operation takes registers that stand for memory, samplers and pointers.
 struct ILOperandPlaces
 {
@@ -121,6 +141,15 @@ struct ILOperandPlaces
     uint8_t memoryDestinations = 0; // so many, from destination 0 on
     ILSourceSet pointers = 0;
     bool pointerDestination = false; // destination 0
+
+    ILAccess access = ILAccess::None;
+    ILElements elements = ILElements::Dwords;
+    ILSourceSet stored = 0; // sources that have the data of a write
+
+    constexpr bool NameMemory() const
+    {
+        return (sampler | resource | moreResources | memory | memoryDestinations) != 0;
+    }
 };
 
 struct ILOpcodeInfo
@@ -148,7 +177,6 @@ struct ILOpcodeInfo
         Moves = 1 << 15,      // its source as it is, 32 bits a channel
         Gathers = 1 << 16,    // one channel of four texels
         Discards = 1 << 17,   // pixels
-        Orderable = 1 << 18,  // accesses memory that the header's scope may order
         Emits = 1 << 19,      // a vertex
         Cuts = 1 << 20,       // a strip
         ComputesDoubles = 1 << 21,
@@ -255,6 +283,21 @@ inline bool IsMove(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Mo
 inline bool IsGather(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Gathers); }
 inline bool EmitsVertex(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Emits); }
 inline bool CutsStrip(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Cuts); }
+// --- Memory
+// Whether the operands that have its data may be halves, which lie in memory as they are.
+inline bool MovesHalves(ILOpcode opcode)
+{
+    const ILElements elements = InfoOf(opcode).places.elements;
+    return elements == ILElements::Words || elements == ILElements::OfPrecision;
+}
+inline bool WritesMemory(ILOpcode opcode) { return InfoOf(opcode).places.access >= ILAccess::Writes; }
+// Whether the scope of the header may order it with those of other threads: textures are never written.
+inline bool IsOrderable(ILOpcode opcode)
+{
+    const ILOperandPlaces& places = InfoOf(opcode).places;
+    return places.access >= ILAccess::Reads && places.resource == 0;
+}
+
 // Branches, loops, calls and returns.
 inline bool IsFlowControl(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::SteersFlow); }
 inline bool IsArmLabel(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::StartsArm); }

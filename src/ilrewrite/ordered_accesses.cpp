@@ -7,13 +7,11 @@
 namespace OXA {
 namespace {
 
-bool IsMemoryAccess(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Orderable); }
-
 // What is marked already keeps its mark.
 template <class IsWanted>
 void Mark(CShaderInstruction& il, IsWanted isWanted)
 {
-    if (!IsMemoryAccess(il.GetHeader().opcode) || il.GetHeader().scope != 0)
+    if (!IsOrderable(il.GetHeader().opcode) || il.GetHeader().scope != 0)
         return;
     bool isOrdered = false;
     ForEachRegister(il, [&](const auto& token, int32_t) {
@@ -25,7 +23,7 @@ void Mark(CShaderInstruction& il, IsWanted isWanted)
 
 void MarkAny(CShaderInstruction& il)
 {
-    if (IsMemoryAccess(il.GetHeader().opcode) && il.GetHeader().scope == 0)
+    if (IsOrderable(il.GetHeader().opcode) && il.GetHeader().scope == 0)
         il.GetHeader().scope = ILScope::Ordered;
 }
 

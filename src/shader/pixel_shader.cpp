@@ -1,6 +1,7 @@
 #include "shader/pixel_shader.h"
 
 #include "il/instruction_fields.h"
+#include "il/opcode_table.h"
 #include "shader/operation_use.h"
 
 namespace OXA {
@@ -20,12 +21,6 @@ constexpr OperationUse<SPixelUse> kOperations[] = {
     {LevelOfDetail, LevelOfDetail, &SPixelUse::needsDerivatives},
     {DerivativeXCoarse, DerivativeYFine, &SPixelUse::needsDerivatives},
     {DiscardCompareFloat, DiscardPerChannel, &SPixelUse::discards},
-    {StoreUavTyped, StoreUavTyped, &SPixelUse::accessesMemory},
-    {StoreRaw, StoreRaw, &SPixelUse::accessesMemory},
-    {StoreStructured, AtomicReturnMinimumUInt, &SPixelUse::accessesMemory},
-    {AtomicMultisampleAnd, AtomicMultisampleExchange, &SPixelUse::accessesMemory},
-    {StoreUavTypedExtended, StoreUavTypedExtended, &SPixelUse::accessesMemory},
-    {AtomicFloatFirst, AtomicFloatCompareStore, &SPixelUse::accessesMemory},
     {CounterIncrement, CounterDecrement, &SPixelUse::countsAccesses},
     {EvaluateAtOffset, EvaluateAtCentroid, &SPixelUse::evaluatesInputs},
     {EvaluateAtCentroid, EvaluateAtCentroid, &SPixelUse::evaluatesCentroid},
@@ -102,6 +97,7 @@ void CPixelShader::RecordInstructionUsage(const CShaderInstruction& instruction)
     const ILOpcode opcode = instruction.GetHeader().opcode;
     SPixelUse& use = properties->use;
     NoteUse(kOperations, opcode, use);
+    use.accessesMemory |= WritesMemory(opcode);
     for (uint32_t i = 0; i < ILInstructionFields::NumSources(instruction); ++i)
         use.readsCoverage |= instruction.GetSourceRegister(i).kind == ILRegister::CoverageMask;
     CShader::RecordInstructionUsage(instruction);
