@@ -36,11 +36,16 @@ constexpr Case kCases[] = {
      "LoadRaw r1 = r0.x, u0 \n AddInt r0.y = r0.x, 8 \n LoadRaw r2.xy = r0.y, u0 \n"
      "AddInt r1 = r1, r2.xyxy \n StoreRaw u1 = r0.x, r1",
      1, 1},
-    {"reads in a row of any length",
+    {"reads in a row of any length up to a limit",
+     "LoadRaw r3.x = 0, u2.x \n AddInt r3.x = r3.x, 8 \n And r3.x = r3.x, 1023 \n"
+     "MultiplyAddInt r2.x = v0.x, r3.x, 1 \n ShiftLeft r2.x = r2.x, 2 \n AddInt r2.y = r2.x, 4 \n"
+     "LoadRaw r1.x = r2.x, u0 \n LoadRaw r1.y = r2.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
+     2, 1},
+    {"reads in a row that may end behind all addresses",
      "LoadRaw r3.x = 0, u2.x \n AddInt r3.x = r3.x, 8 \n MultiplyAddInt r2.x = v0.x, r3.x, 1 \n"
      "ShiftLeft r2.x = r2.x, 2 \n AddInt r2.y = r2.x, 4 \n LoadRaw r1.x = r2.x, u0 \n"
      "LoadRaw r1.y = r2.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
-     2, 1},
+     3, 1},
     {"reads behind the front at least",
      "LoadRaw r3.x = 0, u2.x \n AddInt r2.x = r0.x, -r3.x \n AddInt r2.x = r2.x, -4 \n"
      "MaximumInt r2.x = r2.x, 0 \n AddInt r2.y = r2.x, 4 \n LoadRaw r1.x = r2.x, u0 \n"
@@ -184,6 +189,58 @@ TEST(CombinedAccesses, ReachWhatStandsBehindTheFrontOfTheBuffer)
     ExpectPlacesBehindTheFront("\n AddInt r1 = r1, (0, 4, 8, 12)");
     ExpectPlacesBehindTheFront(
         "\n ShiftRightLogical r1 = r1, 2 \n AddInt r1 = r1, (0, 1, 2, 3) \n ShiftLeft r1 = r1, 2");
+}
+
+// Products wrap around, so that the first of two neighbours is the last of all addresses.
+TEST(CombinedAccesses, ReachTheFrontFromTheEndOfAllAddresses)
+{
+    struct Case
+    {
+        const char* place;
+        uint32_t factor;
+        uint32_t (*placeOf)(uint32_t lane, uint32_t factor);
+    };
+    for (const Case& test :
+         {Case{"MultiplyAddUInt r1.x = v0.x, r0.w, 0", 0xFFFFFFFC,
+               [](uint32_t i, uint32_t f) { return i * f; }},
+          Case{"MultiplyAddUInt r1.x = r0.w, 12, 0", 0x15555555, [](uint32_t, uint32_t f) { return 12 * f; }},
+          Case{"MultiplyAddUInt r1.x = r0.w, 20, 0", 0xCCCCCCC, [](uint32_t, uint32_t f) { return 20 * f; }}})
+        for (const RenderCoreFamily family : TestTools::kFamilies) {
+            SCOPED_TRACE(testing::Message() << test.place << ", family " << static_cast<int>(family));
+            ComputeClient client(family, {kLanes, 1, 1});
+            client.DeclareInput(0, SHADER_USAGE::ThreadID);
+            client.program->DeclareTemporaryRegisters(4);
+            for (uint32_t uav = 0; uav < 4; ++uav)
+                client.program->DeclareUAVRaw(uav, false);
+            client.Write(std::string("LoadRaw r0.w = 0, u2.x\n") + test.place + R"(
+                AddInt r1.y = r1.x, 4
+                LoadRaw r2.x = r1.x, u0.x
+                LoadRaw r2.y = r1.y, u0.x
+                StoreRaw u3.x = r1.x, 7
+                StoreRaw u3.x = r1.y, 8
+                ShiftLeft r1.z = v0.x, 3
+                StoreRaw u1.xy = r1.z, r2)");
+            ASSERT_TRUE(client.Compile());
+            client.units.forgivesBounds = true;
+            const std::vector<uint32_t> values = {10, 20, 30};
+            std::vector<uint32_t> expected, written(3);
+            const auto dwordOf = [](uint32_t byte) { return byte / 4; };
+            for (const uint32_t offset : {0, 4})
+                for (uint32_t i = 0; i < kLanes; ++i)
+                    if (const uint32_t dword = dwordOf(test.placeOf(i, test.factor) + offset); dword < 3)
+                        written[dword] = 7 + offset / 4;
+            for (uint32_t i = 0; i < 2 * kLanes; ++i) {
+                const uint32_t dword = dwordOf(test.placeOf(i / 2, test.factor) + i % 2 * 4);
+                expected.push_back(dword < 3 ? values[dword] : 0);
+            }
+            client.Buffer(0) = Surface::Buffer(values);
+            client.Buffer(1) = Surface::Zeros(8 * kLanes);
+            client.Buffer(2) = Surface::Buffer({test.factor});
+            client.Buffer(3) = Surface::Zeros(12);
+            client.Run({1, 1, 1});
+            EXPECT_EQ(client.Buffer(1).Dwords(), expected);
+            EXPECT_EQ(client.Buffer(3).Dwords(), written);
+        }
 }
 
 // The memory of the group has two ways to it.

@@ -225,13 +225,12 @@ private:
                kind == PayloadKind::ComputeLocalIndex;
     }
 
-    // Rows lie behind each other, however long they are: one factor may be any that isn't known.
+    // A factor that may be any number makes a product that may be any, too.
     bool ProductFits(const CIRInstruction& ir, uint32_t bits)
     {
         const std::optional<uint32_t> factor = pass_.GetConstantSourceValue(ir, 1);
         if (!factor)
-            return !ir.Source(0).HasModifier() && !ir.Source(1).HasModifier() &&
-                   (Fits(ir.Source(0), bits / 2) || Fits(ir.Source(1), bits / 2));
+            return Fits(ir.Source(0), bits / 2) && Fits(ir.Source(1), bits / 2);
         const auto width = static_cast<uint32_t>(std::bit_width(*factor));
         return width < bits && Fits(ir.Source(0), bits - width);
     }
@@ -308,11 +307,13 @@ bool MayBeginTogether(const CPass& pass, const SReadKey& key, const SReadRange& 
     // OpenCL leaves open what becomes of a kernel that names such a place.
     if (pass.program.isOpenCL || SurfaceFormOf(key.opcode).address != Raw || group.first == range.first)
         return true;
-    // All in one element, where each begins at a multiple of its size.
+    // All in one element, where each begins at a multiple of its size. Only those of a power of two end where
+    // the addresses do.
     const auto elementOf = [&key](int64_t dword) { return kDwordBytes * dword / key.further; };
     const SReadRange all = group.With(range);
     const SIRSource &base = key.sources[0], &index = key.sources[1];
-    if (!base.IsRegister() && elementOf(all.first) == elementOf(all.End() - 1))
+    if (!base.IsRegister() && std::has_single_bit(key.further) &&
+        elementOf(all.first) == elementOf(all.End() - 1))
         return true;
     constexpr uint32_t kMostBits = 30; // so that sums stay in front of the last addresses
     const auto scaleBits = static_cast<uint32_t>(std::bit_width(key.further - 1));
