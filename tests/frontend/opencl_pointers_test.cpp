@@ -746,6 +746,34 @@ TEST(OpenCLPointers, AskPredicates)
         });
 }
 
+// Lanes that a load leaves out may have no address.
+TEST(OpenCLPointers, NeedNoAddressWhereNothingIsLoaded)
+{
+    for (const bool isInverse : {false, true})
+        ForEachClient([isInverse](PointerClient& client) {
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.Write("AddressOf r0.xy = u0\nShiftLeft r2.x = v0.x, 4\n" + AddOffset(client, "r2.x") +
+                         "And r1 = v0.x, (1, 2, 3, 0)\nCompareInt." + (isInverse ? "Equal" : "NotEqual") +
+                         " p0.xy = r1.xyxy, 0\n"
+                         "ConditionalMove.NonZero r0.x = r1.z, r0.x, 1717986912\nMove r4 = (1, 2, 3, 4)\n" +
+                         (isInverse ? "(!p0.xyyx)" : "(p0.xyyx)") +
+                         " LoadElement r4.xyzw = r0.xy, u0.wzyx, 4\nStoreRaw u1.xyzw = r2.x, r4");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            const std::vector<uint32_t> values = Numbers(4 * 64, 7);
+            std::vector<uint32_t> expected(4 * 64);
+            for (uint32_t i = 0; i < expected.size(); ++i) {
+                const uint32_t c = i % 4, bit = c == 1 || c == 2;
+                expected[i] = (i / 4 >> bit & 1) ? values[i - c + 3 - c] : c + 1;
+            }
+            client.Bind(0, values);
+            client.Buffer(1) = Surface::Zeros(16 * 64);
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            EXPECT_EQ(client.Buffer(1).Dwords(), expected);
+        });
+}
+
 // A program may have a single buffer, which pointers need not lead to.
 TEST(OpenCLPointers, KnowNull)
 {

@@ -42,24 +42,33 @@ void ReadMemory(Operation& op, const MemoryOperand& memory, const MemoryRequest&
         SendMemoryRequest(op, memory, request, {}, into);
 }
 
+// Of some components, those that the flag of the first one decides about.
+inline uint8_t ComponentsOfFirstFlag(const CShaderInstruction& il, uint8_t components)
+{
+    if (!il.GetHeader().hasPredicate || components == 0)
+        return components;
+    const SShaderSwizzle flags = il.GetPredicateRegister().Swizzle();
+    const auto first = static_cast<uint32_t>(std::countr_zero(components));
+    uint8_t found = 0;
+    for (uint32_t c = first; c < kChannelCount; ++c)
+        if ((components >> c & 1) && flags[c] == flags[first])
+            found |= 1 << c;
+    return found;
+}
+
 // Leaves out what the program's predicate does.
 template <class Operation>
 void WriteMemory(Operation& op, const MemoryOperand& memory, const MemoryRequest& request,
                  const IRValue& data)
 {
     const bool hasPredicate = op.il.GetHeader().hasPredicate;
-    const SShaderSwizzle flags = op.il.GetPredicateRegister().Swizzle();
-    uint8_t left = request.components;
-    const bool isWhole = !hasPredicate || memory.HasFormat(); // texels are written at once
-    while (left != 0) {                                       // a message for each flag
+    for (uint8_t left = request.components; left != 0;) { // a message for each flag
         const auto first = static_cast<uint32_t>(std::countr_zero(left));
         MemoryRequest part = request;
-        part.components = 0;
+        part.components = memory.HasFormat() ? left : ComponentsOfFirstFlag(op.il, left); // texels at once
         for (uint32_t c = first; c < kChannelCount; ++c)
-            if ((left >> c & 1) && (isWhole || flags[c] == flags[first])) {
-                part.components |= 1 << c;
+            if (part.components >> c & 1)
                 part.Add(data.Channel(c));
-            }
         left &= ~part.components;
         SendMemoryRequest(op, memory, part, hasPredicate ? std::optional(first) : std::nullopt, 0);
     }
@@ -76,12 +85,13 @@ void ChangeMemory(Operation& op, const MemoryOperand& memory, const MemoryReques
     SendMemoryRequest(op, memory, request, predicate, into);
 }
 
-// The components of the memory's value that the program stores.
-inline uint8_t ComponentsOfResult(const CShaderInstruction& il, SShaderSwizzle swizzle)
+// The components of the memory's value that the program stores, or those for some of the destination's.
+inline uint8_t ComponentsOfResult(const CShaderInstruction& il, SShaderSwizzle swizzle,
+                                  uint8_t destinations = kAllComponents)
 {
     uint8_t components = 0;
     for (uint32_t c = 0; c < kChannelCount; ++c)
-        if (il.GetDestinationRegister(0).Writes(c))
+        if (il.GetDestinationRegister(0).Writes(c) && (destinations >> c & 1))
             components |= 1 << swizzle[c];
     return components;
 }

@@ -103,6 +103,22 @@ Place ReadPlace(ScalarOperation& op)
     return {address, PointedElement{offset}};
 }
 
+// Messages of the body leave out the lanes that the program's predicate does, for one component of the
+// result: what these hold may be no address.
+template <class Body>
+void ForPredicatedLanes(ScalarOperation& op, uint32_t component, Body body)
+{
+    if (!op.il.GetHeader().hasPredicate)
+        return body();
+    for (uint32_t half = 0; half < op.HalfCount(); ++half)
+        op.One(IROpcode::FlagCopy, half)
+            .ExtraSrc(op.PredicateFlag(component, half))
+            .ExtraDst(op.context.flags(op.Flag(), 0, half));
+    OpenConditional(op, {op.Tested(0), op.il.GetPredicateRegister().negate});
+    body();
+    CloseConditional(op);
+}
+
 } // namespace
 
 void TranslatePointerLoad(ScalarOperation& op)
@@ -111,14 +127,18 @@ void TranslatePointerLoad(ScalarOperation& op)
     const uint8_t bytes = BytesOf(op.il.GetHeader().opcode, op.il.GetDestinationRegister(0).precision);
     const uint32_t value = op.Scratch(1);
     const Place place = ReadPlace(op);
-    AccessMemory(op, memory.kind,
-                 {.opcode = IROpcode::MemoryRead,
-                  .form = {.components = ComponentsOfResult(op.il, memory.Swizzle()),
-                           .elementBytes = bytes,
-                           .isAligned = IsAligned(op)},
-                  .address = place.address,
-                  .element = place.element},
-                 value);
+    for (uint8_t left = op.il.GetDestinationRegister(0).writeMask; left != 0;) { // a message for each flag
+        const uint8_t part = ComponentsOfFirstFlag(op.il, left);
+        const PointerAccess access = {
+            .opcode = IROpcode::MemoryRead,
+            .form = {.components = ComponentsOfResult(op.il, memory.Swizzle(), part),
+                     .elementBytes = bytes,
+                     .isAligned = IsAligned(op)},
+            .address = place.address,
+            .element = place.element};
+        ForPredicatedLanes(op, std::countr_zero(left), [&] { AccessMemory(op, memory.kind, access, value); });
+        left &= ~part;
+    }
     StoreMemoryResult(op, value, memory.Swizzle());
 }
 
@@ -129,12 +149,11 @@ void TranslatePointerStore(ScalarOperation& op)
     const uint8_t bytes = BytesOf(op.il.GetHeader().opcode, op.il.GetSourceRegister(source).precision);
     const Place place = ReadPlace(op);
     const IRValue data = ReadMemorySource(op, source, memory.writeMask);
-    const SShaderSwizzle flags = op.il.GetPredicateRegister().Swizzle();
     const bool hasPredicate = op.il.GetHeader().hasPredicate;
     for (uint8_t left = memory.writeMask; left != 0;) { // a message for each flag
         const auto first = static_cast<uint32_t>(std::countr_zero(left));
         PointerAccess access = {.opcode = IROpcode::MemoryWrite,
-                                .form = {.components = 0,
+                                .form = {.components = ComponentsOfFirstFlag(op.il, left),
                                          .elementBytes = bytes,
                                          .isAligned = IsAligned(op),
                                          .isPredicated = hasPredicate},
@@ -143,10 +162,8 @@ void TranslatePointerStore(ScalarOperation& op)
         if (hasPredicate)
             access.predicate = first;
         for (uint32_t c = first; c < kChannelCount; ++c)
-            if ((left >> c & 1) && (!hasPredicate || flags[c] == flags[first])) {
-                access.form.components |= 1 << c;
+            if (access.form.components >> c & 1)
                 access.Add(data.Channel(c));
-            }
         left &= ~access.form.components;
         AccessMemory(op, memory.kind, access, 0);
     }
@@ -170,20 +187,9 @@ void TranslatePointerAtomic(ScalarOperation& op)
     if (op.SourceCount() > 3)
         access.Add(ReadMemorySource(op, 3));
 
-    const bool hasPredicate = op.il.GetHeader().hasPredicate;
-    if (hasPredicate) {
-        const uint32_t component =
-            std::countr_zero(op.il.GetDestinationRegister(0).writeMask) % kChannelCount;
-        for (uint32_t half = 0; half < op.HalfCount(); ++half)
-            op.One(IROpcode::FlagCopy, half)
-                .ExtraSrc(op.PredicateFlag(component, half))
-                .ExtraDst(op.context.flags(op.Flag(), 0, half));
-        OpenConditional(op, {op.Tested(0), op.il.GetPredicateRegister().negate});
-    }
     const uint32_t old = op.Scratch(1);
-    AccessMemory(op, op.il.GetSourceRegister(0).kind, access, old);
-    if (hasPredicate)
-        CloseConditional(op);
+    ForPredicatedLanes(op, std::countr_zero(op.il.GetDestinationRegister(0).writeMask) % kChannelCount,
+                       [&] { AccessMemory(op, op.il.GetSourceRegister(0).kind, access, old); });
     StoreMemoryResult(op, old, ReplicateSwizzle(0));
 }
 
