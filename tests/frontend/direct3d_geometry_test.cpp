@@ -480,8 +480,8 @@ TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
         ExpectVerticesOfSubroutine(areOddAlone);
 }
 
-// Threads end with the last vertex that they may emit, and some loops count on that. Views stay as they are
-// from then on.
+// Threads end with the last vertex that they may emit, and some loops count on that. What a round writes to
+// views is there, also behind that vertex.
 TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
 {
     constexpr uint32_t kMost = 4;
@@ -546,7 +546,7 @@ TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
                 for (uint32_t object = 0; object < thread.objects; ++object) {
                     const bool leaves = place != InLoopOfLoop && thread.PrimitiveId(object) % 2 != 0;
                     ASSERT_EQ(objects[object].size(), leaves ? 1u : kMost);
-                    counted += leaves ? 1u : kMost - 1;
+                    counted += leaves ? 1u : kMost;
                     for (uint32_t i = 0; i < objects[object].size(); ++i)
                         EXPECT_EQ(objects[object][i].outputs[0][3], i + 1);
                 }

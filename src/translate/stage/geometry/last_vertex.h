@@ -1,9 +1,9 @@
 // What objects of a geometry program do behind their last vertex, for both paths.
 //
 // An object is done when it has emitted as many vertices as the program declares: what it still computes
-// can't be seen. Some loops count on that, and would go on forever. Where the program writes views, too,
-// objects of Direct3D leave those alone from then on, and those of OpenGL go on as if nothing had happened.
-// So do all whose vertices the compiler can count: no loop of theirs waits for the last one.
+// can't be seen, but for what it writes to views, which is there however the object emits. Some loops of
+// Direct3D count on the last vertex, and would go on forever. Where the compiler can count the vertices, none
+// waits for it.
 #pragma once
 
 #include "il/nesting.h"
@@ -23,33 +23,17 @@ public:
         const bool writesViews = op.setup.program->use.writesUAVs;
         if (emits.isCounted || (writesViews && op.setup.client == COMPILER_CLIENT_TYPE::OpenGL))
             return translate();
-        const auto compare = [&](ILComparison comparison) {
-            op.Test(IROpcode::Vec4CompareU32, comparison, IRValue(vertexCount).Channel(0),
-                    IRValue::Immediate(emits.vertices));
-            return op.Tested(0);
-        };
-        const bool isView = writesViews && WritesView(il);
-        if (isView)
-            OpenConditional(op, {compare(ILComparison::Less)});
         op.ir.Check(translate());
-        if (isView)
-            CloseConditional(op);
         if (op.ir && MayBeginWhenDone(op, il, emits)) {
-            const IRValue isDone = compare(ILComparison::GreaterEqual);
-            JumpOut(op, IROpcode::LoopBreakConditional, op.stage.labels.GetBreakLabel()).Predicate(isDone);
+            op.Test(IROpcode::Vec4CompareU32, ILComparison::GreaterEqual, IRValue(vertexCount).Channel(0),
+                    IRValue::Immediate(emits.vertices));
+            JumpOut(op, IROpcode::LoopBreakConditional, op.stage.labels.GetBreakLabel())
+                .Predicate(op.Tested(0));
         }
         return op.ir.Status();
     }
 
 private:
-    static bool WritesView(const CShaderInstruction& il)
-    {
-        for (uint32_t d = 0; d < il.GetNumDestinations(); ++d)
-            if (il.GetDestinationRegister(d).kind == ILRegister::UAV)
-                return true;
-        return false;
-    }
-
     // Loops do.
     template <class Operation>
     bool MayBeginWhenDone(const Operation& op, const CShaderInstruction& il, const SGeometryEmits& emits)
