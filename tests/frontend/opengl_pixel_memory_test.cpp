@@ -344,6 +344,7 @@ TEST(OpenGLPixelMemory, IsReachedInOrder)
         {"AtomicAdd u0 = r0.x, 1 \n Move o0 = 1.0"},
         {"AtomicReturnAdd r1, u0 = 0, 1 \n Move o0 = r1"},
         {"LoadUavTyped r1 = r0, u0 \n Move o0 = r1", true},
+        {"LoadTexelUav r1 = r0, u0 \n Move o0 = r1", true},
         {"StoreUavTyped u0 = r0, 1.0 \n Move o0 = 1.0", true},
         {"AtomicAdd u0 = r0, 1 \n Move o0 = 1.0", true},
         {"LoadRaw r1 = r0.x, u0 \n Move o0 = r1", false, "Synchronise.allUavs.ordered"},

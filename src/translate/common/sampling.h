@@ -372,13 +372,14 @@ void TranslateSample(Operation& op)
                       DataOf(texture.memory.data));
 }
 
-// The sampler reads no texel that is bound as two.
+// The sampler reads no texel that is bound as two, and its messages don't wait for earlier threads.
 template <class Operation>
 void TranslateTexelLoadUav(Operation& op)
 {
     const SURFACE_FORMAT declared = op.stage.GetSurfaceFormat(op.il.GetSourceRegister(1).number);
     const std::optional<SurfaceFormat> format = FindSurfaceFormat(declared, op.setup.generation);
-    format && format->fields == TexelFields::Wide ? TranslateTexelLoad(op) : TranslateSample(op);
+    const bool isWide = format && format->fields == TexelFields::Wide;
+    isWide || op.il.GetHeader().scope == ILScope::Ordered ? TranslateTexelLoad(op) : TranslateSample(op);
 }
 
 // One sample of a texel. Memory has equal ones once: a first message tells where each of them is.
