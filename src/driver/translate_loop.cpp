@@ -220,6 +220,8 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
     return FinishCode(*emitter_, {.isPixel = shader_.stage == SHADER_TYPE::Pixel,
                                   .isGeometry = shader_.stage == SHADER_TYPE::Geometry,
                                   .schedules = options_[CompileOption::NativeScheduling] != 0,
+                                  .order = {.joinsBindings = attempt.program->mayWriteResources,
+                                            .joinsReads = HasCoherentView(*program_.uavs)},
                                   .marksPayloadReuse = options_[CompileOption::MarkPayloadReuse] != 0,
                                   .variant = form.variant,
                                   .subroutines = &subroutines,

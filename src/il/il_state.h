@@ -77,6 +77,7 @@ struct SProgramUse
     bool hasFlowControl = false;
     bool hasCalls = false;
     bool writesUAVs = false;
+    bool writesBuffers = false; // or textures, also by way of pointers
 
     uint32_t wholeOutputs = 0; // a bit for each, modulo 32, that receives more than 16-bit numbers
     uint32_t samplers = 0;     // the same
@@ -125,6 +126,8 @@ struct SResourceProperties
 
 // What a declaration says of its register.
 SResourceProperties PropertiesOf(const SShaderResourceDeclType& record);
+// Whether other threads may write one of the views meanwhile.
+bool HasCoherentView(const CShaderResourceDecl& uavs);
 
 // Outputs that the hardware reads, whatever the next stage does.
 constexpr bool IsReadByHardware(SHADER_USAGE usage)

@@ -79,6 +79,14 @@ SResourceProperties PropertiesOf(const SShaderResourceDeclType& record)
             .rasterizerOrdered = record.rasterizerOrdered};
 }
 
+bool HasCoherentView(const CShaderResourceDecl& uavs)
+{
+    bool isCoherent = false;
+    for (uint32_t uav = 0; uav <= uavs.GetMaxNumber(); ++uav)
+        isCoherent |= uavs.GetAccessCoherency(uav);
+    return isCoherent;
+}
+
 ErrorCode SShaderILState::CopyDeclarations(const SShaderILState& other)
 {
     if (isPacked)

@@ -49,7 +49,7 @@ ErrorCode Schedule(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
     if (!steps.schedules || emitter.Code()->BlockEnds().empty())
         return ErrorCode::Success;
     uint32_t cyclesPerQuarter = 0;
-    const ErrorCode status = ScheduleCode(emitter, steps.isGeometry, cyclesPerQuarter);
+    const ErrorCode status = ScheduleCode(emitter, steps.isGeometry, cyclesPerQuarter, steps.order);
     if (steps.cyclesPerQuarter)
         *steps.cyclesPerQuarter = cyclesPerQuarter;
     return status;

@@ -1,6 +1,7 @@
 // From emitted code to a finished kernel.
 #pragma once
 
+#include "native/post_pass/post_pass.h"
 #include "native/subroutine_positions.h"
 
 namespace OXA {
@@ -14,6 +15,7 @@ struct FinishingSteps
     bool isPixel = false;
     bool isGeometry = false;
     bool schedules = false;
+    MemoryOrder order = {};
     bool marksPayloadReuse = false;
     uint32_t variant = 0; // of the dispatch
     const SubroutineDeclarations* subroutines = nullptr;

@@ -55,80 +55,36 @@ enum class WriteMessage : uint8_t
 // Message types of MessageTarget::Memory and, for reads, of the two read ports.
 enum class MemoryMessage : uint8_t
 {
-    BlockRead = 0,          // block read; also on the two read ports
-    BlockReadUnaligned = 1, // block read at a byte offset; also on the two read ports
-    PairedOffsetRead = 2,   // two offsets, 16 bytes each; also on BufferReadPort
-    ScatteredRead = 3,      // one 32-bit value per channel; also on BufferReadPort
-    ElementRead = 4,        // one element of 1, 2 or 4 bytes per channel
-    UntypedRead = 5,        // FamA only: untyped surface read
-    UntypedAtomic = 6,      // FamA only: untyped surface atomic
-    Fence = 7,              // memory fence
-    BlockWrite = 8,         // block write
-    PairedOffsetWrite = 10, // two offsets, 16 bytes each
-    ScatteredWrite = 11,    // one 32-bit value per channel
-    ElementWrite = 12,      // one element of 1, 2 or 4 bytes per channel
-    UntypedWrite = 13,      // FamA only: untyped surface write
+#define MEMORY_MESSAGE(name, code, effect) name = code,
+#include "native/messages.def"
 };
 
 // Message types of MessageTarget::Surface.
 enum class SurfaceMessage : uint8_t
 {
-    UntypedRead = 1,            // up to four 32-bit values per channel of a buffer
-    UntypedAtomic = 2,          // atomic operation on a buffer
-    Vec4UntypedAtomic = 3,      // as UntypedAtomic, vec4 payload
-    Block2DRead = 4,            // two-dimensional block read; FamC, FamD
-    TypedRead = 5,              // texel of a typed surface per channel
-    TypedAtomic = 6,            // atomic operation on a typed surface
-    Vec4TypedAtomic = 7,        // as TypedAtomic, vec4 payload
-    UntypedWrite = 9,           // up to four 32-bit values per channel to a buffer
-    Block2DWrite = 10,          // two-dimensional block write
-    CounterAtomic = 11,         // atomic update of a surface's hidden counter
-    Vec4CounterAtomic = 12,     // as CounterAtomic, vec4 payload
-    TypedWrite = 13,            // texel of a typed surface per channel
-    ElementReadAddress64 = 16,  // one element per channel at 64-bit addresses
-    UntypedReadAddress64 = 17,  // up to four 32-bit values per channel at 64-bit addresses
-    AtomicAddress64 = 18,       // atomic operation at 64-bit addresses
-    Vec4AtomicAddress64 = 19,   // as AtomicAddress64, vec4 payload
-    BlockReadAddress64 = 20,    // consecutive registers at a 64-bit address
-    BlockWriteAddress64 = 21,   // consecutive registers at a 64-bit address
-    UntypedWriteAddress64 = 25, // up to four 32-bit values per channel at 64-bit addresses
-    ElementWriteAddress64 = 26, // one element per channel at 64-bit addresses
-    SecondAtomic = 27,          // second group of atomic operations; FamD
-    Unnamed28 = 28,
-    SecondAtomicAddress64 = 29, // as SecondAtomic at 64-bit addresses; FamD
-    Unnamed30 = 30,
+#define SURFACE_MESSAGE(name, code, effect) name = code,
+#include "native/messages.def"
 };
 
 // Message types of MessageTarget::CompositeSurface.
 enum class CompositeSurfaceMessage : uint8_t
 {
-    UntypedRead = 1,            // up to four 32-bit values per channel, 32-bit base
-    ElementReadAddress64 = 2,   // one element per channel, 64-bit base
-    UntypedReadAddress64 = 3,   // up to four 32-bit values per channel, 64-bit base
-    ElementRead = 4,            // one element per channel, 32-bit base
-    UntypedWrite = 9,           // up to four 32-bit values per channel, 32-bit base
-    UntypedWriteAddress64 = 10, // up to four 32-bit values per channel, 64-bit base
-    ElementWriteAddress64 = 11, // one element per channel, 64-bit base
-    ElementWrite = 12,          // one element per channel, 32-bit base
+#define COMPOSITE_SURFACE_MESSAGE(name, code, effect) name = code,
+#include "native/messages.def"
 };
 
 // Message types of MessageTarget::RenderTarget.
 enum class RenderTargetMessage : uint8_t
 {
-    Block2DRead = 4,   // two-dimensional block read; FamA, FamB
-    TypedRead = 5,     // FamA only: typed surface read
-    TypedAtomic = 6,   // FamA only: typed surface atomic
-    Fence = 7,         // memory fence
-    Block2DWrite = 10, // two-dimensional block write; FamA
-    Write = 12,        // pixel output write
-    TypedWrite = 13,   // FamA: typed surface write
-    Read = 13,         // FamD: current values of an output target
+#define RENDER_TARGET_MESSAGE(name, code, effect) name = code,
+#include "native/messages.def"
 };
 
 // Message types of FamD's read-only port that no other port shares.
 enum class ReadPortMessage : uint8_t
 {
-    Block2DRead = 5,
+#define READ_PORT_MESSAGE(name, code, effect) name = code,
+#include "native/messages.def"
 };
 
 // How colours and pixels lie in the payload of a pixel output write.
@@ -144,30 +100,8 @@ enum class RenderTargetForm : uint8_t
 // Message types of MessageTarget::Sampler.
 enum class SamplerMessage : uint8_t
 {
-    Sample = 0,                  // filtered sample, implicit level of detail
-    SampleBias = 1,              // filtered sample with level-of-detail bias
-    SampleLod = 2,               // filtered sample at explicit level of detail
-    SampleCompare = 3,           // comparison sample against a reference value
-    SampleGradient = 4,          // filtered sample with explicit gradients
-    SampleCompareBias = 5,       // comparison sample with level-of-detail bias
-    SampleCompareLod = 6,        // comparison sample at explicit level of detail
-    Load = 7,                    // texel load without filtering
-    Gather = 8,                  // gathers one channel of the four texels of a footprint
-    QueryLod = 9,                // level of detail that a sample would use
-    ResourceSize = 10,           // sizes of one resource level
-    SampleInfo = 11,             // multisample layout; with FamC's IR 699..712 an extended message
-    SampleInstrumented = 12,     // filtered sample that returns a fifth value
-    GatherCompare = 16,          // gather of comparison results
-    GatherOffset = 17,           // gather with texel offsets from registers
-    GatherOffsetCompare = 18,    // gather of comparison results with offsets from registers
-    SampleGradientCompare = 20,  // comparison sample with explicit gradients
-    SampleLodZero = 24,          // filtered sample at level zero; FamD
-    SampleCompareLodZero = 25,   // comparison sample at level zero; FamD
-    LoadLodZero = 26,            // texel load at level zero; FamD
-    LoadMultisampleWide = 28,    // texel load of one sample, wide control value; FamD
-    LoadMultisampleControl = 29, // reads the multisample control value
-    LoadMultisample = 30,        // texel load of one sample
-    Fence = 31,                  // fence of the sampler's memory path; FamC on
+#define SAMPLER_MESSAGE(name, code, effect) name = code,
+#include "native/messages.def"
 };
 
 // Channels and parameter width of a sampler message.

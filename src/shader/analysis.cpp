@@ -42,6 +42,7 @@ private:
         use_.usesPredicates |= header_.hasPredicate;
         use_.hasFlowControl |= IsFlowControl(opcode) && opcode != Return;
         use_.hasCalls |= opcode == Call || opcode == CallConditional || opcode == Kind5FunctionCall;
+        use_.writesBuffers |= WritesMemory(opcode) && !NamesGroup();
 
         if (InfoOf(opcode).Has(ILOpcodeInfo::ComputesDoubles)) {
             use_.usesDoubles = true;
@@ -51,6 +52,17 @@ private:
             if (mode == OXA_FLOAT_DENORM_MODE::Undeclared)
                 mode = OXA_FLOAT_DENORM_MODE::Keep;
         }
+    }
+
+    // Whether it works on the memory of the thread group, and so on no other.
+    bool NamesGroup() const
+    {
+        bool found = false;
+        for (uint32_t d = 0; d < instruction_.GetNumDestinations(); ++d)
+            found |= instruction_.GetDestinationRegister(d).kind == ILRegister::SharedMemory;
+        for (uint32_t s = 0; s < instruction_.GetNumSources(); ++s)
+            found |= instruction_.GetSourceRegister(s).kind == ILRegister::SharedMemory;
+        return found;
     }
 
     void RecordSampling()

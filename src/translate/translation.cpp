@@ -1,5 +1,6 @@
 // From the input program of a shader to its IR.
 #include "il/functions.h"
+#include "il/il_state.h"
 #include "ir/flat_list.h"
 #include "ir/graph/flow_graph_builder.h"
 #include "ir/program/ir_program.h"
@@ -64,6 +65,9 @@ ErrorCode CIRProgram::Initialize()
 {
     subject = host->Subject();
     isOpenCL = subject.client == COMPILER_CLIENT_TYPE::OpenCL;
+    // Direct3D binds nothing for reading that a program may write.
+    mayWriteResources =
+        subject.client >= COMPILER_CLIENT_TYPE::OpenGL && path.shader && path.shader->use.writesBuffers;
     const bool isVec4 = translator->IsVec4();
     host->FillOptions(isVec4, options);
     if (options[CompileOption::PruneInputChannels] || translator->FetchesInputs())

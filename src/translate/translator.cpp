@@ -14,14 +14,6 @@
 namespace OXA {
 namespace {
 
-bool HasCoherentUAV(const CShaderResourceDecl& uavs)
-{
-    bool isCoherent = false;
-    for (uint32_t uav = 0; uav <= uavs.GetMaxNumber(); ++uav)
-        isCoherent |= uavs.GetAccessCoherency(uav);
-    return isCoherent;
-}
-
 bool ReadsCoherentUAV(const CShaderInstruction& il, const CShaderResourceDecl& uavs)
 {
     for (uint32_t i = 0; i < GetOpcodeNumSources(il.GetHeader()); ++i)
@@ -73,7 +65,7 @@ ErrorCode CILTranslator::TranslateInstructions(CShaderILFunction& function, CIRB
     constexpr uint32_t kHandedOn = 32; // together, while the first cache has them
     const uint32_t count = program->GetInstructionCount();
     const CShaderResourceDecl* const uavs = setup.program ? setup.program->uavs.Get() : nullptr;
-    const bool isCoherent = uavs && HasCoherentUAV(*uavs);
+    const bool isCoherent = uavs && HasCoherentView(*uavs);
     for (uint32_t i = 0; i < count; ++i) {
         const CShaderInstruction* il = program->GetInstruction(i);
         if (!il)

@@ -198,6 +198,8 @@ public:
 
     // OpenCL keeps calls and returns in blocks of their own, and values are not reused around them.
     bool isOpenCL = false;
+    // Clients may bind one buffer or texture for reading, and as a view that the program writes.
+    bool mayWriteResources = false;
 
     Array<RefPtr<CIRFunction>> functions;               // the first one is the main program
     Array<RefPtr<CIRFunction>> embedded;                // put into the main program at labels that name them

@@ -69,8 +69,8 @@ CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir)
         return Shared;
     case ILRegister::Pointer:
         return Pointers;
-    case ILRegister::Resource:
-        return Resources;
+    case ILRegister::Resource: // no other memory than views, where they may share it
+        return ir.block && ir.block->graph->program.mayWriteResources ? UnorderedAccess : Resources;
     default:
         return None;
     }
@@ -101,9 +101,9 @@ ErrorCode CAccessVersions::Find(CInstructionIndex& accesses)
     const auto maySynchronise = [](const CBasicBlock& block) {
         return block.kinds.Has(IRKind::Synchronise) || block.holdsCall || block.holdsSubroutineCall;
     };
-    // Direct3D binds nothing for reading that a program may write.
+    // What a program only reads, other threads may write, but for Direct3D.
     const CIRProgram& program = graph_.program;
-    if (program.subject.client >= COMPILER_CLIENT_TYPE::OpenGL &&
+    if (program.subject.client >= COMPILER_CLIENT_TYPE::OpenGL && !program.mayWriteResources &&
         program.features.Has(IRFeature::SynchronisedMemory))
         for (const CBasicBlock& block : graph_.Blocks())
             resourcesChange_ |=

@@ -31,7 +31,7 @@ private:
         Pointers,
         StageData,
         OutputTargets,
-        Resources, // which the program may write by way of another binding
+        Resources, // where the program writes none of them
         MemoryCount,
         None,
     };

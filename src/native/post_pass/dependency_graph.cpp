@@ -34,7 +34,7 @@ ErrorCode CDependencyGraph::FindNodes(const SBlockCode& code)
     if (!Ok(facts_.Resize(count)) || !Ok(nodes_.Resize(count)))
         return ErrorCode::OutOfMemory;
     for (uint32_t i = 0; i < count; ++i)
-        factsReader_.Read(code.instructions[i], code.decoder, code.model, facts_[i]);
+        factsReader_.Read(code.instructions[i], code.decoder, code.model, code.order, facts_[i]);
     uint32_t nodes = 0;
     for (uint32_t i = 0; i < count; i += nodes_[nodes++].count)
         FindNode(code, {facts_.Data(), count}, i, nodes_[nodes]);

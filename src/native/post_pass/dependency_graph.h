@@ -43,6 +43,7 @@ struct SBlockCode
     CNativeDecoder& decoder;
     const LatencyModel& model;
     bool hasConditionSequences; // Workaround::SendWithConditionSequence
+    MemoryOrder order = {};
 };
 
 class CDependencyGraph

@@ -238,23 +238,28 @@ uint32_t CyclesOf(const CNativeDecoder& instruction, const NativeOpcodeInfo& inf
     return passes * kIssueCycles * (IsLongMath(instruction) ? 2 : 1) * (isDoubled ? 2 : 1);
 }
 
-void ReadSend(const CNativeDecoder& instruction, const LatencyModel& model, InstructionFacts& facts)
+void ReadSend(const CNativeDecoder& instruction, const LatencyModel& model, MemoryOrder order,
+              InstructionFacts& facts)
 {
     const SendMessage message = ReadSendMessage(instruction);
     facts.isSend = true;
     facts.isIrregular |= !message.isKnown || message.target == MessageTarget::Unparsed;
     facts.sendLatency = std::max<uint16_t>(model.sends[static_cast<size_t>(message.target)], model.leastSend);
     const NativeOpcode opcode = instruction.Opcode();
-    facts.isBarrier |= message.endsThread || message.isFence || message.target == MessageTarget::Gateway ||
+    facts.isBarrier |= message.endsThread || message.effect == MessageEffect::Fences ||
+                       message.target == MessageTarget::Gateway ||
                        message.target == MessageTarget::StageData || opcode == SendChecked ||
                        opcode == SplitSendChecked;
-    if (message.readsMemory)
+    const bool reads =
+        message.effect == MessageEffect::Reads && (!message.isForReading || order.joinsBindings);
+    if (reads && !order.joinsReads)
         facts.reads.Add({Unit::kMemory, 1});
-    if (message.writesMemory)
+    else if (reads || message.effect == MessageEffect::Writes)
         facts.writes.Add({Unit::kMemory, 1});
 }
 
-void ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model, InstructionFacts& facts)
+void ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model, MemoryOrder order,
+               InstructionFacts& facts)
 {
     const NativeOpcodeInfo& info = GetOpcodeInfo(instruction.Family(), instruction.Opcode());
     facts = {};
@@ -267,7 +272,7 @@ void ReadFacts(const CNativeDecoder& instruction, const LatencyModel& model, Ins
     else
         ReadOperands(instruction, info, facts);
     if (instruction.IsAnySend())
-        ReadSend(instruction, model, facts);
+        ReadSend(instruction, model, order, facts);
     if (instruction.GetPredicateControl() != PredicateControl::None)
         facts.reads.Add(PredicateFlags(instruction));
     if (WritesChannelFlags(instruction))
@@ -349,7 +354,7 @@ bool CFactsReader::IsComplete(const Form& form, const InstructionFacts& facts)
 }
 
 void CFactsReader::Read(const SNativeInstruction& instruction, CNativeDecoder& decoder,
-                        const LatencyModel& model, InstructionFacts& facts)
+                        const LatencyModel& model, MemoryOrder order, InstructionFacts& facts)
 {
     if (!layout_)
         layout_ = FindNativeGeneration(decoder.Family())->layout;
@@ -366,7 +371,7 @@ void CFactsReader::Read(const SNativeInstruction& instruction, CNativeDecoder& d
         return;
     }
     decoder.Decode(instruction);
-    ReadFacts(decoder, model, facts);
+    ReadFacts(decoder, model, order, facts);
     // What a send does stands in its immediate.
     const bool isPlain = decoder.IsThreeSource() ? decoder.HasOnlyFloats() : !decoder.IsAnySend();
     if (isPlain && IsComplete(form, facts))

@@ -3,6 +3,7 @@
 
 #include "native/decoder.h"
 #include "native/post_pass/latency.h"
+#include "native/post_pass/post_pass.h"
 
 namespace OXA {
 
@@ -92,7 +93,7 @@ class CFactsReader
 {
 public:
     void Read(const SNativeInstruction& instruction, CNativeDecoder& decoder, const LatencyModel& model,
-              InstructionFacts& facts);
+              MemoryOrder order, InstructionFacts& facts);
 
 private:
     // An instruction without what says nothing but which general registers it uses, and these.

@@ -11,8 +11,8 @@ namespace {
 class PostPass
 {
 public:
-    PostPass(CNativeCodeEmitter& emitter, bool isGeometry)
-        : emitter_(emitter), code_(emitter.Code()->Instructions()),
+    PostPass(CNativeCodeEmitter& emitter, bool isGeometry, MemoryOrder order)
+        : emitter_(emitter), order_(order), code_(emitter.Code()->Instructions()),
           keepsGeometryEnd_(isGeometry && emitter.Hardware().Has(Workaround::NopAtGeometryLabel)),
           scheduler_(graph_, emitter.GetGeneration() >= Generation::FamD)
     {
@@ -78,8 +78,9 @@ private:
         if (block.size() < kShortest || isKept)
             return KeepOrder(start, end);
 
-        ErrorCode status = graph_.Build({block, emitter_.Decoder(), LatenciesOf(emitter_.GetGeneration()),
-                                         emitter_.Hardware().Has(Workaround::SendWithConditionSequence)});
+        ErrorCode status =
+            graph_.Build({block, emitter_.Decoder(), LatenciesOf(emitter_.GetGeneration()),
+                          emitter_.Hardware().Has(Workaround::SendWithConditionSequence), order_});
         if (!Ok(status))
             return status;
         status = scheduler_.Run();
@@ -113,6 +114,7 @@ private:
     }
 
     CNativeCodeEmitter& emitter_;
+    const MemoryOrder order_;
     const std::span<SNativeInstruction> code_;
     const bool keepsGeometryEnd_;
     Array<bool> isFixed_;
@@ -125,9 +127,10 @@ private:
 
 } // namespace
 
-ErrorCode ScheduleCode(CNativeCodeEmitter& emitter, bool isGeometry, uint32_t& cyclesPerQuarter)
+ErrorCode ScheduleCode(CNativeCodeEmitter& emitter, bool isGeometry, uint32_t& cyclesPerQuarter,
+                       MemoryOrder order)
 {
-    PostPass pass(emitter, isGeometry);
+    PostPass pass(emitter, isGeometry, order);
     const ErrorCode status = pass.Run();
     cyclesPerQuarter = pass.CyclesPerQuarter();
     return status;

@@ -2,55 +2,78 @@
 
 #include "native/message_codes.h"
 
+#include <algorithm>
+#include <array>
+
 namespace OXA {
 
 namespace {
 
-template <class... Messages>
-constexpr uint32_t Types(Messages... messages)
+// The units whose messages reach memory.
+struct Port
 {
-    return (0u | ... | (1u << static_cast<uint32_t>(messages)));
+    MessageTarget target;
+    NativeField type;
+    std::array<MessageEffect, 32> effects; // by type
+    bool isForReading = false;
+};
+
+constexpr std::array<MessageEffect, 32> AllDo(MessageEffect effect)
+{
+    std::array<MessageEffect, 32> effects;
+    effects.fill(effect);
+    return effects;
 }
 
-// The messages to a data port that only read. All others change memory.
-struct Reads
-{
-    MessageTarget target;
-    NativeField type;
-    uint32_t types;
-};
+using enum MessageEffect;
 
-constexpr uint32_t kScratchReads = 0x00FF0000; // have their kind in the top bits of the type
+constexpr auto kMemoryEffects = [] {
+    // Those of scratch memory have their kind in the top bits of the type.
+    std::array<MessageEffect, 32> effects = AllDo(Writes);
+    std::fill(effects.begin() + 16, effects.begin() + 24, Reads);
+#define MEMORY_MESSAGE(name, code, effect) effects[code] = effect;
+#include "native/messages.def"
+    return effects;
+}();
+constexpr auto kSurfaceEffects = [] {
+    std::array<MessageEffect, 32> effects = AllDo(Writes);
+#define SURFACE_MESSAGE(name, code, effect) effects[code] = effect;
+#include "native/messages.def"
+    return effects;
+}();
+constexpr auto kCompositeSurfaceEffects = [] {
+    std::array<MessageEffect, 32> effects = AllDo(Writes);
+#define COMPOSITE_SURFACE_MESSAGE(name, code, effect) effects[code] = effect;
+#include "native/messages.def"
+    return effects;
+}();
+constexpr auto kRenderTargetEffects = [] {
+    std::array<MessageEffect, 32> effects = AllDo(Writes);
+#define RENDER_TARGET_MESSAGE(name, code, effect) effects[code] = effect;
+#include "native/messages.def"
+    return effects;
+}();
+// What others read there are constants.
+constexpr auto kReadPortEffects = [] {
+    std::array<MessageEffect, 32> effects = AllDo(None);
+#define READ_PORT_MESSAGE(name, code, effect) effects[code] = effect;
+#include "native/messages.def"
+    return effects;
+}();
+constexpr auto kSamplerEffects = [] {
+    std::array<MessageEffect, 32> effects = AllDo(Reads);
+#define SAMPLER_MESSAGE(name, code, effect) effects[code] = effect;
+#include "native/messages.def"
+    return effects;
+}();
 
-constexpr Reads kReads[] = {
-    {MessageTarget::Memory,
-     {3, 14, 5},
-     kScratchReads | Types(MemoryMessage::BlockRead, MemoryMessage::BlockReadUnaligned,
-                           MemoryMessage::PairedOffsetRead, MemoryMessage::ScatteredRead,
-                           MemoryMessage::ElementRead, MemoryMessage::UntypedRead)},
-    {MessageTarget::Surface,
-     {3, 14, 5},
-     Types(SurfaceMessage::UntypedRead, SurfaceMessage::Block2DRead, SurfaceMessage::TypedRead,
-           SurfaceMessage::ElementReadAddress64, SurfaceMessage::UntypedReadAddress64,
-           SurfaceMessage::BlockReadAddress64)},
-    {MessageTarget::CompositeSurface,
-     {3, 15, 4},
-     Types(CompositeSurfaceMessage::UntypedRead, CompositeSurfaceMessage::ElementRead,
-           CompositeSurfaceMessage::UntypedReadAddress64, CompositeSurfaceMessage::ElementReadAddress64)},
-    {MessageTarget::RenderTarget, {3, 14, 5}, 0},
-};
-
-// Messages that the ones around them must not cross.
-struct Fence
-{
-    MessageTarget target;
-    NativeField type;
-    uint32_t code;
-};
-constexpr Fence kFences[] = {
-    {MessageTarget::Memory, {3, 14, 5}, static_cast<uint32_t>(MemoryMessage::Fence)},
-    {MessageTarget::RenderTarget, {3, 14, 5}, static_cast<uint32_t>(RenderTargetMessage::Fence)},
-    {MessageTarget::Sampler, {3, 12, 5}, static_cast<uint32_t>(SamplerMessage::Fence)},
+constexpr Port kPorts[] = {
+    {MessageTarget::Memory, {3, 14, 5}, kMemoryEffects},
+    {MessageTarget::Surface, {3, 14, 5}, kSurfaceEffects},
+    {MessageTarget::CompositeSurface, {3, 15, 4}, kCompositeSurfaceEffects},
+    {MessageTarget::RenderTarget, {3, 14, 5}, kRenderTargetEffects},
+    {MessageTarget::BufferReadPort, {3, 14, 5}, kReadPortEffects, true},
+    {MessageTarget::Sampler, {3, 12, 5}, kSamplerEffects, true},
 };
 
 } // namespace
@@ -64,16 +87,14 @@ SendMessage ReadSendMessage(const CNativeDecoder& send)
     message.isKnown = true;
     message.endsThread = NativeFields::kEndOfThread.Read(instruction);
     message.target = send.GetSendTarget();
-    for (const Fence& fence : kFences)
-        message.isFence |= message.target == fence.target && fence.type.Read(instruction) == fence.code;
 
     // Before FamD, the port of composite surfaces can't write.
     const bool onlyReads =
         message.target == MessageTarget::ReadPort && GenerationOf(send.Family()) < Generation::FamD;
-    for (const Reads& reads : kReads)
-        if (message.target == reads.target) {
-            message.readsMemory = onlyReads || reads.types >> reads.type.Read(instruction) & 1;
-            message.writesMemory = !message.readsMemory;
+    for (const Port& port : kPorts)
+        if (message.target == port.target) {
+            message.effect = onlyReads ? Reads : port.effects[port.type.Read(instruction)];
+            message.isForReading = port.isForReading;
         }
     return message;
 }

@@ -6,13 +6,20 @@
 
 namespace OXA {
 
+enum class MessageEffect : uint8_t
+{
+    None,
+    Reads,
+    Writes, // and atomic operations
+    Fences, // nothing may cross it
+};
+
 struct SendMessage
 {
     bool isKnown = false; // the rest tells nothing otherwise
     bool endsThread = false;
-    bool readsMemory = false;
-    bool writesMemory = false;
-    bool isFence = false;
+    MessageEffect effect = MessageEffect::None;
+    bool isForReading = false; // the binding: the program may write the same memory by way of another
     MessageTarget target = MessageTarget::Unparsed;
 };
 

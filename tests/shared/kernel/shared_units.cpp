@@ -116,6 +116,8 @@ MessageHandler SharedUnits::Target()
 Response SharedUnits::Answer(const Message& message)
 {
     messages.push_back(message);
+    if (meanwhile)
+        meanwhile(*this);
     switch (message.target) {
     case 3: // threads that wait for each other form a ThreadGroup
         return message.Field(0, 2) == 3 ? MadeUpAnswer(message) : Response(message.ResponseLength());

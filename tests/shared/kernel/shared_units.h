@@ -21,6 +21,7 @@
 
 #include "shared/kernel/samples.h"
 
+#include <functional>
 #include <set>
 
 namespace OXA::TestTools {
@@ -132,6 +133,9 @@ public:
     // Inputs and outputs of stages by their handle. Writes make them longer.
     std::map<uint32_t, std::vector<StageRow>> stageData;
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> counters; // by handle and offset
+
+    // What other threads do in front of each message.
+    std::function<void(SharedUnits&)> meanwhile;
 
     std::vector<Message> messages;      // all of them
     std::set<unsigned> reached;         // places in the binding table that they name

@@ -1,0 +1,464 @@
+// Random compute programs that reach a few dwords of one memory in all the ways that there are: through
+// several views, as resources, by pointers, in one dword or four, with and without atomic operations. The
+// model does one access after the other. Another thread counts meanwhile: no count may be older than one that
+// was read before, and loops wait for the next ones.
+//
+// PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
+#include "frontend/compute_client.h"
+#include "frontend/pointer_client.h"
+#include "shared/branching_program.h"
+#include "shared/draws.h"
+#include "shared/environment.h"
+#include "shared/random_programs.h"
+
+#include <array>
+
+namespace OXA {
+namespace {
+
+using TestTools::ComputeClient;
+using TestTools::PointerClient;
+using TestTools::SharedUnits;
+using TestTools::Statement;
+using TestTools::StatementGenerator;
+using TestTools::Surface;
+
+constexpr uint32_t kLanes = 32, kPlaces = 4, kFactor = 1664525, kStep = 77;
+
+enum Client : uint32_t
+{
+    OpenGL = 1,
+    Direct3D = 2, // which binds nothing for reading that programs write
+    OpenCL = 4,
+    All = 7,
+};
+
+// The bytes are in r3.x, and r1.x counts the dwords in front of the lane's. Pointers are in r4.
+enum class Address
+{
+    Byte,
+    Element, // of a structure, and a byte in it
+    Dword,
+    Texel, // with all four dwords
+    Pointer,
+};
+
+enum Memory : uint32_t
+{
+    Buffer,
+    Group,
+    Private,
+    MemoryCount,
+};
+
+struct Way
+{
+    const char* name;
+    uint32_t clients;
+    Memory memory;
+    Address address;
+    const char* load;
+    const char* store = nullptr; // nothing for resources
+    bool hasAtomics = false;
+};
+constexpr Way kWays[] = {
+    {"u0", All, Buffer, Address::Byte, "LoadRaw", "StoreRaw", true},
+    {"u1", All, Buffer, Address::Byte, "LoadRaw", "StoreRaw", true},
+    {"u2", OpenCL, Buffer, Address::Element, "LoadStructured", "StoreStructured", true},
+    {"u3", All, Buffer, Address::Dword, "LoadUavTyped", "StoreUavTyped", true},
+    {"u6", All, Buffer, Address::Texel, "LoadUavTyped", "StoreUavTyped"},
+    {"u6", OpenGL, Buffer, Address::Texel, "LoadTexelUav", "StoreUavTyped"},
+    {"t0", OpenGL | OpenCL, Buffer, Address::Texel, "LoadTexel"},
+    {"t1", OpenGL | OpenCL, Buffer, Address::Byte, "LoadRaw"},
+    {"t2", OpenCL, Buffer, Address::Element, "LoadStructured"},
+    {"u0", OpenCL, Buffer, Address::Pointer, "LoadElement", "StoreElement", true},
+    {"g0", All, Group, Address::Byte, "LoadRaw", "StoreRaw", true},
+    {"g0", OpenCL, Group, Address::Pointer, "LoadElement", "StoreElement", true},
+    {"m0", OpenCL, Private, Address::Pointer, "LoadElement", "StoreElement"},
+};
+
+struct Atomic
+{
+    const char* name;
+    uint32_t (*compute)(uint32_t old, uint32_t value);
+    bool hasQuietForm = true; // without a result
+};
+constexpr Atomic kAtomics[] = {
+    {"Add", [](uint32_t a, uint32_t b) { return a + b; }},
+    {"And", [](uint32_t a, uint32_t b) { return a & b; }},
+    {"Or", [](uint32_t a, uint32_t b) { return a | b; }},
+    {"ExclusiveOr", [](uint32_t a, uint32_t b) { return a ^ b; }},
+    {"MaximumUInt", [](uint32_t a, uint32_t b) { return std::max(a, b); }},
+    {"MinimumUInt", [](uint32_t a, uint32_t b) { return std::min(a, b); }},
+    {"Exchange", [](uint32_t, uint32_t b) { return b; }, false},
+    {"CompareExchange", [](uint32_t a, uint32_t b) { return a == 0 ? b : a; }, false},
+    {"CompareExchange", [](uint32_t a, uint32_t) { return a; }, false}, // 0 for 0
+};
+
+// How to ask what the other thread has counted. Those that exchange nothing count as reads only for who
+// looks.
+struct Count
+{
+    uint32_t clients;
+    const char* read;
+};
+constexpr Count kCounts[] = {
+    {All, "LoadRaw r6.x = 0, u4"},
+    {All, "AtomicReturnOr r6.x, u4 = 0, 0"},
+    {All, "AtomicReturnCompareExchange r6.x, u4 = 0, 0, 0"},
+    {All, "LoadUavTyped r6.x = 0, u7"},
+    {OpenGL, "LoadTexelUav r6.x = 0, u7"},
+};
+
+struct Access
+{
+    enum Kind
+    {
+        Load,
+        Store,
+        Change,
+        AskCount,
+        AwaitCount,
+    };
+    Kind kind = Load;
+    const Way* way = nullptr;
+    const Atomic* atomic = nullptr;
+    bool isQuiet = false;
+    const Count* count = nullptr;
+    uint32_t place = 0, mask = 1; // of the dwords from there on
+    bool isPicked = false;        // the place, by the state
+
+    uint32_t PlaceFor(uint32_t state) const { return place + (isPicked ? state >> 7 & 1 : 0); }
+};
+
+// What one number stands for.
+std::vector<Access> BurstOf(uint32_t value, Client client)
+{
+    TestTools::Draws draws(value);
+    const auto choose = [&](const auto& list) {
+        for (;;)
+            if (const auto& one = list[draws.Below(std::size(list))]; (one.clients & client) != 0)
+                return &one;
+    };
+    std::vector<Access> burst(1 + draws.Below(5));
+    for (Access& access : burst) {
+        access.way = choose(kWays);
+        access.count = choose(kCounts);
+        access.kind = draws.Chance(8)  ? draws.Chance(3) ? Access::AwaitCount : Access::AskCount
+                      : draws.Chance() ? Access::Load
+                                       : Access::Store;
+        if (access.kind == Access::Store && access.way->hasAtomics && draws.Chance())
+            access.kind = Access::Change;
+        if (access.kind == Access::Store && !access.way->store)
+            access.kind = Access::Load;
+        access.atomic = &kAtomics[draws.Below(std::size(kAtomics))];
+        access.isQuiet = access.atomic->hasQuietForm && draws.Chance();
+        if (access.way->address == Address::Texel) {
+            access.mask = access.kind == Access::Store ? 15 : 1 + draws.Below(15);
+            continue;
+        }
+        access.isPicked = draws.Chance(4);
+        const uint32_t room = kPlaces - access.isPicked;
+        access.place = draws.Below(room);
+        if (access.kind != Access::Change && access.way->address != Address::Dword && draws.Chance(3))
+            access.mask = (2u << draws.Below(room - access.place)) - 1;
+    }
+    return burst;
+}
+
+struct Lane
+{
+    uint32_t state;
+    Client client;
+    std::array<std::array<uint32_t, kPlaces>, MemoryCount> memories = {};
+
+    void Read(uint32_t value) { state = state * kFactor + value; }
+    void Mix(uint32_t value)
+    {
+        for (const Access& access : BurstOf(value, client)) {
+            if (access.kind >= Access::AskCount)
+                continue;
+            uint32_t* const place = &memories[access.way->memory][access.PlaceFor(state)];
+            if (access.kind == Access::Change) {
+                const uint32_t old = *place;
+                *place = access.atomic->compute(old, state);
+                if (!access.isQuiet)
+                    Read(old);
+            }
+            for (uint32_t i = 0, written = state; i < kPlaces && access.kind != Access::Change; ++i)
+                if (access.mask >> i & 1)
+                    access.kind == Access::Store ? void(place[i] = written + i) : Read(place[i]);
+            state += access.kind == Access::Load ? 0 : kStep;
+        }
+    }
+    bool Has(uint32_t bits, uint32_t) const { return (state & bits) != 0; }
+};
+
+// The state is in r0.x. Of the lane's places, r1.x is the first dword and r1.y the first byte. The numbers 0
+// to 3 are in r2, and in r7 to r9 pointers to the buffer, the group's memory and the lane's own. The last
+// count is in r10.x, and r10.y tells whether one was older than the one before.
+class Writer : public TestTools::BranchingText
+{
+public:
+    explicit Writer(Client client) : BranchingText("r3.x", 11), client_(client) {}
+
+    std::string Mix(uint32_t value) const override
+    {
+        std::string text;
+        for (const Access& access : BurstOf(value, client_))
+            text += access.kind >= Access::AskCount ? WriteCount(access) : WriteAccess(access);
+        return text;
+    }
+
+private:
+    static std::string WriteCount(const Access& access)
+    {
+        const std::string read = std::string(access.count->read) + "\n",
+                          note = "CompareUInt.GreaterEqual r6.y = r10.x, r6.x\nOr r10.y = r10.y, r6.y\n"
+                                 "Move r10.x = r6.x\n";
+        if (access.kind == Access::AskCount)
+            return read + note;
+        return "AddInt r6.z = r10.x, 3\nLoop\n" + read +
+               "CompareUInt.GreaterEqual r6.w = r6.x, r6.z\nBreakConditional.NonZero r6.w\nEndLoop\n" + note;
+    }
+
+    static std::string WriteAccess(const Access& access)
+    {
+        const Way& way = *access.way;
+        const bool isPointer = way.address == Address::Pointer, isTexel = way.address == Address::Texel;
+        std::string text = "Move r3.x = " + std::to_string(access.place) + "\n", address, channels;
+        if (access.isPicked)
+            text += "ShiftRightLogical r3.y = r0.x, 7\nAnd r3.y = r3.y, 1\nAddInt r3.x = r3.x, r3.y\n";
+        if (way.address == Address::Dword)
+            text += "AddInt r3.x = r3.x, r1.x\n";
+        else
+            text += "ShiftLeft r3.x = r3.x, 2\n";
+        if (way.address == Address::Byte || (isPointer && way.memory != Private))
+            text += "AddInt r3.x = r3.x, r1.y\n";
+        switch (way.address) {
+        case Address::Byte:
+        case Address::Dword:
+            address = "r3.x";
+            break;
+        case Address::Element:
+            address = access.kind == Access::Change ? "r4.xy" : "v0.x, r3.x";
+            text += "Move r4.x = v0.x\nMove r4.y = r3.x\n";
+            break;
+        case Address::Texel:
+            address = "v0.xxxx";
+            text.clear();
+            break;
+        case Address::Pointer:
+            address = "r4.xy";
+            const std::string pointer = "r" + std::to_string(7 + way.memory);
+            text += "AddInt r4.x = r3.x, " + pointer + ".x\nMove r4.y = " + pointer + ".y\n";
+        }
+        for (uint32_t i = 0; i < kPlaces; ++i)
+            if (access.mask >> i & 1)
+                channels += "xyzw"[i];
+        const std::string name = way.name, size = isPointer ? ", 4\n" : "\n";
+        std::string results;
+        for (const char channel : channels)
+            results += std::string("MultiplyAddUInt r0.x = r0.x, 1664525, r6.") + channel + "\n";
+        if (access.kind == Access::Load)
+            return text + way.load + " r6." + channels + " = " + address + ", " + name + size + results;
+        const std::string step = "AddInt r0.x = r0.x, 77\n";
+        if (access.kind == Access::Store)
+            return text + "AddInt r5 = r0.x, r2\n" + way.store + " " + name +
+                   (isTexel || way.address == Address::Dword ? "" : "." + channels) + " = " + address +
+                   ", r5" + size + step;
+
+        const uint32_t number = static_cast<uint32_t>(access.atomic - kAtomics);
+        const std::string data = number + 1 == std::size(kAtomics)   ? "0, 0\n"
+                                 : number + 2 == std::size(kAtomics) ? "0, r0.x\n"
+                                                                     : "r0.x\n";
+        if (isPointer)
+            return text + "MemoryAtomic" + access.atomic->name + (access.isQuiet ? " null" : " r6.x") +
+                   " = " + name + ", " + address + ", " + data + (access.isQuiet ? "" : results) + step;
+        return text + "Atomic" + (access.isQuiet ? "" : "Return") + access.atomic->name +
+               (access.isQuiet ? " " : " r6.x, ") + name + " = " + address + ", " + data +
+               (access.isQuiet ? "" : results) + step;
+    }
+
+    const Client client_;
+};
+
+std::string TextOf(uint32_t seed, const std::vector<Statement>& statements, Client client)
+{
+    Writer writer(client);
+    std::string text = R"(
+        ShiftLeft r1.x = v0.x, 2
+        ShiftLeft r1.y = v0.x, 4
+        Move r2.x = 0
+        Move r2.y = 1
+        Move r2.z = 2
+        Move r2.w = 3
+        Move r5 = 0
+        Move r10 = 0
+        StoreRaw g0 = r1.y, r5
+        )";
+    if (client == OpenCL)
+        text += "AddressOf r7.xy = u0\nAddressOf r8.xy = g0\nAddressOf r9.xy = m0\n"
+                "StoreElement m0 = r9.xy, r5, 4\n";
+    text += "MultiplyAddUInt r0.x = v0.x, 40503, " + std::to_string(seed) + "\n";
+    for (const Statement& statement : statements)
+        text += writer.Write({statement}) + "Synchronise.group.shared\n";
+    return text + "ShiftLeft r3.x = v0.x, 3\nMove r0.y = r10.y\nStoreRaw u5.xy = r3.x, r0\n";
+}
+
+// Half of the places hold 0, which atomic operations may look for.
+uint32_t Filling(uint32_t dword) { return dword % 2 ? 0x9E3779B9 * (dword + 1) : 0; }
+
+// By their place in the binding table: where the views begin, and the resources.
+void Bind(SharedUnits& units, uint32_t views, uint32_t resources)
+{
+    std::vector<uint32_t> dwords(kLanes * kPlaces);
+    for (uint32_t i = 0; i < dwords.size(); ++i)
+        dwords[i] = Filling(i);
+    const auto typed = [](uint32_t texels, uint32_t components) {
+        Surface surface = Surface::Typed({texels}, components);
+        surface.bytes.clear();
+        return surface;
+    };
+    units.surfaces[views] = Surface::Buffer(dwords);
+    units.surfaces[views + 1] = units.surfaces[resources + 1] = Surface::Zeros(0);
+    units.surfaces[views + 2] = units.surfaces[resources + 2] = Surface::Structured({}, 4 * kPlaces);
+    units.surfaces[views + 3] = typed(kLanes * kPlaces, 1);
+    units.surfaces[views + 6] = units.surfaces[resources] = typed(kLanes, kPlaces);
+    for (const uint32_t view :
+         {views + 1, views + 2, views + 3, views + 6, resources, resources + 1, resources + 2})
+        units.views[view] = views;
+    units.surfaces[views + 4] = Surface::Buffer({1, 0, 0, 0});
+    units.surfaces[views + 7] = typed(1, kPlaces);
+    units.views[views + 7] = views + 4;
+    units.surfaces[views + 5] = Surface::Zeros(8 * kLanes);
+    units.meanwhile = [views](SharedUnits& shared) {
+        uint32_t count = shared.surfaces[views + 4].Dword(0) + 1;
+        std::memcpy(shared.surfaces[views + 4].bytes.data(), &count, sizeof count);
+    };
+}
+
+std::string FaultOf(uint32_t seed, const std::vector<Statement>& statements, Client client,
+                    SharedUnits& units, uint32_t views)
+{
+    for (uint32_t i = 0; i < kLanes; ++i) {
+        Lane lane{i * 40503 + seed, client};
+        for (uint32_t place = 0; place < kPlaces; ++place)
+            lane.memories[Buffer][place] = Filling(i * kPlaces + place);
+        for (const Statement& statement : statements)
+            TestTools::Follow({statement}, lane);
+        const std::string name = "lane " + std::to_string(i) + ": ";
+        if (units.surfaces[views + 5].Dword(2 * i + 1) != 0)
+            return name + "a count is older than the one before";
+        if (units.surfaces[views + 5].Dword(2 * i) != lane.state)
+            return name + "another state";
+        for (uint32_t place = 0; place < kPlaces; ++place)
+            if (units.surfaces[views].Dword(i * kPlaces + place) != lane.memories[Buffer][place])
+                return name + "another dword " + std::to_string(place);
+    }
+    return "";
+}
+
+struct Target
+{
+    uint32_t seed;
+    RenderCoreFamily family;
+    OPTIMIZER_LEVEL level;
+    Client client;
+
+    uint32_t Width() const { return 8u << seed % 3; }
+    // Others may write the views, too.
+    bool IsCoherent() const { return seed / 3 % 4 == 0; }
+};
+
+std::string RunKernel(const Target& target, const std::vector<Statement>& statements)
+{
+    PointerClient client(target.family, 0);
+    client.level = target.level;
+    client.kernel->SetRequiredSimdWidth(target.Width());
+    client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
+    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+    client.kernel->DeclareTemporaryRegisters(20);
+    for (const uint32_t uav : {0, 1, 4, 5})
+        client.kernel->DeclareUAVRaw(uav, uav == 4 || target.IsCoherent());
+    client.kernel->DeclareUAVStructured(2, 4 * kPlaces, target.IsCoherent());
+    for (const uint32_t uav : {3, 6, 7})
+        client.kernel->DeclareUAVTyped(uav, SHADER_RESOURCE_TYPE::Buffer,
+                                       SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger,
+                                       uav == 7 || target.IsCoherent());
+    client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Buffer,
+                                   SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
+    client.kernel->DeclareRawResource(1);
+    client.kernel->DeclareStructuredResource(2, 4 * kPlaces);
+    client.kernel->DeclareRawSharedMemory(0, 4 * kPlaces * kLanes, 4);
+    client.kernel->DeclareRawPrivateMemory(0, 4 * kPlaces, 4);
+    client.Write(TextOf(target.seed, statements, target.client));
+    if (!Ok(client.Compile()))
+        return "it doesn't compile";
+    client.groupSize = {kLanes, 1, 1};
+    client.mayCopyUndefined = true;
+    Bind(client.units, PointerClient::kFirstUAV,
+         TestTools::PlainLayout()[SHADER_TYPE::Compute].firstResource);
+    client.Run({1, 1, 1});
+    return FaultOf(target.seed, statements, target.client, client.units, PointerClient::kFirstUAV);
+}
+
+std::string RunShader(const Target& target, const std::vector<Statement>& statements)
+{
+    ComputeClient client(target.family, {kLanes, 1, 1});
+    auto& compiler = *static_cast<CShaderCompiler*>(client.compiler);
+    TestTools::LimitThreads(compiler, kLanes, target.Width(), target.seed / 12 % 2 != 0);
+    if (target.client == Direct3D)
+        const_cast<COMPILER_CLIENT_TYPE&>(compiler.client) = COMPILER_CLIENT_TYPE::Direct3D10;
+    client.DeclareInput(0, SHADER_USAGE::ThreadID);
+    client.program->DeclareTemporaryRegisters(20);
+    for (const uint32_t uav : {0, 1, 4, 5})
+        client.program->DeclareUAVRaw(uav, uav == 4 || target.IsCoherent());
+    for (const uint32_t uav : {3, 6, 7})
+        client.program->DeclareUAVTyped(uav, SHADER_RESOURCE_TYPE::Buffer, SURFACE_FORMAT::Undeclared, {},
+                                        SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger,
+                                        uav == 7 || target.IsCoherent());
+    client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Buffer,
+                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
+    client.program->DeclareResource(1, SHADER_RESOURCE_TYPE::Buffer, SHADER_RESOURCE_RETURN_TYPE::Raw);
+    client.program->DeclareTGSMRaw(0, 4 * kPlaces * kLanes, 4);
+    client.Write(TextOf(target.seed, statements, target.client));
+    if (!client.Compile(nullptr, target.level))
+        return "it doesn't compile";
+    Bind(client.units, ComputeClient::kFirstUAV,
+         TestTools::PlainLayout()[SHADER_TYPE::Compute].firstResource);
+    client.mayCopyUndefined = true;
+    client.Run({1, 1, 1});
+    return FaultOf(target.seed, statements, target.client, client.units, ComputeClient::kFirstUAV);
+}
+
+void ExpectOrder(Client client)
+{
+    TestTools::ExpectNoFaultsOnFamilies(
+        12, [client](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level) -> std::string {
+            std::vector<Statement> statements;
+            for (const Statement& statement : StatementGenerator(seed).Block(2))
+                if (statement.kind <= Statement::kLoop)
+                    statements.push_back(statement);
+            const Target target{seed, family, level, client};
+            const auto fault = [&]() -> std::string {
+                try {
+                    return client == OpenCL ? RunKernel(target, statements) : RunShader(target, statements);
+                } catch (const std::exception& error) {
+                    return error.what();
+                }
+            };
+            const std::string first = fault();
+            if (first.empty())
+                return "";
+            TestTools::Shrink(statements, [&] { return !fault().empty(); });
+            return first + ", then " + fault() + "\n" + TextOf(seed, statements, client);
+        });
+}
+
+TEST(RandomAccessOrder, IsThatOfTheProgramInOpenGL) { ExpectOrder(OpenGL); }
+TEST(RandomAccessOrder, IsThatOfTheProgramInDirect3D) { ExpectOrder(Direct3D); }
+TEST(RandomAccessOrder, IsThatOfTheProgramInOpenCL) { ExpectOrder(OpenCL); }
+
+} // namespace
+} // namespace OXA
