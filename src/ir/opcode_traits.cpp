@@ -1,8 +1,11 @@
 #include "ir/opcode_traits.h"
 
+#include "ir/memory_effects.h"
+
 #include <algorithm>
 #include <array>
 #include <initializer_list>
+#include <optional>
 
 namespace OXA {
 namespace {
@@ -16,7 +19,10 @@ struct Property
     uint8_t sources = 0;
     uint8_t keptSource = SIROpcodeTraits::kNoKeptSource;
 
+    std::optional<MemoryEffect> effect;
+
     constexpr Property(IRTrait trait) : traits(BitOf(trait)) {}
+    constexpr Property(MemoryEffect memory) : effect(memory) {}
     constexpr Property(IRDataType source, IRDataType result) : sourceType(source), resultType(result) {}
 };
 
@@ -76,19 +82,16 @@ constexpr uint64_t KindTraits(IRKind kind)
     case IRKind::RenderTargetRead:
         return BitsOf({Immovable});
     case IRKind::Synchronise:
-        return BitsOf({AlwaysKept, EndsBlock, DistinctDestination});
+        return BitsOf({EndsBlock, DistinctDestination});
     case IRKind::Profiling:
         return BitsOf({AlwaysKept, EndsBlock, EndsBlockAlone, DistinctDestination});
-    case IRKind::VertexHandover:
-        return BitsOf({AlwaysKept});
     case IRKind::RenderTargetWrite:
-        return BitsOf({AlwaysKept, FixedSources, DistinctDestination});
-    case IRKind::Vec4SurfaceWrite:
-        return BitsOf({AlwaysKept, Immovable, DistinctDestination});
+        return BitsOf({FixedSources, DistinctDestination});
     case IRKind::SurfaceWrite:
-        return BitsOf({AlwaysKept, Immovable, FixedSources, DistinctDestination});
+        return BitsOf({Immovable, FixedSources, DistinctDestination});
     case IRKind::SurfaceRead:
     case IRKind::Vec4SurfaceRead:
+    case IRKind::Vec4SurfaceWrite:
     case IRKind::Vec4BufferRead:
         return BitsOf({Immovable, DistinctDestination});
     case IRKind::BlockTransfer:
@@ -113,6 +116,42 @@ constexpr uint64_t KindTraits(IRKind kind)
     }
 }
 
+// Their rows say what they do to memory; all others do nothing.
+constexpr bool SendsToMemory(IRKind kind)
+{
+    switch (kind) {
+    case IRKind::SurfaceRead:
+    case IRKind::SurfaceWrite:
+    case IRKind::Vec4SurfaceRead:
+    case IRKind::Vec4SurfaceWrite:
+    case IRKind::Vec4BufferRead:
+    case IRKind::MemoryMessage:
+    case IRKind::BlockTransfer:
+    case IRKind::Sample:
+    case IRKind::Vec4Sample:
+    case IRKind::RenderTargetRead:
+    case IRKind::RenderTargetWrite:
+    case IRKind::Vec4StageMessage:
+    case IRKind::ScalarStageMessage:
+    case IRKind::VertexHandover:
+    case IRKind::ComputeMessage:
+    case IRKind::Scratch:
+    case IRKind::Synchronise:
+        return true;
+    default:
+        return false;
+    }
+}
+
+constexpr std::optional<MemoryEffect> EffectAmong(std::initializer_list<Property> properties)
+{
+    std::optional<MemoryEffect> effect;
+    for (const Property& property : properties)
+        if (property.effect)
+            effect = property.effect;
+    return effect;
+}
+
 constexpr SIROpcodeTraits Row(const char* name, IRKind kind, std::initializer_list<Property> properties)
 {
     SIROpcodeTraits row{name, kind};
@@ -129,18 +168,40 @@ constexpr SIROpcodeTraits Row(const char* name, IRKind kind, std::initializer_li
     if (row.Has(IRTrait::Movable))
         inherited &= ~BitOf(IRTrait::Immovable);
     row.traits |= inherited;
+    if (EffectAmong(properties).value_or(MemoryEffect::Reads) > MemoryEffect::Reads)
+        row.traits |= BitOf(IRTrait::AlwaysKept);
     return row;
 }
 
 constexpr auto kTraits = [] {
     using enum IRDataType;
     using enum IRTrait;
+    using enum MemoryEffect;
     std::array<SIROpcodeTraits, kIROpcodeCount> table{};
 #define IR_OPCODE(number, name, kind, ...) table[number] = Row(#name, IRKind::kind, {__VA_ARGS__});
 #include "ir/opcodes/all.def"
 #undef IR_OPCODE
     return table;
 }();
+
+constexpr auto kEffects = [] {
+    using enum IRDataType;
+    using enum IRTrait;
+    using enum MemoryEffect;
+    std::array<std::optional<MemoryEffect>, kIROpcodeCount> table{};
+#define IR_OPCODE(number, name, kind, ...) table[number] = EffectAmong({__VA_ARGS__});
+#include "ir/opcodes/all.def"
+#undef IR_OPCODE
+    return table;
+}();
+static_assert(
+    [] {
+        for (uint32_t i = 0; i < kIROpcodeCount; ++i)
+            if (kTraits[i].name && kEffects[i].has_value() != SendsToMemory(kTraits[i].kind))
+                return false;
+        return true;
+    }(),
+    "each message to memory says what it does there");
 
 constexpr uint32_t kRowCount = 0
 #define IR_OPCODE(...) +1
@@ -159,6 +220,13 @@ const SIROpcodeTraits& TraitsOf(IROpcode opcode)
 {
     const auto index = static_cast<uint32_t>(opcode);
     return index < kTraits.size() ? kTraits[index] : kNoOpcode;
+}
+
+MemoryEffect EffectOf(IROpcode opcode)
+{
+    const auto index = static_cast<uint32_t>(opcode);
+    return index < kEffects.size() ? kEffects[index].value_or(MemoryEffect::NoAccess)
+                                   : MemoryEffect::NoAccess;
 }
 
 } // namespace OXA

@@ -85,9 +85,9 @@ TEST(SendMessage, TellsWritesFromReads)
             const CMessageDescriptorBuilder build(GenerationOf(family));
             const auto writes = [&](uint32_t descriptor) {
                 const SendMessage message = Parse(family, c.target, descriptor);
-                EXPECT_TRUE(message.isKnown && (message.effect == MessageEffect::Reads ||
-                                                message.effect == MessageEffect::Writes));
-                return message.effect == MessageEffect::Writes;
+                EXPECT_TRUE(message.isKnown &&
+                            (message.effect == MemoryEffect::Reads || ChangesMemory(message.effect)));
+                return ChangesMemory(message.effect);
             };
             for (const Read read : c.reads)
                 EXPECT_FALSE(writes(build.BuildReadDescriptor({}, c.port, read, 64, 1)))
@@ -102,7 +102,7 @@ TEST(SendMessage, TellsWritesFromReads)
                 EXPECT_TRUE(writes(build.BuildScratchWriteDescriptor({}, true, mode, 1, 5)));
             }
             const uint32_t fence = build.BuildWriteDescriptor({}, c.port, Write::Fence, 0, 0);
-            EXPECT_EQ(Parse(family, c.target, fence).effect, MessageEffect::Fences);
+            EXPECT_EQ(Parse(family, c.target, fence).effect, MemoryEffect::Fences);
         }
 }
 

@@ -2,6 +2,7 @@
 
 #include "il_tokens.h"
 #include "ir/graph/basic_block.h"
+#include "ir/memory_effects.h"
 
 #include <algorithm>
 #include <array>
@@ -14,19 +15,6 @@ namespace {
 constexpr bool IsAny(IROpcode opcode, std::initializer_list<IROpcode> opcodes)
 {
     return std::ranges::find(opcodes, opcode) != opcodes.end();
-}
-
-constexpr bool IsMemoryAtomic(IROpcode opcode)
-{
-    using enum IROpcode;
-    constexpr IROpcode kRanges[][2] = {
-        {MemoryAtomicAdd, MemoryAtomicCompareExchange},
-        {MemoryAtomicAddLowered, MemoryAtomicCompareExchangeLowered},
-        {MemoryAtomicAddAddress64, MemoryAtomicCompareExchangeAddress64},
-        {MemoryAtomicFloatCode2, MemoryAtomicCompareExchangeSecondAddress64},
-    };
-    return std::ranges::any_of(
-        kRanges, [opcode](const IROpcode(&range)[2]) { return opcode >= range[0] && opcode <= range[1]; });
 }
 
 constexpr bool IsDataMove(IROpcode opcode)
@@ -53,8 +41,7 @@ constexpr uint64_t FeaturesOf(IROpcode opcode, IRKind kind)
     add(IRFeature::Move, IsDataMove(opcode));
     add(IRFeature::Alu, kind == IRKind::Vec4Alu || kind == IRKind::ScalarAlu);
     add(IRFeature::TypedMove, opcode == TypedMove);
-    add(IRFeature::SurfaceAccess,
-        kind == IRKind::SurfaceRead || kind == IRKind::SurfaceWrite || (isMemory && IsMemoryAtomic(opcode)));
+    add(IRFeature::SurfaceAccess, kind == IRKind::SurfaceRead || kind == IRKind::SurfaceWrite);
     add(IRFeature::Broadcast, IsAny(opcode, {BroadcastElementAligned, BroadcastElement, BroadcastQuad}));
     add(IRFeature::CombinableLoad, opcode == Vec4LoadTexel);
     add(IRFeature::BatchCandidate, kind == IRKind::Sample || kind == IRKind::RenderTargetWrite);
@@ -154,6 +141,8 @@ constexpr Rule kRules[] = {
     {IRFeature::PlainWidth16, [](IROpcode, IRKind kind) { return kind == IRKind::ScalarAlu; },
      IsPlainWidth16},
 
+    {IRFeature::SurfaceAccess, [](IROpcode, IRKind kind) { return kind == IRKind::MemoryMessage; },
+     [](const CIRInstruction& ir) { return EffectOf(ir.opcode) == MemoryEffect::Updates; }},
     {IRFeature::SurfaceRead, LeavesRegisters, ReadsSurface},
     {IRFeature::SurfaceWrite, LeavesRegisters, WritesSurface},
     {IRFeature::GroupedRead, LeavesRegisters, [](const CIRInstruction& ir) { return ir.IsGroupedRead(); }},

@@ -2,6 +2,7 @@
 
 #include "il_tokens.h"
 #include "ir/classes/message/synchronise.h"
+#include "ir/memory_effects.h"
 #include "ir/message.h"
 #include "ir/program/ir_program.h"
 
@@ -25,7 +26,7 @@ bool IsStageDataAccess(IROpcode opcode)
 
 bool IsBehind(const CBasicBlock& from, const CBasicBlock& block) { return from.order >= block.order; }
 
-// All others touch no memory that somebody writes.
+// Blocks without them need no look at each instruction.
 constexpr KindSet kAccessKinds = {
     IRKind::SurfaceRead,      IRKind::SurfaceWrite,       IRKind::Vec4SurfaceRead,   IRKind::Vec4SurfaceWrite,
     IRKind::MemoryMessage,    IRKind::BlockTransfer,      IRKind::Vec4BufferRead,    IRKind::Sample,
@@ -37,8 +38,8 @@ constexpr KindSet kAccessKinds = {
 // written. Those of OpenCL, which are memory messages, order nothing else.
 bool RunsOthers(const CIRInstruction& ir)
 {
-    const bool findsValue =
-        ir.Has(IRTrait::AlwaysKept) && (ir.kind == IRKind::SurfaceRead || ir.kind == IRKind::Vec4SurfaceRead);
+    const bool findsValue = EffectOf(ir.opcode) == MemoryEffect::Updates &&
+                            (ir.kind == IRKind::SurfaceRead || ir.kind == IRKind::Vec4SurfaceRead);
     return findsValue || ir.kind == IRKind::Synchronise || ir.IsCall() ||
            ir.opcode == IROpcode::SubroutineCall;
 }
@@ -56,7 +57,7 @@ bool ShowsWrites(const CIRInstruction& ir)
 
 CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir)
 {
-    if (!kAccessKinds.Has(ir.kind))
+    if (EffectOf(ir.opcode) == MemoryEffect::NoAccess)
         return None;
     if (IsStageDataAccess(ir.opcode))
         return StageData;

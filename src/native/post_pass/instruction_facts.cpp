@@ -246,15 +246,15 @@ void ReadSend(const CNativeDecoder& instruction, const LatencyModel& model, Memo
     facts.isIrregular |= !message.isKnown || message.target == MessageTarget::Unparsed;
     facts.sendLatency = std::max<uint16_t>(model.sends[static_cast<size_t>(message.target)], model.leastSend);
     const NativeOpcode opcode = instruction.Opcode();
-    facts.isBarrier |= message.endsThread || message.effect == MessageEffect::Fences ||
+    facts.isBarrier |= message.endsThread || message.effect == MemoryEffect::Fences ||
                        message.target == MessageTarget::Gateway ||
                        message.target == MessageTarget::StageData || opcode == SendChecked ||
                        opcode == SplitSendChecked;
     const bool reads =
-        message.effect == MessageEffect::Reads && (!message.isForReading || order.joinsBindings);
+        message.effect == MemoryEffect::Reads && (!message.isForReading || order.joinsBindings);
     if (reads && !order.joinsReads)
         facts.reads.Add({Unit::kMemory, 1});
-    else if (reads || message.effect == MessageEffect::Writes)
+    else if (reads || ChangesMemory(message.effect))
         facts.writes.Add({Unit::kMemory, 1});
 }
 

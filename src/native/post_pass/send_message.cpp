@@ -14,54 +14,54 @@ struct Port
 {
     MessageTarget target;
     NativeField type;
-    std::array<MessageEffect, 32> effects; // by type
+    std::array<MemoryEffect, 32> effects; // by type
     bool isForReading = false;
 };
 
-constexpr std::array<MessageEffect, 32> AllDo(MessageEffect effect)
+constexpr std::array<MemoryEffect, 32> AllDo(MemoryEffect effect)
 {
-    std::array<MessageEffect, 32> effects;
+    std::array<MemoryEffect, 32> effects;
     effects.fill(effect);
     return effects;
 }
 
-using enum MessageEffect;
+using enum MemoryEffect;
 
 constexpr auto kMemoryEffects = [] {
     // Those of scratch memory have their kind in the top bits of the type.
-    std::array<MessageEffect, 32> effects = AllDo(Writes);
+    std::array<MemoryEffect, 32> effects = AllDo(Writes);
     std::fill(effects.begin() + 16, effects.begin() + 24, Reads);
 #define MEMORY_MESSAGE(name, code, effect) effects[code] = effect;
 #include "native/messages.def"
     return effects;
 }();
 constexpr auto kSurfaceEffects = [] {
-    std::array<MessageEffect, 32> effects = AllDo(Writes);
+    std::array<MemoryEffect, 32> effects = AllDo(Writes);
 #define SURFACE_MESSAGE(name, code, effect) effects[code] = effect;
 #include "native/messages.def"
     return effects;
 }();
 constexpr auto kCompositeSurfaceEffects = [] {
-    std::array<MessageEffect, 32> effects = AllDo(Writes);
+    std::array<MemoryEffect, 32> effects = AllDo(Writes);
 #define COMPOSITE_SURFACE_MESSAGE(name, code, effect) effects[code] = effect;
 #include "native/messages.def"
     return effects;
 }();
 constexpr auto kRenderTargetEffects = [] {
-    std::array<MessageEffect, 32> effects = AllDo(Writes);
+    std::array<MemoryEffect, 32> effects = AllDo(Writes);
 #define RENDER_TARGET_MESSAGE(name, code, effect) effects[code] = effect;
 #include "native/messages.def"
     return effects;
 }();
 // What others read there are constants.
 constexpr auto kReadPortEffects = [] {
-    std::array<MessageEffect, 32> effects = AllDo(None);
+    std::array<MemoryEffect, 32> effects = AllDo(NoAccess);
 #define READ_PORT_MESSAGE(name, code, effect) effects[code] = effect;
 #include "native/messages.def"
     return effects;
 }();
 constexpr auto kSamplerEffects = [] {
-    std::array<MessageEffect, 32> effects = AllDo(Reads);
+    std::array<MemoryEffect, 32> effects = AllDo(Reads);
 #define SAMPLER_MESSAGE(name, code, effect) effects[code] = effect;
 #include "native/messages.def"
     return effects;
