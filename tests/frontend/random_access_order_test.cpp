@@ -371,6 +371,8 @@ struct Target
     bool IsCoherent() const { return seed / 3 % 4 == 0; }
 };
 
+constexpr char kNoKernel[] = "it doesn't compile";
+
 std::string RunKernel(const Target& target, const std::vector<Statement>& statements)
 {
     PointerClient client(target.family, 0);
@@ -394,7 +396,7 @@ std::string RunKernel(const Target& target, const std::vector<Statement>& statem
     client.kernel->DeclareRawPrivateMemory(0, 4 * kPlaces, 4);
     client.Write(TextOf(target.seed, statements, target.client));
     if (!Ok(client.Compile()))
-        return "it doesn't compile";
+        return kNoKernel;
     client.groupSize = {kLanes, 1, 1};
     client.mayCopyUndefined = true;
     Bind(client.units, PointerClient::kFirstUAV,
@@ -424,7 +426,7 @@ std::string RunShader(const Target& target, const std::vector<Statement>& statem
     client.program->DeclareTGSMRaw(0, 4 * kPlaces * kLanes, 4);
     client.Write(TextOf(target.seed, statements, target.client));
     if (!client.Compile(nullptr, target.level))
-        return "it doesn't compile";
+        return kNoKernel;
     Bind(client.units, ComputeClient::kFirstUAV,
          TestTools::PlainLayout()[SHADER_TYPE::Compute].firstResource);
     client.mayCopyUndefined = true;
@@ -451,7 +453,11 @@ void ExpectOrder(Client client)
             const std::string first = fault();
             if (first.empty())
                 return "";
-            TestTools::Shrink(statements, [&] { return !fault().empty(); });
+            // Without their loops, breaks lead nowhere.
+            TestTools::Shrink(statements, [&] {
+                const std::string now = fault();
+                return !now.empty() && (now == kNoKernel) == (first == kNoKernel);
+            });
             return first + ", then " + fault() + "\n" + TextOf(seed, statements, client);
         });
 }
