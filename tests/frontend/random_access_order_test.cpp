@@ -1,7 +1,7 @@
 // Random compute programs that reach a few dwords of one memory in all the ways that there are: through
-// several views, as resources, by pointers, in one dword or four, with and without atomic operations. The
-// model does one access after the other. Another thread counts meanwhile: no count may be older than one that
-// was read before, and loops wait for the next ones.
+// several views, as resources, by pointers, in a byte or four dwords, in blocks of all lanes, with and
+// without atomic operations. The model does one access after the other. Another thread counts meanwhile: no
+// count may be older than one that was read before, and loops wait for the next ones.
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
 #include "frontend/compute_client.h"
@@ -126,6 +126,7 @@ struct Access
     bool isQuiet = false;
     const Count* count = nullptr;
     uint32_t place = 0, mask = 1; // of the dwords from there on
+    uint32_t bytes = 4, byte = 0; // of an element, and where it lies in the first dword
     bool isPicked = false;        // the place, by the state
 
     uint32_t PlaceFor(uint32_t state) const { return place + (isPicked ? state >> 7 & 1 : 0); }
@@ -160,8 +161,14 @@ std::vector<Access> BurstOf(uint32_t value, Client client)
         access.isPicked = draws.Chance(4);
         const uint32_t room = kPlaces - access.isPicked;
         access.place = draws.Below(room);
-        if (access.kind != Access::Change && access.way->address != Address::Dword && draws.Chance(3))
+        if (access.kind == Access::Change || access.way->address == Address::Dword || !draws.Chance(3))
+            continue;
+        if (access.way->address == Address::Pointer && draws.Chance()) {
+            access.bytes = 1 + draws.Below(2);
+            access.byte = draws.Below(5 - access.bytes);
+        } else {
             access.mask = (2u << draws.Below(room - access.place)) - 1;
+        }
     }
     return burst;
 }
@@ -185,9 +192,18 @@ struct Lane
                 if (!access.isQuiet)
                     Read(old);
             }
-            for (uint32_t i = 0, written = state; i < kPlaces && access.kind != Access::Change; ++i)
-                if (access.mask >> i & 1)
-                    access.kind == Access::Store ? void(place[i] = written + i) : Read(place[i]);
+            for (uint32_t i = 0, written = state; i < kPlaces && access.kind != Access::Change; ++i) {
+                if (!(access.mask >> i & 1))
+                    continue;
+                uint8_t* const bytes = reinterpret_cast<uint8_t*>(place + i) + access.byte;
+                uint32_t number = access.kind == Access::Store ? written + i : 0;
+                if (access.kind == Access::Store) {
+                    std::memcpy(bytes, &number, access.bytes);
+                    continue;
+                }
+                std::memcpy(&number, bytes, access.bytes);
+                Read(number);
+            }
             state += access.kind == Access::Load ? 0 : kStep;
         }
     }
@@ -251,20 +267,25 @@ private:
         case Address::Pointer:
             address = "r4.xy";
             const std::string pointer = "r" + std::to_string(7 + way.memory);
-            text += "AddInt r4.x = r3.x, " + pointer + ".x\nMove r4.y = " + pointer + ".y\n";
+            text += "AddInt r3.x = r3.x, " + std::to_string(access.byte) + "\nAddInt r4.x = r3.x, " +
+                    pointer + ".x\nMove r4.y = " + pointer + ".y\n";
         }
         for (uint32_t i = 0; i < kPlaces; ++i)
             if (access.mask >> i & 1)
                 channels += "xyzw"[i];
-        const std::string name = way.name, size = isPointer ? ", 4\n" : "\n";
+        const std::string name = way.name, size = !isPointer ? "\n" : access.bytes == 4 ? ", 4\n" : ", 0\n";
+        const char* const load = access.bytes == 1 ? "LoadByte" : access.bytes == 2 ? "LoadWord" : way.load;
+        const char* const store = access.bytes == 1   ? "StoreByte"
+                                  : access.bytes == 2 ? "StoreWord"
+                                                      : way.store;
         std::string results;
         for (const char channel : channels)
             results += std::string("MultiplyAddUInt r0.x = r0.x, 1664525, r6.") + channel + "\n";
         if (access.kind == Access::Load)
-            return text + way.load + " r6." + channels + " = " + address + ", " + name + size + results;
+            return text + load + " r6." + channels + " = " + address + ", " + name + size + results;
         const std::string step = "AddInt r0.x = r0.x, 77\n";
         if (access.kind == Access::Store)
-            return text + "AddInt r5 = r0.x, r2\n" + way.store + " " + name +
+            return text + "AddInt r5 = r0.x, r2\n" + store + " " + name +
                    (isTexel || way.address == Address::Dword ? "" : "." + channels) + " = " + address +
                    ", r5" + size + step;
 
@@ -283,7 +304,50 @@ private:
     const Client client_;
 };
 
-std::string TextOf(uint32_t seed, const std::vector<Statement>& statements, Client client)
+// What all lanes of a thread read or write at once behind a statement: so many dwords each, which lie lane by
+// lane in the places that are theirs together.
+struct Block
+{
+    uint32_t dwords = 0;
+    bool isRead = false;
+
+    Block(const Statement& statement, Client client, uint32_t width)
+    {
+        if (client == OpenCL && width <= 16 && statement.value % 3 != 0) // wider threads have none
+            *this = Block(1u << statement.value / 3 % 3, statement.value / 9 % 2 != 0);
+    }
+    Block(uint32_t dwords, bool isRead) : dwords(dwords), isRead(isRead) {}
+
+    std::string Text() const
+    {
+        if (dwords == 0)
+            return "";
+        const std::string channels = std::string("xyzw").substr(0, dwords),
+                          address = "AddInt r4.x = r7.x, r1.y\nMove r4.y = r7.y\n";
+        if (!isRead)
+            return address + "AddInt r5 = r0.x, r2\nWriteBufferRun u0." + channels + " = r4.xy, r5\n";
+        std::string text = address + "ReadBufferRun r6." + channels + " = r4.xy, u0\n";
+        for (const char channel : channels)
+            text += std::string("MultiplyAddUInt r0.x = r0.x, 1664525, r6.") + channel + "\n";
+        return text;
+    }
+
+    void Run(std::vector<Lane>& lanes, uint32_t width) const
+    {
+        const auto place = [&](uint32_t lane, uint32_t i) -> uint32_t& {
+            const uint32_t dword = lane / width * width * kPlaces + i * width + lane % width;
+            return lanes[dword / kPlaces].memories[Buffer][dword % kPlaces];
+        };
+        for (uint32_t lane = 0; lane < lanes.size(); ++lane)
+            for (uint32_t i = 0; i < dwords; ++i)
+                if (isRead)
+                    lanes[lane].Read(place(lane, i));
+                else
+                    place(lane, i) = lanes[lane].state + i;
+    }
+};
+
+std::string TextOf(uint32_t seed, const std::vector<Statement>& statements, Client client, uint32_t width)
 {
     Writer writer(client);
     std::string text = R"(
@@ -302,7 +366,8 @@ std::string TextOf(uint32_t seed, const std::vector<Statement>& statements, Clie
                 "StoreElement m0 = r9.xy, r5, 4\n";
     text += "MultiplyAddUInt r0.x = v0.x, 40503, " + std::to_string(seed) + "\n";
     for (const Statement& statement : statements)
-        text += writer.Write({statement}) + "Synchronise.group.shared\n";
+        text +=
+            writer.Write({statement}) + "Synchronise.group.shared\n" + Block(statement, client, width).Text();
     return text + "ShiftLeft r3.x = v0.x, 3\nMove r0.y = r10.y\nStoreRaw u5.xy = r3.x, r0\n";
 }
 
@@ -339,14 +404,21 @@ void Bind(SharedUnits& units, uint32_t views, uint32_t resources)
 }
 
 std::string FaultOf(uint32_t seed, const std::vector<Statement>& statements, Client client,
-                    SharedUnits& units, uint32_t views)
+                    SharedUnits& units, uint32_t views, uint32_t width)
 {
+    std::vector<Lane> lanes;
     for (uint32_t i = 0; i < kLanes; ++i) {
-        Lane lane{i * 40503 + seed, client};
+        lanes.push_back({i * 40503 + seed, client});
         for (uint32_t place = 0; place < kPlaces; ++place)
-            lane.memories[Buffer][place] = Filling(i * kPlaces + place);
-        for (const Statement& statement : statements)
+            lanes.back().memories[Buffer][place] = Filling(i * kPlaces + place);
+    }
+    for (const Statement& statement : statements) {
+        for (Lane& lane : lanes)
             TestTools::Follow({statement}, lane);
+        Block(statement, client, width).Run(lanes, width);
+    }
+    for (uint32_t i = 0; i < kLanes; ++i) {
+        const Lane& lane = lanes[i];
         const std::string name = "lane " + std::to_string(i) + ": ";
         if (units.surfaces[views + 5].Dword(2 * i + 1) != 0)
             return name + "a count is older than the one before";
@@ -394,7 +466,7 @@ std::string RunKernel(const Target& target, const std::vector<Statement>& statem
     client.kernel->DeclareStructuredResource(2, 4 * kPlaces);
     client.kernel->DeclareRawSharedMemory(0, 4 * kPlaces * kLanes, 4);
     client.kernel->DeclareRawPrivateMemory(0, 4 * kPlaces, 4);
-    client.Write(TextOf(target.seed, statements, target.client));
+    client.Write(TextOf(target.seed, statements, target.client, target.Width()));
     if (!Ok(client.Compile()))
         return kNoKernel;
     client.groupSize = {kLanes, 1, 1};
@@ -402,7 +474,8 @@ std::string RunKernel(const Target& target, const std::vector<Statement>& statem
     Bind(client.units, PointerClient::kFirstUAV,
          TestTools::PlainLayout()[SHADER_TYPE::Compute].firstResource);
     client.Run({1, 1, 1});
-    return FaultOf(target.seed, statements, target.client, client.units, PointerClient::kFirstUAV);
+    return FaultOf(target.seed, statements, target.client, client.units, PointerClient::kFirstUAV,
+                   target.Width());
 }
 
 std::string RunShader(const Target& target, const std::vector<Statement>& statements)
@@ -424,14 +497,15 @@ std::string RunShader(const Target& target, const std::vector<Statement>& statem
                                     SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
     client.program->DeclareResource(1, SHADER_RESOURCE_TYPE::Buffer, SHADER_RESOURCE_RETURN_TYPE::Raw);
     client.program->DeclareTGSMRaw(0, 4 * kPlaces * kLanes, 4);
-    client.Write(TextOf(target.seed, statements, target.client));
+    client.Write(TextOf(target.seed, statements, target.client, target.Width()));
     if (!client.Compile(nullptr, target.level))
         return kNoKernel;
     Bind(client.units, ComputeClient::kFirstUAV,
          TestTools::PlainLayout()[SHADER_TYPE::Compute].firstResource);
     client.mayCopyUndefined = true;
     client.Run({1, 1, 1});
-    return FaultOf(target.seed, statements, target.client, client.units, ComputeClient::kFirstUAV);
+    return FaultOf(target.seed, statements, target.client, client.units, ComputeClient::kFirstUAV,
+                   target.Width());
 }
 
 void ExpectOrder(Client client)
@@ -458,7 +532,7 @@ void ExpectOrder(Client client)
                 const std::string now = fault();
                 return !now.empty() && (now == kNoKernel) == (first == kNoKernel);
             });
-            return first + ", then " + fault() + "\n" + TextOf(seed, statements, client);
+            return first + ", then " + fault() + "\n" + TextOf(seed, statements, client, target.Width());
         });
 }
 
