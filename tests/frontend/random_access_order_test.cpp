@@ -439,6 +439,8 @@ struct Target
     Client client;
 
     uint32_t Width() const { return 8u << seed % 3; }
+    // For OpenCL; 0 where pointers name a place in the binding table.
+    uint32_t AddressBytes() const { return family < RenderCoreFamily::FamC ? 0 : seed / 3 % 3 * 4; }
     // Others may write the views, too.
     bool IsCoherent() const { return seed / 3 % 4 == 0; }
 };
@@ -447,7 +449,7 @@ constexpr char kNoKernel[] = "it doesn't compile";
 
 std::string RunKernel(const Target& target, const std::vector<Statement>& statements)
 {
-    PointerClient client(target.family, 0);
+    PointerClient client(target.family, target.AddressBytes());
     client.level = target.level;
     client.kernel->SetRequiredSimdWidth(target.Width());
     client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
@@ -471,8 +473,17 @@ std::string RunKernel(const Target& target, const std::vector<Statement>& statem
         return kNoKernel;
     client.groupSize = {kLanes, 1, 1};
     client.mayCopyUndefined = true;
+    client.Bind(0, {});
     Bind(client.units, PointerClient::kFirstUAV,
          TestTools::PlainLayout()[SHADER_TYPE::Compute].firstResource);
+    if (client.HasAddressSpace()) { // which leads to the same buffer
+        TestTools::PipelinePlaces& places = client.units.pipeline.emplace();
+        for (uint32_t place = 0; place < 240; ++place)
+            places.table[place] = place;
+        places.samplers[0] = 0;
+        places.addresses[client.units.memory.begin()->first] = PointerClient::kFirstUAV;
+        client.units.memory.clear();
+    }
     client.Run({1, 1, 1});
     return FaultOf(target.seed, statements, target.client, client.units, PointerClient::kFirstUAV,
                    target.Width());
