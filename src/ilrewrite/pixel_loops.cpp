@@ -14,7 +14,7 @@ namespace {
 bool AsksMemory(const CShaderInstruction& il, const CPixelShader& shader)
 {
     const SShaderOpcodeToken& header = il.GetHeader();
-    if (!InfoOf(header).Has(ILOpcodeInfo::Orderable))
+    if (!IsOrderable(header.opcode))
         return false;
     const auto isWritten = [&](const auto& token) {
         return token.kind == ILRegister::UAV && (shader.properties->use.ChangesMemory() ||
