@@ -97,11 +97,7 @@ ErrorCode DeclareEntryRegisters(CIRProgram& program, uint32_t payloadRegisters)
 ErrorCode FindLifetimes(CIRProgram& program, const SOperandRegisters& registers)
 {
     ErrorCode status = FindCallers(program);
-    // While names are unique, nobody holds a value in what a function that it calls writes.
-    if (Ok(status) && program.functions.Size() > 1 && program.chains.enabled)
-        ForEachFunction(program,
-                        [&](CIRFunction& function) { registers.Reset(function.registers.alwaysWritten); });
-    else if (Ok(status) && program.functions.Size() > 1)
+    if (Ok(status) && program.functions.Size() > 1)
         status = FindWrittenRegisters(program, registers);
     if (Ok(status))
         status = FindLiveRegisters(program, registers);
