@@ -13,13 +13,18 @@ bool WordSetStore::Grow(WordSet& set, const WorkingSet& more)
     SetWord* end = grown_.begin();
     auto next = known.begin();
     bool isNew = false;
-    more.ForEachWord([&](const SetWord& word) {
-        while (next != known.end() && next->index < word.index)
-            *end++ = *next++;
-        const uint64_t before = next != known.end() && next->index == word.index ? (next++)->bits : 0;
-        isNew |= (word.bits & ~before) != 0;
-        *end++ = {word.index, word.bits | before};
-    });
+    if (known.empty()) {
+        more.ForEachWord([&end](const SetWord& word) { *end++ = word; });
+        isNew = end != grown_.begin();
+    } else {
+        more.ForEachWord([&](const SetWord& word) {
+            while (next != known.end() && next->index < word.index)
+                *end++ = *next++;
+            const uint64_t before = next != known.end() && next->index == word.index ? (next++)->bits : 0;
+            isNew |= (word.bits & ~before) != 0;
+            *end++ = {word.index, word.bits | before};
+        });
+    }
     if (!isNew)
         return false;
     end = std::copy(next, known.end(), end);

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <bit>
 #include <span>
+#include <utility>
 
 namespace OXA {
 
@@ -132,6 +133,7 @@ public:
             isUsed_[index] = false;
         }
         used_.Clear();
+        sorted_ = 0;
     }
 
     template <class Set>
@@ -158,6 +160,7 @@ public:
         }
         while (used_.Size() > kept)
             used_.PopBack();
+        sorted_ = 0;
     }
 
     // Brings the words that it uses into their order, for the next ones who ask for them.
@@ -165,7 +168,7 @@ public:
     {
         // Most of them are. Long programs, which are read from their end, may add all in falling order.
         constexpr uint32_t kFar = 64;
-        for (uint32_t i = 1; i < used_.Size(); ++i) {
+        for (uint32_t i = std::max(std::exchange(sorted_, used_.Size()), 1u); i < used_.Size(); ++i) {
             const uint32_t index = used_[i];
             uint32_t place = i;
             for (; place > 0 && used_[place - 1] > index; --place)
@@ -230,6 +233,7 @@ private:
     Array<uint64_t> words_;
     Array<bool> isUsed_;
     Array<uint32_t> used_;
+    uint32_t sorted_ = 0; // so many come first and are in their order
     ErrorCode status_ = ErrorCode::Success;
 };
 

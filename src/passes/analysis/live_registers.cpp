@@ -117,7 +117,7 @@ private:
         written_.Clear();
         writers_.Clear();
         loopStart_ = blocks_.Size();
-        knowsLast_ = false;
+        knowsLast_ = isHeld_ = false;
         if (Ok(status))
             status = MakeRoom();
         // Where only the sets at hand lack memory, nothing grows any more.
@@ -269,7 +269,9 @@ private:
                 NoteExtraRegisters(*phi);
             }
         }
+        isHeld_ = !isAgain && node.liveIn.Words().empty();
         Note(node.liveIn);
+        held_ = node.liveIn;
         if (!Arriving(node).SharesWords(before))
             TellOthers(position);
     }
@@ -420,14 +422,29 @@ private:
     // Alive where all predecessors end.
     static const WordSet& Arriving(const SNode& node) { return node.hasPhis ? node.behindPhis : node.liveIn; }
 
+    // Whether what is alive behind the block begins with what the last visit has left. Where much of that has
+    // ended, its empty words would stay for the next blocks.
+    bool FollowsLast(uint32_t position)
+    {
+        const std::span<const uint32_t> successors = successors_.Of(position);
+        return std::exchange(isHeld_, false) && live_.MostWords() <= 2 * held_.Words().size() &&
+               std::ranges::any_of(successors, [&](uint32_t successor) {
+                   return HasCome(successor, position) && Arriving(nodes_[successor]).SharesWords(held_);
+               });
+    }
+
     void FindLiveOut(uint32_t position)
     {
-        live_.ClearAll();
+        const bool isThere = FollowsLast(position);
+        if (!isThere)
+            live_.ClearAll();
         if (nodes_[position].isExit)
             live_.UnionWith(blocks_.At(position).graph->function.registers.liveOut);
         for (const uint32_t successor : successors_.Of(position)) {
             if (HasCome(successor, position)) {
-                live_.UnionWith(Arriving(nodes_[successor]));
+                if (const WordSet& arriving = Arriving(nodes_[successor]);
+                    !isThere || !arriving.SharesWords(held_))
+                    live_.UnionWith(arriving);
                 continue;
             }
             loopStart_ = std::min(loopStart_, successor);
@@ -562,6 +579,8 @@ private:
     // What the last block knew before and after its visit in a later round, while live_ holds what was new.
     SSituation last_, learnt_;
     bool knowsLast_ = false;
+    WordSet held_; // what live_ is after the visit of a block, if that got its sets there
+    bool isHeld_ = false;
     ErrorCode status_ = ErrorCode::Success;
     Phase phase_ = Phase::Lifetimes;
     bool isAllNeeded_ = false;
