@@ -234,6 +234,17 @@ private:
     HashMap<uint64_t, Site> places_; // by interface and method
 };
 
+// Gigabytes would go before the compile ends in any other way.
+ErrorCode CheckCopies(SShaderILState& program)
+{
+    uint64_t copied = 0;
+    return ForEachInterfaceCall(program, [&](const CShaderInstruction& call) {
+        const ErrorCode status =
+            ForEachBody(program, call, [&](CShaderILFunction& body) { copied += body.Length(); });
+        return Ok(status) ? SuccessIf(copied <= kMostCopiedInstructions, ErrorCode::Failure) : status;
+    });
+}
+
 } // namespace
 
 ErrorCode SimplifyInterfaceCalls(SShaderILState& program)
@@ -242,6 +253,8 @@ ErrorCode SimplifyInterfaceCalls(SShaderILState& program)
     ErrorCode status = TailCallMover(program).Run(changed);
     if (Ok(status))
         status = CallWrapper(program).Run(changed);
+    if (Ok(status))
+        status = CheckCopies(program);
     return Ok(status) && changed ? BuildCallGraph(program) : status;
 }
 

@@ -39,7 +39,9 @@ ErrorCode LowerPredicatedPatchWrites(SShaderILState& program);
 // Leaves each function one return, at its end.
 ErrorCode StructureReturns(SShaderILState& program);
 
-// Leaves fewer copies of the bodies that interface calls may reach.
+// Leaves fewer copies of the bodies that interface calls may reach. Fails where they would still have more
+// instructions than this.
+constexpr uint32_t kMostCopiedInstructions = 1 << 22;
 ErrorCode SimplifyInterfaceCalls(SShaderILState& program);
 
 // Calls that lead too deep are passed over when the program runs.

@@ -437,5 +437,28 @@ TEST(InterfaceCalls, LeaveFewCopiesOfTheirBodies)
                                              Return)")));
 }
 
+TEST(InterfaceCalls, RefusesTooManyCopies)
+{
+    constexpr uint32_t kLength = 1 << 15, kMostCalls = kMostCopiedInstructions / kLength;
+    std::string body = "InterfaceBodyLabel #5\n";
+    for (uint32_t i = 2; i < kLength; ++i)
+        body += "Move r0 = v0\n";
+    for (const uint32_t calls : {kMostCalls, kMostCalls + 1}) {
+        std::string text;
+        for (uint32_t i = 0; i < calls; ++i)
+            text += "InterfaceCall cb3[2].x, 0 #" + std::to_string(i) + "\n";
+        ILShader shader((text + "Return\n" + body + "InterfaceBodyReturn").c_str());
+        SShaderILState& state = shader;
+        constexpr uint32_t kTable = 0, kBody = 5;
+        EXPECT_TRUE(state.DeclareFunctionTable(kTable, 1, &kBody));
+        for (uint32_t i = 0; i < calls; ++i)
+            EXPECT_TRUE(state.DeclareInterface(i, 1, 1, 1, &kTable));
+        shader.Split();
+        EXPECT_EQ(BuildCallGraph(state), ErrorCode::Success);
+        EXPECT_EQ(SimplifyInterfaceCalls(state),
+                  calls == kMostCalls ? ErrorCode::Success : ErrorCode::Failure);
+    }
+}
+
 } // namespace
 } // namespace OXA
