@@ -99,11 +99,14 @@ TEST(IsolatedPhis, CopyOnceForBreaksInARow)
         uint32_t breaks;
         uint32_t changes; // of the value, in front of the first breaks
         uint32_t copies;
+        bool isNeededLater = false; // the first change, beside the merge
     };
-    // Among few values, the last one is computed where the merge wants it. The result of a merge of many has
-    // a copy, too.
-    for (const Case& c : {Case{3, 0, 1}, Case{3, 1, 1}, Case{3, 2, 1}, Case{40, 1, 2}, Case{40, 2, 3}}) {
-        SCOPED_TRACE(std::to_string(c.breaks) + " breaks, " + std::to_string(c.changes) + " changes");
+    // Among few values, the last one is computed where the merge wants it, and among many the one that comes
+    // from most breaks. Otherwise the result of a merge of many has a copy, too.
+    for (const Case& c : {Case{3, 0, 1}, Case{3, 1, 1}, Case{3, 2, 1}, Case{40, 1, 0}, Case{40, 2, 0},
+                          Case{40, 1, 2, true}, Case{40, 2, 1, true}}) {
+        SCOPED_TRACE(std::to_string(c.breaks) + " breaks, " + std::to_string(c.changes) + " changes" +
+                     (c.isNeededLater ? ", needed later" : ""));
         const std::string last = std::to_string(c.breaks + 1), out = std::to_string(c.breaks + 2);
         std::string text = "b0 -> b1\n ChannelIndex r1\n ScalarMove r2 = 0\n", merged;
         uint32_t value = 3;
@@ -118,7 +121,8 @@ TEST(IsolatedPhis, CopyOnceForBreaksInARow)
             merged += (i == 1 ? "r" : ", r") + std::to_string(value);
         }
         text += "b" + last + " loop 1 -> b1\n ScalarAddS32 r99 = r3, 1\n LoopEnd = 1\n";
-        text += "b" + out + "\n Label = 2\n Phi r98 = " + merged + "\n KeepAlive = r98\n";
+        text += "b" + out + "\n Label = 2\n Phi r98 = " + merged + "\n KeepAlive = r98\n" +
+                (c.isNeededLater ? " KeepAlive = r4\n" : "");
         Allocation allocation(text, false);
         EXPECT_EQ(CountCopies(allocation), c.copies);
     }

@@ -115,8 +115,14 @@ void CMergeWebs::AddMerges(CBasicBlock& block)
     for (CIRPhi& phi : block.Phis())
         phi.value = 0;
     if (!knowsLifetimes_ || block.Phis() == block.Phis().end() || &block == block.graph->entry ||
-        !HasNumber(block) || IsBareLoopEnd(block) || !FindCopies(block))
+        !HasNumber(block) || IsBareLoopEnd(block))
         return;
+    if (!FindCopies(block)) {
+        if (block.predecessors.Size() > kMostValues)
+            for (CIRPhi& phi : block.Phis())
+                AddToMany(phi);
+        return;
+    }
     bool mayServeThread = true;
     for (const SValue& copy : copies_)
         mayServeThread &= MayServeThread(*copy.block);
@@ -160,6 +166,66 @@ void CMergeWebs::Add(CIRPhi& phi)
     if (keepsResult)
         Merge(status_, webOf_.SetAt(result, phi.value));
     Merge(status_, webs_.PushBack(web));
+}
+
+// Where hundreds of cases of a switch meet, each merge mostly gets one value from all of them but one. As
+// many copies would take longer than all the rest of the program, and the value lies where it should.
+void CMergeWebs::AddToMany(CIRPhi& phi)
+{
+    struct SArrival
+    {
+        uint32_t reg = 0;
+        uint32_t source = 0;
+        bool isRepeated = false;
+    };
+    constexpr uint32_t kFew = 4;
+    std::array<SArrival, kFew> arrivals;
+    uint32_t count = 0;
+    if (phi.opcode != IROpcode::Phi || phi.noMask || phi.HasPhiMark() ||
+        !IsReadPlainly(phi, *phi.block->graph))
+        return;
+    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i) {
+        const SIRSource& source = phi.Source(i);
+        const auto end = arrivals.begin() + count;
+        const auto known = std::find_if(arrivals.begin(), end,
+                                        [&](const SArrival& arrival) { return arrival.reg == source.reg; });
+        if (known != end) {
+            known->isRepeated = true;
+            continue;
+        }
+        if (count == kFew || !source.IsRegister())
+            return;
+        arrivals[count++] = {source.reg, i};
+    }
+    const SValue merged{.block = phi.block, .reg = phi.Destination(0).reg};
+    SWeb web{.holdsRepeated = true};
+    for (const SArrival& arrival : std::span(arrivals).first(count))
+        if (!arrival.isRepeated && !AddCopies(web, *phi.block->predecessors[arrival.source]))
+            return;
+    for (uint32_t i = web.first; i != 0; i = values_[i].next)
+        if (Dominates(*phi.block, *values_[i].block) && Meets(merged, values_[i]))
+            return;
+    const uint32_t added = webs_.Size();
+    if (!Insert(web, merged))
+        return;
+    Merge(status_, webs_.PushBack(web));
+    for (const SArrival& arrival : std::span(arrivals).first(count))
+        if (!Ok(status_) || (arrival.isRepeated && !TakeRepeated(added, arrival.reg, phi)))
+            return;
+    phi.value = added;
+    Merge(status_, webOf_.SetAt(merged.reg, added));
+}
+
+bool CMergeWebs::TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi)
+{
+    const uint32_t own = FindWeb(web), other = WebOfPlainValue(reg, phi);
+    if (other == own)
+        return true;
+    if (other == 0 || webs_[own].count + webs_[other].count > kMostValues ||
+        !MayShare(webs_[own].first, webs_[other].first, 0))
+        return false;
+    Unite(own, other);
+    return true;
 }
 
 bool CMergeWebs::AddCopies(SWeb& web, const CBasicBlock& predecessor)
@@ -225,14 +291,19 @@ bool CMergeWebs::IsReadPlainly(const CIRInstruction& definition, const CFlowGrap
 // A new one for what no merge has seen yet; 0 when the value needs its copy.
 uint32_t CMergeWebs::WebOfValue(uint32_t reg, const CIRPhi& phi)
 {
-    const CIRInstruction* definition = program_.chains.Definition(reg);
-    const uint32_t web = webOf_.Get(reg);
     if (reads_.crowded.Test(reg))
         return 0;
     if (program_.chains.HasMoreUsesThan(reg, kMostUses)) {
         Merge(status_, reads_.crowded.Set(reg));
         return 0;
     }
+    return WebOfPlainValue(reg, phi);
+}
+
+uint32_t CMergeWebs::WebOfPlainValue(uint32_t reg, const CIRPhi& phi)
+{
+    const CIRInstruction* definition = program_.chains.Definition(reg);
+    const uint32_t web = webOf_.Get(reg);
     if (!definition || !definition->block || definition->block->graph != phi.block->graph ||
         (web == 0 && !IsPlainComputation(*definition)) || !IsWrittenLike(*definition, phi))
         return 0;
@@ -255,6 +326,10 @@ bool CMergeWebs::Join(const CIRPhi& phi, uint32_t source)
 {
     if (!Has(phi) || !Ok(status_))
         return false;
+    if (webs_[phi.value].holdsRepeated)
+        if (const uint32_t known = webOf_.Get(phi.Source(source).reg);
+            known != 0 && FindWeb(known) == FindWeb(phi.value))
+            return true;
     const CBasicBlock& copying = CopyingBlock(*phi.block->predecessors[source]);
     if (IsBareLoopEnd(copying))
         return false;

@@ -86,16 +86,21 @@ private:
         uint32_t first = 0;
         uint32_t count = 0;
         uint32_t joined = 0; // the web that took its values
+        // Values that arrive in several places are among them from the start.
+        bool holdsRepeated = false;
     };
 
     // False where they can't be compared.
     bool FindCopies(const CBasicBlock& block);
     bool AddCopies(SWeb& web, const CBasicBlock& predecessor);
     void Add(CIRPhi& phi);
+    void AddToMany(CIRPhi& phi);
+    bool TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi);
     bool Insert(SWeb& web, const SValue& value);
     uint32_t FindWeb(uint32_t web) const;
     uint32_t FindCopy(uint32_t web, const CBasicBlock& copying) const;
     uint32_t WebOfValue(uint32_t reg, const CIRPhi& phi);
+    uint32_t WebOfPlainValue(uint32_t reg, const CIRPhi& phi);
     bool IsReadPlainly(const CIRInstruction& definition, const CFlowGraph& graph) const;
 
     bool Meets(const SValue& first, const SValue& second) const;
