@@ -216,6 +216,24 @@ const struct
      {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry, Stage::Pixel, Stage::Compute}},
 };
 
+// Each of so many values is merged with what all the others' branches leave of it, or is still needed
+// wherever they are: the longest programs would take minutes, or more memory than threads have.
+int64_t LongestOf(Shape shape)
+{
+    switch (shape) {
+    case Shape::ElseValues:
+    case Shape::CaseValues:
+        return 1000;
+    case Shape::LoopValues:
+    case Shape::IfValues:
+    case Shape::HalfValues:
+    case Shape::Jumps:
+        return 10000;
+    default:
+        return 100000;
+    }
+}
+
 // Filters choose: --benchmark_filter=Direct3D/FamC/Pixel/Loops/1000/
 const bool g_isRegistered = [] {
     const auto add = [](const Bench::ShaderSpec& spec, const char* generation, OPTIMIZER_LEVEL level,
@@ -236,7 +254,11 @@ const bool g_isRegistered = [] {
             for (const Stage stage : generation.stages)
                 for (Shape shape = {}; !HasFunctions(shape); shape = static_cast<Shape>(int(shape) + 1))
                     add({api, stage, shape, 0, generation.family}, generation.name, OPTIMIZER_LEVEL::Default,
-                        100000);
+                        LongestOf(shape));
+    for (const Shape shape : {Shape::Loops, Shape::TightArrays, Shape::LoopValues, Shape::IfValues,
+                              Shape::CaseValues, Shape::Procedures, Shape::Jumps, Shape::HalfValues})
+        add({OpenCL, Stage::Compute, shape, 0, RenderCoreFamily::FamC}, "FamC", OPTIMIZER_LEVEL::Default,
+            LongestOf(shape));
     const Bench::ShaderSpec vertex = {OpenGL, Stage::Vertex, Shape::Branches, 0, RenderCoreFamily::FamA};
     add(vertex, "FamA", OPTIMIZER_LEVEL::None, 10000);
     add(vertex, "FamA", OPTIMIZER_LEVEL::Full, 10000);

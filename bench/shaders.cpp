@@ -3,6 +3,8 @@
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/vertex_client.h"
+#include "opencl.h"
+#include "opencl_kernel.h"
 
 #include <algorithm>
 #include <array>
@@ -21,16 +23,21 @@ using enum OperandType;
 
 constexpr uint32_t kTemporaries = 12, kInputs = 4, kConstants = 8, kArraySize = 8, kPoints = 4;
 
+uint32_t KeptValuesOf(const ShaderSpec& spec);
 // Only bytecode compares and jumps in two steps, for which it has one more.
 uint32_t TemporariesOf(const ShaderSpec& spec)
 {
-    return spec.shape == Shape::ManyValues ? std::clamp(spec.length / 2, kTemporaries, 4095u) : kTemporaries;
+    return spec.shape == Shape::ManyValues ? std::clamp(spec.length / 2, kTemporaries, 4095u)
+                                           : kTemporaries + KeptValuesOf(spec);
 }
 uint32_t ArraySizeOf(const ShaderSpec& spec)
 {
     return spec.shape == Shape::LargeArray ? std::clamp(spec.length / 24, kArraySize, 4095u) : kArraySize;
 }
-bool HasArray(Shape shape) { return shape == Shape::Arrays || shape == Shape::LargeArray; }
+bool HasArray(Shape shape)
+{
+    return shape == Shape::Arrays || shape == Shape::LargeArray || shape == Shape::TightArrays;
+}
 
 // --- What programs consist of, whoever hands them over.
 
@@ -54,6 +61,9 @@ enum class Verb : uint8_t
     EndSwitch,
     ReturnIf,
     DiscardIf,
+    ToDouble,
+    AddDouble,
+    ToFloat,
 };
 
 struct Source
@@ -110,7 +120,10 @@ struct Pattern
     std::vector<Verb> closes = {};
     // At the end of the program, for each of them
     std::vector<Verb> closesEach = {};
+    // Values that are set before and summed up in the end. The patterns change them in turn.
+    uint32_t values = 0;
 };
+constexpr uint32_t kOneForEach = 4000; // patterns; more don't find a place in memory
 
 const Pattern kPatterns[] = {
     {Shape::Branches, {{10, Verb::If}, {18, Verb::EndIf}}},
@@ -146,6 +159,44 @@ const Pattern kPatterns[] = {
     {Shape::NestedLoops, {{0, Verb::Loop}, {2, Verb::BreakIf}}, 4, {}, {}, {Verb::EndLoop}},
     {Shape::Returns, {{5, Verb::ReturnIf}, {8, Verb::DiscardIf}}, 12},
     {Shape::LargeArray, {{2, Verb::StoreElement}, {8, Verb::LoadElement}, {20, Verb::LoadElement}}},
+    {Shape::TightArrays,
+     {{0, Verb::If},
+      {1, Verb::Loop},
+      {2, Verb::StoreElement},
+      {3, Verb::LoadElement},
+      {7, Verb::BreakIf},
+      {8, Verb::EndLoop},
+      {9, Verb::EndIf},
+      {10, Verb::BreakIf}},
+     12,
+     {Verb::Loop},
+     {Verb::EndLoop},
+     {},
+     24},
+    {Shape::LoopValues,
+     {{0, Verb::Loop},
+      {1, Verb::BreakIf},
+      {2, Verb::Loop},
+      {3, Verb::BreakIf},
+      {6, Verb::EndLoop},
+      {7, Verb::If},
+      {9, Verb::EndIf},
+      {10, Verb::EndLoop}},
+     12,
+     {},
+     {},
+     {},
+     300},
+    {Shape::IfValues, {{0, Verb::If}, {3, Verb::EndIf}}, 4, {}, {}, {}, kOneForEach},
+    {Shape::ElseValues, {{0, Verb::If}, {3, Verb::Else}}, 4, {}, {}, {Verb::EndIf}, kOneForEach},
+    {Shape::CaseValues,
+     {{0, Verb::Case}, {3, Verb::Break}},
+     4,
+     {Verb::Switch},
+     {Verb::EndSwitch},
+     {},
+     kOneForEach},
+    {Shape::HalfValues, {{0, Verb::If}, {3, Verb::EndIf}}, 4, {}, {}, {}, kOneForEach},
 };
 
 const Pattern& PatternOf(Shape shape)
@@ -155,9 +206,26 @@ const Pattern& PatternOf(Shape shape)
     return found != std::end(kPatterns) ? *found : plain;
 }
 
+uint32_t KeptValuesOf(const ShaderSpec& spec)
+{
+    if (spec.shape == Shape::Doubles)
+        return std::min(spec.length / 3, 1000u);
+    const Pattern& pattern = PatternOf(spec.shape);
+    return std::min(pattern.values, spec.length / pattern.length);
+}
+
+// The first source of conditions, and what most others change.
+Source SubjectAt(const ShaderSpec& spec, const Pattern& pattern, uint32_t number)
+{
+    const uint32_t values = KeptValuesOf(spec);
+    return values == 0 ? Temporary(number)
+                       : Source{Source::Temporary, kTemporaries + number / pattern.length % values};
+}
+
 Statement StatementAt(const ShaderSpec& spec, const Pattern& pattern, uint32_t number)
 {
-    const uint32_t to = number % kTemporaries;
+    const Source subject = SubjectAt(spec, pattern, number);
+    const uint32_t to = subject.number;
     for (const PatternStep& step : pattern.steps)
         if (step.step == number % pattern.length)
             switch (step.verb) {
@@ -168,9 +236,10 @@ Statement StatementAt(const ShaderSpec& spec, const Pattern& pattern, uint32_t n
             case Verb::If:
             case Verb::BreakIf:
             case Verb::ReturnIf:
-                return {step.verb, 0, {Temporary(number), Constant(number)}};
+                return {step.verb, 0, {subject, Constant(number)}};
             case Verb::StoreElement:
-                return {step.verb, 0, {Temporary(number + 3), Temporary(number + 5)}};
+                return {
+                    step.verb, 0, {Temporary(number + 3), pattern.values ? subject : Temporary(number + 5)}};
             case Verb::Sample:
             case Verb::LoadElement:
                 return {step.verb, to, {Temporary(number + 5)}};
@@ -182,6 +251,8 @@ Statement StatementAt(const ShaderSpec& spec, const Pattern& pattern, uint32_t n
     if (spec.shape == Shape::Literals)
         return {
             Verb::MultiplyAdd, to, {Temporary(number + 5), {Source::Literal, number}, Temporary(number + 7)}};
+    if (pattern.values)
+        return {Verb::MultiplyAdd, to, {subject, Constant(number), Temporary(number)}};
     return Compute(number);
 }
 
@@ -198,6 +269,18 @@ Statement ManyValuesAt(const ShaderSpec& spec, uint32_t number)
             {{Source::Temporary, number % count}, Constant(number), Temporary(number % 2)}};
 }
 
+// Values that come two to a register, and their sum.
+Statement DoublesAt(const ShaderSpec& spec, uint32_t number)
+{
+    const uint32_t count = KeptValuesOf(spec);
+    const auto value = [](uint32_t i) { return Source{Source::Temporary, kTemporaries + i}; };
+    if (number >= 2 * count)
+        return {Verb::AddDouble, 0, {Temporary(0), value(number % count)}};
+    if (number % 2 != 0)
+        return {Verb::ToDouble, value(number / 2).number, {Temporary(1)}};
+    return {Verb::MultiplyAdd, 1, {Temporary(1), Constant(number), {Source::Input, number % kInputs}}};
+}
+
 std::vector<Statement> StatementsOf(const ShaderSpec& spec)
 {
     std::vector<Statement> statements;
@@ -208,7 +291,12 @@ std::vector<Statement> StatementsOf(const ShaderSpec& spec)
     for (uint32_t i = 0; i < kTemporaries; ++i)
         statements.push_back({Verb::Move, i, {{Source::Input, i % kInputs}}});
     const Pattern& pattern = PatternOf(spec.shape);
-    const uint32_t length = HasFunctions(spec.shape) ? 0 : spec.length;
+    const uint32_t values = spec.shape == Shape::Doubles ? 0 : KeptValuesOf(spec);
+    for (uint32_t i = 0; i < values; ++i)
+        statements.push_back({Verb::MultiplyAdd,
+                              kTemporaries + i,
+                              {Constant(i), {Source::Input, i % kInputs}, {Source::Literal, i}}});
+    const uint32_t length = HasFunctions(spec.shape) || spec.shape == Shape::Jumps ? 0 : spec.length;
     const uint32_t count = length / pattern.length, whole = count * pattern.length;
     // How a program ends decides which of its values are needed at all, so that those of 1,000, 10,000 and
     // 100,000 only compare when they end alike.
@@ -216,11 +304,18 @@ std::vector<Statement> StatementsOf(const ShaderSpec& spec)
     add(pattern.opens);
     for (uint32_t i = 0; i < length; ++i)
         statements.push_back(spec.shape == Shape::ManyValues ? ManyValuesAt(spec, i)
+                             : spec.shape == Shape::Doubles  ? DoublesAt(spec, i)
                              : i < whole                     ? StatementAt(spec, pattern, i + shift)
                                                              : Compute(i + shift));
     for (uint32_t i = 0; i < count; ++i)
         add(pattern.closesEach);
     add(pattern.closes);
+    for (uint32_t i = 0; i < values; ++i)
+        statements.push_back({Verb::MultiplyAdd,
+                              i % 2,
+                              {{Source::Temporary, kTemporaries + i}, Constant(i), Temporary(i % 2)}});
+    if (spec.shape == Shape::Doubles)
+        statements.push_back({Verb::ToFloat, 0, {Temporary(0)}});
     return statements;
 }
 
@@ -300,13 +395,19 @@ std::string TextOf(const Statement& statement, Stage stage)
         return "ReturnConditional.NonZero " + from[0] + ".x";
     case Verb::DiscardIf:
         return "DiscardCompareFloat.Less " + from[0] + ".x, " + from[1] + ".y";
+    case Verb::ToDouble:
+        return "FloatToDouble" + to + from[0];
+    case Verb::AddDouble:
+        return "AddDouble" + to + from[0] + ", " + from[1];
+    case Verb::ToFloat:
+        return "DoubleToFloat" + to + from[0];
     }
     return {};
 }
 
 std::string Call(uint32_t function) { return Numbered("Call #", function, "\n"); }
 
-constexpr uint32_t kFunctionLength = 40; // of those that call no others
+constexpr uint32_t kFunctionLength = 40, kProcedureLength = 8; // of those that call no others
 
 uint32_t FunctionCount(const ShaderSpec& spec)
 {
@@ -315,6 +416,8 @@ uint32_t FunctionCount(const ShaderSpec& spec)
         return spec.length / (2 * kFunctionLength);
     case Shape::SameCalls:
         return 1;
+    case Shape::Procedures:
+        return spec.length / kProcedureLength;
     default:
         return spec.length / 4;
     }
@@ -322,12 +425,13 @@ uint32_t FunctionCount(const ShaderSpec& spec)
 
 std::string FunctionsOf(const ShaderSpec& spec)
 {
-    const bool isFlat = spec.shape == Shape::Functions || spec.shape == Shape::SameCalls;
+    const bool isFlat = spec.shape != Shape::Calls && spec.shape != Shape::CallPairs;
+    const uint32_t length = spec.shape == Shape::Procedures ? kProcedureLength : isFlat ? kFunctionLength : 1;
     const uint32_t count = FunctionCount(spec);
     std::string text;
     for (uint32_t i = 0; i < count; ++i) {
         text += Numbered("Label #", i, "\n");
-        for (uint32_t k = 0; k < (isFlat ? kFunctionLength : 1); ++k)
+        for (uint32_t k = 0; k < length; ++k)
             text += TextOf(Compute(i + k), spec.stage) + "\n";
         for (uint32_t call = 0; call < (spec.shape == Shape::CallPairs ? 2 : 1) && !isFlat; ++call)
             text += i + 1 < count ? Call(i + 1) : "";
@@ -336,11 +440,31 @@ std::string FunctionsOf(const ShaderSpec& spec)
     return text;
 }
 
+// The first one leads to the first place behind all of them, and so on.
+std::string CrossingJumps(const ShaderSpec& spec)
+{
+    const uint32_t count = spec.length / 4;
+    std::string text;
+    for (uint32_t i = 0; i < 2 * count; ++i)
+        text += Numbered(i < count ? "JumpConditional.NonZero r0.x #" : "JumpTarget #", i % count, "\n") +
+                TextOf(Compute(i), spec.stage) + "\n";
+    return text;
+}
+
 std::string ProgramText(const ShaderSpec& spec)
 {
     std::string text;
     for (const Statement& statement : StatementsOf(spec))
         text += TextOf(statement, spec.stage) + "\n";
+    if (spec.shape == Shape::Jumps)
+        text += CrossingJumps(spec);
+    if (spec.shape == Shape::HalfValues) {
+        const std::string half = Numbered("half r", TemporariesOf(spec), ".x");
+        text = "AddressOf r0.xy = u0\nLoadElement " + half + " = r0.xy, u0, 4\n" + text +
+               "AddressOf r2.xy = u0\nStoreElement u0.x = r2.xy, " + half + ", 4\n";
+    }
+    for (uint32_t i = 0; i < FunctionCount(spec) && spec.shape == Shape::Procedures; ++i)
+        text += Call(i);
     for (uint32_t i = 0; i < FunctionCount(spec) && spec.shape == Shape::Functions; ++i)
         text += Call(i) + Call(i);
     for (uint32_t i = 0; i < spec.length / kFunctionLength && spec.shape == Shape::SameCalls; ++i)
@@ -489,6 +613,71 @@ private:
     bool isReady_ = false;
 };
 
+// --- OpenCL
+
+class OpenCLShader : public BenchShader
+{
+public:
+    explicit OpenCLShader(const ShaderSpec& spec) : family_(spec.family)
+    {
+        SBindingTableLayout layout = PlainLayout();
+        for (SStageBindingLayout& stage : layout.stages) {
+            stage.firstUAV = 64;
+            stage.lastUAV = 71;
+        }
+        const _SOxaAdapterInfo adapter = {};
+        isReady_ =
+            CreateShaderCompilerOpenCL(PlatformOf(spec.family), layout, &adapter, nullptr, compiler_) &&
+            CreateComputeShaderOpenCL(SHADER_VERSION_TYPE::V4, kernel_) && Write(KernelOf(kernel_), spec);
+    }
+    ~OpenCLShader() override
+    {
+        DeleteComputeShaderOpenCL(kernel_);
+        DeleteShaderCompilerOpenCL(compiler_);
+    }
+
+    // All levels are one.
+    bool Compile(OPTIMIZER_LEVEL level) override
+    {
+        if (!isReady_)
+            return false;
+        SCompilerOutputComputeShaderOpenCL_FamA* outputA = nullptr;
+        SCompilerOutputComputeShaderOpenCL_FamC* outputC = nullptr;
+        const ErrorCode status =
+            family_ <= RenderCoreFamily::FamB
+                ? CompileComputeShaderOpenCL_FamA(level, compiler_, kernel_, false, false, false, false,
+                                                  false, outputA)
+                : CompileComputeShaderOpenCL_FamC(level, compiler_, kernel_, {}, outputC);
+        DeleteCompilerOutputComputeShaderOpenCL_FamA(outputA);
+        DeleteCompilerOutputComputeShaderOpenCL_FamC(outputC);
+        return Ok(status);
+    }
+
+private:
+    static bool Write(COpenCLKernelIfc& kernel, const ShaderSpec& spec)
+    {
+        kernel.DeclareThreadGroupSize(64, 1, 1);
+        kernel.DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X | SHADER_MASK::Y | SHADER_MASK::Z);
+        kernel.DeclareUAVRaw(0, false);
+        for (uint32_t i = 0; i < kConstants; ++i)
+            kernel.DeclareConstantRegister(i);
+        kernel.DeclareTemporaryRegisters(TemporariesOf(spec) + 1);
+        if (HasArray(spec.shape))
+            kernel.DeclareIndexedTemporaryArray(0, ArraySizeOf(spec));
+        const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+        ParseIL(ProgramText(spec), *program);
+        ErrorCode status = ErrorCode::Success;
+        for (uint32_t i = 0; i < program->GetInstructionCount() && Ok(status); ++i)
+            status = kernel.AddInstruction(*program->GetInstruction(i), 0, 0);
+        return Ok(status);
+    }
+
+    const RenderCoreFamily family_;
+    CShaderCompiler* compiler_ = nullptr;
+    CComputeShaderIfc* kernel_ = nullptr;
+    bool isReady_ = false;
+};
+
 // --- Direct3D
 
 constexpr uint32_t kPlane = 3 << 11, kFloats = 0x5555, kIfNotZero = 1 << 18, kLinear = 2 << 11;
@@ -541,6 +730,9 @@ constexpr Opcode kOpcodes[] = {
     Opcode::EndSwitch, // EndSwitch
     Opcode::RetC,      // ReturnIf
     Opcode::Discard,   // DiscardIf
+    Opcode::FToD,      // ToDouble
+    Opcode::DAdd,      // AddDouble
+    Opcode::DToF,      // ToFloat
 };
 
 // Compares go to the temporary behind the program's own ones.
@@ -556,6 +748,9 @@ void Add(BytecodeProgram& program, const Statement& statement, Stage stage, uint
     case Verb::MultiplyAdd:
     case Verb::Dot:
     case Verb::Move:
+    case Verb::ToDouble:
+    case Verb::AddDouble:
+    case Verb::ToFloat:
         program.Add(opcode, operands);
         break;
     case Verb::Sample:
@@ -727,6 +922,12 @@ private:
 
 std::unique_ptr<BenchShader> MakeShader(const ShaderSpec& spec)
 {
+    if (spec.api == Api::OpenCL)
+        return spec.stage == Stage::Compute && spec.shape != Shape::Textures
+                   ? std::make_unique<OpenCLShader>(spec)
+                   : nullptr;
+    if (IsOfOpenCL(spec.shape))
+        return nullptr;
     if (spec.api == Api::Direct3D) {
         if (HasFunctions(spec.shape))
             return nullptr;

@@ -17,8 +17,9 @@ enum class Api : uint8_t
 {
     OpenGL,
     Direct3D,
+    OpenCL, // compute only
 };
-constexpr const char* kApiNames[] = {"OpenGL", "Direct3D"};
+constexpr const char* kApiNames[] = {"OpenGL", "Direct3D", "OpenCL"};
 
 enum class Stage : uint8_t
 {
@@ -48,17 +49,30 @@ enum class Shape : uint8_t
     Literals,    // every instruction has its own
     LargeArray,  // as Arrays, of an element for every 24 instructions
     ManyValues,  // all of which meet
+    // Programs that keep more than the registers hold, or hardly less
+    TightArrays, // 24 vectors beside an array, which loops index
+    Doubles,     // two in each vector
+    LoopValues,  // 300 vectors that live on through nested loops
+    IfValues,    // one for each if, which changes it
+    ElseValues,  // one for each if, in the else of the one before
+    CaseValues,  // one for each case of a switch
     // Of OpenGL only
     Calls,     // every four instructions are a function, which calls the next one
     CallPairs, // the same, twice
     Functions, // of 40 instructions, which the main program calls twice each: the length counts every call
     SameCalls, // all of one such function, counted alike
+    // Of OpenCL only
+    Procedures, // every eight instructions are a function, which is called once
+    Jumps,      // which lead across one another
+    HalfValues, // as IfValues, with 16-bit numbers of memory among them
 };
-constexpr const char* kShapeNames[] = {"Straight",  "Branches",  "Loops",      "Textures",   "Arrays",
-                                       "Breaks",    "ElseIfs",   "Cases",      "NestedIfs",  "NestedLoops",
-                                       "Returns",   "Literals",  "LargeArray", "ManyValues", "Calls",
-                                       "CallPairs", "Functions", "SameCalls"};
-constexpr bool HasFunctions(Shape shape) { return shape >= Shape::Calls; }
+constexpr const char* kShapeNames[] = {
+    "Straight",    "Branches",  "Loops",       "Textures",   "Arrays",     "Breaks",     "ElseIfs",
+    "Cases",       "NestedIfs", "NestedLoops", "Returns",    "Literals",   "LargeArray", "ManyValues",
+    "TightArrays", "Doubles",   "LoopValues",  "IfValues",   "ElseValues", "CaseValues", "Calls",
+    "CallPairs",   "Functions", "SameCalls",   "Procedures", "Jumps",      "HalfValues"};
+constexpr bool HasFunctions(Shape shape) { return shape >= Shape::Calls && shape <= Shape::Procedures; }
+constexpr bool IsOfOpenCL(Shape shape) { return shape >= Shape::Procedures; }
 
 struct ShaderSpec
 {
