@@ -431,5 +431,34 @@ TEST(OpenCLLimits, ThreadsKnowWhatTheyAskFor)
     }
 }
 
+// Each case changes a value of its own, which all the others leave as it was.
+TEST(OpenCLLimits, ManyCasesMeet)
+{
+    constexpr uint32_t kCases = 40;
+    const auto write = [](KernelClient& client) {
+        client.DeclareItems(kItems);
+        client.kernel->DeclareTemporaryRegisters(kCases + 1);
+        std::string begin = "ShiftLeft r0.x = v0.x, 2\n", cases = "Switch v0.x\n", sum;
+        for (uint32_t i = 0; i < kCases; ++i) {
+            const std::string value = "r" + std::to_string(i + 1) + ".x", number = std::to_string(i);
+            begin += "AddInt " + value + " = r0.x, " + number + "\n";
+            cases += "Case " + number + "\nMultiplyAddUInt " + value + " = " + value + ", 5, v0.x\nBreak\n";
+            sum += i == 0 ? "" : "MultiplyAddUInt r1.x = r1.x, 3, " + value + "\n";
+        }
+        client.Write(begin + cases + "EndSwitch\n" + sum + "StoreRaw u0.x = r0.x, r1.x");
+    };
+    ForEachKernel(write, [](KernelClient& client) {
+        client.groupSize = {kItems, 1, 1};
+        client.Buffer(0) = Surface::Zeros(4 * kItems);
+        client.Run({1, 1, 1});
+        for (uint32_t lane = 0; lane < kItems; ++lane) {
+            uint32_t sum = 0;
+            for (uint32_t i = 0; i < kCases; ++i)
+                sum = 3 * sum + (i == lane ? 5 * (4 * lane + i) + lane : 4 * lane + i);
+            EXPECT_EQ(client.Buffer(0).Dword(lane), sum) << lane;
+        }
+    });
+}
+
 } // namespace
 } // namespace OXA
