@@ -125,7 +125,7 @@ constexpr ILOpcodeInfo g_ilOpcodes[] = {
     {Op::MoveFloatRoundMode0,                   1, 1, Float, Predicable},
     {Op::MoveFloatRoundMode1,                   1, 1, Float, Predicable},
     {Op::MoveFloatRoundMode2,                   1, 1, Float, Predicable},
-    {Op::HalfToFloat,                           1, 1, As(Float).ReadsWords(), Predicable},
+    {Op::HalfToFloat,                           1, 1, As(Float).ReadsHalf(), Predicable},
     {Op::AddInt,                                1, 2, Int, Predicable},
     {Op::DivideInt,                             2, 2, Int, Predicable},
     {Op::MultiplyAddInt,                        1, 3, Int, Predicable},

@@ -78,10 +78,10 @@ struct ILOperandData
         return changed;
     }
 
-    constexpr ILOperandData ReadsWords() const
+    constexpr ILOperandData ReadsHalf() const
     {
         ILOperandData changed = *this;
-        changed.readsWords = true;
+        changed.readsHalf = true;
         return changed;
     }
     constexpr ILOperandData Mixes() const
@@ -96,7 +96,7 @@ struct ILOperandData
     ILData classes[4];
     ILData result;
     ILCopied copied;
-    bool readsWords = false;    // of 16 bits, whatever their modifiers do
+    bool readsHalf = false;     // the 16 bits of one, whatever its modifiers do
     bool mixesChannels = false; // each result comes from several of them
 };
 

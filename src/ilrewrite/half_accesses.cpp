@@ -32,54 +32,19 @@ bool IsHalf(const Token& token)
     return token.precision == ILPrecision::Bits16;
 }
 
-// Operations on the elements of memory as they stand there: a half is 16 bits.
-struct Access
+bool IsLoad(Op opcode) { return InfoOf(opcode).places.access == ILAccess::Reads && MovesHalves(opcode); }
+bool IsStored(Op opcode, uint32_t source)
 {
-    Op first, last;
-    uint8_t data = 0; // the source that has the first data; 0 for loads
-};
-constexpr Access kAccesses[] = {
-    {Op::StoreWord, Op::StoreWord, 1},
-    {Op::StoreWordComposed, Op::StoreWordComposed, 4},
-    {Op::StoreElement, Op::StoreElement, 1},
-    {Op::StoreElementComposed, Op::StoreElementComposed, 4},
-    {Op::LoadWord, Op::LoadElementComposed},
-    {Op::ReadSurfaceRow, Op::ReadBufferRunWide},
-    {Op::WriteSurfaceRow, Op::WriteBufferRunWide, 1},
-    {Op::ReadSurfaceRow16, Op::ReadBufferRunWide16},
-    {Op::WriteSurfaceRow16, Op::WriteBufferRunWide16, 1},
-    {Op::ReadBlock4Elements8Bit, Op::ReadBlock16},
-    {Op::WriteBlock4Elements8Bit, Op::WriteBlock16, 3},
-};
-
-const Access* FindAccess(Op opcode)
-{
-    const auto row = std::ranges::find_if(kAccesses, [opcode](const Access& access) {
-        return opcode >= access.first && opcode <= access.last;
-    });
-    return row == std::end(kAccesses) ? nullptr : row;
+    const ILOperandPlaces& places = InfoOf(opcode).places;
+    return places.access == ILAccess::Writes && Contains(places.stored, source);
 }
-bool IsLoad(Op opcode)
+// Of those that go to memory side by side, the first one says how large all of them are.
+bool StoresHalf(const CShaderInstruction& il, uint32_t source)
 {
-    const Access* const access = FindAccess(opcode);
-    return access && access->data == 0;
-}
-// All sources from there on have data; 0 for other operations.
-uint32_t FirstStored(Op opcode)
-{
-    const Access* const access = FindAccess(opcode);
-    return access ? access->data : 0;
-}
-bool Stores(const CShaderInstruction& il, uint32_t source)
-{
-    const uint32_t first = FirstStored(il.GetHeader().opcode);
-    return first != 0 && source >= first;
-}
-
-bool StoresTexel(Op opcode)
-{
-    return opcode == Op::StoreUavTyped || opcode == Op::StoreUavTypedExtended ||
-           opcode == Op::StoreUavMultisample;
+    const Op opcode = il.GetHeader().opcode;
+    while (source != 0 && IsStored(opcode, source - 1))
+        --source;
+    return MovesHalves(opcode) && IsStored(opcode, source) && IsHalf(il.GetSourceRegister(source));
 }
 
 // Conversions to halves in a mode of their own, and what rounds a whole float so.
@@ -223,13 +188,14 @@ private:
         if (s >= copied.first && s < copied.end)
             return ChangesFloats(il, copied) ? Form::Float : Form::Copy;
         const ILOperandData& operands = InfoOf(opcode).data;
-        if (Stores(il, s))
-            return IsHalf(il.GetSourceRegister(FirstStored(opcode))) ? Form::Memory : Form::Any;
-        if (StoresTexel(opcode) && s == 1) {
+        const bool isStored = IsStored(opcode, s);
+        if (isStored && MovesHalves(opcode))
+            return StoresHalf(il, s) ? Form::Memory : Form::Any;
+        if (isStored && InfoOf(opcode).places.elements == ILElements::Texels) {
             const SShaderDestinationRegisterToken& image = il.GetDestinationRegister(0);
             return FormOfTexels(image.kind, image.number, IsHalf(token));
         }
-        if (operands.readsWords)
+        if (operands.readsHalf)
             return Form::Bits;
         if (operands[s] == ILData::Float || opcode == Op::TypedMoveFloat)
             return Form::Float;
@@ -270,9 +236,9 @@ private:
     // --- What values are
     ErrorCode FindMemory(const CShaderInstruction& il)
     {
-        const uint32_t stored = FirstStored(il.GetHeader().opcode);
-        isInMemory_ |= (stored != 0 && IsHalf(il.GetSourceRegister(stored))) ||
-                       (IsLoad(il.GetHeader().opcode) && IsHalf(il.GetDestinationRegister(0)));
+        isInMemory_ |= IsLoad(il.GetHeader().opcode) && IsHalf(il.GetDestinationRegister(0));
+        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
+            isInMemory_ |= StoresHalf(il, s);
         return ErrorCode::Success;
     }
 
@@ -334,8 +300,7 @@ private:
     }
     SShaderWriteMask FloatsRead(const CShaderInstruction& il, uint32_t source) const
     {
-        const bool isStored =
-            Stores(il, source) && IsHalf(il.GetSourceRegister(FirstStored(il.GetHeader().opcode)));
+        const bool isStored = StoresHalf(il, source);
         return ComponentsWhere([&](uint32_t c) {
             return IsFloat(webs_.Read(number_, source, c)) || (isStored && IsFloatConstant(il, source, c));
         });

@@ -241,6 +241,14 @@ const std::vector<Operation> kSmallOperations = [] {
     return operations;
 }();
 
+const Operation* FindMadeOperation(ILOpcode opcode)
+{
+    for (const std::vector<Operation>* const rows : {&kOperations, &kLongOperations, &kSmallOperations})
+        if (const auto row = std::ranges::find(*rows, opcode, &Operation::opcode); row != rows->end())
+            return &*row;
+    return nullptr;
+}
+
 ILInterpreter::Vector RandomValues(const Operation& operation, const ILInterpreter::Register& reg,
                                    const std::array<uint32_t, 2>& seeds)
 {

@@ -30,6 +30,8 @@ struct Operation
     float low = -4, high = 4; // of the floats that it reads
 };
 extern const std::vector<Operation> kOperations;
+// As some random programs have it; null for operations that none makes.
+const Operation* FindMadeOperation(ILOpcode opcode);
 
 // Integers of 64 bits, on the scalar path.
 enum class Longs : uint8_t

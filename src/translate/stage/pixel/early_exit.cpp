@@ -11,11 +11,7 @@ namespace OXA {
 namespace {
 
 bool IsDiscard(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Discards); }
-bool IsStore(ILOpcode opcode)
-{
-    return opcode == ILOpcode::StoreUavTyped || opcode == ILOpcode::StoreRaw ||
-           opcode == ILOpcode::StoreStructured;
-}
+bool IsStore(ILOpcode opcode) { return InfoOf(opcode).places.access == ILAccess::Writes; }
 
 } // namespace
 

@@ -1,0 +1,104 @@
+// Random programs make whatever computes, or the operation is named here.
+#include "il/opcode_table.h"
+#include "semantic/random_program.h"
+#include "shared/il_interpreter.h"
+#include "shared/il_text.h"
+#include "translate/scalar/translator.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using enum ILOpcode;
+
+// Random programs of other sorts have these: kernels of OpenCL, pixels with neighbours, arrays.
+constexpr ILOpcode kMadeByOthers[] = {FloatToHalfTowardZero,
+                                      FloatToHalfRoundMode1,
+                                      FloatToHalfRoundMode2,
+                                      MoveFloatTowardZero,
+                                      MoveFloatRoundMode0,
+                                      MoveFloatRoundMode1,
+                                      MoveFloatRoundMode2,
+                                      IntToFloatRoundMode1,
+                                      IntToFloatRoundMode2,
+                                      IntToFloatTowardZero,
+                                      UIntToFloatRoundMode1,
+                                      UIntToFloatRoundMode2,
+                                      UIntToFloatTowardZero,
+                                      AddUInt,
+                                      IntToUInt,
+                                      UIntToInt,
+                                      DerivativeX,
+                                      DerivativeY,
+                                      DerivativeXCoarse,
+                                      DerivativeXFine,
+                                      DerivativeYCoarse,
+                                      DerivativeYFine,
+                                      LoadIndexedTemporary,
+                                      StoreIndexedTemporary};
+// Only tests with fixed programs do.
+constexpr ILOpcode kTriedAlone[] = {DivideFloatMacro,
+                                    SquareRootFloatMacro,
+                                    DivideDouble,
+                                    ReciprocalDouble,
+                                    SquareRootDouble,
+                                    ReciprocalSquareRootDouble,
+                                    CompareDouble,
+                                    DoubleToInt16,
+                                    DoubleToUInt16,
+                                    DoubleToInt8,
+                                    DoubleToUInt8,
+                                    UInt16ToDouble,
+                                    UInt8ToDouble,
+                                    TypedMoveUInt,
+                                    AddHalfPair,
+                                    MultiplyHalfPair,
+                                    MultiplyAddHalfPair,
+                                    CompareHalfPair,
+                                    RgbToYuv,
+                                    YuvToRgb};
+
+// Other lanes, registers of the hardware and memory are no matter of arithmetic.
+bool Computes(ILOpcode opcode)
+{
+    const ILOpcodeInfo& info = InfoOf(opcode);
+    const bool isOfLanes = opcode == LaneWindow || (opcode >= LaneCount && opcode <= LaneReadRelative8);
+    const bool readsHardware = opcode >= CheckFullyMapped && opcode <= ReadStateBits0To2;
+    return FindScalarRow(Generation::FamD, opcode) && info.destinations != 0 && info.sources != 0 &&
+           info.places.access == ILAccess::None && !IsFlowControl(opcode) && !isOfLanes && !readsHardware;
+}
+
+TEST(MadeOperations, AreAllThatCompute)
+{
+    for (uint32_t i = 0; i < kILOpcodeCount; ++i) {
+        const auto opcode = static_cast<ILOpcode>(i);
+        if (!Computes(opcode))
+            continue;
+        const bool isMade = TestTools::FindMadeOperation(opcode) != nullptr;
+        const bool isNamed = std::ranges::find(kMadeByOthers, opcode) != std::end(kMadeByOthers) ||
+                             std::ranges::find(kTriedAlone, opcode) != std::end(kTriedAlone);
+        EXPECT_NE(isMade, isNamed) << TestTools::NameOf(opcode);
+    }
+}
+
+// Who converts halves counts on what the table says. Copies have the type of what they copy.
+TEST(MadeOperations, GiveWhatTheTableSays)
+{
+    for (uint32_t i = 0; i < kILOpcodeCount; ++i) {
+        const auto opcode = static_cast<ILOpcode>(i);
+        const TestTools::Operation* const made = TestTools::FindMadeOperation(opcode);
+        const ILOperandData& data = InfoOf(opcode).data;
+        if (!made || data.copied.end != 0)
+            continue;
+        EXPECT_EQ(data.result == ILData::Float, made->gives == TestTools::Numbers::Floats)
+            << TestTools::NameOf(opcode);
+        EXPECT_EQ(data.result == ILData::Double, made->gives == TestTools::Numbers::Doubles)
+            << TestTools::NameOf(opcode);
+    }
+}
+
+} // namespace
+} // namespace OXA
