@@ -1,5 +1,7 @@
 // Puts the bodies of functions in the place of their calls. Their one return stands at their end, so that a
 // body without it and without its label is a block like any other.
+#include "ilrewrite/inlining.h"
+
 #include "ilrewrite/functions.h"
 #include "ilrewrite/jump_labels.h"
 #include "ilrewrite/rewrites.h"
@@ -9,9 +11,8 @@
 namespace OXA {
 namespace {
 
-constexpr int64_t kCallCost = 4;         // instructions that a call takes
-constexpr int64_t kBudget = 512;         // instructions of a program that grows by its choice
-constexpr int64_t kMostCopies = 1 << 15; // instructions that are copied for a program at most
+constexpr int64_t kCallCost = 4; // instructions that a call takes
+constexpr int64_t kBudget = 512; // instructions of a program that grows by its choice
 // Long functions gain little from losing their calls, as do those that go on calling others. Where each calls
 // the next one twice, the program would double with each step, and fill all that is allowed.
 constexpr uint32_t kLongFunction = 64;
@@ -40,7 +41,9 @@ class Inliner
 {
 public:
     Inliner(SShaderILState& program, ILInlining inlining)
-        : program_(program), functions_(*program.functions[0]), inlining_(inlining)
+        : program_(program), functions_(*program.functions[0]), inlining_(inlining),
+          mostCopies_(
+              std::min(SInliningLimits::mostCopies, inlining == ILInlining::Budgeted ? kBudget : INT64_MAX))
     {
     }
 
@@ -237,8 +240,7 @@ private:
     {
         const bool isSafe = inlining_ == ILInlining::Safe;
         const bool isLong = isSafe && count > kLongFunction;
-        if (copies_ + count > (inlining_ == ILInlining::Budgeted ? kBudget : kMostCopies) ||
-            (isLong && longCopies_ + count > kMostLongCopies) ||
+        if (copies_ + count > mostCopies_ || (isLong && longCopies_ + count > kMostLongCopies) ||
             (isSafe && callees_[callee.Index()].keepsCalls))
             return false;
         copies_ += count;
@@ -296,6 +298,7 @@ private:
     SShaderILState& program_;
     CShaderILFunctionList& functions_;
     const ILInlining inlining_;
+    const int64_t mostCopies_; // instructions
     FreeLabels labels_;
     Array<CShaderILFunction*> order_;
     Array<Callee> callees_;  // by the place of the function
@@ -309,7 +312,8 @@ ErrorCode InlineFunctions(SShaderILState& program, ILInlining inlining)
 {
     if (inlining == ILInlining::All && program.GetMainFunction()->Calls().reachesRecursion)
         return ErrorCode::Failure;
-    const ErrorCode status = Inliner(program, inlining).Run();
+    const ErrorCode status =
+        SInliningLimits::mostCopies != 0 ? Inliner(program, inlining).Run() : ErrorCode::Success;
     return Ok(status) ? BuildCallGraph(program) : status;
 }
 

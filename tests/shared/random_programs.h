@@ -1,6 +1,7 @@
 // How tests go through random programs: PROGRAMS=5000 tries more of them, FIRST=300 begins with that one.
 #pragma once
 
+#include "ilrewrite/inlining.h"
 #include "shared/environment.h"
 #include "shared/platform.h"
 
@@ -34,6 +35,27 @@ public:
 
 private:
     const ProgramRange range_;
+};
+
+// While it lives, functions take the place of few calls.
+class KeptCalls
+{
+public:
+    static constexpr int64_t kAll = 0, kMost = 20; // instructions that may be copied
+
+    explicit KeptCalls(int64_t mostCopies) { SInliningLimits::mostCopies = mostCopies; }
+    ~KeptCalls() { SInliningLimits::mostCopies = usual_; }
+    KeptCalls(const KeptCalls&) = delete;
+
+    // In half of the programs.
+    static KeptCalls Of(uint32_t seed)
+    {
+        const uint32_t choice = seed * 0x9E3779B9 >> 30;
+        return KeptCalls(choice == 0 ? kAll : choice == 1 ? kMost : SInliningLimits::mostCopies);
+    }
+
+private:
+    const int64_t usual_ = SInliningLimits::mostCopies;
 };
 
 // `faultOf(seed)` tells what is wrong with a program, and is empty when nothing is. Three of them will do.
