@@ -7,12 +7,15 @@
 
 #include <cmath>
 #include <functional>
+#include <optional>
 #include <random>
 
 namespace OXA::TestTools {
 namespace {
 
 constexpr uint32_t kTemporaries = 4;
+constexpr uint32_t kKept =
+    3; // further ones, without a value until a branch, a round or a call gives them one
 enum Models
 {
     First = 1,  // ps_1_4
@@ -60,6 +63,7 @@ struct State
     bool isDiscarded = false;
     bool hasNeighbours = false; // wherever they count
     Vec4 temporaries[kTemporaries] = {kConstants[0], kConstants[1], kConstants[2], kConstants[3]};
+    std::array<std::optional<Vec4>, kKept> kept = {};
     std::array<Vec4, kChosenOutputs> outputs = {}; // that are chosen
     std::array<bool, 4> predicate = {};
     uint32_t loopRegister = 0;
@@ -368,6 +372,8 @@ private:
     {
         if (models_ != First && Below(6) == 0)
             return Comparison();
+        if (models_ != First && Below(8) == 0)
+            return Keep();
         if (isInLoop_ && Below(8) == 0)
             return Break();
         if (models_ == Vertex && Below(10) == 0)
@@ -653,6 +659,29 @@ private:
         return [=](State& state) { (condition(state) ? taken : other)(state); };
     }
 
+    // The register behind them tells which have a value: 0 at first, as c0.z is always.
+    Step Keep()
+    {
+        const uint32_t number = Below(kKept), into = Below(kTemporaries), from = Below(kTemporaries),
+                       mask = AnyMask(), kind = Below(3);
+        const bool takes = kind != 0, leaves = kind != 1;
+        const std::string kept = "r" + std::to_string(kTemporaries + number),
+                          isKept = "r" + std::to_string(kTemporaries + kKept) + "." + "xyzw"[number];
+        if (takes)
+            text += "if_ne " + isKept + ", c0.z\nmov r" + std::to_string(into) + "." + MaskText(mask) + ", " +
+                    kept + "\nendif\n";
+        if (leaves)
+            text += "mov " + kept + ", r" + std::to_string(from) + "\nmov " + isKept + ", c0.x\n";
+        return [=](State& state) {
+            std::optional<Vec4>& value = state.kept[number];
+            for (uint32_t c = 0; c < 4 && takes && value; ++c)
+                if (mask >> c & 1)
+                    state.temporaries[into][c] = (*value)[c];
+            if (leaves)
+                value = state.temporaries[from];
+        };
+    }
+
     Step Call(uint32_t depth)
     {
         if (bodies_.size() < 2 || Below(2)) {
@@ -743,6 +772,8 @@ std::string ProgramOf(const std::string& version, const std::string& body, const
     }
     for (const std::string i : {"0", "1", "2", "3"})
         text += "\nmov r" + i + ", c" + i;
+    if (version != "ps_1_4")
+        text += "\nmov r" + std::to_string(kTemporaries + kKept) + ", c0.z";
     if (version == "vs_3_0")
         text += "\nmova a0, c0.z";
     text += "\n" + body + "add r0, r0, r1\nadd r2, r2, -r3\n";
@@ -870,6 +901,7 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
     const ProgramRange range(240);
     uint32_t certain = 0;
     for (uint32_t seed = range.first; seed < range.end && !HasFailure(); ++seed) {
+        const KeptCalls kept = KeptCalls::Of(seed);
         std::mt19937 random(seed);
         Generator generator(isFirst ? First : version == "vs_3_0" ? Vertex : Pixel, seed);
         generator.ignoredLevels = random() % 2 ? random() % (1 << kTextures) : 0;

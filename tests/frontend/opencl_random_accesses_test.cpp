@@ -3,6 +3,7 @@
 #include "frontend/pointer_client.h"
 #include "shared/draws.h"
 #include "shared/environment.h"
+#include "shared/kept_values.h"
 
 #include <array>
 #include <cstring>
@@ -13,6 +14,7 @@ namespace {
 
 using TestTools::AddOffset;
 using TestTools::ForEachClient;
+using TestTools::KeptValues;
 using TestTools::PointerClient;
 using TestTools::Surface;
 
@@ -28,12 +30,14 @@ public:
         uint32_t number;
         std::array<uint32_t, 8> values;
         std::array<uint8_t, 16> memory;
+        KeptValues kept = {};
     };
     using Step = std::function<void(Lane&)>;
     std::string text;
 
-    static constexpr uint32_t kCommon = 64;  // bytes that all read
-    static constexpr uint32_t kCounters = 2; // behind them
+    static constexpr uint32_t kFirstKept = 10; // of the registers for what waits for another round
+    static constexpr uint32_t kCommon = 64;    // bytes that all read
+    static constexpr uint32_t kCounters = 2;   // behind them
     std::array<uint32_t, kCounters> counters = {};
     static uint32_t CommonByte(uint32_t i) { return (i * 37 + 11) & 0xFF; }
 
@@ -81,9 +85,20 @@ private:
             return Store(memory);
         case 6:
             return Below(2) == 0 ? Count() : LoadCommon();
+        case 7:
+            if (depth < 2)
+                return Keep();
+            [[fallthrough]];
         default:
             return Change(memory);
         }
+    }
+
+    Step Keep()
+    {
+        const uint32_t value = Below(1 << 16), component = Below(4);
+        text += KeptValues::Text(kFirstKept, value, std::string("r2.") + "xyzw"[component]);
+        return [=](Lane& lane) { lane.kept.Follow(value, lane.values[component]); };
     }
 
     // Up to four elements of a size, in any order.
@@ -300,9 +315,10 @@ TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
             client.kernel->DeclareUAVRaw(2, false);
             client.kernel->DeclareRawSharedMemory(0, 16 * 64, 4);
             client.kernel->DeclareRawPrivateMemory(0, 16, 4);
-            client.kernel->DeclareTemporaryRegisters(10);
+            client.kernel->DeclareTemporaryRegisters(RandomAccesses::kFirstKept + KeptValues::kRegisters);
             RandomAccesses accesses(seed + 1, client.family == RenderCoreFamily::FamD && !isAny);
-            accesses.text = "ShiftLeft r1.x = v0.x, 4\nAddressOf r0.xyzw = " + (isAny ? "u0" : memory) + "\n";
+            accesses.text = KeptValues::Begin(RandomAccesses::kFirstKept) +
+                            "ShiftLeft r1.x = v0.x, 4\nAddressOf r0.xyzw = " + (isAny ? "u0" : memory) + "\n";
             if (isAny) // lanes differ in the memory that they mean
                 accesses.text += "AddressOf r2.xyzw = g0\nAnd r3.x = v0.x, 5\n"
                                  "ConditionalMove.NonZero r0.xyzw = r3.xxxx, r2.xyzw, r0.xyzw\n";

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <functional>
+#include <optional>
 
 namespace OXA::TestTools {
 namespace {
@@ -21,6 +22,7 @@ struct Item
 {
     Halves registers[std::size(kRegisters)];
     uint32_t number;
+    std::optional<Halves> kept = {}; // for another round, in r6
 };
 // True where the item leaves the loop.
 using Step = std::function<bool(Item&)>;
@@ -230,6 +232,21 @@ private:
             return Write("Move", a.text, a.read);
         }
     }
+    // Takes what an earlier round has left, if there was one, and leaves something for the next. Whether
+    // there is anything says r7.x.
+    Step WriteKept()
+    {
+        const Source next = MakeSource();
+        const uint32_t reg = Below(std::size(kRegisters)), mask = 1 + Below(15);
+        Add("If.NonZero r7.x\nMove " + ResultText(reg, mask) +
+            " = half r6\nEndIf\nMove half r6 = " + next.text + "\nMove r7.x = 1");
+        return [=](Item& item) {
+            if (item.kept)
+                Replace(item.registers[reg], mask, *item.kept);
+            item.kept = next.read(item);
+            return false;
+        };
+    }
     static int32_t Order(Half value) { return value & 0x8000 ? -(value & 0x7FFF) : value; }
 
     Step WriteStep(uint32_t depth, bool inLoop)
@@ -262,7 +279,7 @@ private:
                 return false;
             };
         }
-        return WriteOperation();
+        return kind == 3 ? WriteKept() : WriteOperation();
     }
 };
 
@@ -296,10 +313,11 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
             if (seed % 3 == 2) // so that some halves wait in memory
                 client.compiler->hardware.generalRegisters =
                     kFewRegisters * std::min(client.kernelWidth, 16u) / 8;
+            client.kernel->DeclareTemporaryRegister(6);
+            client.kernel->DeclareTemporaryRegister(7);
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareIndexedTemporaryArray(0, 3);
-            client.kernel->DeclareTemporaryRegister(6);
-            client.Write("AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 16, 0\n" +
+            client.Write("Move r7.x = 0\nAddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 16, 0\n" +
                          AddOffset(client, "r2.x") +
                          "LoadElement half r3 = r0.xy, u0, 0\nMove half r4 = half r3.yzwx\n"
                          "And r5.y = v0.x, 1\nMove half x0[r5.y] = half r3\nMove half x0[2] = half r4\n" +

@@ -3,6 +3,7 @@
 #include "device/compiler.h"
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
+#include "shared/kept_values.h"
 
 #include <bit>
 #include <sstream>
@@ -10,6 +11,7 @@
 namespace OXA {
 namespace {
 
+using TestTools::KeptValues;
 using TestTools::KernelClient;
 using TestTools::Statement;
 using TestTools::Surface;
@@ -38,6 +40,7 @@ enum Step : uint32_t
     ReadRun,       // of a buffer
     Look,          // at another one and at what all vote, for later
     Use,           // that
+    Keep,          // for another round or call
     Call,          // of a function that does some of these
     StepCount,
 };
@@ -49,13 +52,18 @@ Step StepOf(uint32_t value, uint32_t width)
     return width <= 16 || step < ReadFirst || step == ReadRow ? step : Mix;
 }
 
-std::vector<uint32_t> StepsOfFunction() { return {ActiveMask, ReadFirst, ReadOther + StepCount, ReadRow}; }
+std::vector<uint32_t> StepsOfFunction()
+{
+    return {ActiveMask, ReadFirst, ReadOther + StepCount, ReadRow, Keep + 37 * StepCount};
+}
+constexpr uint32_t kFirstKept = 20;
 
 // The lanes of a thread go through a program together, each set with what its mask says.
 struct Thread
 {
     uint32_t width, first;
     std::vector<uint32_t> states, seen = std::vector<uint32_t>(width, 0);
+    std::vector<KeptValues> kept = std::vector<KeptValues>(width);
 
     struct Loop
     {
@@ -140,6 +148,9 @@ struct Thread
             case Look:
                 seen[i] = before[isThere ? other : i] + votes;
                 continue;
+            case Keep:
+                kept[i].Follow(value / StepCount, states[i]);
+                continue;
             case Use:
                 found = seen[i];
                 break;
@@ -203,6 +214,8 @@ public:
             return findOther +
                    "ConditionalMove.NonZero r2.z = r2.w, r2.z, r0.y\nShiftRightLogical r2.x = r0.x, " + bit +
                    "\nAnd r2.x = r2.x, 1\nLaneRead r8.x = r0.x, r2.z\nLaneBallot r8.y = r2.x\n";
+        case Keep:
+            return KeptValues::Text(kFirstKept, value / StepCount, "r0.x");
         case Use:
             return "AddInt r2.x = r8.x, r8.y\n" + next + "r2.x\n";
         case ReadRun:
@@ -232,7 +245,7 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
     client.kernel->SetRequiredSimdWidth(width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-    client.kernel->DeclareTemporaryRegisters(20);
+    client.kernel->DeclareTemporaryRegisters(kFirstKept + KeptValues::kRegisters);
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D,
                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
@@ -263,7 +276,8 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
         AddInt r15 = r14, 4
         AddInt r16 = r14, 8
         AddInt r17 = r14, 12
-        )" + text +
+        )" + KeptValues::Begin(kFirstKept) +
+                 text +
                  R"(
         AddInt r14 = r14, r15
         AddInt r14 = r14, r16

@@ -3,6 +3,7 @@
 #include "frontend/random_kernels.h"
 #include "il/opcode_table.h"
 #include "shared/il_text.h"
+#include "shared/kept_values.h"
 
 #include <array>
 #include <bit>
@@ -453,14 +454,21 @@ struct Step
     }
 };
 
+constexpr uint32_t kFirstKept = 16;
+// Whether a number stands for what is kept for another round.
+bool IsKept(uint32_t value) { return value >> 29 == 5; }
+
 struct Lane
 {
     uint32_t state;
     bool hasWide;
     std::array<uint32_t, kValues> values = {};
+    TestTools::KeptValues kept = {};
 
     void Mix(uint32_t value)
     {
+        if (IsKept(value))
+            return kept.Follow(value, state);
         const Step step(value, hasWide);
         U sources[3];
         const std::string_view text = step.operation.text;
@@ -493,6 +501,8 @@ public:
 
     std::string Mix(uint32_t value) const override
     {
+        if (IsKept(value))
+            return TestTools::KeptValues::Text(kFirstKept, value, "r0.x");
         const Step step(value, hasWide_);
         const auto name = [](uint32_t number, bool isWide, bool isWritten) {
             const std::string reg = "r" + std::to_string(4 + number / 4) + ".";
@@ -540,7 +550,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-    client.kernel->DeclareTemporaryRegisters(16);
+    client.kernel->DeclareTemporaryRegisters(kFirstKept + TestTools::KeptValues::kRegisters);
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareUAVRaw(1, false);
     Writer writer(hasWide);
@@ -561,7 +571,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
         LoadByte r5.z = r3.xy, u1.xxxx, 4
         AddInt r3.x = r3.x, 4
         LoadByte r5.w = r3.xy, u1.xxxx, 4
-        )" + text +
+        )" + TestTools::KeptValues::Begin(kFirstKept) +
+                 text +
                  R"(
         StoreRaw u0.xyzw = r2.x, r4.xyzw
         StoreRaw u0.xyzw = r2.y, r5.xyzw)");

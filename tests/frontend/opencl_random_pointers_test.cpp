@@ -3,6 +3,7 @@
 #include "device/compiler.h"
 #include "frontend/pointer_client.h"
 #include "frontend/random_kernels.h"
+#include "shared/kept_values.h"
 
 #include <array>
 #include <sstream>
@@ -10,6 +11,7 @@
 namespace OXA {
 namespace {
 
+using TestTools::KeptValues;
 using TestTools::PointerClient;
 using TestTools::Statement;
 using TestTools::Surface;
@@ -28,6 +30,7 @@ enum Step : uint32_t
     Read,
     Distance, // between pointers to the first buffer
     Compare,
+    Keep, // for another round or call
     Call, // of a function that does some of these
     StepCount,
 };
@@ -69,8 +72,9 @@ struct Choice
 };
 std::vector<uint32_t> StepsOfFunction()
 {
-    return {Read + 3 * StepCount, AdvanceByState, Copy + 17 * StepCount};
+    return {Read + 3 * StepCount, AdvanceByState, Copy + 17 * StepCount, Keep + 37 * StepCount};
 }
+constexpr uint32_t kFirstKept = 14;
 
 uint32_t Dword(uint32_t buffer, uint32_t number)
 {
@@ -86,6 +90,7 @@ struct Lane
     };
     uint32_t state;
     std::array<Pointer, kPointers> pointers = {};
+    KeptValues kept = {};
 
     void Mix(uint32_t value)
     {
@@ -116,6 +121,9 @@ struct Lane
             break;
         case Compare:
             state = state * kFactor + (c.Comparing().holds(from.Place(), other.Place()) ? ~0u : 0);
+            break;
+        case Keep:
+            kept.Follow(value / StepCount, state);
             break;
         case Call:
             for (const uint32_t step : StepsOfFunction())
@@ -167,6 +175,8 @@ public:
         case Compare:
             return "PointerCompare." + std::string(c.Comparing().name) + " r2.x = " + both + "\n" + next +
                    "r2.x\n";
+        case Keep:
+            return KeptValues::Text(kFirstKept, value / StepCount, "r0.x");
         case Call:
             return "Call #0\n";
         default:
@@ -185,14 +195,14 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-    client.kernel->DeclareTemporaryRegisters(14);
+    client.kernel->DeclareTemporaryRegisters(kFirstKept + KeptValues::kRegisters);
     for (uint32_t i = 0; i < kPointers; ++i)
         client.kernel->DeclarePointer(i);
     for (uint32_t uav = 0; uav < 3; ++uav)
         client.kernel->DeclareUAVRaw(uav, false);
     Writer writer;
     const std::string text = writer.Write(statements);
-    std::string begin = "MultiplyAddUInt r0.x = v0.x, 40503, 12345\n";
+    std::string begin = "MultiplyAddUInt r0.x = v0.x, 40503, 12345\n" + KeptValues::Begin(kFirstKept);
     for (uint32_t i = 0; i < kPointers; ++i) {
         const std::string pointer = "pointer" + std::to_string(i);
         begin += "AddressOf " + pointer + " = u0\nPointerAddOffset " + pointer + " = " + pointer + ", " +

@@ -2,10 +2,12 @@
 #include "frontend/kernel_client.h"
 #include "shared/branching_program.h"
 #include "shared/environment.h"
+#include "shared/kept_values.h"
 
 namespace OXA {
 namespace {
 
+using TestTools::KeptValues;
 using TestTools::KernelClient;
 using TestTools::Statement;
 using TestTools::StatementGenerator;
@@ -13,7 +15,8 @@ using TestTools::Surface;
 
 using Block = std::vector<Statement>;
 
-constexpr uint32_t kFunctions = 2, kCalls = 7; // numbers that stand for a call are multiples of it
+constexpr uint32_t kFunctions = 2, kCalls = 7;  // numbers that stand for a call are multiples of it
+constexpr uint32_t kKeeps = 5, kFirstKept = 16; // others of these stand for a step with kept values
 constexpr uint32_t kItems = 64, kGroup = 27, kGroups = 2, kFactor = 1664525;
 
 // What a lane does with its number: it mixes values in, some of which it finds in a buffer that the number
@@ -24,6 +27,7 @@ struct Lane
     uint32_t count;
     const std::vector<uint32_t>* buffers; // two of them
     const Block* functions = nullptr;     // which call no others
+    KeptValues kept = {};
 
     void Mix(uint32_t value)
     {
@@ -33,6 +37,8 @@ struct Lane
             functions = called;
             return;
         }
+        if (value / kCalls % kKeeps == 3)
+            return kept.Follow(value / kCalls / kKeeps, state);
         state = state * kFactor + value;
         if (value % 3 == 0)
             state ^= buffers[state >> 2 & 1][state >> 5 & (kItems - 1)];
@@ -58,6 +64,8 @@ public:
     {
         if (calls_ && value % kCalls == 0)
             return "Call #" + std::to_string(value / kCalls % kFunctions) + "\n";
+        if (value / kCalls % kKeeps == 3)
+            return KeptValues::Text(kFirstKept, value / kCalls / kKeeps, "r0.x");
         std::string text = "MultiplyAddUInt r0.x = r0.x, 1664525, " + std::to_string(value) + "\n";
         if (value % 3 == 0)
             text += R"(
@@ -93,7 +101,8 @@ struct Kernel
             main.UseJumps();
         if (functionsJump)
             called.UseJumps(1000);
-        std::string text = main.Write(statements) + "StoreRaw u3.x = r6.x, r0.x\n";
+        std::string text =
+            KeptValues::Begin(kFirstKept) + main.Write(statements) + "StoreRaw u3.x = r6.x, r0.x\n";
         for (uint32_t i = 0; i < kFunctions && Calls(); ++i)
             text += "Return\nLabel #" + std::to_string(i) + "\n" + called.Write(functions[i]);
         return Calls() ? text + "Return" : text;
@@ -113,7 +122,7 @@ void ExpectMeaning(const Kernel& kernel, RenderCoreFamily family, uint32_t width
     client.Measure(measured, filters != 0, filters == 2);
     client.kernel->DeclareThreadGroupSize(kGroup, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-    client.kernel->DeclareTemporaryRegisters(16);
+    client.kernel->DeclareTemporaryRegisters(kFirstKept + KeptValues::kRegisters);
     for (uint32_t uav = 0; uav < 4; ++uav)
         client.kernel->DeclareUAVRaw(uav, false);
     client.Write(R"(

@@ -6,7 +6,8 @@
 #include "frontend/stored_shader.h"
 #include "frontend/vertex_header.h"
 #include "shared/draws.h"
-#include "shared/environment.h"
+#include "shared/kept_values.h"
+#include "shared/random_programs.h"
 
 namespace OXA {
 namespace {
@@ -15,6 +16,7 @@ using TestTools::Draws;
 using TestTools::Emitted;
 using TestTools::GeometryClient;
 using TestTools::GeometryThread;
+using TestTools::KeptValues;
 using TestTools::Vec4;
 using Mask = SHADER_MASK;
 using Primitive = GSHADER_INPUT_PRIMITIVE_TYPE;
@@ -31,7 +33,8 @@ struct Vertex
     bool isLast; // of its strip
 };
 
-constexpr uint32_t kMostElements = 40, kFunctions = 2, kTemporaries = 3 + 4 * (kFunctions + 1);
+constexpr uint32_t kMostElements = 40, kFunctions = 2, kFirstKept = 3 + 4 * (kFunctions + 1),
+                   kTemporaries = kFirstKept + KeptValues::kRegisters;
 
 struct Object
 {
@@ -40,6 +43,7 @@ struct Object
     int32_t number = 0;
     std::array<int32_t, kTemporaries> counters = {}; // by their register
     std::array<int32_t, kMostElements> array = {};
+    KeptValues kept = {};
     bool isDone = false; // with its function
     std::vector<Vertex> vertices;
 };
@@ -54,6 +58,7 @@ enum class Kind
     Number, // computes a new one
     Store,  // it in an array
     Load,
+    Keep, // for another round or call
     Call,
     If,
     Loop,
@@ -100,7 +105,7 @@ public:
 
     std::string Text()
     {
-        text_ = "Move r0 = 0\nMove o0 = 0\n";
+        text_ = "Move r0 = 0\nMove o0 = 0\n" + KeptValues::Begin(kFirstKept);
         for (uint32_t i = 0; i < elements; ++i)
             text_ += "Move x0[" + std::to_string(i) + "] = " + std::to_string(i) + "\n";
         for (const Output& output : outputs_)
@@ -176,6 +181,9 @@ private:
                 break;
             case Kind::Load:
                 text_ += "And r1.x = r0.x, 3\nMove r0.x = " + element + ".y\n";
+                break;
+            case Kind::Keep:
+                text_ += KeptValues::Text(kFirstKept, statement.value, "r0.x") + "And r0.x = r0.x, 65535\n";
                 break;
             case Kind::Call:
                 WriteCall(statement);
@@ -274,6 +282,12 @@ private:
             case Kind::Load:
                 object.number = element;
                 break;
+            case Kind::Keep: {
+                auto number = static_cast<uint32_t>(object.number);
+                object.kept.Follow(statement.value, number);
+                object.number = static_cast<int32_t>(number & 65535);
+                break;
+            }
             case Kind::Call:
                 if (function == 0)
                     object.counters[2] = static_cast<int32_t>(statement.value % 4);
@@ -410,6 +424,7 @@ void RunProgram(uint32_t seed)
     constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default,
                                            OPTIMIZER_LEVEL::Full};
 
+    const TestTools::KeptCalls keptCalls = TestTools::KeptCalls::Of(seed);
     Draws random(seed);
     const auto [topology, least] = kTopologies[random.Below(3)];
     const bool hasStrips = topology != Topology::PointList;

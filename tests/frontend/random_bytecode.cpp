@@ -251,6 +251,7 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
         program.Add(Opcode::Mov,
                     {Modified(Masked(Temp, kFirstHalf + i), 0, kHalfPrecision), Swizzled(Temp, i)});
     BeginNumbers();
+    program.Add(Opcode::Mov, {Masked(Temp, kTold), Immediate(0)});
     if (setup_.sharedFunctions)
         functions_ = *setup_.sharedFunctions;
     while (functions_.size() < kFunctions)
@@ -267,6 +268,9 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
         program.Add(Opcode::Xor, {sum, Swizzled(Temp, 3), Swizzled(Temp, 4)});
         program.Add(Opcode::Xor, {OutputAt(1, 7), Swizzled(Temp, kScratch), Swizzled(Temp, 5)});
     }
+    const bool leavesUnsure = setup_.hasOutputs && setup_.outputs > 1 && seed % 2 != 0;
+    if (leavesUnsure)
+        program.Add(Opcode::Mov, {OutputAt(1, 8), Swizzled(Temp, kUnsure)});
     if (setup_.outputs > 2)
         program.Add(Opcode::Mov, {OutputAt(2, 7), Swizzled(Temp, 2)});
     setup_.writeEnd(program);
@@ -282,7 +286,8 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
         program.Add(Opcode::Ret);
     }
     // Functions may lead back to themselves, so calls don't own them: the program does.
-    return [body, elements = elements_, functions = functions_](LanesState& state, LaneMask lanes) {
+    return [body, leavesUnsure, elements = elements_, functions = functions_](LanesState& state,
+                                                                              LaneMask lanes) {
         for (LaneState& lane : state.lanes) {
             for (uint32_t i = 0; i < elements; ++i)
                 lane.array[i].fill(i);
@@ -291,6 +296,9 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
             for (uint32_t i = 0; i < kHalves; ++i)
                 lane.temps[kFirstHalf + i] = lane.temps[i];
             BeginNumbers(lane);
+            for (uint32_t i = kFirstKept; i <= kUnsure; ++i)
+                lane.temps[i].fill(kUnwritten);
+            lane.temps[kTold] = {};
         }
         body(state, lanes);
         ForEachLane(lanes & ~state.returned, [&](uint32_t i) {
@@ -300,6 +308,8 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
                 lane.outputs[1][c] = lane.temps[3][c] ^ lane.temps[4][c] ^ lane.temps[5][c];
                 lane.outputs[2][c] = lane.temps[2][c];
             }
+            if (leavesUnsure)
+                lane.outputs[1][3] = lane.temps[kUnsure][3];
         });
     };
 }
@@ -535,6 +545,61 @@ LaneStep RandomBytecode::IntegerOperation()
             lane.isUncertain |= operation.opcode == Opcode::INeg && from[0][c] == kLeast;
             values[c] = operation.compute(from[0][c], from[1][c], from[2][c]);
         }
+        return values;
+    });
+}
+
+// Takes what an earlier round or call has left, if there was one, and leaves something for the next.
+LaneStep RandomBytecode::KeepValue()
+{
+    const uint32_t own = isInFunction_ ? firstCallable_ : 0, number = Below(4) ? own : Below(kFunctions + 1),
+                   kept = kFirstKept + number, into = AnyInteger(), mask = 1 + Below(15), channel = Below(4),
+                   kind = Below(6);
+    const bool takes = kind != 0, chooses = kind == 1, leaves = kind < 4;
+    const TokenList isKept = Selected(Temp, kTold, number), value = Selected(Temp, kept, channel),
+                    taken = Masked(Temp, into, mask);
+    if (chooses) {
+        program_->Add(Opcode::MovC, {taken, isKept, value, Swizzled(Temp, into)});
+    } else if (takes) {
+        program_->Add(Opcode::If, {isKept}, {.controls = kIfNotZero});
+        program_->Add(Opcode::Xor, {taken, Swizzled(Temp, into), value}).Add(Opcode::EndIf);
+    }
+    const Source next = Integer();
+    if (leaves) {
+        program_->Add(Opcode::Mov, {Masked(Temp, kept), next.token});
+        program_->Add(Opcode::Mov, {Masked(Temp, kTold, 1 << number), Immediate(1)});
+    }
+    return [=](LanesState& state, LaneMask lanes) {
+        ForEachLane(lanes, [&](uint32_t i) {
+            LaneState& lane = state.lanes[i];
+            uint32_t& isThere = lane.temps[kTold][number];
+            for (uint32_t c = 0; c < 4 && takes && isThere; ++c)
+                if (mask >> c & 1)
+                    lane.temps[into][c] = lane.temps[kept][channel] ^ (chooses ? 0 : lane.temps[into][c]);
+            if (!leaves)
+                return;
+            lane.temps[kept] = next.read(lane);
+            isThere = 1;
+        });
+    };
+}
+
+// What follows from a missing value is missing, too.
+LaneStep RandomBytecode::ComputeUnsure()
+{
+    const uint32_t mask = 1 + Below(15), kind = Below(3),
+                   from = kind == 0 ? kFirstKept + Below(kFunctions + 1) : kUnsure, channel = Below(4);
+    const Source other = Integer();
+    const TokenList into = Masked(Temp, kUnsure, mask);
+    if (kind == 2)
+        program_->Add(Opcode::Mov, {into, other.token});
+    else
+        program_->Add(Opcode::IAdd, {into, Selected(Temp, from, channel), other.token});
+    return Store(kUnsure, mask, [=](const LaneState& lane) {
+        Dwords values = other.read(lane);
+        const uint32_t added = lane.temps[from][channel];
+        for (uint32_t& value : values)
+            value = kind == 2 ? value : added == kUnwritten ? kUnwritten : value + added;
         return values;
     });
 }

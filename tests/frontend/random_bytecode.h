@@ -3,7 +3,8 @@
 //
 // Registers 0 to 2 hold floats, which stay exact however their operations are ordered, registers 3 to 5
 // integers, registers 12 and 13 floats that 16 bits hold, and registers 17 to 20 doubles and integers of 16
-// bits. A statement may be left out, so that a failing test can look for the smallest program that fails.
+// bits. The last ones have no value until some branch, round or call gives them one. A statement may be left
+// out, so that a failing test can look for the smallest program that fails.
 #pragma once
 
 #include "client_types.h"
@@ -23,7 +24,10 @@ namespace OXA::TestTools {
 
 using Dwords = std::array<uint32_t, 4>;
 
-constexpr uint32_t kRandomTemps = 25, kRandomArray = 40, kSecondArray = 10, kRandomOutputs = 3;
+constexpr uint32_t kRandomTemps = 30, kRandomArray = 40, kSecondArray = 10, kRandomOutputs = 3;
+
+// What a program never wrote may be anything. No program computes this number.
+constexpr uint32_t kUnwritten = 0x7FE1B0A7;
 
 struct LaneVertex // that a geometry program has emitted
 {
@@ -173,6 +177,9 @@ private:
     static constexpr uint32_t kMappingStatus = 22;
     static constexpr uint32_t kCallsLeft = 24; // of functions that lead back to themselves
     static constexpr uint32_t kDepth = 3, kFunctions = 2;
+    // Without a value at first: one for the main program and for each function, and one that is also read
+    // where nobody knows. The next register, which all share, tells in a component for each which have one.
+    static constexpr uint32_t kFirstKept = 25, kUnsure = kFirstKept + kFunctions + 1, kTold = kUnsure + 1;
     static constexpr uint32_t kIfNotZero = 1 << 18; // of a condition
 
     struct ArraySize
@@ -238,6 +245,8 @@ private:
     LaneStep ConvertHalves();
     LaneStep InsertBits();
     LaneStep Swap();
+    LaneStep KeepValue();
+    LaneStep ComputeUnsure();
     void BeginNumbers();
     static void BeginNumbers(LaneState& lane);
     // Of one instruction, in registers of their own or in parts of one. Nobody may want them.

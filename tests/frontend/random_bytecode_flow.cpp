@@ -39,6 +39,8 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
         step = setup_.ownStatement(*this, *program_);
     else if (hasNeighbours && Below(isInFunction_ ? 3 : 8) == 0)
         step = Below(3) == 0 ? Derivative() : Sample(true);
+    else if (Below(8) == 0)
+        step = Below(3) ? KeepValue() : ComputeUnsure();
     else if (kind < 5)
         step = Below(4) != 0                   ? FloatOperation()
                : HasDoubles() && Below(2) == 0 ? DoubleOperation()

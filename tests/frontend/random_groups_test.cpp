@@ -5,6 +5,8 @@
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
 #include "frontend/stored_shader.h"
+#include "shared/kept_values.h"
+#include "shared/random_programs.h"
 
 #include <algorithm>
 #include <array>
@@ -17,13 +19,14 @@ namespace OXA {
 namespace {
 
 using TestTools::ComputeClient;
+using TestTools::KeptValues;
 using TestTools::KernelClient;
 using TestTools::KernelTarget;
 using TestTools::Statement;
 using TestTools::Surface;
 
 constexpr std::array<uint32_t, 4> kCommon = {0x2545F491, 5, 60, 700}; // numbers that all have
-constexpr uint32_t kMostItems = 50, kBins = 8, kFactor = 1664525, kElements = 4;
+constexpr uint32_t kMostItems = 50, kBins = 8, kFactor = 1664525, kElements = 4, kFirstKept = 15;
 
 // What a number stands for, by its remainder.
 enum Step : uint32_t
@@ -36,6 +39,7 @@ enum Step : uint32_t
     Append,        // to a list of all
     Part,          // for a while, by the item's row
     Remember,      // in an array of the item's own
+    Keep,          // for another round or call
     Call,          // of a function that does some of these
     Vote,          // at a barrier, where the hardware counts
     StepCount,
@@ -46,7 +50,8 @@ bool IsCommon(const Statement& s) { return s.form % 2 != 0; }
 
 std::vector<uint32_t> StepsOfFunction()
 {
-    return {Exchange + StepCount * 3, Count, Exchange + StepCount * 5, Append + StepCount * 2, Remember};
+    return {Exchange + StepCount * 3, Count,    Exchange + StepCount * 5,
+            Append + StepCount * 2,   Remember, Keep + StepCount * 37};
 }
 
 // Where a step finds a value for each item, or each bin.
@@ -98,6 +103,7 @@ struct Group
     bool votes; // whether they can
     std::array<uint32_t, kMostItems> states = {};
     std::array<std::array<uint32_t, kElements>, kMostItems> arrays = {};
+    std::array<KeptValues, kMostItems> kept = {};
     uint32_t common = kCommon[0];
 
     template <class Body>
@@ -173,6 +179,11 @@ struct Group
             return ForEach([&](uint32_t i, uint32_t state) {
                 arrays[i][state % kElements] = state;
                 return state * kFactor + arrays[i][state / 8 % kElements];
+            });
+        case Keep:
+            return ForEach([&](uint32_t i, uint32_t state) {
+                kept[i].Follow(value / StepCount, state);
+                return state;
             });
         case Call:
             for (const uint32_t step : StepsOfFunction())
@@ -251,6 +262,8 @@ std::string TextOf(uint32_t value, uint32_t items, bool votes, bool hasBytes)
         return "And r2.x = r0.x, 3\nMove x20[r2.x].x = r0.x\nShiftRightLogical r2.x = r0.x, 3\n"
                "And r2.x = r2.x, 3\nMove r2.x = x20[r2.x].x\n" +
                next + "r2.x\n";
+    case Keep:
+        return KeptValues::Text(kFirstKept, value / StepCount, "r0.x");
     case Call:
         return "Call #0\n";
     case Vote:
@@ -358,7 +371,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
     const std::array<uint32_t, 3> size = SizeFor(target);
     const uint32_t items = size[0] * size[1] * size[2];
     const bool votes = Votes(target);
-    program.DeclareTemporaryRegisters(16);
+    program.DeclareTemporaryRegisters(kFirstKept + KeptValues::kRegisters);
     program.DeclareIndexedTemporaryArray(20, kElements);
     for (const uint32_t buffer : {0, 1, 2, 4})
         program.DeclareUAVRaw(buffer, false);
@@ -383,7 +396,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
         Move x20[2].x = 0
         Move x20[3].x = 0
         LoadRaw r12.x = 0, u2
-        )" + text +
+        )" + KeptValues::Begin(kFirstKept) +
+                 text +
                  R"(
         ShiftLeft r2.x = r1.w, 2
         StoreRaw u0.x = r2.x, r0.x)" +
@@ -445,6 +459,7 @@ std::string FaultInOpenCL(const std::vector<Statement>& statements, const Kernel
 std::string FaultInOpenGL(const std::vector<Statement>& statements, const KernelTarget& target,
                           bool hasFewRegisters)
 {
+    const TestTools::KeptCalls kept = TestTools::KeptCalls::Of(target.seed);
     const std::array<uint32_t, 3> size = SizeFor(target);
     const uint32_t items = size[0] * size[1] * size[2];
     ComputeClient client(target.family, size);

@@ -4,6 +4,7 @@
 #include "frontend/compute_client.h"
 #include "frontend/pointer_client.h"
 #include "frontend/random_kernels.h"
+#include "shared/kept_values.h"
 
 #include <algorithm>
 #include <array>
@@ -15,6 +16,7 @@ namespace OXA {
 namespace {
 
 using TestTools::ComputeClient;
+using TestTools::KeptValues;
 using TestTools::KernelTarget;
 using TestTools::PointerClient;
 using TestTools::Statement;
@@ -24,7 +26,7 @@ using Mask = SHADER_MASK;
 using Usage = SHADER_USAGE;
 
 constexpr uint32_t kFactor = 1664525, kElements = 4, kBins = 64, kRows = 4096, kSide = 32, kConstants = 16;
-constexpr uint32_t kNumbers = 10, kIndex = 9;
+constexpr uint32_t kNumbers = 10, kIndex = 9, kFirstKept = 15;
 constexpr Usage kUsages[] = {Usage::ThreadID, Usage::ThreadIDInGroup, Usage::ThreadGroupID,
                              Usage::FlattenedThreadIDInGroup};
 
@@ -40,13 +42,15 @@ enum Step : uint32_t
     ReadTexel, // likewise, in a real one
     ReadConstant,
     Remember, // in an array of the item's own
+    Keep,     // for another round
     Count,    // in a bin for all with the same number
     StepCount,
 };
 
 struct Choice // what a random value says
 {
-    explicit Choice(uint32_t value) : rest_(value / StepCount), step(static_cast<Step>(value % StepCount))
+    explicit Choice(uint32_t value)
+        : rest_(value / StepCount), step(static_cast<Step>(value % StepCount)), bits(value / StepCount)
     {
         for (uint32_t* const part : {&number, &other})
             *part = Take(kNumbers);
@@ -66,6 +70,7 @@ private:
 
 public:
     Step step;
+    uint32_t bits;
     uint32_t number = 0, other = 0, distance = 0, begin = 0, components = 0;
 };
 constexpr uint32_t kReads[] = {0, 8, 4};
@@ -87,6 +92,7 @@ struct Item
     std::array<uint32_t, kBins>& bins;
     uint32_t state = 1;
     std::array<uint32_t, kElements> elements = {};
+    KeptValues kept = {};
 
     void Mix(uint32_t value) { state = state * kFactor + value; }
     bool Holds(const Statement& s) const
@@ -138,6 +144,9 @@ struct Item
         case Remember:
             elements[number % kElements] = state;
             Mix(elements[other % kElements]);
+            break;
+        case Keep:
+            kept.Follow(choice.bits, state);
             break;
         case Count:
             bins[number % kBins] += state;
@@ -242,6 +251,8 @@ private:
         case Remember:
             return "And r2.x = " + number + ", 3\nMove x20[r2.x].x = r0.x\nAnd r2.x = " + Name(choice.other) +
                    ", 3\nMove r2.x = x20[r2.x].x\n" + mix("r2.x");
+        case Keep:
+            return KeptValues::Text(kFirstKept, choice.bits, "r0.x");
         case Count:
             return "And r2.x = " + number + ", 63\nShiftLeft r2.x = r2.x, 2\nAtomicAdd u2 = r2.x, r0.x\n" +
                    mix("1");
@@ -286,14 +297,14 @@ template <class Client, class Program>
 std::string FaultOf(const std::vector<Statement>& statements, const Launch& launch, Client& client,
                     Program& program, const std::function<bool()>& compile)
 {
-    program.DeclareTemporaryRegisters(16);
+    program.DeclareTemporaryRegisters(kFirstKept + KeptValues::kRegisters);
     program.DeclareIndexedTemporaryArray(20, kElements);
     for (const uint32_t buffer : {0, 1, 2})
         program.DeclareUAVRaw(buffer, false);
     program.DeclareConstantBuffer(0);
     constexpr bool isOpenCL = std::is_same_v<Client, PointerClient>;
     LaunchText writer(isOpenCL && launch.hasPointers);
-    std::string text = "Move r0.x = 1\n";
+    std::string text = "Move r0.x = 1\n" + KeptValues::Begin(kFirstKept);
     if (isOpenCL && launch.hasPointers)
         text += "AddressOf r5.xy = u1\n";
     for (uint32_t i = 0; i < kElements; ++i)

@@ -4,6 +4,7 @@
 #include "frontend/kernel_client.h"
 #include "shared/branching_program.h"
 #include "shared/environment.h"
+#include "shared/kept_values.h"
 
 #include <array>
 
@@ -90,6 +91,10 @@ std::vector<Access> BurstOf(uint32_t value)
     return burst;
 }
 
+constexpr uint32_t kFirstKept = 20;
+// Whether a number stands for what is kept for another round.
+bool IsKept(uint32_t value) { return value >> 29 == 5; }
+
 uint32_t PickedPlace(uint32_t state) { return state >> 7 & 3; }
 
 struct Lane
@@ -97,9 +102,12 @@ struct Lane
     uint32_t state;
     std::array<std::array<uint32_t, kPlaces>, MemoryCount>& memories;
     uint32_t turn = 0; // of the memory that all lanes read
+    TestTools::KeptValues kept = {};
 
     void Mix(uint32_t value)
     {
+        if (IsKept(value))
+            return kept.Follow(value, state);
         const uint32_t picked = PickedPlace(state);
         for (const Access& access : BurstOf(value)) {
             const uint32_t index = !access.isIndexed ? 0 : access.memory == Common ? ++turn % kTurns : picked;
@@ -133,6 +141,8 @@ public:
 
     std::string Mix(uint32_t value) const override
     {
+        if (IsKept(value))
+            return TestTools::KeptValues::Text(kFirstKept, value, "r0.x");
         std::string text = R"(
             ShiftRightLogical r1.z = r0.x, 7
             And r1.z = r1.z, 3
@@ -237,7 +247,7 @@ std::string KernelText(uint32_t seed, const std::vector<Statement>& statements, 
         Move r2.w = 3
         Move r9.w = 0
         )";
-    text += writer.FillGroup();
+    text += TestTools::KeptValues::Begin(kFirstKept) + writer.FillGroup();
     text += "MultiplyAddUInt r0.x = v0.x, 40503, " + std::to_string(seed) + "\n";
     for (const Statement& statement : statements)
         text += writer.Write({statement}) + "Synchronise.group.shared\n";
@@ -313,7 +323,7 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
             client.kernel->SetRequiredSimdWidth(width);
             client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
             client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-            client.kernel->DeclareTemporaryRegisters(20);
+            client.kernel->DeclareTemporaryRegisters(kFirstKept + TestTools::KeptValues::kRegisters);
             for (const uint32_t uav : {0, 2, 3, 4})
                 client.kernel->DeclareUAVRaw(uav, IsCoherent(seed));
             client.kernel->DeclareUAVTyped(5, SHADER_RESOURCE_TYPE::Buffer,
@@ -363,7 +373,7 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenGL)
             TestTools::LimitThreads(*static_cast<CShaderCompiler*>(client.compiler), kLanes,
                                     8u << seed / 4 % 3, seed / 12 % 2 != 0);
             client.DeclareInput(0, SHADER_USAGE::ThreadID);
-            client.program->DeclareTemporaryRegisters(20);
+            client.program->DeclareTemporaryRegisters(kFirstKept + TestTools::KeptValues::kRegisters);
             for (uint32_t uav = 0; uav < 5; ++uav)
                 client.program->DeclareUAVRaw(uav, IsCoherent(seed));
             client.program->DeclareUAVTyped(5, SHADER_RESOURCE_TYPE::Buffer, SURFACE_FORMAT::Undeclared, {},

@@ -172,9 +172,6 @@ inline void FillBuffers(Direct3DClient& client)
 // Each register begins with another component.
 inline uint8_t TurnedBy(uint32_t i) { return SShaderSwizzle::Of(i, (i + 1) % 4, (i + 2) % 4, (i + 3) % 4); }
 
-// What a program never wrote may be anything. No program computes this number.
-constexpr uint32_t kUnwritten = 0x7FE1B0A7;
-
 // What differs from the program's; output 1 has integers.
 inline void Compare(const Dwords& is, const Dwords& wanted, uint32_t output, uint32_t lane,
                     std::ostream& fault)
@@ -284,6 +281,7 @@ std::string ListingOf(typename Stage::Program& program)
 template <class Stage>
 std::string FaultOf(typename Stage::Program& program, const Target& target)
 {
+    const KeptCalls kept = KeptCalls::Of(program.seed);
     try {
         return Stage::FaultOf(program, target);
     } catch (const std::exception& error) {

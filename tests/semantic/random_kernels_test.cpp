@@ -56,7 +56,8 @@ class Kernel
 {
 public:
     explicit Kernel(const std::vector<StatementText>& statements, uint32_t seed)
-        : text_(WithoutStages(ToText(statements))), seed_(seed), memory_(text_, seed)
+        : text_(WithoutStages(ToText(statements))), seed_(seed),
+          withoutValue_(TestTools::RegistersWithoutValue::Of(seed)), memory_(text_, seed)
     {
         const size_t end = std::min(text_.find("Label #"), text_.size());
         main_ = text_.substr(0, end);
@@ -101,8 +102,10 @@ private:
         for (uint32_t object = 0; object < kObjects; ++object) {
             ILInterpreter interpreter(*program);
             interpreter.texture = TestTools::SampleTexture;
+            interpreter.hasMissing = true;
             for (const auto& reg : registers_)
-                interpreter.registers[reg] = ValueOf(reg, object);
+                if (!IsWithoutValue(reg))
+                    interpreter.registers[reg] = ValueOf(reg, object);
             if (usesPredicate_)
                 interpreter.registers[{ILRegister::Predicate, 0}] = {};
             memory_.Put(interpreter, object);
@@ -112,9 +115,11 @@ private:
                 inexactLine =
                     *interpreter.inexact - (*interpreter.inexact >= std::ranges::count(main_, '\n') ? 2 : 0);
             for (const auto& reg : registers_)
-                if (reg.kind == ILRegister::Temporary)
-                    results_[object].push_back(interpreter.registers[end][0] != 0 ? interpreter.registers[reg]
-                                                                                  : ValueOf(reg, object));
+                if (reg.kind == ILRegister::Temporary) {
+                    const bool isEnded = interpreter.registers[end][0] != 0;
+                    missing_[object].push_back(isEnded ? interpreter.MissingIn(reg) : 0);
+                    results_[object].push_back(isEnded ? interpreter.registers[reg] : ValueOf(reg, object));
+                }
         }
     }
 
@@ -199,7 +204,8 @@ private:
                 for (uint32_t c = 0; c < kChannelCount; ++c) {
                     const uint32_t found = client.Buffer(0).Dword(place++),
                                    expected = results_[item % kObjects][i][c];
-                    if (TestTools::FloatsApart(found, expected) != 0)
+                    if (TestTools::FloatsApart(found, expected) != 0 &&
+                        KnownChannels(i).find("xyzw"[c]) != std::string::npos)
                         return "register " + std::to_string(i) + "." + "xyzw"[c] + " of item " +
                                std::to_string(item) + " is " + std::to_string(found) + " instead of " +
                                std::to_string(expected) + " after\n" + text_ + "\n" +
@@ -236,6 +242,10 @@ private:
         for (uint32_t i = 0; i < TestTools::kArraySize; ++i)
             registers_.insert({ILRegister::Temporary, number, 1 + i});
     }
+    bool IsWithoutValue(const ILInterpreter::Register& reg) const
+    {
+        return reg.kind == ILRegister::Temporary && reg.element == 0 && withoutValue_.Holds(reg.number);
+    }
     Vector ValueOf(const ILInterpreter::Register& reg, uint32_t object) const
     {
         object = reg.kind == ILRegister::Temporary ? object : 0;
@@ -245,6 +255,15 @@ private:
                                               : reg.number;
         return TestTools::RandomValues(TestTools::kOperations[0], like,
                                        {seed_ + reg.number + reg.element, object});
+    }
+    // Of a result, those that have a value for all items.
+    std::string KnownChannels(uint32_t result) const
+    {
+        std::string channels;
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            if (std::ranges::none_of(missing_, [&](const auto& of) { return (of[result] >> c & 1) != 0; }))
+                channels += "xyzw"[c];
+        return channels;
     }
     std::string Whole() const
     {
@@ -258,8 +277,10 @@ private:
                 const std::string name = reg.element == 0
                                              ? "r" + number
                                              : "x" + number + "[" + std::to_string(reg.element - 1) + "]";
-                before += "LoadRaw " + name + " = " + place + ", u0\n" + next;
-                after += "StoreRaw u0 = " + place + ", " + name + "\n" + next;
+                before += (IsWithoutValue(reg) ? "" : "LoadRaw " + name + " = " + place + ", u0\n") + next;
+                if (const std::string known = KnownChannels(count); !known.empty())
+                    after += "StoreRaw u0." + known + " = " + place + ", " + name + "\n";
+                after += next;
                 ++count;
             }
         const std::string start =
@@ -271,9 +292,11 @@ private:
     const std::string text_;
     std::string main_, functions_;
     const uint32_t seed_;
+    const TestTools::RegistersWithoutValue withoutValue_;
     MemoryOfKernel memory_;
     std::set<ILInterpreter::Register> registers_;
     std::vector<Vector> results_[kObjects];
+    std::vector<uint32_t> missing_[kObjects]; // channels of them that may hold anything
     bool usesPredicate_ = false, usesTextures_ = false;
     bool isPossible_ = true;
 };
@@ -290,6 +313,7 @@ void ExpectRandomKernelsToWork(uint32_t usual, bool hasMemory)
                             : family >= RenderCoreFamily::FamC ? Longs::All
                                                                : Longs::Sums;
         ProgramGenerator generator(seed, hasHalves, longs, hasMemory);
+        generator.KeepValues();
         if (!hasMemory && seed % 11 < 5)
             generator.LetMainReturn();
         const bool samples = seed % 3 == 0 && !hasHalves; // with places that are exact

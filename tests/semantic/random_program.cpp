@@ -722,6 +722,21 @@ StatementText ProgramGenerator::Call()
     return {(Chance(3) ? Condition("Call") : "Call") + callee};
 }
 
+StatementText ProgramGenerator::Keep()
+{
+    std::string text = KeptValues::Text(kFirstKept, Below(1 << 16), Temporary(kIntegers) + Components(1));
+    text.pop_back(); // its last line ends like that of others
+    return {text};
+}
+
+void ProgramGenerator::BeginKept(std::vector<StatementText>& program) const
+{
+    std::string text = KeptValues::Begin(kFirstKept);
+    text.pop_back();
+    if (keepsValues_)
+        program.insert(program.begin(), {text});
+}
+
 // Before the end of a function.
 StatementText ProgramGenerator::Return()
 {
@@ -853,6 +868,8 @@ std::vector<StatementText> ProgramGenerator::Block(uint32_t depth, Around around
     for (uint32_t i = 0, count = 1 + Below(5); i < count; ++i) {
         block.push_back(Operate());
         const uint32_t kind = Below(12);
+        if (keepsValues_ && Chance(functions_ != 0 ? 4 : 12))
+            block.push_back(Keep());
         if (kind < 2 && depth)
             block.push_back(Chance(6) ? Switch(depth, around) : If(depth, around));
         else if (kind == 2 && depth)
@@ -884,6 +901,7 @@ std::vector<StatementText> ProgramGenerator::Program()
     std::vector<StatementText> program = Block(kDepth);
     if (Chance()) // with numbers that all objects share
         program.insert(program.begin(), {"Move r0 = c0\nMove r4 = c4\nMove r5 = c5"});
+    BeginKept(program);
     while (firstFunction_ < functions_) {
         const std::string label = "Label #" + std::to_string(firstFunction_++);
         firstCounter_ += 4;
@@ -911,6 +929,7 @@ std::vector<StatementText> ProgramGenerator::JumpingProgram(bool mayCall)
 {
     functions_ = mayCall && Chance(3) ? 1 + Below(2) : 0;
     std::vector<StatementText> program = JumpingFunction();
+    BeginKept(program);
     while (firstFunction_ < functions_) {
         const std::string label = "Label #" + std::to_string(firstFunction_++);
         program.push_back({label, JumpingFunction(), {}, {}, "Return"});

@@ -1,6 +1,7 @@
 // Makes vertex programs at random. They end, and index their arrays within bounds.
 #pragma once
 
+#include "semantic/registers_without_value.h"
 #include "shared/draws.h"
 #include "shared/il_interpreter.h"
 #include "shared/statement_text.h"
@@ -61,6 +62,8 @@ public:
     std::vector<StatementText> JumpingProgram(bool mayCall);
     // The main program may end early.
     void LetMainReturn() { mainReturns_ = true; }
+    // Some variables have no value until a round or a call leaves one, see RegistersWithoutValue.
+    void KeepValues() { keepsValues_ = true; }
     // Of which only the hardware tells what becomes.
     void SaturateIntegers() { saturatesIntegers_ = true; }
     // With any operands that it may have.
@@ -101,6 +104,8 @@ private:
     StatementText GoTo(bool always);
     std::string TakeTurn() const;
     StatementText Call();
+    StatementText Keep();
+    void BeginKept(std::vector<StatementText>& program) const;
     StatementText Return();
 
     const bool hasHalves_; // 16 bits are enough for some floats
@@ -119,6 +124,7 @@ private:
     bool hasNeighbours_ = false;            // from which levels follow
     std::vector<std::string> lastQuestion_; // to a texture
     bool mainReturns_ = false;
+    bool keepsValues_ = false;
     bool saturatesIntegers_ = false;
     std::string turns_; // what counts the jumps back that may still be taken
     uint32_t firstLabel_ = 0, nextLabel_ = 0, lastLabel_ = 0; // of the function

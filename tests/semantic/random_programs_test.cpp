@@ -16,6 +16,7 @@ namespace {
 using TestTools::ILInterpreter;
 using TestTools::Longs;
 using TestTools::ProgramGenerator;
+using TestTools::RegistersWithoutValue;
 using TestTools::ShaderProgram;
 using TestTools::StatementText;
 
@@ -32,7 +33,7 @@ ShaderProgram Complete(const std::vector<StatementText>& statements, const Origi
         [&origin](const ILInterpreter::Register& reg, uint32_t value) {
             return TestTools::RandomValues(TestTools::kOperations[0], reg, {origin.seed, value});
         },
-        origin.stage);
+        origin.stage, RegistersWithoutValue::Of(origin.seed));
 }
 
 // Only arithmetic that is exact is the same in every order.
@@ -79,6 +80,8 @@ struct Contents
 std::string FaultOfKernels(uint32_t seed, const Contents& contents)
 {
     ProgramGenerator generator(seed, contents.hasHalves, contents.longs);
+    const TestTools::KeptCalls kept = TestTools::KeptCalls::Of(seed);
+    generator.KeepValues();
     const bool isPixel = contents.stage == SHADER_TYPE::Pixel;
     std::vector<StatementText> statements = contents.jumps     ? generator.JumpingProgram(false)
                                             : contents.samples ? generator.SamplingProgram(isPixel)

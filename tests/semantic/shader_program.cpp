@@ -120,7 +120,8 @@ struct Whole
 {
     std::string before, main, after, functions;
 
-    Whole(const std::string& text, bool isPixel) : isPixel_(isPixel)
+    Whole(const std::string& text, bool isPixel, const RegistersWithoutValue& withoutValue)
+        : isPixel_(isPixel)
     {
         const size_t end = std::min(text.find("Label #"), text.size());
         main = text.substr(0, end);
@@ -136,8 +137,10 @@ struct Whole
         for (uint32_t written : outputs_)
             Begin("o", written, written);
         for (uint32_t temporary : registers[ILRegister::Temporary]) {
-            Begin("r", temporary, temporary);
-            End("r" + std::to_string(temporary));
+            if (!withoutValue.Holds(temporary))
+                Begin("r", temporary, temporary);
+            if (!RegistersWithoutValue::IsKept(temporary))
+                End("r" + std::to_string(temporary));
         }
         for (uint32_t array : registers.arrays)
             for (uint32_t i = 0; i < kArraySize; ++i) {
@@ -363,11 +366,12 @@ private:
 
 } // namespace
 
-ShaderProgram::ShaderProgram(const std::string& text, const Fill& fill, SHADER_TYPE stage)
-    : isPixel_(stage == SHADER_TYPE::Pixel), objects_(isPixel_ ? 4 : 2)
+ShaderProgram::ShaderProgram(const std::string& text, const Fill& fill, SHADER_TYPE stage,
+                             const RegistersWithoutValue& withoutValue)
+    : isPixel_(stage == SHADER_TYPE::Pixel), objects_(isPixel_ ? 4 : 2), withoutValue_(withoutValue)
 {
     mistakes = FailuresOf([&] {
-        const Whole whole(text, isPixel_);
+        const Whole whole(text, isPixel_, withoutValue_);
         text_ = whole.Text();
         const RegisterSets registers(text_);
         for (uint32_t buffer : registers[ILRegister::ConstantBuffer])
@@ -417,6 +421,7 @@ void ShaderProgram::Interpret()
             ILInterpreter interpreter(*program);
             interpreter.registers = sources_[object];
             interpreter.texture = SampleTexture;
+            interpreter.hasMissing = withoutValue_.HasAny();
             if (isPixel_)
                 interpreter.registers[{ILRegister::Temporary, kPlaceRegister}] = {object % 2, object / 2};
             derived[object].clear();
@@ -432,8 +437,10 @@ void ShaderProgram::Interpret()
                 inexactLine = interpreter.inexact;
             outputs_[object].clear();
             for (const auto& [reg, value] : interpreter.registers)
-                if (reg.kind == ILRegister::Output)
+                if (reg.kind == ILRegister::Output) {
                     outputs_[object][reg.number] = value;
+                    missing_[object][reg.number] = interpreter.MissingIn(reg);
+                }
         }
     } while (!std::ranges::equal(derived, before));
 }
@@ -491,8 +498,10 @@ void ShaderProgram::ExpectKernel(ProgramCompile& compile, uint32_t steps) const
         auto registers = object.begin();
         for (const auto& [output, expected] : outputs_[number % objects_]) {
             const std::array<uint32_t, 4>& actual = *registers++;
+            const uint32_t missing = missing_[number % objects_].at(output);
             for (uint32_t c = 0; c < kChannelCount; ++c)
-                if (FloatsApart(actual[c], expected[c]) > steps && !AreNoNumbers(actual[c], expected[c]))
+                if (!(missing >> c & 1) && FloatsApart(actual[c], expected[c]) > steps &&
+                    !AreNoNumbers(actual[c], expected[c]))
                     ADD_FAILURE() << "o" << output << "."
                                   << "xyzw"[c] << " of object " << number << " is " << std::hex << actual[c]
                                   << " instead of " << expected[c];
@@ -574,13 +583,15 @@ void ShaderProgram::ExpectPixels(PixelClient& client, uint32_t kernel, uint32_t 
                 continue;
             const auto actual = written.find({pixel, output});
             const bool isWritten = actual != written.end();
-            if (isWritten == isDiscarded_[pixel % 4])
+            const uint32_t missing = missing_[pixel % 4].at(output);
+            const bool isLeftOut = !isWritten && missing == 0xF; // it was never to have a value
+            if (isWritten == isDiscarded_[pixel % 4] && !isLeftOut)
                 ADD_FAILURE() << "o" << output << " of pixel " << pixel
                               << (isWritten ? " is written instead of discarded" : " is not written");
             if (!isWritten || isDiscarded_[pixel % 4])
                 continue;
             for (uint32_t c = 0; c < kChannelCount; ++c)
-                if (FloatsApart(actual->second[c], expected[c]) > steps &&
+                if (!(missing >> c & 1) && FloatsApart(actual->second[c], expected[c]) > steps &&
                     !AreNoNumbers(actual->second[c], expected[c]))
                     ADD_FAILURE() << "o" << output << "."
                                   << "xyzw"[c] << " of pixel " << pixel << " is " << std::hex

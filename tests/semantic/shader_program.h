@@ -12,6 +12,7 @@
 #include "error_code.h"
 #include "il_tokens.h"
 #include "ir/program/compile_options.h"
+#include "semantic/registers_without_value.h"
 #include "shared/il_interpreter.h"
 #include "shared/il_textures.h"
 
@@ -117,7 +118,8 @@ public:
 
     // What an input or a constant holds; inputs have two values, for different objects.
     using Fill = std::function<Vector(const ILInterpreter::Register& reg, uint32_t value)>;
-    ShaderProgram(const std::string& text, const Fill& fill, SHADER_TYPE stage = SHADER_TYPE::Vertex);
+    ShaderProgram(const std::string& text, const Fill& fill, SHADER_TYPE stage = SHADER_TYPE::Vertex,
+                  const RegistersWithoutValue& withoutValue = {});
 
     std::string mistakes; // why it is no program; empty when it is one
     // The line of the text with the first result that was rounded. Without one, every order of operations
@@ -159,6 +161,8 @@ private:
     std::string text_; // with that
     std::map<ILInterpreter::Register, Vector> sources_[kObjects];
     std::map<uint32_t, Vector> outputs_[kObjects];
+    std::map<uint32_t, uint32_t> missing_[kObjects]; // channels of the outputs that may hold anything
+    RegistersWithoutValue withoutValue_;
     bool isDiscarded_[kObjects] = {};
 };
 

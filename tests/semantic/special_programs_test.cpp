@@ -3,6 +3,7 @@
 #include "semantic/numbered_objects.h"
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -286,6 +287,83 @@ TEST(Programs, ComputeInvariantOutputsAlikeWhateverElseTheyDo)
             };
             EXPECT_EQ(run("r2"), run("r3")) << row.name;
         }
+}
+
+// Some variables have their first value in a function or a loop, and nothing else reads or writes them. Calls
+// stay, as in long programs.
+TEST(Programs, FunctionsAndLoopsKeepTheirOwnValues)
+{
+    constexpr const char* kPrograms[] = {R"(
+        MoveInt r33.w = 0
+        Call #0
+        Call #0
+        Call #0
+        Label #0
+        If.NonZero r33.w
+        AddInt r4.x = r4.x, r32.x
+        EndIf
+        AddInt r32.x = r5.x, 7
+        AddInt r5.x = r5.x, 1
+        MoveInt r33.w = 1
+        Return)",
+                                         R"(
+        MoveInt r12.x = 0
+        And r11.y = r5.y, 3
+        AddInt r11.y = r11.y, 1
+        Loop
+        CompareInt.Less r11.x = r12.x, r11.y
+        BreakConditional.Zero r11.x
+        MultiplyAddInt r33.x = r12.x, 10, r5.x
+        If.NonZero r12.x
+        AddInt r4.x = r4.x, r32.x
+        EndIf
+        MoveInt r32.x = r33.x
+        MoveInt r34.x = r12.x
+        AddInt r12.x = r12.x, 1
+        EndLoop
+        Call #0
+        Call #0
+        AddInt r6.x = r6.x, r34.x
+        Label #0
+        AddInt r6 = r6, r5
+        Return)"};
+    const TestTools::KeptCalls kept(TestTools::KeptCalls::kAll);
+    for (const char* text : kPrograms)
+        for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel}) {
+            const TestTools::ShaderProgram program(
+                text,
+                [](const ILInterpreter::Register& reg, uint32_t value) {
+                    return TestTools::RandomValues(TestTools::kOperations[0], reg, {1, value});
+                },
+                stage, TestTools::RegistersWithoutValue(0));
+            EXPECT_TRUE(program.IsSound()) << program.mistakes;
+            for (const TestTools::CompileTarget& target : TestTools::TargetsOf(stage))
+                EXPECT_EQ(program.Fault(target), "");
+        }
+}
+
+// Only a branch that nobody takes calls this one, which goes on calling itself.
+TEST(Programs, LoseFunctionsThatNothingCalls)
+{
+    const TestTools::ShaderProgram program(
+        R"(
+        If.NonZero r4.y
+        If.NonZero r4.y
+        Else
+        Call #2
+        EndIf
+        EndIf
+        Label #2
+        Move x0[r6.y].zw = r5
+        AddInt r6.w = r6.w, -1
+        Call #2
+        Return)",
+        [](const ILInterpreter::Register&, uint32_t) {
+            return ILInterpreter::Vector{1, 1, 1, 1};
+        });
+    for (const TestTools::CompileTarget& target : TestTools::kCompileTargets)
+        if (target.client == COMPILER_CLIENT_TYPE::OpenGL) // others refuse it
+            EXPECT_EQ(program.Fault(target), "");
 }
 
 } // namespace

@@ -193,8 +193,13 @@ void ILInterpreter::Step()
         return;
     }
     const uint32_t here = at_++;
-    if (!StepFlow(*il) && !StepMemory(*il))
+    missingRead_ = 0;
+    dependsOnMissing_ = goesByChannel_ = false;
+    const bool isOperation = !StepFlow(*il) && !StepMemory(*il);
+    if (isOperation)
         StepOperation(*il);
+    if (dependsOnMissing_ || (missingRead_ != 0 && !isOperation))
+        NoteInexact(here);
     if (!ended_ && at_ >= code_.size())
         Fail(code_[here], "leaves the program");
 }
@@ -385,6 +390,7 @@ uint32_t ILInterpreter::ReadAddress(const SShaderSourceRegisterToken& token, int
     Register reg{token.kind, token.number};
     if (token.hasIndirectOffset)
         reg.element = 1 + static_cast<uint32_t>(offset);
+    dependsOnMissing_ |= (MissingIn(reg) >> token.Selector(0) & 1) != 0;
     return Load(reg)[token.Selector(0)];
 }
 
@@ -462,10 +468,34 @@ ILInterpreter::Vector ILInterpreter::Load(const Register& reg) const
 uint32_t ILInterpreter::ReadChannel(const CShaderInstruction& il, uint32_t source, uint32_t channel) const
 {
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-    const uint32_t value = token.kind == ILRegister::Immediate
-                               ? il.GetSourceImmediateValue(source, token.number == 1 ? 0 : channel)
-                               : Load(Locate(il, source))[token.Selector(channel)];
+    uint32_t value = 0;
+    if (token.kind == ILRegister::Immediate) {
+        value = il.GetSourceImmediateValue(source, token.number == 1 ? 0 : channel);
+    } else {
+        const Register reg = Locate(il, source);
+        value = Load(reg)[token.Selector(channel)];
+        missingRead_ |= (MissingIn(reg) >> token.Selector(channel) & 1) << channel;
+    }
     return ApplyModifiers(token, GetOpcodeSourceDataType(il.GetHeader(), source), value);
+}
+
+uint32_t ILInterpreter::MissingIn(const Register& reg) const
+{
+    if (!hasMissing)
+        return 0;
+    if (const auto found = missing_.find(reg); found != missing_.end())
+        return found->second;
+    return reg.kind == ILRegister::Temporary && !registers.contains(reg) ? 0xF : 0;
+}
+
+void ILInterpreter::NoteMissing(const CShaderInstruction& il, uint32_t destination, const Register& reg)
+{
+    const uint32_t read = goesByChannel_ || missingRead_ == 0 ? missingRead_ : 0xF;
+    uint32_t missing = MissingIn(reg);
+    for (uint32_t c = 0; c < kChannelCount; ++c)
+        if (il.GetDestinationRegister(destination).Writes(c) && Runs(il, c))
+            missing = (missing & ~(1 << c)) | (read & 1 << c);
+    missing_[reg] = missing;
 }
 
 ILInterpreter::Vector ILInterpreter::Read(const CShaderInstruction& il, uint32_t source) const
@@ -491,6 +521,8 @@ bool ILInterpreter::Runs(const CShaderInstruction& il, uint32_t channel) const
     if (!il.GetHeader().hasPredicate)
         return true;
     const SShaderSourceRegisterToken& predicate = il.GetPredicateRegister();
+    dependsOnMissing_ |=
+        (MissingIn({predicate.kind, predicate.number}) >> predicate.Selector(channel) & 1) != 0;
     return (Load({predicate.kind, predicate.number})[predicate.Selector(channel)] != 0) != predicate.negate;
 }
 
@@ -527,6 +559,8 @@ void ILInterpreter::WriteTo(const Register& reg, const CShaderInstruction& il, u
     const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(destination);
     if (token.kind == ILRegister::Null || token.kind == ILRegister::None)
         return;
+    if (hasMissing)
+        NoteMissing(il, destination, reg);
     Vector written = Load(reg);
     for (uint32_t c = 0; c < kChannelCount; ++c) {
         if (!token.Writes(c) || !Runs(il, c))
@@ -721,6 +755,7 @@ bool ILInterpreter::StepMemory(const CShaderInstruction& il)
         for (uint32_t c = 0; c < kChannelCount; ++c) {
             const uint32_t word = ReadChannel(il, 0, 0) / 4 + c;
             const Register element{ILRegister::Temporary, number, 1 + word / 4};
+            missingRead_ |= isLoad ? MissingIn(element) : 0;
             if (isLoad)
                 value[c] = Load(element)[word % 4];
             else if (il.GetDestinationRegister(0).Writes(c) && Runs(il, c))
@@ -798,10 +833,10 @@ void ILInterpreter::Compute(const CShaderInstruction& il, const ILWideOperation&
     Write(il, 0, value, operation.gives == ILData::Float, isWide);
 }
 
-void ILInterpreter::NoteRounding()
+void ILInterpreter::NoteInexact(uint32_t at)
 {
     if (!inexact)
-        inexact = at_ - 1 - std::count(code_.begin(), code_.begin() + at_, nullptr);
+        inexact = at - std::count(code_.begin(), code_.begin() + at, nullptr);
 }
 
 void ILInterpreter::StepOperation(const CShaderInstruction& il)
@@ -826,6 +861,8 @@ void ILInterpreter::StepOperation(const CShaderInstruction& il)
     if (isDerivative && derivative) {
         const Vector value = derivative(header.opcode, sources[0]);
         noteRounding();
+        if (missingRead_ != 0) // which the neighbours read, too
+            NoteRounding();
         return Write(il, 0, value, true);
     }
     if (const ILVectorOperation* operation = FindILVectorOperation(header.opcode)) {
@@ -854,6 +891,7 @@ void ILInterpreter::StepOperation(const CShaderInstruction& il)
     const bool isFloat = operation->isFloat || header.opcode == Op::Move || header.opcode == Op::MoveFloat ||
                          header.opcode == Op::CompareSelectFloat || header.opcode == Op::CompareSelectUInt ||
                          header.opcode == Op::ConditionalMove || header.opcode == Op::SwapConditional;
+    goesByChannel_ = true;
     // The first result may replace what chooses the place of the second.
     const Register places[] = {LocateDestination(il, 0), LocateDestination(il, 1)};
     for (uint32_t d = 0; d < GetOpcodeNumDestinations(header); ++d)

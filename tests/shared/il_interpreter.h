@@ -70,6 +70,11 @@ public:
     // For rewrites that are free to: results that are 0 come without their sign.
     bool keepsSignOfZero = true;
 
+    // Temporaries begin without a value, but for those in `registers`, and what follows from a missing value
+    // is missing, too. A program whose way or whose accesses would depend on one counts as inexact there.
+    bool hasMissing = false;
+    uint32_t MissingIn(const Register& reg) const; // a bit for each channel
+
     std::vector<uint32_t> printed; // of each print the first number
 
     // The place of the first instruction whose result had to be rounded, or was no number. Without one, the
@@ -97,7 +102,9 @@ private:
     void StepAtomic(const CShaderInstruction& il, const ILAtomicOperation& operation);
     bool StepPointer(const CShaderInstruction& il);
     void StepOperation(const CShaderInstruction& il);
-    void NoteRounding();
+    void NoteRounding() { NoteInexact(at_ - 1); }
+    void NoteInexact(uint32_t at);
+    void NoteMissing(const CShaderInstruction& il, uint32_t destination, const Register& reg);
     void Compute(const CShaderInstruction& il, const ILWideOperation& operation,
                  const std::vector<Vector>& sources);
 
@@ -133,6 +140,10 @@ private:
     std::vector<Place> places_;
     std::map<std::pair<ILOpcode, uint32_t>, uint32_t> labels_;
     std::vector<uint32_t> calls_;
+    std::map<Register, uint32_t> missing_;  // of those that were written
+    mutable uint32_t missingRead_ = 0;      // channels that the instruction has read of them
+    mutable bool dependsOnMissing_ = false; // where it reads or writes, or whether it runs
+    bool goesByChannel_ = false;            // each result depends on its own channel
     uint32_t at_ = 0;
     bool ended_ = false;
     std::string log_;

@@ -86,17 +86,22 @@ bool RemoveLine(std::vector<StatementText>& block, uint32_t& line)
 {
     for (size_t i = 0; i < block.size(); ++i) {
         StatementText& s = block[i];
-        if (line < LinesIn(s.head)) {
+        const auto isBehind = [&line](const std::string& part) {
+            const uint32_t lines = LinesIn(part);
+            const bool passes = line >= lines;
+            line -= passes ? lines : 0;
+            return passes;
+        };
+        const bool isOfStatement = !isBehind(s.head);
+        if (!isOfStatement && RemoveLine(s.body, line))
+            return true;
+        const bool isMiddle = !isOfStatement && !isBehind(s.middle);
+        if (!isOfStatement && !isMiddle && RemoveLine(s.otherwise, line))
+            return true;
+        if (isOfStatement || isMiddle || !isBehind(s.tail)) {
             block.erase(block.begin() + static_cast<std::ptrdiff_t>(i));
             return true;
         }
-        line -= LinesIn(s.head);
-        if (RemoveLine(s.body, line))
-            return true;
-        line -= LinesIn(s.middle);
-        if (RemoveLine(s.otherwise, line))
-            return true;
-        line -= LinesIn(s.tail);
     }
     return false;
 }
