@@ -139,7 +139,7 @@ private:
             if ((kind == Kind::Leave && (branches_ == 1 || random_.Below(2))) ||
                 (kind == Kind::LeaveLoop && !isInLoop))
                 kind = Kind::EmitThenCut;
-            if (kind == Kind::Call && random_.Below(2))
+            if (kind == Kind::Call && random_.Below(4) == 0)
                 kind = Kind::Store;
             statement.value = random_.Below(1 << 16);
             if (kind == Kind::If || kind == Kind::Loop)
@@ -183,7 +183,8 @@ private:
                 text_ += "And r1.x = r0.x, 3\nMove r0.x = " + element + ".y\n";
                 break;
             case Kind::Keep:
-                text_ += KeptValues::Text(kFirstKept, statement.value, "r0.x") + "And r0.x = r0.x, 65535\n";
+                text_ += KeptValues::Text(kFirstKept, Kept(statement, function_), "r0.x") +
+                         "And r0.x = r0.x, 65535\n";
                 break;
             case Kind::Call:
                 WriteCall(statement);
@@ -239,6 +240,12 @@ private:
             "AddInt r2.x = r2.x, -1\nCompareInt.GreaterEqual r1.x = r2.x, 0\nCallConditional.NonZero r1.x #" +
             std::to_string(called) + "\n";
     }
+    // Each function has a variable of its own.
+    static uint32_t Kept(const Statement& statement, uint32_t function)
+    {
+        constexpr uint32_t kVariables = KeptValues::kRegisters - 1; // the number's remainder says which one
+        return statement.value / kVariables * kVariables + function;
+    }
     // Each function's loops have their own.
     static uint32_t Counter(uint32_t function, uint32_t depth) { return 3 + 4 * function + depth; }
 
@@ -284,7 +291,7 @@ private:
                 break;
             case Kind::Keep: {
                 auto number = static_cast<uint32_t>(object.number);
-                object.kept.Follow(statement.value, number);
+                object.kept.Follow(Kept(statement, function), number);
                 object.number = static_cast<int32_t>(number & 65535);
                 break;
             }

@@ -552,9 +552,9 @@ LaneStep RandomBytecode::IntegerOperation()
 // Takes what an earlier round or call has left, if there was one, and leaves something for the next.
 LaneStep RandomBytecode::KeepValue()
 {
-    const uint32_t own = isInFunction_ ? firstCallable_ : 0, number = Below(4) ? own : Below(kFunctions + 1),
-                   kept = kFirstKept + number, into = AnyInteger(), mask = 1 + Below(15), channel = Below(4),
-                   kind = Below(6);
+    const uint32_t own = isInFunction_ ? firstCallable_ : 0,
+                   number = seed % 4 != 0 ? own : Below(kFunctions + 1), kept = kFirstKept + number,
+                   into = AnyInteger(), mask = 1 + Below(15), channel = Below(4), kind = Below(6);
     const bool takes = kind != 0, chooses = kind == 1, leaves = kind < 4;
     const TokenList isKept = Selected(Temp, kTold, number), value = Selected(Temp, kept, channel),
                     taken = Masked(Temp, into, mask);
@@ -588,7 +588,8 @@ LaneStep RandomBytecode::KeepValue()
 LaneStep RandomBytecode::ComputeUnsure()
 {
     const uint32_t mask = 1 + Below(15), kind = Below(3),
-                   from = kind == 0 ? kFirstKept + Below(kFunctions + 1) : kUnsure, channel = Below(4);
+                   from = kind == 0 ? kFirstKept + (isInFunction_ ? firstCallable_ : 0) : kUnsure,
+                   channel = Below(4);
     const Source other = Integer();
     const TokenList into = Masked(Temp, kUnsure, mask);
     if (kind == 2)

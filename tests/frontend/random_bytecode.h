@@ -333,6 +333,7 @@ private:
         return (togetherFunctions_ >> function & 1) == 0 || AreTogether(depth);
     }
     LaneStep Call(uint32_t depth);
+    LaneStep CallTwice(uint32_t depth);
     LaneStep CallThroughInterface();
 
     RepeatedDraws random_;

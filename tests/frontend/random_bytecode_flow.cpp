@@ -39,7 +39,7 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
         step = setup_.ownStatement(*this, *program_);
     else if (hasNeighbours && Below(isInFunction_ ? 3 : 8) == 0)
         step = Below(3) == 0 ? Derivative() : Sample(true);
-    else if (Below(8) == 0)
+    else if (Below(isInFunction_ ? 3 : 8) == 0)
         step = Below(3) ? KeepValue() : ComputeUnsure();
     else if (kind < 5)
         step = Below(4) != 0                   ? FloatOperation()
@@ -72,7 +72,9 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     else if (kind == 17)
         step = Leave(depth);
     else if (kind < 21)
-        step = MayCall() && (depth == kDepth || Below(4) == 0) ? Call(depth) : If(depth + 1);
+        step = !MayCall() || (depth != kDepth && Below(2) == 0) ? If(depth + 1)
+               : isInFunction_                                  ? Call(depth)
+                                                                : CallTwice(depth);
     else if (kind == 21)
         step = Switch(depth + 1);
     else
@@ -310,6 +312,13 @@ uint32_t RandomBytecode::TogetherFunctions(uint32_t seed, const RandomBytecodeSe
     if (setup.isRecursive || setup.sharedFunctions)
         return 0;
     return setup.hasMethods ? choice % 2 * 3 : choice % 4;
+}
+
+// Functions may find what they left before.
+LaneStep RandomBytecode::CallTwice(uint32_t depth)
+{
+    const LaneStep first = Call(depth);
+    return Behind(first, Call(depth));
 }
 
 // Those that return leave the function only.
