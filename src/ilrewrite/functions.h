@@ -70,6 +70,17 @@ ErrorCode RewriteFunction(SShaderILState& program, CShaderILFunction& function, 
     return emit.Status();
 }
 
+// The same for a main program that isn't cut into functions yet: write(old) fills the new one.
+template <class Write>
+ErrorCode WriteAnew(SShaderILState& program, Write write)
+{
+    RefPtr<CShaderInstructionList> rewritten = CShaderInstructionList::Create(program.version);
+    if (!rewritten)
+        return ErrorCode::OutOfMemory;
+    const RefPtr<CShaderInstructionList> old = std::exchange(program.mainProgram, std::move(rewritten));
+    return write(*old);
+}
+
 // The operations that leave a function. Interface bodies have their own.
 struct ReturnOpcodes
 {

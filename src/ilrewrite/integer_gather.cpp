@@ -109,6 +109,12 @@ void IntegerGather::FindTexel()
         .Src(ILImmediate(kMinusHalf, kMinusHalf, kHalf, 0));
     emit_.Op(ILOpcode::RoundDown).Dst(To(t_.texel, axes)).Src(From(t_.texel));
     emit_.Op(ILOpcode::FloatToInt).Dst(To(t_.texel, axes)).Src(From(t_.texel));
+    if (il_.GetSourceRegister(0).hasAddressOffsets)
+        emit_.Op(ILOpcode::AddInt)
+            .Dst(To(t_.texel, Mask::XY))
+            .Src(From(t_.texel))
+            .Src(ILImmediate(static_cast<uint32_t>(il_.GetSourceAddressOffsetU()),
+                             static_cast<uint32_t>(il_.GetSourceAddressOffsetV()), 0, 0));
     if (il_.GetHeader().opcode == ILOpcode::GatherOffset)
         AddOffset();
 }

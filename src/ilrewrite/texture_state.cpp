@@ -24,11 +24,11 @@ bool ReadsTexture(const SShaderOpcodeToken& header)
 class TextureSynthesis
 {
 public:
-    TextureSynthesis(CShader& source, CShader& target, const STextureState& state)
-        : source_(*source.program->mainProgram), target_(*target.program), state_(state),
-          emit_(*target.program->mainProgram, target.version),
+    TextureSynthesis(CShader& shader, CShaderInstructionList& source, const STextureState& state)
+        : source_(source), target_(shader.Current()), declared_(*shader.program), state_(state),
+          emit_(*target_.mainProgram, shader.version), choices_(declared_, emit_),
           // Later samplers gather integers themselves.
-          emulatesGathers_(GenerationOf(target.compiler->platform) == Generation::FamA)
+          emulatesGathers_(GenerationOf(shader.compiler->platform) == Generation::FamA)
     {
     }
 
@@ -39,8 +39,8 @@ public:
             ForEach([this](const CShaderInstruction& il) {
                 if (!ChoosesTexture(il))
                     return QuerySize(il);
-                ForEachChosenTexture(il, target_, emit_,
-                                     [this](const CShaderInstruction& read, uint32_t) { QuerySize(read); });
+                choices_.ForEach(ILChoice::Texture, il,
+                                 [this](const CShaderInstruction& read, uint32_t) { QuerySize(read); });
             });
         if (gathersIntegers_)
             for (uint32_t* temporary :
@@ -71,7 +71,7 @@ private:
 
     bool HasIntegers(uint32_t texture) const
     {
-        const SHADER_RESOURCE_RETURN_TYPE type = target_.resources->GetReturnType(texture);
+        const SHADER_RESOURCE_RETURN_TYPE type = declared_.resources->GetReturnType(texture);
         return type == SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger ||
                type == SHADER_RESOURCE_RETURN_TYPE::SignedInteger;
     }
@@ -118,25 +118,47 @@ private:
     void Write(const CShaderInstruction& il)
     {
         if (ChoosesTexture(il))
-            return WriteChoice(il);
+            return WriteTextureChoice(il);
         const uint8_t* selects = FindSelects(il);
         if (!selects && !IsIntegerGather(il))
             return emit_.Copy(il);
+        if (IsIntegerGather(il) && ChoosesSampler(il))
+            return WriteSamplerChoice(il, selects);
+        WriteNamed(il, selects);
+    }
+
+    void WriteNamed(const CShaderInstruction& il, const uint8_t* selects)
+    {
         CShaderInstruction read;
         emit_.Check(read.CopyInstruction(il));
         KeepIndices(target_, read, emit_);
         IsGather(il.GetHeader().opcode) ? WriteGather(read, selects) : WriteSample(read, selects);
     }
 
-    void WriteChoice(const CShaderInstruction& il)
+    void WriteTextureChoice(const CShaderInstruction& il)
     {
-        WriteTextureChoice(
-            il, target_, emit_,
+        choices_.Write(
+            ILChoice::Texture, il,
             [this](const CShaderInstruction& read, uint32_t) {
                 return FindSelects(read) || IsIntegerGather(read);
             },
             [this](const CShaderInstruction& read) { Write(read); },
             [this](const CShaderInstruction& rest) { emit_.Copy(rest); });
+    }
+    // The steps of a gather do what the sampler's state says.
+    void WriteSamplerChoice(const CShaderInstruction& il, const uint8_t* selects)
+    {
+        const auto write = [&](const CShaderInstruction& read) { WriteNamed(read, selects); };
+        choices_.Write(
+            ILChoice::Sampler, il,
+            [&](const CShaderInstruction& read, uint32_t) { return SamplerOf(read) != SamplerOf(il); }, write,
+            write);
+    }
+    const STextureState::Sampler& SamplerOf(const CShaderInstruction& il) const
+    {
+        static constexpr STextureState::Sampler kPlain;
+        const SShaderSourceRegisterToken& token = *SamplerTokenOf(il);
+        return token.hasIndirect ? kPlain : state_.samplers[token.number % STextureState::kTextures];
     }
 
     // The texture answers into a temporary, from which the result takes its channels.
@@ -214,9 +236,9 @@ private:
         }
 
         const uint32_t texture = TextureTokenOf(il).number;
-        const SHADER_RESOURCE_TYPE type = target_.resources->GetResourceType(texture);
+        const SHADER_RESOURCE_TYPE type = declared_.resources->GetResourceType(texture);
         const bool isCubeArray = type == SHADER_RESOURCE_TYPE::TextureCubeArray;
-        const SGather gather = {il, state_.samplers[sampler.number % STextureState::kTextures], channel,
+        const SGather gather = {il, SamplerOf(il), channel,
                                 isCubeArray || type == SHADER_RESOURCE_TYPE::Texture2DArray};
         IntegerGather writer(emit_, gather, temporaries_, sizes_[texture]);
         if (type == SHADER_RESOURCE_TYPE::Texture2D || type == SHADER_RESOURCE_TYPE::Texture2DArray)
@@ -228,9 +250,11 @@ private:
     }
 
     CShaderInstructionList& source_;
-    SShaderILState& target_;
+    SShaderILState& target_;         // with temporaries of its own
+    const SShaderILState& declared_; // textures and samplers
     const STextureState& state_;
     CILEmitter emit_;
+    TextureChoices choices_;
     const bool emulatesGathers_;
     bool gathersIntegers_ = false;
     uint32_t sizes_[STextureState::kTextures] = {}; // temporaries, by texture; 0 for none
@@ -242,9 +266,11 @@ private:
 
 } // namespace
 
-ErrorCode ApplyTextureState(CShader& source, CShader& target, const STextureState& state)
+ErrorCode ApplyTextureState(CShader& shader, const STextureState& state)
 {
-    return TextureSynthesis(source, target, state).Run();
+    return WriteAnew(shader.Current(), [&](CShaderInstructionList& source) {
+        return TextureSynthesis(shader, source, state).Run();
+    });
 }
 
 } // namespace OXA

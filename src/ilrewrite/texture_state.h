@@ -39,14 +39,12 @@ struct STextureState
     {
         Wrap wrap[3] = {}; // along each axis
         uint32_t border[kChannelCount] = {};
+        bool operator==(const Sampler&) const = default;
     };
     Sampler samplers[kTextures];
 };
 
-// Writes the program of a shader anew into another one, which declares the same and has no instructions yet:
-//
-//     RefPtr<CShader> variant = shader->CreateVariant(false);
-//     status = ApplyTextureState(*shader, *variant, state);
-ErrorCode ApplyTextureState(CShader& source, CShader& target, const STextureState& state);
+// Writes anew the program that the shader has so far.
+ErrorCode ApplyTextureState(CShader& shader, const STextureState& state);
 
 } // namespace OXA

@@ -58,9 +58,9 @@ SImmediateSourceOperand Floats(float x, float y, float z, float w)
 class VideoSynthesis
 {
 public:
-    VideoSynthesis(CShader& source, CShader& target, const SVideoTextures& video)
-        : source_(*source.program->mainProgram), target_(*target.program), video_(video),
-          emit_(*target.program->mainProgram, target.version)
+    VideoSynthesis(CShader& shader, CShaderInstructionList& source, const SVideoTextures& video)
+        : source_(source), target_(*shader.program), video_(video),
+          emit_(*target_.mainProgram, shader.version), choices_(target_, emit_)
     {
     }
 
@@ -75,7 +75,7 @@ public:
                 break;
             }
             emit_.InPlaceOf(*il);
-            SamplesColor(il->GetHeader()) && TextureTokenOf(*il).hasIndirect ? WriteChoice(*il) : Write(*il);
+            ReadsColor(il->GetHeader()) ? Write(*il) : emit_.Copy(*il);
         }
         return emit_.Status();
     }
@@ -103,35 +103,55 @@ private:
     const SVideoTextures::Sampler& SamplerOf(const CShaderInstruction& il) const
     {
         static constexpr SVideoTextures::Sampler kPlain;
-        const SShaderSourceRegisterToken& token =
-            il.GetSourceRegister(GetOpcodeSamplerSourceIndex(il.GetHeader()));
-        const bool isKnown = !token.hasIndirect && token.number < SVideoTextures::kRegisters;
-        return isKnown ? video_.samplers[token.number] : kPlain;
+        const SShaderSourceRegisterToken* const token = SamplerTokenOf(il);
+        const bool isKnown = token && !token->hasIndirect && token->number < SVideoTextures::kRegisters;
+        return isKnown ? video_.samplers[token->number] : kPlain;
+    }
+    bool HasOtherOrder(const CShaderInstruction& il) const
+    {
+        constexpr auto kColorsInOtherOrder = static_cast<SHADER_SAMPLER_TYPE>(10);
+        const SShaderSourceRegisterToken* const token = SamplerTokenOf(il);
+        return token && !token->hasIndirect &&
+               target_.samplers->GetSamplerType(token->number) == kColorsInOtherOrder;
     }
 
     // Gathers, comparisons and levels are no colours.
-    static bool SamplesColor(const SShaderOpcodeToken& header)
+    static bool ReadsColor(const SShaderOpcodeToken& header)
     {
-        return OpcodeUsesSampler(header) && !OpcodeComparesTexels(header) && !IsGather(header.opcode) &&
-               header.opcode != ILOpcode::LevelOfDetail;
+        return header.opcode == ILOpcode::LoadTexel ||
+               (OpcodeUsesSampler(header) && !OpcodeComparesTexels(header) && !IsGather(header.opcode) &&
+                header.opcode != ILOpcode::LevelOfDetail);
     }
 
     void Write(const CShaderInstruction& il)
     {
-        const bool readsVideo = SamplesColor(il.GetHeader()) &&
-                                (TextureOf(il).planes != Planes::One || SamplerOf(il).isConverted);
-        readsVideo ? WriteSample(il) : emit_.Copy(il);
+        if (!TextureTokenOf(il).hasIndirect)
+            return WriteOfTexture(il);
+        const auto write = [this](const CShaderInstruction& read) { WriteOfTexture(read); };
+        choices_.Write(
+            ILChoice::Texture, il,
+            [&](const CShaderInstruction& read, uint32_t) {
+                return TextureOf(read).planes != Planes::One ||
+                       SamplerOf(read).isConverted != SamplerOf(il).isConverted;
+            },
+            write, write);
     }
-
-    void WriteChoice(const CShaderInstruction& il)
+    // It names its texture, or chooses among those of one plane.
+    void WriteOfTexture(const CShaderInstruction& il)
     {
-        const auto write = [this](const CShaderInstruction& read) { Write(read); };
-        WriteTextureChoice(
-            il, target_, emit_,
-            [&](const CShaderInstruction& read, uint32_t texture) {
-                return target_.resources->IsDeclared(texture) &&
-                       (TextureOf(read).planes != Planes::One ||
-                        SamplerOf(read).isConverted != SamplerOf(il).isConverted);
+        const auto write = [this](const CShaderInstruction& read) {
+            TextureOf(read).planes != Planes::One || SamplerOf(read).isConverted ? WriteSample(read)
+                                                                                 : emit_.Copy(read);
+        };
+        if (!ChoosesSampler(il))
+            return write(il);
+        const bool hasPlanes = TextureOf(il).planes != Planes::One;
+        choices_.Write(
+            ILChoice::Sampler, il,
+            [&](const CShaderInstruction& read, uint32_t) {
+                const SVideoTextures::Sampler& sampler = SamplerOf(read);
+                return sampler.isConverted ||
+                       (hasPlanes && (sampler.isSwapped || sampler.standard != 0 || HasOtherOrder(read)));
             },
             write, write);
     }
@@ -154,11 +174,9 @@ private:
             ReadPlane(il, color_, nullptr);
         else
             ReadPlanes(il, texture);
-        if (texture.planes == Planes::TwoWithSwapped || (texture.planes == Planes::One && sampler.isSwapped))
+        if (texture.planes == Planes::TwoWithSwapped || sampler.isSwapped)
             Reorder(0b11'00'01'10); // z, y, x
-        constexpr auto kColorsInOtherOrder = static_cast<SHADER_SAMPLER_TYPE>(10);
-        const uint32_t number = il.GetSourceRegister(GetOpcodeSamplerSourceIndex(il.GetHeader())).number;
-        if (target_.samplers->GetSamplerType(number) == kColorsInOtherOrder)
+        if (HasOtherOrder(il))
             Reorder(0b11'00'10'01); // y, z, x
         else
             Convert(sampler.standard);
@@ -269,6 +287,7 @@ private:
     SShaderILState& target_;
     const SVideoTextures& video_;
     CILEmitter emit_;
+    TextureChoices choices_;
     // Temporaries, declared when the first sample needs them.
     uint32_t color_ = 0, scratch_ = 0, isMapped_ = 0;
 };
@@ -296,9 +315,11 @@ ErrorCode FindPlaneRegisters(std::initializer_list<const CShader*> parts, SVideo
     return ErrorCode::Success;
 }
 
-ErrorCode ApplyVideoTextures(CShader& source, CShader& target, const SVideoTextures& video)
+ErrorCode ApplyVideoTextures(CShader& shader, const SVideoTextures& video)
 {
-    return VideoSynthesis(source, target, video).Run();
+    return WriteAnew(*shader.program, [&](CShaderInstructionList& source) {
+        return VideoSynthesis(shader, source, video).Run();
+    });
 }
 
 } // namespace OXA

@@ -14,8 +14,7 @@ class CShader;
 // too few. Parts may be null.
 ErrorCode FindPlaneRegisters(std::initializer_list<const CShader*> parts, SVideoTextures& video);
 
-// Writes the program of a shader anew into another one, which declares the same and has no instructions yet.
-// See ApplyTextureState.
-ErrorCode ApplyVideoTextures(CShader& source, CShader& target, const SVideoTextures& video);
+// Writes anew the program that the shader has so far.
+ErrorCode ApplyVideoTextures(CShader& shader, const SVideoTextures& video);
 
 } // namespace OXA

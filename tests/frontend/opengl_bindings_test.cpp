@@ -27,12 +27,14 @@ class Program : Draws
 {
 public:
     Program(uint32_t seed, RenderCoreFamily family, bool hasViews)
-        : Draws(seed), mostSamplers_(family == RenderCoreFamily::FamA || Below(2) ? 16 : 32),
+        : Draws(seed), family_(family), mostSamplers_(family == RenderCoreFamily::FamA || Below(2) ? 16 : 32),
           textures_{Below(32), Below(32)}, samplers_{Below(mostSamplers_), Below(mostSamplers_)},
           buffers_{Below(14), Below(14)}, views_{Below(kViews), Below(kViews)}
     {
         while (values_[1] == values_[0] || values_[2] == values_[0] || values_[2] == values_[1])
             values_ = {Below(kValues), Below(kValues), Below(kValues)};
+        for (const uint32_t texture : textures_)
+            state.textureSwizzles[texture] = static_cast<uint16_t>(Below(1 << 13));
         text << "Move r0 = c" << values_[0] << "\nMove r2 = 0\n";
         for (uint32_t i = 0; i < 5; ++i) {
             reads_.push_back(Read(hasViews));
@@ -41,6 +43,8 @@ public:
     }
 
     std::ostringstream text;
+    // Threads of the first generation change the channels of textures.
+    SCompilerInputStateOpenGL state;
 
     void Declare(CShaderIfc& program, uint32_t firstView, std::map<unsigned, Texture>& textures,
                  std::map<unsigned, Surface>& surfaces, std::map<uint32_t, std::vector<Vec4>>& buffers) const
@@ -171,14 +175,27 @@ private:
         text << "SampleLevel.2D r1 = c" << values_[1] << ", "
              << (choosesTexture ? Chosen('t', textures_, 'x') : "t" + std::to_string(texture)) << ", "
              << (choosesSampler ? Chosen('s', samplers_, 'y') : "s" + std::to_string(sampler)) << ", 0\n";
-        return [=](bool areApart) {
+        return [=, this](bool areApart) {
             SampleRequest request{SampleOperation::Sample, SampleLevel::Given, kFirstTexture + texture,
                                   sampler << areApart};
             request.Set(SampleParameter::U, 0.25f).Set(SampleParameter::V, 0.5f);
-            return request.Components();
+            return Swizzled(request.Components(), state.textureSwizzles[texture]);
         };
     }
+    Dwords Swizzled(const Dwords& texel, uint32_t swizzle) const
+    {
+        constexpr uint32_t kIsOn = 1 << 12, kZero = 4;
+        if (family_ != RenderCoreFamily::FamA || !(swizzle & kIsOn))
+            return texel;
+        Dwords result;
+        for (uint32_t c = 0; c < 4; ++c) {
+            const uint32_t select = swizzle >> 3 * c & 7;
+            result[c] = select < kZero ? texel[select] : std::bit_cast<uint32_t>(select == 5 ? 1.0f : 0.0f);
+        }
+        return result;
+    }
 
+    const RenderCoreFamily family_;
     const uint32_t mostSamplers_; // threads of the first generation name sixteen
     const uint32_t textures_[2], samplers_[2], buffers_[2], views_[2];
     std::array<uint32_t, 3> values_ = {}; // constants: indices, a place in a texture, and another one
@@ -187,6 +204,14 @@ private:
                    chosenView_ = Below(2);
     std::vector<Value> reads_;
 };
+
+template <class Client>
+bool CompileFor(const Program& program, Client& client, OPTIMIZER_LEVEL level)
+{
+    typename Client::InputState state = {};
+    state.common = program.state;
+    return client.Compile(&state, level);
+}
 
 std::string FaultOfPixels(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
 {
@@ -199,7 +224,7 @@ std::string FaultOfPixels(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVE
     client.constants = program.Constants();
     client.units.samplerStates = kSamplerStates;
     client.Write(program.text.str());
-    if (!client.Compile(nullptr, level))
+    if (!CompileFor(program, client, level))
         return "doesn't compile\n" + program.text.str();
     program.BindPictures(client.output->core->common, PixelClient::kFirstUAV, client.units.surfaces);
     for (uint32_t kernel = 0; kernel < 3; ++kernel)
@@ -221,7 +246,7 @@ std::string FaultOfVertices(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LE
     program.Declare(*client.program, 0, client.textures, client.surfaces, client.buffers);
     client.constants = program.Constants();
     client.Write(program.text.str());
-    if (!client.Compile(nullptr, level))
+    if (!CompileFor(program, client, level))
         return "doesn't compile\n" + program.text.str();
     program.BindPictures(client.output->core->common, 0, client.surfaces);
     for (const Emitted& vertices : client.Run())
@@ -246,7 +271,7 @@ std::string FaultOfGroup(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL
     client.units.samplerStates = kSamplerStates;
     client.mayCopyUndefined = true; // beside the element that tells which texture is chosen
     client.Write(program.text.str());
-    if (!client.Compile(nullptr, level))
+    if (!CompileFor(program, client, level))
         return "doesn't compile\n" + program.text.str();
     program.BindPictures(client.output->core->common, ComputeClient::kFirstUAV, client.units.surfaces);
     client.Buffer(20) = Surface::Zeros(size_t{16} * lanes);
@@ -274,7 +299,7 @@ std::string FaultOfTessellation(uint32_t seed, RenderCoreFamily family, OPTIMIZE
     units.samplerStates = kSamplerStates;
     program.Declare(*client.program, 0, units.textures, units.surfaces, buffers);
     client.Write(program.text.str());
-    if (!client.Compile(nullptr, level))
+    if (!CompileFor(program, client, level))
         return "doesn't compile\n" + program.text.str();
     const SCompilerOutputCommon& record = client.output->core->common;
     program.BindPictures(record, 0, units.surfaces);

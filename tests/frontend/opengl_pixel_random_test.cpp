@@ -36,6 +36,7 @@ constexpr uint32_t kCount = kPixels * kSlots;                  // the dword to w
 constexpr uint32_t kEvaluated = 5, kRead = 6, kFirstLong = 20; // temporaries that the program begins with
 constexpr uint32_t kTextures = 2, kTableDwords = 64;           // of a buffer that is never written
 constexpr uint32_t kFogInput = 20, kPointInput = 21;           // that no program declares
+constexpr uint32_t kFirstFree = 31;                            // stands for the first one of these
 constexpr float kHeight = 480, kHeldScale = 1.0f / 256;        // of the colours in targets
 constexpr Vec4 kFog = {0.125f, 0.25f, 1, 8}, kFogParameters = {1.25f, 0.75f, 1.5f, 0.5f};
 constexpr Vec4 kPointEdge[2] = {{6.25f, 0, 0, 1}, {1.75f, -2.25f, -1.0625f, 0.9375f}};
@@ -87,13 +88,14 @@ const Setting kSettings[] = {
      [](Situation& s, uint32_t value) { s.state.textureInterpolation = static_cast<Mode>(2 + value); }},
     {"interpolation of fog", 2, 7,
      [](Situation& s, uint32_t value) { s.state.fogInterpolation = static_cast<Mode>(2 + value); }},
-    {"fog", 4, kFogModes* kFogSources * 8,
+    {"fog", 4, kFogModes* kFogSources * 12,
      [](Situation& s, uint32_t value) {
          s.state.appliesFog = true;
          s.state.fogMode = value % kFogModes;
          s.state.fogSource = value / kFogModes % kFogSources;
          s.state.fogVariant = value / (kFogModes * kFogSources) % 4;
-         s.state.fogInput = value / (kFogModes * kFogSources) / 4 ? kFogInput : 0;
+         constexpr uint32_t kInputs[] = {0, kFogInput, kFirstFree};
+         s.state.fogInput = kInputs[value / (kFogModes * kFogSources) / 4];
      }},
     {"lines from below", 3, 1, [](Situation& s, uint32_t) { s.state.negatesDerivativesY = true; }},
     {"clamped targets", 3, 256,
@@ -163,7 +165,8 @@ struct Program
     bool hasFewRegisters = false;
     // The input whose change down the lines the program begins with.
     uint32_t derived = kNone, derivedChannel = 0;
-    bool isTurned = false; // positions count from the other side than lines
+    bool isTurned = false;     // positions count from the other side than lines
+    bool countsPixels = false; // positions are no centres
     std::vector<StatementText> statements;
     std::vector<std::pair<const Setting*, uint32_t>> settings; // with their values
 
@@ -224,6 +227,9 @@ struct Program
             situation.covered |= 0x00010001;
         if (readSample != kNone) // that blending would find, too
             situation.state.blendEquation = 0;
+        for (uint32_t& input = situation.state.fogInput; input == kFirstFree;)
+            for (input = 0; std::ranges::find(inputs, input, &Input::reg) != inputs.end();)
+                ++input;
         if (hasStencil && situation.widths == SIMD_LEVEL::NoSimd8) // there is no such message
             situation.widths = SIMD_LEVEL::All;
         return situation;
@@ -283,6 +289,7 @@ private:
         if (Chance(6))
             program_.inputs.push_back({reg++, Usage::PrimitiveID, Mode::Constant, 1});
         program_.isTurned = Chance(3);
+        program_.countsPixels = Chance(4);
         if (Chance(3)) {
             program_.derived = program_.inputs[0].reg;
             program_.derivedChannel = static_cast<uint32_t>(std::countr_zero(program_.inputs[0].channels));
@@ -364,9 +371,11 @@ private:
                           into = (isChosen ? std::string(".") + TestTools::kTextureShapes[number].name : "") +
                                  (Chance(3) ? " half r" : " r") + std::to_string(Below(3)) + MaskText(),
                           texture = ", t" + (isChosen ? "0[r9.y]" : std::to_string(number)) + Swizzle();
-        return (isChosen ? chosen : "") +
+        const bool choosesSampler = Chance(4); // likewise, but by an index of its own
+        const std::string sampler = choosesSampler ? ", s0[r4.x+1].z" : ", s1.z";
+        return (isChosen ? chosen : "") + (choosesSampler && !loads ? "And r4.x = r3, 0\n" : "") +
                (loads ? "And r4 = " + Value(true) + ", 31\nLoadTexel" + into + " = r4" + texture
-                      : operation + into + " = " + Value(false) + texture + ", s1.z" + further);
+                      : operation + into + " = " + Value(false) + texture + sampler + further);
     }
     // At places that are known when the program is compiled, or nearly so.
     std::string ReadTable()
@@ -575,20 +584,21 @@ private:
             return ColorOf(TexelAt(number, il, sources));
         };
         const ILOpcode opcode = il.GetHeader().opcode;
-        const bool isColor =
-            opcode == ILOpcode::Sample || opcode == ILOpcode::SampleBias || opcode == ILOpcode::SampleLevel;
+        const bool isLoad = opcode == ILOpcode::LoadTexel, // without a sampler
+            isColor = isLoad || opcode == ILOpcode::Sample || opcode == ILOpcode::SampleBias ||
+                      opcode == ILOpcode::SampleLevel;
         const Vec4 first = sample(0);
-        if (!isColor || (planes == 0 && !state_.convertsVideo[kSampler]))
+        if (!isColor || (planes == 0 && (isLoad || !state_.convertsVideo[kSampler])))
             return std::bit_cast<Vector>(first);
-        const bool isSwapped = state_.swapsChroma[kSampler] != 0;
+        const bool isSwapped = !isLoad && state_.swapsChroma[kSampler] != 0;
         Vec4 video = first; // v, luma, u and alpha
-        if (planes == 0 && isSwapped)
-            video = {first[2], first[1], first[0], 1};
-        else if (planes == 1)
+        if (planes == 1)
             video = {sample(1)[0], first[1], sample(2)[2], 1};
         else if (planes != 0)
-            video = {sample(1)[planes != 3], first[0], sample(1)[planes == 3], 1};
-        const auto& standard = kStandards[state_.videoStandards[kSampler]];
+            video = {sample(1)[1], first[0], sample(1)[0], 1};
+        if (planes == 3 || isSwapped)
+            video = {video[2], video[1], video[0], 1};
+        const auto& standard = kStandards[isLoad ? 0 : state_.videoStandards[kSampler]];
         const float v = video[0] - 0.5f, u = video[2] - 0.5f,
                     luma = (video[1] - standard.black) * standard.scale;
         const auto cut = [](float value) { return U(std::clamp(value, 0.0f, 1.0f)); };
@@ -659,6 +669,9 @@ private:
     {
         const auto [x, y] = PixelClient::PlaceOf(pixel);
         std::array<float, 2> offset = {0.5f, 0.5f};
+        if (program_.countsPixels)
+            return {static_cast<float>(x),
+                    TurnsPositions() ? kHeight - static_cast<float>(y) : static_cast<float>(y)};
         const bool isCentroid = mode == Mode::LinearNoPerspectiveCentroid && !RunsPerSample() &&
                                 client_.family >= RenderCoreFamily::FamC;
         if (mode == Mode::LinearNoPerspectiveSample || isCentroid)
@@ -716,7 +729,9 @@ private:
             if (input.usage == Usage::Position)
                 mode = ModeOf(input);
         const auto [x, y] = PlaceOf(pixel, mode);
-        const float dx = x - kPoint[0], dy = y - kPoint[1], depth = kPointEdge[0][0] - dx * dx - dy * dy;
+        const float half = program_.countsPixels ? 0.5f : 0;
+        const float dx = x + half - kPoint[0], dy = y + half - kPoint[1],
+                    depth = kPointEdge[0][0] - dx * dx - dy * dy;
         const Vec4& edge = kPointEdge[1];
         for (auto& [target, color] : colors)
             color[3] *= depth >= edge[0]  ? 1.0f
@@ -788,6 +803,7 @@ private:
 void Declare(const Program& program, const Situation& situation, PixelClient& client)
 {
     client.program->SetIsYPositionInverted(program.isTurned);
+    client.program->SetIsPositionCenter(!program.countsPixels);
     float start = 0.25f;
     for (const Input& input : program.inputs) {
         client.DeclareInput(input.reg, input.usage, input.mode, Mask(input.channels));
@@ -825,8 +841,9 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
             client.units.textures[TestTools::kFirstTexture + kTextures + furtherPlanes++] = {
                 .coordinates = i + 2, .scale = kTexelScale};
     }
-    if (program.hasTextures)
-        client.program->DeclareSampler(1, SHADER_SAMPLER_TYPE::Default);
+    for (const uint32_t sampler : {0, 1, 2})
+        if (program.hasTextures)
+            client.program->DeclareSampler(sampler, SHADER_SAMPLER_TYPE::Default);
     for (const uint32_t temporary : {kEvaluated, kRead})
         client.program->DeclareTemporaryRegister(temporary);
     for (uint32_t i = 0; i < program.longValues; ++i)
@@ -835,14 +852,18 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
         client.program->DeclareTemporaryRegister(temporary);
     client.program->DeclareIndexedTemporaryArray(0, program.elements);
 
-    client.inputs[kFogInput].fill({0.25f, 0.125f, 0.5f});
+    const PixelClient::InputState& state = situation.state;
+    const bool hasFogInput =
+        state.appliesFog && (state.fogMode == 0 || state.fogSource == 2) &&
+        std::ranges::find(program.inputs, state.fogInput, &Input::reg) == program.inputs.end();
+    if (hasFogInput)
+        client.inputs[state.fogInput].fill({0.25f, 0.125f, 0.5f});
     client.inputs[kPointInput] = {Plane{0, 0, kPoint[0]}, Plane{0, 0, kPoint[1]}, Plane{0, 0, 2},
                                   Plane{0, 0, kPointEdge[0][0]}};
-    const PixelClient::InputState& state = situation.state;
     if (state.readsScreenPosition)
         client.NoteAttribute(kPointInput);
-    if (state.appliesFog && state.fogInput == kFogInput && (state.fogMode == 0 || state.fogSource == 2))
-        client.lastAttribute = kFogInput;
+    if (hasFogInput)
+        client.lastAttribute = state.fogInput;
     client.covered = situation.covered;
     for (uint32_t target = 0; target < 8; ++target)
         client.units.textures[PixelClient::kFirstTarget + target] = {.samples = 8, .scale = 1.0f / 256};
@@ -884,6 +905,8 @@ std::string Describe(const Program& program)
         text << "few registers\n";
     if (program.isTurned)
         text << "positions from the other side\n";
+    if (program.countsPixels)
+        text << "positions of corners\n";
     return text.str() + program.Start() + program.Text();
 }
 

@@ -133,19 +133,13 @@ TEST(TextureInput, ProgramsDoWhatSamplersOfFamACannot)
             TestTools::TestShader::Create({.client = COMPILER_CLIENT_TYPE::OpenGL, .family = family});
         shader->program->DeclareResource(
             2, {SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float});
-        shader->needsPrecise = true;
         TestTools::ParseIL("Sample o0 = v0, t2, s0", *shader->program->mainProgram);
         SCompilerInputStateOpenGL state;
         state.textureSwizzles[2] = 1 << 12 | 3 << 9 | 0 << 6 | 1 << 3 | 2;
-        ErrorCode status = ErrorCode::Success;
-        const RefPtr<CShader> emulating = EmulateTextures(*shader, state, status);
-        EXPECT_EQ(status, ErrorCode::Success);
-        ASSERT_EQ(emulating != nullptr, family == RenderCoreFamily::FamA);
-        if (!emulating)
-            continue;
-        EXPECT_EQ(TestTools::TextOf(*emulating->program->mainProgram),
-                  "Sample r1 = v0, t2, s0\nMove o0 = r1.zyxw\n");
-        EXPECT_TRUE(emulating->needsPrecise);
+        EXPECT_EQ(EmulateTextures(*shader, &state), ErrorCode::Success);
+        EXPECT_EQ(TestTools::TextOf(*shader->program->mainProgram),
+                  family == RenderCoreFamily::FamA ? "Sample r1 = v0, t2, s0\nMove o0 = r1.zyxw\n"
+                                                   : "Sample o0 = v0, t2, s0\n");
     }
 }
 

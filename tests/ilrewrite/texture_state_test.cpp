@@ -20,28 +20,29 @@ using Wrap = STextureState::Wrap;
 
 uint32_t Bits(float value) { return std::bit_cast<uint32_t>(value); }
 
-// A shader with textures 0 and 1, and what becomes of it.
+// A shader with textures 0 and 1, and what becomes of its program.
 struct Synthesis
 {
     explicit Synthesis(const std::string& text, SHADER_RESOURCE_TYPE type = SHADER_RESOURCE_TYPE::Texture2D,
                        SHADER_RESOURCE_RETURN_TYPE returnType = SHADER_RESOURCE_RETURN_TYPE::Float,
                        RenderCoreFamily family = RenderCoreFamily::FamA)
-        : source("", {.client = COMPILER_CLIENT_TYPE::OpenGL, .family = family})
+        : shader("", {.client = COMPILER_CLIENT_TYPE::OpenGL, .family = family})
     {
         for (uint32_t texture : {0, 1})
-            source.Program().DeclareResource(texture, {type, returnType});
-        TestTools::ParseIL(text, *source.Program().mainProgram);
+            shader.Program().DeclareResource(texture, {type, returnType});
+        TestTools::ParseIL(text, *shader.Program().mainProgram);
     }
     std::string Run()
     {
-        target = source.shader->CreateVariant(false);
-        status = ApplyTextureState(source, *target, state);
-        return Ok(status) ? TestTools::TextOf(*target->program->mainProgram) : "";
+        before = shader.Program().mainProgram;
+        status = ApplyTextureState(shader, state);
+        return Ok(status) ? TestTools::TextOf(Result()) : "";
     }
+    CShaderInstructionList& Result() { return *shader.Program().mainProgram; }
 
-    ILShader source;
+    ILShader shader;
     STextureState state;
-    RefPtr<CShader> target;
+    RefPtr<CShaderInstructionList> before;
     ErrorCode status = ErrorCode::Success;
 };
 
@@ -157,7 +158,7 @@ TEST(TextureState, SelectsTheSameInAnyProgram)
     TestTools::ExpectNoFaults(300, [](uint32_t seed) -> std::string {
         Synthesis synthesis(RandomReads(seed));
         for (uint32_t reg = 0; reg < 3; ++reg)
-            synthesis.source.Program().temporaries->Declare(reg);
+            synthesis.shader.Program().temporaries->Declare(reg);
         std::mt19937 random(seed);
         for (uint32_t texture : {0, 1}) {
             synthesis.state.selects[texture].isPresent = random() % 4 != 0;
@@ -191,8 +192,8 @@ TEST(TextureState, SelectsTheSameInAnyProgram)
                         "x0[" + std::to_string(reg.element - 1) + "] " + std::to_string(value[c]) + "\n";
             return result;
         };
-        const std::string wanted = run(*synthesis.source.Program().mainProgram, true);
-        const std::string is = run(*synthesis.target->program->mainProgram, false);
+        const std::string wanted = run(*synthesis.before, true);
+        const std::string is = run(synthesis.Result(), false);
         return is == wanted ? "" : RandomReads(seed) + "--\n" + text + is + "instead of\n" + wanted;
     });
 }
@@ -231,30 +232,44 @@ std::optional<int32_t> Wrapped(Wrap wrap, int32_t at, int32_t size)
 TEST(TextureState, GathersIntegersTexelByTexel)
 {
     constexpr uint32_t kBorder = 77;
-    for (uint32_t wraps = 0; wraps < 16; ++wraps) {
+    constexpr struct
+    {
+        const char* gather;
+        uint32_t sampler;
+        int32_t i, j; // the texels are others by so many
+    } kForms[] = {{"Gather o1 = v0, t1, s0.y", 0, 0, 0},
+                  {"Gather.offset(3,-2,0) o1 = v0, t1, s0.y", 0, 3, -2},
+                  {"Gather o1 = v0, t1, s0[r0.x].y", 2, 0, 0},
+                  {"Gather.offset(-1,1,0) o1 = v0, t1, s0[r0.x+1].y", 3, -1, 1},
+                  {"Gather.2D o1 = v0, t0[r1.x], s0[r0.x].y", 2, 0, 0},
+                  {"Gather.2D o1 = v0, t0[r1.x], s0[r1.x].y", 1, 0, 0}};
+    for (uint32_t i = 0; i < 16 * std::size(kForms); ++i) {
+        const auto& form = kForms[i / 16];
+        const uint32_t wraps = i % 16;
         const Wrap wrap[] = {static_cast<Wrap>(wraps % 4), static_cast<Wrap>(wraps / 4)};
-        Synthesis synthesis(R"(Gather o1 = v0, t1, s0.y
-                               EndProgram)",
+        Synthesis synthesis("Move r0.x = 2\nMove r1.x = 1\n" + std::string(form.gather) + "\nEndProgram",
                             SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
-        STextureState::Sampler& sampler = synthesis.state.samplers[0];
+        for (uint32_t sampler = 0; sampler < 4; ++sampler)
+            synthesis.shader.Program().DeclareSampler(sampler, SHADER_SAMPLER_TYPE::Default);
+        STextureState::Sampler& sampler = synthesis.state.samplers[form.sampler];
         std::copy_n(wrap, 2, sampler.wrap);
         sampler.border[1] = kBorder;
         ASSERT_NE(synthesis.Run(), "");
 
         for (const auto& [u, v] : {std::pair{0.5f, 0.5f}, {0.02f, 0.9f}, {-1.3f, 1.6f}, {2.4f, -0.4f}}) {
-            ILInterpreter interpreter(*synthesis.target->program->mainProgram);
+            ILInterpreter interpreter(synthesis.Result());
             interpreter.registers[{ILRegister::Input, 0}] = {Bits(u), Bits(v)};
             interpreter.texture = Texel;
             interpreter.Run();
-            const auto i = static_cast<int32_t>(std::floor(u * kWidth - 0.5f));
-            const auto j = static_cast<int32_t>(std::floor(v * kHeight - 0.5f));
+            const auto x0 = static_cast<int32_t>(std::floor(u * kWidth - 0.5f)) + form.i;
+            const auto y0 = static_cast<int32_t>(std::floor(v * kHeight - 0.5f)) + form.j;
             const int32_t offsets[][2] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}};
             for (uint32_t c = 0; c < 4; ++c) {
-                const auto x = Wrapped(wrap[0], i + offsets[c][0], kWidth);
-                const auto y = Wrapped(wrap[1], j + offsets[c][1], kHeight);
+                const auto x = Wrapped(wrap[0], x0 + offsets[c][0], kWidth);
+                const auto y = Wrapped(wrap[1], y0 + offsets[c][1], kHeight);
                 const uint32_t expected = x && y ? 10000u + *x + 100 * *y : kBorder;
                 EXPECT_EQ((interpreter.registers[{ILRegister::Output, 1}][c]), expected)
-                    << "wrap " << wraps << " at " << u << ", " << v << ", texel " << c;
+                    << form.gather << ", wrap " << wraps << " at " << u << ", " << v << ", texel " << c;
             }
         }
     }
@@ -271,7 +286,7 @@ TEST(TextureState, GathersKeepTheProgramsPredicate)
     )",
                         SHADER_RESOURCE_TYPE::Texture2DArray, SHADER_RESOURCE_RETURN_TYPE::SignedInteger);
     ASSERT_NE(synthesis.Run(), "");
-    ILInterpreter interpreter(*synthesis.target->program->mainProgram);
+    ILInterpreter interpreter(synthesis.Result());
     interpreter.registers[{ILRegister::Input, 0}] = {Bits(0.5f), Bits(0.5f), Bits(1.4f), Bits(3.0f)};
     interpreter.texture = [](const CShaderInstruction& il, const std::vector<Vector>& sources) {
         if (il.GetHeader().opcode != ILOpcode::ResourceInfoUInt) {
@@ -298,7 +313,7 @@ TEST(TextureState, GathersWriteWhatTheirPredicateLetsPass)
         )",
                             type, SHADER_RESOURCE_RETURN_TYPE::SignedInteger);
         ASSERT_NE(synthesis.Run(), "");
-        ILInterpreter interpreter(*synthesis.target->program->mainProgram);
+        ILInterpreter interpreter(synthesis.Result());
         interpreter.registers[{ILRegister::Input, 0}] = {Bits(0.5f), Bits(1.5f), Bits(0.5f), Bits(0.5f)};
         interpreter.registers[{ILRegister::Output, 2}] = {};
         interpreter.texture = [](const CShaderInstruction& il, const std::vector<Vector>&) {
@@ -321,7 +336,7 @@ TEST(TextureState, GathersStayWhereTheirIndexLed)
     )",
                         SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::SignedInteger);
     ASSERT_NE(synthesis.Run(), "");
-    ILInterpreter interpreter(*synthesis.target->program->mainProgram);
+    ILInterpreter interpreter(synthesis.Result());
     interpreter.registers[{ILRegister::Input, 0}] = {Bits(0.5f), Bits(0.5f)};
     interpreter.texture = Texel;
     interpreter.Run();
@@ -362,7 +377,7 @@ TEST(TextureState, CubesContinueOnTheNextFace)
             for (double s = -0.96; s < 1; s += 0.24) {
                 for (double t = -0.96; t < 1; t += 0.24) {
                     const std::array<double, 3> point = PointOn(face, s, t);
-                    ILInterpreter interpreter(*synthesis.target->program->mainProgram);
+                    ILInterpreter interpreter(synthesis.Result());
                     Vector& direction = interpreter.registers[{ILRegister::Input, 0}];
                     std::ranges::transform(point, direction.begin(),
                                            [](double v) { return Bits(static_cast<float>(v * 3)); });
@@ -390,13 +405,34 @@ TEST(TextureState, CubesContinueOnTheNextFace)
     }
 }
 
+// Each texture has steps of its own.
+TEST(TextureState, ManyChoicesAreRefusedEarly)
+{
+    const auto run = [](uint32_t gathers) {
+        std::string text;
+        for (uint32_t i = 0; i < gathers; ++i)
+            text += "Gather.2D r1 = r0, t0[r2.x], s0.x\n";
+        Synthesis synthesis(text, SHADER_RESOURCE_TYPE::Texture2D,
+                            SHADER_RESOURCE_RETURN_TYPE::SignedInteger);
+        for (uint32_t texture = 2; texture < STextureState::kTextures; ++texture)
+            synthesis.shader.Program().DeclareResource(
+                texture, {SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::SignedInteger});
+        synthesis.Run();
+        return std::pair(synthesis.status, synthesis.Result().GetInstructionCount());
+    };
+    EXPECT_EQ(run(100).first, ErrorCode::Success);
+    const auto [status, written] = run(5000);
+    EXPECT_EQ(status, ErrorCode::Failure);
+    EXPECT_LT(written, 300'000u);
+}
+
 TEST(TextureState, LaterHardwareGathersIntegersItself)
 {
     const auto run = [](SHADER_RESOURCE_TYPE type, RenderCoreFamily family) {
         Synthesis synthesis("Gather r1 = r0, t1, s0.x", type, SHADER_RESOURCE_RETURN_TYPE::SignedInteger,
                             family);
         synthesis.Run();
-        return std::pair(synthesis.status, synthesis.target->program->mainProgram->GetInstructionCount());
+        return std::pair(synthesis.status, synthesis.Result().GetInstructionCount());
     };
     EXPECT_EQ(run(SHADER_RESOURCE_TYPE::Texture2D, RenderCoreFamily::FamB),
               std::pair(ErrorCode::Success, 1u));

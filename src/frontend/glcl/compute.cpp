@@ -2,6 +2,7 @@
 #include "frontend/glcl/constant_registers.h"
 #include "frontend/glcl/program_replay.h"
 #include "frontend/glcl/stage_entry.h"
+#include "frontend/glcl/texture_input.h"
 
 #include "builder_record.h"
 #include "device/compiler.h"
@@ -58,6 +59,8 @@ ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL leve
                         .limitsThreads = state->optionFamD,
                         .mostThreads = state->valueFamD};
     ErrorCode status = BuildShader(*handle.program, *shader);
+    if (Ok(status))
+        status = EmulateTextures(*shader, state ? &state->common : nullptr);
     if (Ok(status))
         status = shader->Compile(level, compileState, output.core);
     if (!Ok(status))

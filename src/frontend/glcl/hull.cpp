@@ -6,6 +6,7 @@
 #include "frontend/glcl/constant_registers.h"
 #include "frontend/glcl/program_replay.h"
 #include "frontend/glcl/stage_entry.h"
+#include "frontend/glcl/texture_input.h"
 #include "il/declare_registers.h"
 #include "opengl.h"
 #include "shader/hull_compile_state.h"
@@ -68,6 +69,8 @@ ErrorCode Fill(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL level, const I
     ErrorCode status = Declare(*handle.program, *shader);
     if (Ok(status))
         status = ReplayProgram(*handle.program, *shader);
+    if (Ok(status))
+        status = EmulateTextures(*shader, state ? &state->common : nullptr);
     const SHullCompileState compileState = state ? ReadState(*state) : SHullCompileState{};
     if (Ok(status))
         status = shader->Compile(level, compileState, output.core);

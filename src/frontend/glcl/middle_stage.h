@@ -14,17 +14,13 @@
 
 namespace OXA {
 
-template <class Shader, class InputState>
-ErrorCode ApplyInputState(const InputState& state, RefPtr<Shader>& shader, SVertexCompileState& compileState)
+template <class InputState>
+void ApplyInputState(const InputState& state, SVertexCompileState& compileState)
 {
     compileState.clipPlanes = state.clipPlanes;
     compileState.clampsColors = state.option;
-    ErrorCode status = ErrorCode::Success;
     if constexpr (requires { state.controlPoints; })
         compileState.controlPoints = state.controlPoints;
-    else if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
-        shader = RefPtr<Shader>::Adopt(static_cast<Shader*>(emulating.Detach()));
-    return status;
 }
 
 template <class Shader, class InputState, class Output>
@@ -33,16 +29,18 @@ ErrorCode CompileMiddleStage(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL 
                              ErrorCode (*declare)(const s_shader&, Shader&))
 {
     constexpr uint32_t kPairBytes = 32; // of clip planes
-    RefPtr<Shader> shader = Shader::Create(handle.compiler, {true, handle.compiler->layout[handle.stage]},
-                                           handle.program->version);
+    const RefPtr<Shader> shader = Shader::Create(
+        handle.compiler, {true, handle.compiler->layout[handle.stage]}, handle.program->version);
     if (!shader)
         return ErrorCode::OutOfMemory;
     SVertexCompileState compileState;
     ErrorCode status = declare(*handle.program, *shader);
     if (Ok(status))
         status = ReplayProgram(*handle.program, *shader);
-    if (Ok(status) && state)
-        status = ApplyInputState(*state, shader, compileState);
+    if (Ok(status))
+        status = EmulateTextures(*shader, state ? &state->common : nullptr);
+    if (state)
+        ApplyInputState(*state, compileState);
     if (Ok(status))
         status = shader->Compile(level, compileState, output.core);
     if (!Ok(status))

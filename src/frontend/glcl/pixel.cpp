@@ -81,29 +81,30 @@ ErrorCode BuildPhase(const SOpenGLShaderHandle& handle, const InputState* state,
     return Ok(status) ? CloseEmptyProgram(*phase) : status;
 }
 
-ErrorCode ApplyVideo(const SVideoTextures& video, RefPtr<CPixelShader>& shader)
+ErrorCode ApplyVideo(const SVideoTextures& video, CPixelShader& shader)
 {
-    ErrorCode status = ErrorCode::Success;
-    if (RefPtr<CShader> converting = ConvertVideo(*shader, video, status))
-        shader = RefPtr<CPixelShader>::Adopt(static_cast<CPixelShader*>(converting.Detach()));
-    return status;
+    return video.HasAny() ? ApplyVideoTextures(shader, video) : ErrorCode::Success;
 }
 
-ErrorCode ApplyStateToPhase(SPixelCompileState& state, CPixelShader& main, RefPtr<CPixelShader>& phase)
+ErrorCode ApplyStateToPhase(SPixelCompileState& state, CPixelShader& main, CPixelShader& phase)
 {
     for (Mode* mode : {&state.colorInterpolation, &state.textureInterpolation, &state.fog.interpolation})
         *mode = AtPixels(*mode);
     const ErrorCode status = ApplyVideo(state.video, phase);
-    return Ok(status) ? PreparePhase(main, *phase) : status;
+    return Ok(status) ? PreparePhase(main, phase) : status;
 }
 
-// Round points ask where the pixel lies, also when the program reads only its depth, or nothing of it.
-void DeclareWholePlace(CPixelShader& shader, uint32_t center)
+// Round points ask where the pixel lies, also when the program reads only its depth, or nothing of it. The
+// client has its own values in some registers that the program doesn't declare.
+void DeclareWholePlace(CPixelShader& shader, uint32_t center, const SPixelFog& fog)
 {
+    const auto isTaken = [&](uint32_t reg) {
+        return reg == center || (fog.ReadsInput() && reg == fog.input);
+    };
     const CShaderInputDecl& inputs = *shader.program->inputs;
     std::optional<uint32_t> declared, free;
     for (uint32_t reg = CPixelShader::kInputs; reg-- > 0;)
-        if (!inputs.IsDeclared(reg) && reg != center)
+        if (!inputs.IsDeclared(reg) && !isTaken(reg))
             free = reg;
         else
             for (const SHADER_CHANNEL channel : kChannels)
@@ -114,27 +115,19 @@ void DeclareWholePlace(CPixelShader& shader, uint32_t center)
                             declared ? inputs.GetInterpolationMode(*place) : Mode::LinearNoPerspective);
 }
 
-ErrorCode ApplyInputState(const InputState& state, const SVideoTextures& video, RefPtr<CPixelShader>& shader)
+void DeclareScreenPosition(const InputState& state, const SPixelFog& fog, CPixelShader& shader)
 {
-    ErrorCode status = ErrorCode::Success;
-    if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
-        shader = RefPtr<CPixelShader>::Adopt(static_cast<CPixelShader*>(emulating.Detach()));
-    if (Ok(status))
-        status = ApplyVideo(video, shader);
-    if (state.readsScreenPosition) {
-        DeclareWholePlace(*shader, state.screenPositionInput);
-        shader->DeclareInput(state.screenPositionInput, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW,
-                             1);
-        shader->program->extraAttributeOutput = state.screenPositionInput;
-    }
-    return status;
+    DeclareWholePlace(shader, state.screenPositionInput, fog);
+    shader.DeclareInput(state.screenPositionInput, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW, 1);
+    shader.program->extraAttributeOutput = state.screenPositionInput;
 }
 
 template <class Output>
 ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL level, SIMD_LEVEL widths,
                          const InputState* state, Output& output)
 {
-    RefPtr<CPixelShader> shader = CreateShader(handle, *handle.program), phase;
+    const RefPtr<CPixelShader> shader = CreateShader(handle, *handle.program);
+    RefPtr<CPixelShader> phase;
     if (!shader)
         return ErrorCode::OutOfMemory;
     SPixelCompileState compileState;
@@ -146,9 +139,13 @@ ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL leve
     if (Ok(status))
         status = FindPlaneRegisters({shader.Get(), phase.Get()}, compileState.video);
     if (Ok(status) && phase)
-        status = ApplyStateToPhase(compileState, *shader, phase);
-    if (Ok(status) && state)
-        status = ApplyInputState(*state, compileState.video, shader);
+        status = ApplyStateToPhase(compileState, *shader, *phase);
+    if (Ok(status))
+        status = EmulateTextures(*shader, state ? &state->common : nullptr);
+    if (Ok(status))
+        status = ApplyVideo(compileState.video, *shader);
+    if (state && state->readsScreenPosition)
+        DeclareScreenPosition(*state, compileState.fog, *shader);
     if (Ok(status))
         status = handle.compiler->PrepareShader(*shader);
     if (Ok(status) && phase)

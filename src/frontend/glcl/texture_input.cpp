@@ -2,7 +2,6 @@
 
 #include "device/compiler.h"
 #include "ilrewrite/texture_state.h"
-#include "ilrewrite/video_textures.h"
 #include "input_records.h"
 #include "shader/shader.h"
 
@@ -28,38 +27,17 @@ void TranslateTextures(const SCompilerInputStateOpenGL& state, STextureState& te
     }
 }
 
-// A shader that declares the same, with another program.
-template <class Write>
-RefPtr<CShader> WriteAnew(const CShader& shader, ErrorCode& status, const Write& write)
-{
-    RefPtr<CShader> variant = shader.CreateVariant(false);
-    status = variant ? write(*variant) : ErrorCode::OutOfMemory;
-    if (!Ok(status))
-        return {};
-    variant->needsPrecise = shader.needsPrecise;
-    variant->hashCode = shader.hashCode;
-    return variant;
-}
-
 } // namespace
 
-RefPtr<CShader> EmulateTextures(CShader& shader, const SCompilerInputStateOpenGL& state, ErrorCode& status)
+ErrorCode EmulateTextures(CShader& shader, const SCompilerInputStateOpenGL* state)
 {
     if (GenerationOf(shader.compiler->platform) != Generation::FamA ||
         shader.program->resources->GetCount() == 0)
-        return {};
+        return ErrorCode::Success;
     STextureState textures;
-    TranslateTextures(state, textures);
-    return WriteAnew(shader, status,
-                     [&](CShader& target) { return ApplyTextureState(shader, target, textures); });
-}
-
-RefPtr<CShader> ConvertVideo(CShader& shader, const SVideoTextures& video, ErrorCode& status)
-{
-    if (!video.HasAny())
-        return {};
-    return WriteAnew(shader, status,
-                     [&](CShader& target) { return ApplyVideoTextures(shader, target, video); });
+    if (state)
+        TranslateTextures(*state, textures);
+    return ApplyTextureState(shader, textures);
 }
 
 } // namespace OXA

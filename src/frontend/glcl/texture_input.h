@@ -1,18 +1,15 @@
-// Textures of an OpenGL draw that the hardware doesn't support as they are.
+// Textures of an OpenGL draw that the hardware doesn't support as they are: the program does what samplers
+// can't.
 #pragma once
 
-#include "support/ref_ptr.h"
+#include "support/status.h"
 
 namespace OXA {
 
 class CShader;
 struct SCompilerInputStateOpenGL;
-struct SVideoTextures;
 
-// A shader of the same stage whose program does what the samplers can't. Empty when there is no need for one,
-// and after a failure.
-RefPtr<CShader> EmulateTextures(CShader& shader, const SCompilerInputStateOpenGL& state, ErrorCode& status);
-// The same for textures with video, whose further planes have their registers.
-RefPtr<CShader> ConvertVideo(CShader& shader, const SVideoTextures& video, ErrorCode& status);
+// Null for a draw without a state, whose textures may have integers all the same.
+ErrorCode EmulateTextures(CShader& shader, const SCompilerInputStateOpenGL* state);
 
 } // namespace OXA

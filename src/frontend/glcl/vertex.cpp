@@ -42,33 +42,30 @@ void KeepClipVertex(SShaderILState& program)
     }
 }
 
-ErrorCode ApplyInputState(const InputState& state, RefPtr<CVertexShader>& shader,
-                          SVertexCompileState& compileState)
+ErrorCode ApplyInputState(const InputState& state, SShaderILState& program, SVertexCompileState& compileState)
 {
-    ErrorCode status = TranslateVertexState(state, compileState);
-    if (Ok(status))
-        if (RefPtr<CShader> emulating = EmulateTextures(*shader, state.common, status))
-            shader = RefPtr<CVertexShader>::Adopt(static_cast<CVertexShader*>(emulating.Detach()));
-    SetConsumedOutputs(*shader->program, state.common.readOutputs, state.common.readOutputChannels);
+    SetConsumedOutputs(program, state.common.readOutputs, state.common.readOutputChannels);
     if (state.clipPlanes != 0)
-        KeepClipVertex(*shader->program);
+        KeepClipVertex(program);
     if (state.writesScreenPosition)
-        DeclareScreenPosition(*shader->program);
-    return status;
+        DeclareScreenPosition(program);
+    return TranslateVertexState(state, compileState);
 }
 
 template <class Output>
 ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL level, const InputState* state,
                          Output& output)
 {
-    RefPtr<CVertexShader> shader = CVertexShader::Create(
+    const RefPtr<CVertexShader> shader = CVertexShader::Create(
         handle.compiler, {true, handle.compiler->layout[SHADER_TYPE::Vertex]}, handle.program->version);
     if (!shader)
         return ErrorCode::OutOfMemory;
     SVertexCompileState compileState;
     ErrorCode status = ReplayProgram(*handle.program, *shader);
+    if (Ok(status))
+        status = EmulateTextures(*shader, state ? &state->common : nullptr);
     if (Ok(status) && state)
-        status = ApplyInputState(*state, shader, compileState);
+        status = ApplyInputState(*state, *shader->program, compileState);
     if (Ok(status))
         status = handle.compiler->PrepareShader(*shader);
     // The compile drops those that the program doesn't read, after it has laid out the payload.

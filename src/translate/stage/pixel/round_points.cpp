@@ -71,6 +71,11 @@ void CPixelShaderTranslator::RoundPoints(ScalarOperation& op, bool onlyDiscards)
         .Dst({offset.reg, SShaderWriteMask::XY})
         .Src(context_.inputs(*position, 0, 0, 0))
         .Src(-center);
+    if (!shader_.properties->isPositionCenter)
+        op.Op(IROpcode::ScalarAdd)
+            .Dst({offset.reg, SShaderWriteMask::XY})
+            .Src(offset)
+            .Src(IRValue::Immediate(0.5f));
     op.Op(IROpcode::ScalarMultiply).Dst({depth.reg, kX}).Src(offset).Src(offset);
     op.Op(IROpcode::ScalarMultiplyAdd)
         .Dst({depth.reg, kX})
