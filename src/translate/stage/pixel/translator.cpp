@@ -83,10 +83,11 @@ ErrorCode CPixelShaderTranslator::TranslateOperation(const CShaderInstruction& i
 {
     const ILOpcode opcode = il.GetHeader().opcode;
     const ScalarRow* row = FindPixelRow(opcode);
+    const bool isInConstruct = !scalar_->constructs.Empty();
     const ErrorCode status = row ? TranslateByRow<ScalarOperation>(*scalar_, row, il, block)
                                  : scalar_->TranslateInstruction(il, block);
-    NoteDiscard(opcode);
-    return Ok(status) ? EndEmptyThread(block) : status;
+    NoteDiscard(il.GetHeader());
+    return Ok(status) ? EndEmptyThread(block, isInConstruct) : status;
 }
 
 ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
