@@ -25,6 +25,7 @@ struct SCompileFindings
     uint32_t layeredUAVs = 0;         // of the last generation: see STranslationCounters
     bool sendsToDataPort = false;
     bool emitsFence = false;
+    bool asksAboutTargets = false;  // see CNativeCodeEmitter
     bool isProfiled = false;        // in a mode that may measure nothing
     uint32_t reportedMinimum = 255; // of Direct3D 12: the last entry of the binding table that is accessed
 

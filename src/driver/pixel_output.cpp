@@ -81,7 +81,8 @@ uint32_t WrittenTargets(const CPixelShader& shader, const SPixelCompileState& st
     return targets;
 }
 
-void DescribeBindings(const CPixelShader& shader, const SPixelCompileState& state, Record& output)
+void DescribeBindings(const CPixelShader& shader, const SPixelCompileState& state, bool asksAboutTargets,
+                      Record& output)
 {
     SBindingTableUse table = MeasureBindingTable(shader, WrittenTargets(shader, state));
     if (shader.properties->use.countsAccesses)
@@ -91,6 +92,10 @@ void DescribeBindings(const CPixelShader& shader, const SPixelCompileState& stat
             shader.bindings.Layout().firstConstantBuffer + CPixelShader::kByteTestBuffer;
         table.Add(constants, constants);
         table.Add(shader.TestedBytesBinding(), shader.TestedBytesBinding());
+    }
+    if (asksAboutTargets) {
+        const uint32_t targets = shader.bindings.Layout().renderTargetBaseOpenGL;
+        table.Add(targets, targets);
     }
     output.bindingTableEntries = table.entries;
     if (GenerationOf(shader.compiler->platform) >= Generation::FamB)
@@ -173,7 +178,7 @@ ErrorCode Fill(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCo
     DescribeDispatch(shader, driver, output);
     DescribeInputs(shader, driver.payload, state, output);
     DescribeOutputs(shader, driver.payload, state, output);
-    DescribeBindings(shader, state, output);
+    DescribeBindings(shader, state, driver.findings.asksAboutTargets, output);
     output.needsDerivatives = use.needsDerivatives;
     output.discards = use.discards || state.Discards();
     output.accessesMemory = use.accessesMemory;

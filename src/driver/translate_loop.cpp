@@ -194,6 +194,7 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
         status = attempt.program->EmitNativeCode(*emitter_);
     usedCounters = emitter_->usedCounters;
     findings.sendsToDataPort |= emitter_->SendsToDataPort();
+    findings.asksAboutTargets |= emitter_->asksAboutTargets;
     if (compiler_.client == COMPILER_CLIENT_TYPE::Direct3D12)
         findings.reportedMinimum = std::min(emitter_->highestBinding, SCompileFindings().reportedMinimum);
     findings.emitsFence |= attempt.translator->counters.hasFence;

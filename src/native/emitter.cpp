@@ -49,7 +49,10 @@ uint32_t CNativeCodeEmitter::NullSurfaceBinding()
 
 uint32_t CNativeCodeEmitter::FirstRenderTargetBinding()
 {
-    return stage.layout && stage.isOpenGL ? stage.layout->renderTargetBaseOpenGL : RenderTargetBinding(0);
+    if (!stage.layout || !stage.isOpenGL)
+        return RenderTargetBinding(0);
+    asksAboutTargets = true;
+    return stage.layout->renderTargetBaseOpenGL;
 }
 
 namespace {

@@ -50,7 +50,8 @@ public:
     // Kept for the driver: the register that the last IR register write named, and the counters in use.
     uint32_t writtenRegister = 0;
     uint64_t usedCounters = 0;
-    uint32_t highestBinding = 0; // in the binding table, that a message named
+    uint32_t highestBinding = 0;   // in the binding table, that a message named
+    bool asksAboutTargets = false; // OpenGL: by an entry of their own
 
     // --- Where IR registers lie
     void SetRegisterLayout(RegisterLayout layout) { registerLayout_ = layout; }

@@ -538,11 +538,40 @@ TEST(OpenGLPixelOutputs, ThreadsEndWhenNoPixelIsLeft)
                 });
 }
 
+// Both textures are read at once, although the first one may leave no pixel.
+TEST(OpenGLPixelOutputs, ThreadsAskForTexturesBeforeTheyEnd)
+{
+    for (const char* const second :
+         {"Sample r1 = v0, t1, s0", "If.NonZero r0.w \n Sample r1 = v0, t1, s0 \n EndIf"})
+        ForEachKernel(
+            [&](PixelClient& client) {
+                client.DeclareInput(0, Usage::None, Mode::Linear);
+                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                client.program->DeclareSampler(0, {});
+                for (const uint32_t i : {0, 1}) {
+                    client.program->DeclareTemporaryRegister(i);
+                    client.program->DeclareResource(i, SHADER_RESOURCE_TYPE::Texture2D,
+                                                    SHADER_RESOURCE_RETURN_TYPE::Float);
+                    client.units.textures[32 + i] = {.scale = 0};
+                }
+                std::string text = "Sample r0 = v0, t0, s0 \n DiscardCompareFloat.Less r0.x, 0.5 \n";
+                text += second;
+                for (uint32_t i = 0; i < 20; ++i)
+                    text += "\n MultiplyAddFloat r0 = r0, r1, v0.yzwx";
+                client.Write(text + "\n Move o0 = r0");
+            },
+            [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                const size_t halves = client.width == 32 ? 2 : 1;
+                EXPECT_TRUE(pixels.empty());
+                EXPECT_EQ(client.units.messages.size(), (*second == 'S' ? 3 : 2) * halves) << second;
+            });
+}
+
 // --- Parts with a rate of their own
 
 TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
 {
-    constexpr unsigned kSamples = 4, kAskedTarget = 250;
+    constexpr unsigned kSamples = 4;
     constexpr float kPlaces[kSamples][2] = {{-2, -6}, {6, -2}, {-6, 2}, {2, 6}}; // in sixteenths
     for (const RenderCoreFamily family : TestTools::kFamilies)
         for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
@@ -569,9 +598,6 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
                           "Move o1.xy = v3 \n UIntToFloat o1.z = v4.x \n Move o1.w = v5.y"),
                       ErrorCode::Success);
             client.NoteAttribute(1);
-            auto& compiler = *static_cast<CShaderCompiler*>(client.compiler);
-            compiler.layout.stages[static_cast<uint32_t>(SHADER_TYPE::Pixel)].renderTargetBaseOpenGL =
-                kAskedTarget;
             ASSERT_EQ(client.Compile(nullptr, level), family == RenderCoreFamily::FamD);
             if (family != RenderCoreFamily::FamD)
                 continue;
@@ -580,7 +606,7 @@ TEST(OpenGLPixelOutputs, PhasesRunForEachSample)
                 client.inputs[0][c] = {1, 2, static_cast<float>(c)};
                 client.inputs[1][c] = {4, 8, static_cast<float>(c)};
             }
-            client.units.textures[kAskedTarget] = {.samples = kSamples};
+            client.units.textures[PixelClient::kFirstTarget] = {.samples = kSamples};
             client.covered = kSomePixels;
             for (unsigned kernel = 0; kernel < 3; ++kernel) {
                 if (!client.HasKernel(kernel))

@@ -61,6 +61,7 @@ public:
     }
 
     static constexpr unsigned kNullSurface = TestTools::kNullSurface, kFirstUAV = 64;
+    static constexpr unsigned kAskedTarget = 103; // the first one once more, for questions about its samples
 
     void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_INTERPOLATION_MODE mode,
                       SHADER_MASK mask = SHADER_MASK::XYZW)
@@ -137,6 +138,9 @@ public:
     std::vector<PixelWrite> Run(unsigned kernel)
     {
         writesStencil = FamDRecord() && FamDRecord()->writesStencil;
+        const auto target = units.textures.find(kFirstTarget);
+        units.textures[kAskedTarget] =
+            target != units.textures.end() ? target->second : Texture{.samples = 8};
         return PixelThreads::Run(*output->core, kernel, Constants());
     }
 
@@ -146,7 +150,7 @@ private:
         return PlainLayout([](SStageBindingLayout& stage) {
             stage.firstRenderTarget = kFirstTarget;
             stage.lastRenderTarget = kFirstTarget + 7;
-            stage.renderTargetBaseOpenGL = kFirstTarget;
+            stage.renderTargetBaseOpenGL = kAskedTarget;
             stage.defaultIndex = kNullSurface;
             stage.firstUAV = kFirstUAV;
             stage.lastUAV = kFirstUAV + 7;
