@@ -104,7 +104,7 @@ enum class SYSTEM_THREAD_MODE_ENUM : uint32_t
 // field here is read, and nothing at all after the compiler has been created.
 struct _SOxaAdapterInfo
 {
-    uint32_t features;
+    uint32_t features; // bit 1: memory with tiles folds bit 9 of an address into bit 6
     // Counts that replace the product's own; zero keeps those.
     uint32_t executionUnits;
     uint32_t threads;

@@ -40,8 +40,9 @@ constexpr Generation GenerationOf(const PLATFORM_STR& platform) { return Generat
 // Bits of the adapter's feature word.
 enum class AdapterFeature : uint8_t
 {
-    FirstVariant = 0, // of products 13 and 14
-    Level5 = 5,       // configuration levels: how much of the full chip is there
+    FirstVariant = 0,   // of products 13 and 14
+    FoldsAddresses = 1, // of memory with tiles: bit 9 into bit 6
+    Level5 = 5,         // configuration levels: how much of the full chip is there
     Level6 = 6,
     Level7 = 7,
     Level8 = 8,

@@ -25,6 +25,7 @@ struct PixelProgram : Program
     bool evaluatesCentroid = false;
     // A byte for each pixel, which the kernel compares and changes.
     SD3D10PixelByteTest byteTest = {};
+    bool foldsAddresses = false; // of the surface with these bytes, as the adapter says
     bool isFrontFacing = true;
     LaneMask covered = 0;
 };
@@ -57,6 +58,7 @@ struct Pixels
             program.byteTest = {.flags = SD3D10PixelByteTest::kIsWanted,
                                 .functions = {seed / 6 % 8, seed / 48 % 8},
                                 .changesPassed = {seed / 12 % 2, seed / 24 % 2}};
+        program.foldsAddresses = seed / 6 % 3 == 1;
         program.readsCoverage = seed % 11 == 3;
         program.readsSample = seed % 5 == 4;
         program.sharesRegister = seed / 3 % 2 != 0;
@@ -133,6 +135,9 @@ struct Pixels
             return ""; // whose kernels find centroids themselves
         Direct3DClient client(target.family);
         client.compiler->hardware.executionUnits = 5; // threads for 32 pixels are worth it
+        constexpr uint32_t kFolds = 1 << 1;
+        uint32_t& features = client.compiler->flags.adapterFeatures;
+        features = (features & ~kFolds) | (program.foldsAddresses ? kFolds : 0);
         LimitRegisters(program, *client.compiler);
         FillBuffers(client);
         client.buffers[CPixelShader::kByteTestBuffer] = {
@@ -283,11 +288,12 @@ private:
                                                         : written;
     }
     // The low bits of the coordinates take turns.
-    static uint32_t ByteOf(uint32_t pixel)
+    static uint32_t ByteOf(const Program& program, uint32_t pixel)
     {
         const auto [x, y] = PixelThreads::PlaceOf(pixel);
-        return (x & 1) | (x & 2) << 1 | (x & 4) << 2 | (x & ~7u) << 6 | (y & 1) << 1 | (y & 2) << 2 |
-               (y & 60) << 3;
+        const uint32_t place = (x & 1) | (x & 2) << 1 | (x & 4) << 2 | (x & ~7u) << 6 | (y & 1) << 1 |
+                               (y & 2) << 2 | (y & 60) << 3;
+        return program.foldsAddresses ? place ^ (place >> 9 & 1) << 6 : place;
     }
     static uint8_t TestedByte(const Program& program, uint8_t byte)
     {
@@ -424,7 +430,7 @@ private:
         }
         for (uint32_t i = 0; i < threads.width && program.byteTest.flags != 0; ++i)
             if (expected >> i & 1)
-                expectedBytes[ByteOf(i)] = TestedByte(program, expectedBytes[ByteOf(i)]);
+                expectedBytes[ByteOf(program, i)] = TestedByte(program, expectedBytes[ByteOf(program, i)]);
         if (bytes != expectedBytes)
             fault << "bytes differ for " << threads.width << " pixels\n";
         for (uint32_t i = 0; i < program.targets; ++i)

@@ -1,5 +1,6 @@
 // A byte for each pixel that the kernel tests and changes: what the fixed functions do with stencil values,
 // for surfaces that are out of their reach. The driver keeps what that takes in a constant buffer of its own.
+#include "ir/classes/alu/scalar_alu/scalar_alu.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/classes/message/surface_access.h"
 #include "ir/program/scalar_contexts.h"
@@ -63,6 +64,9 @@ void CPixelShaderTranslator::ReadTestedBytes(ScalarOperation& op)
         place.Src(byteTestValues_)
             .Src(PayloadRegister(PayloadKind::PixelHeader, half))
             .ExtraDst(context_.flags(op.Flag(), 0, half));
+        if (place.Get())
+            As<CIRScalarAlu>(place.Get())->details.swizzlesAddress =
+                setup.hardware.Has(AdapterFeature::FoldsAddresses);
         CIRStep read = op.ir.Op(IROpcode::SurfaceByteRead);
         read.NoMask().Dst(testedBytes_[half]).Src(offsets);
         if (read.Get())
