@@ -71,7 +71,7 @@ template <class Output>
 void DescribeHeader(const SShaderILState& program, const SVertexCompileState& state, Output& output)
 {
     output.clipDistances = state.clipPlanes ? state.clipPlanes : program.clipDistanceChannels;
-    output.cullDistances = program.cullDistanceChannels;
+    output.cullDistances = state.clipPlanes ? 0 : program.cullDistanceChannels; // which the planes replace
     output.writesViewportIndex = program.hasViewportIndexOutput;
     output.writesRenderTargetIndex = program.hasRenderTargetIndexOutput;
 }

@@ -445,6 +445,7 @@ void ExpectVertex(const Program& program, const VertexClient& client, std::map<u
         state.transformsForPlanes ? Transformed(input, kPlaneMatrix) : position, state.clipPlanes);
     const bool hasDistances =
         state.clipPlanes != 0 || program.Find(Usage::ClipDistance) || program.Find(Usage::CullDistance);
+    EXPECT_TRUE(state.clipPlanes == 0 || client.output->core->cullDistances == 0);
     size_t next = 0, distances = 2;
     ASSERT_GE(rows.size(), hasDistances ? 4u : 2u);
     for (; next < (hasDistances ? 4 : 2); ++next)
