@@ -301,12 +301,16 @@ ErrorCode FindPlaneRegisters(std::initializer_list<const CShader*> parts, SVideo
             return part && part->program->resources->IsDeclared(resource);
         });
     };
-    uint32_t next = 0;
+    // Behind the client's range lies something else.
+    uint32_t next = 0, end = kPlaneRegisters;
+    for (const CShader* part : parts)
+        if (part && part->bindings.hasLayout)
+            end = std::min(end, part->bindings.layout.lastResource - part->bindings.layout.firstResource + 1);
     for (SVideoTextures::Texture& texture : video.textures)
         for (uint32_t plane = 0; plane < FurtherPlanes(texture.planes); ++plane) {
-            while (next < kPlaneRegisters && isTaken(next))
+            while (next < end && isTaken(next))
                 ++next;
-            if (next == kPlaneRegisters)
+            if (next >= end)
                 return ErrorCode::Failure;
             texture.further[plane] = static_cast<uint8_t>(next++);
             if (plane == 0)

@@ -143,6 +143,22 @@ TEST(VideoTextures, LoadsSeeAllPlanes)
     EXPECT_EQ(temporary(3), (Color{0.25f, 9, 9, 9}));
 }
 
+TEST(VideoTextures, PlanesStayInTheRangeOfTheClient)
+{
+    SStageBindingLayout layout = {};
+    layout.firstResource = 32;
+    layout.lastResource = 63;
+    TestTools::ILShader source("", {.bindings = {true, layout}});
+    for (uint32_t texture = 0; texture < 31; ++texture)
+        source.Program().DeclareResource(
+            texture, {SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float});
+    SVideoTextures video;
+    video.textures[0].planes = Planes::Two;
+    EXPECT_EQ(FindPlaneRegisters({source.shader.Get()}, video), ErrorCode::Success);
+    video.textures[0].planes = Planes::Three;
+    EXPECT_EQ(FindPlaneRegisters({source.shader.Get()}, video), ErrorCode::Failure);
+}
+
 TEST(VideoTextures, LeaveOtherSamplesAlone)
 {
     const char* const text = R"(Sample r1 = r0, t0, s0
