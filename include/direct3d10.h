@@ -134,8 +134,8 @@ static_assert(offsetof(SD3D12StreamOutput, rasterizedStream) == 44);
 // --- Pixel shaders.
 
 // Asks the kernels to test a byte for each pixel, and to change it. The surface is bound behind the render
-// targets. Constant buffer 14 begins with its pitch, the bits that are compared, those that are written, and
-// the reference of front and of back faces. Not on FamA.
+// targets. Constant buffer 14, no place for the program's own then, begins with its pitch, the bits that are
+// compared, those that are written, and the reference of front and of back faces. Not on FamA.
 struct SD3D10PixelByteTest
 {
     static constexpr uint32_t kIsWanted = 2;

@@ -91,7 +91,7 @@ struct SD3D9PixelCompileInput
     static constexpr uint32_t kSamplers = 16;
     static constexpr uint32_t kStages = 8;
 
-    // Texels of the key's colour discard the pixel (1 and 3), or all others do (2).
+    // Of texld and texldp: texels of the key's colour discard the pixel (1 and 3), or all others do (2).
     uint32_t colorKeys[kSamplers];
     uint8_t ignoresLevels[kSamplers];
     uint8_t compares[kSamplers]; // the texture has depths: coordinate z is compared with them, but in texldd

@@ -33,9 +33,9 @@ struct SCompilerInputStateOpenGL
 
     uint32_t clientState = 0; // the driver's own word; it changes no kernel
 
-    // Outputs that the next stage reads. Only the registers whose bit is set are kept, besides those that
-    // the hardware reads. Each set bit, from the lowest on, has a word with the channels in bits 0 to 3. The
-    // next stage must declare all that are kept, the position as well: it counts its inputs as
+    // Vertex shaders: outputs that the next stage reads. Only registers whose bit is set are kept, besides
+    // those that the hardware reads. Each set bit, from the lowest on, has a word with the channels in bits 0
+    // to 3. The next stage must declare all that are kept, the position as well: it counts its inputs as
     // output_vertex.h counts rows. Pixel shaders get only what the driver sets up for them.
     uint32_t readOutputs = kAllOutputsRead;
     uint32_t readOutputChannels[32] = {};
@@ -95,10 +95,10 @@ struct SCompilerInputStateVertexShaderOpenGL
     uint8_t clipPlanes = 0; // a bit for each plane that is enabled
     ClientBool addsToVertexId = false;
     ClientBool keepsPositionInHeader = false; // a position that is the last output has no other place
-    ClientBool transformsPosition = false;    // a matrix of the driver makes the position, not the program
+    ClientBool transformsPosition = false;    // a matrix makes the position, unless the program writes it
     ClientBool transformsForPlanes = false;   // likewise the position that is compared with the planes
-    ClientBool writesScreenPosition = false;  // as a further output, for the pixel shader; FamA and FamB
-    ClientBool flipsScreenPosition = false;   // for windows whose rows count from below
+    ClientBool writesScreenPosition = false;  // as a further output, from the position; 0 on FamC, FamD
+    ClientBool flipsScreenPosition = false;   // where window or pixel program (not both) count from below
 };
 static_assert(sizeof(SCompilerInputStateVertexShaderOpenGL) == 1220);
 static_assert(offsetof(SCompilerInputStateVertexShaderOpenGL, convertsElement) == 1129);
@@ -170,18 +170,18 @@ struct SCompilerInputStatePixelShaderOpenGL
     SHADER_INTERPOLATION_MODE colorInterpolation = SHADER_INTERPOLATION_MODE::None;
     SHADER_INTERPOLATION_MODE textureInterpolation = SHADER_INTERPOLATION_MODE::None; // None: no perspective
 
-    ClientBool appliesFog = false;
-    uint32_t fogMode = 0;    // 0: an input has the factor, 1 to 3: exponential, its square, linear
-    uint32_t fogSource = 0;  // of the distance: 0 depth, 1 w, 2 an input
-    uint32_t fogInput = 0;   // the register of that input,
-    uint32_t fogVariant = 0; // and its channel
+    ClientBool appliesFog = false; // w of secondary colours is 0 then, and the fog's where it is evaluated
+    uint32_t fogMode = 0;          // 0: an input has the factor, 1 to 3: exponential, its square, linear
+    uint32_t fogSource = 0;        // of the distance: 0 depth, 1 w, 2 an input
+    uint32_t fogInput = 0;         // the register of that input,
+    uint32_t fogVariant = 0;       // and its channel
     SHADER_INTERPOLATION_MODE fogInterpolation = SHADER_INTERPOLATION_MODE::None;
     uint32_t carriedFogWords[8] = {};
 
     ClientBool negatesDerivativesY = false; // for windows whose rows count from below
     uint32_t carriedWord = 0;
     ClientBool clampsColors = false;
-    uint32_t clampedTargets = 0; // a bit for each of eight render targets
+    uint32_t clampedTargets = 0; // a bit for each of eight; colours are cut behind fog and blending
     ClientBool hasOutputPass = false;
     uint32_t outputPass = 0;   // four bits
     uint8_t renderTargets = 0; // those that the program doesn't write get its first colour
@@ -189,11 +189,11 @@ struct SCompilerInputStatePixelShaderOpenGL
     ClientBool optionA = false;
     // By texture: 0 has colours, the others video with further planes, for which the program's resource
     // registers that are free are taken. 1 has two more, 2 one with both chroma values, 3 the same in the
-    // other order.
+    // other order. Loads take the same texel of each, and know no sampler's state.
     uint32_t videoPlanes[32] = {};
     ClientBool seesWholeCoverage = false; // also in a thread that runs for one sample: from FamB on
 
-    // Where the vertex shader wrote its position on the screen.
+    // Where the vertex shader wrote its position on the screen. A phase scales alpha as its program does.
     ClientBool readsScreenPosition = false;
     uint32_t screenPositionInput = 0;
     ClientBool hasNoScreenConstants = false;
