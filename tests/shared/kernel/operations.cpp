@@ -63,17 +63,6 @@ Real Divide(Real a, Real b)
     return a == 0 || a != a ? kNaN : CopySign(kInfinity, SignOf(a) != SignOf(b) ? Real{-1} : Real{1});
 }
 
-// With the digits of the type, but however large or small.
-Real RoundDigits(Real value, Type type)
-{
-    if (!IsFinite(value) || value == 0)
-        return value;
-    int exponent = 0;
-    std::frexp(static_cast<long double>(value), &exponent);
-    const Real scale = std::ldexp(1.0L, exponent);
-    return RoundTo(value / scale, type, Rounding::Even) * scale;
-}
-
 bool Holds(unsigned condition, const Number& a, const Number& b)
 {
     const auto compare = [condition](auto x, auto y) {
@@ -477,7 +466,7 @@ void NativeThread::MacroLane(const Instruction& instruction, unsigned lane, unsi
     }
     const uint64_t raw = Encode(Number::Of(value), type, false);
     if (selector < 8)
-        macros_[{selector, channel}] = {raw, RoundDigits(value, type)};
+        macros_[{selector, channel}] = {raw, value};
     effects.writes.push_back(
         {{File::General, destination.reg, static_cast<int>(destination.byte + lane * SizeOf(type))},
          type,
