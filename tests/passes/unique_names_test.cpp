@@ -161,8 +161,8 @@ TEST(UniqueNames, SomeInstructionsWantWhatTheThreadBrought)
 }
 
 // The blocks of a function that all others may call lead back to each of them, so that values seem to be
-// missing on ways that no program takes.
-TEST(UniqueNames, NeedNoMergeOfAValueWithNothing)
+// missing on ways that no program takes. Those of a condition are missing indeed.
+TEST(UniqueNames, MergeValuesOfConditionsWithNothing)
 {
     const char* text = R"(
         b0 -> b1, b2
@@ -184,10 +184,9 @@ TEST(UniqueNames, NeedNoMergeOfAValueWithNothing)
         if (hasSharedFunctions)
             host.AddFunction(ILFunctionKind::Shared, 7);
         ASSERT_TRUE(Ok(program.NameUniquely()));
-        EXPECT_EQ(CountMerges(*program), hasSharedFunctions ? 0u : 1u);
+        EXPECT_EQ(CountMerges(*program), 1u);
         const CIRInstruction& last = *program.Graph().exit->Instructions().Last();
-        EXPECT_EQ(program->chains.Definition(last.Source(0).reg)->opcode,
-                  hasSharedFunctions ? IROpcode::ScalarAddS32 : IROpcode::Phi);
+        EXPECT_EQ(program->chains.Definition(last.Source(0).reg)->opcode, IROpcode::Phi);
     }
 }
 
