@@ -219,7 +219,7 @@ private:
             if (Below(2))
                 Add("PackWords r2 = " + plain.text + ", " + plain.text);
             else
-                Add("UInt16ToUInt r6 = " + plain.text + "\nShiftLeft r2 = r6, 16\nOr r2 = r6, r2");
+                Add("UInt16ToUInt r8 = " + plain.text + "\nShiftLeft r2 = r8, 16\nOr r2 = r8, r2");
             return Write(number ? "And" : "ShiftRightLogical", number ? "r2, 65535" : "r2, 16", plain.read);
         case 11:
             Add("AddFloat half r2 = " + a.text + ", " + a.text);
@@ -315,6 +315,7 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
                     kFewRegisters * std::min(client.kernelWidth, 16u) / 8;
             client.kernel->DeclareTemporaryRegister(6);
             client.kernel->DeclareTemporaryRegister(7);
+            client.kernel->DeclareTemporaryRegister(8);
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareIndexedTemporaryArray(0, 3);
             client.Write("Move r7.x = 0\nAddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 16, 0\n" +
