@@ -185,9 +185,19 @@ ErrorCode ConvertHalves(Preparation& p)
 
 ErrorCode LowerExtensions(Preparation& p)
 {
-    const bool isPixel = p.shader.stage == SHADER_TYPE::Pixel;
-    return LowerShaderExtensions(
-        p.program, isPixel ? static_cast<CPixelShader&>(p.shader).properties.Get() : nullptr);
+    if (p.shader.stage != SHADER_TYPE::Pixel)
+        return LowerShaderExtensions(p.program, nullptr);
+    SPixelProperties& pixel = *static_cast<CPixelShader&>(p.shader).properties;
+    const ErrorCode status = LowerShaderExtensions(p.program, &pixel);
+    if (!Ok(status) || !pixel.pairing.makesRequests)
+        return status;
+    pixel.use = {}; // requests looked like writes to memory
+    return ForEachFunction(p.program, [&](CShaderILFunction& function) {
+        return ForEachInstruction(function, [&](const CShaderInstruction& il) {
+            p.shader.RecordInstructionUsage(il);
+            return ErrorCode::Success;
+        });
+    });
 }
 
 ErrorCode ConvertConstructs(Preparation& p)

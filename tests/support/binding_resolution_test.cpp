@@ -106,7 +106,7 @@ TEST_F(PipelineBindings, SamplerRangesAppendWithinTheirTable)
     EXPECT_EQ(last, 30u);
 }
 
-// Those before the first register belong to others.
+// Those before the first register belong to others. Applications have 2,048 samplers at a time.
 TEST_F(PipelineBindings, RangesWithoutEndReachTheLastRegister)
 {
     constexpr uint32_t kNoEnd = 0xFFFFFFFF;
@@ -116,10 +116,11 @@ TEST_F(PipelineBindings, RangesWithoutEndReachTheLastRegister)
     ASSERT_TRUE(Ok(input.samplers.PushBack({1, 0, 0, 2, 0})));
     EXPECT_EQ(FindSampler(7), (SResourceBinding{Result::Sampler, 0, 0, 4}));
     EXPECT_EQ(FindSampler(1), (SResourceBinding{Result::Sampler, 0, 1, 1}));
-    for (const ILRegister kind : {ILRegister::Resource, ILRegister::Sampler}) {
+    for (const auto& [kind, end] :
+         {std::pair(ILRegister::Resource, kNoEnd), {ILRegister::Sampler, 6 + 2047}}) {
         uint32_t last = 0;
         EXPECT_TRUE(Ok(FindRangeEnd(input, {kind, 6}, last)));
-        EXPECT_EQ(last, kNoEnd);
+        EXPECT_EQ(last, end);
         EXPECT_TRUE(Ok(FindRangeEnd(input, {kind, 1}, last)));
         EXPECT_EQ(last, 1u);
     }
