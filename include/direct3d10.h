@@ -43,6 +43,14 @@ struct SShaderProfilingInfo; // what to measure, see profiling_info.h; null for 
 struct SSystemThreadKernelOutput;
 
 // --- Signatures: what the runtime knows of a shader's inputs and outputs.
+//
+// Vertex, pixel and compute shaders do without. The others find by them what the stages beside them have:
+// with null, or with too few, the compile succeeds, and the kernel looks in the wrong rows.
+//
+//     hull       inputs: all that come, also distances that nobody reads; outputs and patch constants: all
+//                that the domain shader declares
+//     domain     inputs and patch constants: all that the hull shader leaves, up to the highest register
+//     geometry   inputs: all that come, also distances that nobody reads
 
 struct SD3D10SignatureElement
 {
@@ -148,7 +156,8 @@ struct SD3D10PixelByteTest
 };
 static_assert(sizeof(SD3D10PixelByteTest) == 20);
 
-// Values that the driver puts in front of a kernel's constants: 32 bytes for each sort that there is.
+// Values that the driver puts in front of a kernel's constants: 32 bytes for each sort that there is. On FamB
+// plain programs have some, too. In Direct3D 12 they come behind all that the pipeline brings.
 //
 //     0    with bringsSampleInfo in the record    as sampleInfo of SPixelDriverConstants
 //     1    with mixesCentroidAndSample            for pixels that the primitive misses: masks of those that
@@ -275,6 +284,17 @@ struct SPipelineBinding
 };
 static_assert(sizeof(SPipelineBinding) == 20);
 
+// The payload has for each stage what is visible to it. Each of these parts begins a register of 32 bytes:
+//
+//     root constants     one parameter behind the other, without gaps
+//     root descriptors   an address each, in the order of the parameters: 4 bytes, on NEB 8
+//     samplers           a dword for each table with samplers, where it lies. All static ones lie together,
+//                        and have theirs as far from the first as there are ranges of samplers in tables.
+//                        With n such ranges, and one more for static samplers, the part has n / 8 + 1
+//                        registers, rounded down. Samplers lie 64 bytes apart
+//     the driver's own   where immediate constants lie, see firstConstantBlocks: 32 bytes, on NEB 64, in
+//                        programs that have such constants. Compute shaders always have 32 bytes
+//     for pixels         what SPixelOutputExtension tells of
 struct SPipelineLayoutDesc
 {
     struct BindingTable
@@ -289,10 +309,13 @@ struct SPipelineLayoutDesc
     uint32_t driverSurfaces[2]; // binding-table indices, below 250
     uint32_t threadGroupMemory; // likewise, as the next
     uint32_t nullSurface;
-    uint32_t firstConstantBlocks[kShaderTypeCount - 1]; // bytes of the payload; compute has none
+    // Where the address of immediate constants lies in the driver's own part of the payload, in bytes.
+    uint32_t firstConstantBlocks[kShaderTypeCount - 1];
     uint32_t reserved164;
-    uint32_t secondPixelBlock;
-    uint32_t computeOffsets[5]; // of a thread's prepared values, in bytes: multiples of 32, or all 0
+    uint32_t secondPixelBlock; // changes nothing
+    // 0, then where the first four parts of the payload end, in bytes: a compile fails where it finds others.
+    // All 0 where the driver goes by the list above.
+    uint32_t computeOffsets[5];
 };
 static_assert(sizeof(SPipelineLayoutDesc) == 192);
 static_assert(offsetof(SPipelineLayoutDesc, bindingTables) == 32);

@@ -106,8 +106,8 @@ enum class SHADER_RESOURCE_TYPE : uint32_t
     Texture2DAlternate = 10, // sized like Texture2D
 };
 
-// Revision of the input language that a program is written in; a later one allows all that the
-// earlier ones do.
+// Revision of the input language that a program is written in; up to V4, a later one allows all
+// that the earlier ones do.
 enum class SHADER_VERSION_TYPE : uint32_t
 {
     V0 = 0, // straight-line programs: no flow control, predicates or constant buffers
@@ -115,7 +115,7 @@ enum class SHADER_VERSION_TYPE : uint32_t
     V2 = 2, // adds UAVs, shared memory and thread identifiers
     V3 = 3, // adds tessellation and instance identifiers
     V4 = 4, // adds pointers into memory that is only known at run time
-    V5 = 5, // adds arrays of samplers, resources and constant buffers
+    V5 = 5, // for Direct3D 12: operands name a range and a place in it. Programs of builders end with V4
     V6 = 6, // known by name only: no program of it compiles
 };
 

@@ -36,7 +36,8 @@ struct SCompilerInputStateOpenGL
     // Vertex shaders: outputs that the next stage reads. Only registers whose bit is set are kept, besides
     // those that the hardware reads. Each set bit, from the lowest on, has a word with the channels in bits 0
     // to 3. The next stage must declare all that are kept, the position as well: it counts its inputs as
-    // output_vertex.h counts rows. Pixel shaders get only what the driver sets up for them.
+    // output_vertex.h counts rows. Pixel shaders get only what the driver sets up for them. Other stages keep
+    // all of their outputs, and domain shaders must declare those of the hull shader up to the highest.
     uint32_t readOutputs = kAllOutputsRead;
     uint32_t readOutputChannels[32] = {};
 
@@ -111,8 +112,12 @@ struct SCompilerInputStateHullShaderOpenGL
     SCompilerInputStateOpenGL common;
 
     uint8_t options[4] = {};
-    ClientBool hasDefaultLevels = false; // in the driver's constants, where the program writes none
-    uint32_t controlPoints = 0;          // of a patch; 0 leaves them to the program
+    // The driver's constants have tessellation factors, for those that the program declares as patch
+    // constants. What it writes itself replaces them. They are eight dwords, as the tessellator reads them:
+    // from dword 2 on inner v and u, then the edges v1, u1, v0 and u0; of triangles from 4 on inner, w, v and
+    // u; of lines 6 density and 7 detail.
+    ClientBool hasDefaultLevels = false;
+    uint32_t controlPoints = 0; // of a patch; 0 leaves them to the program
 };
 static_assert(sizeof(SCompilerInputStateHullShaderOpenGL) == 1140);
 static_assert(offsetof(SCompilerInputStateHullShaderOpenGL, hasDefaultLevels) == 1132);
@@ -193,7 +198,9 @@ struct SCompilerInputStatePixelShaderOpenGL
     uint32_t videoPlanes[32] = {};
     ClientBool seesWholeCoverage = false; // also in a thread that runs for one sample: from FamB on
 
-    // Where the vertex shader wrote its position on the screen. A phase scales alpha as its program does.
+    // Where the vertex shader wrote its position on the screen. A phase scales alpha as its program does. The
+    // kernel asks for the position, too: a program without it gets it in the lowest free register, of which
+    // declaredInputs tells. It is no attribute.
     ClientBool readsScreenPosition = false;
     uint32_t screenPositionInput = 0;
     ClientBool hasNoScreenConstants = false;

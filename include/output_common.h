@@ -54,8 +54,10 @@ struct SCompilerOutputCommon
     // program reads.
     uint32_t inputChannels[kInputs];
     uint32_t secondInputChannels[kInputs];
+    // Those that arrive, a bit for each register. Vertex and pixel shaders lose inputs that they don't read;
+    // pixel shaders of Direct3D 10 to 12 have all registers up to the highest.
     uint32_t declaredInputs;
-    uint32_t plainUAVs;
+    uint32_t plainUAVs; // a bit for each multisampled one whose samples need no layers of their own
     uint8_t hasIndexedHighSamplers;
     uint64_t usageMask; // FamA and FamB
     uint32_t reserved1C0;

@@ -47,7 +47,9 @@ static_assert(offsetof(SCompilerOutputDomainShader_FamA, writesViewportIndex) ==
 struct SCompilerOutputDomainShader_FamC : SCompilerOutputDomainShader_FamA
 {
     // 0 for two points of the domain, 1 for eight, 2 for eight with a second kernel. Then the length counts
-    // rows, and one more.
+    // rows, and one more. The second kernel works on four points of each of two patches, and finds everything
+    // a register later than the first: coordinates from register 2 on, rows from payloadStart + 1 on, those
+    // of both patches side by side.
     uint32_t dispatchMode;
     uint32_t vertexHeaderPairs;
     uint32_t vertexOutputPairs;

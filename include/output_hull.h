@@ -23,7 +23,7 @@ struct SCompilerOutputHullShader_FamA
     uint32_t fetchesInputs;   // threads get handles of the control points instead
     uint32_t payloadStart;    // registers of the thread before what the client's driver fills
     uint32_t inputReadLength; // of a control point, in pairs of registers
-    uint32_t headerPairs;
+    uint32_t headerPairs; // pairs of rows in front of a point's first input; Direct3D: without the distances
     uint32_t hasDefaultLevels;
     uint32_t entrySize; // of a control point that leaves, in pairs
     uint32_t outputCount;

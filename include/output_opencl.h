@@ -1,9 +1,12 @@
 // What a compile answers for kernels of OpenCL: the kernel, and what its runtime programs to dispatch it. The
 // runtime deletes a record with the operation of opencl.h.
 //
-// Each thread finds behind its header, in this order (see ownRegistersFirst): the places of its lanes in the
-// group, 16 bits for each, a register for every dimension that the kernel asks for and one more for the index
-// in the whole group; then what all threads share: driverRegisters, then constantRegisters.
+// Each thread finds behind its header what all threads share, driverRegisters and then constantRegisters, and
+// the places of its lanes in the group. With ownRegistersFirst the places come first.
+//
+// A place has 16 bits for each lane: a register, or two where simdWidth is 32. First comes the index in the
+// whole group, then x, y and z, each if the kernel asks for it. With ownRegistersFirst an empty register
+// follows where the kernel asks for none of x, y and z.
 //
 // The first of the driver's registers has the global offset and the size of the group, x, y and z each. The
 // others have side by side what the kernel declares, each kind in the order of its numbers:
@@ -35,10 +38,11 @@ struct SCompilerOutputComputeShaderOpenCL_FamC
     // and the kernel's own variables. 0 where pointers are addresses.
     uint8_t reachesOtherMemory;
     uint32_t simdWidth;         // 8, 16 or 32
-    uint32_t constantRegisters; // of 32 bytes; two constants each
+    uint32_t constantRegisters; // of 32 bytes: constants 2n and 2n + 1, where the kernel declares one of them
     uint32_t driverRegisters;
-    uint32_t pressure;           // registers alive at a time
-    uint32_t privateMemoryBytes; // of a work item
+    uint32_t pressure; // registers alive at a time
+    // Of a work item. The entry registerKind21Memory has room for simdWidth of them in each of 512 threads.
+    uint32_t privateMemoryBytes;
     uint32_t sharedMemoryBytes;
     uint32_t scratchBytes;     // for each thread
     uint8_t ownRegistersFirst; // in the payload of a thread

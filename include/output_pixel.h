@@ -27,7 +27,10 @@ struct SCompilerOutputPixelShader_FamA
     SCompilerOutputCommon common;
 
     SCompilerOutputPixelKernels code;
-    uint32_t attributes; // inputs that the hardware sets up
+    // Inputs that the hardware sets up, in the order of their registers. In OpenGL the declared ones but for
+    // the position and the front face. In Direct3D 10 to 12 attribute n is register n: those that the program
+    // leaves out count, too, up to the highest; only the front face has none.
+    uint32_t attributes;
     uint32_t isOfDirect3D9;
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
@@ -57,7 +60,8 @@ struct SCompilerOutputPixelShader_FamA
     uint32_t runsPerSample;
     uint32_t bringsSampleInfo;
     uint32_t mixesCentroidAndSample; // FamA
-    // The primitive's number arrives in these channels of an attribute.
+    // The primitive's number arrives in these channels of an attribute. Where a geometry shader writes it,
+    // the driver leaves the attribute as it is.
     uint32_t readsPrimitiveId;
     uint32_t primitiveIdAttribute;
     uint32_t primitiveIdChannels[4];

@@ -5,7 +5,9 @@
 //     0          render target index, viewport index and point size in y, z and w
 //     1          position
 //     2 and 3    distances to planes, if clipDistances or cullDistances has any
-//     then       the outputs that the program declares, in the order of their registers and without gaps
+//     then       the outputs that the program declares, in the order of their registers and without gaps. In
+//                Direct3D 10 to 12 with gaps: output n has row 2 + n, or 4 + n behind distances, whether the
+//                registers before it are declared or not
 //
 // The position has a row among the outputs, too. It lacks it where it would be the very last, in Direct3D 9
 // and with keepsPositionInHeader. Outputs that the next stage doesn't read have no row, see readOutputs.
