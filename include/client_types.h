@@ -104,8 +104,12 @@ enum class SYSTEM_THREAD_MODE_ENUM : uint32_t
 // field here is read, and nothing at all after the compiler has been created.
 struct _SOxaAdapterInfo
 {
-    uint32_t features; // bit 1: memory with tiles folds bit 9 of an address into bit 6
-    // Counts that replace the product's own; zero keeps those.
+    // Bit 0: the first variant of products 13 and 14. Bit 1: memory with tiles folds bit 9 of an address into
+    // bit 6. Bits 5 to 9 and 14 to 17: how much of the full chip is there. Bits 19 and 20: faults that only
+    // some chips of a product have.
+    uint32_t features;
+    // Counts that replace the product's own on NEB, TUL and FamD, where both executionUnits and threads are
+    // given.
     uint32_t executionUnits;
     uint32_t threads;
     uint32_t useGroups; // FamD takes the group count only when this is set

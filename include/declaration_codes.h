@@ -121,10 +121,24 @@ enum class SHADER_UAV_ACCESS_MODE : uint32_t
 
 enum class SHADER_SAMPLER_TYPE : uint32_t
 {
-    Default = 0, // codes 1 to 10 belong to the client
+    Default = 0, // codes 1 to 9 belong to the client; with 10, video keeps its values, as y, z and x
 };
 
-// Format of a typed unordered-access view, one byte. Zero leaves the format open.
+// Format of a typed unordered-access view, one byte. Zero leaves the format open: kernels take the bits as
+// they are. Of the others they read these:
+//
+//                       floats    signed, unsigned integers    from 0 to 1    from -1 to 1
+//     4 of 32 bits      9         10     11
+//     4 of 16 bits      48        49     50                    51             52
+//     4 of 8 bits                 97     98                    99             101
+//     2 of 32 bits      26        27     28
+//     2 of 16 bits      64        65     66                    67             68
+//     2 of 8 bits                 117    118                   119            120
+//     one of 32 bits    34        35     36
+//     one of 16 bits    71        72     73                    74             75
+//     one of 8 bits               123    124                   125            126
+//     10, 10, 10, 2                      81                    79
+//     11, 11, 10        78
 enum class SURFACE_FORMAT : uint32_t
 {
     Undeclared = 0,
@@ -146,7 +160,7 @@ enum class OXA_FLOAT_DENORM_MODE : uint32_t
 
 enum class OXA_EARLY_DEPTH_STENCIL_TEST_MODE : uint32_t
 {
-    Undeclared = 0, // codes 1 and 2 belong to the client
+    Undeclared = 0, // 2 has both tests run before the program, 1 goes on to the record; there are no others
 };
 
 // Pixel shaders with which the driver clears render targets.

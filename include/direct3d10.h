@@ -329,7 +329,9 @@ static_assert(offsetof(SPipelineLayoutDesc, computeOffsets) == 172);
 template <class... Arguments>
 using D3D10Function = bool (*)(CShaderCompiler* compiler, Arguments... arguments);
 using D3D10DeleteOutput = void (*)(SCompilerOutputCommon** output);
-// `words` chooses a body for each call: bits 0 to 11, 12 to 15, 16 to 19 and 20 to 26 are its data.
+// For programs that call methods. `tables` names a function table for each interface, which chooses the
+// bodies, and `words` its instance: bits 0 to 11, 12 to 15, 16 to 19 and 20 to 26 are the data of that. The
+// buffer has the record's interfaceSlotBytes.
 using D3D10UpdateCallBuffer = bool (*)(const SCompilerOutputCommon* output, uint32_t count,
                                        const uint32_t* tables, const uint32_t* words, uint32_t* callBuffer);
 

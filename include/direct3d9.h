@@ -199,7 +199,8 @@ struct SD3D9ConstantOffsets
 };
 static_assert(sizeof(SD3D9ConstantOffsets) == 120);
 
-// The planes lie at the start of a vertex kernel's constants, two in a register.
+// The planes lie at the start of a vertex kernel's constants, two in a register. Plane n has the place n,
+// whether those before it are enabled or not.
 struct SD3D9ClipPlaneInfo
 {
     uint32_t registers;
@@ -223,7 +224,9 @@ struct SD3D9CompilerFunctions
                           SD3D9CompilerHandle** compiler);
     void (*deleteCompiler)(SD3D9CompilerHandle** compiler);
     void (*unused)();
-    // Matches what a vertex shader writes with what the next stage reads. False when nothing is left over.
+    // Matches what a vertex shader writes with what a pixel shader reads. `slotKeys` is the SD3D9ShaderInfo
+    // of the vertex shader, `rankSource` the output record of the pixel shader, and `keyTable` its
+    // SD3D9ShaderInfo. False when nothing is left over.
     bool (*buildSlotFlagRecord)(SD3D9CompilerHandle* compiler, const uint32_t* slotKeys,
                                 const uint32_t* rankSource, const uint32_t* keyTable,
                                 SD3D9SlotFlagRecord* record);

@@ -15,7 +15,8 @@ namespace OXA {
 //
 // Operations on buffers, UAVs, shared memory and arrays take the address or the coordinates, then what they
 // read. What they write is their destination, behind the old value where they return one; data follows the
-// address.
+// address. The number of a single sample comes last, and so does, in loads and stores at a per-lane address,
+// its alignment in bytes: an immediate value, 0 if nothing is known.
 // clang-format off
 enum class ILOpcode : uint32_t
 {
@@ -27,7 +28,7 @@ enum class ILOpcode : uint32_t
     CompareSelectFloat = 5,                      // compares two floats, picks source 2 if true, else source 3
     CompareSelectInt = 6,                        // compares two signed integers, picks source 2 or source 3
     CompareSelectUInt = 7,                       // compares two unsigned integers, picks source 2 or source 3
-    ConditionalMove = 8,                         // picks source 1 or 2 by testing source 0 for zero
+    ConditionalMove = 8,                         // source 1 where source 0 passes the test, else source 2
     PackComponents = 9,                          // builds a vector, component c from source c
     MoveDouble = 10,                             // copies 64-bit floats in channel pairs
     ConditionalMoveDouble = 11,                  // picks 64-bit float source 1 or 2 by a 32-bit condition
@@ -316,7 +317,7 @@ enum class ILOpcode : uint32_t
     SamplePosition = 294,                        // position of one sample relative to the pixel centre
     LoadMultisample = 295,                       // reads one sample of a multisampled resource at integer coordinates
     LoadMultisampleExtended = 296,               // as LoadMultisample with one more source; FamD only
-    Gather = 297,                                // one channel of the four texels of the bilinear footprint
+    Gather = 297,                                // one channel of the four texels of the bilinear footprint: the one that feeds x in the sampler's operand
     LevelOfDetail = 298,                         // level of detail that sampling would use
     BufferInfo = 299,                            // size of a buffer
     SampleCompareGradient = 300,                 // comparison sample with explicit gradients
@@ -426,7 +427,7 @@ enum class ILOpcode : uint32_t
     GatherOffsetCompare = 404,                   // gather of comparison results with run-time texel offsets
     Unnamed405 = 405,
     LoadTexelUav = 406,                          // reads a texel of a typed UAV through the sampler path
-    EvaluateAtOffset = 407,                      // interpolates an input at an offset from the pixel centre
+    EvaluateAtOffset = 407,                      // interpolates an input at an offset from the pixel centre, in sixteenths: integers from -8 to 7
     EvaluateAtSample = 408,                      // interpolates an input at a sample position
     EvaluateAtCentroid = 409,                    // interpolates an input at the centroid
     ResourceInfoMultisample = 410,               // dimensions, unsigned; for a multisampled UAV also layers and sample count
@@ -609,8 +610,8 @@ enum class ILOpcode : uint32_t
     FilterType6ToShared = 587,                   // message type 6, two extra values; response into shared memory
     FilterType6SecondToShared = 588,             // message type 6, two extra values; response into shared memory
     OrderedAccessBegin = 589,                    // marks later UAV accesses of the pixel shader as ordered; emits nothing
-    ReadRenderTarget = 590,                      // reads back an output target; source 0 its number (FamD)
-    ReadRenderTargetSample = 591,                // as ReadRenderTarget, source 1 the sample index (FamD)
+    ReadRenderTarget = 590,                      // reads back an output target; source 0 its number
+    ReadRenderTargetSample = 591,                // as ReadRenderTarget, source 1 the sample index
     CheckFullyMapped = 592,                      // all ones if the mapping status shows fully mapped memory, else 0
     AddressIsGlobal = 593,                       // true if the address lies in neither memory window
     AddressIsShared = 594,                       // true if the address lies in the shared-memory window

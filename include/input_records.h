@@ -111,11 +111,13 @@ struct SCompilerInputStateHullShaderOpenGL
 {
     SCompilerInputStateOpenGL common;
 
+    // Clamps colours; the inner factor serves as an edge's, too; lines have their factors in the other order;
+    // inner factors of quads are raised, where the hardware needs it.
     uint8_t options[4] = {};
-    // The driver's constants have tessellation factors, for those that the program declares as patch
-    // constants. What it writes itself replaces them. They are eight dwords, as the tessellator reads them:
-    // from dword 2 on inner v and u, then the edges v1, u1, v0 and u0; of triangles from 4 on inner, w, v and
-    // u; of lines 6 density and 7 detail.
+    // The driver's constants have tessellation factors. The program declares all of them as patch constants,
+    // and replaces those that it writes. They are eight dwords, as the tessellator reads them: from dword 2
+    // on inner v and u, then the edges v1, u1, v0 and u0; of triangles from 4 on inner, w, v and u; of lines
+    // 6 density and 7 detail.
     ClientBool hasDefaultLevels = false;
     uint32_t controlPoints = 0; // of a patch; 0 leaves them to the program
 };
@@ -127,7 +129,7 @@ struct SCompilerInputStateDomainShaderOpenGL
 {
     SCompilerInputStateOpenGL common;
 
-    ClientBool option = false;
+    ClientBool option = false;  // clamps colours
     uint32_t controlPoints = 0; // of a patch; 0 leaves them to the program
     uint8_t clipPlanes = 0;
 };
@@ -139,7 +141,7 @@ struct SCompilerInputStateGeometryShaderOpenGL
 {
     SCompilerInputStateOpenGL common;
 
-    ClientBool option = false;
+    ClientBool option = false; // clamps colours
     uint8_t clipPlanes = 0;
 };
 static_assert(sizeof(SCompilerInputStateGeometryShaderOpenGL) == 1132);
@@ -150,7 +152,7 @@ struct SCompilerInputStateComputeShaderOpenGL
     SCompilerInputStateOpenGL common;
 
     ClientBool usesSecondOffset = false; // of the two in the compile's result
-    // FamD only.
+    // FamD only: as limitsThreads and mostThreads in opencl.h.
     ClientBool optionFamD = false;
     uint32_t valueFamD = 0;
 };
@@ -183,7 +185,9 @@ struct SCompilerInputStatePixelShaderOpenGL
     SHADER_INTERPOLATION_MODE fogInterpolation = SHADER_INTERPOLATION_MODE::None;
     uint32_t carriedFogWords[8] = {};
 
-    ClientBool negatesDerivativesY = false; // for windows whose rows count from below
+    // For windows whose rows count from below. Positions are turned, too, unless the program counts like that
+    // itself: SetIsYPositionInverted.
+    ClientBool negatesDerivativesY = false;
     uint32_t carriedWord = 0;
     ClientBool clampsColors = false;
     uint32_t clampedTargets = 0; // a bit for each of eight; colours are cut behind fog and blending
@@ -191,7 +195,7 @@ struct SCompilerInputStatePixelShaderOpenGL
     uint32_t outputPass = 0;   // four bits
     uint8_t renderTargets = 0; // those that the program doesn't write get its first colour
     ClientBool ignoresCoverageOutput = false;
-    ClientBool optionA = false;
+    ClientBool optionA = false; // primitives were cut in two: their number is halved
     // By texture: 0 has colours, the others video with further planes, for which the program's resource
     // registers that are free are taken. 1 has two more, 2 one with both chroma values, 3 the same in the
     // other order. Loads take the same texel of each, and know no sampler's state.
@@ -203,13 +207,15 @@ struct SCompilerInputStatePixelShaderOpenGL
     // declaredInputs tells. It is no attribute.
     ClientBool readsScreenPosition = false;
     uint32_t screenPositionInput = 0;
-    ClientBool hasNoScreenConstants = false;
+    ClientBool hasNoScreenConstants = false; // the input has the edge's width in z, the squared radius in w
 
     // The kernel blends with the target's colour, both multiplied by their alpha: 1 multiply, 2 screen,
     // 3 overlay, 4 darken, 5 lighten, 6 colour dodge, 7 colour burn, 8 hard light, 9 soft light, 10
     // difference, 11 exclusion, then hue, saturation, colour and luminosity.
     uint32_t blendEquation = 0;
     ClientBool runsPerSample = false;
+    // A bit for each target whose messages have no header; further targets do without the first one's alpha;
+    // threads know their sample.
     uint8_t sampleOptions[3] = {};
     ClientBool interpolatesPerSample = false; // inputs that the program declares as linear
 };

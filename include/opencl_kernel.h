@@ -91,8 +91,9 @@ public:
     // False once the program has been compiled.
     virtual bool SetCompiler(CShaderCompiler* compiler) = 0;
     virtual bool IsPacked() const = 0;
-    virtual bool AccessesAnyMemory() const = 0; // through pointers whose memory is only known at run time
-    virtual bool IsMarked() const = 0;          // the runtime's own flag
+    // Through pointers whose memory is only known at run time. False until the kernel has been compiled.
+    virtual bool AccessesAnyMemory() const = 0;
+    virtual bool IsMarked() const = 0; // the runtime's own flag
     virtual void Mark() = 0;
     virtual bool HasPrintConstant() const = 0; // the constant register where the print buffer begins
     virtual CShaderDecl* GetSharedMemoryDeclarations() const = 0;
@@ -130,7 +131,7 @@ public:
     virtual void GetLocation(uint32_t index, uint32_t& location, uint32_t& fileIndex) const = 0;
     virtual void GetSourcePosition(uint32_t index, uint32_t& line, uint32_t& column,
                                    uint32_t& fileIndex) const = 0;
-    virtual ErrorCode FinishLocations() = 0;
+    virtual ErrorCode FinishLocations() = 0; // before it, the two above answer 0
 
     // Two words that the runtime keeps here.
     virtual void SetFirstWord(uint32_t value) = 0;

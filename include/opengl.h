@@ -171,7 +171,10 @@ extern template OXA_EXPORT void
 DeleteCompilerOutputPixelShaderOpenGL_impl(SCompilerOutputPixelShaderOpenGL_FamD*& output);
 
 // For drivers that take such a record apart: these free one that it points to, with its kernels, and leave
-// everything else to the driver. Records of generations without an overload are those of FamA.
+// everything else to the driver, also the `code` of geometry shaders of FamC and FamD. In front of each block
+// stands the address that `free` takes. Maps of measured kernels are such addresses themselves, and
+// functionOffsets go by DeleteVFuncOffsetsOpenGL. Records of generations without an overload are those of
+// FamA.
 OXA_EXPORT void DeleteVertexShaderOpenGL(SCompilerOutputVertexShader_FamA*& record);
 OXA_EXPORT void DeleteHullShaderOpenGL(SCompilerOutputHullShader_FamA*& record);
 OXA_EXPORT void DeleteHullShaderOpenGL(SCompilerOutputHullShader_FamC*& record);
@@ -183,9 +186,9 @@ OXA_EXPORT void DeleteGeometryShaderOpenGL(SCompilerOutputGeometryShader_FamA*& 
 OXA_EXPORT void DeletePixelShaderOpenGL(SCompilerOutputPixelShader_FamA*& record);
 OXA_EXPORT void DeleteComputeShaderOpenGL(SCompilerOutputComputeShader_FamA*& record);
 
-// A program with subroutines calls those that the application chose last. They stand in a buffer, which the
-// driver has written anew after each choice: it names a table for each interface. The offsets are those of
-// the compile's record; 64 KB are always room enough.
+// A program with subroutines calls those that the application chose last. They stand in constant buffer 15,
+// which the driver has written anew after each choice: it names a table for each interface. The offsets are
+// those of the compile's record; 64 KB are always room enough.
 OXA_EXPORT void UpdateSubroutinesCallBuffer(const void* offsets, uint32_t* callBuffer, uint32_t count,
                                             const uint32_t* tables);
 

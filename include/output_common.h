@@ -19,14 +19,15 @@ struct SUAVSubstitute
 static_assert(sizeof(SUAVSubstitute) == 12);
 
 // Drivers read the fields where they are, and release the record with the operation of its stage. A stage
-// puts its own fields behind this part. Blocks are aligned on 8 or 16 bytes.
+// puts its own fields behind this part. Blocks are aligned on 8 or 16 bytes. Where the GPU finds them,
+// kernels begin at multiples of 64 bytes; only those of pixel and compute shaders also end there.
 struct SCompilerOutputCommon
 {
     static constexpr uint32_t kInputs = 32;
 
     void* immediateConstants; // of the program; their size is a multiple of 16
     uint32_t immediateConstantBytes;
-    uint32_t interfaceSlotBytes;
+    uint32_t interfaceSlotBytes;    // of the buffer that updateCallBuffer fills
     CVFuncOffsets* functionOffsets; // null unless calls choose their function at run time
     uint64_t reserved18;
     // Constants of buffers that the driver puts into the payload, behind the constant registers of the
@@ -48,10 +49,10 @@ struct SCompilerOutputCommon
     // A bit for each resource; only for hardware with the workaround that needs it.
     uint32_t gatheredResources[4];
     uint32_t comparedResources[4];
-    uint32_t hasUAVs; // or is measured
-    uint8_t fetchesInputs;
-    // By declared input in ascending order: the channels that the kernel gets, and those among them that the
-    // program reads.
+    uint32_t hasUAVs;      // or is measured
+    uint8_t fetchesInputs; // 1 for vertex shaders of FamD; it doesn't change where their inputs arrive
+    // By declared input in ascending order: the channels that the kernel gets, and, of pixel shaders and
+    // scalar vertex shaders, those among them that the program reads.
     uint32_t inputChannels[kInputs];
     uint32_t secondInputChannels[kInputs];
     // Those that arrive, a bit for each register. Vertex and pixel shaders lose inputs that they don't read;

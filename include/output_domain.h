@@ -19,8 +19,8 @@ struct SCompilerOutputDomainShader_FamA
     uint32_t scratchBytes;       // for each thread
     uint32_t payloadStart;       // registers of the thread before what the client's driver fills
     uint32_t inputReadLength;    // pairs of rows that come from the patch; see dispatchMode
-    uint32_t inputReadOffset;
-    uint32_t lastThread; // that may run at a time, counted from 0
+    uint32_t inputReadOffset;    // pairs of rows in front of them
+    uint32_t lastThread;         // that may run at a time, counted from 0
     uint32_t isPresent;
     uint32_t reportsDispatch;
     uint32_t isEnabled;

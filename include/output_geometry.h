@@ -31,14 +31,14 @@ struct SCompilerOutputGeometryShader_FamA
     uint32_t marksStreams;    // two bits a vertex, instead of one that ends a strip
     uint32_t markBlocks;      // in front of the vertices, each of 32 bytes
     uint32_t instances;
-    uint32_t stream; // of all vertices, where they have no marks
-    uint32_t dispatchCode;
+    uint32_t stream;       // of all vertices, where they have no marks
+    uint32_t dispatchCode; // 0 one object, 1 two instances, 2 two primitives, 3 eight objects
     uint32_t bringsPrimitiveId;
     uint32_t reorders;
     uint32_t takesList;
     uint32_t isPresent;
     uint32_t headerCode;
-    uint32_t entrySize;
+    uint32_t entrySize; // of a vertex, in pairs of rows; from FamC on as outputSize
     uint32_t outputCount;
     uint32_t outputSize; // of an instance, in units of 64 bytes
     uint32_t clipDistances;

@@ -27,7 +27,7 @@ struct SCompilerOutputHullShader_FamA
     uint32_t hasDefaultLevels;
     uint32_t entrySize; // of a control point that leaves, in pairs
     uint32_t outputCount;
-    uint32_t entrySizeHalf; // of the whole patch
+    uint32_t entrySizeHalf; // of the whole patch with its factors, in units of 64 bytes
     uint32_t hasInputHandles;
     uint32_t patchConstantPairs;
     uint32_t outputControlPoints;

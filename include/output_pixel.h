@@ -51,12 +51,12 @@ struct SCompilerOutputPixelShader_FamA
     uint32_t positionInterpolation; // numbers as positionOffset
     uint32_t bringsW;
     uint32_t bringsDepth;
-    uint32_t earlyDepthStencil; // 0 to 2
+    uint32_t earlyDepthStencil; // 2 where the program wants it, 1 where it declares UAVs or that code
     uint32_t depthOutput;       // 0 none, 1 any, 2 not smaller, 3 not greater than the primitive's
     uint32_t discards;
     uint32_t accessesMemory;
     uint32_t renderTargets; // a bit for each that is written; OpenGL: that the client's state names
-    uint32_t hasNoEffect;   // neither colours nor unordered accesses
+    uint32_t hasNoEffect;   // neither colours nor unordered accesses, but perhaps a depth, or fewer pixels
     uint32_t runsPerSample;
     uint32_t bringsSampleInfo;
     uint32_t mixesCentroidAndSample; // FamA

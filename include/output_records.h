@@ -10,9 +10,6 @@
 //
 // constantRegisterBytes and constantRegisterPairs count the last two together. Blocks of the driver depend on
 // the input state of the compile. The driver deletes a record with the operation of its stage in opengl.h.
-//
-// For chips that take blocks of 32 bytes in pairs, an empty one follows where their number is odd: in pixel
-// kernels, and in those of vertices that are not scalar.
 #pragma once
 
 #include "output_compute.h"
@@ -170,7 +167,9 @@ struct SComputeOutputOpenGL
 {
     CoreOutput* core;
     uint32_t driverConstantBytes;
-    uint32_t driverConstants[2]; // the input state says which of the two
+    // For programs that read ThreadGroupCount: x, y and z. With usesSecondOffset the second one is valid
+    // instead, for the binding-table entry of a buffer that begins with them.
+    uint32_t driverConstants[2];
     uint32_t constantRegisterBytes;
     uint32_t constantRegisterPairs; // bit n also stands for pair n + 32
     uint32_t driverConstantBlocks;

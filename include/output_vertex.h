@@ -49,6 +49,8 @@ struct SCompilerOutputVertexShader_FamA
     uint32_t vertexIdChannels;   // likewise
     uint32_t clipDistances;      // a bit for each distance of the vertex, or for each plane of the client
     uint32_t cullDistances;
+    // The register that writesScreenPosition adds behind all declared ones, for screenPositionInput of the
+    // pixel shader. FamA and FamB.
     uint32_t extraAttributeOutput;
     uint32_t inputEnd; // behind the highest declared input
     uint32_t writesViewportIndex;
