@@ -2,7 +2,9 @@
 // compute shader for it, and shows what it gets.
 #include "direct3d10.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <iterator>
 
 using namespace OXA;
 
@@ -11,22 +13,26 @@ namespace {
 // The runtime hands over these tokens for
 //
 //     cs_5_0
+//     dcl_constantbuffer cb0[1], immediateIndexed
 //     dcl_uav_raw u0
 //     dcl_input vThreadIDInGroupFlattened
 //     dcl_temps 1
 //     dcl_thread_group 64, 1, 1
 //     ishl r0.x, vThreadIDInGroupFlattened.x, l(2)
-//     store_raw u0.x, r0.x, vThreadIDInGroupFlattened.x
+//     iadd r0.y, vThreadIDInGroupFlattened.x, cb0[0].x
+//     store_raw u0.x, r0.x, r0.y
 //     ret
 constexpr uint32_t kProgram[] = {
-    0x00050050, 26,                                                // version, all tokens
-    0x0300009D, 0x0011E000, 0,                                     // dcl_uav_raw
-    0x0200005F, 0x00024000,                                        // dcl_input
-    0x02000068, 1,                                                 // dcl_temps
-    0x0400009B, 64,         1, 1,                                  // dcl_thread_group
-    0x06000029, 0x00100012, 0, 0x0002400A, 0x00004001, 2,          // ishl
-    0x060000A6, 0x0011E012, 0, 0x0010000A, 0,          0x0002400A, // store_raw
-    0x0100003E,                                                    // ret
+    0x00050050, 38,                                                   // version, all tokens
+    0x04000059, 0x00208E46, 0, 1,                                     // dcl_constantbuffer
+    0x0300009D, 0x0011E000, 0,                                        // dcl_uav_raw
+    0x0200005F, 0x00024000,                                           // dcl_input
+    0x02000068, 1,                                                    // dcl_temps
+    0x0400009B, 64,         1, 1,                                     // dcl_thread_group
+    0x06000029, 0x00100012, 0, 0x0002400A, 0x00004001, 2,             // ishl
+    0x0700001E, 0x00100022, 0, 0x0002400A, 0x0020800A, 0,          0, // iadd
+    0x070000A6, 0x0011E012, 0, 0x0010000A, 0,          0x0010001A, 0, // store_raw
+    0x0100003E,                                                       // ret
 };
 
 } // namespace
@@ -44,19 +50,24 @@ int main()
     open.functions = &functions;
     OpenCompiler12(&open);
 
-    // The application's root signature: a table with one view that shaders write to.
+    // The application's root signature: a table with one view that shaders write to, and a constant.
     const SD3D12DescriptorRange range = {D3D12RangeType::UnorderedAccessViews, 1, 0, 0, 0};
-    SD3D12RootParameter parameter = {
-        .type = SD3D12RootParameter::Type::DescriptorTable, .table = {1, &range}, .visibility = 0};
+    const SD3D12RootParameter parameters[] = {
+        {.type = SD3D12RootParameter::Type::DescriptorTable, .table = {1, &range}, .visibility = 0},
+        {.type = SD3D12RootParameter::Type::Constants, .value = {0, 0, 1}, .visibility = 0}};
     SD3D12RootSignature signature = {};
-    signature.parameterCount = 1;
-    signature.parameters = &parameter;
+    signature.parameterCount = 2;
+    signature.parameters = parameters;
     // What the driver makes of it: the view is entry 4 of the binding table.
     const SPipelineBinding binding = {SPipelineBinding::Kind::UnorderedAccessViews, 1, 0, 0, 4};
     SPipelineLayoutDesc pipeline = {};
     pipeline.rootSignature = &signature;
     for (SPipelineLayoutDesc::BindingTable& table : pipeline.bindingTables)
         table = {1, &binding};
+    // The constant is the first dword of the payload. Behind its register come neither root descriptors nor
+    // samplers, then the driver's own part. The compile checks that.
+    const uint32_t ends[] = {0, 32, 32, 32, 64};
+    std::copy(std::begin(ends), std::end(ends), pipeline.computeOffsets);
 
     CShaderCompiler* compiler = nullptr;
     SCompilerOutputCommon* output = nullptr; // the first part of each generation's record
@@ -67,6 +78,7 @@ int main()
         const auto& record = *reinterpret_cast<const SCompilerOutputComputeShader_FamC*>(output);
         std::printf("kernel               %u bytes\n", record.kernelBytes);
         std::printf("threads of a group   %u\n", record.threads);
+        std::printf("payload of each      %u bytes, the constant first\n", ends[4]);
     } else {
         std::printf("failed\n");
     }

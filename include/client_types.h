@@ -122,7 +122,7 @@ static_assert(offsetof(_SOxaAdapterInfo, workaroundOverrides) == 52);
 // Where one stage's resources lie in its binding table: register n has the entry first + n of its range.
 struct SStageBindingLayout
 {
-    uint32_t systemRoutine;
+    uint32_t systemRoutine; // memory for system routines: the same entry in all stages, or none can be made
     uint32_t firstConstantBuffer;
     uint32_t lastConstantBuffer; // ends no range: programs may go on behind it, even into another one
     uint32_t carried3;
@@ -146,7 +146,7 @@ struct SStageBindingLayout
     uint32_t openCLSurface; // must be within the hardware's binding table
     uint32_t constantBufferCount;
     uint32_t immediateConstantSlot; // both slots count from firstConstantBuffer
-    uint32_t interfaceCallSlot;
+    uint32_t interfaceCallSlot;     // OpenGL's kernels look in 15, whatever stands here
     uint32_t resourceCount;
     uint32_t carried26;
 };

@@ -156,8 +156,9 @@ struct SD3D10PixelByteTest
 };
 static_assert(sizeof(SD3D10PixelByteTest) == 20);
 
-// Values that the driver puts in front of a kernel's constants: 32 bytes for each sort that there is. On FamB
-// plain programs have some, too. In Direct3D 12 they come behind all that the pipeline brings.
+// Values that the driver puts in front of a kernel's constants: 32 bytes for each sort that there is. On FamA
+// and FamB an input at the centroid is enough for some. In Direct3D 12 they come behind all that the pipeline
+// brings.
 //
 //     0    with bringsSampleInfo in the record    as sampleInfo of SPixelDriverConstants
 //     1    with mixesCentroidAndSample            for pixels that the primitive misses: masks of those that
@@ -293,7 +294,8 @@ static_assert(sizeof(SPipelineBinding) == 20);
 //                        With n such ranges, and one more for static samplers, the part has n / 8 + 1
 //                        registers, rounded down. Samplers lie 64 bytes apart
 //     the driver's own   where immediate constants lie, see firstConstantBlocks: 32 bytes, on NEB 64, in
-//                        programs that have such constants. Compute shaders always have 32 bytes
+//                        programs that have such constants. Compute shaders always have 32 bytes, and
+//                        the address first
 //     for pixels         what SPixelOutputExtension tells of
 struct SPipelineLayoutDesc
 {

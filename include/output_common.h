@@ -55,8 +55,8 @@ struct SCompilerOutputCommon
     // scalar vertex shaders, those among them that the program reads.
     uint32_t inputChannels[kInputs];
     uint32_t secondInputChannels[kInputs];
-    // Those that arrive, a bit for each register. Vertex and pixel shaders lose inputs that they don't read;
-    // pixel shaders of Direct3D 10 to 12 have all registers up to the highest.
+    // Inputs that arrive, a bit for each register. In Direct3D 10 to 12 these are all up to the highest; in
+    // OpenGL vertex and pixel shaders may lose those that they don't read.
     uint32_t declaredInputs;
     uint32_t plainUAVs; // a bit for each multisampled one whose samples need no layers of their own
     uint8_t hasIndexedHighSamplers;

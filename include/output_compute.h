@@ -21,12 +21,14 @@ struct SCompilerOutputComputeShader_FamA
     uint32_t reserved1F8;
     uint32_t waitsForThreads; // those of a group, which must therefore run together
     uint32_t reserved200;
-    uint32_t barrierValue;    // always 0
-    uint32_t sharedRegisters; // constants, and what the driver adds to them
-    uint32_t scratchBytes;    // for each thread
-    uint32_t reserved210[3];  // 1, 0, 0
-    uint32_t reserved21C[3];  // 1, 0, 0
-    uint32_t lastThread;      // that may run at a time, counted from 0
+    uint32_t barrierValue; // always 0
+    // Constants, and what the driver adds to them. In Direct3D 12 the payload that SPipelineLayoutDesc tells
+    // of comes on top.
+    uint32_t sharedRegisters;
+    uint32_t scratchBytes;   // for each thread
+    uint32_t reserved210[3]; // 1, 0, 0
+    uint32_t reserved21C[3]; // 1, 0, 0
+    uint32_t lastThread;     // that may run at a time, counted from 0
     uint32_t reserved22C;
     uint32_t payloadBytes; // of a whole group
     uint32_t reserved234;

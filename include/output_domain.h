@@ -24,8 +24,8 @@ struct SCompilerOutputDomainShader_FamA
     uint32_t isPresent;
     uint32_t reportsDispatch;
     uint32_t isEnabled;
-    uint32_t headerPairs;
-    uint32_t entrySize; // of a vertex, in pairs
+    uint32_t headerPairs; // of a vertex, in front of its outputs; Direct3D: without the distances
+    uint32_t entrySize;   // of a vertex, in pairs
     uint32_t outputCount;
     uint32_t entrySizeHalf;
     uint32_t clipDistances;

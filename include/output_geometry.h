@@ -37,8 +37,8 @@ struct SCompilerOutputGeometryShader_FamA
     uint32_t reorders;
     uint32_t takesList;
     uint32_t isPresent;
-    uint32_t headerCode;
-    uint32_t entrySize; // of a vertex, in pairs of rows; from FamC on as outputSize
+    uint32_t headerCode; // pairs of rows in front of the outputs; Direct3D: without the distances
+    uint32_t entrySize;  // of a vertex, in pairs of rows; from FamC on as outputSize
     uint32_t outputCount;
     uint32_t outputSize; // of an instance, in units of 64 bytes
     uint32_t clipDistances;

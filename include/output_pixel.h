@@ -27,9 +27,8 @@ struct SCompilerOutputPixelShader_FamA
     SCompilerOutputCommon common;
 
     SCompilerOutputPixelKernels code;
-    // Inputs that the hardware sets up, in the order of their registers. In OpenGL the declared ones but for
-    // the position and the front face. In Direct3D 10 to 12 attribute n is register n: those that the program
-    // leaves out count, too, up to the highest; only the front face has none.
+    // Inputs that the hardware sets up, in the order of their registers: those of declaredInputs but for the
+    // front face and what is known of a sample. In OpenGL the position is none, either.
     uint32_t attributes;
     uint32_t isOfDirect3D9;
     uint32_t bindingTableEntries;
