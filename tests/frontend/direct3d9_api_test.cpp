@@ -215,6 +215,26 @@ TEST(Direct3D9Api, OutputsWithoutAReaderGo)
     EXPECT_EQ(client.VertexRecord().outputCount, 2);
 }
 
+TEST(Direct3D9Api, MissingArgumentsGiveNothing)
+{
+    Direct3D9Client client(RenderCoreFamily::FamA);
+    const uint32_t keys[107] = {};
+    const uint32_t* const all[] = {keys, keys, keys};
+    SD3D9SlotFlagRecord record = {1, 1, {}};
+    for (uint32_t missing = 0; missing < 4; ++missing) {
+        const auto given = [&](uint32_t i) { return i == missing ? nullptr : all[i]; };
+        EXPECT_FALSE(client.functions.buildSlotFlagRecord(client.compiler, given(0), given(1), given(2),
+                                                          missing == 3 ? nullptr : &record));
+        EXPECT_EQ(record.isPresent, 0);
+    }
+    uint32_t bytes = 1;
+    const uint32_t* tokens = keys;
+    client.functions.getShaderBytecode(nullptr, &bytes, &tokens);
+    EXPECT_EQ(bytes, 0);
+    EXPECT_EQ(tokens, nullptr);
+    client.functions.getShaderBytecode(nullptr, nullptr, nullptr);
+}
+
 // Registers are known by all of their names, and the signature has those that the kernel writes.
 TEST(Direct3D9Api, StagesFindEachOtherByNames)
 {

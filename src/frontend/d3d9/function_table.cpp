@@ -68,8 +68,10 @@ void DeletePixelShader(CD3D9Shader** shader)
 
 void GetShaderBytecode(CD3D9Shader* shader, uint32_t* byteSize, const uint32_t** tokens)
 {
-    *byteSize = shader->byteSize;
-    *tokens = shader->tokens.Data();
+    if (byteSize)
+        *byteSize = shader ? shader->byteSize : 0;
+    if (tokens)
+        *tokens = shader ? shader->tokens.Data() : nullptr;
 }
 
 // --- What the next stage reads of a vertex shader. The driver's arrays name slots by two keys.
@@ -95,7 +97,11 @@ bool BuildSlotFlagRecord(SD3D9CompilerHandle*, const uint32_t* slotKeys, const u
         return rankSource[kFirstRank + rank];
     };
 
+    if (!record)
+        return false;
     record->isPresent = 0;
+    if (!slotKeys || !rankSource || !keyTable)
+        return false;
     uint32_t slots = 0, channels[kSlots] = {}; // of a slot with several keys, what is read by any of them
     for (uint32_t i = 0; i < kSlotKeys; ++i) {
         const uint32_t* const key = slotKeys + kFirstSlotKey + 3 * i;
