@@ -270,6 +270,38 @@ TEST(OpenGLHull, LevelsMayComeWithThePayload)
         }
 }
 
+// A level that the program gives no place would be lost.
+TEST(OpenGLHull, LevelsNeedPlacesInTheProgram)
+{
+    const struct
+    {
+        std::vector<Usage> factors;
+        bool compiles;
+    } kCases[] = {
+        {{}, false},
+        {{Usage::TriangleInsideFactor, Usage::TriangleEdgeFactorW0, Usage::TriangleEdgeFactorV0}, false},
+        {{Usage::TriangleInsideFactor, Usage::TriangleEdgeFactorW0, Usage::TriangleEdgeFactorV0,
+          Usage::TriangleEdgeFactorU0},
+         true},
+        {{Usage::LineDetailFactor}, false},
+        {{Usage::LineDetailFactor, Usage::LineDensityFactor}, true},
+    };
+    for (const RenderCoreFamily family : kFamilies)
+        for (const auto& c : kCases) {
+            SCOPED_TRACE(c.factors.size());
+            HullClient client(family);
+            client.program->DeclareInputControlPointCount(1);
+            client.program->DeclareOutputControlPointCount(1);
+            for (uint32_t i = 0; i < c.factors.size(); ++i)
+                client.program->DeclarePatchConstant(0, c.factors[i], static_cast<Mask>(1 << i));
+            client.Write("EndProgram");
+            InputState state = {};
+            state.hasDefaultLevels = true;
+            EXPECT_EQ(client.Compile(&state), c.compiles);
+            EXPECT_TRUE(client.Compile());
+        }
+}
+
 // The driver has it, where the control points read one.
 TEST(OpenGLHull, RecordsNameTheInputWithTheInstance)
 {

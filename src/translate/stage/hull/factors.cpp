@@ -51,4 +51,13 @@ bool STessellationFactors::HasFrom(uint32_t first) const
                        [](const auto& source) { return source.has_value(); });
 }
 
+bool STessellationFactors::IsWhole() const
+{
+    constexpr uint32_t kQuad = 2, kTriangle = 4, kLine = 6; // where their factors begin
+    uint32_t first = 0;
+    while (first < kDwords && !sources[first])
+        ++first;
+    return (first == kQuad || first == kTriangle || first == kLine) && HasFrom(first);
+}
+
 } // namespace OXA

@@ -20,6 +20,8 @@ struct STessellationFactors
     bool HasAny() const;
     // All that a quad has, or from the fourth on all that a triangle has.
     bool HasFrom(uint32_t first) const;
+    // All of a quad, a triangle or a line, and no others.
+    bool IsWhole() const;
     // The first factor that lies in the same register as this one.
     uint32_t FirstOfRegister(uint32_t factor) const;
 };

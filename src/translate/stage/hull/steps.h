@@ -66,6 +66,8 @@ public:
     void WriteDefaultLevels()
     {
         const STessellationFactors factors(*hull_.phase_.patchOutputs);
+        if (!factors.IsWhole())
+            return op_.Refuse(); // a level without a place would be lost
         hull_.frame_.OpenForThread(op_, 0);
         for (uint32_t i = 0; i < STessellationFactors::kDwords; ++i) {
             if (!factors.sources[i])
