@@ -38,7 +38,7 @@ struct SVertexDriverConstants
     uint32_t positionMatrix = kNoDriverConstants; // transformsPosition: four rows
     uint32_t planeMatrix = kNoDriverConstants;    // transformsForPlanes: four rows
     uint32_t viewport = kNoDriverConstants;       // writesScreenPosition: scale and offset
-    uint32_t windowHeight = kNoDriverConstants;   // flipsScreenPosition: in the second dword
+    uint32_t windowHeight = kNoDriverConstants;   // flipsScreenPosition: a float in the second dword
 };
 static_assert(sizeof(SVertexDriverConstants) == 28);
 
@@ -123,7 +123,7 @@ struct SPixelDriverConstants
     uint32_t sampleInfo[2];
     uint32_t fogColor;
     uint32_t fogValues[4]; // in the order of SD3D9ConstantOffsets: offset, scale and both densities
-    uint32_t position;     // the height of the window less one, in programs that read the position
+    uint32_t position; // the height of the window less one, as a float, in programs that read the position
     // readsScreenPosition: the squared radius of round points. In dwords 4 to 7 the width w of their edge, as
     // w - 1/4, -w - 1/4, -w/2 - 1/16 and w/2 - 1/16.
     uint32_t screenPosition;
