@@ -115,6 +115,8 @@ struct _SOxaAdapterInfo
     uint32_t useGroups; // FamD takes the group count only when this is set
     uint32_t groups;
     uint32_t carried[8];
+    // Bit 0 asks for comparedResources, from FamC on. Bit 1: in Direct3D 10 to 12 no program may be
+    // refactored.
     uint32_t workaroundOverrides;
 };
 static_assert(offsetof(_SOxaAdapterInfo, workaroundOverrides) == 52);

@@ -239,7 +239,7 @@ struct SD3D12RootParameter
         Table table;
         Register value;
     };
-    uint32_t visibility; // 0 for all stages
+    uint32_t visibility; // 0 for all stages, 1 to 5 for vertex, hull, domain, geometry and pixel shaders
 };
 static_assert(sizeof(SD3D12RootParameter) == 32);
 static_assert(offsetof(SD3D12RootParameter, table) == 8);
@@ -261,7 +261,7 @@ struct SD3D12RootSignature
     const SD3D12RootParameter* parameters;
     uint32_t staticSamplerCount;
     const SD3D12StaticSampler* staticSamplers;
-    uint32_t flags; // stages that get nothing
+    uint32_t flags; // stages that get nothing: bits 1 to 5, as visibility numbers them
 };
 static_assert(sizeof(SD3D12RootSignature) == 40);
 static_assert(offsetof(SD3D12RootSignature, staticSamplers) == 24);
@@ -289,10 +289,11 @@ static_assert(sizeof(SPipelineBinding) == 20);
 //
 //     root constants     one parameter behind the other, without gaps
 //     root descriptors   an address each, in the order of the parameters: 4 bytes, on NEB 8
-//     samplers           a dword for each table with samplers, where it lies. All static ones lie together,
-//                        and have theirs as far from the first as there are ranges of samplers in tables.
-//                        With n such ranges, and one more for static samplers, the part has n / 8 + 1
-//                        registers, rounded down. Samplers lie 64 bytes apart
+//     samplers           a dword for each table with samplers, where it lies. All static ones of the
+//                        signature lie together, also those for other stages, and have theirs as far from the
+//                        first as there are ranges of samplers in tables. With n such ranges, and one more
+//                        for static samplers, the part has n / 8 + 1 registers, rounded down. Samplers lie 64
+//                        bytes apart
 //     the driver's own   where immediate constants lie, see firstConstantBlocks: 32 bytes, on NEB 64, in
 //                        programs that have such constants. Compute shaders always have 32 bytes, and
 //                        the address first

@@ -34,7 +34,7 @@ struct SCompilerOutputGeometryShader_FamA
     uint32_t stream;       // of all vertices, where they have no marks
     uint32_t dispatchCode; // 0 one object, 1 two instances, 2 two primitives, 3 eight objects
     uint32_t bringsPrimitiveId;
-    uint32_t reorders;
+    uint32_t reorders; // the hardware puts vertices of strips into their order
     uint32_t takesList;
     uint32_t isPresent;
     uint32_t headerCode; // pairs of rows in front of the outputs; Direct3D: without the distances
@@ -64,8 +64,8 @@ struct SCompilerOutputGeometryShader_FamC : SCompilerOutputGeometryShader_FamA
     uint32_t fullVertexRows;
     uint8_t isCounted; // otherwise the thread writes how many vertices it emitted
     uint32_t emittedVertices;
-    uint32_t headerSize;
-    uint32_t dataSize;
+    uint32_t headerSize; // of a vertex that leaves: pairs of rows in front of its outputs,
+    uint32_t dataSize;   // and pairs that these take
 };
 static_assert(sizeof(SCompilerOutputGeometryShader_FamC) == 656);
 
