@@ -49,7 +49,8 @@ public:
 
     void DeclareConstantRegister(uint32_t number);
     void DeclareConstantBuffer(uint32_t number);
-    // Constants that belong to the program. It has one such buffer: later calls change nothing.
+    // Constants that belong to the program, which reads them as constant buffer immediateConstantSlot of the
+    // layout. It has one such buffer: later calls change nothing.
     void DeclareImmConstantBuffer(uint32_t count, const uint32_t* values);
 
     void DeclareResource(uint32_t number, SHADER_RESOURCE_TYPE type, SHADER_RESOURCE_RETURN_TYPE returnType);

@@ -271,7 +271,7 @@ struct SPipelineBinding
 {
     enum class Kind : uint32_t
     {
-        Base = 0, // of the stage
+        Base = 0, // the render targets: how many, and where the first one is; registers and space are 0
         ConstantBuffers = 1,
         ShaderResources = 2,
         UnorderedAccessViews = 3,

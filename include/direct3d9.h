@@ -28,9 +28,10 @@
 // Programs of version 0xFFFF0000 are made from the texture stages of the fixed pipeline. Colours of vertices
 // leave between 0 and 1 up to version 2.0; later programs write them as they are.
 //
-// Their constants lie in one buffer, in rows of 16 bytes: floats from row 0 on, integers from 256 on, then
-// four booleans to a row, from 272 on for FamA and FamB, from 288 on for FamC and FamD. An index behind the
-// last float, as c0[a0.x] with 256 or more, isn't compared with their number: it reads integers and booleans.
+// Their constants lie in constant buffer 0, in rows of 16 bytes: floats from row 0 on, integers from 256 on,
+// then four booleans to a row, from 272 on for FamA and FamB, from 288 on for FamC and FamD. An index behind
+// the last float, as c0[a0.x] with 256 or more, isn't compared with their number: it reads integers and
+// booleans. Sampler n reads resource n.
 //
 // Functions return 1 when they succeeded, and 0 otherwise. A failed one leaves nothing behind. Several
 // threads may compile at once, but not the same shader.

@@ -69,7 +69,7 @@ enum class VERTEX_ELEMENT_FORMAT : uint32_t
     SwappedSigned = 10,
     SwappedSignedNormalized = 11,
     SwappedSignedInteger = 12,
-    // The same bits, still together in channel x.
+    // The same bits, still together in channel x: those of x are the highest, those of w the lowest.
     Packed = 13,
     PackedNormalized = 14,
     PackedSigned = 15,

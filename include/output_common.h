@@ -25,7 +25,9 @@ struct SCompilerOutputCommon
 {
     static constexpr uint32_t kInputs = 32;
 
-    void* immediateConstants; // of the program; their size is a multiple of 16
+    // Of the program; their size is a multiple of 16. The driver binds them as constant buffer
+    // immediateConstantSlot, or in Direct3D 12 as SPipelineLayoutDesc tells.
+    void* immediateConstants;
     uint32_t immediateConstantBytes;
     uint32_t interfaceSlotBytes;    // of the buffer that updateCallBuffer fills
     CVFuncOffsets* functionOffsets; // null unless calls choose their function at run time
