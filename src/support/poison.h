@@ -3,7 +3,13 @@
 #pragma once
 
 #include <cstddef>
+// Some compilers have this header only where their sanitizers are installed.
+#if __has_include(<sanitizer/asan_interface.h>)
 #include <sanitizer/asan_interface.h>
+#else
+#define ASAN_POISON_MEMORY_REGION(start, bytes)
+#define ASAN_UNPOISON_MEMORY_REGION(start, bytes)
+#endif
 
 namespace OXA {
 

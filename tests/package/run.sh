@@ -21,5 +21,9 @@ library=$(find "$work/installed" -name liboxa.so)
 by_hand=$(./by_hand)
 [ "$by_hand" = "$(found/client)" ]
 
+echo "--- as a plugin, which leaves the process again"
+"$compiler" "$package/unload.cpp" -o unload
+./unload "$library"
+
 echo "--- as a folder of another project"
 "${configure[@]}" -B inside -DOXA_SOURCES="$sources"
