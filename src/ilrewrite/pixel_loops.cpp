@@ -1,6 +1,5 @@
 #include "ilrewrite/pixel_loops.h"
 
-#include "device/compiler.h"
 #include "il/nesting.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/loop_analysis.h"
@@ -84,13 +83,10 @@ private:
             loops_[settled_].losesPixels = losesPixels_;
     }
 
-    // Direct3D promises neighbours the values of discarded pixels.
     bool MayKeep(const Loop& loop) const
     {
-        const bool mayLose =
-            !use_.needsDerivatives || shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
         return !loop.begin->GetIsSinglePassLoop() &&
-               (loop.asksMemory ? loop.losesPixels || use_.needsDerivatives : loop.losesPixels && mayLose);
+               (loop.losesPixels || (loop.asksMemory && use_.needsDerivatives));
     }
 
     // Those that count to a limit end for all pixels.
@@ -102,7 +98,7 @@ private:
                                     temporaries.GetCount() ? temporaries.GetMaxNumber() + 1 : 0, records));
         for (const Loop& loop : loops_)
             if (MayKeep(loop) && (loop.record >= records.Size() || !records[loop.record].EndsByCounter()))
-                Merge(status_, found_.PushBack({loop.begin, use_.needsDerivatives && !loop.asksMemory}));
+                Merge(status_, found_.PushBack({loop.begin, loop.asksMemory}));
         return status_;
     }
 

@@ -9,8 +9,9 @@ class CShaderInstruction;
 struct SLoopToLeave
 {
     const CShaderInstruction* begin = nullptr;
-    // Neighbours may need its results, so that pixels which the program hasn't discarded stay in it.
-    bool servesNeighbours = false;
+    // For what memory answers, and others may do there: all stay until none is left that has an effect. Other
+    // loops lose each pixel by itself, once nobody needs its values.
+    bool waitsForMemory = false;
 };
 
 } // namespace OXA

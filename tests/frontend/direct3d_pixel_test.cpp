@@ -4,6 +4,7 @@
 #include "frontend/direct3d_client.h"
 #include "frontend/pixel_client.h"
 
+#include <functional>
 #include <set>
 
 namespace OXA::TestTools {
@@ -46,12 +47,13 @@ protected:
     }
 
     // For generations that have it.
-    void Compile(BytecodeProgram& program, Direct3D12Client& pipeline)
+    void Compile(BytecodeProgram& program, Direct3D12Client& pipeline,
+                 SIMD_LEVEL widths = SIMD_LEVEL::Simd8Only)
     {
         program.Add(Opcode::Ret);
         ASSERT_TRUE(pipeline.functions.compilePixelShader(
             pipeline.compiler, program.Tokens(), pipeline.Pipeline(), nullptr, nullptr,
-            OPTIMIZER_LEVEL::Default, SIMD_LEVEL::Simd8Only, &output, &extension));
+            OPTIMIZER_LEVEL::Default, widths, &output, &extension));
     }
     bool IsForDirect3D12() const
     {
@@ -663,60 +665,204 @@ TEST_P(Direct3DPixel, WaitsForWhatItWrote)
     }
 }
 
-// Pixels that were discarded, or only run for their neighbours, leave with the last of the others. So
-// programs add floats.
-TEST_P(Direct3DPixel, EndsLoopsOfAllPixels)
+// Programs whose pixels have an element of view 1 each, which lies where a client may have it. Some pixels
+// are discarded, and some only run for their neighbours.
+class Direct3DPixelLoops : public Direct3DPixel
 {
-    constexpr uint32_t kNonZero = 1 << 18, kStart = 7, kAdded = 5;
-    const Plane place = {4, 16, 0.25f};
-    inputs[0] = {place, place, place, place};
-    for (const uint32_t situation : {0, 1, 2, 3}) {
-        const bool isPipeline = (situation & 1) != 0, discards = (situation & 2) != 0;
-        if (isPipeline && !IsForDirect3D12())
-            continue;
-        SCOPED_TRACE(testing::Message() << "situation " << situation);
-        const auto temp = [](uint32_t component) { return Selected(Temp, 0, component); };
+protected:
+    enum class Place
+    {
+        Slot,
+        Table, // these are in pipelines of Direct3D 12
+        Address
+    };
+    static constexpr uint32_t kNonZero = 1 << 18, kColumns = 16, kAddress = 0x20000, kCovered = 0xDDBBFFED;
+    // Component x of temporary 0 is where the element lies. Others are free, from y on.
+    static TokenList In(uint32_t component) { return Selected(Temp, 0, component); }
+    static TokenList To(uint32_t component) { return Masked(Temp, 0, 1 << component); }
+    static uint32_t ElementOf(uint32_t pixel)
+    {
+        const auto [x, y] = PixelThreads::PlaceOf(pixel);
+        return y % 2 * kColumns + x % kColumns;
+    }
+
+    // Pixels are discarded whose element has a bit of the mask.
+    static BytecodeProgram Begin(uint32_t discarded)
+    {
+        constexpr uint32_t kPosition = 1, kScreen = 4 << 11;
         BytecodeProgram program(ProgramType::Pixel);
         program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
-        program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
+        program.Add(Opcode::DclInputPsSiv, {Masked(Input, 0, 3)}, {kScreen, {}, {kPosition}});
         program.Add(Opcode::DclOutput, {Masked(Output, 0)});
-        program.Add(Opcode::DclTemps, {}, {.words = {2}});
-        program.Add(Opcode::FToU, {Masked(Temp, 0, 1), Swizzled(Input, 0)});
-        program.Add(Opcode::IShl, {Masked(Temp, 0, 2), temp(0), Immediate(2)});
-        program.Add(Opcode::DerivRtx, {Masked(Output, 0), Swizzled(Input, 0)});
-        program.Add(Opcode::And, {Masked(Temp, 0, 4), temp(0), Immediate(discards ? 1 : 0)});
-        program.Add(Opcode::Discard, {temp(2)}, {kNonZero});
-        program.Add(Opcode::Loop);
-        program.Add(Opcode::LdRaw, {Masked(Temp, 0, 4), temp(1), Selected(UnorderedAccessView, 1, 0)});
-        program.Add(Opcode::IAdd, {Masked(Temp, 0, 8), temp(2), Immediate(kAdded)});
-        program.Add(Opcode::ImmAtomicCmpExch, {Masked(Temp, 1, 1), MakeOperand(UnorderedAccessView, 0, {1}),
-                                               temp(1), temp(2), temp(3)});
-        program.Add(Opcode::IEq, {Masked(Temp, 0, 4), Selected(Temp, 1, 0), temp(2)});
-        program.Add(Opcode::BreakC, {temp(2)}, {kNonZero});
-        program.Add(Opcode::EndLoop);
-        Direct3D12Client pipeline(PlatformOf(IsForDirect3D12() ? GetParam() : RenderCoreFamily::FamB));
-        pipeline.BindRenderTargets(1, 0);
-        pipeline.Bind(D3D12RangeType::UnorderedAccessViews, SPipelineBinding::Kind::UnorderedAccessViews, 1,
-                      1, kFirstView + 1);
-        if (isPipeline)
-            Compile(program, pipeline);
-        else
-            ASSERT_TRUE(Compile(program));
-        std::vector<uint32_t> expected(64, kStart);
-        units.surfaces[kFirstView + 1] = Surface::Buffer(expected);
-        coveredPixels = 0b01111101;
-        const std::vector<PixelWrite> pixels = Run();
-        EXPECT_FALSE(pixels.empty());
-        for (uint32_t i = 0; i < kPixels; ++i) {
-            const auto number = static_cast<uint32_t>(place.At(PixelClient::PositionOf(i, 0)));
-            if ((coveredPixels >> i & 1) && !(discards && (number & 1)))
-                expected[number] += kAdded;
-        }
-        EXPECT_EQ(units.surfaces[kFirstView + 1].Dwords(), expected);
-        client.functions.deletePixelOutput(&output, &extension);
+        program.Add(Opcode::DclTemps, {}, {.words = {1}});
+        program.Add(Opcode::FToU, {Masked(Temp, 0, 3), Swizzled(Input, 0)});
+        program.Add(Opcode::And, {To(0), In(0), Immediate(kColumns - 1)});
+        program.Add(Opcode::And, {To(1), In(1), Immediate(1)});
+        program.Add(Opcode::IMad, {To(1), In(1), Immediate(kColumns), In(0)});
+        program.Add(Opcode::IShl, {To(0), In(1), Immediate(2)});
+        program.Add(Opcode::And, {To(2), In(1), Immediate(discarded)});
+        program.Add(Opcode::Discard, {In(2)}, {kNonZero});
+        return program;
     }
+
+    // For all places and widths.
+    void Run(const BytecodeProgram& program, uint32_t start,
+             const std::function<void(const std::vector<PixelWrite>&, uint32_t width,
+                                      const std::vector<uint32_t>& memory)>& expect)
+    {
+        for (const Place place : {Place::Slot, Place::Table, Place::Address}) {
+            if (place != Place::Slot && !IsForDirect3D12())
+                continue;
+            SCOPED_TRACE(testing::Message() << "place " << static_cast<int>(place));
+            BytecodeProgram copy = program;
+            if (place == Place::Slot) {
+                client.compiler->hardware.executionUnits = 5;
+                ASSERT_TRUE(Compile(copy));
+            } else {
+                Direct3D12Client pipeline(GetParam());
+                pipeline.compiler->hardware.executionUnits = 5;
+                pipeline.BindRenderTargets(1, 0);
+                if (place == Place::Table)
+                    pipeline.Bind(D3D12RangeType::UnorderedAccessViews,
+                                  SPipelineBinding::Kind::UnorderedAccessViews, 1, 1, kFirstView + 1);
+                else
+                    pipeline.BindAddress(SD3D12RootParameter::Type::UnorderedAccessView, 1);
+                Compile(copy, pipeline, SIMD_LEVEL::All);
+            }
+            for (uint32_t kernel = 0; kernel < 3; ++kernel)
+                if (Record().code.isPresent[kernel])
+                    RunKernel(kernel, place, start, expect);
+                else
+                    EXPECT_EQ(kernel, 2u);
+            client.functions.deletePixelOutput(&output, &extension);
+        }
+    }
+
+private:
+    template <class Expect>
+    void RunKernel(uint32_t kernel, Place place, uint32_t start, const Expect& expect)
+    {
+        const Surface filled = Surface::Buffer(std::vector<uint32_t>(2 * kColumns, start));
+        PixelThreads threads(GetParam());
+        threads.NoteAttribute(0);
+        threads.covered = kCovered;
+        client.PutConstantBuffers(*output, threads.units);
+        std::vector<Vec4> constants = RowsOf(client.GatheredConstants(*output));
+        if (place == Place::Address)
+            constants.insert(constants.end(), {Vec4{std::bit_cast<float>(kAddress)}, Vec4{}});
+        Surface& view = threads.units.surfaces[kFirstView + 1];
+        view = filled;
+        std::vector<uint8_t>& memory = threads.units.memory[kAddress];
+        memory = filled.bytes;
+        const std::vector<PixelWrite> pixels = threads.Run(Record(), kernel, constants);
+        if (place == Place::Address)
+            view.bytes = memory;
+        SCOPED_TRACE(testing::Message() << threads.width << " pixels");
+        expect(pixels, threads.width, view.Dwords());
+    }
+};
+
+// All stay until the last one with an effect leaves.
+TEST_P(Direct3DPixelLoops, EndWhereTheyWaitForMemory)
+{
+    constexpr uint32_t kEnd = 9;
+    const TokenList view = MakeOperand(UnorderedAccessView, 0, {1}),
+                    read = Selected(UnorderedAccessView, 1, 0);
+    using Code = BytecodeProgram;
+    const struct
+    {
+        uint32_t start, end;
+        std::function<void(Code&)> writeRound; // until component y isn't 0
+        bool stores = false;
+    } cases[] = {
+        // So programs add floats.
+        {7, 12,
+         [&](Code& code) {
+             code.Add(Opcode::LdRaw, {To(2), In(0), read});
+             code.Add(Opcode::IAdd, {To(3), In(2), Immediate(5)});
+             code.Add(Opcode::ImmAtomicCmpExch, {To(1), view, In(0), In(2), In(3)});
+             code.Add(Opcode::IEq, {To(1), In(1), In(2)});
+         }},
+        {1, 4,
+         [&](Code& code) {
+             code.Add(Opcode::ImmAtomicIAdd, {To(1), view, In(0), Immediate(1)});
+             code.Add(Opcode::IEq, {To(1), In(1), Immediate(3)});
+         }},
+        {0, 1,
+         [&](Code& code) {
+             code.Add(Opcode::ImmAtomicExch, {To(1), view, In(0), Immediate(1)});
+         }},
+        {0, 6,
+         [&](Code& code) {
+             code.Add(Opcode::ImmAtomicUMax, {To(1), view, In(0), Immediate(6)});
+         }},
+        {2, kEnd,
+         [&](Code& code) {
+             code.Add(Opcode::LdRaw, {To(1), In(0), read});
+             code.Add(Opcode::IEq, {To(1), In(1), Immediate(kEnd)});
+         },
+         true},
+    };
+    for (const auto& test : cases)
+        for (const uint32_t discarded : {0, 1, 2})
+            for (const bool hasDerivatives : {false, true}) {
+                SCOPED_TRACE(testing::Message() << "case " << &test - cases << ", discards " << discarded
+                                                << (hasDerivatives ? ", derives" : ""));
+                if (!discarded && !hasDerivatives)
+                    continue; // no other pixels run
+                BytecodeProgram program = Begin(discarded);
+                if (test.stores)
+                    program.Add(Opcode::StoreRaw,
+                                {Masked(UnorderedAccessView, 1, 1), In(0), Immediate(kEnd)});
+                program.Add(Opcode::Loop);
+                test.writeRound(program);
+                program.Add(Opcode::BreakC, {In(1)}, {kNonZero}).Add(Opcode::EndLoop);
+                program.Add(hasDerivatives ? Opcode::DerivRtx : Opcode::Mov,
+                            {Masked(Output, 0), Swizzled(Input, 0, SShaderSwizzle::XXXX)});
+                Run(program, test.start, [&](const auto& pixels, uint32_t width, const auto& memory) {
+                    EXPECT_FALSE(pixels.empty());
+                    std::vector<uint32_t> expected(memory.size(), test.start);
+                    for (uint32_t i = 0; i < width; ++i)
+                        if ((kCovered >> i & 1) && !(ElementOf(i) & discarded))
+                            expected[ElementOf(i)] = test.end;
+                    EXPECT_EQ(memory, expected);
+                });
+            }
 }
 
+// Their neighbours get the values of discarded pixels, until the last one of a square is gone. What they
+// never come to, then, nobody waits for.
+TEST_P(Direct3DPixelLoops, EndForSquaresThatAreDiscarded)
+{
+    constexpr uint32_t kHalf = 1, kSquare = 2, kRounds = 7; // bits of elements
+    BytecodeProgram program = Begin(kHalf | kSquare);
+    // Pixels take a step in each round, or none where the whole square is gone.
+    program.Add(Opcode::And, {To(2), In(1), Immediate(kSquare)});
+    program.Add(Opcode::IEq, {To(2), In(2), Immediate(0)});
+    program.Add(Opcode::And, {To(2), In(2), Immediate(1)});
+    program.Add(Opcode::And, {To(1), In(1), Immediate(kHalf)});
+    program.Add(Opcode::IMad, {To(1), In(1), Immediate(kRounds), Immediate(3)});
+    program.Add(Opcode::Mov, {To(0), Immediate(0)});
+    program.Add(Opcode::Loop);
+    program.Add(Opcode::IGe, {To(3), In(0), In(1)});
+    program.Add(Opcode::BreakC, {In(3)}, {kNonZero});
+    program.Add(Opcode::IAdd, {To(0), In(0), In(2)});
+    program.Add(Opcode::EndLoop);
+    program.Add(Opcode::IToF, {To(0), In(0)});
+    program.Add(Opcode::DerivRtx, {Masked(Output, 0), Swizzled(Temp, 0, SShaderSwizzle::XXXX)});
+    Run(program, 0, [&](const std::vector<PixelWrite>& pixels, uint32_t width, const auto&) {
+        uint32_t written = 0, expected = 0;
+        for (const PixelWrite& pixel : pixels) {
+            written |= 1u << pixel.pixel;
+            EXPECT_EQ(ColorOf(pixel)[0], kRounds) << "pixel " << pixel.pixel;
+        }
+        for (uint32_t i = 0; i < width; ++i)
+            expected |= uint32_t{!(ElementOf(i) & (kHalf | kSquare))} << i;
+        EXPECT_EQ(written, expected & kCovered);
+    });
+}
+
+INSTANTIATE_TEST_SUITE_P(Generations, Direct3DPixelLoops, testing::ValuesIn(kFamilies));
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DPixel, testing::ValuesIn(kFamilies));
 
 } // namespace

@@ -7,6 +7,7 @@ namespace OXA {
 namespace {
 
 constexpr uint32_t kMask = CPixelTranslationContext::kPixelMask;
+constexpr uint32_t kRegisterDwords = 8;
 
 ILComparison OppositeOf(ILComparison comparison)
 {
@@ -54,14 +55,65 @@ void DiscardWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparison,
     DiscardFlagged(op, op.Flag());
 }
 
+// Direct3D promises neighbours the values of discarded pixels, as long as one of their square is left.
+void KeepNeededSquares(ScalarOperation& op)
+{
+    constexpr uint32_t kFirstPixels = 0x1111, kSquare = 4;
+    for (uint32_t half = 0; half < op.HalfCount(); ++half) {
+        const auto combine = [&](IROpcode opcode, uint32_t a, const IRValue& b) {
+            return CombineBits(op, opcode, a, b);
+        };
+        uint32_t bits = ReadFlags(op, kMask, half);
+        for (const uint32_t distance : {1u, 2u})
+            bits = combine(IROpcode::ScalarOr, bits,
+                           combine(IROpcode::ScalarShiftRight, bits, IRValue::Immediate(distance)));
+        bits = combine(IROpcode::ScalarAnd, bits, IRValue::Immediate(kFirstPixels));
+        bits = combine(IROpcode::ScalarSubtractU32,
+                       combine(IROpcode::ScalarShiftLeft, bits, IRValue::Immediate(kSquare)), bits);
+        op.One(IROpcode::FlagLoadWord, half)
+            .Src(IRValue(bits).Element(0))
+            .ExtraDst(op.context.flags(kNeededPixels, 0, half));
+    }
+}
+
 } // namespace
 
 void KeepPixelsWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparison, const IRValue& a,
                      const IRValue& b)
 {
     op.Compare(opcode, comparison, a, b, kMask).Predicate(kMask);
-    if (static_cast<CPixelShaderTranslator&>(op.stage).KeepsDiscards())
-        op.Compare(opcode, comparison, a, b, kUndiscarded).Predicate(kUndiscarded);
+    if (!static_cast<CPixelShaderTranslator&>(op.stage).KnowsNeeded())
+        return;
+    if (op.setup.client == COMPILER_CLIENT_TYPE::OpenGL)
+        op.Compare(opcode, comparison, a, b, kNeededPixels).Predicate(kNeededPixels);
+    else
+        KeepNeededSquares(op);
+}
+
+void CopyFlags(ScalarOperation& op, uint32_t from, uint32_t to)
+{
+    for (uint32_t half = 0; half < op.HalfCount(); ++half)
+        op.ir.Op(IROpcode::FlagCopy)
+            .ChannelGroup(op.ChannelGroup(half))
+            .ExtraSrc(op.context.flags(from, 0, half))
+            .ExtraDst(op.context.flags(to, 0, half));
+}
+
+uint32_t ReadFlags(ScalarOperation& op, uint32_t flags, uint32_t half)
+{
+    const uint32_t bits = op.context.translated.Take(1);
+    op.ir.Op(IROpcode::FlagRead, kRegisterDwords)
+        .NoMask()
+        .Dst(bits)
+        .ExtraSrc(op.context.flags(flags, 0, half));
+    return bits;
+}
+
+uint32_t CombineBits(ScalarOperation& op, IROpcode opcode, const IRValue& a, const IRValue& b)
+{
+    const uint32_t result = op.context.translated.Take(1);
+    op.ir.Op(opcode, kRegisterDwords).NoMask().Dst(result).Src(a).Src(b);
+    return result;
 }
 
 void TranslateDiscardOnCompare(ScalarOperation& op)
@@ -105,13 +157,13 @@ void KeepPixelMask(ScalarOperation& op)
 {
     constexpr uint32_t kMaskWord = 14;
     auto& context = static_cast<CPixelTranslationContext&>(op.context);
-    const bool keepsDiscards = static_cast<CPixelShaderTranslator&>(op.stage).KeepsDiscards();
+    const bool knowsNeeded = static_cast<CPixelShaderTranslator&>(op.stage).KnowsNeeded();
     for (uint32_t half = 0; half < op.HalfCount(); ++half) {
         op.One(IROpcode::FlagLoadWord, half)
             .Src(IRValue(context.pixelHeader(half)).Element(kMaskWord))
             .ExtraDst(context.flags(kMask, 0, half));
-        if (keepsDiscards)
-            op.One(IROpcode::EnabledChannelsToFlag, half).ExtraDst(context.flags(kUndiscarded, 0, half));
+        if (knowsNeeded)
+            op.One(IROpcode::EnabledChannelsToFlag, half).ExtraDst(context.flags(kNeededPixels, 0, half));
     }
 }
 

@@ -5,6 +5,7 @@
 #include "ir/program/scalar_contexts.h"
 #include "translate/common/flow_control.h"
 #include "translate/scalar/translator.h"
+#include "translate/stage/pixel/operations.h"
 #include "translate/stage/pixel/outputs.h"
 
 namespace OXA {
@@ -61,11 +62,7 @@ ErrorCode CPixelShaderTranslator::EndEmptyThread(CIRBlock& block, bool closesCon
     ScalarOperation op(*scalar_, ir);
     uint32_t left = 0;
     for (uint32_t half = 0; half < op.HalfCount(); ++half) {
-        const uint32_t mask = context_.translated.Take(1);
-        ir.Op(IROpcode::FlagRead, kRegisterDwords)
-            .NoMask()
-            .Dst(mask)
-            .ExtraSrc(context_.flags(CPixelTranslationContext::kPixelMask, 0, half));
+        const uint32_t mask = ReadFlags(op, CPixelTranslationContext::kPixelMask, half);
         if (half != 0)
             ir.Op(IROpcode::ScalarOr, kRegisterDwords).NoMask().Dst(mask).Src(mask).Src(left);
         left = mask;

@@ -9,9 +9,9 @@ namespace OXA {
 // Null for an operation that every stage has.
 const ScalarRow* FindPixelRow(ILOpcode opcode);
 
-// Of the flags: running pixels that the program has not discarded, also those that the primitive doesn't
-// cover. Only some loops ask for them, see KeepsDiscards.
-constexpr uint32_t kUndiscarded = CPixelTranslationContext::kPixelMask - 2;
+// Of the flags: pixels whose values somebody may need, be it only for a derivative. Only some loops ask for
+// them, see KnowsNeeded.
+constexpr uint32_t kNeededPixels = CPixelTranslationContext::kPixelMask - 2;
 
 // discard.cpp
 ScalarHandler TranslateDiscardOnCompare;
@@ -22,6 +22,10 @@ void KeepPixelMask(ScalarOperation& op);
 // Discards the others.
 void KeepPixelsWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparison, const IRValue& a,
                      const IRValue& b);
+void CopyFlags(ScalarOperation& op, uint32_t from, uint32_t to);
+// As bits of a new register's element 0.
+uint32_t ReadFlags(ScalarOperation& op, uint32_t flags, uint32_t half);
+uint32_t CombineBits(ScalarOperation& op, IROpcode opcode, const IRValue& a, const IRValue& b);
 
 // target_read.cpp
 ScalarHandler TranslateTargetRead;

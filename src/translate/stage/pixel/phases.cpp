@@ -13,21 +13,13 @@
 #include "translate/register_index.h"
 #include "translate/scalar/sampler_request.h"
 #include "translate/scalar/translator.h"
+#include "translate/stage/pixel/operations.h"
 #include "translate/stage/pixel/outputs.h"
 
 namespace OXA {
 namespace {
 
 constexpr uint32_t kAllSamplesMask = CPixelTranslationContext::kPixelMask - 1;
-
-void CopyMask(ScalarOperation& op, uint32_t from, uint32_t to)
-{
-    for (uint32_t half = 0; half < op.HalfCount(); ++half)
-        op.ir.Op(IROpcode::FlagCopy)
-            .ChannelGroup(op.ChannelGroup(half))
-            .ExtraSrc(op.context.flags(from, 0, half))
-            .ExtraDst(op.context.flags(to, 0, half));
-}
 
 } // namespace
 
@@ -106,7 +98,7 @@ void CPixelShaderTranslator::OpenPhase(ScalarOperation& op)
     // Messages ask the first channel, which may serve no pixel.
     op.Op(IROpcode::ScalarMove).NoMask().Dst(counter).Src(IRValue::Immediate(0u));
     if (HasDiscard())
-        CopyMask(op, CPixelTranslationContext::kPixelMask, kAllSamplesMask);
+        CopyFlags(op, CPixelTranslationContext::kPixelMask, kAllSamplesMask);
 
     op.ir.Check(scalar_->constructs.Enter(ILOpcode::Loop));
     EmitLoopBegin(op, false);
@@ -114,7 +106,7 @@ void CPixelShaderTranslator::OpenPhase(ScalarOperation& op)
     const IRValue isOver = op.Tested(kIdentitySwizzle); // which may take an instruction, in front of the jump
     JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel()).Predicate(isOver);
     if (HasDiscard())
-        CopyMask(op, kAllSamplesMask, CPixelTranslationContext::kPixelMask);
+        CopyFlags(op, kAllSamplesMask, CPixelTranslationContext::kPixelMask);
 
     // Messages have the sample in other bits.
     const auto shifted = [&](uint32_t places) {

@@ -53,8 +53,8 @@ public:
     uint32_t GetStageValue() const override;
 
     bool WritesTarget(uint32_t target) const;
-    // loop_exits.cpp: some loop asks which pixels the program has discarded among those that run.
-    bool KeepsDiscards() const;
+    // loop_exits.cpp: some loop asks which pixels neighbours may need.
+    bool KnowsNeeded() const;
     // target_read.cpp: the colour that a pixel of a render target has now. Without a number, it is that of
     // the sample that the thread or the phase runs for.
     uint32_t ReadTarget(ScalarOperation& op, uint32_t target, const std::optional<IRValue>& sample);
@@ -123,7 +123,7 @@ private:
 
     // --- loop_exits.cpp
     ErrorCode EndLoopWithoutEffect(const CShaderInstruction& il, CIRBlock& block);
-    void BreakWithoutEffect(ScalarOperation& op, const SLoopToLeave& loop);
+    void FindWhetherNobodyIsLeft(ScalarOperation& op);
 
     // --- phases.cpp
     bool IsInPhase() const;
