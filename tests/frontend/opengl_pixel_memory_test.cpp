@@ -160,8 +160,8 @@ TEST(OpenGLPixelMemory, DiscardedPixelsLeaveLoops)
 TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
 {
     constexpr const char *kCounts = "AddInt r1.x = r1.x, 1 \n", *kWaits = "AddInt r1.x = r1.x, r0.x \n";
-    const std::string discard = "Discard.NonZero r0.x \n", derive = "DerivativeX r2.y = r0.x \n",
-                      count = "AtomicReturnAdd r2.z, u0 = 0, 1 \n";
+    const std::string write = "AtomicAdd u0 = 0, 1 \n", discard = "Discard.NonZero r0.x \n",
+                      derive = "DerivativeX r2.y = r0.x \n", count = "AtomicReturnAdd r2.z, u0 = 0, 1 \n";
     const struct
     {
         std::string before, step;
@@ -174,23 +174,30 @@ TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
         {discard, kWaits, true},
         {discard, kWaits + count, true},
         {derive, kWaits + count, true},
-        {discard, kWaits + std::string("AtomicAdd u0 = 0, 1 \n"), true},
-        {derive, kWaits + std::string("AtomicAdd u0 = 0, 1 \n"), false}, // has no answer
+        {discard, kWaits + write, true},
+        {derive, kWaits + write, false}, // has no answer
+        {derive, kWaits + write + "LoadTexelUav r2.zw = r0, u1 \n", true},
+        {derive, kWaits + std::string("LoadTexelUav r2.zw = r0, u1 \n"), false}, // nobody writes
+        {derive, kWaits + write + "LoadTexel r2.zw = r0, t0 \n", false},         // nor there, ever
     };
     for (const auto& test : cases) {
-        const auto write = [&](PixelClient& client) {
+        const auto start = [&](PixelClient& client) {
             client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
             for (const uint32_t temporary : {0, 1, 2})
                 client.program->DeclareTemporaryRegister(temporary);
             client.program->DeclareConstantRegister(0);
             client.program->DeclareUAVRaw(0, false);
+            client.program->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D, SURFACE_FORMAT::Undeclared,
+                                            {}, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+            client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                            SHADER_RESOURCE_RETURN_TYPE::Float);
             client.Write("LaneIndex r0.x = \n AddInt r0.x = r0.x, 1 \n" + test.before +
                          "Move r1 = 0 \n Loop \n CompareInt.GreaterEqual r2.x = r1.x, c0.x \n"
                          "BreakConditional.NonZero r2.x \n" +
                          test.step + "EndLoop \n UIntToFloat o0 = r1.x");
             client.units.surfaces[PixelClient::kFirstUAV] = Surface::Zeros(64);
         };
-        TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>&) {
+        TestTools::ForEachKernel(start, [&](PixelClient& client, const std::vector<PixelWrite>&) {
             constexpr unsigned kLoopExit = 40;
             const unsigned kernel = client.width / 16;
             const auto instructions =
