@@ -84,6 +84,12 @@ struct ILOperandData
         changed.readsHalf = true;
         return changed;
     }
+    constexpr ILOperandData Wraps() const
+    {
+        ILOperandData changed = *this;
+        changed.wraps = true;
+        return changed;
+    }
     constexpr ILOperandData Mixes() const
     {
         ILOperandData changed = *this;
@@ -97,6 +103,7 @@ struct ILOperandData
     ILData result;
     ILCopied copied;
     bool readsHalf = false;     // the 16 bits of one, whatever its modifiers do
+    bool wraps = false;         // the low bits of an integer come from those of others, whatever their sign
     bool mixesChannels = false; // each result comes from several of them
 };
 

@@ -124,6 +124,23 @@ bool IsFloatConstant(const CShaderInstruction& il, uint32_t s, uint32_t componen
     return value > kMost && value < kLeast;
 }
 
+// Integers of 16 bits may leave others above them in their register, as sums and negative ones do. What reads
+// the number alone for an operation that minds them; None for others. Memory gets whole registers.
+Op WidensNumber(const CShaderInstruction& il, uint32_t s)
+{
+    const ILOpcodeInfo& info = InfoOf(il.GetHeader());
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+    const ILCopied copied = CopiedBy(il);
+    const bool isCombined = info.data.copied.isBitwise && IsHalf(il.GetDestinationRegister(0)); // bit by bit
+    if (!IsHalf(token) || token.kind != ILRegister::Temporary || (s >= copied.first && s < copied.end) ||
+        isCombined || info.data.wraps || info.places.access == ILAccess::Updates ||
+        Contains(info.places.stored, s) || info.opcode == Op::Switch) // which has cases of either sign
+        return Op::None;
+    const bool isTypedMove = info.opcode == Op::TypedMoveInt || info.opcode == Op::TypedMoveUInt;
+    const ILData read = isTypedMove ? info.data.result : info.data[s];
+    return read == ILData::UInt ? Op::And : read == ILData::Int ? Op::BitFieldExtractInt : Op::None;
+}
+
 class HalfConversion
 {
 public:
@@ -131,14 +148,16 @@ public:
 
     ErrorCode Run()
     {
-        ErrorCode status = ForEach([this](const CShaderInstruction& il) { return FindMemory(il); });
-        if (!Ok(status) || !isInMemory_)
+        ErrorCode status = ForEach([this](const CShaderInstruction& il) { return FindHalves(il); });
+        if (!Ok(status) || !(isInMemory_ || hasNumbers_))
             return status;
         status = webs_.Find(program_);
-        if (Ok(status))
-            status = ForEach([this](const CShaderInstruction& il) { return JoinCopies(il); });
-        if (Ok(status))
-            status = ForEach([this](const CShaderInstruction& il) { return NoteForms(il); });
+        for (const bool isBitwise : {false, true}) {
+            if (Ok(status))
+                status = ForEach([&](const CShaderInstruction& il) { return JoinCopies(il, isBitwise); });
+            if (Ok(status))
+                status = ForEach([this](const CShaderInstruction& il) { return NoteForms(il); });
+        }
         if (!Ok(status))
             return status;
         for (uint32_t& temporary : temporaries_)
@@ -234,18 +253,25 @@ private:
     }
 
     // --- What values are
-    ErrorCode FindMemory(const CShaderInstruction& il)
+    ErrorCode FindHalves(const CShaderInstruction& il)
     {
         isInMemory_ |= IsLoad(il.GetHeader().opcode) && IsHalf(il.GetDestinationRegister(0));
-        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
+        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
             isInMemory_ |= StoresHalf(il, s);
+            hasNumbers_ |= WidensNumber(il, s) != Op::None;
+        }
         return ErrorCode::Success;
     }
 
-    ErrorCode JoinCopies(const CShaderInstruction& il)
+    // Bits of integers don't become floats by what they are combined with.
+    ErrorCode JoinCopies(const CShaderInstruction& il, bool isBitwise)
     {
+        if (InfoOf(il.GetHeader()).data.copied.isBitwise != isBitwise)
+            return ErrorCode::Success;
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
-            webs_.Join(webs_.Read(number_, s, component), webs_.Written(number_, d, c));
+            const uint32_t read = webs_.Read(number_, s, component);
+            if (!isBitwise || !integers_.Test(read) || floats_.Test(read) || wholeFloats_.Test(read))
+                webs_.Join(read, webs_.Written(number_, d, c));
         });
         return ErrorCode::Success;
     }
@@ -305,6 +331,20 @@ private:
             return IsFloat(webs_.Read(number_, source, c)) || (isStored && IsFloatConstant(il, source, c));
         });
     }
+    // Floats keep all their bits where no half lies in memory. Others have been read as 16 bits, but for the
+    // sign.
+    SShaderWriteMask NumbersRead(const CShaderInstruction& il, uint32_t source, Op widens) const
+    {
+        if (widens == Op::None)
+            return SShaderWriteMask::None;
+        const bool hasBits = widens == Op::BitFieldExtractInt && FormOfSource(il, source) == Form::Bits;
+        return ComponentsWhere([&](uint32_t c) {
+            const uint32_t web = webs_.Read(number_, source, c);
+            const bool isFloat =
+                isInMemory_ ? IsFloat(web) && !hasBits : floats_.Test(web) || wholeFloats_.Test(web);
+            return web != 0 && !isFloat;
+        });
+    }
     // Constants that a register with bits gets.
     SShaderWriteMask FloatsCopied(const CShaderInstruction& il, uint32_t source) const
     {
@@ -327,8 +367,17 @@ private:
     {
         CShaderInstruction& il = *old.GetInstruction(i);
         emit.InPlaceOf(il);
-        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && s < std::size(temporaries_); ++s)
-            ReadAs(FormOfSource(il, s), il, s, emit);
+        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && s < std::size(temporaries_); ++s) {
+            const Op widens = WidensNumber(il, s);
+            const SShaderWriteMask numbers = NumbersRead(il, s, widens);
+            if (isInMemory_)
+                ReadAs(FormOfSource(il, s), il, s, emit);
+            ReadConverted(il, s, widens, numbers, temporaries_[s], emit);
+        }
+        if (!isInMemory_) {
+            emit.Move(old, i);
+            return;
+        }
         SShaderWriteMask arriving[4] = {0, 0, 0, 0}, leaving[4] = {0, 0, 0, 0};
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
         for (uint32_t d = 0; d < destinations && d < std::size(arriving); ++d)
@@ -387,9 +436,15 @@ private:
         whole.hasIndirectOffset = token.hasIndirectOffset;
         const auto copy = [&](Op opcode, SShaderWriteMask components) {
             CILStep step = emit.Op(opcode);
-            step.Dst({ILRegister::Temporary, into, components}).SrcOf(il, source);
+            step.Dst({ILRegister::Temporary, into, components});
+            const bool isField = opcode == Op::BitFieldExtractInt;
+            if (isField)
+                step.Src(ILImmediate(16)).Src(ILImmediate(0));
+            step.SrcOf(il, source);
+            if (opcode == Op::And)
+                step.Src(ILImmediate(0xFFFF));
             if (step.Get())
-                step.Get()->SetSourceRegister(0, whole);
+                step.Get()->SetSourceRegister(isField ? 2 : 0, whole);
         };
         if (converted != SShaderWriteMask::XYZW)
             copy(Op::Move, SShaderWriteMask::XYZW);
@@ -434,7 +489,7 @@ private:
     SShaderILState& program_;
     CValueWebs webs_;
     CDynamicBitSet floats_, wholeFloats_, integers_; // webs of halves, of other floats and of small integers
-    bool isInMemory_ = false;
+    bool isInMemory_ = false, hasNumbers_ = false;
     uint32_t number_ = 0;          // of the instruction
     uint32_t temporaries_[7] = {}; // for the bits of sources
 };

@@ -41,6 +41,59 @@ TEST(OpenCLNumbers, PacksSmallIntegers)
         });
 }
 
+// Registers may have anything above them. Operations take the number alone, with the sign that they know.
+TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
+{
+    constexpr uint32_t kItems = 32;
+    struct Case
+    {
+        const char*
+            text; // with the negative number of the item in r2.x, and the same with nothing above in r1.x
+        uint32_t (*expected)(uint16_t number);
+    };
+    static constexpr Case kCases[] = {
+        {"Or r3.x = half r2.x, 65536", [](uint16_t n) { return n | 0x10000u; }},
+        {"ShiftRightLogical r3.x = half r2.x, 4", [](uint16_t n) { return uint32_t{n} >> 4; }},
+        {"MaximumUInt r3.x = half r2.x, 7", [](uint16_t n) { return std::max<uint32_t>(n, 7); }},
+        {"CompareUInt.Less r3.x = half r2.x, 65536", [](uint16_t) { return ~0u; }},
+        {"UIntToFloat r3.x = half r2.x", [](uint16_t n) { return std::bit_cast<uint32_t>(float{n}); }},
+        {"TypedMoveUInt r3.x = half r2.x", [](uint16_t n) { return uint32_t{n}; }},
+        {"AddInt half r3.x = half r2.x, half r1.x\nExclusiveOr half r3.x = half r3.x, half r2.x\n"
+         "And r3.x = half r3.x, -1",
+         [](uint16_t n) { return ((n + n) ^ n) & 0xFFFFu; }},
+        {"AddUInt half r3.x = half r1.x, half r1.x\nSubtractUInt half r3.x = half r3.x, half r1.x\n"
+         "SubtractUInt half r3.x = half r3.x, half r1.x\nMove r4.x = 5\nIf.NonZero half r3.x\nMove r4.x = 7\n"
+         "EndIf\nMove r3.x = r4.x",
+         [](uint16_t) { return 5u; }},
+        {"MaximumInt r3.x = half r1.x, -1000",
+         [](uint16_t n) { return static_cast<uint32_t>(std::max<int32_t>(static_cast<int16_t>(n), -1000)); }},
+        {"ShiftRightArithmetic r3.x = half r1.x, 4",
+         [](uint16_t n) { return static_cast<uint32_t>(static_cast<int16_t>(n) >> 4); }},
+        {"TypedMoveInt r3.x = half r1.x",
+         [](uint16_t n) { return static_cast<uint32_t>(static_cast<int16_t>(n)); }},
+        {"AddFloat half r2.x = 2.5, 0\nOr r3.x = half r2.x, 0", // a whole one
+         [](uint16_t) { return std::bit_cast<uint32_t>(2.5f); }},
+    };
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(c.text);
+        ForEachKernel(
+            [&](KernelClient& client) {
+                client.DeclareItems(kItems);
+                client.kernel->DeclareTemporaryRegisters(5);
+                client.Write("ShiftLeft r0.x = v0.x, 2\nMultiplyAddUInt r1.x = v0.x, 37, 3\n"
+                             "MoveInt half r2.x = half -r1.x\nAnd r1.x = r2.x, 65535\n" +
+                             std::string(c.text) + "\nStoreRaw u0.x = r0.x, r3.x");
+            },
+            [&](KernelClient& client) {
+                client.groupSize = {kItems, 1, 1};
+                client.Buffer(0) = Surface::Zeros(4 * kItems);
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < kItems; ++i)
+                    ASSERT_EQ(client.Buffer(0).Dword(i), c.expected(static_cast<uint16_t>(-37 * i - 3))) << i;
+            });
+    }
+}
+
 // Of the precision that the program declares for their destination. The oldest generations keep all bits.
 TEST(OpenCLNumbers, MovesRoundInModesOfTheirOwn)
 {
