@@ -161,7 +161,7 @@ struct ILOperandPlaces
 
 struct ILOpcodeInfo
 {
-    enum Flags : uint32_t
+    enum Flags : uint64_t
     {
         Predicable = 1 << 0,
         // Fields of the header that compact streams keep for the operation.
@@ -180,12 +180,13 @@ struct ILOpcodeInfo
         AsksRasterizer = 1 << 11,  // source 0 may be the rasterizer
         TakesAddressSpace = 1 << 12,
         ComparesTexels = 1 << 13,
-        NarrowData = 1 << 14, // works on 8 or 16 bits
-        Moves = 1 << 15,      // its source as it is, 32 bits a channel
-        Gathers = 1 << 16,    // one channel of four texels
-        Discards = 1 << 17,   // pixels
-        Emits = 1 << 19,      // a vertex
-        Cuts = 1 << 20,       // a strip
+        NarrowData = 1 << 14,      // works on 8 or 16 bits
+        Moves = 1 << 15,           // its source as it is, 32 bits a channel
+        Gathers = 1 << 16,         // one channel of four texels
+        Discards = 1 << 17,        // pixels
+        ReadsNeighbours = 1 << 18, // values of the pixels beside its own
+        Emits = 1 << 19,           // a vertex
+        Cuts = 1 << 20,            // a strip
         ComputesDoubles = 1 << 21,
         ExpandsDoubles = 1 << 22 | ComputesDoubles, // has no instruction of its own
         SteersFlow = 1 << 23,
@@ -195,8 +196,10 @@ struct ILOpcodeInfo
         Calls = 1 << 27 | SteersFlow,
         StartsFunction = 1 << 28 | SteersFlow,
         Returns = 1 << 29 | SteersFlow,
-        ReadsMatrix = 1 << 30,    // in registers that it does not name
-        UpdatesSample = 1u << 31, // of a multisampled surface
+        ReadsMatrix = 1 << 30,     // in registers that it does not name
+        UpdatesSample = 1u << 31,  // of a multisampled surface
+        Needs16Lanes = 1ull << 32, // at least
+        Excludes32Lanes = 1ull << 33,
     };
 
     constexpr bool Has(Flags flag) const { return (flags & flag) == flag; }
@@ -205,7 +208,7 @@ struct ILOpcodeInfo
     uint8_t destinations;
     uint8_t sources;
     ILOperandData data;
-    uint32_t flags = 0;
+    uint64_t flags = 0;
     ILOperandPlaces places = {};
 };
 

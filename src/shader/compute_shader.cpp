@@ -2,6 +2,7 @@
 
 #include "device/compiler.h"
 #include "il/instruction_fields.h"
+#include "il/opcode_table.h"
 #include "shader/operation_use.h"
 
 #include <algorithm>
@@ -14,21 +15,9 @@ using enum ILOpcode;
 
 constexpr OperationUse<SComputeUse> kOperations[] = {
     {CounterIncrement, CounterDecrement, &SComputeUse::countsAccesses},
-    {LaneWindow, LaneWindow, &SComputeUse::needsWidth16},
-    {BestOfEightRequestsToShared, FourRequestsEightCoordinatesToShared, &SComputeUse::needsWidth16},
-    {BestOfEightRequestsToShared, FourRequestsEightCoordinatesToShared, &SComputeUse::excludesWidth32},
-    {HeaderPairSetFields, ResponseRegister6Qword1, &SComputeUse::needsWidth16},
-    {HeaderPairSetFields, ResponseRegister6Qword1, &SComputeUse::excludesWidth32},
     {FilterType1ToShared, FilterType6SecondToShared, &SComputeUse::sharesRequests},
     {SynchroniseWithResult, SynchroniseWithResult, &SComputeUse::sharesResults},
     {AddressIsGlobal, AddressIsSecondMemory, &SComputeUse::accessesAnyMemory},
-    {DivideFloatMacro, SquareRootFloatMacro, &SComputeUse::excludesWidth32},
-    {LaneRead, LaneReadRelative8, &SComputeUse::excludesWidth32},
-    {ReadBufferRun, ReadBufferRunWide, &SComputeUse::excludesWidth32},
-    {ReadBufferRun16, ReadBufferRunWide16, &SComputeUse::excludesWidth32},
-    {WriteBufferRun, WriteBufferRunWide, &SComputeUse::excludesWidth32},
-    {WriteBufferRun16, WriteBufferRunWide16, &SComputeUse::excludesWidth32},
-    {ReadBlock4Elements8Bit, WriteBlock16, &SComputeUse::excludesWidth32},
 };
 
 bool NamesAnyMemory(const CShaderInstruction& instruction)
@@ -229,6 +218,8 @@ void CComputeShader::RecordInstructionUsage(const CShaderInstruction& instructio
     const SShaderOpcodeToken& header = instruction.GetHeader();
     SComputeUse& use = properties->use;
     NoteUse(kOperations, header.opcode, use);
+    use.needsWidth16 |= InfoOf(header).Has(ILOpcodeInfo::Needs16Lanes);
+    use.excludesWidth32 |= InfoOf(header).Has(ILOpcodeInfo::Excludes32Lanes);
     use.hasBarrier |= header.opcode == Synchronise && (header.scope & ILScope::ThreadsInGroup) != 0;
     use.accessesAnyMemory |= NamesAnyMemory(instruction);
     CShader::RecordInstructionUsage(instruction);

@@ -10,17 +10,7 @@ namespace {
 using enum ILOpcode;
 
 constexpr OperationUse<SPixelUse> kOperations[] = {
-    {DerivativeX, DerivativeY, &SPixelUse::needsDerivatives},
-    {Sample, SampleBiasClamp, &SPixelUse::needsDerivatives},
-    {SampleProjected, SampleCompareClamp, &SPixelUse::needsDerivatives},
-    {SampleCompareBias, SampleCompareBias, &SPixelUse::needsDerivatives},
-    {SampleCompareProjected, SampleBiasProjected, &SPixelUse::needsDerivatives},
-    {SampleCompareBiasProjected, SampleCompareBiasProjected, &SPixelUse::needsDerivatives},
-    {SampleInstrumented, SampleInstrumented, &SPixelUse::needsDerivatives},
     {SampleInstrumented, SampleInstrumented, &SPixelUse::discards},
-    {LevelOfDetail, LevelOfDetail, &SPixelUse::needsDerivatives},
-    {DerivativeXCoarse, DerivativeYFine, &SPixelUse::needsDerivatives},
-    {DiscardCompareFloat, DiscardPerChannel, &SPixelUse::discards},
     {CounterIncrement, CounterDecrement, &SPixelUse::countsAccesses},
     {EvaluateAtOffset, EvaluateAtCentroid, &SPixelUse::evaluatesInputs},
     {EvaluateAtCentroid, EvaluateAtCentroid, &SPixelUse::evaluatesCentroid},
@@ -29,6 +19,14 @@ constexpr OperationUse<SPixelUse> kOperations[] = {
     {CheckFullyMapped, CheckFullyMapped, &SPixelUse::checksMapping},
     {LaneRead, LaneReadRelative8, &SPixelUse::readsLanes},
 };
+
+void NoteOperation(ILOpcode opcode, SPixelUse& use)
+{
+    NoteUse(kOperations, opcode, use);
+    use.needsDerivatives |= InfoOf(opcode).Has(ILOpcodeInfo::ReadsNeighbours);
+    use.discards |= InfoOf(opcode).Has(ILOpcodeInfo::Discards);
+    use.accessesMemory |= WritesMemory(opcode);
+}
 
 // Others belong to other stages, or are registers of their own kind.
 bool ArrivesAsInput(SHADER_USAGE usage)
@@ -50,7 +48,7 @@ RefPtr<CPixelShader> CPixelShader::Create(CShaderCompiler* compiler, const SShad
 SPixelUse CPixelShader::UseOf(ILOpcode opcode)
 {
     SPixelUse use;
-    NoteUse(kOperations, opcode, use);
+    NoteOperation(opcode, use);
     return use;
 }
 
@@ -94,10 +92,8 @@ ErrorCode CPixelShader::PrepareStage()
 
 void CPixelShader::RecordInstructionUsage(const CShaderInstruction& instruction)
 {
-    const ILOpcode opcode = instruction.GetHeader().opcode;
     SPixelUse& use = properties->use;
-    NoteUse(kOperations, opcode, use);
-    use.accessesMemory |= WritesMemory(opcode);
+    NoteOperation(instruction.GetHeader().opcode, use);
     for (uint32_t i = 0; i < ILInstructionFields::NumSources(instruction); ++i)
         use.readsCoverage |= instruction.GetSourceRegister(i).kind == ILRegister::CoverageMask;
     CShader::RecordInstructionUsage(instruction);
