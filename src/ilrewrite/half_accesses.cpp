@@ -153,9 +153,9 @@ public:
             return status;
         status = webs_.Find(program_);
         for (const bool isBitwise : {false, true}) {
-            if (Ok(status))
+            if (Ok(status) && isInMemory_)
                 status = ForEach([&](const CShaderInstruction& il) { return JoinCopies(il, isBitwise); });
-            if (Ok(status))
+            if (Ok(status) && isInMemory_)
                 status = ForEach([this](const CShaderInstruction& il) { return NoteForms(il); });
         }
         if (!Ok(status))
@@ -331,8 +331,7 @@ private:
             return IsFloat(webs_.Read(number_, source, c)) || (isStored && IsFloatConstant(il, source, c));
         });
     }
-    // Floats keep all their bits where no half lies in memory. Others have been read as 16 bits, but for the
-    // sign.
+    // Floats have been read as 16 bits, which want a sign only.
     SShaderWriteMask NumbersRead(const CShaderInstruction& il, uint32_t source, Op widens) const
     {
         if (widens == Op::None)
@@ -340,9 +339,7 @@ private:
         const bool hasBits = widens == Op::BitFieldExtractInt && FormOfSource(il, source) == Form::Bits;
         return ComponentsWhere([&](uint32_t c) {
             const uint32_t web = webs_.Read(number_, source, c);
-            const bool isFloat =
-                isInMemory_ ? IsFloat(web) && !hasBits : floats_.Test(web) || wholeFloats_.Test(web);
-            return web != 0 && !isFloat;
+            return web != 0 && (hasBits || !IsFloat(web));
         });
     }
     // Constants that a register with bits gets.
@@ -425,8 +422,8 @@ private:
     }
 
     // Copies a source in front of the instruction that wants it otherwise.
-    static void ReadConverted(CShaderInstruction& il, uint32_t source, Op convert, SShaderWriteMask converted,
-                              uint32_t into, CILEmitter& emit)
+    void ReadConverted(CShaderInstruction& il, uint32_t source, Op convert, SShaderWriteMask converted,
+                       uint32_t into, CILEmitter& emit) const
     {
         if (converted == 0)
             return;
@@ -446,7 +443,7 @@ private:
             if (step.Get())
                 step.Get()->SetSourceRegister(isField ? 2 : 0, whole);
         };
-        if (converted != SShaderWriteMask::XYZW)
+        if (isInMemory_ && converted != SShaderWriteMask::XYZW) // else all that is read
             copy(Op::Move, SShaderWriteMask::XYZW);
         copy(convert, converted);
         token.kind = ILRegister::Temporary;

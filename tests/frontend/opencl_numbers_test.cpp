@@ -56,7 +56,8 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
         {"ShiftRightLogical r3.x = half r2.x, 4", [](uint16_t n) { return uint32_t{n} >> 4; }},
         {"MaximumUInt r3.x = half r2.x, 7", [](uint16_t n) { return std::max<uint32_t>(n, 7); }},
         {"CompareUInt.Less r3.x = half r2.x, 65536", [](uint16_t) { return ~0u; }},
-        {"UIntToFloat r3.x = half r2.x", [](uint16_t n) { return std::bit_cast<uint32_t>(float{n}); }},
+        {"UIntToFloat r3.x = half r2.x",
+         [](uint16_t n) { return std::bit_cast<uint32_t>(static_cast<float>(n)); }},
         {"TypedMoveUInt r3.x = half r2.x", [](uint16_t n) { return uint32_t{n}; }},
         {"AddInt half r3.x = half r2.x, half r1.x\nExclusiveOr half r3.x = half r3.x, half r2.x\n"
          "And r3.x = half r3.x, -1",
@@ -71,8 +72,6 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
          [](uint16_t n) { return static_cast<uint32_t>(static_cast<int16_t>(n) >> 4); }},
         {"TypedMoveInt r3.x = half r1.x",
          [](uint16_t n) { return static_cast<uint32_t>(static_cast<int16_t>(n)); }},
-        {"AddFloat half r2.x = 2.5, 0\nOr r3.x = half r2.x, 0", // a whole one
-         [](uint16_t) { return std::bit_cast<uint32_t>(2.5f); }},
     };
     for (const Case& c : kCases) {
         SCOPED_TRACE(c.text);

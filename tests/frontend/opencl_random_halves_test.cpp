@@ -218,8 +218,10 @@ private:
         case 10:
             if (Below(2))
                 Add("PackWords r2 = " + plain.text + ", " + plain.text);
-            else
+            else if (Below(2))
                 Add("UInt16ToUInt r8 = " + plain.text + "\nShiftLeft r2 = r8, 16\nOr r2 = r8, r2");
+            else
+                Add("ShiftLeft r2 = " + plain.text + ", 16\nOr r2 = " + plain.text + ", r2");
             return Write(number ? "And" : "ShiftRightLogical", number ? "r2, 65535" : "r2, 16", plain.read);
         case 11:
             Add("AddFloat half r2 = " + a.text + ", " + a.text);
