@@ -107,6 +107,21 @@ TEST(UniformValues, DifferByTheBitsOfAWord)
     EXPECT_EQ(program->chains.Definition(6)->uniformity, kUniform);
 }
 
+// Each channel, and each object of a thread, finds what the one before has left.
+TEST(UniformValues, DifferWhereAtomicOperationsAnswer)
+{
+    const IRProgramText program(R"(
+        ScalarMove r1 = 64
+        SurfaceAtomicAddReturnRaw r2 = r1, 1
+        Vec4SurfaceAtomicAddReturnRaw r3 = r1, 1
+        Vec4SurfaceReadRaw r4 = r1)");
+    ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    EXPECT_EQ(program->chains.Definition(2)->uniformity, kVarying);
+    EXPECT_EQ(program->chains.Definition(3)->uniformity, kVarying);
+    EXPECT_EQ(program->chains.Definition(4)->uniformity, kUniform);
+}
+
 // Some channels come to b3 at once, the others by way of b1, and then they all go round.
 TEST(UniformValues, DifferWhereLoopsAreEnteredInTwoPlaces)
 {
