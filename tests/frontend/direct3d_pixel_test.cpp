@@ -278,7 +278,8 @@ TEST_P(Direct3DPixel, DiscardsInFrontOfSubroutines)
         program.Add(Opcode::DclTemps, {}, {.words = {2}});
         program.Add(Opcode::Mov, {Masked(Temp, 0), Swizzled(Input, 0)});
         program.Add(Opcode::Lt, {Masked(Temp, 1, 1), sum, one});
-        program.Add(Opcode::Discard, {Selected(Temp, 1, 0)}, {kNonZero});
+        program.Add(Opcode::If, {Selected(Temp, 1, 0)}, {kNonZero});
+        program.Add(Opcode::Discard, {Selected(Temp, 1, 0)}, {kNonZero}).Add(Opcode::EndIf);
         program.Add(Opcode::Call, {label}).Add(Opcode::Call, {label});
         for (uint32_t i = 0; i < 20; ++i)
             program.Add(Opcode::Add, {Masked(Temp, 0), sum, one});

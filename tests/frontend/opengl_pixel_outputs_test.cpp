@@ -497,7 +497,7 @@ TEST(OpenGLPixelOutputs, HeadersAreLeftOut)
 TEST(OpenGLPixelOutputs, ThreadsEndWhenNoPixelIsLeft)
 {
     const char* const discards[] = {
-        "DiscardCompareFloat.Less v0.x, 2.0",
+        "DiscardCompareFloat.Less v0.x, 2.0 \n If.NonZero v0.x \n Move r0 = v0.x \n EndIf",
         "If.NonZero v0.x \n DiscardCompareFloat.Less v0.x, 2.0 \n EndIf",
     };
     for (const char* discard : discards)

@@ -12,7 +12,6 @@ namespace OXA {
 namespace {
 
 bool IsDiscard(ILOpcode opcode) { return InfoOf(opcode).Has(ILOpcodeInfo::Discards); }
-bool ReadsTexture(const SShaderOpcodeToken& header) { return InfoOf(header).places.resource != 0; }
 bool IsStore(ILOpcode opcode) { return InfoOf(opcode).places.access == ILAccess::Writes; }
 
 } // namespace
@@ -24,13 +23,12 @@ void CPixelShaderTranslator::FindEarlyDiscards()
     const uint32_t count = program ? program->GetInstructionCount() : 0;
     // Clearing takes a form of message that always has a colour.
     bool isWorthIt = shader_.properties->clearType == CLEAR_PS::None;
-    earlyDiscards_ = readsAhead_ = 0;
+    earlyDiscards_ = 0;
     for (uint32_t i = 0; i < count; ++i) {
         const CShaderInstruction* il = program->GetInstruction(i);
         if (!il)
             continue;
         earlyDiscards_ += IsDiscard(il->GetHeader().opcode) && count - i > kWorthTheTest + 1;
-        readsAhead_ += ReadsTexture(il->GetHeader());
         isWorthIt &= !IsStore(il->GetHeader().opcode);
     }
     // Programs with subroutines have a single place where the thread ends.
@@ -39,22 +37,19 @@ void CPixelShaderTranslator::FindEarlyDiscards()
         earlyDiscards_ = 0;
 }
 
-void CPixelShaderTranslator::NoteDiscard(const SShaderOpcodeToken& header)
+void CPixelShaderTranslator::NoteDiscard(ILOpcode opcode)
 {
-    if (!IsMainFunction())
-        return;
-    readsAhead_ -= ReadsTexture(header);
-    if (!IsDiscard(header.opcode) || earlyDiscards_ == 0)
+    if (!IsDiscard(opcode) || !IsMainFunction() || earlyDiscards_ == 0)
         return;
     --earlyDiscards_;
     mayBeEmpty_ = true;
 }
 
-// Only where all pixels of the thread are together. The test waits for what the discard has read: outside of
-// branches, texture reads that follow leave first, so that the sampler works on all of them at once.
-ErrorCode CPixelShaderTranslator::EndEmptyThread(CIRBlock& block, bool closesConstruct)
+// Behind branches and loops, where all pixels of the thread are together again. Right behind a discard the
+// test would wait for what that has read, and hold up the texture reads that follow.
+ErrorCode CPixelShaderTranslator::EndEmptyThread(CIRBlock& block)
 {
-    if (!mayBeEmpty_ || !scalar_->constructs.Empty() || (!closesConstruct && readsAhead_ != 0))
+    if (!mayBeEmpty_ || !scalar_->constructs.Empty())
         return ErrorCode::Success;
     mayBeEmpty_ = false;
     constexpr uint32_t kRegisterDwords = 8;

@@ -86,8 +86,8 @@ ErrorCode CPixelShaderTranslator::TranslateOperation(const CShaderInstruction& i
     const bool isInConstruct = !scalar_->constructs.Empty();
     const ErrorCode status = row ? TranslateByRow<ScalarOperation>(*scalar_, row, il, block)
                                  : scalar_->TranslateInstruction(il, block);
-    NoteDiscard(il.GetHeader());
-    return Ok(status) ? EndEmptyThread(block, isInConstruct) : status;
+    NoteDiscard(opcode);
+    return Ok(status) && isInConstruct ? EndEmptyThread(block) : status;
 }
 
 ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)

@@ -118,8 +118,8 @@ private:
 
     // --- early_exit.cpp
     void FindEarlyDiscards();
-    void NoteDiscard(const SShaderOpcodeToken& header);
-    ErrorCode EndEmptyThread(CIRBlock& block, bool closesConstruct);
+    void NoteDiscard(ILOpcode opcode);
+    ErrorCode EndEmptyThread(CIRBlock& block);
 
     // --- loop_exits.cpp
     ErrorCode EndLoopWithoutEffect(const CShaderInstruction& il, CIRBlock& block);
@@ -183,7 +183,6 @@ private:
     uint32_t writtenOutputs_ =
         0; // by the function that is translated: a bit for each register, and for stencil
     uint32_t earlyDiscards_ = 0; // those to come after which the thread may end
-    uint32_t readsAhead_ = 0;    // of textures
     bool mayBeEmpty_ = false;
     uint32_t byteTestValues_ = 0;  // the driver's constants for it
     uint32_t testedBytes_[2] = {}; // by half, with their place
