@@ -18,8 +18,6 @@ public:
     // `location` holds the line in its low 24 bits and the column above.
     ErrorCode AddLocation(uint32_t location, uint32_t fileIndex, uint32_t& index);
     void Finalize() { finished_ = true; }
-    // Takes over the entries of a finished table that has any.
-    ErrorCode CopyFrom(const CShaderDebugLocationInfo& source);
 
     bool IsEmpty() const { return entries_.Empty(); }
 

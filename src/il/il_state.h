@@ -283,8 +283,6 @@ struct SShaderILState : RefCounted
 
     // Everything that another shader declares. Fails once this state is packed, and when memory ends.
     ErrorCode CopyDeclarations(const SShaderILState& other);
-    // Appends the other shader's main program.
-    ErrorCode CopyProgram(SShaderILState& other);
     // Inputs, outputs and temporaries of a program that becomes a part of this one.
     void TakeRegistersOf(const SShaderILState& part);
     // Programs of one kernel find the same constants in its registers, also those that are packed.

@@ -1,4 +1,4 @@
-// Takes over what another shader declares, for variants of it that are rewritten on their own.
+// Takes over what another program declares: a hull shader has several.
 #include "il/declarations_functions.h"
 #include "il/declarations_indexed_temp.h"
 #include "il/il_state.h"
@@ -201,16 +201,6 @@ ErrorCode SShaderILState::CopyInterfaces(const SShaderILState& other)
     interfaceSlots_ = other.interfaceSlots_;
     interfaceBodies_ = other.interfaceBodies_;
     return SuccessIf(done, ErrorCode::OutOfMemory);
-}
-
-ErrorCode SShaderILState::CopyProgram(SShaderILState& other)
-{
-    ErrorCode status = other.mainProgram->Unpack();
-    for (uint32_t i = 0; i < other.mainProgram->GetInstructionCount() && Ok(status); ++i) {
-        CShaderInstruction* instruction = other.mainProgram->GetInstruction(i);
-        status = instruction ? mainProgram->AddInstruction(*instruction) : ErrorCode::Failure;
-    }
-    return status;
 }
 
 } // namespace OXA

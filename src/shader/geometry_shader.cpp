@@ -31,17 +31,6 @@ ErrorCode CGeometryShader::Initialize()
     return Ok(status) ? program->CreateStageDeclarations(inputs, kOutputs) : status;
 }
 
-RefPtr<CShader> CGeometryShader::CreateSibling() const
-{
-    RefPtr<CGeometryShader> sibling = Create(compiler, bindings, version);
-    if (sibling) {
-        *sibling->properties = *properties;
-        sibling->program->usesPrimitiveId = program->usesPrimitiveId;
-        sibling->program->allowsGeometryInstanceId = program->allowsGeometryInstanceId;
-    }
-    return sibling;
-}
-
 uint32_t CGeometryShader::VerticesOfInput() const
 {
     constexpr uint32_t kVertices[] = {1, 2, 3, 4, 6, 4, 3};

@@ -77,7 +77,6 @@ public:
 
 protected:
     RefPtr<CShader> Copy() const override { return MakeRef<CGeometryShader>(*this); }
-    RefPtr<CShader> CreateSibling() const override;
 
 private:
     ErrorCode EmitOneVertex();

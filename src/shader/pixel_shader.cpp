@@ -125,12 +125,4 @@ uint32_t CPixelShader::TestedBytesBinding() const
     return bindings.Layout().firstRenderTarget + targets;
 }
 
-RefPtr<CShader> CPixelShader::CreateSibling() const
-{
-    RefPtr<CPixelShader> sibling = Create(compiler, bindings, version);
-    if (sibling)
-        *sibling->properties = *properties;
-    return sibling;
-}
-
 } // namespace OXA

@@ -118,7 +118,6 @@ public:
 
 protected:
     RefPtr<CShader> Copy() const override { return MakeRef<CPixelShader>(*this); }
-    RefPtr<CShader> CreateSibling() const override;
 
 private:
     void DeclareInputsOf(const CPixelShader& phase);

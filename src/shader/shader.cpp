@@ -30,20 +30,6 @@ ErrorCode CShader::Initialize()
     return SuccessIf(program && locations, ErrorCode::OutOfMemory);
 }
 
-RefPtr<CShader> CShader::CreateVariant(bool withInstructions) const
-{
-    RefPtr<CShader> variant = CreateSibling();
-    if (!variant)
-        return nullptr;
-    ErrorCode status = variant->program->CopyDeclarations(*program);
-    if (withInstructions) {
-        Merge(status, variant->program->CopyProgram(*program));
-        Merge(status, variant->locations->CopyFrom(*locations));
-    }
-    variant->profiling = profiling;
-    return Ok(status) ? variant : nullptr;
-}
-
 void CShader::DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels, uint32_t usageIndex)
 {
     Current().DeclareInput(reg, usage, channels, usageIndex);

@@ -46,9 +46,6 @@ public:
 
     // Shares the program, and has settings of its own. Null without memory, and once the program is packed.
     RefPtr<CShader> Clone() const { return program->isPacked ? nullptr : Copy(); }
-    // Declares the same, and on request has the same instructions, so that both can be rewritten apart. Null
-    // for stages that need none, see CreateSibling.
-    virtual RefPtr<CShader> CreateVariant(bool withInstructions) const;
 
     // --- Front ends write the program through these. Stages note what they need to know.
     virtual void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
@@ -109,8 +106,6 @@ public:
 protected:
     // `MakeRef<CVertexShader>(*this)`
     virtual RefPtr<CShader> Copy() const = 0;
-    // A new shader of the same stage, version, compiler and bindings.
-    virtual RefPtr<CShader> CreateSibling() const { return nullptr; }
 
     CShader(SHADER_TYPE stage, SHADER_VERSION_TYPE version, CShaderCompiler* compiler,
             const SShaderInputDescriptor& bindings);

@@ -30,7 +30,6 @@ public:
 
 protected:
     RefPtr<CShader> Copy() const override { return MakeRef<CVertexShader>(*this); }
-    RefPtr<CShader> CreateSibling() const override { return Create(compiler, bindings, version); }
 
 private:
     ErrorCode RelocateSystemValues(); // vertex_system_values.cpp

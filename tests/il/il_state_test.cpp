@@ -330,7 +330,7 @@ TEST(ShaderILState, ImmediateConstantsHaveTheSlotOfTheLayout)
     }
 }
 
-// A variant of a shader must compile to the same code.
+// The programs of a shader find the same declarations.
 TEST(ShaderILState, CopiesAllThatIsDeclared)
 {
     const auto from = MakeState(SHADER_VERSION_TYPE::V5);
@@ -351,11 +351,9 @@ TEST(ShaderILState, CopiesAllThatIsDeclared)
     from->DeclareFunctionTable(0, 2, bodies);
     from->DeclareInterface(1, 2, 2, 1, tables);
     from->denormModes[1] = OXA_FLOAT_DENORM_MODE::Keep;
-    AddProgram(*from);
 
     const auto to = MakeState(SHADER_VERSION_TYPE::V5);
     ASSERT_TRUE(Ok(to->CopyDeclarations(*from)));
-    ASSERT_TRUE(Ok(to->CopyProgram(*from)));
     EXPECT_EQ(to->vertexId.channels, SHADER_MASK::Y | SHADER_MASK::Z);
     EXPECT_TRUE(to->inputs->IsIndexed(1));
     EXPECT_EQ(to->inputs->GetNumIndexedInputRegisters(), 2u);
@@ -372,7 +370,6 @@ TEST(ShaderILState, CopiesAllThatIsDeclared)
     EXPECT_THAT(NumbersOf(*to, 5), ElementsAre(5, 6));
     EXPECT_EQ(to->FindInterfaceSlot(2, 1), 3u);
     EXPECT_EQ(to->denormModes[1], OXA_FLOAT_DENORM_MODE::Keep);
-    EXPECT_EQ(to->mainProgram->HashCode(), from->mainProgram->HashCode());
 
     to->isPacked = true;
     EXPECT_FALSE(Ok(to->CopyDeclarations(*from)));

@@ -198,15 +198,10 @@ TEST(Instruction, KnowsItsPlaceInTheSourceText)
     instruction.SetILInstructionIndex(index);
     EXPECT_EQ(instruction.GetILLineNumber(locations.Get()), 0u) << "the table isn't finished";
 
-    const RefPtr<CShaderDebugLocationInfo> copy = CShaderDebugLocationInfo::Create();
-    EXPECT_FALSE(Ok(copy->CopyFrom(*locations)));
     locations->Finalize();
-    ASSERT_EQ(copy->CopyFrom(*locations), ErrorCode::Success);
-    for (const auto* table : {locations.Get(), copy.Get()}) {
-        EXPECT_EQ(instruction.GetILLineNumber(table), 5u);
-        EXPECT_EQ(instruction.GetILColumnNumber(table), 2u);
-        EXPECT_EQ(instruction.GetILFileIndex(table), 3u);
-    }
+    EXPECT_EQ(instruction.GetILLineNumber(locations.Get()), 5u);
+    EXPECT_EQ(instruction.GetILColumnNumber(locations.Get()), 2u);
+    EXPECT_EQ(instruction.GetILFileIndex(locations.Get()), 3u);
     instruction.SetILInstructionIndex(2);
     EXPECT_EQ(instruction.GetILLineNumber(locations.Get()), 0u);
 }

@@ -93,22 +93,6 @@ TEST(Shader, ClonesShareTheProgramUntilItIsPacked)
     EXPECT_TRUE(second->program->inputs->IsDeclared(2));
 }
 
-TEST(Shader, VariantsHaveAProgramOfTheirOwn)
-{
-    const auto shader = TestShader::Create();
-    shader->DeclareOutput(1, SHADER_USAGE::Position, SHADER_MASK::XYZW);
-    CShaderInstruction move;
-    MakeMove(move);
-    EXPECT_TRUE(Ok(shader->AddInstruction(move)));
-    const RefPtr<CShader> variant = shader->CreateVariant(true);
-    ASSERT_TRUE(variant);
-    EXPECT_TRUE(Ok(variant->AddInstruction(move)));
-    EXPECT_EQ(variant->program->mainProgram->GetInstructionCount(), 2u);
-    EXPECT_EQ(shader->program->mainProgram->GetInstructionCount(), 1u);
-    EXPECT_TRUE(variant->program->outputs->IsDeclared(1));
-    EXPECT_TRUE(shader->CreateVariant(false)->program->mainProgram->IsEmpty());
-}
-
 TEST(Shader, InstructionsRememberWhereTheyStoodInTheSource)
 {
     const auto shader = TestShader::Create();
@@ -138,10 +122,9 @@ TEST(Shader, SurvivesRunningOutOfMemory)
             Merge(status, shader->AddInstruction(instruction, 5, 0));
         }
         shader->locations->Finalize();
-        const RefPtr<CShader> variant = shader->CreateVariant(true);
-        if (Ok(status) && variant && Ok(variant->PrepareStage())) {
-            EXPECT_EQ(variant->program->mainProgram->GetInstructionCount(), 3u);
-            EXPECT_TRUE(Ok(variant->PackDeclarations()));
+        if (Ok(status) && Ok(shader->PrepareStage())) {
+            EXPECT_EQ(shader->program->mainProgram->GetInstructionCount(), 3u);
+            EXPECT_TRUE(Ok(shader->PackDeclarations()));
         }
     });
     EXPECT_GT(failures, 50u);

@@ -49,10 +49,6 @@ public:
 
 protected:
     RefPtr<CShader> Copy() const override { return MakeRef<TestShader>(*this); }
-    RefPtr<CShader> CreateSibling() const override
-    {
-        return Create({stage, version, compiler->client, compiler->platform.renderCore, bindings});
-    }
 
 private:
     RefPtr<CShaderCompiler> owner_;
