@@ -86,9 +86,12 @@ TEST_P(Direct3D9State, FogHidesTheFirstColor)
     for (const std::string text :
          {"ps_1_1; mul r0, v0, c1", "ps_2_0; dcl v0; mov oC0, v0",
           "ps_3_0; dcl_color v0; dcl_fog v2.x; mov oC0, v0",
+          "ps_3_0; dcl_color v0; dcl_texcoord v2.xyz; dcl_fog v2.w; mov oC0, v0",
+          "ps_3_0; dcl_color v0; dcl_fog1 v2; add r0, v0, v2; sub oC0, r0, v2",
           "ps_3_0; dcl_color v0; dcl_texcoord v2; add r0, v0, v2; sub oC0, r0, v2"}) {
-        const bool isTaken = text.find("texcoord") != std::string::npos;
-        PlaceInput(isTaken ? kFree : kFogInput, {0.375f, 0, 0, 0});
+        const bool isTaken = text.find("add") != std::string::npos,
+                   isPacked = text.find(".w") != std::string::npos;
+        PlaceInput(isTaken ? kFree : kFogInput, isPacked ? Vec4{2, 2, 2, 0.375f} : Vec4{0.375f, 0, 0, 0});
         if (isTaken)
             PlaceInput(kFogInput, {2, 2, 2, 2});
         for (uint32_t mode = 1; mode <= 5; ++mode)

@@ -6,6 +6,7 @@
 #include "frontend/d3d9/sampler_patches.h"
 #include "frontend/d3d9/shader_object.h"
 #include "frontend/d3d9/side_records.h"
+#include "frontend/d3d9/usages.h"
 #include "frontend/d3d9/vertex_translator.h"
 #include "frontend/stage_compiles.h"
 #include "ilrewrite/rewrites.h"
@@ -75,12 +76,12 @@ ErrorCode DescribeFog(const SD3D9PixelCompileInput& input, const CPixelShader& s
     fog.coordinate = input.fogMode == kLinearInInput ? Input : input.fogSource == kByW ? W : Depth;
     if (!fog.ReadsInput())
         return ErrorCode::Success;
-    const CShaderInputDecl& inputs = *shader.program->inputs;
-    for (fog.input = 0; fog.input <= inputs.GetMaxNumber(); ++fog.input)
-        if (inputs.IsDeclared(fog.input) &&
-            inputs.GetUsage(fog.input, SHADER_CHANNEL::X) == SHADER_USAGE::FogFactor)
-            return ErrorCode::Success;
-    return ErrorCode::Failure;
+    const std::optional<NamedChannel> found = FindUsage(*shader.program->inputs, SHADER_USAGE::FogFactor);
+    if (!found)
+        return ErrorCode::Failure;
+    fog.input = found->reg;
+    fog.channel = static_cast<uint32_t>(found->channel);
+    return ErrorCode::Success;
 }
 
 // A new shader object for one compile.

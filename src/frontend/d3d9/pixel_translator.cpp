@@ -182,9 +182,8 @@ void PixelTranslator::DeclareFogInput()
     constexpr uint32_t kLastFogInput = 19;
     const CShaderInputDecl& inputs = *program_.inputs;
     const auto isFree = [&](uint32_t reg) { return !inputs.IsDeclared(reg); };
-    for (uint32_t reg = 1; reg <= kLastFogInput; ++reg)
-        if (!isFree(reg) && inputs.GetUsage(reg, SHADER_CHANNEL::X) == SHADER_USAGE::FogFactor)
-            return;
+    if (FindUsage(inputs, SHADER_USAGE::FogFactor))
+        return;
     uint32_t reg = kFogInput;
     if (!isFree(reg))
         for (reg = 1; reg <= kLastFogInput && !isFree(reg); ++reg)

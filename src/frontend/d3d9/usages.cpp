@@ -53,7 +53,7 @@ DeclaredUsage::DeclaredUsage(uint32_t token)
 DeclaredUsage DeclaredUsage::BetweenStages() const
 {
     const bool isLink = usage == None || usage == TessellationFactor ||
-                        (index != 0 && (usage == Position || usage == PointSize));
+                        (index != 0 && (usage == Position || usage == PointSize || usage == FogFactor));
     DeclaredUsage link = *this;
     if (!isLink || name >= kRuntimeNames)
         return link;

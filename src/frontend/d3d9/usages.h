@@ -5,6 +5,8 @@
 #include "direct3d9.h"
 #include "il/declarations_in_out.h"
 
+#include <optional>
+
 namespace OXA::Tokens {
 
 // By the first token behind a declaration.
@@ -37,6 +39,22 @@ SHADER_CHANNEL ChannelWithName(const Declaration& declared, uint32_t reg)
         if (HasName(declared, reg, channel))
             return channel;
     return SHADER_CHANNEL::X;
+}
+
+struct NamedChannel
+{
+    uint32_t reg;
+    SHADER_CHANNEL channel;
+};
+// The first one that has a usage.
+template <class Declaration>
+std::optional<NamedChannel> FindUsage(const Declaration& declared, SHADER_USAGE usage)
+{
+    for (uint32_t reg = 0; reg <= declared.GetMaxNumber(); ++reg)
+        for (const SHADER_CHANNEL channel : kChannels)
+            if (declared.IsDeclared(reg) && declared.GetUsage(reg, channel) == usage)
+                return {{reg, channel}};
+    return {};
 }
 
 // For the signature of a shader.
