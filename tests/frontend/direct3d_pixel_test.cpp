@@ -3,6 +3,7 @@
 #include "frontend/direct3d12_client.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/pixel_client.h"
+#include "shared/random_programs.h"
 
 #include <functional>
 #include <set>
@@ -706,6 +707,8 @@ protected:
         return program;
     }
 
+    uint32_t widths = 2; // that programs have at least
+
     // For all places and widths.
     void Run(const BytecodeProgram& program, uint32_t start,
              const std::function<void(const std::vector<PixelWrite>&, uint32_t width,
@@ -734,7 +737,7 @@ protected:
                 if (Record().code.isPresent[kernel])
                     RunKernel(kernel, place, start, expect);
                 else
-                    EXPECT_EQ(kernel, 2u);
+                    EXPECT_GE(kernel, widths);
             client.functions.deletePixelOutput(&output, &extension);
         }
     }
@@ -763,9 +766,11 @@ private:
     }
 };
 
-// All stay until the last one with an effect leaves.
+// All stay until the last one with an effect leaves, also where functions ask the memory.
 TEST_P(Direct3DPixelLoops, EndWhereTheyWaitForMemory)
 {
+    const KeptCalls kept(0);
+    const TokenList label = MakeOperand(Label, 0, {1});
     constexpr uint32_t kEnd = 9;
     const TokenList view = MakeOperand(UnorderedAccessView, 0, {1}),
                     read = Selected(UnorderedAccessView, 1, 0);
@@ -805,9 +810,11 @@ TEST_P(Direct3DPixelLoops, EndWhereTheyWaitForMemory)
          true},
     };
     for (const auto& test : cases)
-        for (const uint32_t discarded : {0, 1, 2})
+        for (const uint32_t others : {0, 1, 2, 3})
             for (const bool hasDerivatives : {false, true}) {
-                SCOPED_TRACE(testing::Message() << "case " << &test - cases << ", discards " << discarded
+                const bool calls = others == 3;
+                const uint32_t discarded = calls ? 1 : others;
+                SCOPED_TRACE(testing::Message() << "case " << &test - cases << ", others " << others
                                                 << (hasDerivatives ? ", derives" : ""));
                 if (!discarded && !hasDerivatives)
                     continue; // no other pixels run
@@ -816,10 +823,16 @@ TEST_P(Direct3DPixelLoops, EndWhereTheyWaitForMemory)
                     program.Add(Opcode::StoreRaw,
                                 {Masked(UnorderedAccessView, 1, 1), In(0), Immediate(kEnd)});
                 program.Add(Opcode::Loop);
-                test.writeRound(program);
+                if (calls)
+                    program.Add(Opcode::Call, {label});
+                else
+                    test.writeRound(program);
                 program.Add(Opcode::BreakC, {In(1)}, {kNonZero}).Add(Opcode::EndLoop);
                 program.Add(hasDerivatives ? Opcode::DerivRtx : Opcode::Mov,
                             {Masked(Output, 0), Swizzled(Input, 0, SShaderSwizzle::XXXX)});
+                if (calls)
+                    test.writeRound(program.Add(Opcode::Ret).Add(Opcode::Label, {label}));
+                widths = calls ? 1 : 2;
                 Run(program, test.start, [&](const auto& pixels, uint32_t width, const auto& memory) {
                     EXPECT_FALSE(pixels.empty());
                     std::vector<uint32_t> expected(memory.size(), test.start);

@@ -79,6 +79,12 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
         {"StoreRaw u0.x = r0.x, 9 \n Loop \n LoadRaw r1.x = r0.x, u0 \n CompareInt.Equal r1.x = r1.x, 9 \n"
          "BreakConditional.NonZero r1.x \n EndLoop",
          2, 9},
+        {"Move r1 = 1 \n WhileLoop.NonZero r1.x \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n"
+         "CompareInt.Less r1.x = r1.x, 3 \n EndWhileLoop",
+         1, 4},
+        {"RepeatLoop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n CompareInt.Equal r1.x = r1.x, 3 \n"
+         "EndRepeatLoop.NonZero r1.x",
+         1, 4},
         {"Move r1 = 0 \n Loop \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n And r1.y = r1.x, 1 \n"
          "BreakConditional.NonZero r1.y \n EndLoop \n CompareInt.Less r1.z = r1.x, 5 \n"
          "BreakConditional.Zero r1.z \n EndLoop",
