@@ -60,6 +60,15 @@ MemoryOperand FindMemorySource(CIRBuilder& ir, const STranslationSetup& setup, c
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
     MemoryOperand memory = Describe(ir, setup, stage, location, token.number, place);
     memory.index = FindTableIndex(il, source, location.number);
+    const CCompilerInput* pipeline = stage.GetInputDescriptor().input.Get();
+    if (pipeline && memory.index && token.hasAccess) {
+        // Behind the table there are entries that lead to all of memory. What lies in no table is alone.
+        uint32_t last = 0;
+        ir.Check(FindRangeEnd(*pipeline, location, last));
+        memory.index->most = last - location.number;
+        if (memory.index->most == 0)
+            memory.index.reset();
+    }
     if (token.hasIndirect && il.GetHeader().hasResourceType) // the index may reach several declarations
         memory.shape = il.GetResourceType();
     return memory;

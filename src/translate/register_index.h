@@ -10,11 +10,14 @@ namespace OXA {
 
 struct RegisterIndex
 {
+    static constexpr uint32_t kUnlimited = 0xFFFFFFFF;
+
     uint32_t number;
     uint32_t offset;                              // added to it
     const SShaderSourceRegisterToken* addressing; // its value is added at run time; null: nothing is
     uint32_t addressingOffset;                    // of the addressing register in its own array
     bool isPlain;                                 // the number alone, which names no array
+    uint32_t most = kUnlimited;                   // of tables: the last entry that the sum may lead to
 
     uint32_t Fixed() const { return number + offset; }
     // Results may replace such an index while they are stored.

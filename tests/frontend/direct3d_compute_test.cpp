@@ -526,6 +526,57 @@ TEST_P(Direct3DCompute, ReachesBuffersByTheirAddress)
     }
 }
 
+// An index that leaves its range doesn't reach what lies behind it, which may be all of memory.
+TEST_P(Direct3DCompute, ChoosesNoBufferBehindItsRange)
+{
+    if (GetParam() == RenderCoreFamily::FamA || GetParam() == RenderCoreFamily::FamD)
+        return;
+    constexpr uint32_t kEntry = 20, kAddress = 0x20040, kFirst = 4, kEndless = 0xFFFFFFFF;
+    const TokenList group = MakeOperand(InputThreadGroupId, Select(0));
+    const TokenList view = MakeOperand(UnorderedAccessView, Mask(1), {0, 1});
+    BytecodeProgram program(ProgramType::Compute, 5, 1);
+    program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, Swizzle(), {0, 1, 1})}, {.words = {0}});
+    program.Add(Opcode::DclResourceRaw, {MakeOperand(Resource, Swizzle(), {0, kFirst, kEndless})},
+                {.words = {0}});
+    program.Add(Opcode::DclInput, {MakeOperand(InputThreadGroupId, Mask(1))});
+    program.Add(Opcode::DclTemps, {}, {.words = {2}});
+    program.Add(Opcode::DclThreadGroup, {}, {.words = {1, 1, 1}});
+    program.Add(Opcode::Mov, {Masked(Temp, 0, 1), group});
+    program.Add(Opcode::LdRaw, {Masked(Temp, 1, 1), Immediate(0),
+                                MakeOperand(Resource, Swizzle(), {0, Index(Selected(Temp, 0, 0), kFirst)})});
+    program.Add(Opcode::StoreRaw, {view, Immediate(0), Selected(Temp, 1, 0)});
+    program.Add(Opcode::Ret);
+    for (const uint32_t buffers : {3, 1, 0}) { // in a table; the last one has an address only
+        Direct3D12Client newer(GetParam());
+        if (buffers != 0)
+            newer.Bind(D3D12RangeType::ShaderResources, SPipelineBinding::Kind::ShaderResources, kFirst,
+                       buffers, kEntry);
+        else
+            newer.BindAddress(SD3D12RootParameter::Type::ShaderResource, kFirst);
+        newer.Bind(D3D12RangeType::UnorderedAccessViews, SPipelineBinding::Kind::UnorderedAccessViews, 1, 1,
+                   kFirstView + 1);
+        SCompilerOutputCommon* output = nullptr;
+        ASSERT_TRUE(newer.functions.compileComputeShader(newer.compiler, program.Tokens(), newer.Pipeline(),
+                                                         nullptr, nullptr, OPTIMIZER_LEVEL::Default,
+                                                         &output));
+        for (uint32_t i = 0; i < 3; ++i)
+            units.surfaces[kEntry + i] = Surface::Buffer({100 + i});
+        units.memory[kAddress] = Surface::Buffer({100}).bytes;
+        std::vector<uint32_t> prepared(8);
+        prepared[0] = kAddress;
+        for (const uint32_t chosen : {0u, 2u, 3u, 233u, 235u, 70000u}) {
+            units.surfaces[kFirstView + 1] = Surface::Zeros(4);
+            RunThreadGroup(PlatformOf(GetParam()),
+                           *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
+                           Surface::Buffer(prepared).bytes, {chosen, 0, 0}, units, 1);
+            EXPECT_EQ(units.surfaces[kFirstView + 1].Dword(0),
+                      100 + std::min(chosen, std::max(buffers, 1u) - 1))
+                << buffers << " buffers, " << chosen;
+        }
+        newer.functions.deleteComputeOutput(&output);
+    }
+}
+
 TEST_P(Direct3DCompute, LearnsTheSizesOfTextures)
 {
     using Size = std::array<float, 4>; // three directions, and the number of levels

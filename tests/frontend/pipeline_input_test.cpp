@@ -119,6 +119,12 @@ TEST_F(PipelineInput, RangesMayHaveNoEnd)
     EXPECT_EQ(last, kLast);
     EXPECT_EQ(FindRangeEnd(*input, {ILRegister::ConstantBuffer, 7}, last), ErrorCode::Success);
     EXPECT_EQ(last, 7);
+
+    // So far away that their entries would begin again.
+    const Range distant[] = {{D3D12RangeType::ShaderResources, 4, kEndless - 8, 0, 0}};
+    parameters = {Table(distant)};
+    ASSERT_EQ(Describe(), ErrorCode::Success);
+    EXPECT_FALSE(ResolveBindingTableRange({.input = input}, {ILRegister::Resource, kEndless - 8}));
 }
 
 TEST_F(PipelineInput, StagesGetOnlyWhatIsMeantForThem)

@@ -152,9 +152,11 @@ private:
             const SPipelineBinding* const binding = FindBinding(row.kind, range);
             if (!binding)
                 return ErrorCode::Failure;
-            const uint32_t entry = binding->tableOffset + range.firstRegister - binding->firstRegister;
-            if (entry >= kBindingTableEnd)
+            const uint64_t distant =
+                uint64_t{binding->tableOffset} + (range.firstRegister - binding->firstRegister);
+            if (distant >= kBindingTableEnd)
                 return ErrorCode::Success; // no program can reach it
+            const auto entry = static_cast<uint32_t>(distant);
             return row.records.PushBack({SBindingRecord::Kind::TableRange, range.firstRegister, range.space,
                                          std::min(range.count, kBindingTableEnd - entry), entry});
         }

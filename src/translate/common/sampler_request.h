@@ -28,12 +28,12 @@ constexpr uint32_t kSamplerBit = 8;
 
 // --- What the paths do in their own way.
 // What the program adds to the number of a sampler, for all channels, at the place where the message wants
-// it. Descriptors have other bits behind that, so that there it is `most` at most.
-uint32_t LoadSamplerIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t most);
-uint32_t LoadSamplerIndex(Vec4Operation& op, const RegisterIndex& index, uint32_t most);
+// it.
+uint32_t LoadSamplerIndex(ScalarOperation& op, const RegisterIndex& index);
+uint32_t LoadSamplerIndex(Vec4Operation& op, const RegisterIndex& index);
 // The same for tables of Direct3D 12: the bytes in front of the sampler's states.
-uint32_t LoadSamplerPlace(ScalarOperation& op, const RegisterIndex& index, uint32_t most);
-uint32_t LoadSamplerPlace(Vec4Operation& op, const RegisterIndex& index, uint32_t most);
+uint32_t LoadSamplerPlace(ScalarOperation& op, const RegisterIndex& index);
+uint32_t LoadSamplerPlace(Vec4Operation& op, const RegisterIndex& index);
 // A dword that holds for all channels.
 IRValue DwordOf(const ScalarOperation& op, uint32_t reg, uint32_t dword);
 IRValue DwordOf(const Vec4Operation& op, uint32_t reg, uint32_t dword);
@@ -110,7 +110,10 @@ void SamplerRequestBase<Operation>::SetSampler(const SamplerOperand& sampler)
     if ((passed != 0 || isPair) && op_.setup.generation == Generation::FamA)
         return op_.Refuse();
     if (sampler.index) {
-        const uint32_t index = LoadSamplerIndex(op_, *sampler.index, kNamed - 1 - sampling_.sampler);
+        RegisterIndex limited = *sampler.index;
+        if (!isPair) // a descriptor has other bits behind it
+            limited.most = kNamed - 1 - sampling_.sampler;
+        const uint32_t index = LoadSamplerIndex(op_, limited);
         if (isPair) {
             MoveStates(DwordOf(op_, header_, kSamplerStatesDword), DwordOf(op_, index, 0));
         } else {
@@ -140,8 +143,8 @@ void SamplerRequestBase<Operation>::SetSamplerOfTable(const CCompilerInput& inpu
     op_.ir.Check(FindRangeEnd(input, sampler.location, last));
     RegisterIndex index = *sampler.index;
     index.offset += found.third;
-    const uint32_t most = found.third + last - sampler.location.number;
-    MoveStates(table, DwordOf(op_, LoadSamplerPlace(op_, index, most), 0));
+    index.most = found.third + last - sampler.location.number;
+    MoveStates(table, DwordOf(op_, LoadSamplerPlace(op_, index), 0));
 }
 
 } // namespace OXA

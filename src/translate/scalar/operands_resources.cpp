@@ -37,6 +37,12 @@ void LoadTableIndex(ScalarOperation& op, const RegisterIndex& index, uint32_t in
             .Dst(into)
             .Src(into)
             .Src(IRValue::Immediate(index.offset));
+    if (index.most != RegisterIndex::kUnlimited)
+        op.ir.Op(IROpcode::ScalarMinimumU32, kRegisterDwords)
+            .NoMask()
+            .Dst(into)
+            .Src(into)
+            .Src(IRValue::Immediate(index.most));
 }
 
 namespace {

@@ -11,19 +11,17 @@ namespace OXA {
 namespace {
 
 constexpr uint32_t kRegisterDwords = 8, kRegisterBytes = 32;
-constexpr uint32_t kAnyIndex = 0xFFFFFFFF;
 
 // From a bit of the dword on.
-uint32_t LoadLimitedIndex(ScalarOperation& op, const RegisterIndex& number, uint32_t bit, uint32_t most)
+uint32_t LoadShiftedIndex(ScalarOperation& op, const RegisterIndex& number, uint32_t bit)
 {
     const uint32_t index = op.context.translated.Take(1);
-    const auto step = [&](IROpcode opcode, uint32_t by) {
-        op.ir.Op(opcode, kRegisterDwords).NoMask().Dst(index).Src(index).Src(IRValue::Immediate(by));
-    };
     LoadTableIndex(op, number, index);
-    if (most != kAnyIndex)
-        step(IROpcode::ScalarMinimumU32, most);
-    step(IROpcode::ScalarShiftLeft, bit);
+    op.ir.Op(IROpcode::ScalarShiftLeft, kRegisterDwords)
+        .NoMask()
+        .Dst(index)
+        .Src(index)
+        .Src(IRValue::Immediate(bit));
     return index;
 }
 
@@ -31,16 +29,15 @@ uint32_t LoadLimitedIndex(ScalarOperation& op, const RegisterIndex& number, uint
 
 // --- Samplers
 
-uint32_t LoadSamplerIndex(ScalarOperation& op, const RegisterIndex& number, uint32_t most)
+uint32_t LoadSamplerIndex(ScalarOperation& op, const RegisterIndex& number)
 {
     // Headers count in pairs of states; a descriptor has the index in bits of its own.
-    return op.stage.HasIndexedHighSamplers() ? LoadLimitedIndex(op, number, 5, kAnyIndex)
-                                             : LoadLimitedIndex(op, number, kSamplerBit, most);
+    return LoadShiftedIndex(op, number, op.stage.HasIndexedHighSamplers() ? 5 : kSamplerBit);
 }
 
-uint32_t LoadSamplerPlace(ScalarOperation& op, const RegisterIndex& number, uint32_t most)
+uint32_t LoadSamplerPlace(ScalarOperation& op, const RegisterIndex& number)
 {
-    return LoadLimitedIndex(op, number, std::countr_zero(CCompilerInput::kSamplerBytes), most);
+    return LoadShiftedIndex(op, number, std::countr_zero(CCompilerInput::kSamplerBytes));
 }
 
 IRValue DwordOf(const ScalarOperation&, uint32_t reg, uint32_t dword) { return IRValue(reg).Element(dword); }

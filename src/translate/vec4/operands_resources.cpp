@@ -45,6 +45,10 @@ void ReadTableIndex(Vec4Operation& op, ILRegister kind, const RegisterIndex& ope
         op.Op(IROpcode::Vec4AddS32).NoMask().Dst(into).Src(index).Src(IRValue::Immediate(operand.offset));
         index = into;
     }
+    if (operand.most != RegisterIndex::kUnlimited) {
+        op.Op(IROpcode::Vec4MinimumU32).NoMask().Dst(into).Src(index).Src(IRValue::Immediate(operand.most));
+        index = into;
+    }
     if (kind == ILRegister::Sampler) {
         // Where the message header or its descriptor wants it.
         const uint32_t position = op.stage.HasIndexedHighSamplers() ? 5 : 8;

@@ -11,28 +11,22 @@ namespace OXA {
 
 // --- Samplers
 
-uint32_t LoadSamplerIndex(Vec4Operation& op, const RegisterIndex& number, uint32_t most)
+uint32_t LoadSamplerIndex(Vec4Operation& op, const RegisterIndex& number)
 {
     const uint32_t index = op.NewValue();
     ReadTableIndex(op, ILRegister::Sampler, number, index);
-    if (!op.stage.HasIndexedHighSamplers())
-        op.Op(IROpcode::Vec4MinimumU32)
-            .NoMask()
-            .Dst(index)
-            .Src(index)
-            .Src(IRValue::Immediate(most << kSamplerBit));
     return index;
 }
 
-uint32_t LoadSamplerPlace(Vec4Operation& op, const RegisterIndex& number, uint32_t most)
+uint32_t LoadSamplerPlace(Vec4Operation& op, const RegisterIndex& number)
 {
     const uint32_t place = op.NewValue();
-    const auto step = [&](IROpcode opcode, uint32_t by) {
-        op.Op(opcode).NoMask().Dst(place).Src(place).Src(IRValue::Immediate(by));
-    };
     ReadTableIndex(op, ILRegister::Resource, number, place);
-    step(IROpcode::Vec4MinimumU32, most);
-    step(IROpcode::Vec4ShiftLeft, std::countr_zero(CCompilerInput::kSamplerBytes));
+    op.Op(IROpcode::Vec4ShiftLeft)
+        .NoMask()
+        .Dst(place)
+        .Src(place)
+        .Src(IRValue::Immediate(static_cast<uint32_t>(std::countr_zero(CCompilerInput::kSamplerBytes))));
     return place;
 }
 
