@@ -357,8 +357,8 @@ struct SD3D10CompilerFunctions
                   SCompilerOutputCommon**>
         compileGeometryShaderWithStreamOutput;
     D3D10DeleteOutput deleteGeometryOutput;
-    // Two pixel shaders that hand values to each other are compiled right one after the other. Until then no
-    // other thread may compile a pixel shader with extensions of the language by the same compiler.
+    // Two pixel shaders that hand values to each other are compiled one right after the other. In between, no
+    // other thread may compile a pixel shader with extensions of the language by this compiler: one may fail.
     D3D10Function<const uint32_t*, const SD3D10SignatureSet*, const SShaderProfilingInfo*, OPTIMIZER_LEVEL,
                   SIMD_LEVEL, const SD3D10PixelByteTest* const*, SCompilerOutputCommon**,
                   SPixelOutputExtension**>
