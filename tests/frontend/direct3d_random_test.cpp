@@ -131,9 +131,10 @@ struct Pixels
             return ""; // which don't test any
         if (program.callsMethods && target.hasPipeline)
             return ""; // which has no place for the client's choice
-        if (program.evaluatesCentroid && target.family == RenderCoreFamily::FamB)
-            return ""; // whose kernels find centroids themselves
         Direct3DClient client(target.family);
+        // These kernels find centroids themselves.
+        if (program.evaluatesCentroid && client.compiler->flags.Has(Workaround::CentroidFromPayload))
+            return "";
         client.compiler->hardware.executionUnits = 5; // threads for 32 pixels are worth it
         constexpr uint32_t kFolds = 1 << 1;
         uint32_t& features = client.compiler->flags.adapterFeatures;

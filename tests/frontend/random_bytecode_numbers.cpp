@@ -85,7 +85,7 @@ constexpr struct
     {Opcode::Or, 2, [](uint32_t a, uint32_t b, uint32_t) { return a | b; }},
     {Opcode::Xor, 2, [](uint32_t a, uint32_t b, uint32_t) { return a ^ b; }},
     {Opcode::IShl, 2, [](uint32_t a, uint32_t b, uint32_t) { return a << b % 32; }},
-    {Opcode::IShr, 2, [](uint32_t a, uint32_t b, uint32_t) { return U(S(a) >> b % 32); }},
+    {Opcode::IShr, 2, [](uint32_t a, uint32_t b, uint32_t) { return static_cast<uint32_t>(S(a) >> b % 32); }},
     {Opcode::INeg, 1, [](uint32_t a, uint32_t, uint32_t) { return 0 - a; }},
     {Opcode::Not, 1, [](uint32_t a, uint32_t, uint32_t) { return ~a; }},
 };
