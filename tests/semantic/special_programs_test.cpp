@@ -362,8 +362,9 @@ TEST(Programs, LoseFunctionsThatNothingCalls)
             return ILInterpreter::Vector{1, 1, 1, 1};
         });
     for (const TestTools::CompileTarget& target : TestTools::kCompileTargets)
-        if (target.client == COMPILER_CLIENT_TYPE::OpenGL) // others refuse it
+        if (target.client == COMPILER_CLIENT_TYPE::OpenGL) { // others refuse it
             EXPECT_EQ(program.Fault(target), "");
+        }
 }
 
 } // namespace
