@@ -3,9 +3,12 @@
 #include "il/nesting.h"
 #include "il/opcode_table.h"
 #include "shader/geometry_shader.h"
+#include "support/small_stack.h"
 
 #include <algorithm>
 #include <bit>
+#include <functional>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -15,28 +18,30 @@ using Topology = PRIMITIVE_TOPOLOGY_TYPE;
 class EmitAnalysis
 {
 public:
+    explicit EmitAnalysis(bool writesViews) : writesViews_(writesViews) {}
+
     ErrorCode Visit(CShaderILFunction& function, bool isMain)
     {
         CShaderInstructionList* const program = function.GetInstructions();
         if (!program)
             return ErrorCode::OutOfMemory;
+        ErrorCode status = ErrorCode::Success;
         bool runsOnce = isMain;
         int32_t depth = 0;
-        for (uint32_t i = 0; i < program->GetInstructionCount(); ++i) {
+        isBehindVertex_ = !isMain;
+        for (uint32_t i = 0; i < program->GetInstructionCount() && Ok(status); ++i) {
             const CShaderInstruction* const instruction = program->GetInstruction(i);
             if (!instruction)
                 return ErrorCode::Failure;
             const ILOpcode opcode = instruction->GetHeader().opcode;
-            const ILNesting nesting = NestingOf(opcode);
-            depth += nesting.All();
-            if (isMain)
-                CountLoops(nesting.Loops(), EmitsVertex(opcode) || IsCall(opcode));
+            depth += NestingOf(opcode).All();
+            status = NoteLoops(*instruction);
             // Others go on behind it.
             runsOnce &= !IsReturn(opcode);
             if (EmitsVertex(opcode) || CutsStrip(opcode))
                 Note(*instruction, runsOnce && depth == 0);
         }
-        return ErrorCode::Success;
+        return status;
     }
 
     bool isCounted = true;
@@ -44,21 +49,37 @@ public:
     bool cuts = false;
     bool cutsBetweenVertices = false;
     uint32_t streams = 0; // a bit each
-    uint32_t loopsInFront = 0;
+    Array<const CShaderInstruction*> endingLoops;
 
 private:
-    // The loop that the first vertex lies in may run again behind it.
-    void CountLoops(int32_t opened, bool mayEmit)
+    struct Loop
     {
-        if (isBehindVertex_)
-            return;
-        if (opened > 0 && openLoops_ == 0)
-            loopsInFront = loops_;
-        loops_ += opened > 0;
-        openLoops_ += opened;
-        if (openLoops_ == 0)
-            loopsInFront = loops_;
-        isBehindVertex_ = mayEmit;
+        const CShaderInstruction* begin = nullptr;
+        bool mayEmit = false;
+        bool isBehindVertex = false;
+    };
+
+    // One that emits ends with the last vertex. So do those behind a vertex, if nobody sees what they do.
+    ErrorCode NoteLoops(const CShaderInstruction& instruction)
+    {
+        const ILOpcode opcode = instruction.GetHeader().opcode;
+        const int32_t opened = NestingOf(opcode).Loops();
+        if (opened > 0) {
+            const ErrorCode status = openLoops_.Push(loop_);
+            loop_ = {&instruction, false, isBehindVertex_};
+            return status;
+        }
+        const bool mayEmit = EmitsVertex(opcode) || IsCall(opcode);
+        isBehindVertex_ |= mayEmit;
+        loop_.mayEmit |= mayEmit;
+        if (opened == 0)
+            return ErrorCode::Success;
+        const Loop closed = std::exchange(loop_, openLoops_.Pop());
+        loop_.mayEmit |= closed.mayEmit;
+        const bool ends = closed.mayEmit || (closed.isBehindVertex && !writesViews_);
+        return ends && closed.begin && !closed.begin->GetIsSinglePassLoop()
+                   ? endingLoops.PushBack(closed.begin)
+                   : ErrorCode::Success;
     }
 
     void Note(const CShaderInstruction& instruction, bool runsOnce)
@@ -73,8 +94,9 @@ private:
         cuts |= CutsStrip(header.opcode);
     }
 
-    uint32_t loops_ = 0;
-    int32_t openLoops_ = 0;
+    const bool writesViews_;
+    Loop loop_; // the innermost one
+    SmallStack<Loop> openLoops_;
     bool isBehindVertex_ = false;
 };
 
@@ -90,7 +112,7 @@ uint32_t VerticesOfPrimitive(Topology topology)
 ErrorCode CGeometryShader::AnalyseEmits(bool isScalar, SGeometryEmits& emits) const
 {
     constexpr uint32_t kMostVertices = 1024;
-    EmitAnalysis found;
+    EmitAnalysis found(program->use.writesUAVs);
     ErrorCode status = SuccessIf(properties->mostVertices <= kMostVertices, ErrorCode::Failure);
     for (const RefPtr<CShaderILFunctionList>& list : program->functions)
         for (uint32_t i = 0; list && i < list->Size() && Ok(status); ++i) {
@@ -102,9 +124,12 @@ ErrorCode CGeometryShader::AnalyseEmits(bool isScalar, SGeometryEmits& emits) co
     const bool fits = properties->mostVertices >= VerticesOfPrimitive(topology);
     const bool hasStrips = topology > Topology{1};
     const bool leavesOutLastCut = isScalar && compiler->client != COMPILER_CLIENT_TYPE::OpenGL;
-    emits = {.isCounted = found.isCounted || !fits,
-             .isDropped = !fits && !program->use.writesUAVs,
-             .loopsInFront = found.loopsInFront};
+    emits = {.isCounted = found.isCounted || !fits, .isDropped = !fits && !program->use.writesUAVs};
+    // Where vertices are counted, no loop waits for the last one. In OpenGL, programs go on behind it.
+    if (!emits.isCounted && !(program->use.writesUAVs && compiler->client == COMPILER_CLIENT_TYPE::OpenGL)) {
+        std::ranges::sort(found.endingLoops, std::less());
+        emits.endingLoops = std::move(found.endingLoops);
+    }
     if (!fits)
         return status;
     emits.vertices =

@@ -31,12 +31,12 @@ enum class VertexMark : uint32_t
 // What a program emits, as far as that is known before it runs.
 struct SGeometryEmits
 {
-    bool isCounted = true;     // every emit runs once, in the order of the program
-    bool isDropped = false;    // with the whole program: it completes no primitive and writes no memory
-    uint32_t vertices = 0;     // if not, at most
-    uint32_t loopsInFront = 0; // of the first vertex, in the main program
+    bool isCounted = true;  // every emit runs once, in the order of the program
+    bool isDropped = false; // with the whole program: it completes no primitive and writes no memory
+    uint32_t vertices = 0;  // if not, at most
     VertexMark mark = VertexMark::None;
-    uint32_t stream = 0; // of all vertices
+    uint32_t stream = 0;                               // of all vertices
+    Array<const CShaderInstruction*> endingLoops = {}; // with the last vertex: where they begin, by address
 
     uint32_t BitsOfMark() const { return static_cast<uint32_t>(mark); }
     uint32_t MarkDwords() const { return (vertices * BitsOfMark() + 31) / 32; }

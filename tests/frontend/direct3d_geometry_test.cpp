@@ -557,6 +557,43 @@ TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
         }
 }
 
+// Those that emit nothing run to their end, however many vertices an object has emitted.
+TEST(Direct3DGeometry, LoopsBehindTheLastVertexWriteViews)
+{
+    constexpr uint32_t kMost = 3;
+    const TokenList view = MakeOperand(OperandType::UnorderedAccessView, 0, {0});
+    const TokenList isOdd = Selected(OperandType::Temp, 0, 0), rounds = Selected(OperandType::Temp, 1, 0);
+    BytecodeProgram program = Begin(kTriangleStrip, kMost);
+    program.Add(Opcode::DclUavRaw, {view});
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
+    program.Add(Opcode::DclTemps, {}, {.words = {2}});
+    program.Add(Opcode::And, {Masked(OperandType::Temp, 0, 1),
+                              MakeOperand(OperandType::InputPrimitiveId, kOneComponent), Immediate(1)});
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15), Immediate(0)});
+    program.Add(Opcode::If, {isOdd}, {.controls = kIfNotZero}).Add(Opcode::Emit).Add(Opcode::EndIf);
+    for (uint32_t i = 0; i < kMost; ++i)
+        program.Add(Opcode::Emit);
+    program.Add(Opcode::Mov, {Masked(OperandType::Temp, 1, 15), Immediate(0)}).Add(Opcode::Loop);
+    program.Add(Opcode::AtomicIAdd, {view, Immediate(0), Immediate(1)});
+    program.Add(Opcode::IAdd, {Masked(OperandType::Temp, 1, 1), rounds, Immediate(1)});
+    program.Add(Opcode::ULt, {Masked(OperandType::Temp, 1, 2), isOdd, rounds});
+    program.Add(Opcode::BreakC, {Selected(OperandType::Temp, 1, 1)}, {.controls = kIfNotZero});
+    program.Add(Opcode::EndLoop).Add(Opcode::Ret);
+    for (const RenderCoreFamily family : {FamB, FamC, FamD}) {
+        SCOPED_TRACE(int(family));
+        Direct3DClient client(family);
+        RunProgram({client, program}, [&](GeometryThread& thread) {
+            thread.surfaces[kFirstView] = Surface::Zeros(4);
+            uint32_t expected = 0;
+            for (const Emitted& vertices : thread.Run())
+                EXPECT_EQ(vertices.size(), kMost);
+            for (uint32_t object = 0; object < thread.objects; ++object)
+                expected += 1 + thread.PrimitiveId(object) % 2;
+            EXPECT_EQ(thread.surfaces[kFirstView].Dword(0), expected);
+        });
+    }
+}
+
 // One that says nothing of its outputs passes a vertex of zeros on, wherever it returns.
 TEST(Direct3DGeometry, ProgramsWithoutOutputsEmitOneVertex)
 {

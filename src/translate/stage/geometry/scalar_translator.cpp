@@ -68,10 +68,12 @@ ErrorCode CScalarGeometryShaderTranslator::TranslateInstruction(const CShaderIns
         return ErrorCode::Success;
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarVertexPath path(*scalar_, ir);
-    if (!EmitsVertex(opcode) && !CutsStrip(opcode))
-        return lastVertex_.TranslateBeside(path.op, il, dispatch_.emits, geometry_.vertexCount(), [&] {
-            return CScalarStageTranslator::TranslateInstruction(il, block);
-        });
+    if (!EmitsVertex(opcode) && !CutsStrip(opcode)) {
+        ir.Check(CScalarStageTranslator::TranslateInstruction(il, block));
+        if (ir)
+            LeaveLoopBehindLastVertex(path.op, il, dispatch_.emits, geometry_.vertexCount());
+        return ir.Status();
+    }
     if (EmitsVertex(opcode))
         EmitVertex(path, il.GetAddressableStreamOutNo());
     if (CutsStrip(opcode) && !IsBehindEnd())

@@ -62,7 +62,6 @@ private:
 
     const SGeometryDispatch& dispatch_;
     CScalarGeometryTranslationContext& geometry_;
-    LastVertex lastVertex_;
     uint32_t rowsOfVertex_ = 0;
     uint32_t emitted_ = 0;       // while they are counted here
     Array<uint32_t> knownMarks_; // likewise

@@ -91,10 +91,12 @@ ErrorCode CVec4GeometryShaderTranslator::TranslateInstruction(const CShaderInstr
         return ErrorCode::Success;
     CIRBuilder ir(block, setup.simdMode);
     Vec4Operation op(*vec4_, ir);
-    if (!EmitsVertex(opcode) && !CutsStrip(opcode))
-        return lastVertex_.TranslateBeside(op, il, dispatch_.emits, context_.vertexCount(), [&] {
-            return CVec4StageTranslator::TranslateInstruction(il, block);
-        });
+    if (!EmitsVertex(opcode) && !CutsStrip(opcode)) {
+        ir.Check(CVec4StageTranslator::TranslateInstruction(il, block));
+        if (ir)
+            LeaveLoopBehindLastVertex(op, il, dispatch_.emits, context_.vertexCount());
+        return ir.Status();
+    }
     if (EmitsVertex(opcode))
         EmitVertex(ir, il.GetAddressableStreamOutNo() % 4);
     if (CutsStrip(opcode) && !IsBehindEnd())

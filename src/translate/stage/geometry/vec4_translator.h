@@ -66,7 +66,6 @@ private:
 
     const SGeometryDispatch& dispatch_;
     CVec4GeometryTranslationContext& context_;
-    LastVertex lastVertex_;
     uint32_t rowsOfVertex_ = 0;
     uint32_t emitted_ = 0; // while they are counted here
     Array<uint32_t> knownMarks_;
