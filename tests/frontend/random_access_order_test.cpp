@@ -1,10 +1,14 @@
 // Random compute programs that reach a few dwords of one memory in all the ways that there are: through
 // several views, as resources, by pointers, in a byte or four dwords, in blocks of all lanes, with and
 // without atomic operations. The model does one access after the other. Another thread counts meanwhile: no
-// count may be older than one that was read before, and loops wait for the next ones.
+// count may be older than one that was read before, and loops wait for the next ones. Lanes take numbers from
+// the counter of a view, too.
 //
 // PROGRAMS=5000 tests more of them, FIRST=300 begins with that one.
+#include "frontend/bytecode_text.h"
 #include "frontend/compute_client.h"
+#include "frontend/direct3d12_client.h"
+#include "frontend/direct3d_client.h"
 #include "frontend/pointer_client.h"
 #include "shared/branching_program.h"
 #include "shared/draws.h"
@@ -16,14 +20,21 @@
 namespace OXA {
 namespace {
 
+using TestTools::BytecodeProgram;
 using TestTools::ComputeClient;
+using TestTools::MakeOperand;
+using TestTools::Opcode;
+using TestTools::OperandType;
 using TestTools::PointerClient;
+using TestTools::ProgramType;
 using TestTools::SharedUnits;
 using TestTools::Statement;
 using TestTools::StatementGenerator;
 using TestTools::Surface;
+using TestTools::TokenList;
 
 constexpr uint32_t kLanes = 32, kPlaces = 4, kFactor = 1664525, kStep = 77;
+constexpr uint32_t kFirstNumber = 1 << 28; // of the view's counter
 
 enum Client : uint32_t
 {
@@ -63,8 +74,8 @@ struct Way
 };
 constexpr Way kWays[] = {
     {"u0", All, Buffer, Address::Byte, "LoadRaw", "StoreRaw", true},
-    {"u1", All, Buffer, Address::Byte, "LoadRaw", "StoreRaw", true},
-    {"u2", OpenCL, Buffer, Address::Element, "LoadStructured", "StoreStructured", true},
+    {"u1", OpenGL | Direct3D, Buffer, Address::Byte, "LoadRaw", "StoreRaw", true},
+    {"u2", Direct3D | OpenCL, Buffer, Address::Element, "LoadStructured", "StoreStructured", true},
     {"u3", All, Buffer, Address::Dword, "LoadUavTyped", "StoreUavTyped", true},
     {"u6", All, Buffer, Address::Texel, "LoadUavTyped", "StoreUavTyped"},
     {"u6", OpenGL, Buffer, Address::Texel, "LoadTexelUav", "StoreUavTyped"},
@@ -119,6 +130,7 @@ struct Access
         Change,
         AskCount,
         AwaitCount,
+        TakeNumber,
     };
     Kind kind = Load;
     const Way* way = nullptr;
@@ -148,6 +160,8 @@ std::vector<Access> BurstOf(uint32_t value, Client client)
         access.kind = draws.Chance(8)  ? draws.Chance(3) ? Access::AwaitCount : Access::AskCount
                       : draws.Chance() ? Access::Load
                                        : Access::Store;
+        if (client == Direct3D && draws.Chance(12))
+            access.kind = Access::TakeNumber;
         if (access.kind == Access::Store && access.way->hasAtomics && draws.Chance())
             access.kind = Access::Change;
         if (access.kind == Access::Store && !access.way->store)
@@ -178,11 +192,13 @@ struct Lane
     uint32_t state;
     Client client;
     std::array<std::array<uint32_t, kPlaces>, MemoryCount> memories = {};
+    uint32_t numbers = 0; // that it has taken
 
     void Read(uint32_t value) { state = state * kFactor + value; }
     void Mix(uint32_t value)
     {
         for (const Access& access : BurstOf(value, client)) {
+            numbers += access.kind == Access::TakeNumber;
             if (access.kind >= Access::AskCount)
                 continue;
             uint32_t* const place = &memories[access.way->memory][access.PlaceFor(state)];
@@ -212,26 +228,44 @@ struct Lane
 
 // The state is in r0.x. Of the lane's places, r1.x is the first dword and r1.y the first byte. The numbers 0
 // to 3 are in r2, and in r7 to r9 pointers to the buffer, the group's memory and the lane's own. The last
-// count is in r10.x, and r10.y tells whether one was older than the one before.
+// count is in r10.x, and r10.y tells whether one was older than the one before. So it is with the last number
+// of the view's counter in r10.z: where it counts down, its complement grows.
 class Writer : public TestTools::BranchingText
 {
 public:
-    explicit Writer(Client client) : BranchingText("r3.x", 11), client_(client) {}
+    Writer(Client client, bool countsDown)
+        : BranchingText("r3.x", 11), client_(client), countsDown_(countsDown)
+    {
+    }
 
     std::string Mix(uint32_t value) const override
     {
         std::string text;
         for (const Access& access : BurstOf(value, client_))
-            text += access.kind >= Access::AskCount ? WriteCount(access) : WriteAccess(access);
+            text += access.kind == Access::TakeNumber ? WriteNumber()
+                    : access.kind >= Access::AskCount ? WriteCount(access)
+                                                      : WriteAccess(access);
         return text;
     }
 
 private:
+    // That the value in r6.x is newer than the last one of its kind.
+    static std::string Note(const std::string& last)
+    {
+        return "CompareUInt.GreaterEqual r6.y = " + last + ", r6.x\nOr r10.y = r10.y, r6.y\nMove " + last +
+               " = r6.x\n";
+    }
+
+    std::string WriteNumber() const
+    {
+        return (countsDown_ ? "CounterDecrement r6.x, u2 =\nExclusiveOr r6.x = r6.x, -1\n"
+                            : "CounterIncrement r6.x, u2 =\n") +
+               Note("r10.z");
+    }
+
     static std::string WriteCount(const Access& access)
     {
-        const std::string read = std::string(access.count->read) + "\n",
-                          note = "CompareUInt.GreaterEqual r6.y = r10.x, r6.x\nOr r10.y = r10.y, r6.y\n"
-                                 "Move r10.x = r6.x\n";
+        const std::string read = std::string(access.count->read) + "\n", note = Note("r10.x");
         if (access.kind == Access::AskCount)
             return read + note;
         return "AddInt r6.z = r10.x, 3\nLoop\n" + read +
@@ -302,37 +336,47 @@ private:
     }
 
     const Client client_;
+    const bool countsDown_;
 };
 
 // What all lanes of a thread read or write at once behind a statement: so many dwords each, which lie lane by
-// lane in the places that are theirs together.
+// lane in the places that are theirs together. A picture of the buffer has them in rows as long as a thread.
 struct Block
 {
+    uint32_t width; // of the thread
     uint32_t dwords = 0;
-    bool isRead = false;
+    bool isRead = false, isPicture = false;
 
-    Block(const Statement& statement, Client client, uint32_t width)
+    Block(const Statement& statement, Client client, uint32_t width) : width(width)
     {
-        if (client == OpenCL && width <= 16 && statement.value % 3 != 0) // wider threads have none
-            *this = Block(1u << statement.value / 3 % 3, statement.value / 9 % 2 != 0);
+        if (client != OpenCL || width > 16 || statement.value % 3 == 0) // wider threads have none
+            return;
+        dwords = 1u << statement.value / 3 % 3;
+        isRead = statement.value / 9 % 2 != 0;
+        isPicture = statement.value / 18 % 2 != 0;
     }
-    Block(uint32_t dwords, bool isRead) : dwords(dwords), isRead(isRead) {}
 
     std::string Text() const
     {
         if (dwords == 0)
             return "";
         const std::string channels = std::string("xyzw").substr(0, dwords),
-                          address = "AddInt r4.x = r7.x, r1.y\nMove r4.y = r7.y\n";
+                          picture = "And r4.x = r1.x, " + std::to_string(4 * width - 1) +
+                                    "\nShiftRightLogical r4.y = v0.x, " +
+                                    std::to_string(std::countr_zero(width)) + "\nShiftLeft r4.y = r4.y, 2\n",
+                          address = isPicture ? picture : "AddInt r4.x = r7.x, r1.y\nMove r4.y = r7.y\n",
+                          view = isPicture ? "u1" : "u0";
         if (!isRead)
-            return address + "AddInt r5 = r0.x, r2\nWriteBufferRun u0." + channels + " = r4.xy, r5\n";
-        std::string text = address + "ReadBufferRun r6." + channels + " = r4.xy, u0\n";
+            return address + "AddInt r5 = r0.x, r2\n" + (isPicture ? "WriteSurfaceRow " : "WriteBufferRun ") +
+                   view + "." + channels + " = r4.xy, r5\n";
+        std::string text = address + (isPicture ? "ReadSurfaceRow r6." : "ReadBufferRun r6.") + channels +
+                           " = r4.xy, " + view + "\n";
         for (const char channel : channels)
             text += std::string("MultiplyAddUInt r0.x = r0.x, 1664525, r6.") + channel + "\n";
         return text;
     }
 
-    void Run(std::vector<Lane>& lanes, uint32_t width) const
+    void Run(std::vector<Lane>& lanes) const
     {
         const auto place = [&](uint32_t lane, uint32_t i) -> uint32_t& {
             const uint32_t dword = lane / width * width * kPlaces + i * width + lane % width;
@@ -347,9 +391,30 @@ struct Block
     }
 };
 
-std::string TextOf(uint32_t seed, const std::vector<Statement>& statements, Client client, uint32_t width)
+struct Target
 {
-    Writer writer(client);
+    uint32_t seed;
+    RenderCoreFamily family;
+    OPTIMIZER_LEVEL level; // follows from the seed as well
+    Client client;
+
+    uint32_t Width() const { return 8u << seed / 3 % 3; }
+    // For OpenCL; 0 where pointers name a place in the binding table.
+    uint32_t AddressBytes() const { return family < RenderCoreFamily::FamC ? 0 : seed / 9 % 3 * 4; }
+    // Others may write the views, too.
+    bool IsCoherent() const { return seed / 2 % 4 == 0; }
+    bool HasFewRegisters() const { return seed / 27 % 2 != 0; }
+    // Of Direct3D 12, which is there for these.
+    bool IsPipeline() const
+    {
+        return (family == RenderCoreFamily::FamB || family == RenderCoreFamily::FamC) && seed / 9 % 2 != 0;
+    }
+    bool CountsDown() const { return seed % 2 != 0; }
+};
+
+std::string TextOf(const Target& target, const std::vector<Statement>& statements)
+{
+    Writer writer(target.client, target.CountsDown());
     std::string text = R"(
         ShiftLeft r1.x = v0.x, 2
         ShiftLeft r1.y = v0.x, 4
@@ -361,13 +426,13 @@ std::string TextOf(uint32_t seed, const std::vector<Statement>& statements, Clie
         Move r10 = 0
         StoreRaw g0 = r1.y, r5
         )";
-    if (client == OpenCL)
+    if (target.client == OpenCL)
         text += "AddressOf r7.xy = u0\nAddressOf r8.xy = g0\nAddressOf r9.xy = m0\n"
                 "StoreElement m0 = r9.xy, r5, 4\n";
-    text += "MultiplyAddUInt r0.x = v0.x, 40503, " + std::to_string(seed) + "\n";
+    text += "MultiplyAddUInt r0.x = v0.x, 40503, " + std::to_string(target.seed) + "\n";
     for (const Statement& statement : statements)
-        text +=
-            writer.Write({statement}) + "Synchronise.group.shared\n" + Block(statement, client, width).Text();
+        text += writer.Write({statement}) + "Synchronise.group.shared\n" +
+                Block(statement, target.client, target.Width()).Text();
     return text + "ShiftLeft r3.x = v0.x, 3\nMove r0.y = r10.y\nStoreRaw u5.xy = r3.x, r0\n";
 }
 
@@ -403,20 +468,36 @@ void Bind(SharedUnits& units, uint32_t views, uint32_t resources)
     };
 }
 
-std::string FaultOf(uint32_t seed, const std::vector<Statement>& statements, Client client,
-                    SharedUnits& units, uint32_t views, uint32_t width)
+// Direct3D: of the view with elements. The first chips have it in a buffer of its own.
+uint32_t& CounterOf(const Target& target, SharedUnits& units, uint32_t views)
+{
+    Surface& first = units.surfaces[TestTools::kFirstCounter + 2];
+    if (target.family != RenderCoreFamily::FamA)
+        return units.surfaces[views + 2].counter;
+    first.bytes.resize(sizeof(uint32_t));
+    return *reinterpret_cast<uint32_t*>(first.bytes.data());
+}
+
+std::string FaultOf(const Target& target, const std::vector<Statement>& statements, SharedUnits& units,
+                    uint32_t views)
 {
     std::vector<Lane> lanes;
     for (uint32_t i = 0; i < kLanes; ++i) {
-        lanes.push_back({i * 40503 + seed, client});
+        lanes.push_back({i * 40503 + target.seed, target.client});
         for (uint32_t place = 0; place < kPlaces; ++place)
             lanes.back().memories[Buffer][place] = Filling(i * kPlaces + place);
     }
     for (const Statement& statement : statements) {
         for (Lane& lane : lanes)
             TestTools::Follow({statement}, lane);
-        Block(statement, client, width).Run(lanes, width);
+        Block(statement, target.client, target.Width()).Run(lanes);
     }
+    uint32_t numbers = 0;
+    for (const Lane& lane : lanes)
+        numbers += lane.numbers;
+    if (const uint32_t expected = kFirstNumber + (target.CountsDown() ? 0 - numbers : numbers);
+        target.client == Direct3D && CounterOf(target, units, views) != expected)
+        return "the view has counted to another number";
     for (uint32_t i = 0; i < kLanes; ++i) {
         const Lane& lane = lanes[i];
         const std::string name = "lane " + std::to_string(i) + ": ";
@@ -431,20 +512,6 @@ std::string FaultOf(uint32_t seed, const std::vector<Statement>& statements, Cli
     return "";
 }
 
-struct Target
-{
-    uint32_t seed;
-    RenderCoreFamily family;
-    OPTIMIZER_LEVEL level;
-    Client client;
-
-    uint32_t Width() const { return 8u << seed % 3; }
-    // For OpenCL; 0 where pointers name a place in the binding table.
-    uint32_t AddressBytes() const { return family < RenderCoreFamily::FamC ? 0 : seed / 3 % 3 * 4; }
-    // Others may write the views, too.
-    bool IsCoherent() const { return seed / 3 % 4 == 0; }
-};
-
 constexpr char kNoKernel[] = "it doesn't compile";
 
 std::string RunKernel(const Target& target, const std::vector<Statement>& statements)
@@ -455,8 +522,10 @@ std::string RunKernel(const Target& target, const std::vector<Statement>& statem
     client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
     client.kernel->DeclareTemporaryRegisters(20);
-    for (const uint32_t uav : {0, 1, 4, 5})
+    for (const uint32_t uav : {0, 4, 5})
         client.kernel->DeclareUAVRaw(uav, uav == 4 || target.IsCoherent());
+    client.kernel->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D,
+                                   SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, target.IsCoherent());
     client.kernel->DeclareUAVStructured(2, 4 * kPlaces, target.IsCoherent());
     for (const uint32_t uav : {3, 6, 7})
         client.kernel->DeclareUAVTyped(uav, SHADER_RESOURCE_TYPE::Buffer,
@@ -468,7 +537,7 @@ std::string RunKernel(const Target& target, const std::vector<Statement>& statem
     client.kernel->DeclareStructuredResource(2, 4 * kPlaces);
     client.kernel->DeclareRawSharedMemory(0, 4 * kPlaces * kLanes, 4);
     client.kernel->DeclareRawPrivateMemory(0, 4 * kPlaces, 4);
-    client.Write(TextOf(target.seed, statements, target.client, target.Width()));
+    client.Write(TextOf(target, statements));
     if (!Ok(client.Compile()))
         return kNoKernel;
     client.groupSize = {kLanes, 1, 1};
@@ -476,6 +545,7 @@ std::string RunKernel(const Target& target, const std::vector<Statement>& statem
     client.Bind(0, {});
     Bind(client.units, PointerClient::kFirstUAV,
          TestTools::PlainLayout()[SHADER_TYPE::Compute].firstResource);
+    client.Buffer(1).pitch = 4 * target.Width();
     if (client.HasAddressSpace()) { // which leads to the same buffer
         TestTools::PipelinePlaces& places = client.units.pipeline.emplace();
         for (uint32_t place = 0; place < 240; ++place)
@@ -485,17 +555,14 @@ std::string RunKernel(const Target& target, const std::vector<Statement>& statem
         client.units.memory.clear();
     }
     client.Run({1, 1, 1});
-    return FaultOf(target.seed, statements, target.client, client.units, PointerClient::kFirstUAV,
-                   target.Width());
+    return FaultOf(target, statements, client.units, PointerClient::kFirstUAV);
 }
 
 std::string RunShader(const Target& target, const std::vector<Statement>& statements)
 {
     ComputeClient client(target.family, {kLanes, 1, 1});
     auto& compiler = *static_cast<CShaderCompiler*>(client.compiler);
-    TestTools::LimitThreads(compiler, kLanes, target.Width(), target.seed / 12 % 2 != 0);
-    if (target.client == Direct3D)
-        const_cast<COMPILER_CLIENT_TYPE&>(compiler.client) = COMPILER_CLIENT_TYPE::Direct3D10;
+    TestTools::LimitThreads(compiler, kLanes, target.Width(), target.HasFewRegisters());
     client.DeclareInput(0, SHADER_USAGE::ThreadID);
     client.program->DeclareTemporaryRegisters(20);
     for (const uint32_t uav : {0, 1, 4, 5})
@@ -508,15 +575,83 @@ std::string RunShader(const Target& target, const std::vector<Statement>& statem
                                     SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
     client.program->DeclareResource(1, SHADER_RESOURCE_TYPE::Buffer, SHADER_RESOURCE_RETURN_TYPE::Raw);
     client.program->DeclareTGSMRaw(0, 4 * kPlaces * kLanes, 4);
-    client.Write(TextOf(target.seed, statements, target.client, target.Width()));
+    client.Write(TextOf(target, statements));
     if (!client.Compile(nullptr, target.level))
         return kNoKernel;
     Bind(client.units, ComputeClient::kFirstUAV,
          TestTools::PlainLayout()[SHADER_TYPE::Compute].firstResource);
     client.mayCopyUndefined = true;
     client.Run({1, 1, 1});
-    return FaultOf(target.seed, statements, target.client, client.units, ComputeClient::kFirstUAV,
-                   target.Width());
+    return FaultOf(target, statements, client.units, ComputeClient::kFirstUAV);
+}
+
+BytecodeProgram BytecodeOf(const Target& target, const std::vector<Statement>& statements)
+{
+    constexpr uint32_t kCoherent = 1 << 16, kHasCounter = 1 << 23, kBuffer = 1 << 11, kUInts = 0x4444;
+    BytecodeProgram program(ProgramType::Compute);
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputThreadId, TestTools::Mask(1))});
+    program.Add(Opcode::DclTemps, {}, {.words = {20}});
+    program.Add(Opcode::DclThreadGroup, {}, {.words = {kLanes, 1, 1}});
+    program.Add(Opcode::DclTgsmRaw, {MakeOperand(OperandType::ThreadGroupSharedMemory, 0, {0})},
+                {.words = {4 * kPlaces * kLanes}});
+    for (uint32_t uav = 0; uav < 8; ++uav) {
+        const TokenList view = MakeOperand(OperandType::UnorderedAccessView, 0, {uav});
+        const uint32_t flags = uav == 4 || uav == 7 || target.IsCoherent() ? kCoherent : 0;
+        if (uav == 2)
+            program.Add(Opcode::DclUavStructured, {view},
+                        {.controls = flags | kHasCounter, .words = {4 * kPlaces}});
+        else if (uav == 3 || uav >= 6)
+            program.Add(Opcode::DclUavTyped, {view}, {.controls = flags | kBuffer, .words = {kUInts}});
+        else
+            program.Add(Opcode::DclUavRaw, {view}, {.controls = flags});
+    }
+    AddText(program, TextOf(target, statements));
+    return program.Add(Opcode::Ret);
+}
+
+std::string RunBytecode(const Target& target, const std::vector<Statement>& statements)
+{
+    constexpr uint32_t kViews = TestTools::kFirstView, kAddress = 0x40000, kRoot = 1;
+    BytecodeProgram program = BytecodeOf(target, statements);
+    SharedUnits units;
+    Bind(units, kViews, TestTools::kFirstResource);
+    CounterOf(target, units, kViews) = kFirstNumber;
+    if (target.family == RenderCoreFamily::FamD)
+        units.surfaces[kViews + 2].stride = 0;
+    const auto run = [&](auto& client, auto... pipeline) {
+        TestTools::LimitThreads(*client.compiler, kLanes, target.Width(), target.HasFewRegisters());
+        SCompilerOutputCommon* output = nullptr;
+        if (!client.functions.compileComputeShader(client.compiler, program.Tokens(), pipeline..., nullptr,
+                                                   nullptr, target.level, &output))
+            return false;
+        // Pipelines begin with what the client has prepared.
+        constexpr uint32_t kPrepared = sizeof...(pipeline) != 0 ? 2 : 0;
+        std::vector<uint32_t> shared(8 * kPrepared);
+        if (!shared.empty())
+            shared[0] = kAddress;
+        TestTools::RunThreadGroup(TestTools::PlatformOf(target.family),
+                                  *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output),
+                                  Surface::Buffer(shared).bytes, {}, units, kPrepared, true);
+        client.functions.deleteComputeOutput(&output);
+        return true;
+    };
+    bool compiles = false;
+    if (target.IsPipeline()) { // one of the views has no place in the table
+        using Kind = SPipelineBinding::Kind;
+        TestTools::Direct3D12Client client(target.family);
+        client.BindAddress(SD3D12RootParameter::Type::UnorderedAccessView, kRoot);
+        client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, 0, 1, kViews);
+        client.Bind(D3D12RangeType::UnorderedAccessViews, Kind::UnorderedAccessViews, 2, 6, kViews + 2);
+        TestTools::PipelinePlaces& places = units.pipeline.emplace();
+        for (uint32_t place = 0; place < 240; ++place)
+            places.table[place] = place;
+        places.addresses[kAddress] = kViews;
+        compiles = run(client, client.Pipeline());
+    } else {
+        TestTools::Direct3DClient client(target.family);
+        compiles = run(client);
+    }
+    return compiles ? FaultOf(target, statements, units, kViews) : kNoKernel;
 }
 
 void ExpectOrder(Client client)
@@ -530,7 +665,9 @@ void ExpectOrder(Client client)
             const Target target{seed, family, level, client};
             const auto fault = [&]() -> std::string {
                 try {
-                    return client == OpenCL ? RunKernel(target, statements) : RunShader(target, statements);
+                    return client == OpenCL     ? RunKernel(target, statements)
+                           : client == Direct3D ? RunBytecode(target, statements)
+                                                : RunShader(target, statements);
                 } catch (const std::exception& error) {
                     return error.what();
                 }
@@ -543,7 +680,7 @@ void ExpectOrder(Client client)
                 const std::string now = fault();
                 return !now.empty() && (now == kNoKernel) == (first == kNoKernel);
             });
-            return first + ", then " + fault() + "\n" + TextOf(seed, statements, client, target.Width());
+            return first + ", then " + fault() + "\n" + TextOf(target, statements);
         });
 }
 
