@@ -17,6 +17,7 @@
 #include "ir/program/compile_host.h"
 #include "native/code_buffer.h"
 #include "native/instruction_map.h"
+#include "native/post_pass/post_pass.h"
 #include "pipeline/pass_pipeline.h"
 
 namespace OXA {
@@ -135,6 +136,7 @@ private:
     const CShaderResourceBindings resources_;
     uint32_t callVariant_ = 0;
     RefPtr<CNativeCodeEmitter> emitter_;
+    MemoryOrder order_; // that some program of the kernel needs
     // Steps that needed too many registers in one of the kernels. The next ones do without them, too.
     CompileOptionSet without_;
     RefPtr<CIRProgram> widened_; // what the next kernel starts from

@@ -214,6 +214,10 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
     if (neededBytes)
         scratchBytes = std::max(scratchBytes, ScratchSizeFor(static_cast<uint32_t>(neededBytes)));
 
+    // The programs of a kernel are finished together.
+    MemoryOrder& order = (form.partOf ? *form.partOf : *this).order_;
+    order.joinsBindings |= attempt.program->mayWriteResources;
+    order.joinsReads |= HasCoherentView(*program_.uavs);
     if (form.isContinued)
         return ErrorCode::Success;
     const SubroutineDeclarations subroutines{*program_.interfaces, *program_.functionTables,
@@ -221,8 +225,7 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
     return FinishCode(*emitter_, {.isPixel = shader_.stage == SHADER_TYPE::Pixel,
                                   .isGeometry = shader_.stage == SHADER_TYPE::Geometry,
                                   .schedules = options_[CompileOption::NativeScheduling] != 0,
-                                  .order = {.joinsBindings = attempt.program->mayWriteResources,
-                                            .joinsReads = HasCoherentView(*program_.uavs)},
+                                  .order = order,
                                   .marksPayloadReuse = options_[CompileOption::MarkPayloadReuse] != 0,
                                   .variant = form.variant,
                                   .subroutines = &subroutines,
