@@ -74,6 +74,8 @@ constexpr Port kPorts[] = {
     {MessageTarget::RenderTarget, {3, 14, 5}, kRenderTargetEffects},
     {MessageTarget::BufferReadPort, {3, 14, 5}, kReadPortEffects, true},
     {MessageTarget::Sampler, {3, 12, 5}, kSamplerEffects, true},
+    {MessageTarget::SurfaceGroup, {3, 14, 5}, AllDo(Reads), true},
+    {MessageTarget::SurfaceGroupSecond, {3, 14, 5}, AllDo(Reads), true},
 };
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "ir/classes/compute/compute_message.h"
 
+#include "il_tokens.h"
 #include "ir/classes/compute/header_writer.h"
 #include "ir/emit/emit_message.h"
 #include "ir/operand_layout.h"
@@ -204,6 +205,8 @@ bool CIRComputeMessage::IsEquivalentTo(const CIRInstruction& other) const
     const auto& message = As<CIRComputeMessage>(other);
     return subject == message.subject && accessVersion == message.accessVersion;
 }
+
+ILRegister CIRComputeMessage::GetResourceKind() const { return ILRegister::Resource; }
 
 // Of the others the emitter changes the header.
 SIRTie CIRComputeMessage::GetTiedRegister(uint32_t destination, uint32_t offset) const

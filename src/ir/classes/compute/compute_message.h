@@ -35,6 +35,7 @@ public:
     bool IsEquivalentTo(const CIRInstruction& other) const override;
     bool IsScratchDestination(uint32_t destination) const override { return destination != 0; }
     bool NeedsTiedSources() const override { return true; }
+    ILRegister GetResourceKind() const override;
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
 
     void Emit(EmitContext& code) override;
