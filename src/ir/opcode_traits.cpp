@@ -88,12 +88,10 @@ constexpr uint64_t KindTraits(IRKind kind)
     case IRKind::RenderTargetWrite:
         return BitsOf({FixedSources, DistinctDestination});
     case IRKind::SurfaceWrite:
-        return BitsOf({Immovable, FixedSources, DistinctDestination});
+        return BitsOf({FixedSources, DistinctDestination});
     case IRKind::SurfaceRead:
     case IRKind::Vec4SurfaceRead:
-    case IRKind::Vec4SurfaceWrite:
     case IRKind::Vec4BufferRead:
-        return BitsOf({Immovable, DistinctDestination});
     case IRKind::BlockTransfer:
         return BitsOf({Immovable, DistinctDestination});
     case IRKind::MemoryMessage:
@@ -106,6 +104,7 @@ constexpr uint64_t KindTraits(IRKind kind)
     case IRKind::ComputeSetup:
     case IRKind::ComputeMessage:
     case IRKind::Vec4Sample:
+    case IRKind::Vec4SurfaceWrite:
         return BitsOf({DistinctDestination});
     case IRKind::Vec4StageMessage:
         return BitsOf({FixedSources, DistinctDestination});
@@ -113,33 +112,6 @@ constexpr uint64_t KindTraits(IRKind kind)
         return BitsOf({FixedSources, Movable, DistinctDestination});
     default:
         return 0;
-    }
-}
-
-// Their rows say what they do to memory; all others do nothing.
-constexpr bool SendsToMemory(IRKind kind)
-{
-    switch (kind) {
-    case IRKind::SurfaceRead:
-    case IRKind::SurfaceWrite:
-    case IRKind::Vec4SurfaceRead:
-    case IRKind::Vec4SurfaceWrite:
-    case IRKind::Vec4BufferRead:
-    case IRKind::MemoryMessage:
-    case IRKind::BlockTransfer:
-    case IRKind::Sample:
-    case IRKind::Vec4Sample:
-    case IRKind::RenderTargetRead:
-    case IRKind::RenderTargetWrite:
-    case IRKind::Vec4StageMessage:
-    case IRKind::ScalarStageMessage:
-    case IRKind::VertexHandover:
-    case IRKind::ComputeMessage:
-    case IRKind::Scratch:
-    case IRKind::Synchronise:
-        return true;
-    default:
-        return false;
     }
 }
 
@@ -168,8 +140,9 @@ constexpr SIROpcodeTraits Row(const char* name, IRKind kind, std::initializer_li
     if (row.Has(IRTrait::Movable))
         inherited &= ~BitOf(IRTrait::Immovable);
     row.traits |= inherited;
-    if (EffectAmong(properties).value_or(MemoryEffect::Reads) > MemoryEffect::Reads)
-        row.traits |= BitOf(IRTrait::AlwaysKept);
+    // What changes memory happens once, and in its place.
+    if (EffectAmong(properties).value_or(MemoryEffect::NoAccess) > MemoryEffect::Reads)
+        row.traits = (row.traits & ~BitOf(IRTrait::Movable)) | BitOf(IRTrait::AlwaysKept);
     return row;
 }
 
@@ -197,7 +170,7 @@ constexpr auto kEffects = [] {
 static_assert(
     [] {
         for (uint32_t i = 0; i < kIROpcodeCount; ++i)
-            if (kTraits[i].name && kEffects[i].has_value() != SendsToMemory(kTraits[i].kind))
+            if (kTraits[i].name && kEffects[i].has_value() != kMemoryKinds.Has(kTraits[i].kind))
                 return false;
         return true;
     }(),

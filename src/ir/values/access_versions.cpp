@@ -14,25 +14,7 @@ namespace {
 // Variables of the group beyond these share an item.
 constexpr uint32_t kMostVariables = 128;
 
-bool IsStageDataAccess(IROpcode opcode)
-{
-    using enum IROpcode;
-    static constexpr OpcodeSet kOpcodes = {
-        Vec4StageWrite,    Vec4StageWritePatched,  Vec4StageRead,   Vec4StageIndirectWithResponse,
-        Vec4StageIndirect, ScalarStageWrite,       ScalarStageRead, Vec4SurfaceCounterMessageIncrement,
-        SurfaceCounterAdd, SurfaceCounterSubtract, VertexHandover,  Vec4SurfaceCounterMessageDecrement};
-    return kOpcodes.Has(opcode);
-}
-
 bool IsBehind(const CBasicBlock& from, const CBasicBlock& block) { return from.order >= block.order; }
-
-// Blocks without them need no look at each instruction.
-constexpr KindSet kAccessKinds = {
-    IRKind::SurfaceRead,      IRKind::SurfaceWrite,       IRKind::Vec4SurfaceRead,   IRKind::Vec4SurfaceWrite,
-    IRKind::MemoryMessage,    IRKind::BlockTransfer,      IRKind::Vec4BufferRead,    IRKind::Sample,
-    IRKind::Vec4Sample,       IRKind::RenderTargetRead,   IRKind::RenderTargetWrite, IRKind::VertexHandover,
-    IRKind::Vec4StageMessage, IRKind::ScalarStageMessage,
-};
 
 // What others write comes into sight behind it: what an atomic operation finds may say that they have
 // written. Those of OpenCL, which are memory messages, order nothing else.
@@ -59,7 +41,9 @@ CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir)
 {
     if (EffectOf(ir.opcode) == MemoryEffect::NoAccess)
         return None;
-    if (IsStageDataAccess(ir.opcode))
+    if (constexpr KindSet kStageKinds = {IRKind::Vec4StageMessage, IRKind::ScalarStageMessage,
+                                         IRKind::VertexHandover};
+        kStageKinds.Has(ir.kind))
         return StageData;
     if (ir.IsOutputTargetRead() || ir.kind == IRKind::RenderTargetWrite)
         return OutputTargets;
@@ -114,7 +98,7 @@ ErrorCode CAccessVersions::Find(CInstructionIndex& accesses)
     for (const CBasicBlock& block : graph_.Blocks()) {
         if (!Ok(status))
             break;
-        if (!block.kinds.HasAnyOf(kAccessKinds) && !maySynchronise(block))
+        if (!block.kinds.HasAnyOf(kMemoryKinds) && !maySynchronise(block)) // no need to look at each
             continue;
         for (CIRInstruction& ir : block.Instructions())
             if (IsTracked(MemoryOf(ir)) || RunsOthers(ir))
