@@ -106,15 +106,18 @@ TEST(OpenCL, LoopsReadWhatTheyWaitForInEachRound)
     }
 }
 
-// An image that a kernel reads and writes has two places in the binding table. Fences are between them.
+// What a kernel reads and writes has two places in the binding table. Images have fences between them, and
+// buffers that change in place have none.
 TEST(OpenCL, ReadsWhatItWroteByAnotherBinding)
 {
     constexpr uint32_t kItems = 32, kRounds = 3;
     for (const std::string read : {"LoadTexel r2 = v0.xxxx, t0", "LoadRaw r2.x = r1.x, t1"})
-        for (const bool isLoop : {false, true}) {
-            SCOPED_TRACE(testing::Message() << read << (isLoop ? " in a loop" : ""));
-            const std::string round =
-                read + "\nAddInt r3.x = r2.x, 1\nStoreRaw u0.x = r1.x, r3.x\nSynchronise.allUavs.fence\n";
+        for (const auto& [isLoop, fence] : {std::pair(false, "Synchronise.allUavs.fence\n"),
+                                            {true, "Synchronise.allUavs.fence\n"},
+                                            {false, ""},
+                                            {true, ""}}) {
+            SCOPED_TRACE(testing::Message() << read << (isLoop ? " in a loop" : "") << fence);
+            const std::string round = read + "\nAddInt r3.x = r2.x, 1\nStoreRaw u0.x = r1.x, r3.x\n" + fence;
             ForEachKernel(
                 [&](KernelClient& client) {
                     client.DeclareItems(kItems);
