@@ -122,7 +122,8 @@ private:
     {
         ILConstruct kind;
         uint32_t entry, exit;
-        bool isComplete = false; // one of its parts runs in any case
+        bool isComplete = false;  // one of its parts runs in any case
+        bool testsRounds = false; // whether there is another one
     };
 
     enum class Source : uint8_t
@@ -251,7 +252,7 @@ private:
             else if (nesting.closes != ILConstruct::None)
                 Close(opcode);
             else
-                Open(nesting.opens);
+                Open(nesting.opens, opcode != Op::Loop);
         } else if (IsArmLabel(opcode) && !open_.Empty()) {
             const uint32_t arm = NewBlock(at_);
             flow_.Lead(open_.Back().entry, arm);
@@ -261,8 +262,7 @@ private:
             const Construct* const left = FindOpen([&](ILConstruct kind) {
                 return IsLoop(kind) || (IsBreak(opcode) && kind == ILConstruct::Switch);
             });
-            // The condition at the end may end the loop.
-            if (left && IsContinue(opcode) && left->kind != ILConstruct::Loop)
+            if (left && IsContinue(opcode) && left->testsRounds)
                 flow_.Lead(at_, left->exit);
             if (left)
                 Leave(il, IsBreak(opcode) ? left->exit : left->entry);
@@ -291,10 +291,10 @@ private:
         Enter(NewBlock(construct.entry));
     }
 
-    void Open(ILConstruct kind)
+    void Open(ILConstruct kind, bool testsRounds)
     {
         const uint32_t entry = IsLoop(kind) ? NewBlock(at_) : at_;
-        Check(open_.PushBack({.kind = kind, .entry = entry, .exit = NewBlock()}));
+        Check(open_.PushBack({.kind = kind, .entry = entry, .exit = NewBlock(), .testsRounds = testsRounds}));
         Enter(NewBlock(kind == ILConstruct::Switch ? 0 : entry));
     }
 

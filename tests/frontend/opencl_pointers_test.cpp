@@ -981,6 +981,11 @@ TEST(OpenCLPointers, CarryHalvesAnywhere)
         {"If.NonZero half r3.x\nMove half r4.x = half r3.x\nElse\nMove half r4.x = 0\nEndIf\n"
          "ConditionalMove.NonZero half r4.y = half r3.x, half r3.y, half r3.y",
          same},
+        {"StoreElement u0.x = r0.xy, half 1.5, 4\nLoadElement half r4.x = r0.xy, u0, 4\nMove half r4.y = "
+         "half r3.y\n"
+         "Move r1.x = 2\nRepeatLoop\nAddInt r1.x = r1.x, -1\nContinueConditional.NonZero r1.x\n"
+         "Move half r4.x = half r3.x\nEndRepeatLoop.NonZero r1.x\nAddFloat half r4.x = half r4.x, half r4.x",
+         [](uint32_t) { return HalfOf(3); }},
         {"Move r1.x = 3\nLoop\nMove half r4.x = half r3.x\nMove half r3.x = half r3.y\n"
          "AddInt16 half r4.y = half r3.x, 0\nMove half r3.x = half r4.x\nAddInt r1.x = r1.x, -1\n"
          "BreakConditional.Zero r1.x\nEndLoop",
