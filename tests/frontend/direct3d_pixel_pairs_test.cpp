@@ -8,7 +8,8 @@ namespace {
 
 using enum OperandType;
 
-constexpr uint32_t kView = 7, kStride = 864, kSamples = 4, kLinear = 2 << 11, kConstant = 1 << 11;
+constexpr uint32_t kCounter = 1, kView = 7, kStride = 864, kSamples = 4, kLinear = 2 << 11,
+                   kConstant = 1 << 11;
 constexpr std::array kMarker = {0x7A647176u, 0x6C736C68u, 0x6E747865u, 0u};
 constexpr uint32_t kPerPixel = 1002, kPerSample = 1003, kNameFirst = 1004, kNameThis = 1005,
                    kReadValue = 1011, kWriteValue = 1012;
@@ -60,10 +61,12 @@ Requests FirstShader(uint32_t name)
     return program;
 }
 
-// Adds it to v0.
-Requests SecondShader(uint32_t name)
+// Adds it to v0, and perhaps counts its runs.
+Requests SecondShader(uint32_t name, bool counts = false)
 {
     Requests program;
+    if (counts)
+        program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {kCounter})});
     program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kConstant});
     program.Add(Opcode::DclOutput, {Masked(Output, 0)});
     program.Begin();
@@ -71,6 +74,9 @@ Requests SecondShader(uint32_t name)
     program.Ask(kNameFirst, Immediate(name));
     program.Ask(kReadValue);
     program.ReadResult(0);
+    if (counts)
+        program.Add(Opcode::AtomicIAdd,
+                    {MakeOperand(UnorderedAccessView, 0, {kCounter}), Immediate(0), Immediate(1)});
     program.Add(Opcode::Add, {Masked(Output, 0), Swizzled(Temp, 0), Swizzled(Input, 0)});
     program.Add(Opcode::Ret);
     return program;
@@ -123,6 +129,36 @@ TEST_F(Direct3DPixelPairs, TheSecondRunsForEachSampleBehindTheFirst)
                 EXPECT_EQ(count, kSamples) << pixel;
         }
     }
+    client.functions.deletePixelOutput(&output, &extension);
+}
+
+// Memory changes for the samples that the primitive covers, whichever others run beside them.
+TEST_F(Direct3DPixelPairs, ChangeMemoryForCoveredSamples)
+{
+    Direct3DClient client(RenderCoreFamily::FamD);
+    client.compiler->hardware.executionUnits = 5;
+    ASSERT_TRUE(Compile(client, FirstShader(1)));
+    ASSERT_TRUE(Compile(client, SecondShader(1, true)));
+    const auto& record = *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
+    PixelThreads threads(RenderCoreFamily::FamD);
+    threads.units.textures[Direct3DLayout().stages[0].firstRenderTarget] = {.samples = kSamples};
+    Surface& counter = threads.units.surfaces[kFirstView + kCounter];
+    counter = Surface::Zeros(4);
+    threads.NoteAttribute(0);
+    threads.NoteAttribute(1);
+    threads.inputs[0].fill({.constant = 100});
+    threads.inputs[1].fill({.constant = 1});
+    constexpr unsigned kPixels = 8;
+    uint32_t covered = 0;
+    threads.covered = 0; // pixels without any don't run
+    for (unsigned pixel = 0; pixel < kPixels; ++pixel) {
+        const int samples = std::popcount(PixelThreads::SamplesCovered(pixel) & ((1u << kSamples) - 1));
+        covered += samples;
+        threads.covered |= uint32_t{samples != 0} << pixel;
+    }
+    const size_t written = threads.Run(record, 0, {}).size();
+    EXPECT_EQ(written, covered);
+    EXPECT_EQ(counter.Dword(0), covered);
     client.functions.deletePixelOutput(&output, &extension);
 }
 
