@@ -41,13 +41,22 @@ const CBasicBlock* FindOnlyPredecessor(const CBasicBlock& block)
 void CIsolatePhisPass::VisitProgram()
 {
     // They spare most copies, which would take the allocators far longer than this.
-    if (program.context && program.valid.dominators && !program.valid.liveness)
+    const bool mayFindLifetimes = program.context && program.valid.dominators;
+    if (mayFindLifetimes && !program.valid.liveness)
         Check(FindLifetimes(program, {.count = program.context->registers.Bound()}));
     Check(reads_.Resize(chains.DefinitionCount()));
     ForEachBlock(program, [this](CBasicBlock& block) { NoteInstructions(block); });
     for (const RefPtr<CIRFunction>& function : program.functions)
         if (function && !function->IsRecursive())
             MarkArgumentsForAll(*function);
+    bool hasCopies = false;
+    if (mayFindLifetimes)
+        ForEachBlock(program, [&](CBasicBlock& block) { hasCopies |= CopyAheadOf(block); });
+    if (hasCopies) {
+        Check(FindLifetimes(program, {.count = program.context->registers.Bound()}));
+        flagWriters_.Clear();
+        ForEachBlock(program, [this](CBasicBlock& block) { NoteInstructions(block); });
+    }
     CPass::VisitProgram();
     for (CIRInstruction* ir : flagWriters_)
         if (Ok(Status()) && LeavesLoopInParts(*ir))
@@ -136,6 +145,66 @@ void CIsolatePhisPass::VisitCalls(const CIRFunction& function)
     }
     for (CIRPhi* phi : merges)
         Check(chains.Register(*phi));
+}
+
+// In front of all ways on which the merge gets the value, and of loops around them, as switches are: there
+// the copy would run in each round. Null where one copy does anyway.
+CBasicBlock* CIsolatePhisPass::FindBlockAhead(const CIRPhi& phi, uint32_t value) const
+{
+    const CBasicBlock& block = *phi.block;
+    CBasicBlock* ahead = nullptr;
+    uint32_t copies = 0;
+    SValueApart before = {};
+    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i) {
+        if (!phi.Source(i).IsRegister(value))
+            continue;
+        const SValueApart next = {&phi, i, value, 0};
+        copies += copies == 0 || !LeavesBehind(before, next);
+        before = next;
+        CBasicBlock* const predecessor = block.predecessors[i];
+        if (!ahead)
+            ahead = predecessor;
+        while (ahead && !CFlowGraph::Dominates(*ahead, *predecessor))
+            ahead = ahead->ImmediateDominator();
+        if (!ahead)
+            return nullptr;
+    }
+    const CBasicBlock* const first = chains.Definition(value)->block;
+    const auto mayStandIn = [&](const CBasicBlock& place) {
+        return GetBlockLoopDepth(place) <= GetBlockLoopDepth(block) && !IsBareLoopEnd(place);
+    };
+    while (ahead && ahead != first && !mayStandIn(*ahead))
+        ahead = ahead->ImmediateDominator();
+    return copies > 1 && ahead && mayStandIn(*ahead) ? ahead : nullptr;
+}
+
+// Variables that begin alike are one value, which arrives from hundreds of cases at the merges of all of
+// them. One copy for each merge, in front of the cases, takes the place of one in every case. True if there
+// are any.
+bool CIsolatePhisPass::CopyAheadOf(CBasicBlock& block)
+{
+    if (!CMergeWebs::IsCrowded(block))
+        return false;
+    CMergeWebs webs(program, reads_);
+    CSparseSet taken;
+    bool hasCopies = false;
+    for (CIRPhi& phi : block.Phis()) {
+        const uint32_t value = Ok(Status()) ? webs.FindValueToCopy(phi, taken) : 0;
+        CBasicBlock* const ahead = value != 0 ? FindBlockAhead(phi, value) : nullptr;
+        if (!ahead)
+            continue;
+        const uint32_t copy = program.NewRegister();
+        InsertCopy(phi, *ahead, ahead->FindEndPlace(), copy, value);
+        chains.Unregister(phi);
+        for (SIRSource& source : phi.AllSources())
+            if (source.IsRegister(value))
+                source.reg = copy;
+        Check(chains.Register(phi));
+        Check(reads_.byOneMerge.Set(copy));
+        hasCopies = true;
+    }
+    Check(webs.Status());
+    return hasCopies;
 }
 
 // Fields of a message header or an answer, or words of flags: whether a channel is enabled says nothing about

@@ -52,6 +52,8 @@ private:
     void VisitProgram() override;
     void VisitFunction(CIRFunction& function) override;
     void NoteInstructions(CBasicBlock& block);
+    CBasicBlock* FindBlockAhead(const CIRPhi& phi, uint32_t value) const;
+    bool CopyAheadOf(CBasicBlock& block);
     static bool HoldsSharedData(const CIRInstruction& ir);
     void MarkArgumentsForAll(const CIRFunction& function);
     void MarkMergesOf(const CIRInstruction& value);

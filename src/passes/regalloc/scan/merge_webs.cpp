@@ -54,11 +54,34 @@ const CBasicBlock& CopyingBlock(const CBasicBlock& predecessor)
                                                                               : predecessor;
 }
 
+// Where a copy stands there.
+uint32_t EndOf(const CBasicBlock& block)
+{
+    const CIRInstruction* const place = block.FindEndPlace();
+    const CIRInstruction* const last = block.Instructions().Last();
+    return place ? place->position - 1 : last ? last->position + 1 : 1;
+}
+
 // Alive where all ways into the block end.
 const WordSet& ArrivingIn(const CBasicBlock& block)
 {
     const bool hasPhis = block.Phis().begin() != block.Phis().end();
     return hasPhis ? block.registers.behindPhis : block.registers.liveIn;
+}
+
+// The value that arrives on more than half of all ways; 0: none.
+uint32_t FindUsualValue(const CIRPhi& phi)
+{
+    uint32_t usual = 0, lead = 0; // over all others so far
+    for (const SIRSource& source : phi.AllSources()) {
+        const uint32_t reg = source.IsRegister() ? source.reg : 0;
+        if (lead == 0)
+            usual = reg;
+        lead += reg == usual ? 1 : -1;
+    }
+    const auto isUsual = [usual](const SIRSource& source) { return source.IsRegister(usual); };
+    const auto count = static_cast<uint32_t>(std::ranges::count_if(phi.AllSources(), isUsual));
+    return 2 * count > phi.AllSourceCount() ? usual : 0;
 }
 
 // Where a copy stands, only what ends the block may follow.
@@ -80,6 +103,7 @@ ErrorCode CMergeWebs::SReads::Resize(uint32_t registers)
     Merge(status, unmasked.Resize(registers));
     Merge(status, crowded.Resize(registers));
     Merge(status, behindCalls.Resize(registers));
+    Merge(status, byOneMerge.Resize(registers));
     return status;
 }
 
@@ -118,9 +142,13 @@ void CMergeWebs::AddMerges(CBasicBlock& block)
         !HasNumber(block) || IsBareLoopEnd(block))
         return;
     if (!FindCopies(block)) {
-        if (block.predecessors.Size() > kMostValues)
-            for (CIRPhi& phi : block.Phis())
-                AddToMany(phi);
+        for (CIRPhi& phi : block.Phis()) {
+            if (!IsCrowded(block) || !MayAddToMany(phi))
+                continue;
+            AddToMany(phi);
+            if (!Has(phi) && Ok(status_))
+                AddToUsualValue(phi);
+        }
         return;
     }
     bool mayServeThread = true;
@@ -168,38 +196,39 @@ void CMergeWebs::Add(CIRPhi& phi)
     Merge(status_, webs_.PushBack(web));
 }
 
+bool CMergeWebs::SArrivals::Find(const CIRPhi& phi)
+{
+    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i) {
+        const SIRSource& source = phi.Source(i);
+        SValue* const last = all.begin() + count;
+        SValue* const known =
+            std::find_if(all.begin(), last, [&](const SValue& value) { return value.reg == source.reg; });
+        if (known != last)
+            known->isRepeated = true;
+        else if (count == kMost || !source.IsRegister())
+            return false;
+        else
+            all[count++] = {source.reg, i};
+    }
+    return true;
+}
+
+bool CMergeWebs::MayAddToMany(const CIRPhi& phi) const
+{
+    return phi.opcode == IROpcode::Phi && !phi.noMask && !phi.HasPhiMark() &&
+           IsReadPlainly(phi, *phi.block->graph);
+}
+
 // Where hundreds of cases of a switch meet, each merge mostly gets one value from all of them but one. As
 // many copies would take longer than all the rest of the program, and the value lies where it should.
 void CMergeWebs::AddToMany(CIRPhi& phi)
 {
-    struct SArrival
-    {
-        uint32_t reg = 0;
-        uint32_t source = 0;
-        bool isRepeated = false;
-    };
-    constexpr uint32_t kFew = 4;
-    std::array<SArrival, kFew> arrivals;
-    uint32_t count = 0;
-    if (phi.opcode != IROpcode::Phi || phi.noMask || phi.HasPhiMark() ||
-        !IsReadPlainly(phi, *phi.block->graph))
+    SArrivals arrivals;
+    if (!arrivals.Find(phi))
         return;
-    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i) {
-        const SIRSource& source = phi.Source(i);
-        const auto end = arrivals.begin() + count;
-        const auto known = std::find_if(arrivals.begin(), end,
-                                        [&](const SArrival& arrival) { return arrival.reg == source.reg; });
-        if (known != end) {
-            known->isRepeated = true;
-            continue;
-        }
-        if (count == kFew || !source.IsRegister())
-            return;
-        arrivals[count++] = {source.reg, i};
-    }
     const SValue merged{.block = phi.block, .reg = phi.Destination(0).reg};
     SWeb web{.holdsRepeated = true};
-    for (const SArrival& arrival : std::span(arrivals).first(count))
+    for (const SArrivals::SValue& arrival : arrivals)
         if (!arrival.isRepeated && !AddCopies(web, *phi.block->predecessors[arrival.source]))
             return;
     for (uint32_t i = web.first; i != 0; i = values_[i].next)
@@ -209,11 +238,50 @@ void CMergeWebs::AddToMany(CIRPhi& phi)
     if (!Insert(web, merged))
         return;
     Merge(status_, webs_.PushBack(web));
-    for (const SArrival& arrival : std::span(arrivals).first(count))
+    for (const SArrivals::SValue& arrival : arrivals)
         if (!Ok(status_) || (arrival.isRepeated && !TakeRepeated(added, arrival.reg, phi)))
             return;
     phi.value = added;
     Merge(status_, webOf_.SetAt(merged.reg, added));
+}
+
+// Where too many others arrive beside it. They get copies, and nobody else joins.
+void CMergeWebs::AddToUsualValue(CIRPhi& phi)
+{
+    const uint32_t value = FindUsualValue(phi), result = phi.Destination(0).reg;
+    if (!reads_.byOneMerge.Test(value) || WebOfPlainValue(value, phi) == 0)
+        return;
+    const CBasicBlock& block = *phi.block;
+    const SValue usual{.block = program_.chains.Definition(value)->block, .reg = value};
+    const SValue merged{.block = &block, .reg = result};
+    bool isApart = !Meets(usual, merged);
+    for (uint32_t i = 0; i < phi.AllSourceCount() && isApart; ++i) {
+        const CBasicBlock& predecessor = *block.predecessors[i];
+        const SValue copy{.block = &predecessor, .place = EndOf(predecessor)};
+        if (!phi.Source(i).IsRegister(value))
+            isApart = !IsBareLoopEnd(predecessor) && !Meets(usual, copy) && !Meets(merged, copy);
+    }
+    if (!isApart)
+        return;
+    phi.value = webs_.Size();
+    Merge(status_, webs_.PushBack({.count = kMostValues, .holdsRepeated = true}));
+    Merge(status_, webOf_.SetAt(value, phi.value));
+    Merge(status_, webOf_.SetAt(result, phi.value));
+}
+
+uint32_t CMergeWebs::FindValueToCopy(const CIRPhi& phi, CSparseSet& taken)
+{
+    const uint32_t value = MayAddToMany(phi) ? FindUsualValue(phi) : 0;
+    const CIRInstruction* const definition = value != 0 ? program_.chains.Definition(value) : nullptr;
+    if (!definition || !definition->block || definition->block->graph != phi.block->graph ||
+        definition->Has(IRTrait::Undefined) || reads_.behindCalls.Test(value) ||
+        Is64Bit(phi.Destination(0).type))
+        return 0;
+    const bool isFree = !taken.Contains(value) && !ArrivingIn(*phi.block).TestBit(value);
+    const bool isPlain =
+        definition->IsPhi() || (IsPlainComputation(*definition) && IsWrittenLike(*definition, phi));
+    Merge(status_, taken.Insert(value));
+    return isFree && isPlain && SArrivals().Find(phi) ? 0 : value;
 }
 
 bool CMergeWebs::TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi)
@@ -231,10 +299,7 @@ bool CMergeWebs::TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi)
 bool CMergeWebs::AddCopies(SWeb& web, const CBasicBlock& predecessor)
 {
     const auto addAtEnd = [&](const CBasicBlock& block) {
-        const CIRInstruction* place = block.FindEndPlace();
-        const CIRInstruction* last = block.Instructions().Last();
-        const uint32_t end = place ? place->position - 1 : last ? last->position + 1 : 1;
-        return !IsBareLoopEnd(block) && Insert(web, {.block = &block, .place = end});
+        return !IsBareLoopEnd(block) && Insert(web, {.block = &block, .place = EndOf(block)});
     };
     const CBasicBlock& copying = CopyingBlock(predecessor);
     if (&copying != &predecessor || !IsBareLoopEnd(predecessor))
@@ -305,7 +370,8 @@ uint32_t CMergeWebs::WebOfPlainValue(uint32_t reg, const CIRPhi& phi)
     const CIRInstruction* definition = program_.chains.Definition(reg);
     const uint32_t web = webOf_.Get(reg);
     if (!definition || !definition->block || definition->block->graph != phi.block->graph ||
-        (web == 0 && !IsPlainComputation(*definition)) || !IsWrittenLike(*definition, phi))
+        (web == 0 && !reads_.byOneMerge.Test(reg) && !IsPlainComputation(*definition)) ||
+        !IsWrittenLike(*definition, phi))
         return 0;
     const uint32_t width = definition->IsPhi() ? CopyWidth(program_, *definition) : definition->width;
     if (width != CopyWidth(program_, phi))

@@ -3,6 +3,7 @@
 
 #include "ir/program/ir_program.h"
 #include "support/bit_set.h"
+#include "support/sparse_set.h"
 
 #include <array>
 
@@ -47,6 +48,8 @@ public:
         // Behind a subroutine with several callers. The dominator tree leads there from the subroutine, not
         // from the value, which webs would take for dead.
         CDynamicBitSet behindCalls;
+        // By one merge only, and written in front of all ways that lead there.
+        CDynamicBitSet byOneMerge;
 
         ErrorCode Resize(uint32_t registers);
         ErrorCode Note(const CBasicBlock& block);
@@ -61,6 +64,12 @@ public:
         Merge(status_, webs_.Resize(1));
         Merge(status_, values_.Resize(1));
     }
+
+    // Where so many ways meet that the values of a merge can't all be compared.
+    static bool IsCrowded(const CBasicBlock& block) { return block.predecessors.Size() > kMostValues; }
+    // The value that arrives on most ways into such a block, if the merge can't go on where it lies but could
+    // with a copy of it. 0: none. Notes the values that merges of the block take.
+    uint32_t FindValueToCopy(const CIRPhi& phi, CSparseSet& taken);
 
     void AddMerges(CBasicBlock& block);
     static bool Has(const CIRPhi& phi) { return phi.value != 0; }
@@ -90,11 +99,31 @@ private:
         bool holdsRepeated = false;
     };
 
+    // The different ones among the values of a merge.
+    struct SArrivals
+    {
+        static constexpr uint32_t kMost = 4;
+        struct SValue
+        {
+            uint32_t reg = 0;
+            uint32_t source = 0;
+            bool isRepeated = false;
+        };
+        std::array<SValue, kMost> all;
+        uint32_t count = 0;
+
+        bool Find(const CIRPhi& phi); // false when there are more
+        const SValue* begin() const { return all.begin(); }
+        const SValue* end() const { return all.begin() + count; }
+    };
+
     // False where they can't be compared.
     bool FindCopies(const CBasicBlock& block);
     bool AddCopies(SWeb& web, const CBasicBlock& predecessor);
     void Add(CIRPhi& phi);
+    bool MayAddToMany(const CIRPhi& phi) const;
     void AddToMany(CIRPhi& phi);
+    void AddToUsualValue(CIRPhi& phi);
     bool TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi);
     bool Insert(SWeb& web, const SValue& value);
     uint32_t FindWeb(uint32_t web) const;
