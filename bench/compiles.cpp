@@ -228,6 +228,7 @@ int64_t LongestOf(Shape shape)
     case Shape::IfValues:
     case Shape::HalfValues:
     case Shape::Jumps:
+    case Shape::Quotients:
         return 10000;
     default:
         return 100000;
@@ -252,7 +253,7 @@ const bool g_isRegistered = [] {
     for (const Bench::Api api : {OpenGL, Direct3D})
         for (const auto& generation : kGenerations)
             for (const Stage stage : generation.stages)
-                for (Shape shape = {}; !HasFunctions(shape); shape = static_cast<Shape>(int(shape) + 1))
+                for (Shape shape = {}; !IsOfOpenGL(shape); shape = static_cast<Shape>(int(shape) + 1))
                     add({api, stage, shape, 0, generation.family}, generation.name, OPTIMIZER_LEVEL::Default,
                         LongestOf(shape));
     for (const Shape shape : {Shape::Loops, Shape::TightArrays, Shape::LoopValues, Shape::IfValues,
@@ -262,6 +263,8 @@ const bool g_isRegistered = [] {
     const Bench::ShaderSpec vertex = {OpenGL, Stage::Vertex, Shape::Branches, 0, RenderCoreFamily::FamA};
     add(vertex, "FamA", OPTIMIZER_LEVEL::None, 10000);
     add(vertex, "FamA", OPTIMIZER_LEVEL::Full, 10000);
+    add({OpenGL, Stage::Pixel, Shape::Choices, 0, RenderCoreFamily::FamC}, "FamC", OPTIMIZER_LEVEL::Default,
+        10000);
     for (const Shape shape : {Shape::Calls, Shape::CallPairs, Shape::Functions, Shape::SameCalls})
         add({OpenGL, Stage::Vertex, shape, 0, RenderCoreFamily::FamA}, "FamA", OPTIMIZER_LEVEL::Default,
             100000);

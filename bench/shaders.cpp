@@ -21,7 +21,8 @@ namespace {
 using namespace TestTools;
 using enum OperandType;
 
-constexpr uint32_t kTemporaries = 12, kInputs = 4, kConstants = 8, kArraySize = 8, kPoints = 4;
+constexpr uint32_t kTemporaries = 12, kInputs = 4, kConstants = 8, kArraySize = 8, kPoints = 4,
+                   kChosenTextures = 16;
 
 uint32_t KeptValuesOf(const ShaderSpec& spec);
 // Only bytecode compares and jumps in two steps, for which it has one more.
@@ -33,6 +34,10 @@ uint32_t TemporariesOf(const ShaderSpec& spec)
 uint32_t ArraySizeOf(const ShaderSpec& spec)
 {
     return spec.shape == Shape::LargeArray ? std::clamp(spec.length / 24, kArraySize, 4095u) : kArraySize;
+}
+uint32_t TexturesOf(Shape shape)
+{
+    return shape == Shape::Choices ? kChosenTextures : shape == Shape::Textures ? 1 : 0;
 }
 bool HasArray(Shape shape)
 {
@@ -64,6 +69,8 @@ enum class Verb : uint8_t
     ToDouble,
     AddDouble,
     ToFloat,
+    DivideDouble,
+    SampleChosen,
 };
 
 struct Source
@@ -130,6 +137,8 @@ const Pattern kPatterns[] = {
     {Shape::Loops,
      {{5, Verb::If}, {11, Verb::EndIf}, {12, Verb::Loop}, {17, Verb::BreakIf}, {23, Verb::EndLoop}}},
     {Shape::Textures, {{3, Verb::Sample}, {11, Verb::Sample}, {19, Verb::Sample}}},
+    {Shape::Choices, {{3, Verb::SampleChosen}, {11, Verb::SampleChosen}, {19, Verb::SampleChosen}}},
+    {Shape::Quotients, {{3, Verb::DivideDouble}, {11, Verb::DivideDouble}, {19, Verb::DivideDouble}}},
     {Shape::Arrays,
      {{2, Verb::StoreElement},
       {8, Verb::LoadElement},
@@ -240,7 +249,10 @@ Statement StatementAt(const ShaderSpec& spec, const Pattern& pattern, uint32_t n
             case Verb::StoreElement:
                 return {
                     step.verb, 0, {Temporary(number + 3), pattern.values ? subject : Temporary(number + 5)}};
+            case Verb::DivideDouble:
+                return {step.verb, to, {Temporary(number + 5), Temporary(number + 7)}};
             case Verb::Sample:
+            case Verb::SampleChosen:
             case Verb::LoadElement:
                 return {step.verb, to, {Temporary(number + 5)}};
             case Verb::Case:
@@ -401,6 +413,10 @@ std::string TextOf(const Statement& statement, Stage stage)
         return "AddDouble" + to + from[0] + ", " + from[1];
     case Verb::ToFloat:
         return "DoubleToFloat" + to + from[0];
+    case Verb::DivideDouble:
+        return "DivideDouble" + to + from[0] + ", " + from[1];
+    case Verb::SampleChosen:
+        return "SampleLevel.2D" + to + from[0] + ", t0[" + from[0] + ".x], s0, " + from[0] + ".w";
     }
     return {};
 }
@@ -598,10 +614,11 @@ private:
         program.DeclareTemporaryRegisters(TemporariesOf(spec_));
         if (HasArray(spec_.shape))
             program.DeclareIndexedTemporaryArray(0, ArraySizeOf(spec_));
-        if (spec_.shape == Shape::Textures) {
-            program.DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float);
+        const uint32_t textures = TexturesOf(spec_.shape);
+        for (uint32_t i = 0; i < textures; ++i)
+            program.DeclareResource(i, SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float);
+        if (textures != 0)
             program.DeclareSampler(0, {});
-        }
         DeclareMore(*program_);
         return Ok(AddProgram(program, ProgramText(spec_)));
     }
@@ -733,6 +750,7 @@ constexpr Opcode kOpcodes[] = {
     Opcode::FToD,      // ToDouble
     Opcode::DAdd,      // AddDouble
     Opcode::DToF,      // ToFloat
+    Opcode::DDiv,      // DivideDouble
 };
 
 // Compares go to the temporary behind the program's own ones.
@@ -751,6 +769,7 @@ void Add(BytecodeProgram& program, const Statement& statement, Stage stage, uint
     case Verb::ToDouble:
     case Verb::AddDouble:
     case Verb::ToFloat:
+    case Verb::DivideDouble:
         program.Add(opcode, operands);
         break;
     case Verb::Sample:
@@ -786,6 +805,8 @@ void Add(BytecodeProgram& program, const Statement& statement, Stage stage, uint
     case Verb::Break:
     case Verb::EndSwitch:
         program.Add(opcode);
+        break;
+    case Verb::SampleChosen: // bytecode chooses in its newest version only
         break;
     }
 }
@@ -923,13 +944,13 @@ private:
 std::unique_ptr<BenchShader> MakeShader(const ShaderSpec& spec)
 {
     if (spec.api == Api::OpenCL)
-        return spec.stage == Stage::Compute && spec.shape != Shape::Textures
+        return spec.stage == Stage::Compute && TexturesOf(spec.shape) == 0
                    ? std::make_unique<OpenCLShader>(spec)
                    : nullptr;
     if (IsOfOpenCL(spec.shape))
         return nullptr;
     if (spec.api == Api::Direct3D) {
-        if (HasFunctions(spec.shape))
+        if (IsOfOpenGL(spec.shape))
             return nullptr;
         BytecodeProgram program = MakeBytecode(spec);
         program.Tokens(); // notes the length

@@ -56,7 +56,9 @@ enum class Shape : uint8_t
     IfValues,    // one for each if, which changes it
     ElseValues,  // one for each if, in the else of the one before
     CaseValues,  // one for each case of a switch
+    Quotients,   // of doubles: each is written out as a hundred instructions
     // Of OpenGL only
+    Choices,   // textures that an index chooses
     Calls,     // every four instructions are a function, which calls the next one
     CallPairs, // the same, twice
     Functions, // of 40 instructions, which the main program calls twice each: the length counts every call
@@ -66,12 +68,14 @@ enum class Shape : uint8_t
     Jumps,      // which lead across one another
     HalfValues, // as IfValues, with 16-bit numbers of memory among them
 };
-constexpr const char* kShapeNames[] = {
-    "Straight",    "Branches",  "Loops",       "Textures",   "Arrays",     "Breaks",     "ElseIfs",
-    "Cases",       "NestedIfs", "NestedLoops", "Returns",    "Literals",   "LargeArray", "ManyValues",
-    "TightArrays", "Doubles",   "LoopValues",  "IfValues",   "ElseValues", "CaseValues", "Calls",
-    "CallPairs",   "Functions", "SameCalls",   "Procedures", "Jumps",      "HalfValues"};
+constexpr const char* kShapeNames[] = {"Straight",  "Branches",   "Loops",      "Textures",   "Arrays",
+                                       "Breaks",    "ElseIfs",    "Cases",      "NestedIfs",  "NestedLoops",
+                                       "Returns",   "Literals",   "LargeArray", "ManyValues", "TightArrays",
+                                       "Doubles",   "LoopValues", "IfValues",   "ElseValues", "CaseValues",
+                                       "Quotients", "Choices",    "Calls",      "CallPairs",  "Functions",
+                                       "SameCalls", "Procedures", "Jumps",      "HalfValues"};
 constexpr bool HasFunctions(Shape shape) { return shape >= Shape::Calls && shape <= Shape::Procedures; }
+constexpr bool IsOfOpenGL(Shape shape) { return shape >= Shape::Choices && shape < Shape::Procedures; }
 constexpr bool IsOfOpenCL(Shape shape) { return shape >= Shape::Procedures; }
 
 struct ShaderSpec
