@@ -65,22 +65,32 @@ TEST(Programs, TurnThousandsOfValuesInACircle)
     }
 }
 
-// Each case changes one of them: the others must not take part, and cost nothing there. Some are changed in
-// so many cases that not all of these can be compared.
+// Each case changes one or two of them: the others must not take part, and cost nothing there. Some are
+// changed in so many cases that not all of these can be compared. The value that they begin with is needed
+// behind.
 TEST(Programs, ChangeVariablesThatBeginAlike)
 {
-    constexpr uint32_t kCases = 60, kStep = 7, kRoundStep = 11, kRounds = 3, kBegin = 5;
+    constexpr uint32_t kCases = 60, kStep = 7, kRoundStep = 11, kRounds = 3, kBegin = 5, kFew = 4;
     for (const uint32_t variables : {60u, 30u, 6u}) {
-        const auto variable = [](uint32_t i) { return "r" + std::to_string(i + 3) + ".x"; };
-        std::string text = "MoveInt r1 = 0\nMoveInt r2 = 0\nLoop\n", sum;
+        const auto variable = [variables](uint32_t i) {
+            return "r" + std::to_string(i % variables + 3) + ".x";
+        };
+        std::string text =
+            "MoveInt r1 = 0\nMoveInt r2 = 0\nLoop\nAddInt r1.z = r0.x, " + std::to_string(kBegin) + "\n";
+        std::string sum = "AddInt r2.x = r2.x, r1.z\n";
         for (uint32_t i = 0; i < variables; ++i) {
-            text += "MoveInt " + variable(i) + " = " + std::to_string(kBegin) + "\n";
+            text += "MoveInt " + variable(i) + " = r1.z\n";
             sum += "MultiplyAddInt r2.x = r2.x, 3, " + variable(i) + "\n";
         }
         text += "MultiplyAddInt r1.y = r0.x, " + std::to_string(kStep) + ", r1.x\nSwitch r1.y\n";
-        for (uint32_t i = 0; i < kCases; ++i)
-            text += "Case " + std::to_string(i) + "\nAddInt " + variable(i % variables) + " = r0.x, " +
-                    std::to_string(i) + "\nBreak\n";
+        for (uint32_t i = 0; i < kCases; ++i) {
+            const std::string number = std::to_string(i);
+            text += "Case " + number + "\nAddInt " + variable(i) + " = r0.x, " + number + "\n";
+            if (i % 2 != 0)
+                text += "IfCompareInt.Less r0.x, " + std::to_string(kFew) + "\nMoveInt " + variable(i + 1) +
+                        " = " + number + "\nEndIf\n";
+            text += "Break\n";
+        }
         text += "EndSwitch\n" + sum + "AddInt r1.x = r1.x, " + std::to_string(kRoundStep) +
                 "\nIfCompareInt.GreaterEqual r1.x, " + std::to_string(kRounds * kRoundStep) +
                 "\nBreak\nEndIf\nEndLoop\nMove o0 = r2.x";
@@ -88,23 +98,33 @@ TEST(Programs, ChangeVariablesThatBeginAlike)
         const auto expected = [variables](uint32_t number) {
             uint32_t all = 0;
             for (uint32_t round = 0; round < kRounds; ++round) {
+                std::vector<uint32_t> values(variables, number + kBegin);
                 const uint32_t chosen = number * kStep + round * kRoundStep;
-                for (uint32_t i = 0; i < variables; ++i)
-                    all = all * 3 + (chosen < kCases && chosen % variables == i ? number + chosen : kBegin);
+                if (chosen < kCases)
+                    values[chosen % variables] = number + chosen;
+                if (chosen < kCases && chosen % 2 != 0 && number < kFew)
+                    values[(chosen + 1) % variables] = chosen;
+                all += number + kBegin;
+                for (const uint32_t value : values)
+                    all = all * 3 + value;
             }
             return all;
         };
         for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamC})
-            for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
-                SCOPED_TRACE(testing::Message() << variables << " variables, family " << int(family));
-                TestTools::NumberedObjects compile(family, 8);
-                compile.Program().temporaries->Declare(variables + 3);
-                compile.Write(text);
-                ASSERT_EQ(compile->Compile(level), ErrorCode::Success);
-                uint32_t number = 0;
-                for (const TestTools::ObjectOutputs& object : compile.RunObjects(8))
-                    EXPECT_EQ(object[0][0], expected(number++));
-            }
+            for (const uint32_t channels : {8u, 16u, TestTools::NumberedObjects::kVertices})
+                for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
+                    if (channels == TestTools::NumberedObjects::kVertices && family != RenderCoreFamily::FamA)
+                        continue;
+                    SCOPED_TRACE(testing::Message() << variables << " variables, family " << int(family)
+                                                    << ", " << channels << " channels");
+                    TestTools::NumberedObjects compile(family, channels);
+                    compile.Program().temporaries->Declare(variables + 3);
+                    compile.Write(text);
+                    ASSERT_EQ(compile->Compile(level), ErrorCode::Success);
+                    uint32_t number = 0;
+                    for (const TestTools::ObjectOutputs& object : compile.RunObjects(8))
+                        EXPECT_EQ(object[0][0], expected(number++));
+                }
     }
 }
 
