@@ -93,6 +93,38 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
     }
 }
 
+// What a function leaves is there for all channels, also where it is converted for one that writes a part.
+TEST(OpenCLNumbers, FunctionsLeaveHalvesForAllItems)
+{
+    constexpr uint32_t kItems = 32;
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.DeclareItems(kItems);
+            client.kernel->DeclareTemporaryRegisters(5);
+            client.Write(R"(
+                ShiftLeft r0.x = v0.x, 2
+                UIntToFloat r1.x = v0.x
+                Call #0
+                CompareInt.Equal p0.x = v0.x, 5
+                (p0.x) AddFloat half r2.x = half r1.x, half r2.x
+                MinimumFloat half r3.x = half r1.x, half r2.x
+                TypedMoveFloat r3.x = half r3.x
+                StoreRaw u0.x = r0.x, r3.x
+                Return
+                Label #0
+                Int16ToFloat half r2.x = -1546
+                Return)");
+        },
+        [](KernelClient& client) {
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(4 * kItems);
+            client.mayCopyUndefined = true; // what the thread brought, around calls
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kItems; ++i)
+                ASSERT_EQ(std::bit_cast<float>(client.Buffer(0).Dword(i)), i == 5 ? -1541 : -1546) << i;
+        });
+}
+
 // Of the precision that the program declares for their destination. The oldest generations keep all bits.
 TEST(OpenCLNumbers, MovesRoundInModesOfTheirOwn)
 {

@@ -373,7 +373,8 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
     const uint32_t reg = NewRegister();
     Check(forms_.SetAt(reg, wanted));
     Check(converted_.Insert(key, reg));
-    RefPtr<CIRInstruction> move = CreateConversion(arrives ? reader : *definition, type, value, reg);
+    const bool isDeclared = arrives || definition->width == 0; // as what a function leaves
+    RefPtr<CIRInstruction> move = CreateConversion(isDeclared ? reader : *definition, type, value, reg);
     if (!Check(SuccessIf(static_cast<bool>(move), ErrorCode::OutOfMemory)))
         return;
     move->noMask |= arrives;
