@@ -22,7 +22,16 @@ by_hand=$(./by_hand)
 [ "$by_hand" = "$(found/client)" ]
 
 echo "--- as a plugin, which leaves the process again"
-"$compiler" "$package/unload.cpp" -o unload
+cat > unload.cpp <<'END'
+#include <dlfcn.h>
+
+int main(int, char** arguments)
+{
+    void* const library = dlopen(arguments[1], RTLD_NOW);
+    return !library || dlclose(library) != 0 || dlopen(arguments[1], RTLD_NOW | RTLD_NOLOAD) != nullptr;
+}
+END
+"$compiler" unload.cpp -o unload
 ./unload "$library"
 
 echo "--- as a folder of another project"
