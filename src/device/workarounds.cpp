@@ -61,7 +61,7 @@ constexpr ProductRow kProductRows[] = {
     {Workaround::FractionBelowOne,             {All    , All    , No     , All    , No     , No     , No     , No     , No}},
     {Workaround::PackedThreadIds,              {Till(0), Till(0), No     , No     , No     , No     , No     , No     , No}},
     {Workaround::CentroidFromPayloadSelection, {All    , All    , No     , All    , No     , No     , No     , No     , No}},
-    {Workaround::CallBeforeMainEnd,               {Till(2), Only(2), No     , No     , No     , No     , No     , No     , No}},
+    {Workaround::CallBeforeMainEnd,            {Till(2), Only(2), No     , No     , No     , No     , No     , No     , No}},
     {Workaround::RotatesStripTriangles,        {All    , All    , No     , All    , All    , All    , No     , No     , No}},
     {Workaround::VertexFormatFixUp,            {All    , All    , All    , All    , No     , No     , No     , No     , No}},
     {Workaround::SetsMessageExpansion,         {No     , No     , No     , No     , All    , All    , All    , All    , All}},

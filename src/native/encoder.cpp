@@ -81,8 +81,7 @@ void CNativeEncoder::SetSplitSendPayload(uint32_t firstRegister, uint32_t messag
     Put(NativeFields::kSourceRegister, firstRegister);
     Put(NativeFields::kSplitSource0Half, 0);
     Put(NativeFields::kSourceIndirect, 0);
-    if (!Get(NativeFields::kSplitDescriptorInRegister))
-        Put(NativeFields::kMessageLength, messageLength);
+    Put(NativeFields::kMessageLength, messageLength);
 
     const bool hasSecond = extendedLength != 0;
     Put(NativeFields::kSplitSource1Indirect, 0);

@@ -255,11 +255,7 @@ public:
     void SetMessageDescriptor(uint32_t descriptor) { Put(NativeFields::kDescriptor, descriptor); }
     // FamD; nothing on the others. Comes after source 0, whose region lies in the same bits.
     void SetExtendedDescriptor(uint16_t descriptor);
-    // Split sends, FamD. Whether the descriptor stands in a register must be said first.
-    void SetDescriptorInRegister(bool inRegister)
-    {
-        Put(NativeFields::kSplitDescriptorInRegister, inRegister);
-    }
+    // Split sends, FamD.
     void SetSplitSendPayload(uint32_t firstRegister, uint32_t messageLength, uint32_t secondRegister,
                              uint32_t extendedLength);
 

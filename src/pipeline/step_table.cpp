@@ -76,7 +76,7 @@ constexpr SPipelineStep kSetUp[] = {
     Step("regions",                  On<AnalyzeRegions>,                                   FindRegions),
     Step("lifetimes",                !SingleBlock,                                         Lifetimes),
     Step("unique names",             Always,                                               NameUniquely),
-    Step("redundant phis",    !SingleBlock,                                         Run<CResolvePhisPass>),
+    Step("redundant phis",           !SingleBlock,                                         Run<CResolvePhisPass>),
     Step("definition-use chains",    Always,                                               EnableChains),
 };
 

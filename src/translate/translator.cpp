@@ -27,7 +27,7 @@ bool ReadsCoherentUAV(const CShaderInstruction& il, const CShaderResourceDecl& u
 void KeepReads(CIRInstruction* first)
 {
     for (CIRInstruction* ir = first; ir; ir = ir->next) {
-        const auto memory = static_cast<ILRegister>(ir->GetResourceKind());
+        const auto memory = ir->GetResourceKind();
         ir->precise |= memory == ILRegister::UAV || memory == ILRegister::Pointer;
     }
 }

@@ -16,6 +16,7 @@
 #include "shared/il_text.h"
 #include "shared/random_programs.h"
 #include "shared/step_finder.h"
+#include "shared/unwatched_compiles.h"
 
 #include <sstream>
 
@@ -296,6 +297,7 @@ std::string Shrink(uint32_t seed, const Target& target, std::string fault)
     std::set<uint32_t> leftOut;
     const uint32_t statements = Stage::Make(seed, leftOut).statements;
     for (uint32_t i = 0; i < statements; ++i) {
+        const UnwatchedCompiles unwatched;
         leftOut.insert(i);
         auto smaller = Stage::Make(seed, leftOut);
         if (const std::string found = smaller.IsCertain() ? FaultOf<Stage>(smaller, target) : "";

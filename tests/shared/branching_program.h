@@ -1,6 +1,8 @@
 // Random programs with blocks, loops and jumps out of them, to test what translates or emits branches.
 #pragma once
 
+#include "shared/unwatched_compiles.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <random>
@@ -100,6 +102,7 @@ Statement::Kind Follow(const std::vector<Statement>& block, State& state)
 template <class Fails>
 void Shrink(std::vector<Statement>& program, const Fails& fails)
 {
+    const UnwatchedCompiles unwatched;
     const auto shrink = [&](auto& self, std::vector<Statement>& block) -> void {
         for (size_t i = 0; i < block.size();) {
             const std::vector<Statement> before = block;

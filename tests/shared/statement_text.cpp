@@ -1,5 +1,7 @@
 #include "shared/statement_text.h"
 
+#include "shared/unwatched_compiles.h"
+
 #include <algorithm>
 #include <cctype>
 #include <cstddef>
@@ -108,6 +110,7 @@ bool RemoveLine(std::vector<StatementText>& block, uint32_t& line)
 
 void Shrink(std::vector<StatementText>& program, const std::function<bool()>& fails)
 {
+    const UnwatchedCompiles unwatched;
     while (ShrinkBlock(program, fails))
         ;
 }

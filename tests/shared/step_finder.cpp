@@ -1,7 +1,9 @@
 #include "shared/step_finder.h"
 
 #include "pipeline/pass_pipeline.h"
+#include "shared/unwatched_compiles.h"
 
+#include <algorithm>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
@@ -9,11 +11,11 @@
 namespace OXA::TestTools {
 namespace {
 
-// Leaves out one of the steps that would run, if any.
+// Leaves out all steps of a name, if any. A pass often has several, of which each breaks the program.
 class StepFilter : public IPipelineObserver
 {
 public:
-    explicit StepFilter(size_t leftOut = ~size_t{0}) : leftOut_(leftOut), other_(ofAllCompiles)
+    explicit StepFilter(std::string leftOut = "") : leftOut_(std::move(leftOut)), other_(ofAllCompiles)
     {
         ofAllCompiles = this;
     }
@@ -22,25 +24,31 @@ public:
 
     bool MayRun(const char* step, CPipelineRun& run) override
     {
-        steps.push_back(step);
-        return steps.size() != leftOut_ + 1 && (!other_ || other_->MayRun(step, run));
+        if (std::ranges::find(steps, step) == steps.end())
+            steps.push_back(step);
+        return step != leftOut_ && (!other_ || other_->MayRun(step, run));
     }
-    void AfterStep(const char*, const CIRProgram&) override {}
+    void AfterStep(const char* step, const CIRProgram& program) override
+    {
+        if (other_)
+            other_->AfterStep(step, program);
+    }
 
-    std::vector<std::string> steps;
+    std::vector<std::string> steps; // that would run, each name once
 
 private:
-    const size_t leftOut_;
+    const std::string leftOut_;
     IPipelineObserver* const other_; // that was there before
 };
 
-bool IsRightWithout(size_t step, const std::function<bool()>& isRight)
+bool IsRightWithout(const std::string& step, const std::function<bool()>& isRight)
 {
     constexpr unsigned kMostSeconds = 10;
     const pid_t child = fork();
     if (child == 0) {
         alarm(kMostSeconds);
         (void)!freopen("/dev/null", "w", stderr);
+        const UnwatchedCompiles unwatched;
         const StepFilter filter(step);
         _exit(isRight() ? 0 : 1);
     }
@@ -60,9 +68,9 @@ std::string StepsToBlame(const std::function<bool()>& isRight)
         steps = std::move(filter.steps);
     }
     std::string blamed;
-    for (size_t i = 0; i < steps.size(); ++i)
-        if (IsRightWithout(i, isRight))
-            blamed += "right without step " + std::to_string(i) + ", " + steps[i] + "\n";
+    for (const std::string& step : steps)
+        if (IsRightWithout(step, isRight))
+            blamed += "right without " + step + "\n";
     return blamed;
 }
 

@@ -33,8 +33,7 @@ public:
 
     bool hasLoops = false;
     bool hasSubroutines = false;
-    bool hasWideData = false;      // some instruction works on 64-bit channels
-    bool hasTypedOperands = false; // some operand is packed
+    bool hasWideData = false; // some instruction works on 64-bit channels
     bool hasGotos = false;
 
     // In the order of the code.

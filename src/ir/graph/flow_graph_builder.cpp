@@ -112,7 +112,6 @@ ErrorCode CFlowGraphBuilder::Cut()
 ErrorCode CFlowGraphBuilder::Add(RefPtr<CIRInstruction> instruction, const CIRInstruction* next)
 {
     graph_.hasWideData |= instruction->IsWideData();
-    graph_.hasTypedOperands |= instruction->HasTypedOperand();
     if (!EndsRun(*instruction, next))
         return current_->AppendInstruction(std::move(instruction));
     const bool endsLoop = ClosesLoop(instruction.Get());

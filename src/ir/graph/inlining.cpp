@@ -53,7 +53,6 @@ ErrorCode CFlowGraph::CopyBlocksFrom(const CFlowGraph& function, CBasicBlock* pl
     hasLoops |= function.hasLoops;
     hasSubroutines |= function.hasSubroutines;
     hasWideData |= function.hasWideData;
-    hasTypedOperands |= function.hasTypedOperands;
     hasGotos |= function.hasGotos;
 
     Array<CBasicBlock*> copies; // by the number of the original
