@@ -15,7 +15,7 @@ void CAlignedAccessesPass::VisitProgram()
     CPass::VisitProgram();
 }
 
-// What comes from outside may be anything.
+// Values that come from outside may be no multiples of four.
 void CAlignedAccessesPass::MarkReceivedValues()
 {
     const auto mark = [this](const CIRInstruction& declaration) {

@@ -21,12 +21,12 @@ ErrorCode CBlockWorklist::Fill(const CIRProgram& program, uint32_t order)
     return Ok(status) ? Start() : status;
 }
 
-// Callers first. Those that call one another in a circle come last.
+// Callers first. Functions that call one another in a circle come last.
 ErrorCode CBlockWorklist::SortByCalls(const CIRProgram& program, Array<CIRFunction*>& functions)
 {
     ErrorCode status = ErrorCode::Success;
-    // Until the blocks have their positions, that of the first one tells how many calls of a function are
-    // still to come.
+    // Until blocks have their positions, firstPosition counts the calls of a function whose callers are not
+    // yet in the list.
     ForEachFunction(program, [&](CIRFunction& function) {
         function.flowGraph->firstPosition = function.callers.Size();
         if (function.callers.Empty())
@@ -47,7 +47,7 @@ ErrorCode CBlockWorklist::SortByCalls(const CIRProgram& program, Array<CIRFuncti
     return status;
 }
 
-// Asks the tables of the graph alone, for long programs have many blocks.
+// Reads only the tables of the graph, not the blocks, of which long programs have many.
 ErrorCode CBlockWorklist::Append(CFlowGraph& graph)
 {
     const Array<CBasicBlock*>& code = graph.Tables().code;
@@ -58,7 +58,7 @@ ErrorCode CBlockWorklist::Append(CFlowGraph& graph)
     return status;
 }
 
-// All of them wait.
+// Makes all blocks wait for the first round.
 ErrorCode CBlockWorklist::Start()
 {
     waiting_.Clear();
@@ -89,7 +89,7 @@ uint32_t CBlockWorklist::TakePosition()
     return TurnOf(turn);
 }
 
-// The first one that waits there or behind.
+// The first waiting turn from this one on.
 uint32_t CBlockWorklist::FindFrom(uint32_t turn) const
 {
     const uint64_t bits = waiting_.Get(turn / 64) >> (turn % 64);

@@ -19,8 +19,8 @@ public:
         kFromEnd = 2, // the blocks of each function
     };
 
-    // All blocks wait. Needs the callers of functions: facts that travel along the calls find most functions
-    // once, too.
+    // Makes all blocks wait. Needs FindCallers: sorted by their calls, most functions need only one round for
+    // facts that travel along these.
     ErrorCode Fill(const CIRProgram& program, uint32_t order);
 
     // The positions of a function's blocks follow one another as they stand in the code.
@@ -47,20 +47,20 @@ public:
     }
     static constexpr uint32_t kNone = UINT32_MAX;
     uint32_t TakePosition();
-    // So that those it hands out now come again.
+    // Whether the first round is over, so that blocks come again.
     bool HasHandedOutAll() const { return isLaterRound_; }
 
 private:
     ErrorCode Append(CFlowGraph& graph);
     ErrorCode Start();
-    // Blocks have their turns by their positions, or against them. That of a turn is the position.
+    // The turn of a position, and the position of a turn: blocks come in their order or against it.
     uint32_t TurnOf(uint32_t position) const { return isFromEnd_ ? blocks_.Size() - 1 - position : position; }
     uint32_t FindFrom(uint32_t turn) const;
     static ErrorCode SortByCalls(const CIRProgram& program, Array<CIRFunction*>& functions);
 
     Array<CBasicBlock*> blocks_; // by their position
-    // A bit for each turn, and one for each word of these that isn't empty: where loops lie in loops, a
-    // round has little to do and all blocks to look through.
+    // Bits of the turns that wait, and of the words of waiting_ that hold some: where loops lie in loops, a
+    // round has little to do, but all blocks to look through.
     Array<uint64_t> waiting_;
     Array<uint64_t> waitingWords_;
     uint32_t next_ = 0; // turn

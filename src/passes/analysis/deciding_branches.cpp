@@ -2,7 +2,7 @@
 
 namespace OXA {
 
-// The next one up the tree that isn't cut. Shortens the way for those who come later.
+// The next block up the tree that isn't cut. Shortens the way for later searches.
 uint32_t CDecidingBranches::SkipCut(uint32_t block)
 {
     while (IsCut(block)) {
@@ -29,7 +29,7 @@ ErrorCode CDecidingBranches::Find(const CFlowGraph& graph, uint32_t cutAt)
     Merge(status, entries_.PushBack({}));
     for (uint32_t branch = 0; branch < graph.BlockCount() && Ok(status); ++branch)
         for (uint32_t at : tables.successors.Of(branch))
-            // Where another edge came by, everything above knows the branch, too.
+            // Where another edge of the branch came by, all blocks above know the branch already.
             while (Ok(status) && at != immediate[branch] && entries_[first_[at]].branch != branch) {
                 if (IsCut(at)) {
                     at = SkipCut(at);

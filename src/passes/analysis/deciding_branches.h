@@ -24,8 +24,8 @@ private:
     struct Entry
     {
         uint32_t branch = kNotNumbered;
-        uint32_t next = 0;  // of the same block; 0: none
-        uint32_t count = 0; // from here on
+        uint32_t next = 0;  // entry of the same block; 0: none
+        uint32_t count = 0; // of entries from here on
     };
 
     bool IsCut(uint32_t block) const { return entries_.Get(first_.Get(block)).count == cutAt_; }
@@ -33,7 +33,7 @@ private:
 
     uint32_t cutAt_ = UINT32_MAX;
     Array<uint32_t> first_; // by block number
-    Array<uint32_t> above_; // by the same, of those that are cut: one further up, all between are cut, too
+    Array<uint32_t> above_; // by the same, for cut blocks: one further up, with only cut ones in between
     Array<Entry> entries_;
 };
 

@@ -45,7 +45,7 @@ TypeOrigin OriginOf(IROpcode opcode)
     }
 }
 
-// Of an operation that doesn't tell their types itself.
+// How many results of an operation take their types from other operands.
 uint32_t CountResults(const CIRInstruction& ir, TypeOrigin origin)
 {
     return origin == TypeOrigin::Users ? ir.DestinationCount() : std::min(ir.DestinationCount(), 1u);

@@ -20,7 +20,7 @@ private:
         void Add(IRDataType type);
         IRDataType Get() const;
         bool HasConflict() const { return merged_.conflict; }
-        // Others may tell more.
+        // Whether other operands may tell more.
         bool IsOpen() const
         {
             return !merged_.conflict && GetDataTypeClass(merged_.type) == DataTypeClass::Untyped;
@@ -35,17 +35,17 @@ private:
     void VisitProgram() override;
     void VisitBlock(CBasicBlock& block) override;
 
-    // On one way through the program in its order: types that are known, and who lacks them.
+    // Notes the types that are known, and the instructions whose results lack one.
     void NoteTypes();
     // False when some result still has none.
     bool FindTypesOfResults(CIRInstruction& ir);
     CommonType FindTypeOfUsers(uint32_t reg) const;
     IRDataType FindTypeOfOperands(const CIRInstruction& ir) const;
 
-    Array<IRDataType> types_;        // by register, for many ask where it is merged
-    Array<CIRInstruction*> lacking_; // block by block
+    Array<IRDataType> types_;        // by register, for a phi may ask for many
+    Array<CIRInstruction*> lacking_; // instructions whose results lack a type, block by block
     Array<uint32_t> firstLacking_;   // by the position of the block, and one more
-    Array<CIRInstruction*> open_;    // whose results have no type yet
+    Array<CIRInstruction*> open_;    // instructions whose results have no type yet
     bool foundTypes_ = false;
 };
 

@@ -9,7 +9,7 @@ void AddUses(SRegisterUse& use, const SOperandRegisters& registers, const CIRIns
 {
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
         const bool isExtra = i >= ir.DestinationCount();
-        // Nobody finds a value there. The register itself is lost once it has its place.
+        // No instruction reads a scratch result, but its register is lost once it has a place.
         if (isExtra || registers.countsSingly || !ir.IsScratchDestination(i))
             registers.Add(isExtra ? use.writtenExtra : use.written, ir.Destination(i));
     }
@@ -102,7 +102,7 @@ ErrorCode FindLifetimes(CIRProgram& program, const SOperandRegisters& registers)
     if (Ok(status))
         status = FindLiveRegisters(program, registers);
     program.valid.liveness = Ok(status);
-    // Allocators go on to change the code.
+    // All instructions that are left are needed, until the allocator, which counts singly, changes the code.
     program.valid.allNeeded = Ok(status) && !registers.countsSingly;
     return status;
 }

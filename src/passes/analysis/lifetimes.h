@@ -13,22 +13,22 @@ class CIRProgram;
 // and `all`. Costs about as much as reading the program two or three times.
 ErrorCode FindLifetimes(CIRProgram& program, const SOperandRegisters& registers);
 
-// For registers that nothing defines although they are alive where a function starts: declares them there.
-// Those of the payload, below the given number, need none in the main program.
+// Declares registers that nothing defines, though they are alive where a block of the main program without
+// predecessors begins. At its entry, those below the given number come with the payload.
 ErrorCode DeclareEntryRegisters(CIRProgram& program, uint32_t payloadRegisters);
 
 // --- The steps of FindLifetimes, in their order.
 
 // Which blocks call each function.
 ErrorCode FindCallers(CIRProgram& program);
-// What a function writes on every path: values of its callers there end at the call. A register that is
-// written in front of a loop doesn't count behind it.
+// What a function writes on every path: values that its callers had there end at the call. What is written
+// only in front of a loop is missed.
 ErrorCode FindWrittenRegisters(CIRProgram& program, const SOperandRegisters& registers);
 // Alive registers of blocks and functions. Takes out dead instructions, also those that only feed one
 // another around a loop.
 ErrorCode FindLiveRegisters(CIRProgram& program, const SOperandRegisters& registers);
 
-// What functions read and write, by themselves and with all that they call. Needs their callers.
+// What functions read and write, by themselves and with all that they call. Needs FindCallers.
 ErrorCode FindFunctionRegisters(CIRProgram& program, const SOperandRegisters& registers);
 
 } // namespace OXA

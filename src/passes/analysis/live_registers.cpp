@@ -23,8 +23,8 @@ public:
 
     ErrorCode Run()
     {
-        // What callers must keep alive for a function does not depend on what they read of its results.
-        // Without that, a value that one caller keeps across the call would seem alive in all others.
+        // What a function needs from its callers is found first, with nothing alive behind it. Otherwise a
+        // value that one caller keeps across the call would seem alive in all others.
         ErrorCode status = live_.Resize(registers_.count);
         if (program_.functions.Size() > 1 && Ok(status))
             status = Solve(Phase::FunctionInputs);
@@ -48,28 +48,28 @@ public:
     }
 
 private:
-    // What rounds look for in every block, close together: those of a long program lie far apart.
+    // What each round reads of a block. Nodes lie close together, the blocks of a long program far apart.
     struct SNode
     {
         WordSet liveIn, liveOut, behindPhis; // see SBlockRegisters
-        uint32_t first = 0;                  // of what the block has written
+        uint32_t first = 0;                  // of the block's range in written_ or writers_
         uint32_t past = 0;
-        uint32_t unneeded = 0; // instructions, until now
+        uint32_t unneeded = 0; // instructions that seem dead until now
         bool knowsWritten : 1 = false;
-        bool isAsked : 1 = false; // by a predecessor that came before it
+        bool isAsked : 1 = false; // a predecessor was visited earlier, and waits for its sets
         bool hasPhis : 1 = false;
         bool holdsCall : 1 = false;
         bool isExit : 1 = false;
-        bool hasComeAgain : 1 = false; // since it got its sets
-        bool isToldOfPhis : 1 = false; // that read more of what it brings along, since its last visit
+        bool hasComeAgain : 1 = false; // visited since its sets were handed out
+        bool isToldOfPhis : 1 = false; // phiReads_ has new entries for it
         bool hasIndex : 1 = false;     // the range is one of writers_, not of written_
-        uint8_t visitsAgain = 0;       // before it had an index
+        uint8_t visitsAgain = 0;       // in later rounds, until it has an index
     };
-    // What later rounds look at in a block, but for what it writes.
+    // All that a visit in a later round depends on, but for what the block writes.
     struct SSituation
     {
         WordSet liveIn, liveOut;
-        WordSet arriving[2]; // from its successors
+        WordSet arriving[2]; // alive where its successors begin
 
         bool operator==(const SSituation& other) const
         {
@@ -79,14 +79,14 @@ private:
     };
     struct SWrittenWord : SetWord
     {
-        uint64_t unneeded = 0; // those that an instruction writes which is not needed until now
+        uint64_t unneeded = 0; // bits of registers whose writer seems dead until now
     };
-    // A result of an instruction. Blocks that hear of more registers again and again have an index of these:
-    // where thousands of values change places in a loop, each makes the next one alive, a round later.
+    // A register that an instruction writes. Blocks that are visited often have an index of these: where
+    // thousands of values change places in a loop, each round finds only one more of them alive.
     struct SWriter
     {
         uint32_t reg = 0;
-        uint32_t place = 0; // of the instruction in the block; merges have 0
+        uint32_t place = 0; // of the instruction in the block; phis have 0
         CIRInstruction* ir = nullptr;
 
         bool operator<(const SWriter& other) const
@@ -94,7 +94,7 @@ private:
             return reg != other.reg ? reg < other.reg : place < other.place;
         }
     };
-    // A register that a merge reads from a predecessor, which still has to hear of it.
+    // A register that a phi reads from a predecessor, where the next visit makes it alive.
     struct SPhiRead
     {
         uint32_t reg = 0;
@@ -120,7 +120,7 @@ private:
         knowsLast_ = isHeld_ = false;
         if (Ok(status))
             status = MakeRoom();
-        // Where only the sets at hand lack memory, nothing grows any more.
+        // Sets that lack memory no longer grow: the loop ends without a look at their status, too.
         while (Ok(status) && Ok(program_.pool.Status())) {
             const uint32_t position = blocks_.TakePosition();
             if (position == CBlockWorklist::kNone)
@@ -158,7 +158,7 @@ private:
         return status;
     }
 
-    // Notes what its visits must know. That and the first visit are all that most blocks need.
+    // Notes what the visits of a block must know.
     void Enter(uint32_t position)
     {
         const CBasicBlock& block = blocks_.At(position);
@@ -171,7 +171,7 @@ private:
             AddMerges(position);
     }
 
-    // For the blocks that lead there.
+    // Lets the predecessors of a block find the sources of its phis.
     void AddMerges(uint32_t position)
     {
         const CBasicBlock& block = blocks_.At(position);
@@ -196,7 +196,7 @@ private:
         });
     }
 
-    // Whether somebody has looked at the successor of a block.
+    // Whether a successor has been visited: the first round goes from the last position to the first.
     bool HasCome(uint32_t successor, uint32_t position) const
     {
         return blocks_.HasHandedOutAll() || successor > position;
@@ -212,14 +212,14 @@ private:
 
     void Visit(uint32_t position)
     {
-        // Calls hand on all that is alive there.
+        // Blocks with calls are always visited in full: callees must know all that is alive behind the call.
         if (!blocks_.HasHandedOutAll() || nodes_[position].holdsCall) {
             knowsLast_ = false;
             FindLiveOut(position);
             FindLiveIn(position, false);
             return;
         }
-        // In long loops, many blocks with the same sets hear the same, one after the other.
+        // In a long loop, many blocks in a row have the same sets. The last one's result then holds for them.
         SNode& node = nodes_[position];
         const std::span<const uint32_t> successors = successors_.Of(position);
         const bool isPlain = node.knowsWritten && !node.hasIndex && !node.hasPhis && !node.isExit &&
@@ -235,7 +235,7 @@ private:
             return;
         }
         FindLiveOut(position);
-        // What a block needs already keeps its sources alive, so that only what is new behind it counts.
+        // The sources of needed instructions are alive already, so that only newly alive registers count.
         live_.SubtractWith(node.liveOut);
         knowsLast_ = isPlain && !WritesAlive(node);
         if (!live_.IsEmpty())
@@ -244,7 +244,7 @@ private:
         learnt_ = {node.liveIn, node.liveOut, {}};
     }
 
-    // From what is alive behind the block, or has turned out to be.
+    // live_ holds what is alive behind the block, and in a later round only what is new there.
     void FindLiveIn(uint32_t position, bool isAgain)
     {
         SNode& node = nodes_[position];
@@ -299,7 +299,7 @@ private:
 
     void NoteWritten(const SNode& node, uint32_t reg, bool isNeeded)
     {
-        // Neighbours mostly write registers of one word.
+        // Neighbouring instructions mostly write registers of the same word.
         if (written_.Size() == node.first || written_.Back().index != reg / 64)
             Merge(status_, written_.PushBack({{reg / 64, 0}}));
         if (!Ok(status_))
@@ -332,7 +332,7 @@ private:
             }
     }
 
-    // Of a block that comes again. It gets one when it has come often.
+    // Whether a block has an index of its writers. It gets one when it has been visited often.
     bool HasIndex(uint32_t position)
     {
         constexpr uint8_t kOften = 8;
@@ -356,7 +356,7 @@ private:
         return node.hasIndex = true;
     }
 
-    // Only those of registers that have turned out to be alive, and of what these read.
+    // Visits only the writers of newly alive registers, and of what these writers read.
     void VisitWriters(uint32_t position)
     {
         SNode& node = nodes_[position];
@@ -390,18 +390,18 @@ private:
     }
     void NoteRead(uint32_t reg, uint32_t place) { Merge(status_, reads_.PushBack({reg, place})); }
 
-    // Adds what is alive now to what is known.
+    // Adds live_ to a set that a block has until now.
     void Note(WordSet& known)
     {
         live_.Sort();
         program_.liveSets.Grow(known, live_);
     }
 
-    // That more is alive where the block begins.
+    // More is alive where the block begins: those that lead to it need another visit.
     void TellOthers(uint32_t position)
     {
         const SNode& node = nodes_[position];
-        // Others are waiting anyway.
+        // In the first round, predecessors still wait for their first visit, but for those that asked.
         if (blocks_.HasHandedOutAll() || node.isAsked)
             for (const uint32_t before : predecessors_.Of(position))
                 if (!Arriving(node).SharesWords(nodes_[before].liveOut))
@@ -410,7 +410,7 @@ private:
             return;
         const CFlowGraph& graph = *blocks_.At(position).graph;
         if (&blocks_.At(position) == graph.entry) {
-            // What only some callers bring along is alive with them.
+            // What the phis of the entry read is alive only at the call that it comes from: see VisitCall.
             CIRFunction& function = graph.function;
             registers_.Reset(function.registers.liveIn);
             for (const uint32_t reg : Arriving(node))
@@ -419,11 +419,11 @@ private:
         }
     }
 
-    // Alive where all predecessors end.
+    // What is alive at the end of every predecessor: phis read something else from each.
     static const WordSet& Arriving(const SNode& node) { return node.hasPhis ? node.behindPhis : node.liveIn; }
 
-    // Whether what is alive behind the block begins with what the last visit has left. Where much of that has
-    // ended, its empty words would stay for the next blocks.
+    // Whether live_, as the last visit left it, is alive where a successor begins, and needn't be filled
+    // anew. Not if many of its words are empty by now: they would stay for the next blocks.
     bool FollowsLast(uint32_t position)
     {
         const std::span<const uint32_t> successors = successors_.Of(position);
@@ -453,7 +453,7 @@ private:
             nodes_[successor].isAsked = true;
         }
         if (blocks_.HasHandedOutAll() && !nodes_[position].holdsCall) {
-            // It knows what they read until then.
+            // Of what phis read, a later visit adds only what is new.
             if (nodes_[position].isToldOfPhis)
                 AddPhiReads(position);
             return;
@@ -470,7 +470,7 @@ private:
     void VisitPhis(CBasicBlock& block, SNode& node, bool isAgain)
     {
         for (CIRPhi& phi : block.Phis()) {
-            // Until somebody turns out to read them. Predecessors ask.
+            // A phi counts as removed until its result is read: predecessors look at that.
             if (!blocks_.HasHandedOutAll())
                 phi.removed = !isAllNeeded_;
             const bool isKnown = isAgain && !phi.removed;
@@ -494,7 +494,7 @@ private:
         const BlockEdges& predecessors = phi.block->predecessors;
         const uint32_t position = CBlockWorklist::PositionOf(*phi.block);
         for (uint32_t i = 0; i < std::min(predecessors.Size(), phi.AllSourceCount()); ++i) {
-            // The others will ask.
+            // Predecessors that are still to be visited look at the phi themselves.
             const uint32_t before = CBlockWorklist::PositionOf(*predecessors[i]);
             if (HasCome(before, position) || before == position)
                 registers_.ForEach(phi.Source(i), [&](uint32_t reg) { TellOfRead(before, reg); });
@@ -520,7 +520,7 @@ private:
             live_.SetBit(phiReads_[read].reg);
     }
 
-    // Of an instruction whose results are no longer alive.
+    // Makes alive what a needed instruction reads. Its results have left live_ before.
     void Need(CIRInstruction& ir)
     {
         if (ir.ExtraSourceCount() + ir.ExtraDestinationCount() != 0)
@@ -530,7 +530,7 @@ private:
         AddSources(ir);
     }
 
-    // Whether somebody reads one of them.
+    // Takes the results out of live_. Returns whether one of them was alive.
     bool RemoveResults(const CIRInstruction& ir)
     {
         bool isAlive = false;
@@ -539,7 +539,7 @@ private:
         return isAlive;
     }
 
-    // Whatever reads its results.
+    // Even if nothing reads its results.
     bool IsNeededAnyway(const CIRInstruction& ir) const { return isAllNeeded_ || HasEffects(ir); }
 
     void AddSources(const CIRInstruction& ir)
@@ -567,19 +567,19 @@ private:
     Array<SNode> nodes_; // by position
     CEdgeTable successors_, predecessors_;
     CMergeEdges merges_;
-    // Most blocks that come again lie in loops: some way leads from one to a block that comes before it in
-    // the code. Only for these it pays to know what they write.
+    // What blocks write, from loopStart_ on. Most blocks that are visited again lie in loops, and for others
+    // it doesn't pay to know that.
     Array<SWrittenWord> written_;
-    uint32_t loopStart_ = 0; // the first position of such a block
-    Array<CIRPhi*> needed_;  // that were not until now
-    Array<SWriter> writers_; // of each block by register and place
-    Array<SWriter> reads_;   // whose writers are still to be found, with the readers' places
+    uint32_t loopStart_ = 0; // the first position to which a loop is known to lead back
+    Array<CIRPhi*> needed_;  // phis that this visit has found to be needed
+    Array<SWriter> writers_; // of each block, sorted by register and place
+    Array<SWriter> reads_;   // registers whose writers are still to be found, with the readers' places
     Array<SPhiRead> phiReads_;
     Array<uint32_t> firstPhiRead_; // by position
-    // What the last block knew before and after its visit in a later round, while live_ holds what was new.
+    // The sets of the last block before and after its visit in a later round, while live_ holds what was new.
     SSituation last_, learnt_;
     bool knowsLast_ = false;
-    WordSet held_; // what live_ is after the visit of a block, if that got its sets there
+    WordSet held_; // the last block's liveIn, which live_ is equal to while isHeld_
     bool isHeld_ = false;
     ErrorCode status_ = ErrorCode::Success;
     Phase phase_ = Phase::Lifetimes;

@@ -41,7 +41,7 @@ struct SOperandRegisters
         return found;
     }
 
-    // An empty set with room for all.
+    // Empties a set, and makes room for all registers.
     void Reset(CTreeBitSet& set) const
     {
         set.ClearAll();

@@ -18,12 +18,12 @@ uint32_t CPressureMeasure::Measure(const CBasicBlock& block)
         if (const uint32_t span = SpanOf(reg))
             Begin(reg, span);
     highest_ = atEnd = atStart;
-    // Copies for the merges behind it stand at the end. Each shares its register with the value that it
+    // Copies for the phis of later blocks stand at the end. Each shares its register with the value that it
     // copies, though other blocks still need that.
     uint32_t shared = 0;
     bool isAtEnd = true;
     for (const CIRInstruction& ir : block.Instructions().Reversed()) {
-        if (ir.IsPhi()) // all at once, where the block begins
+        if (ir.IsPhi()) // which are computed all at once, where the block begins
             break;
         if (ir.IsCopyWithinClass(nullptr))
             continue;
@@ -78,7 +78,7 @@ ErrorCode MeasureRegisterPressure(CIRProgram& program, SRegisterPressure& pressu
 {
     CPressureMeasure measure(program);
     pressure.highest = 0;
-    // Blocks are measured from their end on. So are functions, for memory that is read in order comes early.
+    // Both blocks and functions are measured from their end on, for memory that is read in order comes early.
     ForEachFunction(program, [&](const CIRFunction& function) {
         for (const CBasicBlock& block : function.flowGraph->Blocks().Reversed())
             if (pressure.highest < SRegisterPressure::kMost)

@@ -22,15 +22,15 @@ struct SRegisterPressure
     uint32_t widestInstruction = 0; // registers that one instruction names, at most
 };
 
-// Block by block, from its end to where the merges end.
+// Measures one block after the other, each from its end up to its phis.
 class CPressureMeasure
 {
 public:
     explicit CPressureMeasure(const CIRProgram& program) : program_(program) {}
 
-    uint32_t Measure(const CBasicBlock& block); // at most
+    uint32_t Measure(const CBasicBlock& block); // registers alive at a time, at most
 
-    // Of the block that was measured last.
+    // Registers alive where the block begins and ends that was measured last.
     uint32_t atStart = 0;
     uint32_t atEnd = 0;
 
@@ -40,7 +40,7 @@ public:
 private:
     void Visit(const CIRInstruction& ir);
     uint32_t SharedSpan(const CIRInstruction& ir);
-    // Nothing for flags, nor where nobody gives a value.
+    // Registers that a value takes. 0 for flags, and where nothing defines it.
     uint32_t SpanOf(uint32_t reg)
     {
         const uint32_t known = spans_.Get(reg);

@@ -30,7 +30,7 @@ bool IsDead(const CIRInstruction& ir, const CDefUseChains& chains)
 
 bool HasEffects(const CIRInstruction& ir)
 {
-    // The next instruction finds the result of some in the accumulator.
+    // Some instructions leave a result in the accumulator, where the next one finds it.
     return ir.MustKeep() || ir.IsControlFlow() || ir.AllDestinationCount() == 0 ||
            ir.HasImplicitDestination();
 }

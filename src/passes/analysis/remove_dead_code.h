@@ -8,7 +8,7 @@ namespace OXA {
 // Whether an instruction does more than compute its results.
 bool HasEffects(const CIRInstruction& ir);
 
-// Payload registers that nothing reads need no place. Of some the client wants to know in any case.
+// Removes payload registers that nothing reads, but for some of which the client wants to know anyway.
 void RemoveUnusedDeclarations(CIRProgram& program);
 
 // Asks the definition-use chains, which must be on, for values that nothing reads: all at first, and then

@@ -10,7 +10,7 @@
 namespace OXA {
 namespace {
 
-// Levels settle within a few rounds. What still changes then is taken for varying, which it stays.
+// Levels settle within a few rounds. A value whose level changes even later is taken for varying.
 constexpr uint32_t kPatience = 11;
 
 // Where so many branches decide whether a block runs, channels are taken to part at one of them.
@@ -22,7 +22,7 @@ constexpr uint8_t kNarrow = 2;
 
 bool ReplicatesComponent(uint8_t swizzle) { return swizzle == ReplicateSwizzle(swizzle); }
 
-// Whatever nobody has visited yet is the same for all.
+// An instruction that wasn't visited yet counts as uniform.
 uint32_t KnownLevelOf(const CIRInstruction& ir)
 {
     return static_cast<uint32_t>(ir.uniformity == kUniformityUnset ? kUniform : ir.uniformity);
@@ -60,7 +60,7 @@ void CUniformValuesPass::VisitFunction(CIRFunction& function)
         Check(FindLoopsWithSeveralEntries());
     function.knowsUniformity = true;
     rounds_ = 0;
-    // Without loops everything comes behind what it depends on.
+    // Without loops one round will do: every value comes behind those that it depends on.
     do {
         isStable_ = true;
         CPass::VisitFunction(function);
@@ -94,8 +94,8 @@ CUniformValuesPass::Level CUniformValuesPass::Settle(Level before, Level now)
     return rounds_ < kPatience ? now : kNowhere;
 }
 
-// Whoever reads a value comes behind it, but for the merges of loops. So one that varies plainly mostly needs
-// no other round.
+// A value that varies needs another round only if the phi of a loop reads it, or if it decides where control
+// goes: all other readers come behind it.
 void CUniformValuesPass::SettleAsVarying(const CIRInstruction& ir)
 {
     isStable_ &= !ir.IsControlFlow() && !ir.IsSubroutineInstruction();
@@ -109,8 +109,8 @@ void CUniformValuesPass::SettleAsVarying(const CIRInstruction& ir)
 
 // --- Loops.
 
-// Each block is in the loop of its dominator, unless one begins with it or its depth says that some ended.
-// Those in front of it know their loops.
+// A block is in the loop of its dominator, unless it is a header itself, or its depth says that loops have
+// ended. The blocks in front of it know their loops already.
 void CUniformValuesPass::FindLoop(const CBasicBlock& block)
 {
     const CBasicBlock* dominator = block.ImmediateDominator();
@@ -129,8 +129,8 @@ void CUniformValuesPass::FindLoop(const CBasicBlock& block)
     loop.start = isStart ? &block : &FindStart(*dominator, depth);
 }
 
-// No block of such a loop dominates the others. What lies up to the jump back runs while those wait who
-// didn't jump.
+// Marks loops none of whose blocks dominates the others. Up to the jump back, their blocks run while the
+// channels that didn't jump wait.
 ErrorCode CUniformValuesPass::FindLoopsWithSeveralEntries()
 {
     Array<uint32_t> begins, ends; // by the place of the block in reverse postorder
@@ -178,14 +178,14 @@ bool CUniformValuesPass::IsInSameLoop(const CBasicBlock& block, const CBasicBloc
 
 // --- Levels.
 
-// Whether what is uniform from a block on is so in another one.
+// Whether a value of this level is still uniform in the block.
 bool CUniformValuesPass::Holds(Level level, const CBasicBlock& block) const
 {
     const CBasicBlock& from = BlockOf(level);
     const uint32_t depth = GetBlockLoopDepth(block);
     if (level <= block.order)
         return CFlowGraph::Dominates(from, block) && IsInSameLoop(block, from);
-    // The block comes first, so its loop must bring it there. Other ways into the loop would mix its rounds.
+    // The block lies before the level's, so a loop must lead back here. Other ways in would mix its rounds.
     if (!CFlowGraph::Dominates(block, from))
         return false;
     return std::ranges::all_of(block.predecessors, [&](const CBasicBlock* before) {
@@ -193,7 +193,7 @@ bool CUniformValuesPass::Holds(Level level, const CBasicBlock& block) const
         if (before->order <= block.order)
             return depthBefore < depth;
         return before != &from && CFlowGraph::Dominates(from, *before) && depthBefore >= depth &&
-               IsInSameLoop(*before, from); // channels leave one within in different rounds
+               IsInSameLoop(*before, from); // channels leave an inner loop in different rounds
     });
 }
 
@@ -218,8 +218,8 @@ CUniformValuesPass::Level CUniformValuesPass::MeetIn(const CBasicBlock& block, L
 
 // --- Blocks.
 
-// Where a loop ends, its channels wait for each other. A jump takes them back at once: they go on with the
-// next round while others still wait for the rest of theirs.
+// Whether some channels jump back to the header by themselves, and begin the next round while others are
+// still in this one. At the end of an ordinary loop they wait for each other.
 bool CUniformValuesPass::JumpsBackApart(const CBasicBlock& header) const
 {
     return std::ranges::any_of(header.predecessors, [&](const CBasicBlock* before) {
@@ -228,7 +228,7 @@ bool CUniformValuesPass::JumpsBackApart(const CBasicBlock& header) const
     });
 }
 
-// What runs apart in a loop does so in those within, too. Their headers may come first in code that jumps.
+// Channels that run apart in a loop do so in inner ones, too. With gotos, their headers may come first.
 void CUniformValuesPass::FindIfApart(const CBasicBlock& block)
 {
     Loop& loop = LoopOf(block);
@@ -239,7 +239,7 @@ void CUniformValuesPass::FindIfApart(const CBasicBlock& block)
     isStable_ = false;
 }
 
-// Behind a loop all channels are back that came to it, unless some went past it or left it for another place.
+// The loop behind which all channels that came to it meet in this block; null if some went elsewhere.
 const CBasicBlock* CUniformValuesPass::FindLoopThatEnds(const CBasicBlock& block) const
 {
     const uint32_t depth = GetBlockLoopDepth(block);
@@ -262,7 +262,7 @@ CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock
     const auto levelOf = [](const CBasicBlock& other) { return static_cast<Level>(other.controlLevel); };
     if (LoopOf(block).isApart)
         return kNowhere;
-    // Some channels call a subroutine from within a loop.
+    // A subroutine runs for those channels that call it, which may do so within a loop.
     if (block.isSubroutineEntry)
         return block.predecessors.Size() == 1 ? levelOf(*block.predecessors[0]) : block.order;
     if (const CBasicBlock* loop = FindLoopThatEnds(block))
@@ -280,8 +280,8 @@ CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock
     return level == kNowhere ? block.order : level;
 }
 
-// With the branches that decide whether the block runs. Of those that dominate it the nearest will do: the
-// others decide about that one. A block that begins a loop may decide about its own next round.
+// Combines the level with those of the branches that decide whether the block runs. Of those that dominate it
+// the nearest will do: the others decide about that one. A loop's header may decide about itself.
 CUniformValuesPass::Level CUniformValuesPass::MeetBranches(const CBasicBlock& block, Level level) const
 {
     if (decidingBranches_.IsCut(block))
@@ -316,7 +316,7 @@ bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
     case IRKind::RegisterBlockCopy:
     // The dword that changes belongs to one object.
     case IRKind::FieldWrite:
-    // Two patches have a half each.
+    // Each half of the register belongs to another patch.
     case IRKind::HalfRegisterMove:
         return true;
     case IRKind::SurfaceRead:
@@ -325,7 +325,7 @@ bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
         return ir.MustKeep(); // atomic operations answer one channel after the other
     case IRKind::Sample:
         return ir.Has(IRTrait::FixedPayload) && program.home.generation >= Generation::FamC;
-    // These do what they are told with the same sources, or say by their opcode that they don't.
+    // The results of these depend on their sources alone, but for kVaryingOpcodes.
     case IRKind::Transfer:
     case IRKind::RegisterJoin:
     case IRKind::RegisterSplit:
@@ -374,7 +374,7 @@ bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
     return kVaryingOpcodes.Has(ir.opcode) || ir.IsScratchArrayRead() || ir.IsFill();
 }
 
-// All channels read the same elements, whatever the register holds.
+// Whether all channels read the same elements, whatever the register holds.
 bool CUniformValuesPass::IsSharedRead(const SIRSource& source) const
 {
     return source.elementSelected ||
@@ -392,7 +392,7 @@ CUniformValuesPass::Level CUniformValuesPass::LevelOf(const CIRInstruction& defi
     const auto& payload = As<CIRPayloadDeclaration>(definition);
     const bool isHeader =
         payload.payloadKind == PayloadKind::ThreadHeader || payload.payloadKind == PayloadKind::PixelHeader;
-    // The threads of a group lie along a dimension that their width divides: the others don't change.
+    // All channels of a thread lie along the marked dimension: their IDs in the others are the same.
     const SGroupDimensions& group = program.groupDimensions;
     const bool isAcrossThreads = payload.payloadKind == PayloadKind::ComputeLocalId &&
                                  !payload.holdsSeveral && group.holdsThreads &&
@@ -415,8 +415,8 @@ CUniformValuesPass::Level CUniformValuesPass::MeetSources(const CIRInstruction& 
     return level;
 }
 
-// A merge that chooses among values from before the branch tells the ways apart by itself. One from further
-// up its own way counts, too, when some channels have left that way since, or go on where others leave it.
+// A phi that chooses among values from before a branch tells the ways apart, and varies as they do. A value
+// from further up a way counts, too, when some channels have left that way since, or part at its end.
 CUniformValuesPass::Level CUniformValuesPass::MeetWays(const CIRInstruction& head) const
 {
     const CBasicBlock& block = *head.block;

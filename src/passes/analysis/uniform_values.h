@@ -29,18 +29,18 @@ private:
 
     struct Loop
     {
-        const CBasicBlock* header = nullptr; // null outside of loops
-        const CBasicBlock* around = nullptr; // the header of the next one
+        const CBasicBlock* header = nullptr; // of the innermost loop; null outside of loops
+        const CBasicBlock* around = nullptr; // the header of the next loop outwards
         const CBasicBlock* start = nullptr;  // FindStart at the depth of the block
         bool isApart = false; // some loop around the block JumpsBackApart or has several entries
     };
     void FindLoop(const CBasicBlock& block);
     ErrorCode FindLoopsWithSeveralEntries();
     Loop& LoopOf(const CBasicBlock& block) const { return loops_[block.order]; }
-    // Where control came to so deep a loop on its way to a block in it: the last on the way up the dominators
-    // before one that is less deep.
+    // The block by which control entered the loop of this depth around the block: the last one up the
+    // dominators that isn't less deep.
     const CBasicBlock& FindStart(const CBasicBlock& block, uint32_t depth) const;
-    // Whether the innermost loop around a block is around another one, too.
+    // Whether the innermost loop around `as` is around the block, too.
     bool IsInSameLoop(const CBasicBlock& block, const CBasicBlock& as) const;
 
     Level Settle(Level before, Level now);
@@ -70,14 +70,14 @@ private:
     const uint32_t simdMode_;
 
     const CFlowGraph* graph_ = nullptr;
-    CInstructionIndex open_; // whose values don't vary by now: only these may change in further rounds
+    CInstructionIndex open_; // instructions that don't vary by now: only these may change in further rounds
     CDecidingBranches decidingBranches_;
     Array<Level> branchLevels_; // by the place of the block in reverse postorder
-    Array<Loop> loops_;         // by the same
-    // Where blocks stand, by their numbers: those that lead to one may lie far apart.
+    Array<Loop> loops_;         // by the same place
+    // Where blocks stand, by their numbers, close together: the predecessors of a block may lie far apart.
     struct Place
     {
-        uint32_t order = kNotNumbered; // until the search for loops comes by
+        uint32_t order = kNotNumbered; // until FindLoop comes to the block
         uint32_t depth = 0;            // of loops
     };
     Array<Place> places_;

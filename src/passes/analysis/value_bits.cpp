@@ -200,7 +200,7 @@ bool CValueBits::Update(const CIRInstruction& ir)
     return changed;
 }
 
-// At first every value seems to be zero. Then what computes with more bits corrects those that read it.
+// Every result starts with no bits. One that turns out to have more corrects those that read it.
 ErrorCode CValueBits::Find(const CIRProgram& program)
 {
     ErrorCode status = bits_.Resize(program.chains.DefinitionCount());
@@ -223,7 +223,7 @@ ErrorCode CValueBits::Find(const CIRProgram& program)
                 for (const CIRInstruction& user : program.chains.UsersOf(result.reg))
                     Merge(status, waiting.PushBack(&user));
     };
-    // Behind the first round only loops and calls have news.
+    // In the order of control flow, one round settles all but what comes around loops and from calls.
     ForEachFunction(program, [this](const CIRFunction& function) {
         for (const CBasicBlock* block : function.flowGraph->ForwardOrder())
             for (const CIRInstruction& ir : block->Instructions())

@@ -11,8 +11,7 @@ namespace OXA {
 
 class CIRProgram;
 
-// Of the low and the high word. That of a value of 32 bits has no high word, and what stands there means
-// nothing.
+// The bits of the low and of the high word. For a value of 32 bits, the second number means nothing.
 using SWordBits = std::array<uint8_t, 2>;
 
 class CValueBits
@@ -21,9 +20,9 @@ public:
     // The program needs its chains, and stays as it is.
     ErrorCode Find(const CIRProgram& program);
 
-    // Nothing is known of registers that came into being later.
+    // All bits for registers that are newer than the search.
     SWordBits Of(uint32_t reg) const;
-    // What an instruction reads, extended to 64 bits when it is a constant.
+    // The bits of an operand. Constants are extended to 64 bits.
     SWordBits Read(const SIRSource& source) const;
 
 private:
@@ -33,7 +32,7 @@ private:
     Array<SWordBits> bits_; // by register
 };
 
-// Of a sum of words; more than 32 when it may carry.
+// More than 32 when the sum of two such words may carry.
 uint32_t BitsOfSum(uint32_t a, uint32_t b);
 
 } // namespace OXA

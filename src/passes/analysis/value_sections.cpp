@@ -30,7 +30,7 @@ ErrorCode CValueSections::Compute(const CFlowGraph& graph)
             state.startsSection |= meetsBarrier(*block, false);
             state.section = state.startsSection ? block->order : At(*block->ImmediateDominator()).section;
         }
-        // What a loop meets on its way back counts from the next round on.
+        // A barrier on a loop's way back counts from the next round on.
         for (const CBasicBlock* block : behindEntry)
             if (State& state = At(*block); !state.startsSection && meetsBarrier(*block, true))
                 state.startsSection = changed = true;

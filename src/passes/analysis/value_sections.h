@@ -11,7 +11,7 @@ class CValueSections
 {
 public:
     ErrorCode Compute(const CFlowGraph& graph);
-    // From a block to itself, or to one that it dominates.
+    // Whether values reach from a block to itself, or to one that it dominates.
     bool Reaches(const CBasicBlock& from, const CBasicBlock& to) const
     {
         return &from == &to || (!from.isMarked && At(from).section == At(to).section);

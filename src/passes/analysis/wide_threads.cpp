@@ -14,7 +14,7 @@ uint32_t LoopDepthOf(const CIRProgram& program, const CBasicBlock& block)
     return program.features.Has(IRFeature::Goto) ? block.regionLoopDepth : block.depths.loop;
 }
 
-// A block counts twice for each loop around it.
+// The weight of a block doubles with each loop around it.
 uint32_t WeightOf(uint32_t loopDepth, uint32_t deepest) { return 1u << std::min(loopDepth, deepest); }
 
 uint32_t CountOrdinary(const CBasicBlock& block)
@@ -28,10 +28,10 @@ struct LoopRegion
 {
     uint32_t deepest = 0;
     uint32_t instructions = 0;
-    bool readsShared = false; // early on
+    bool readsShared = false; // in its first instructions
     bool partsLanes = false;
 
-    // Short ones that share memory are quick.
+    // Short loops that access shared memory are quick.
     uint32_t Cost(uint32_t fewInstructions) const
     {
         return readsShared && instructions < fewInstructions ? 0 : deepest;
@@ -44,8 +44,7 @@ bool AccessesSharedMemory(const CIRInstruction& ir)
            As<CIRMemoryMessage>(ir).access.memory == ILRegister::SharedMemory;
 }
 
-// Loops that lanes leave one after the other, so that most of a wide thread waits, against those that they go
-// through together.
+// Whether lanes leave more loops one after the other, so that most of a wide thread waits, than together.
 bool HasCostlyLoops(const CIRProgram& program)
 {
     constexpr uint32_t kFewInstructions = 24;
@@ -108,7 +107,7 @@ public:
     }
 
 private:
-    // That leave their block for a phi.
+    // Counts the results of each block that phis read.
     bool CountResults()
     {
         if (!Ok(results_.Resize(function_.flowGraph->BlockNumberLimit())))
@@ -146,7 +145,7 @@ private:
         lightLoops_ += work < kLight ? weight / 2 : 0;
     }
 
-    // One value for all lanes is soon computed.
+    // An instruction that computes one value for all lanes counts less.
     uint32_t QuartersOf(const CIRInstruction& ir, uint32_t weight)
     {
         using enum IROpcode;

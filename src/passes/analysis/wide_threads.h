@@ -7,9 +7,9 @@ namespace OXA {
 
 class CIRProgram;
 
-// They take twice the registers, and all lanes go through loops as long as one does. Options of the program
-// choose what counts. Wants its regions and definition-use chains. The pressure and the budget are counted in
-// registers.
+// Whether a program runs better in threads with fewer lanes: 32 take twice the registers, and go through
+// loops as long as one of them does. Options of the program choose what counts. Needs regions and
+// definition-use chains. The pressure and the budget are counted in registers.
 bool IsBetterNarrow(const CIRProgram& program, uint32_t pressure, uint32_t budget);
 
 } // namespace OXA

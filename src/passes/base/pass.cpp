@@ -76,7 +76,7 @@ void CPass::VisitBlock(CBasicBlock& block)
         next_ = ir.*link_;
         if (!visitedKinds_.Has(ir.kind))
             continue;
-        // A reference would do as well, but make every instruction wait to be written back to memory.
+        // No RefPtr: its count would make every instruction wait to be written back to memory.
         program.visited = &ir;
         changes_ += Visit(ir);
         if (program.removedWhileVisited)
@@ -182,7 +182,7 @@ SIRSource CPass::ComputeFor(CIRInstruction& reader, IROpcode opcode, std::initia
 
 bool CPass::SetSource(CIRInstruction& ir, uint32_t index, const SIRSource& source)
 {
-    const SIRSource read = source; // which may be one of those that go
+    const SIRSource read = source; // a copy, for the source may be one of those that go
     chains.EndUseOfSource(ir, index);
     ir.Source(index) = read;
     CountChange();

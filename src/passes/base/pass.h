@@ -35,8 +35,8 @@ namespace OXA {
 
 class CIRBlock;
 
-// The order in which a pass sees the blocks of a function. Those from the end begin each block at its end,
-// too.
+// The order in which a pass sees the blocks of a function. Backward and CodeFromEnd begin each block at its
+// end, too.
 enum class BlockOrder : uint8_t
 {
     Forward, // as the edges lead: a block behind those that come before it, loops aside
@@ -59,7 +59,7 @@ public:
 
     uint32_t Changes() const { return changes_; }
     ErrorCode Status() const { return status_; }
-    // For a pass that others ask before it ends.
+    // Sets the Changed feature at once, for callers that ask while the pass still exists.
     void ReportChanged();
 
     CIRProgram& program;
@@ -75,7 +75,7 @@ public:
     // The result of an operation that is put in front of its reader, on the same channels.
     SIRSource ComputeFor(CIRInstruction& reader, IROpcode opcode, std::initializer_list<SIRSource> sources);
     bool InsertBefore(CIRInstruction& place, RefPtr<CIRInstruction> added);
-    // What a builder made. Scratch registers get their names here.
+    // Inserts all that a builder made. Scratch registers get their names here.
     bool InsertBefore(CIRInstruction& place, CIRBlock& code) { return Insert(*place.block, &place, code); }
     // The walk also comes to what is inserted behind the instruction that it visits.
     bool InsertAfter(CIRInstruction& place, RefPtr<CIRInstruction> added);
@@ -101,8 +101,8 @@ public:
         return source.IsRegister() ? chains.Definition(source.reg) : nullptr;
     }
 
-    // The constant that a source reads, its modifiers applied. A packed vector holds four 8-bit
-    // floats: whoever doesn't ask for it gets its bits.
+    // The constant that a source reads, its modifiers applied. For a packed vector of four 8-bit floats that
+    // is its bits, and isPackedVector tells so.
     std::optional<uint32_t> GetConstantSourceValue(const CIRInstruction& ir, uint32_t source,
                                                    bool* isPackedVector = nullptr) const;
     // The constant in one component of the register that a vec4 source reads, through copies and
@@ -110,7 +110,7 @@ public:
     std::optional<uint32_t> GetSourceComponentConstant(const CIRInstruction& ir, uint32_t source,
                                                        uint32_t component) const;
 
-    // For a value that is no more than a byte of each channel's dword: what reads that byte where it lies.
+    // Where a source only has a byte of each channel's dword: a source that reads that byte of the dword.
     std::optional<SIRSource> FindByteOfDword(const CIRInstruction& reader, const SIRSource& source) const;
 
     // The instruction that computes the components which a vec4 source reads, behind copies, moves and
@@ -122,15 +122,15 @@ public:
     // Whether a source may read one element instead of a whole register, or on the vec4 path four of them by
     // the given swizzle.
     bool MayReadElement(const CIRInstruction& user, uint32_t source, uint8_t element, uint8_t swizzle) const;
-    // Whether a reader of what an instruction computed would find the same in the registers that this one
-    // reads. What all channels share changes with each round of a loop, also for those that have left it.
+    // Whether a reader of the result of ir would still find the same value in a source of ir. Values that all
+    // channels share change with each round of a loop, also for channels that have left it.
     bool FindsSameValue(const SIRSource& read, const CIRInstruction& ir, const CIRInstruction& reader) const;
-    // The same for all that it reads: whether the reader may compute it once more.
+    // Whether that is so for all sources of ir, so that the reader may compute the result once more.
     bool FindsSameValues(const CIRInstruction& ir, const CIRInstruction& reader) const;
-    // Whether the reader stands in all loops that are around both others.
+    // Whether the reader stands in all loops that are around both the value and ir.
     bool IsInSameRound(const CIRInstruction& value, const CIRInstruction& ir,
                        const CIRInstruction& reader) const;
-    // Lets the users of a register read one element of another, which may be a component for all four.
+    // Lets the users of a register read one element of another one; with replicate, for all four components.
     // False in allReplaced when some source could not take it.
     ErrorCode PropagateRegisterIntoUses(uint32_t oldRegister, uint32_t newRegister, uint8_t element,
                                         bool replicate, bool& allReplaced);
@@ -140,7 +140,7 @@ public:
     uint32_t DeclareUndefinedRegister(const CIRInstruction& user, uint32_t source, CBasicBlock& block,
                                       CIRInstruction* place);
 
-    // The register that the thread's header has by now.
+    // The register that holds the thread's header at present.
     std::optional<uint32_t> FindThreadHeader() const;
     // How many loops are around a block, also where they are made of gotos.
     uint32_t GetBlockLoopDepth(const CBasicBlock& block) const;
@@ -183,7 +183,7 @@ private:
     ErrorCode status_ = ErrorCode::Success;
 };
 
-// Runs a pass that nobody asks anything afterwards.
+// Runs a pass whose object is not needed afterwards.
 template <class Pass, class... Arguments>
 ErrorCode RunPass(CIRProgram& program, Arguments&&... arguments)
 {

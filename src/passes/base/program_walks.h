@@ -62,7 +62,7 @@ void ForEachCall(const CIRProgram& program, const CBasicBlock& block, Visit visi
             visit(ir, *callee);
 }
 
-// What the called function leaves in registers: in front of the call, these hold nothing that anybody reads.
+// Visits the registers in which a called function leaves results: they are not alive in front of the call.
 template <class Visit>
 void ForEachCallResult(const CIRProgram& program, const CIRInstruction& ir, Visit visit)
 {

@@ -1,4 +1,4 @@
-// Tells again what kinds of instruction the program holds.
+// Finds anew what kinds of instruction the program holds.
 #pragma once
 
 #include "passes/base/pass.h"
@@ -12,7 +12,7 @@ class CRecomputeFeaturesPass : public CPass
 public:
     using CPass::CPass;
 
-    // What a block tells beside its instructions.
+    // Adds the features that the block itself tells, not its instructions.
     static void RecordBlock(CIRFeatures& features, const CBasicBlock& block)
     {
         if (block.graph->BlockCount() > 1)

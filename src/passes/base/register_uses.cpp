@@ -8,7 +8,7 @@
 namespace OXA {
 namespace {
 
-// Reads whole registers, or their places in the file.
+// Whether the instruction reads whole registers, or their places in the file.
 bool KeepsAllSources(const CIRInstruction& user)
 {
     using enum IROpcode;
@@ -44,7 +44,7 @@ bool CPass::MayReadElement(const CIRInstruction& user, uint32_t index, uint8_t e
 bool CPass::IsInSameRound(const CIRInstruction& value, const CIRInstruction& ir,
                           const CIRInstruction& reader) const
 {
-    constexpr uint32_t kMostBlocks = 64; // on the way, in long programs
+    constexpr uint32_t kMostBlocks = 64; // looked at, for programs may be long
     if (!value.block || !ir.block || ir.block == reader.block || ir.block->controlLevel == kUniform)
         return true;
     const uint32_t loops = std::min(GetBlockLoopDepth(*value.block), GetBlockLoopDepth(*ir.block));

@@ -23,7 +23,7 @@ std::optional<uint32_t> ReadConstant(uint32_t value, const SIRSource& source, IR
     return ModifyConstant(value, type, source.absolute, source.negate);
 }
 
-// Whether an integer is the same when so little of it is kept, and extended as the reader says.
+// Whether an integer stays the same when it is packed, and extended again as the reader says.
 bool FitsPacking(uint32_t value, Packing packing, const SIRSource& read, IRDataType type)
 {
     if (packing == Packing::Dword)
@@ -34,8 +34,8 @@ bool FitsPacking(uint32_t value, Packing packing, const SIRSource& read, IRDataT
                               : value << above >> above);
 }
 
-// Renames components by a source's swizzle: those that hold component c then hold what it reads for c.
-// Only masked components count; false when one of them reads something that isn't written.
+// Follows a swizzle through a source: names that said component c then say what the source reads for c. Only
+// components in the mask count; false when one of them reads something that isn't written.
 struct ComponentWalk
 {
     uint8_t names;
@@ -80,7 +80,7 @@ std::optional<uint32_t> CPass::GetConstantSourceValue(const CIRInstruction& ir, 
     const SIRDestination& loaded = definition->Destination(0);
     if (definition->TiedSourceCount() != 0 && definition->TiedSource(0).IsRegister() &&
         (GetSourceChannelsRead(ir, source) & ~loaded.writeMask) != 0)
-        return {}; // other components are older
+        return {}; // the others come from the tied source
 
     const bool isVector = !LoadsOneValue(*definition);
     if (isVector && !read.elementSelected)
@@ -152,7 +152,7 @@ std::optional<SIRSource> CPass::FindByteOfDword(const CIRInstruction& reader, co
     SIRSource byte = value->Source(0);
     const CIRInstruction* dword = DefinitionOf(byte);
     if (!byte.IsRegister() || byte.HasModifier() || byte.elementSelected || byte.quadReplicated ||
-        byte.IsPacked() || (dword && dword->opcode == BroadcastElement)) // one for all is no better there
+        byte.IsPacked() || (dword && dword->opcode == BroadcastElement)) // the same for all channels: no gain
         return {};
     switch (value->opcode) {
     case UnpackByteLowest:
@@ -198,8 +198,8 @@ CIRInstruction* CPass::FindSourceDefinition(const CIRInstruction& ir, uint32_t s
         written = definition->Destination(0).writeMask;
         ComponentWalk walk{swizzle};
         if (!walk.Follow(sourceSwizzle, mask, written)) {
-            // The components may all stand in the old value that the definition adds to. They keep
-            // their names there, so the swizzle waits for what computes them.
+            // The components may all come from the tied source, which the definition writes only in part.
+            // They keep their names there, so the swizzle stays as it is.
             ComponentWalk older{swizzle};
             if (definition->TiedSourceCount() == 0 ||
                 !older.Follow(sourceSwizzle, mask, definition->TiedSource(0).TiedMask()))
@@ -238,7 +238,7 @@ uint32_t CPass::GetBlockLoopDepth(const CBasicBlock& block) const
 
 bool CPass::PrefersHalfFloats() const
 {
-    // Which values get 16 bits depends on all that read them, and programs share invariant outputs.
+    // Programs must compute invariant outputs alike, but which values get 16 bits depends on all readers.
     const bool isInvariant = program.path.shader && program.path.shader->hasInvariantOutput;
     return program.isOpenCL ? program.home.generation >= Generation::FamC
                             : program.home.HasPackedHalves() && !isInvariant;

@@ -9,8 +9,8 @@ namespace {
 
 using enum IROpcode;
 
-// The first instruction that does something; null when only labels, and joins where these don't count, are
-// left.
+// The first instruction that does something; null when only labels are left, or joins that the caller doesn't
+// count.
 CIRInstruction* FindCode(const CBasicBlock& block, bool countsJoins)
 {
     for (CIRInstruction& ir : block.Instructions())

@@ -21,7 +21,7 @@ private:
     void Remove(CIRInstruction& ir);
 
     Array<CBasicBlock*> blocks_;         // in the order of the code
-    HashMap<uint32_t, uint32_t> labels_; // where each stands in it
+    HashMap<uint32_t, uint32_t> labels_; // the place of a label's block in blocks_
 };
 
 } // namespace OXA

@@ -23,8 +23,8 @@ bool IsNarrowed(const CIRInstruction& ir)
     return ir.noMask && ir.uniformity == kUniform && ir.narrowingClass == kNarrowedToOneRun;
 }
 
-// The flag tells of a result before it is packed. What is no zero then may become one, unless the operation
-// knows nothing but halves.
+// Whether the flag tells of the result as it is stored. It is set before packing, which may turn a small
+// number into zero, unless the operation computes with nothing but halves.
 bool ComparesAsStored(const CIRInstruction& producer, const SIRDestination& result)
 {
     const auto isHalf = [](const SIRSource& s) { return !s.IsRegister() || s.packing == Packing::Word; };
@@ -81,7 +81,7 @@ bool CFoldComparesPass::MayCompare(const CIRInstruction& producer, const CIRInst
            (result.type == compared || (AsksForEquality(test.comparison) && isUntyped && isInteger));
 }
 
-// Hands the first half of a widened result to those who know it by its old name.
+// Gives the first half of a widened result its old register, which others still read.
 bool CFoldComparesPass::SplitWidened(CIRInstruction& producer, uint32_t span)
 {
     const uint32_t old = producer.Destination(0).reg;

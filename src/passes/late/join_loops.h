@@ -1,5 +1,5 @@
-// Channels that skip the rest of a round wait for its end. Where that has code of its own, for merges or
-// values that were moved there, an instruction must stand in front of it at which channels can join the
+// Channels that skip the rest of a round wait for its end. Where that has code of its own, as copies for phis
+// or values that were moved there, an instruction must stand in front of it at which channels can join the
 // others. Where none wait, execution without channels passes by that code: some of it needs none to run.
 #pragma once
 

@@ -19,7 +19,7 @@ bool IsPartialWrite(const CIRInstruction* ir)
            ir->Destination(0).writeMask != kAllComponents;
 }
 
-// The components that such a write does not compute. Without an old register they have no value.
+// The components that a partial write does not compute. Without an old register they have no value.
 uint32_t HandedOn(const CIRInstruction& write)
 {
     const SIRSource& old = write.TiedSource(0);
@@ -131,8 +131,8 @@ uint32_t CForwardPartialWritesPass::ForwardTo(CIRInstruction& write, CIRInstruct
     return changes;
 }
 
-// These reads take as many components as their offset has. One that is the same in all components comes
-// from an instruction that may as well compute all of them.
+// Paired offset reads take as many components as their offset has. An offset that is the same in all
+// components comes from an instruction that may as well compute all of them.
 bool CForwardPartialWritesPass::WidenBroadcast(CIRInstruction& read)
 {
     SIRSource& offset = read.Source(0);

@@ -9,7 +9,7 @@
 
 namespace OXA {
 
-// Who reads only what a partial write handed on reads the old register instead.
+// Instructions that read only what a partial write handed on read the old register instead.
 class CBypassPartialWritesPass : public CPass
 {
 public:

@@ -113,7 +113,7 @@ bool CPromoteConstantsPass::Choose()
 std::optional<CPromoteConstantsPass::Choice> CPromoteConstantsPass::FindChoice(uint32_t value,
                                                                                bool mayNegate) const
 {
-    // With one object a thread, each name stands for its half alone.
+    // In threads with one object, each name stands for its half of the register alone.
     const uint32_t elements =
         program.path.isVec4 && program.path.simdMode == 4 ? kChannelCount : kMostConstants;
     for (const uint32_t sign : {0u, kFloatSign})
@@ -123,7 +123,7 @@ std::optional<CPromoteConstantsPass::Choice> CPromoteConstantsPass::FindChoice(u
     return {};
 }
 
-// --- Who reads them
+// --- The instructions that read them
 
 bool CPromoteConstantsPass::Visit(CIRInstruction& ir)
 {
@@ -186,7 +186,7 @@ ErrorCode CPromoteConstantsPass::SendWithPayload(SShaderILState& shader)
     if (promoted.count != 0)
         return DeclareInPayload(promoted.firstRegister);
 
-    // A register of the thread holds two constants; these have one of their own, behind those of the program.
+    // A register of the thread holds two of the client's. The promoted constants begin a new one.
     const CShaderFiniteDecl& constants = *shader.constantRegisters;
     const uint32_t firstRegister = constants.GetCount() ? (constants.GetMaxNumber() + 2) & ~1u : 0;
     const uint32_t firstImmediate = shader.immediateConstants.Size();

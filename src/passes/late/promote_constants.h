@@ -1,9 +1,9 @@
 // Puts the constants that a program uses most into one register, of which every instruction can read a single
 // element. Loads of them go, and instructions get shorter that an immediate would keep from being compacted.
 //
-// Where the client sends constants along with the threads, these come with them: they are appended to the
-// program's own, and every later compile of the shader finds them there. Otherwise the program loads them
-// when it starts.
+// Where the client sends constants along with the threads, the chosen ones come with them: they are appended
+// to the program's own, and every later compile of the shader finds them there. Otherwise the program loads
+// them when it starts.
 #pragma once
 
 #include "passes/base/pass.h"

@@ -20,7 +20,7 @@ void CRedundantOutputsPass::VisitBlock(CBasicBlock& block)
         return;
     CIRRenderTargetWrite* previous[2] = {}; // of each half of a wide dispatch
     CIRRenderTargetWrite* last = nullptr;
-    const CIRRenderTargetWrite* first = nullptr; // that names its target
+    const CIRRenderTargetWrite* first = nullptr; // with a header, which names the target
     for (CIRInstruction& ir : block.Instructions()) {
         CIRRenderTargetWrite* write = AsOutput(&ir);
         if (!write) {
@@ -30,7 +30,7 @@ void CRedundantOutputsPass::VisitBlock(CBasicBlock& block)
         }
         if (write->access.hasHeader && !first)
             first = write;
-        // A message with a header ends what its target is due.
+        // Of messages with headers, only repeated ones to the first one's target can go.
         const bool isNeeded =
             write->access.hasHeader &&
             (write == first || write->access.target != first->access.target || write->endsThread);
@@ -52,7 +52,7 @@ bool CRedundantOutputsPass::HasValues(const CIRRenderTargetWrite& write) const
     const bool hasAlpha = RenderTargetValuesOf(write.opcode).sourceAlpha;
     const uint32_t end = write.SourceCount() - write.access.isPerSample -
                          (write.access.hasHeader ? kTargetHeaderRegisters : 0);
-    if (end <= hasAlpha) // it never had any: something wants the message itself
+    if (end <= hasAlpha) // a message without values is wanted for itself
         return true;
     return std::ranges::any_of(write.Sources().subspan(hasAlpha, end - hasAlpha), isDefined) ||
            std::ranges::any_of(write.AllSources().subspan(write.SourceCount()), isDefined);
@@ -69,7 +69,7 @@ bool CRedundantOutputsPass::HandOver(const CIRRenderTargetWrite& write, CIRRende
     if (!write.isLastTarget)
         return true;
     previous->isLastTarget = true;
-    // The other half of two messages that belong together says the same.
+    // Colours for dual-source blending take two messages, which must both say so.
     if (RenderTargetValuesOf(previous->opcode).form != RenderTargetForm::DualSourceHigh)
         return true;
     for (CIRInstruction* at = previous->previous; at; at = at->previous) {

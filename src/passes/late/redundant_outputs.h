@@ -20,7 +20,7 @@ private:
     void VisitBlock(CBasicBlock& block) override;
 
     bool HasValues(const CIRRenderTargetWrite& write) const;
-    // False when there is none in front of it that could.
+    // Lets the previous message take over what else this one did. False when there is none that can.
     static bool HandOver(const CIRRenderTargetWrite& write, CIRRenderTargetWrite* previous,
                          const CIRRenderTargetWrite* last);
 };

@@ -63,11 +63,11 @@ bool CTrimResultsPass::DropUnusedDestinations(CIRInstruction& ir, uint32_t first
     return changed;
 }
 
-// Only the low half of a product with a short factor needs no intermediate result, which most products write
-// to the scratch destination.
+// Most products write an intermediate result to the scratch destination. Where one factor is short and only
+// the low half is read, they need none.
 bool CTrimResultsPass::TrimWideMultiply(CIRInstruction& ir)
 {
-    // A precise one stays though nothing reads it, and has to write somewhere.
+    // A precise product stays though nothing reads it, and has to write somewhere.
     if (!chains.HasUses(ir.Destination(0).reg) && !chains.HasUses(ir.Destination(1).reg))
         return false;
     const ProductFamily product = program.platform.product;
@@ -111,7 +111,7 @@ bool CTrimResultsPass::TrimSeparateChannels(CIRInstruction& ir)
     return true;
 }
 
-// All of them, unless only splits into channels read the result.
+// The channels that something reads: all of them, unless only splits into channels read the result.
 uint8_t CTrimResultsPass::ChannelsRead(const CIRInstruction& ir) const
 {
     uint8_t read = 0;
@@ -133,7 +133,7 @@ bool CTrimResultsPass::RemoveWithSplits(CIRInstruction& ir)
     return true;
 }
 
-// The only channel that is left goes right where the split would put it.
+// If only one channel is left, the instruction writes it right where the split would put it.
 bool CTrimResultsPass::WriteWithoutSplit(CIRInstruction& ir, CIRInstruction& split, uint32_t channel)
 {
     const SIRDestination destination = split.Destination(channel);
@@ -173,7 +173,7 @@ bool CTrimResultsPass::TrimSample(CIRSample& sample)
     return Replace(sample, smaller) && TrimSplits(*smaller, read);
 }
 
-// The result has only these channels left.
+// Adapts the splits to a result that has only these channels left.
 bool CTrimResultsPass::TrimSplits(CIRInstruction& ir, uint8_t read)
 {
     const SIRDestination& result = ir.Destination(0);

@@ -8,7 +8,7 @@ namespace OXA {
 class CIRSample;
 
 // Surface reads change in the first round only: later passes count on the layout of their results. Samples
-// keep theirs until the last one.
+// keep the layout of theirs until the last round.
 enum class TrimRound : uint8_t
 {
     First,
@@ -37,7 +37,7 @@ private:
     bool TrimMultiplyAdd(CIRInstruction& ir);
     bool TrimSeparateChannels(CIRInstruction& ir);
 
-    // Of a result whose channels lie one behind the other.
+    // For instructions with one result, in which the channels lie one behind the other.
     bool TrimChannels(CIRInstruction& ir);
     bool TrimSample(CIRSample& sample);
     bool TrimSplits(CIRInstruction& ir, uint8_t read);

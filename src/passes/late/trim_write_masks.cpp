@@ -33,8 +33,8 @@ uint32_t CTrimWriteMasksPass::ComponentsRead(const SIRDestination& destination, 
     return read;
 }
 
-// For a register of which nothing reads what was written to it. False when something reads what never got
-// a value.
+// Nothing reads what the instruction wrote to the register: its users read the old value instead. False when
+// there is none, and something still reads the register.
 bool CTrimWriteMasksPass::ReplaceByOldValue(const SIRDestination& destination, const SIRSource* old)
 {
     if (old && old->IsRegister())
@@ -86,10 +86,10 @@ bool CTrimWriteMasksPass::Visit(CIRInstruction& ir)
 
 // A loop that completes a value round by round, starting from nothing:
 //
-//     r2 = merge(undefined, r3)
+//     r2 = phi(undefined, r3)
 //     r3.x = ..., old r2.yzw
 //
-// The other components never get a value, so that the merge is not needed.
+// The other components never get a value, so that the phi is not needed.
 bool CTrimWriteMasksPass::RemoveUndefinedMerge(CIRInstruction& merge)
 {
     if (merge.AllSourceCount() != 2 || merge.AllDestinationCount() != 1)

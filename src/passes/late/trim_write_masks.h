@@ -5,8 +5,8 @@
 
 namespace OXA {
 
-// What nothing reads of an instruction it hands on from the old value of its destination, or leaves
-// undefined. One that has nothing left to compute goes, and its readers take the old value.
+// Instructions no longer write components that nothing reads. One that has nothing left to compute goes, and
+// its readers take the old value of its destination.
 class CTrimWriteMasksPass : public CPass
 {
 public:

@@ -1,5 +1,5 @@
-// A call through a table reads the callee's address of every channel, enabled or not. Whatever computes it
-// must run on all of them.
+// A call through a table reads the callee's address of every channel, enabled or not. The instructions that
+// compute it must run on all of them.
 #pragma once
 
 #include "ir/values/definition_walks.h"

@@ -23,7 +23,7 @@ bool SparesAccumulator(const CIRInstruction& ir)
     return std::ranges::find(kPlain, ir.opcode) != std::end(kPlain) && !ir.IsPredicated();
 }
 
-// An addition that reads the value once, and as it is. The accumulator can only be its first source.
+// Makes the value an addition's first source, which alone can be the accumulator. False if it can't be.
 bool PutFirst(CIRInstruction& ir, uint32_t reg)
 {
     if (ir.opcode != ScalarAdd || ir.HasTypedOperand() || ir.IsPredicated() || ir.IsSourceMarked(0) ||
@@ -77,7 +77,7 @@ bool CUseAccumulatorPass::Keep(CIRInstruction& producer)
 
 void CUseAccumulatorPass::VisitBlock(CBasicBlock& block)
 {
-    const CIRInstruction* taken = nullptr; // writes the next value that stays there
+    const CIRInstruction* taken = nullptr; // writes the next value that stays in the accumulator
     for (CIRInstruction* ir = block.Instructions().Last(); ir && Ok(Status()); ir = ir->previous)
         if (MayStayInAccumulator(*ir) && !ir->IsPredicated() && ir->Destination(0).IsRegister() &&
             FindReaders(*ir, taken) && Keep(*ir))

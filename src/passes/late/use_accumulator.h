@@ -1,4 +1,4 @@
-// Keeps sums and products in the accumulator where only additions read them, before anything else takes its
+// Keeps sums and products in the accumulator where only additions read them, before another value takes its
 // place. They need no register then.
 #pragma once
 

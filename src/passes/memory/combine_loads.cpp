@@ -17,7 +17,7 @@ constexpr uint32_t kMostForAll = kLanes * kMostDwords;
 constexpr int32_t kDwordBytes = 4;
 constexpr uint32_t kForAll = 0; // SReadKey::further, which is the scale of other reads
 
-// One value, in all elements of a register.
+// Whether an instruction reads one value into all elements of a register.
 bool ReadsForAllLanes(const CIRInstruction& ir)
 {
     return ir.kind == IRKind::MemoryMessage && ir.noMask && ir.width == kLanes &&
@@ -85,7 +85,7 @@ void CCombineLoadsPass::ReadComponents(const Group& group, std::span<uint32_t> v
 {
     CIRInstruction& first = *group.reads[0].ir;
     const SDwordAccess access = *FindDwordAccess(first);
-    // Where the first read looks already, if that will do.
+    // The wide read begins where the first one does, if it covers the group from there.
     const int32_t start = group.reads[0].range.first - std::countr_zero(access.components);
     const bool staysThere = group.range.first >= start && group.range.End() <= start + int32_t{kMostDwords};
     const int32_t place = staysThere ? start : group.range.first;
@@ -111,7 +111,7 @@ void CCombineLoadsPass::ReadComponents(const Group& group, std::span<uint32_t> v
         }
 }
 
-// Each lane reads its share of what all of them want.
+// Reads a group that all lanes want, a share of it in each lane.
 void CCombineLoadsPass::ReadAcrossLanes(const Group& group, std::span<uint32_t> values)
 {
     CIRInstruction& first = *group.reads[0].ir;
@@ -151,7 +151,7 @@ void CCombineLoadsPass::ReadAcrossLanes(const Group& group, std::span<uint32_t> 
     }
 }
 
-// Whoever can reads an element where it is.
+// Lets the users of a move read the element itself, where they can.
 void CCombineLoadsPass::ReadInPlace(CIRInstruction& move)
 {
     bool allReplaced = false;

@@ -8,7 +8,7 @@ namespace OXA {
 enum class LoadRound : uint8_t
 {
     Early,
-    // What is the same for all lanes is read in eight of them by now. Each can read another part of it.
+    // By now, eight lanes read what is the same for all. Each can read another part of it.
     Late,
 };
 
@@ -40,7 +40,7 @@ protected:
     SIRSource Compute(CIRInstruction& reader, IROpcode opcode, std::initializer_list<SIRSource> sources);
 
 private:
-    // Both tell the register of each dword of the group that something reads.
+    // Both read the group at once, and tell the register of each dword that something wants.
     void ReadComponents(const Group& group, std::span<uint32_t> values);
     void ReadAcrossLanes(const Group& group, std::span<uint32_t> values);
     void ReadInPlace(CIRInstruction& move);

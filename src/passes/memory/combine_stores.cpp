@@ -70,7 +70,7 @@ uint32_t CCombineStoresPass::CloseGroupsOn(const CIRInstruction& ir, const SRead
     return kept;
 }
 
-// Of each run of neighbours.
+// Makes one store of each run of neighbouring dwords in the group.
 void CCombineStoresPass::Close(uint32_t index)
 {
     const Group group = std::move(groups_[index]);

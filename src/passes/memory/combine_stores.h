@@ -24,7 +24,7 @@ private:
     struct Group
     {
         SReadKey key;
-        SReadRange range; // of all
+        SReadRange range; // of all stores
         Array<Store> stores;
     };
 
@@ -34,7 +34,7 @@ private:
     }
     void VisitBlock(CBasicBlock& block) override;
     void Add(const Store& store, const SReadKey& key);
-    // Writes the groups that the instruction may touch, but not the given one. Returns where that is now.
+    // Closes the groups that the instruction may touch, but for the one to be kept. Returns its new index.
     uint32_t CloseGroupsOn(const CIRInstruction& ir, const SReadKey* key, const SReadRange& range,
                            uint32_t kept);
     void Close(uint32_t index);

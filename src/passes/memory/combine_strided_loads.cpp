@@ -29,13 +29,13 @@ bool CCombineStridedLoadsPass::Describe(CIRInstruction& ir, SReadKey& key, SRead
         !CCombineLoadsPass::Describe(ir, key, range))
         return false;
     const SDwordAccess access = *FindDwordAccess(ir);
-    // They read behind the last place that the program asks for, where only a binding says that nothing is.
+    // Combined reads go beyond the last place that the program asks for. Only bound buffers allow that.
     if (access.hasWideAddress || access.stride != 0 || ir.GetHeaderRegisterCount() != 0)
         return false;
     const std::optional<uint32_t> step = FindStep(ir.Source(access.addressSource));
     if (!step || *step == 0 || *step % kDwordBytes != 0 || *step / kDwordBytes > kMostComponents)
         return false;
-    // They read the same components.
+    // All reads of a group have the same components.
     key.sources.back() = ImmediateSource(access.components >> std::countr_zero(access.components));
     return true;
 }
@@ -91,7 +91,7 @@ std::optional<uint32_t> CCombineStridedLoadsPass::FindStep(const SIRSource& valu
     }
 }
 
-// How many messages it takes when every lane reads for itself, which the next pass sees to.
+// How many messages the group takes when every lane reads for itself, which the next pass sees to.
 uint32_t CCombineStridedLoadsPass::CountWithinLanes(const Group& group)
 {
     Array<SReadRange> ranges;
@@ -117,7 +117,7 @@ void CCombineStridedLoadsPass::Merge(const Group& group)
     const auto count = static_cast<uint32_t>(std::popcount(components));
     const uint32_t lanes = first.width, step = *FindStep(first.Source(access.addressSource)) / kDwordBytes;
 
-    // Which lane reads now what lane 0 did.
+    // The lane that reads now what lane 0 did.
     const auto laneOf = [&](const Read& read) {
         return static_cast<uint32_t>(read.range.first - group.range.first) / step;
     };
@@ -131,7 +131,7 @@ void CCombineStridedLoadsPass::Merge(const Group& group)
     if (!std::ranges::all_of(group.reads, isInStep) || wholes >= CountWithinLanes(group))
         return;
 
-    Array<uint32_t> values; // a run of components for each of them
+    Array<uint32_t> values; // the first register of each whole read
     const int32_t start = group.reads[0].range.first - static_cast<int32_t>(shift);
     for (uint32_t i = 0; i < wholes; ++i) {
         const RefPtr<CIRInstruction> whole =

@@ -1,5 +1,5 @@
-// The lanes of a thread stand side by side, and what one reads is what another one reads a few places further
-// on. Two reads by all lanes then have the answers to many.
+// Combines reads whose address grows by the same step from each lane to the next: what one lane reads,
+// another one reads a few places further on. Two reads by all lanes then have the results of many.
 #pragma once
 
 #include "passes/memory/combine_loads.h"

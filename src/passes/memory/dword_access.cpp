@@ -100,7 +100,7 @@ std::optional<Scaling> ScalingOf(const CPass& pass, const CIRInstruction& ir, ui
         if (constant)
             return scale(static_cast<uint32_t>(static_cast<int16_t>(*constant)), 2);
         break;
-    // An offset that wraps around leads nowhere.
+    // An offset that wraps around leads to no memory, so that widening may be ignored.
     case ScalarS32ToS64:
     case ScalarU32ToS64:
         return Scaling{1};
@@ -132,7 +132,7 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
             !pass.FindsSameValues(*definition, access))
             break;
         if (const std::optional<Scaling> scaling = ScalingOf(pass, *definition, address.index.reg)) {
-            // A scale of 0 has another meaning for who combines the accesses.
+            // The scale becomes SReadKey::further, where 0 has another meaning.
             if (definition->Source(0).HasModifier() || address.scale * scaling->factor == 0)
                 break;
             address.added += address.scale * scaling->added;
@@ -147,8 +147,8 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
             break;
         }
     }
-    // A lane may stand at the front of a buffer, so that nothing lies below its address. What it reads above
-    // must be no part of one message with that.
+    // Places in front of the address may lie outside of the buffer, and mustn't share a message with those
+    // inside: such an access keeps its address as it is.
     if (address.added <= INT32_MAX)
         return address;
     ByteAddress asItIs;
@@ -158,14 +158,14 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
 
 // --- Bounds
 
-// Finds numbers that count from 0 on. Those of threads are far from the end of all addresses, and so are
-// their sums and products; others have a width.
+// Finds values that are never negative, and far from the last addresses. Numbers of threads are, and so are
+// their sums and products; others are judged by their bits.
 class CCountFinder
 {
 public:
     explicit CCountFinder(const CPass& pass) : pass_(pass) {}
 
-    // Whether it is a number of so many bits.
+    // Whether a value has at most so many bits.
     bool Fits(const SIRSource& value, uint32_t bits)
     {
         if (value.isImmediate)
@@ -199,9 +199,9 @@ public:
         }
         case ScalarAnd:
         case ScalarMinimumU32:
-        case ScalarMaximumS32: // what would be below 0 otherwise
+        case ScalarMaximumS32: // which keeps values from falling below 0
             return std::ranges::any_of(ir->Sources(), fits);
-        case Phi: // a loop adds to what it had
+        case Phi: // in a loop, the sources may lead back to it
             if (std::ranges::any_of(merges_, [&](const Merge& m) { return m.ir == ir && m.bits <= bits; }))
                 return true;
             return Ok(merges_.PushBack({ir, bits})) && std::ranges::all_of(ir->Sources(), fits);
@@ -225,7 +225,7 @@ private:
                kind == PayloadKind::ComputeLocalIndex;
     }
 
-    // A factor that may be any number makes a product that may be any, too.
+    // Where no factor is constant, each may have half of the bits.
     bool ProductFits(const CIRInstruction& ir, uint32_t bits)
     {
         const std::optional<uint32_t> factor = pass_.GetConstantSourceValue(ir, 1);
@@ -286,7 +286,7 @@ bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& 
     key.sources[0] = address.base;
     key.sources[1] = address.index;
 
-    // An element, another surface, a header.
+    // The other sources belong to the key: an element, another surface, a header.
     uint32_t place = 2;
     for (uint32_t i = 0; i < ir.SourceCount(); ++i) {
         if (i == access->addressSource || i - access->firstData < access->dataCount)
@@ -304,11 +304,11 @@ bool DescribeDwordAccess(const CPass& pass, const CIRInstruction& ir, SReadKey& 
 bool MayBeginTogether(const CPass& pass, const SReadKey& key, const SReadRange& group,
                       const SReadRange& range)
 {
-    // OpenCL leaves open what becomes of a kernel that names such a place.
+    // OpenCL leaves open what a kernel does that accesses memory out of bounds.
     if (pass.program.isOpenCL || SurfaceFormOf(key.opcode).address != Raw || group.first == range.first)
         return true;
-    // All in one element, where each begins at a multiple of its size. Only those of a power of two end where
-    // the addresses do.
+    // One message will do if all lie in the same element, as elements begin at multiples of their size. Only
+    // where that is a power of two does the last one end where the addresses do.
     const auto elementOf = [&key](int64_t dword) { return kDwordBytes * dword / key.further; };
     const SReadRange all = group.With(range);
     const SIRSource &base = key.sources[0], &index = key.sources[1];

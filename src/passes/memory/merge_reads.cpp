@@ -117,7 +117,7 @@ SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource&
     const CIRInstruction* reader = &ir;
     while (IsPlain(base) && !base.quadReplicated) {
         const CIRInstruction* definition = pass.DefinitionOf(base);
-        // Who reads one element doesn't care which channels compute it.
+        // It doesn't matter to the reader of a single element which channels compute it.
         const bool isSideBySide =
             definition && (base.elementSelected || (definition->width == reader->width &&
                                                     definition->channelGroup == reader->channelGroup));
@@ -140,7 +140,7 @@ SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource&
         base = ReadThrough(definition->Source(0), base);
         reader = definition;
     }
-    // Without memory the next one takes the long way.
+    // Without memory for this, the next search takes the long way.
     if (known && isNew)
         static_cast<void>(known->Insert(
             keyOf(read),
@@ -192,7 +192,7 @@ std::optional<SIRSource> CMergeReadsPass::ReadOnce(CIRInstruction& read, const S
 {
     if (value.isImmediate || value.elementSelected)
         return value;
-    // Pixels may be missing from the start.
+    // In pixel shaders, channels may be missing from the start.
     if (!read.MayMissChannels() && program.subject.stage != SHADER_TYPE::Pixel)
         return ElementOf(value.reg, 0);
     if (read.channelGroup != 0 || read.width != program.path.simdMode)
@@ -242,7 +242,7 @@ void CMergeReadsPass::HandOver(CIRInstruction& read, std::span<const uint32_t> v
         if (user.opcode != IROpcode::RegisterSplit || std::ranges::count_if(parts, isPresent) != count)
             continue;
         const uint32_t* value = values.data();
-        for (const SIRDestination& part : parts) // those that are left out have no place in the run
+        for (const SIRDestination& part : parts) // omitted parts have no value
             if (part.IsRegister())
                 Rename(part.reg, *value++);
         Remove(user);
@@ -271,7 +271,7 @@ void CMergeReadsPass::HandOver(CIRInstruction& read, std::span<const uint32_t> v
 
 // --- Groups
 
-// Dominators first: a block then finds the groups whose first reads stand in front of it.
+// Visits dominators first: a block then finds the groups whose first reads dominate it.
 void CMergeReadsPass::VisitFunction(CIRFunction& function)
 {
     const CFlowGraph& graph = *function.flowGraph;

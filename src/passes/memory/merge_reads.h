@@ -24,8 +24,8 @@
 
 namespace OXA {
 
-// What reads have in common that may become one. Where others may write the memory, the version of the access
-// belongs to it: see CAccessVersions.
+// What reads must have in common to become one. For memory that may be written in between, the version of the
+// access is a part of it: see CAccessVersions.
 struct SReadKey
 {
     IROpcode opcode = {};
@@ -37,7 +37,7 @@ struct SReadKey
     uint32_t resourceSlot = 0;
     uint32_t accessVersion = 0;
     uint32_t further = 0;               // whatever else the pass wants to be equal
-    std::array<SIRSource, 4> sources{}; // that name the memory, but for constants
+    std::array<SIRSource, 4> sources{}; // the operands of the address, without added constants
 
     bool operator==(const SReadKey&) const = default;
     uint64_t Hash() const;
@@ -49,7 +49,7 @@ struct SReadRange
     int32_t first = 0;
     uint32_t count = 1;
 
-    int64_t End() const { return int64_t{first} + count; } // which may lie behind all places
+    int64_t End() const { return int64_t{first} + count; } // which int32_t may not hold
     SReadRange With(const SReadRange& other) const;
     bool operator==(const SReadRange&) const = default;
 };
@@ -57,8 +57,8 @@ struct SReadRange
 // Whether the reader takes a result as it was computed: all of it, and in every channel.
 bool HasPlainResult(const CIRInstruction& ir, const SIRSource& reader);
 
-// Where the value that an instruction reads comes from, if others only add constants to it. Adds these up.
-// Programs that count their addresses up would follow longer and longer ways: known bases end them.
+// FindBase follows an operand back through additions of constants, and adds these up. In programs that count
+// their addresses up, its ways would become longer and longer: known bases end them.
 struct SKnownBase
 {
     SIRSource base;
@@ -68,8 +68,8 @@ using KnownBases = HashMap<uint64_t, SKnownBase>; // by what is read
 SIRSource FindBase(const CPass& pass, const CIRInstruction& ir, const SIRSource& read, int32_t& added,
                    KnownBases* known = nullptr);
 
-// How the lanes of a message share out neighbouring places that all of them want. None reads behind the last
-// one, for there may be nothing.
+// How the lanes of a message share the reading of neighbouring places that all of them want. No lane reads
+// behind the last place, for there may be nothing.
 struct SLaneShares
 {
     static constexpr uint32_t kLanes = 8;
@@ -81,21 +81,21 @@ struct SLaneShares
         return place < lastStart ? place / size : (lastStart + size - 1) / size;
     }
 
-    const uint32_t size; // places for each
+    const uint32_t size; // places for each lane
     const uint32_t lastStart;
 };
 
 class CMergeReadsPass : public CPass
 {
 public:
-    // One message reads up to mostPlaces. No other kinds come to Describe.
+    // One message reads up to mostPlaces. Describe sees only instructions of these kinds.
     CMergeReadsPass(CIRProgram& program, uint32_t mostPlaces, const KindSet& kinds)
         : CPass(program), mostPlaces_(mostPlaces)
     {
         VisitOnly(kinds);
     }
 
-    // The fields but `further` and the sources, for Describe.
+    // The key of a read without `further` and the sources, for Describe.
     static SReadKey KeyOf(const CIRInstruction& ir);
 
 protected:
@@ -107,22 +107,22 @@ protected:
     struct Group
     {
         SReadKey key;
-        SReadRange range;  // of all
-        Array<Read> reads; // the first one in front of the others
+        SReadRange range;  // of all reads
+        Array<Read> reads; // the first one dominates the others
     };
 
-    // False for what is no read, or stays as it is.
+    // Fills in the key and the range of a read. False for other instructions, and for reads to be left alone.
     virtual bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) = 0;
-    // Whether the group takes a read of a block that its first one dominates. Without more, other blocks only
-    // share what is read anyway.
+    // Whether a read joins the group, whose first read dominates its block. By default, reads of other blocks
+    // do so only where the group reads their places anyway.
     virtual bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const
     {
         return group.reads[0].ir->block == &block || group.range.With(range) == group.range;
     }
-    // Makes one of them. Groups of one read come, too.
+    // Replaces the reads of a group by one. Groups with a single read come, too.
     virtual void Merge(const Group& group) = 0;
 
-    // For passes that read what others may write. False when that failed.
+    // Finds the versions of accesses, for passes that read writable memory. False when that failed.
     bool NumberAccesses();
 
     // --- For Describe.
@@ -130,28 +130,28 @@ protected:
     {
         return OXA::FindBase(*this, ir, read, added);
     }
-    // What a value comes from that somebody shifted left; none when that is not so.
+    // The operand that was shifted left by so many bits to give this one; none when it is no such result.
     std::optional<SIRSource> FindShifted(const SIRSource& read, uint32_t bits) const;
 
     // --- For Merge.
-    // An instruction on the channels of a read, with registers of its own. Empty when the pass has failed.
+    // An instruction for the channels of a read, with new registers. Empty when the pass has failed.
     RefPtr<CIRInstruction> CreateFor(const CIRInstruction& read, IROpcode opcode,
                                      const SIRArguments& arguments, std::span<const SIRSource> sources);
-    // A value that all channels share, as an element of a register. None when no channel may be left to tell
-    // it, or the pass has failed.
+    // A value that all channels share, as an element of a register. None when there is no telling which
+    // channel is enabled, or the pass has failed.
     std::optional<SIRSource> ReadOnce(CIRInstruction& read, const SIRSource& value);
     static SIRSource ElementOf(uint32_t reg, uint32_t element);
-    // The result of a wider read, which stands in its block, falls into equal parts: the first register of
-    // the first one. The others follow.
+    // Splits the result of a wider read, which stands in its block, into equal parts. Returns the first
+    // register of the first one, which the others follow.
     uint32_t TakeApart(CIRInstruction& wide, uint32_t parts);
-    // Removes a read: its users find the values that it returned side by side in these registers.
+    // Removes a read, whose users find the parts of its result in these registers.
     void HandOver(CIRInstruction& read, std::span<const uint32_t> values);
 
 private:
     struct Opened : Group
     {
         uint64_t hash = 0;
-        uint32_t older = 0; // of the same hash; counted from 1
+        uint32_t older = 0; // the group before it with the same hash, counted from 1
     };
 
     void VisitFunction(CIRFunction& function) override;
@@ -160,9 +160,9 @@ private:
     void CloseGroups(uint32_t remaining);
 
     const uint32_t mostPlaces_;
-    Array<Opened> groups_; // that the block at hand can share
+    Array<Opened> groups_; // open for the block at hand
     HashMap<uint64_t, uint32_t> newest_;
-    Array<uint32_t> groupsAtEnd_; // by the numbers of blocks
+    Array<uint32_t> groupsAtEnd_; // how many were open there, by the numbers of blocks
     CValueSections sections_;
 };
 

@@ -50,7 +50,7 @@ bool CMergeUniformReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRa
     const SIRSource& offset = read.Source(OffsetSource(read));
     const auto bytes = static_cast<int32_t>(offset.Immediate());
     if (!offset.isImmediate || bytes % kDwordBytes != 0) {
-        static_cast<SIROperand&>(key.sources[2]) = read.Destination(0); // nobody else has that
+        static_cast<SIROperand&>(key.sources[2]) = read.Destination(0); // so that no other read joins it
         return true;
     }
     const uint32_t components = read.access.components;

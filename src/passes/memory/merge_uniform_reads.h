@@ -17,16 +17,15 @@ public:
 private:
     void VisitProgram() override;
     bool Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range) override;
-    // Whoever comes later reads on with the others.
+    // All blocks that the first read dominates may join, for one message reads for all channels.
     bool Accepts(const Group&, const CBasicBlock&, const SReadRange&) const override { return true; }
     void Merge(const Group& group) override;
 
-    // At the given offsets, or at that of the read. Returns the first of the registers, one for each
-    // component.
+    // Reads at the given offsets, or at the read's own. Returns the first register; each component has one.
     std::optional<uint32_t> ReadOnEightChannels(CIRSurfaceAccess& read, const SIRSource* offsets,
                                                 uint8_t components);
     SIRSource SpreadOffsets(CIRSurfaceAccess& read, int32_t firstDword, const SLaneShares& shares);
-    // One for each component that it reads.
+    // Replaces a read by copies of these elements for all channels, one for each component.
     void SpreadElements(CIRSurfaceAccess& read, std::span<const SIRSource> values);
 };
 

@@ -33,7 +33,7 @@ bool Splits(const CIRInstruction& user, const SIROperand& run)
                                [](const SIRDestination& part) { return part.span <= 1; });
 }
 
-// With the register of the run that each part is. Those that are left out have none.
+// Visits the parts of a split, each with its place in the run. Omitted parts have none.
 template <class Visit>
 void ForEachPart(const CIRInstruction& split, const Visit& visit)
 {
@@ -75,14 +75,14 @@ bool CMergeVectorReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRan
     return true;
 }
 
-// An index may be 0, so that nothing lies in front of it. What begins there must not read behind it, too.
+// Places below 0 may lie in front of the buffer: no message may read there and from 0 on, too.
 bool CMergeVectorReadsPass::Accepts(const Group& group, const CBasicBlock& block,
                                     const SReadRange& range) const
 {
     return (group.range.first < 0) == (range.first < 0) && CMergeReadsPass::Accepts(group, block, range);
 }
 
-// That its users read. None when one of them needs the registers as they lie.
+// How many vectors of a read its users need. None when one of them needs the registers as they lie.
 std::optional<uint32_t> CMergeVectorReadsPass::CountVectors(const CIRInstruction& read) const
 {
     const SIRDestination& result = read.Destination(0);
@@ -117,7 +117,7 @@ void CMergeVectorReadsPass::Merge(const Group& group)
         return;
     auto& first = As<CIRTransfer>(*group.reads[0].ir);
     uint32_t natives = (group.range.count * vectorDwords_ + kNativeDwords - 1) / kNativeDwords;
-    // The data port answers with four at once, as they are wanted. The sampler has their components apart.
+    // The data port returns four vectors rather than three. The sampler returns their components apart.
     if (merged_ == VectorReads::AtIndices && natives == 3 && first.opcode != IROpcode::SamplerLoadVec4)
         natives = 4;
     const uint32_t registers = natives * kNativeDwords / registerDwords_;
@@ -145,7 +145,7 @@ void CMergeVectorReadsPass::Merge(const Group& group)
         Redirect(read, result, static_cast<uint32_t>(read.range.first - group.range.first) * vectorDwords_);
 }
 
-// Its users read from the given dword of these registers on.
+// Lets the users of a read find its result in these registers, from the given dword on.
 void CMergeVectorReadsPass::Redirect(const Read& read, uint32_t registers, uint32_t dword)
 {
     const SIRDestination& result = read.ir->Destination(0);

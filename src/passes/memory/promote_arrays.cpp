@@ -138,8 +138,8 @@ bool CPromoteArraysPass::Visit(CIRInstruction& instruction)
     return true;
 }
 
-// Constants need no addition. Only from values of this block: others may share a register with what a merge
-// makes of them.
+// The address without added constants, which need no instruction. Only if it is computed in this block: other
+// values may share a register with a phi's result.
 SIRSource CPromoteArraysPass::FindBase(const CIRMemoryMessage& access, uint32_t& added)
 {
     const SIRSource& address = access.Source(access.AddressSource());
@@ -205,7 +205,7 @@ void CPromoteArraysPass::Read(const CIRMemoryMessage& access, const Distance& di
         RunLike(*made, access);
 }
 
-// Eight channels at a time: each has a place of its own.
+// Writes for eight channels at a time, each of which has a place of its own.
 void CPromoteArraysPass::Write(const CIRMemoryMessage& access, Distance& distance, uint32_t added,
                                CIRBuilder& ir)
 {

@@ -14,7 +14,7 @@ struct SArrayRoom
 {
     uint32_t bytes = 0; // that the arrays of one lane have
     uint32_t lanes = 0;
-    uint32_t registers = 0; // that those of all lanes may take
+    uint32_t registers = 0; // that the arrays of all lanes may take
 
     bool FitsWith(uint32_t count) const;
 };
@@ -31,7 +31,7 @@ private:
     struct Distance
     {
         const CIRInstruction* sum = nullptr;
-        uint32_t halves[2] = {}; // of 16 channels: registers, where something writes
+        uint32_t halves[2] = {}; // registers with eight channels of the sum each, once something writes
     };
 
     void VisitProgram() override;

@@ -8,10 +8,10 @@ namespace OXA {
 namespace {
 
 constexpr uint32_t kVectorDwords = 4;
-constexpr uint32_t kEightChannels = 8; // a register of them
+constexpr uint32_t kEightChannels = 8; // that fill a register
 
 int32_t VectorOf(int32_t dword) { return dword >> 2; }
-// Programs may name any place: addresses begin again behind the last one.
+// Counts without a sign, for programs may name any place: addresses begin again behind the last one.
 int32_t DwordAt(uint32_t vector, int32_t dwords, int32_t bytes = 0)
 {
     return static_cast<int32_t>(kVectorDwords * vector + static_cast<uint32_t>(dwords) +
@@ -52,7 +52,7 @@ bool CMergeScatteredReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SRead
     return true;
 }
 
-// Once it reads several components, it reads all.
+// A group with several components reads all of them, so that any other may join.
 bool CMergeScatteredReadsPass::Accepts(const Group& group, const CBasicBlock& block,
                                        const SReadRange& range) const
 {
@@ -88,7 +88,7 @@ void CMergeScatteredReadsPass::Merge(const Group& group)
     }
 }
 
-// --- The same, two at a time
+// --- Pairs of vector loads
 
 bool CPairVectorLoadsPass::Describe(CIRInstruction& ir, SReadKey& key, SReadRange& range)
 {
@@ -139,7 +139,7 @@ void CPairVectorLoadsPass::Merge(const Group& group)
     if (!wide)
         return;
     wide->width = 2 * kEightChannels;
-    wide->noMask = true; // the upper channels belong to nobody
+    wide->noMask = true; // the upper channels have no mask of their own
     As<CIRTransfer>(*wide).access = As<CIRTransfer>(first).access;
     wide->Destination(0).type = first.Destination(0).type;
     if (!InsertBefore(first, wide))
@@ -171,7 +171,7 @@ bool CShareScatteredReadsPass::Describe(CIRInstruction& ir, SReadKey& key, SRead
     return true;
 }
 
-// All upper channels of a thread may be away: then nothing computes what they would read.
+// Whether a source has its value even when all upper channels of a thread are off.
 bool CShareScatteredReadsPass::IsThereWithoutChannels(const SIRSource& source) const
 {
     const CIRInstruction* definition = DefinitionOf(source);
@@ -205,7 +205,7 @@ std::optional<int32_t> CShareScatteredReadsPass::FindWidePlace(const CIRInstruct
     return DwordAt(static_cast<uint32_t>(vectors), dwords, bytes);
 }
 
-// A message has two addresses.
+// A message reads at two addresses, so that a group has at most two vectors.
 bool CShareScatteredReadsPass::Accepts(const Group& group, const CBasicBlock& block,
                                        const SReadRange& range) const
 {

@@ -14,7 +14,7 @@ protected:
     {
     }
 
-    // What both passes merge counts dwords from the vector at the index, which is the key's first source.
+    // The dword that is read, counted from the vector at the index, which is the key's first source.
     std::optional<int32_t> FindPlace(const CIRInstruction& read, SReadKey& key) const;
 };
 
@@ -50,8 +50,8 @@ private:
 class CShareScatteredReadsPass : public CScatteredReadsPass
 {
 public:
-    // How far apart reads may be that share a message. 5: anywhere. Less keeps two vectors to one block, 1
-    // and 2 all reads, and 1 takes one vector only.
+    // Which reads may share a message. 5: those of two vectors, wherever they are. Below that, the second
+    // vector must be read in the first one's block, at 1 and 2 all must, and at 1 there is no second vector.
     CShareScatteredReadsPass(CIRProgram& program, uint32_t freedom)
         : CScatteredReadsPass(program, UINT32_MAX), freedom_(freedom)
     {
@@ -62,7 +62,7 @@ private:
     bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const override;
     void Merge(const Group& group) override;
 
-    // The same for buffers whose address of 64 bits the payload has.
+    // FindWidePlace is FindPlace for buffers whose address of 64 bits comes with the payload.
     bool IsThereWithoutChannels(const SIRSource& source) const;
     std::optional<int32_t> FindWidePlace(const CIRInstruction& read, SReadKey& key) const;
 

@@ -13,8 +13,8 @@ bool CClusterSamplesPass::IsMember(const CIRInstruction& ir) const
     return sample && sample->IsClusterSource();
 }
 
-// Moves it behind the last member, and with it what it needs and the block computes later. False where one of
-// these must stay.
+// Moves a member behind the last one of the cluster, and with it what it needs and the block computes later.
+// False where one of these instructions must stay.
 bool CClusterSamplesPass::MoveWithSources(CIRInstruction& member, CIRInstruction& last)
 {
     constexpr uint32_t kMostMoved = 64;
@@ -22,8 +22,8 @@ bool CClusterSamplesPass::MoveWithSources(CIRInstruction& member, CIRInstruction
     moved_.Clear();
     if (!Check(moved_.PushBack(&member)))
         return false;
-    // Each is found before what it reads, so they are put in from the last one found to the first.
-    uint32_t left = 4 * kMostMoved; // looks, for some are taken up again
+    // An instruction is found before those that it reads, so the last one found moves first.
+    uint32_t left = 4 * kMostMoved; // steps, for some instructions are visited again
     for (uint32_t i = 0; i < moved_.Size(); ++i) {
         const CIRInstruction& ir = *moved_[i];
         const bool readsMemory =
@@ -36,7 +36,7 @@ bool CClusterSamplesPass::MoveWithSources(CIRInstruction& member, CIRInstruction
             if (!definition || definition->block != member.block || definition->IsPhi() ||
                 ahead_.Test(source.reg))
                 continue;
-            // One that others have found must stand in front of this one, too, with what it reads itself.
+            // One that was found before has to precede this reader, too: it is visited again as the last.
             if (const auto known = std::ranges::find(moved_, definition); known != moved_.end()) {
                 i -= static_cast<uint32_t>(known - moved_.begin()) <= i;
                 std::rotate(known, known + 1, moved_.end());

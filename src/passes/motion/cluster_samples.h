@@ -13,15 +13,15 @@ public:
     using CPass::CPass;
 
 private:
-    // What each block needs and leaves stays the same.
+    // The registers that are alive where blocks begin and end stay the same.
     SValidAnalyses Keeps() const override { return {.dominators = true, .regions = true, .liveness = true}; }
     void VisitBlock(CBasicBlock& block) override;
     bool IsMember(const CIRInstruction& ir) const;
     bool MoveWithSources(CIRInstruction& member, CIRInstruction& last);
 
     Array<CIRInstruction*> moved_;
-    CDynamicBitSet ahead_;   // results that are computed in front of the cluster's end
-    Array<uint32_t> behind_; // those that follow
+    CDynamicBitSet ahead_;   // results that are computed up to the last member
+    Array<uint32_t> behind_; // results that are computed behind it
 };
 
 } // namespace OXA

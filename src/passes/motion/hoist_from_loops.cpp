@@ -13,7 +13,7 @@ namespace {
 
 using enum IROpcode;
 
-// Those that run once, as switches do, gain nothing: what one case computes would only take registers in all.
+// Loops that run once, as switches do, don't count: what one case computes would only take registers in all.
 bool OpensLoop(const CBasicBlock& block)
 {
     const CIRInstruction* last = block.Instructions().Last();
@@ -26,7 +26,7 @@ bool ClosesLoop(const CBasicBlock& block)
     return OXA::ClosesLoop(last) && !last->singlePass;
 }
 
-// The value of another register as it is, in all that the copy writes.
+// Whether all that the copy writes is the unchanged value of another register.
 bool IsWholeCopy(const CIRInstruction& ir)
 {
     if (!ir.IsMove() || ir.IsPredicated() || ir.AllSourceCount() != 1 || ir.AllDestinationCount() != 1)
@@ -39,7 +39,7 @@ bool IsWholeCopy(const CIRInstruction& ir)
 
 } // namespace
 
-// Copies in a loop may have served only what went.
+// Copies in a loop may have served only instructions that were hoisted.
 void CHoistFromLoopsPass::VisitProgram()
 {
     CPass::VisitProgram();
@@ -47,8 +47,8 @@ void CHoistFromLoopsPass::VisitProgram()
         Check(RunPass<CRemoveDeadCodePass>(program));
 }
 
-// Inner loops come first: what they hand on stands in front of them then, where the loop around them finds
-// it.
+// Inner loops come first: what is hoisted from them stands in front of them then, where the loop around them
+// finds it.
 void CHoistFromLoopsPass::VisitFunction(CIRFunction& function)
 {
     const Array<CBasicBlock*>& code = function.flowGraph->Tables().code;
@@ -61,7 +61,7 @@ void CHoistFromLoopsPass::VisitFunction(CIRFunction& function)
         if (blocks_[i]->isMarked && !loops_.Empty())
             loops_.Back().isMarked = true;
         if (ClosesLoop(*blocks_[i]) && !loops_.Empty()) {
-            const Loop& loop = loops_.Back(); // whose registers are counted on the way
+            const Loop& loop = loops_.Back(); // HoistFrom counts its registers meanwhile
             const bool isMarked = loop.isMarked;
             if (!isMarked)
                 HoistFrom(loop, i);
@@ -93,7 +93,7 @@ const CIRInstruction* CHoistFromLoopsPass::DefinitionInside(uint32_t reg, const 
     return place > loop.before && place <= last ? definition : nullptr;
 }
 
-// In front of the loop the reader takes what a copy in the loop was made of. None where the loop computes it.
+// What to read in front of the loop: for a copy, its original. None where the loop computes the value.
 std::optional<uint32_t> CHoistFromLoopsPass::FindInFront(const CIRInstruction& reader, uint32_t reg,
                                                          const Loop& loop, uint32_t last) const
 {
@@ -109,7 +109,7 @@ std::optional<uint32_t> CHoistFromLoopsPass::FindInFront(const CIRInstruction& r
     return {};
 }
 
-// In its place the merge would want a copy, which takes as long.
+// Whether only phis read the result. Without the instruction they would need a copy, which takes as long.
 bool CHoistFromLoopsPass::OnlyFeedsMerges(const CIRInstruction& ir) const
 {
     if (ir.kind != IRKind::ScalarAlu || ir.DestinationCount() != 1)
@@ -129,7 +129,7 @@ bool CHoistFromLoopsPass::MayHoist(const CIRInstruction& ir, const Loop& loop, u
     for (const SIRSource& source : ir.AllSources())
         if (source.IsRegister() && !FindInFront(ir, source.reg, loop, last))
             return false;
-    // Nothing may write in the loop what is read: neither for the next round nor, on a way out, in this one.
+    // The loop must not write memory that is read: neither for the next round nor, on a way out, in this one.
     const CAccessVersions* versions = blocks_[0]->graph->function.accessVersions.Get();
     const uint32_t item = versions ? versions->ItemOf(ir) : CAccessVersions::kUntracked;
     if (item == CAccessVersions::kUntracked)
@@ -138,8 +138,8 @@ bool CHoistFromLoopsPass::MayHoist(const CIRInstruction& ir, const Loop& loop, u
     return ir.GetAccessVersion() == before && versions->AtEndOf(*blocks_[last], item) == before;
 }
 
-// What nothing else reads needs its registers in the loop no longer. What an inner loop handed out is
-// counted.
+// How many more registers the loop needs when the instruction is hoisted. Sources that nothing else reads
+// free theirs, and results that were hoisted from an inner loop are counted already.
 uint32_t CHoistFromLoopsPass::CountAdded(const CIRInstruction& ir, const Loop& loop, uint32_t last) const
 {
     uint32_t results = 0, freed = 0;

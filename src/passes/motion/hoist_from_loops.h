@@ -42,7 +42,7 @@ private:
 
     const uint32_t spareRegisters_;
     std::span<CBasicBlock* const> blocks_; // by number, in the order of the code
-    Array<uint32_t> ends_;                 // of loops that are done, by the block that opens them; 0: none
+    Array<uint32_t> ends_;                 // last block of a finished loop, by the one that opens it; 0: none
     Array<Loop> loops_;                    // those around the block at hand
     CDynamicBitSet hoisted_;               // results that the loops around them count already
 };

@@ -8,7 +8,7 @@
 namespace OXA {
 namespace {
 
-// An answer that takes longer than this is waited for anyway.
+// How many instructions a request passes at most. An answer that takes longer is waited for anyway.
 constexpr uint32_t kFarthest = 256;
 
 uint64_t KeyOf(const CIRInstruction& ir) { return reinterpret_cast<uintptr_t>(&ir); }
@@ -27,7 +27,7 @@ uint32_t CountResults(const CIRInstruction& ir)
     return registers;
 }
 
-// Calls for the first of the instructions and those behind it.
+// Calls function(ir) for so many instructions, from the first one on.
 template <class Function>
 void ForEachOf(const CIRInstruction& first, uint32_t count, Function&& function)
 {
@@ -85,8 +85,8 @@ uint32_t CHoistLatencyPass::CountBatch(const CIRInstruction& first) const
     return count;
 }
 
-// The last instruction in front of them that they need or that writes where they read, or the barrier. Null:
-// the start of the block.
+// The instruction behind which a batch may move: the last one that it needs, or that writes where it reads,
+// or the barrier. Null for the start of the block.
 CIRInstruction* CHoistLatencyPass::FindPlace(const CIRInstruction& first, uint32_t count,
                                              const CIRInstruction* barrier) const
 {
@@ -104,14 +104,14 @@ CIRInstruction* CHoistLatencyPass::FindPlace(const CIRInstruction& first, uint32
     for (uint32_t distance = 0; place && place != barrier && !isNeeded(*place); place = place->previous)
         if (++distance == kFarthest)
             break;
-    // A batch stays whole.
+    // The batch that is found there stays whole.
     const uint32_t batch = keepsBatches_ && place ? BatchOf(*place) : 0;
     while (batch != 0 && place->next != &first && BatchOf(*place->next) == batch)
         place = place->next;
     return place;
 }
 
-// Whether all that is passed has room for the results. Where it does, those are counted there from now on.
+// Whether all instructions that a batch passes leave registers for its results, which are counted there then.
 bool CHoistLatencyPass::FitsAt(const CIRInstruction& first, uint32_t count, const CIRInstruction* place)
 {
     if (!isTight_)

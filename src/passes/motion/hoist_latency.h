@@ -19,7 +19,7 @@ public:
     }
 
 private:
-    // What each block needs and leaves stays the same.
+    // The registers that are alive where blocks begin and end stay the same.
     SValidAnalyses Keeps() const override { return {.dominators = true, .regions = true, .liveness = true}; }
     void VisitBlock(CBasicBlock& block) override;
     // False where there is nothing to hoist, or no register left for it.

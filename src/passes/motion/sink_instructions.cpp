@@ -14,13 +14,13 @@ bool ReadsOtherChannels(const CIRInstruction& user, const SIRSource& source, con
 
 } // namespace
 
-// Whether a block that this one dominates is no more often run, and on fewer ways.
+// Whether the child, which the block dominates, runs on fewer ways than the block, and not in more loops.
 bool CSinkInstructionsPass::RunsLess(const CBasicBlock& child, const CBasicBlock& block) const
 {
     return GetBlockLoopDepth(child) == GetBlockLoopDepth(block) && !CFlowGraph::PostDominates(child, block);
 }
 
-// The next block towards the user, if it gains something.
+// The next block towards the user in the dominator tree; null where it runs as often.
 CBasicBlock* CSinkInstructionsPass::FindTargetFor(const CIRInstruction& ir, const CBasicBlock& user) const
 {
     for (CBasicBlock& child : ir.block->Dominated())
@@ -44,10 +44,10 @@ CBasicBlock* CSinkInstructionsPass::FindTarget(const CIRInstruction& ir) const
         if (!destination.IsRegister())
             continue;
         const bool isSinking = chains.AllReads(destination.reg, [&](const CIRInstruction& user, uint32_t s) {
-            // Some look at their neighbours, of which some may go another way.
+            // Some users read the values of other channels, which may go another way.
             if (user.BlocksSinkingIntoUse() || ReadsOtherChannels(user, user.Source(s), ir))
                 return false;
-            // A merge reads its source where the other block ends; those at a function's start, where it is
+            // A phi reads its source where the predecessor ends; those at a function's start, where it is
             // called.
             const CBasicBlock* at = user.block;
             if (user.IsPhi())

@@ -44,8 +44,8 @@ constexpr uint32_t Conflict(uint32_t a, uint32_t b)
 {
     return ((a ^ b) % 2 == 0) + ((a < 2) == (b < 2)) + (a == b ? 3 : 0);
 }
-// By the bank of a register: what each bank costs another group that it is read with. The registers beside
-// both have as much, but where this one has no bank: the last two rows take turns then.
+// By the bank of a register: what each bank costs a group that is read with it, at each of the group's
+// registers. When the register has no bank, these use the last two rows in turns.
 constexpr auto kConflicts = [] {
     std::array<BankCosts, kBanks + 2> costs{};
     for (uint32_t bank = 0; bank < costs.size(); ++bank)
@@ -55,7 +55,7 @@ constexpr auto kConflicts = [] {
     return costs;
 }();
 
-// The bank beside it; registers of a group alternate between the two.
+// The bank of the register at a distance from one with the given bank: groups alternate between two banks.
 uint8_t BankAt(uint8_t bank, uint32_t distance)
 {
     return bank == kNoBank ? bank : static_cast<uint8_t>(bank ^ (distance & 1));
@@ -121,7 +121,7 @@ ErrorCode CRegisterPairs::Build(std::span<SRegisterPair> read, const UnionFind& 
     constexpr uint32_t kMany = 4;
     entries_.Clear();
     partners_.Clear();
-    Array<uint32_t> registers; // of the function, which may be one of thousands
+    Array<uint32_t> registers; // in pairs; visiting all would take long for thousands of functions
     ErrorCode status = counts_.Resize(registerCount);
     if (!Ok(status))
         return status;

@@ -14,13 +14,13 @@ class CIRInstruction;
 
 std::optional<SRegisterPair> FindPair(const CBasicBlock& block, const CIRInstruction& ir);
 
-// The registers of a function that instructions read in pairs, with their partners. Serves one after the
-// other.
+// The registers that the instructions of a function read in pairs, with their partners. Can be built again
+// for the next function.
 class CRegisterPairs
 {
 public:
-    // Registers of one class are one, and the pairs name that. Those below the base lie in the payload: two
-    // of them are no pair.
+    // The pairs get the registers that stand for their classes. Two registers below the base are no pair:
+    // both lie in the thread's payload, where they can't change their banks.
     ErrorCode Build(std::span<SRegisterPair> read, const UnionFind& classes, uint32_t registerBase,
                     uint32_t registerCount);
 
@@ -30,7 +30,7 @@ public:
         uint32_t firstPartner = 0;
         uint32_t partners = 0; // each as often as the two are read together
     };
-    // In the order in which they get banks: those of many pairs first.
+    // In the order in which registers get their banks: those with many partners first.
     std::span<const Entry> Entries() const { return {entries_.Data(), entries_.Size()}; }
     std::span<const uint32_t> PartnersOf(const Entry& entry) const
     {
@@ -43,7 +43,7 @@ private:
     Array<uint32_t> counts_; // by register; zero between functions
 };
 
-// Chooses the bank that each group would like to have. Those below the base have the bank where they lie.
+// Chooses the bank that each group would like to have. Groups below the base keep the bank where they lie.
 ErrorCode BalanceGroupBanks(CRegisterGroupSet& groups, uint32_t registerBase, uint32_t bankDivisor);
 
 } // namespace OXA

@@ -27,7 +27,7 @@ ErrorCode CConstantDefinitions::Run(const CIRProgram& program, const CRegisterGr
     definitions_.Clear();
     if (!Ok(definitions_.Resize(groups.registerCount)))
         return ErrorCode::OutOfMemory;
-    // What is live when the program starts comes from outside.
+    // Registers that are alive when a function starts get their values from outside.
     for (const RefPtr<CIRFunction>& function : program.functions)
         if (function && function->flowGraph)
             for (const uint32_t reg : function->flowGraph->entry->registers.liveIn)

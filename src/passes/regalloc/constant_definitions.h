@@ -12,7 +12,7 @@ class CIRProgram;
 class CConstantDefinitions
 {
 public:
-    // Instructions name the registers that stand for their classes; live ones may still have their own names.
+    // Instructions must name the registers that stand for their classes; sets of live registers needn't.
     ErrorCode Run(const CIRProgram& program, const CRegisterGroupSet& groups);
 
     // The instruction that loads the constant; null for other registers.
@@ -21,7 +21,7 @@ public:
         const Definition known = definitions_.Get(reg);
         return known.state == State::Constant ? known.load : nullptr;
     }
-    // The same for all registers of a group at once.
+    // The instruction that loads all registers of a group at once; null for other groups.
     const CIRInstruction* DefinitionOf(const SRegisterGroup& group) const;
 
 private:

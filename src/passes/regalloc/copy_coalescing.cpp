@@ -9,7 +9,7 @@
 namespace OXA {
 namespace {
 
-// How a copied register may become the one it is copied into.
+// Ways to give a copied value and the result one register: the bits of SIRTie::code that allow each.
 enum CopyForm : uint8_t
 {
     kIntoResult = 1 | 4,    // the value is computed where it is wanted
@@ -103,7 +103,7 @@ uint32_t CCopyCoalescer::CoalesceDestination(const CIRInstruction& ir, uint32_t 
                              (ir.MustKeep() || ir.IsClusterSource());
     if (isProtected && (!isFirstWalk_ || IsTaken(destination)))
         return 0;
-    // The header may get its register last: it has most users.
+    // The first register is the header, which has most users: it may be joined last.
     const bool startsWithSecond = isPayload && options_[CompileOption::CoalesceHeadersLast] &&
                                   ir.HasFixedLastSources() && ir.GetHeaderRegisterCount() != 0;
 
@@ -151,8 +151,8 @@ uint32_t CCopyCoalescer::TryJoin(uint32_t reg, uint32_t into)
     return group.count;
 }
 
-// Where both ways are the same, the group with fewer neighbours moves. Otherwise a value that is copied again
-// and again along a program would take ever more of them to each copy.
+// Between groups of one size, the one that fewer groups have joined moves. Otherwise a value that is copied
+// again and again along a program would take ever more neighbours to each copy.
 bool CCopyCoalescer::PrefersOtherWay(uint32_t from, uint32_t target) const
 {
     const SRegisterGroup& group = groups_.Group(from);
@@ -163,7 +163,7 @@ bool CCopyCoalescer::PrefersOtherWay(uint32_t from, uint32_t target) const
 
 bool CCopyCoalescer::CanJoin(const SRegisterGroup& group, const SRegisterGroup& into, uint32_t offset) const
 {
-    // What lies in the payload stays there.
+    // Inputs stay where they arrive in the thread's payload.
     if (group.first < context_.registers.base || group.space != into.space)
         return false;
     if (group.count > into.count || offset > into.count - group.count)

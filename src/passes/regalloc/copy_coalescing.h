@@ -30,16 +30,16 @@ public:
     // One walk over the program. Copies that became idle are removed. True in changed when registers
     // became one.
     ErrorCode Run(const CIRProgram& program, bool& changed);
-    // The same for whoever knows the instructions with tied sources, the last one first.
+    // The same walk over a list of all instructions with tied sources, the last one in the code first.
     ErrorCode Run(const Array<CIRInstruction*>& ties, bool& changed);
     uint32_t joined = 0;                 // by the last walk
-    Array<SIdleCopy>* removed = nullptr; // gets the copies, if anybody may want them back
+    Array<SIdleCopy>* removed = nullptr; // gets the removed copies, if a caller may put them back
 
 private:
     ErrorCode EndWalk(bool& changed);
     void Visit(CIRInstruction& ir); // with tied sources
     bool IsWanted(const CIRInstruction& ir) const;
-    // Returns how many registers became others.
+    // Returns how many registers were joined to others.
     uint32_t Coalesce(const CIRInstruction& ir);
     uint32_t CoalesceDestination(const CIRInstruction& ir, uint32_t destination);
     // Lays the group of one register over that of another.
@@ -52,7 +52,7 @@ private:
     CRegisterGroupSet& groups_;
     CRegisterFootprints* const footprints_;
     const SCompileOptions& options_;
-    // Registers that a message has got its payload in. Another one that wants them keeps its copy.
+    // Payload registers that took over what they send. Other messages that want these keep their copies.
     CSparseSet taken_;
     const CBasicBlock* block_ = nullptr; // that the walk has reached
     bool isFirstWalk_ = true;

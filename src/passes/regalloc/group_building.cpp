@@ -12,8 +12,8 @@ namespace {
 
 bool ReadsOtherChannels(const SIRSource& source) { return source.elementSelected || source.quadReplicated; }
 
-// A part of a payload may be the value itself that it sends. Messages that end the thread lie over one
-// another, and the header of one may then be the colour of another.
+// Whether a part of a payload may share the register of the value that it sends, or of another payload:
+// messages that end the thread lie over one another, and the header of one may be the colour of another.
 bool TakesOver(const CIRInstruction& ir, uint32_t destination, uint32_t part)
 {
     return ir.IsScratchDestination(destination) &&
@@ -39,7 +39,7 @@ void CRegisterFootprints::Record(const CIRInstruction& ir)
                 known = Footprint::kWhole;
         }
     }
-    // Some may be values of channels that write registers in another branch.
+    // Reads across channels may want the values of channels that follow another branch.
     const bool readsAll = ReadsDisabledChannels(ir);
     for (const SIRSource& source : ir.Sources())
         if (readsAll || ReadsOtherChannels(source))
@@ -49,7 +49,7 @@ void CRegisterFootprints::Record(const CIRInstruction& ir)
 
 bool ReadsAfterWriting(const CIRInstruction& ir)
 {
-    // Some begin by copying old values, others work in several steps.
+    // Some instructions begin by copying old values into the result, others work in several steps.
     if (ir.NeedsTiedSources() && (!ir.HasPartialWriteMask() || ir.IsPredicated()))
         return true;
     return ir.RequiresDistinctDestination() || ir.HasSwizzleMaskConflict();
@@ -81,7 +81,7 @@ bool MayTakeOver(const CIRInstruction& ir, const SIRTie& tie, uint32_t destinati
     if (!tie || !ir.Source(tie.source).IsRegister())
         return false;
     const uint32_t tied = classes.Find(ir.Source(tie.source).reg + tie.offset);
-    // Read again behind the first write, it must be elsewhere. So are old values of other destinations.
+    // The tied register must not be read again behind the first write, or be another destination's old value.
     const uint32_t firstReadAgain = tie.IsCopy()                       ? ir.SourceCount()
                                     : ir.RequiresDistinctDestination() ? 0
                                                                        : ir.GetRegularSourceCount();
@@ -117,7 +117,7 @@ public:
         return status_;
     }
 
-    // Of an instruction that ends the thread.
+    // For an instruction that ends the thread, see lastMessage.
     void PinPayload(const CIRInstruction& ir)
     {
         // The first destination of a sampling message is its result.
@@ -140,7 +140,7 @@ private:
         AddRange(operand, RegisterSpace::Ordinary);
         if (!rules_.alignsPairs || !operand.IsRegister())
             return;
-        // In half registers a message begins with a whole one.
+        // Where registers are halves, a message begins with a whole one.
         if (operand.span % 2 == 0 || (rules_.hasHalfRegisters && operand.span > 1))
             Align(operand.reg, RegisterAlignment::Even);
     }

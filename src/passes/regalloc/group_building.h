@@ -28,13 +28,13 @@ public:
         const uint8_t footprint = footprints_.Get(a);
         return footprint > Footprint::kWhole && footprint < kUntold && footprint == footprints_.Get(b);
     }
-    // The group of eight channels that have 32 bits each in the register, and change no others.
+    // The group of eight channels that alone writes the register, 32 bits for each; no value for others.
     std::optional<uint32_t> QuarterOf(uint32_t reg) const
     {
         const uint32_t quarter = footprints_.Get(reg) - Footprint::kQuarter;
         return quarter < 4 ? std::optional(quarter) : std::nullopt;
     }
-    // Whether registers of one value may become one. Those that nobody writes go with all.
+    // Whether two registers may become one: their footprints are the same, or one has none.
     bool CanJoin(uint32_t a, uint32_t b) const
     {
         const uint8_t footprint = ToldOf(a), other = ToldOf(b);
@@ -49,8 +49,8 @@ public:
     }
 
 private:
-    // Some writes are those of messages that fill registers as they like, whatever channels run, and some
-    // reads want the values of other channels.
+    // Marks registers that a message fills whatever channels run, and those from which channels read the
+    // values of others. These agree with no other.
     static constexpr uint8_t kUntold = 0x80;
 
     uint8_t ToldOf(uint32_t reg) const { return footprints_.Get(reg) & ~kUntold; }
@@ -60,12 +60,12 @@ private:
 
 // Whether sources are read after the first result is written, so that none may lie in its register.
 bool ReadsAfterWriting(const CIRInstruction& ir);
-// Whether each register of the result is written right when the same one of the sources has been read for the
-// last time. Single elements are read to the end. That is so for most arithmetic, and spares it a look at its
-// native code.
+// Whether the instruction goes register by register: it writes one of the result right when it has read the
+// matching ones of the sources for the last time. Single elements are read to the end. Most arithmetic does
+// so, and needs no look at its native code.
 bool WritesInStep(const CIRInstruction& ir);
-// Whether a register of a destination may lie where the source is that it takes its value from. Registers of
-// one class are one. The value may still be needed elsewhere, which this does not tell.
+// Whether a register of a destination may take the place of its tied source, as far as the instruction's
+// operands tell; those of one class are one. Later instructions may still need the source.
 bool MayTakeOver(const CIRInstruction& ir, const SIRTie& tie, uint32_t destination, uint32_t offset,
                  const UnionFind& classes);
 
@@ -76,8 +76,8 @@ struct SGroupRules
     bool alignsFlags = false; // a dispatch of 32 channels takes two flag registers at once
 };
 
-// Registers of one operand lie side by side; what ends a thread is sent from the end of the file. Records the
-// footprints, if they are wanted, on the way.
+// Groups the registers of each operand, which lie side by side, and finds the payload that ends the thread
+// (see lastMessage). Records the footprints on the way, unless they are null.
 ErrorCode BuildRegisterGroups(const CIRProgram& program, const SGroupRules& rules, CRegisterGroupSet& groups,
                               CRegisterFootprints* footprints = nullptr);
 

@@ -10,7 +10,7 @@
 namespace OXA {
 namespace {
 
-// Some have a meaning to the hardware or to code that follows, and others belong to a run that reaches behind
+// Inputs stay where the hardware or code that follows looks for them, and where their group reaches behind
 // the payload.
 bool MayMove(const CTranslationContext& context, const SRegisterGroup& group, const CDynamicBitSet& fixed)
 {
@@ -80,7 +80,7 @@ uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, const 
     });
     CBasicBlock& entry = *program.functions[0]->flowGraph->entry;
     CIRInstruction* const place = entry.FindFirstNonLeadingInstruction(false);
-    CDynamicBitSet arriving; // each once, whatever else its class consists of
+    CDynamicBitSet arriving; // inputs to copy, each class once
     for (const uint32_t live : entry.registers.liveIn)
         if (const uint32_t reg = groups.classes.Find(live); reg < inputs && moved.Test(reg))
             Merge(status, arriving.Set(reg));

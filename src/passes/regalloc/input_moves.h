@@ -14,13 +14,13 @@ class CDynamicBitSet;
 class CIRInstruction;
 class CIRProgram;
 
-// All of it, whichever channels run, or what those that do have in it of a group of eight.
+// Copies all of a register, or only what the running channels of one group of eight have in it.
 ErrorCode CopyRegister(CIRProgram& program, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                        uint32_t from, std::optional<uint32_t> channelGroup = {});
 
-// Moves inputs that lie in the way of these groups to registers that an allocator may choose: each to the
-// register that lies as far behind the returned one as the input behind register 0. The live registers are to
-// be found anew then. Returns 0 when there were none. Operands name classes, and the fixed registers stay.
+// Moves inputs that are in the way of the homeless groups to new registers, which an allocator may place:
+// input n to the returned register + n. Returns 0 when there are none; otherwise the live registers must be
+// found anew. Operands must name classes. Fixed registers stay.
 uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, const CDynamicBitSet& fixed,
                     std::span<const uint32_t> homeless, ErrorCode& status);
 

@@ -9,14 +9,14 @@
 namespace OXA {
 namespace {
 
-// Has the place where execution goes on, and that where those wait who jump.
+// Whether a jump names both the place where execution goes on and the one where its channels wait.
 bool HasBothPlaces(const CIRInstruction* last)
 {
     const FlowRole role = RoleOf(last);
     return role == FlowRole::StartsRound || role == FlowRole::LeavesLoop || role == FlowRole::Goto;
 }
 
-// Where a subroutine is called, or returns.
+// Whether a block ends with a call of a subroutine, or a return, which leave the order of the code.
 bool LeavesOrder(const CIRInstruction* last)
 {
     return last && (last->opcode == IROpcode::SubroutineCall || last->opcode == IROpcode::SubroutineReturn);
@@ -64,9 +64,9 @@ void CLinkBlocksPass::FindFirstBehind()
         uint32_t end; // where it jumps back
         uint32_t start;
     };
-    // The first block that channels may reach which jump back: jumps on their way may lead further.
+    // By block: how far back channels get that jump back at its end. Jumps on their way may lead further.
     Array<uint32_t> starts;
-    Array<SRound> rounds; // those in front that begin earlier than all that end later
+    Array<SRound> rounds; // so far, without those that lie inside others
     const uint32_t blocks = tables_->code.Size();
     if (!Check(starts.Resize(blocks)))
         return;
@@ -87,7 +87,7 @@ void CLinkBlocksPass::FindFirstBehind()
         Check(rounds.PushBack({i, start}));
     }
 
-    // From the last block to the first one: those behind it that begin earlier than all that end earlier.
+    // From the last block to the first one. A round is dropped when one that ends earlier starts as early.
     rounds.Clear();
     for (uint32_t i = blocks; i-- > 0 && Ok(Status());) {
         if (starts[i] <= i) {
@@ -101,7 +101,7 @@ void CLinkBlocksPass::FindFirstBehind()
             uint32_t& first = firstBehind_[target];
             if (!leavesOrder_[i])
                 first = std::min(first, i + 1);
-            // Who leaves a loop waits behind it while the others go round.
+            // Channels that leave a loop wait behind it while the others go round.
             const SRound* const left = std::ranges::partition_point(
                 rounds, [target](const SRound& round) { return round.end >= target; });
             if (left != rounds.end() && left->start <= i)
@@ -110,11 +110,11 @@ void CLinkBlocksPass::FindFirstBehind()
     }
 }
 
-// The places where somebody may wait change little from block to block: one is reached, and others are added.
+// Lists of waiting places change little from block to block: some places are reached, and others are added.
 void CLinkBlocksPass::LinkCode()
 {
-    // By the first block that may run meanwhile: the last of its places, which leads to the one before. The
-    // first block of the code is none.
+    // By block: the last of the places where channels may wait from that block on. `before` leads from it to
+    // the others, and 0 ends them, for no channel waits at the first block.
     Array<uint32_t> added, before;
     const Array<CBasicBlock*>& code = tables_->code;
     if (!Check(added.Resize(code.Size())) || !Check(before.Resize(code.Size())))
@@ -141,7 +141,7 @@ void CLinkBlocksPass::LinkCode()
     }
 }
 
-// They go with the memory of the compile.
+// The places are freed with the memory of the compile.
 const SWaitingPlace* CLinkBlocksPass::NewPlace(const CBasicBlock& block, const SWaitingPlace* others)
 {
     void* const memory = program.pool.Allocate(sizeof(SWaitingPlace));
@@ -150,8 +150,8 @@ const SWaitingPlace* CLinkBlocksPass::NewPlace(const CBasicBlock& block, const S
                : others;
 }
 
-// When all channels of a thread leave a loop or its round, or jump ahead, the code between the two places of
-// their jump runs for none of them. Its instructions without a mask write all the same.
+// When all channels of a thread leave a loop or its round, or jump ahead, the code between the two labels of
+// their jump runs for none of them. Instructions without a mask write all the same.
 void CLinkBlocksPass::FindEmptyRuns()
 {
     Array<uint32_t> begins, ends; // of such code, by position
@@ -179,7 +179,7 @@ void CLinkBlocksPass::FindEmptyRuns()
     }
 }
 
-// Their code stands behind the rest, and runs in place of the call.
+// Channels that wait while a block runs wait for the subroutines that it calls, too.
 void CLinkBlocksPass::LinkSubroutines()
 {
     Array<CBasicBlock*> callers;
@@ -199,8 +199,8 @@ void CLinkBlocksPass::LinkSubroutines()
     }
 }
 
-// Who waits for a call to return waits for all that the function does and calls. All blocks of a function
-// have the same ones behind their own, which liveness counts on to be fast.
+// Channels that wait during a call wait for all that the function runs and calls. All blocks of a function
+// get the same places behind their own, which liveness counts on to be fast.
 void CLinkBlocksPass::LinkCallees()
 {
     Array<CBasicBlock*> blocks;
@@ -208,7 +208,7 @@ void CLinkBlocksPass::LinkCallees()
         block.position = blocks.Size();
         Check(blocks.PushBack(&block));
     });
-    HashMap<uint64_t, CDynamicBitSet> waiting; // by function: for a call of it
+    HashMap<uint64_t, CDynamicBitSet> waiting; // by function: blocks where channels wait during its calls
     const auto waitingFor = [&](const CIRFunction& function) {
         return waiting.Find(reinterpret_cast<uintptr_t>(&function));
     };
@@ -247,7 +247,7 @@ void CLinkBlocksPass::LinkCallees()
     });
 }
 
-// Puts more places behind those of a list. What was done to other lists is known.
+// Returns the list with more places at its end. Lists share their ends: `known` has what was extended before.
 const SWaitingPlace* CLinkBlocksPass::Extend(const SWaitingPlace* places, const SWaitingPlace* more,
                                              HashMap<uint64_t, const SWaitingPlace*>& known)
 {
@@ -268,7 +268,7 @@ const SWaitingPlace* CLinkBlocksPass::Extend(const SWaitingPlace* places, const 
     return extended;
 }
 
-// True when somebody waits for the block who did not before.
+// Returns whether this adds places where channels wait while the block runs.
 bool CLinkBlocksPass::AddWaiting(CBasicBlock& block, const SWaitingPlace* waiting)
 {
     const auto waits = [&block](const CBasicBlock* other) {

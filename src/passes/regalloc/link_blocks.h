@@ -1,6 +1,6 @@
-// Finds out where channels of a thread may wait while others run a block. Code runs in its order: whoever
-// jumps ahead waits there for the rest. What an instruction does to registers without regard for its channels
-// must spare the values that the waiting ones still need.
+// Finds out where channels of a thread may wait while others run a block. A thread runs its code in order:
+// channels that jump ahead wait there for the rest. What an instruction does to registers without regard for
+// its channels must spare the values that the waiting ones still need.
 #pragma once
 
 #include "passes/base/pass.h"
@@ -29,11 +29,11 @@ private:
     bool AddWaiting(CBasicBlock& block, const SWaitingPlace* waiting);
 
     const SFlowTables* tables_ = nullptr; // of the function
-    Array<const CIRInstruction*> jumps_;  // with one place where execution goes on, and another to wait
+    Array<const CIRInstruction*> jumps_;  // with two labels: where execution goes on, and where channels wait
     // By the number of a block.
     Array<bool> leavesOrder_;     // calls a subroutine or returns from it
-    Array<uint32_t> firstBehind_; // the first one that somebody may still run while others wait here
-    Array<bool> runsEmpty_;       // while all channels wait elsewhere
+    Array<uint32_t> firstBehind_; // the first block that may still run while channels wait here
+    Array<bool> runsEmpty_;       // may run while all channels wait elsewhere
 };
 
 } // namespace OXA

@@ -23,8 +23,8 @@ void CLiveRanges::Prepend(Segments& segments, const Segment& segment)
     segments.first = segments.known = segments.other = added;
 }
 
-// From the nearer one of the places that are known, and from the end that lies beyond: two values that are
-// carried along the whole program would otherwise lead each other from one end to the other.
+// Searches from the nearer known segment and from the end of the list beyond the position, in turns: two
+// values that are carried along the whole program would otherwise lead each other through all of it.
 uint32_t CLiveRanges::FindBehindFirst(Segments& segments, int32_t position) const
 {
     if (const uint32_t next = segments_[segments.known].next;
@@ -32,7 +32,7 @@ uint32_t CLiveRanges::FindBehindFirst(Segments& segments, int32_t position) cons
         return segments.Note(next);
     if (segments_[segments.last].last < position)
         return kNone;
-    // Constructs that lie in one another begin in one part of the code and end in another, in turns.
+    // Searches alternate between the places where nested constructs begin and those where they end.
     if (Distance(segments.other, position) < Distance(segments.known, position))
         std::swap(segments.known, segments.other);
     uint32_t found = segments.known;
@@ -57,13 +57,13 @@ uint32_t CLiveRanges::FindBehindFirst(Segments& segments, int32_t position) cons
     }
 }
 
-// Where no segment is open, or one that ends there.
+// The case of Need where no segment is open, or where the open one ends no later than the position.
 bool CLiveRanges::NeedAgain(Value& value, int32_t position, int32_t lastRead)
 {
     const uint32_t known = value.alive.first;
     const bool isOpen = known != kNone && segments_[known].isOpen;
     const uint32_t next = isOpen ? segments_[known].next : known;
-    // An instruction may read late what it writes itself.
+    // An instruction may read late what it also writes: the old value ends where the new one begins.
     const int32_t last = next == kNone ? position : std::min(position, segments_[next].first - 1);
     value.first = std::min(value.first, last);
     value.last = std::max(value.last, last);
@@ -103,7 +103,7 @@ void CLiveRanges::Wait(uint32_t reg, int32_t first, int32_t last)
     value.first = std::min(value.first, first);
     value.last = std::max(value.last, last);
     Segments& waiting = value.waiting;
-    // Where it is in use between two loops, one segment does for both.
+    // Where the register is alive between two loops, one waiting segment does for both.
     const uint32_t alive = value.alive.first;
     const int32_t aliveTo = alive != kNone && segments_[alive].isOpen ? segments_[alive].last : last;
     if (waiting.first != kNone && segments_[waiting.first].first <= std::max(last, aliveTo) + 1)
@@ -123,8 +123,8 @@ void CLiveRanges::KeepThroughout(uint32_t reg)
             {.first = value.first, .last = value.last, .lastRead = value.last, .isWritten = true});
 }
 
-// The one that begins later is written while the other one is alive. When both come from other blocks, they
-// meet there, too.
+// Segments that overlap clash when the later one begins with a write, unless that takes over the other value.
+// If it begins with a block, both values come from other blocks, where a clash is found.
 bool CLiveRanges::Clash(const Segment& segment, uint32_t reg, const Segment& other, uint32_t otherReg) const
 {
     if (segment.first == other.first)
@@ -138,8 +138,8 @@ bool CLiveRanges::Clash(const Segment& segment, uint32_t reg, const Segment& oth
     return later.isWritten && !takesOver;
 }
 
-// Long programs ask for the same two values again and again, which mostly still meet where they did. A value
-// that joined one of them since may have settled that place: then they mostly meet a little further on.
+// Looks where the two values clashed last, for long programs ask for the same two again and again. If a value
+// that joined one of them since has settled that clash, the next one is mostly a little further on.
 bool CLiveRanges::MeetAgain(uint32_t a, uint32_t b, uint32_t steps) const
 {
     const Value &value = values_[a], &other = values_[b];
@@ -168,7 +168,7 @@ bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b, int32_t start, uint32_t step
     return false;
 }
 
-// So that it changes no channels that are elsewhere. Flags have a bit for each.
+// Whether writes to one register spare channels that wait for the other. Flags have a bit for each.
 bool CLiveRanges::WritesLike(uint32_t writer, uint32_t waiting) const
 {
     return footprints_ &&
@@ -217,7 +217,7 @@ bool CLiveRanges::Interferes(uint32_t a, uint32_t b) const
     const auto overwrites = [this](uint32_t writer, uint32_t waiting, uint32_t steps = kNone) {
         return values_[waiting].waiting.first != kNone && Overwrites(writer, waiting, steps);
     };
-    // Where a value is written all over the program, who waits mostly finds one of its writes at once.
+    // A value that is written all over the program mostly overwrites a waiting one within a few segments.
     constexpr uint32_t kMany = 64; // segments
     constexpr uint32_t kFew = 8;
     if (value.count + other.count > kMany &&
@@ -275,8 +275,8 @@ ErrorCode CLiveRanges::SortGroups()
     return status;
 }
 
-// In the order of the code, without overlaps. What lies in front of the other one's next segment stays as it
-// is.
+// Merges two lists in the order of the code, without overlaps. Segments in front of the other list's next one
+// stay linked as they are.
 CLiveRanges::Segments CLiveRanges::MergeSegments(Segments a, Segments b, const Segments& longer, uint32_t reg)
 {
     Segments merged;
@@ -319,7 +319,7 @@ CLiveRanges::Segments CLiveRanges::MergeSegments(Segments a, Segments b, const S
     return merged;
 }
 
-// Leaves out what came before.
+// Drops the segments in front of this one.
 void CLiveRanges::BeginWith(Segments& segments, uint32_t first) const
 {
     segments.first = first;

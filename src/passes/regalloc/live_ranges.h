@@ -1,4 +1,4 @@
-// Groups of registers whose values are alive in pieces of the code, with holes in between.
+// Live ranges of registers: the segments of the code where each one holds a value, with holes in between.
 #pragma once
 
 #include "passes/regalloc/group_building.h"
@@ -15,18 +15,18 @@ class CLiveRanges : public CRegisterGroupSet
 public:
     static constexpr uint32_t kNone = 0xFFFFFFFF;
 
-    // From one position of the code to another; both belong to it. It begins where the register is written,
-    // or at the start of a block that others jump to.
+    // A stretch of the code, with its first and last position, where a register is alive. It begins where the
+    // register is written, or at the start of a block that others jump to.
     struct Segment
     {
         int32_t first = 0;
         int32_t last = 0;
         uint32_t previous = kNone; // in the order of the code
         uint32_t next = kNone;
-        // The last read that doesn't end early when a result takes the value's place.
+        // The last position where the value is read even if a result takes over its register.
         int32_t lastRead = std::numeric_limits<int32_t>::min();
-        // The register whose value it begins with. Both may be one when that one is needed no longer than up
-        // to the end of the instruction, or when this is nothing but a copy.
+        // The register whose value this write takes over. The two may share a register when that value is
+        // needed no longer than up to the end of the instruction, or when the write only copies it.
         uint32_t original = kNone;
         int32_t end = 0;
         bool isWritten = false;
@@ -35,17 +35,17 @@ public:
         bool isOpen = false;          // where it begins is still to be found
     };
 
-    // Without footprints, channels never follow different branches.
+    // Footprints are null where channels never follow different branches.
     CLiveRanges(uint32_t registers, CRegisterFootprints* footprints)
         : CRegisterGroupSet(registers), footprints_(footprints)
     {
     }
     ErrorCode Initialize() override;
 
-    // --- Whoever finds the segments goes through the code from its end to its start, and names the registers
-    // that stand for their classes.
-    // The register is alive here, from a place that is still to be found. In front of a result that takes its
-    // place it may be read for the last time. Returns whether it was not alive behind this.
+    // --- To build the segments, walk through the code from its end to its start, and name the registers that
+    // stand for their classes.
+    // The register is alive up to this position; Begin will tell from where. lastRead is where it is read
+    // last if a result takes over its register. Returns whether this opened a segment.
     bool Need(uint32_t reg, int32_t position, int32_t lastRead)
     {
         Value& value = values_[reg];
@@ -61,14 +61,14 @@ public:
     }
     bool Need(uint32_t reg, int32_t position) { return Need(reg, position, position); }
     void Begin(uint32_t reg, const Segment& start);
-    // Channels that are elsewhere still need the register while these positions run.
+    // Channels that wait elsewhere need the register while these positions run.
     void Wait(uint32_t reg, int32_t first, int32_t last);
     // The register holds one value from the start of the code to its end, whatever it did before.
     void KeepThroughout(uint32_t reg);
     ErrorCode Status() const { return status_; }
 
-    // Of the values that share a register: where the first one begins and the last one ends. A register that
-    // is never alive begins behind its end.
+    // Where the first of the values that share a register begins, and where the last one ends. The first
+    // position of a register that is never alive lies behind its last one.
     int32_t FirstOf(uint32_t reg) const { return values_[classes.Find(reg)].first; }
     int32_t LastOf(uint32_t reg) const { return values_[classes.Find(reg)].last; }
     // Null when it is never alive.
@@ -83,12 +83,12 @@ public:
         const uint32_t found = FindFrom(values_[classes.Find(reg)].alive, position);
         return found == kNone || segments_[found].first > position ? nullptr : &segments_[found];
     }
-    // The first one that doesn't end in front of a position; null when there is none.
+    // The first segment that doesn't end in front of a position; null when there is none.
     const Segment* SegmentFrom(uint32_t reg, int32_t position) const
     {
         return SegmentFrom(values_[classes.Find(reg)].alive, position);
     }
-    // The same for channels that are elsewhere.
+    // Like SegmentFrom, but where channels that wait elsewhere need the register.
     const Segment* WaitFrom(uint32_t reg, int32_t position) const
     {
         return SegmentFrom(values_[classes.Find(reg)].waiting, position);
@@ -104,7 +104,7 @@ public:
         constexpr uint32_t kFew = 100;
         return values_[classes.Find(reg)].count <= kFew;
     }
-    // Visits all parts of the code in which anybody needs the register, until one ends the search.
+    // Visits all segments where running or waiting channels need the register, until isWanted accepts one.
     template <class Visit>
     void FindPart(uint32_t reg, Visit isWanted) const
     {
@@ -117,12 +117,12 @@ public:
 
     struct SSample
     {
-        int32_t position; // where it is taken
+        int32_t position; // of the message
         uint32_t result;
     };
-    // The last one first:
+    // Sampling messages, the last one in the code first:
     Array<SSample> samples;
-    Array<CIRInstruction*> ties; // instructions with sources that may lie where a result does
+    Array<CIRInstruction*> ties; // instructions with sources that may share registers with results
     int32_t start = 0;           // of the code, which ends at 0
 
     // Where the first value of a group begins.
@@ -134,28 +134,27 @@ public:
     int32_t StartOf(const SRegisterGroup& group) const;
     // Fills the order, once no more groups join.
     ErrorCode SortGroups();
-    // In the order of the code, and of the groups where several start together. Those whose values nobody
-    // needs come last.
+    // Groups by where they start in the code, then by number. Those that are never alive come last.
     Array<SStart> order;
 
-    // Whether neither of two registers changes what the other one holds for channels that wait elsewhere.
-    // Those that do so with a third one do so with each other.
+    // Whether writes to either of two registers spare what the other one holds for channels that wait
+    // elsewhere. Registers that do so with a third one do so with each other.
     bool SpareEachOther(uint32_t a, uint32_t b) const;
-    // Two registers do when one is written while the other one is needed, unless it takes that one over.
+    // Registers interfere when one is written while the other is needed, unless it takes over that value.
     bool Interferes(uint32_t a, uint32_t b) const override;
     void JoinGroups(uint32_t from, uint32_t into, uint32_t offset) override;
 
 private:
-    // Segments in the order of the code. A value that is carried along a program has many, and whoever asks
-    // for them mostly goes on near the place that was asked for last.
+    // A list of segments in the order of the code. A value that is carried along a program has many, and most
+    // searches end near the segment that was found last.
     struct Segments
     {
         uint32_t first = kNone;
         uint32_t last = kNone;
-        uint32_t known = kNone; // where the next search begins, or at the other one if that is nearer
+        uint32_t known = kNone; // found last; searches begin here, or at `other` if that is nearer
         uint32_t other = kNone;
 
-        // Back at the other place, the search keeps both.
+        // Finding `other` again swaps the two, so that both stay known.
         uint32_t Note(uint32_t found)
         {
             if (found == other)
@@ -167,20 +166,20 @@ private:
     struct Value
     {
         Segments alive;
-        Segments waiting; // the same for channels that are elsewhere
+        Segments waiting; // where channels that wait elsewhere need it
         int32_t first = std::numeric_limits<int32_t>::max();
         int32_t last = std::numeric_limits<int32_t>::min();
-        uint32_t count = 0;           // of the segments that it began with
+        uint32_t count = 0;           // of the segments in `alive`, before joins made one of several
         bool ignoresChannels = false; // some segment does
         int32_t lastWrite = std::numeric_limits<int32_t>::min();
-        // The last value that it met, and where.
+        // The last value that it was found to interfere with, and where.
         uint32_t rival = kNone;
         int32_t clash = 0;
     };
 
     bool NeedAgain(Value& value, int32_t position, int32_t lastRead);
     bool Clash(const Segment& segment, uint32_t reg, const Segment& other, uint32_t otherReg) const;
-    // These look at no more segments than they are told to.
+    // These look at no more segments than `steps`.
     bool MeetAgain(uint32_t a, uint32_t b, uint32_t steps) const;
     bool MeetAlive(uint32_t a, uint32_t b, int32_t start, uint32_t steps) const;
     bool WritesLike(uint32_t writer, uint32_t waiting) const;
@@ -194,7 +193,7 @@ private:
         if (known == segments.first)
             return known == kNone || segments_[known].last >= position ? known
                                                                        : FindBehindFirst(segments, position);
-        // In a long program the first segment and the last one are far from all that was looked at before.
+        // `known` goes first: in a long program the first segment and the last one lie far off in memory.
         if (segments_[known].last >= position && segments_[segments_[known].previous].last < position)
             return known;
         return segments_[segments.first].last >= position ? segments.first

@@ -11,7 +11,7 @@ uint32_t FindDistance(const CIRInstruction& first, const CIRInstruction& second)
 {
     const uint32_t sent = first.GetRegularSourceCount(), wanted = second.GetRegularSourceCount();
     for (uint32_t distance = 1; distance + 1 < sent; ++distance) {
-        // What ends the thread is sent from the end of the register file.
+        // The second message may end the thread: its payload then has to end the register file.
         if (distance + second.Destination(0).span < first.Destination(0).span)
             continue;
         uint32_t shared = 0;
@@ -39,7 +39,7 @@ void Overlay(CTranslationContext& context, SIRDestination& first, SIRDestination
 void OverlayPayloads(CIRProgram& program)
 {
     ForEachBlock(program, [&program](CBasicBlock& block) {
-        CIRInstruction* previous = nullptr; // whose payload is its own
+        CIRInstruction* previous = nullptr; // message, unless its payload overlies another
         for (CIRInstruction& ir : block.Instructions()) {
             if (ir.opcode != IROpcode::ScalarStageWrite)
                 continue;

@@ -5,14 +5,14 @@ namespace OXA {
 
 class CIRProgram;
 
-// Vertices hand over their position in their header, and as an output beside others. A value is computed in
-// the place where its message wants it, but has only one. So both payloads become one run of registers, in
-// which that place is the same for both:
+// Vertex shaders send the position in the header of the vertex, and again among the outputs. A value is
+// computed right in the payload that sends it, but can lie in only one. So both payloads become one run of
+// registers, in which they share the position:
 //
 //     r66..74 = handle, 0, 0, 0, 0, x, y, z, w
 //         r70..78 = handle, x, y, z, w, ...
 //
-// Registers have their final numbers before.
+// Needs the registers' final numbers.
 void OverlayPayloads(CIRProgram& program);
 
 } // namespace OXA

@@ -11,8 +11,8 @@ namespace {
 
 const CIRScratch& Scratch(const CIRInstruction& ir) { return As<CIRScratch>(ir); }
 
-// Whether the loaded registers are only read by enabled channels, each its own value. Looks as far as loads
-// usually serve.
+// Whether the loaded registers are only read by enabled channels, each its own value. Looks no further than a
+// load usually has readers.
 bool IsReadPerChannel(const CIRInstruction& load, uint32_t first, uint32_t count)
 {
     constexpr uint32_t kFar = 40;
@@ -45,7 +45,7 @@ void CRedundantReloadsPass::VisitBlock(CBasicBlock& block)
     };
     forgetAll();
     for (CIRInstruction& ir : block.Instructions()) {
-        // Whoever is called uses the same registers.
+        // Called subroutines use the same registers.
         if (ir.IsSubroutineInstruction() || ir.IsSubroutineOp())
             forgetAll();
         if (ir.IsFill()) {
@@ -89,7 +89,7 @@ uint32_t CRedundantReloadsPass::FindHolder(const CIRInstruction& fill) const
     const bool mayBePart = IsReadPerChannel(fill, loaded.reg, loaded.span) && step == 1 &&
                            !loaded.halfStride && !fill.IsWideData();
     for (uint32_t first = 0; first + loaded.span <= registers_; ++first) {
-        if (places_[first].of != place) // which spares most a closer look
+        if (places_[first].of != place) // most registers need no closer look
             continue;
         const bool isElsewhere = first + loaded.span <= loaded.reg || loaded.reg + loaded.span <= first;
         uint32_t held = 0;
@@ -141,7 +141,7 @@ void CRedundantReloadsPass::VisitSpill(const CIRInstruction& spill)
         places_[stored.reg + i] = {place + i * step, spill.noMask};
 }
 
-// --- Flags. Only a load into the very flag that has the value is idle: a copy would reach all channels.
+// --- Flags. A load is redundant only where its own flag has the value: a copy would reach all channels.
 
 void CRedundantReloadsPass::VisitFlagLoad(CIRInstruction& load)
 {
@@ -158,7 +158,7 @@ void CRedundantReloadsPass::VisitFlagLoad(CIRInstruction& load)
 
 void CRedundantReloadsPass::VisitFlagStore(const CIRInstruction& store)
 {
-    // Half of the channels make half of the copy.
+    // A store for half of the channels copies only half of the flag.
     if (store.Destination(0).span == program.context->registersPerValue)
         kept_[store.ExtraSource(0).reg] = {store.Destination(0).reg, store.noMask};
 }

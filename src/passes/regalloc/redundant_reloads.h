@@ -14,7 +14,7 @@ public:
     }
 
 private:
-    // What a register of the file or a flag holds, too.
+    // What the value in a register or flag is a copy of.
     struct Copy
     {
         uint32_t of = kNothing; // the place in scratch memory, or the register that keeps the flag
@@ -28,7 +28,7 @@ private:
     void VisitFlagLoad(CIRInstruction& load);
     void VisitFlagStore(const CIRInstruction& store);
     void Forget(const CIRInstruction& ir);
-    // Where the value lies already, or kNothing.
+    // The first register that holds the loaded value already, or kNothing.
     uint32_t FindHolder(const CIRInstruction& fill) const;
     void MoveInstead(CIRInstruction& fill, uint32_t holder);
 

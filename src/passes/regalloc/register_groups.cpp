@@ -36,7 +36,7 @@ ErrorCode CRegisterGroupSet::AddNewRange(uint32_t first, uint32_t count, Registe
     }
     if (surviving == kNoGroup) {
         const ErrorCode status = groups_.PushBack({.first = first, .count = count, .space = space});
-        if (Ok(status)) // otherwise nobody may look for it
+        if (Ok(status)) // otherwise there is no such group
             SetGroup(first, end, groups_.Size() - 1);
         return status;
     }

@@ -22,7 +22,7 @@ enum class RegisterAlignment : uint8_t
     Odd = 2,
 };
 
-// The requirement of registers that stand an odd distance away from those that have it.
+// The alignment of a register so far away from one that has the given alignment.
 constexpr RegisterAlignment Flipped(RegisterAlignment alignment, uint32_t distance)
 {
     return alignment == RegisterAlignment::Any || distance % 2 == 0
@@ -42,7 +42,7 @@ struct SRegisterGroup
     uint32_t joined = 1;    // groups that it consists of
 
     uint32_t degree = 0;      // registers that its neighbours can take away from it
-    uint32_t savedDegree = 0; // before neighbours were removed
+    uint32_t savedDegree = 0; // the degree before neighbours were removed
     float cost = 0;           // of spilling it
 
     uint32_t End() const { return first + count; }
@@ -56,7 +56,7 @@ struct SRegisterPair
     const CFlowGraph* graph = nullptr; // of the function where it stands
 };
 
-// What may be joined depends on what a derived class knows of the registers.
+// Derived classes know which registers interfere, and so which groups may be joined.
 class CRegisterGroupSet
 {
 public:
@@ -69,17 +69,17 @@ public:
 
     virtual ErrorCode Initialize();
 
-    // Whether two registers hold values at the same time. One does so with itself.
+    // Whether two registers hold values at the same time. A register interferes with itself.
     virtual bool Interferes(uint32_t a, uint32_t b) const = 0;
     // Lays one group over another, so that its first register becomes the one at the offset. The
     // registers that meet are one class afterwards, and the group is gone.
     virtual void JoinGroups(uint32_t from, uint32_t into, uint32_t offset);
 
-    // Makes a group of these registers. Groups that they touch become part of it. Not for those that became
-    // one.
+    // Makes a group of these registers, together with all groups that have some of them. Not for groups that
+    // were joined.
     ErrorCode AddRange(uint32_t first, uint32_t count, RegisterSpace space)
     {
-        // Most operands name what others named before.
+        // Most operands name registers that are in one group already.
         const uint32_t known = first < groupOf_.Size() ? groupOf_[first] : kNoGroup;
         return known != kNoGroup && first + count <= groups_[known].End() ? ErrorCode::Success
                                                                           : AddNewRange(first, count, space);
@@ -91,7 +91,7 @@ public:
         return member < groupOf_.Size() ? groupOf_[member] : kNoGroup;
     }
     SRegisterGroup& Group(uint32_t index) const { return groups_[index]; }
-    // Groups that are gone count, too.
+    // Counts empty groups, too, which became part of others.
     uint32_t GroupCount() const { return groups_.Size(); }
 
     const uint32_t registerCount;

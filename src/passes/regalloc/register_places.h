@@ -18,10 +18,10 @@ struct SRegisterBudget
 {
     uint32_t registers = 0;
     uint32_t extraRegisters = 0; // flags
-    // Of the thread's memory, where values may move. It has an end only for those who name it.
+    // Room for spilled values in the thread's memory; without a limit unless the caller names one.
     uint32_t scratchRegisters = INT32_MAX;
     uint32_t simdWidth = 0;
-    // Otherwise a program that needs more is left as it is, for the driver to translate again.
+    // Otherwise a program that needs more registers is left as it is, for the driver to translate again.
     bool maySpill = true;
 };
 
@@ -32,21 +32,21 @@ struct SPlacingRules
 
     uint32_t registers;      // ordinary ones that there are
     uint32_t extraRegisters; // flags
-    uint32_t bankDivisor;    // 2: a register of the file serves two numbers
+    uint32_t bankDivisor;    // 2 where two neighbouring places share a register
     bool balancesBanks;
     bool rotates; // goes on behind the last place, so that neighbouring values don't wait for one another
-    bool rotatesBehindSamples = false; // only there, for their results come late
+    bool rotatesBehindSamples = false; // rotates only there, for their results come late
     bool repacks = false; // groups in the way of a run of registers may get other places, which takes longer
-    bool maySpill;        // otherwise only constants leave, which are loaded again, and flags
+    bool maySpill;        // otherwise only flags are spilled, and constants, which are loaded again
     // Inputs that left their places have registers from this one on; 0 for none. See MoveInputs.
     uint32_t movedInputs = 0;
     uint32_t inputs;
-    // By register, counted from 1: where values go that make room, see CValueMoves, or where they lay before
-    // others left.
+    // By register: 1 + the place that it had before others were spilled, or that it gets so that others have
+    // room, see CValueMoves. 0 for none.
     const Array<uint32_t>* newPlaces = nullptr;
-    bool keepsPlaces = false; // whoever has one there goes first, the others find theirs in between
+    bool keepsPlaces = false; // groups that have new places get them first, the others what is left
 
-    // Where to look for a place first. Inputs had best stay, which saves their copies.
+    // The place to try first. For a moved input that is where it arrives, which saves its copy.
     std::optional<uint32_t> OldPlaceOf(const SRegisterGroup& group) const
     {
         if (const uint32_t chosen = newPlaces ? newPlaces->Get(group.first) : 0)
@@ -59,7 +59,7 @@ struct SPlacingRules
 struct SRegisterPlaces
 {
     uint32_t limit = 0;       // registers that this file has
-    uint32_t bankDivisor = 1; // 2 where a value takes two registers
+    uint32_t bankDivisor = 1; // see SPlacingRules
     uint32_t unplaced = 0;    // stands for no place; not below any limit
     Array<uint32_t>& places;  // by register
 };
@@ -70,7 +70,7 @@ constexpr uint32_t kPlaceBits = 64;
 
 struct SRegisterSearch
 {
-    uint32_t start = 0; // goes on at the beginning behind the last register
+    uint32_t start = 0; // behind the last register, the search goes on at the first one
     bool useBank = false;
     bool probe = false;                    // leaves the places as they are
     std::span<const PlaceBits> taken = {}; // places that are blocked for certain, set by set
@@ -86,8 +86,8 @@ constexpr uint32_t BankOf(uint32_t place, uint32_t bankDivisor)
     return (index >> 5 & 2) + (index & 1);
 }
 
-// By the divisor, the set and the bank: the places that belong to it.
-constexpr uint32_t kBankSets = 4; // then the banks begin anew
+constexpr uint32_t kBankSets = 4; // sets of places, behind which the banks repeat
+// The places of each bank: by bankDivisor - 1, set and bank.
 constexpr auto kPlacesOfBanks = [] {
     std::array<std::array<std::array<PlaceBits, kBanks>, kBankSets>, 2> places{};
     for (const uint32_t divisor : {1, 2})
@@ -97,7 +97,7 @@ constexpr auto kPlacesOfBanks = [] {
     return places;
 }();
 
-// Those of a set that lie between two places; the last one is none of them.
+// The places of a set from one place up to another, which is not among them.
 constexpr PlaceBits PlacesBetween(uint32_t set, uint32_t from, uint32_t to)
 {
     const uint32_t first = set * kPlaceBits;
@@ -109,7 +109,7 @@ constexpr PlaceBits PlacesBetween(uint32_t set, uint32_t from, uint32_t to)
     return places;
 }
 
-// Places for a group of aligned registers are apart by two.
+// An aligned group may start at every second place.
 constexpr uint32_t Stride(const SRegisterGroup& group)
 {
     return group.alignment == RegisterAlignment::Any ? 1 : 2;
@@ -127,13 +127,13 @@ constexpr bool MayStartAt(const SRegisterGroup& group, uint32_t place)
 void Place(const SRegisterGroup& group, Array<uint32_t>& places, uint32_t start);
 void Unplace(const SRegisterGroup& group, const SRegisterPlaces& file);
 
-// Gives the group the first start that is not blocked, if there is one in the bank that it would like.
-// Returns the limit when there is none at all.
+// Places the group at the first start that is not blocked, if possible in the bank that it would like.
+// Returns the start, or the limit where all are blocked.
 template <class IsBlocked>
 uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, const SRegisterSearch& search,
                       IsBlocked isBlocked)
 {
-    if (group.count > file.limit) // as a long one that makes room for a short one, which leaves some free
+    if (group.count > file.limit) // the end of the search would lie below 0
         return file.limit;
     uint8_t bank = search.useBank ? group.bank : kNoBank;
     if (bank != kNoBank && group.alignment != RegisterAlignment::Any)
@@ -162,7 +162,7 @@ uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, 
         if (found == file.limit)
             found = searchUpTo(from, to);
     if (found == file.limit && bank != kNoBank) {
-        // Of another bank, the one that the search meets last.
+        // No start in this bank is free: takes the last one that the search would meet in any other.
         bank = kNoBank;
         const auto searchDownTo = [&](uint32_t from, uint32_t to) {
             for (uint32_t set = to / kPlaceBits + 1; set-- > from / kPlaceBits;)

@@ -52,7 +52,7 @@ private:
 
     bool HasPlace(uint32_t reg) const { return classes_.NumberOf(reg) != kUnassignedRegister; }
 
-    // The merges were taken apart before, so that no two of these values are alive at once.
+    // The phis were isolated before, so that no two values of a phi are alive at once.
     ErrorCode JoinPhis(CBasicBlock& block)
     {
         for (CIRPhi& phi : block.Phis()) {
@@ -96,7 +96,7 @@ private:
     CTranslationContext& context_;
     Array<uint8_t> spans_; // of each register: the widest operand that names it
     CRegisterClasses classes_;
-    Array<uint32_t> numbers_; // of each register: that of its class, for the many who ask
+    Array<uint32_t> numbers_; // by old number: that of its class, which all operands ask for
 };
 
 } // namespace

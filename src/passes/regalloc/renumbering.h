@@ -7,7 +7,7 @@ namespace OXA {
 
 // Numbers the registers densely: those of the payload get the places where they arrive, every other
 // value as many numbers as it takes registers. From here on an operand names a run of consecutive
-// registers. The values that meet in a phi become one register, and the merges are gone. Does nothing when an
+// registers. The values that meet in a phi become one register, and the phis are gone. Does nothing when an
 // allocator that gave up did it before.
 ErrorCode RenumberRegisters(CIRProgram& program);
 

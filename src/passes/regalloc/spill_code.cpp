@@ -30,20 +30,20 @@ IRDataType TypeOf(ScratchData data)
 
 uint32_t PlacesOf(ScratchData data) { return data == ScratchData::WideWords ? 2 : 1; }
 
-// Also those that are not enabled, as blocks from memory do.
+// Whether the result also reaches channels that are not enabled, as blocks that are read from memory do.
 bool WritesAllChannels(const CIRInstruction& ir, uint32_t destination, uint32_t part)
 {
     using enum IROpcode;
     constexpr IROpcode kAlways[] = {BoundBlockRead, BoundBlockReadPrologue, BoundBlockReadIndexed,
                                     AddressBlockRead, AddressBlockReadIndexed};
-    // What its width and group of channels don't explain.
+    // It writes whole registers, where its width and channel group alone would mean a part.
     const bool isWider = ir.width >= 8 &&
                          ir.GetDestinationFootprint(destination, part) == Footprint::kWhole &&
                          ir.CIRInstruction::GetDestinationFootprint(destination, part) != Footprint::kWhole;
     return ir.noMask || isWider || std::ranges::find(kAlways, ir.opcode) != std::end(kAlways);
 }
 
-// Calls visit(first, count, type) for each run that moves as one kind of data.
+// Calls visit(first, count, data) for each run of registers that hold one kind of data.
 template <class Visit>
 void ForEachPiece(const Array<ScratchData>& data, uint32_t first, uint32_t count, Visit visit)
 {
@@ -96,20 +96,20 @@ ErrorCode CSpillCode::Insert()
     return status_;
 }
 
-// The instruction that loads the group again; null for others.
+// The instruction that loads the constant in the group; null where there is none.
 const CIRInstruction* CSpillCode::ConstantOf(const SRegisterGroup& group) const
 {
     return constants_ ? constants_->DefinitionOf(group) : nullptr;
 }
 
-// Whether the value leaves only behind the instruction.
+// Whether the value is spilled only behind the instruction.
 bool CSpillCode::IsInRegister(uint32_t reg, const CIRInstruction& ir) const
 {
     return request_.leaving && ir.position > (*request_.leaving)[reg];
 }
 
-// Whether the instruction still finds the value in its register. Together with others that read the value
-// once it has left, it does without: the place is taken then.
+// Whether the source goes on reading the old register. Where a load is pending for later readers, it takes
+// the loaded value as they do.
 bool CSpillCode::Stays(const SIRSource& source, const CIRInstruction& ir) const
 {
     const uint32_t reg = source.reg;
@@ -122,8 +122,8 @@ bool CSpillCode::Stays(const SIRSource& source, const CIRInstruction& ir) const
     return IsInRegister(reg, ir) && !isPending;
 }
 
-// Scratch memory for groups that come in the order of the code. Long programs spill more values than messages
-// can reach, but few at a time.
+// Gives scratch memory to groups, in the order of the code, and reuses that of values that have ended: long
+// programs spill more values than messages can reach, but few are alive at a time.
 class CSpillCode::CScratchPlaces
 {
 public:
@@ -181,7 +181,7 @@ private:
 ErrorCode CSpillCode::AssignPlaces()
 {
     ErrorCode status = values_.places.Resize(groups_.registerCount);
-    Array<std::pair<int32_t, uint32_t>> leaving; // groups behind their first positions
+    Array<std::pair<int32_t, uint32_t>> leaving; // the first position of each group, and its index
     for (uint32_t i = 0; i < groups_.GroupCount(); ++i) {
         const SRegisterGroup& group = groups_.Group(i);
         if (group.count == 0 || !IsSpilled(group.first) || values_.stored.Test(group.first) ||
@@ -226,7 +226,7 @@ void CSpillCode::VisitBlock(CBasicBlock& block)
     for (CIRInstruction& ir : block.Instructions().Reversed()) {
         if (!Ok(status_))
             return;
-        // What a function writes may be a value that was loaded before it was called.
+        // What is read behind a call is loaded there, for the function may write it.
         if (!request_.sharesLoads || FindCallee(program_, ir))
             LoadPending();
         VisitDestinations(ir);
@@ -240,8 +240,8 @@ void CSpillCode::VisitBlock(CBasicBlock& block)
         StoreInputs(block);
 }
 
-// Whether a value written here belongs to a longer run that is read at once, or was there before: messages
-// only keep it in their payloads.
+// Whether pending registers must be loaded behind this result: others of its group are pending, too, or it is
+// the payload of a message, which only keeps a value from before.
 bool CSpillCode::WaitsForOthers(const CIRInstruction& ir, uint32_t index) const
 {
     const SIRDestination& destination = ir.Destination(index);
@@ -255,7 +255,7 @@ bool CSpillCode::WaitsForOthers(const CIRInstruction& ir, uint32_t index) const
     return waitsInside && (waitsOutside || isKept);
 }
 
-// Whether values that are read further on leave no place for the message that stores one written here.
+// Whether loads of the pending registers would leave no room for the message that stores this result.
 bool CSpillCode::LacksRoom(const CIRInstruction& ir, uint32_t index) const
 {
     const SIRDestination& destination = ir.Destination(index);
@@ -322,7 +322,7 @@ void CSpillCode::Store(CIRInstruction& ir, uint32_t destination)
     const auto [reg, span] = std::pair(ir.Destination(destination).reg, ir.Destination(destination).span);
     if (ConstantOf(GroupOf(reg)))
         return;
-    // Halves have eight channels each, and the second one those of the next group.
+    // Each half has eight channels, the second one those of the next channel group.
     const bool isHalf = ir.opcode == IROpcode::RegisterSplitHalves && ir.width == 16;
     const uint32_t channels = isHalf ? 8 : ir.width;
     const auto channelGroup = static_cast<uint8_t>(ir.channelGroup + (isHalf && destination != 0));
@@ -357,21 +357,21 @@ void CSpillCode::Store(CIRInstruction& ir, uint32_t destination)
                                          [](uint32_t use) { return use != kNone; });
     if (IsInRegister(reg, ir) && !isReadLater)
         return;
-    // Otherwise all that is ever written to this register would have to find the same place.
+    // The result gets a register of its own. Otherwise all results of the old one would need the same place.
     const uint32_t written = program_.NewRegister(span);
     for (CIRInstruction* store = ir.next; store != next; store = store->next)
         store->Source(1).reg += written - reg;
-    Rename({.first = reg, .count = span, .loaded = written}); // whoever reads it before anything leaves
+    Rename({.first = reg, .count = span, .loaded = written}); // its next readers do without a load
     ir.Destination(destination).reg = written;
 }
 
-// Values of the payload are there before the first instruction.
+// Stores the spilled inputs where the program starts, for no instruction writes them.
 void CSpillCode::StoreInputs(CBasicBlock& block)
 {
     CIRInstruction* const place = block.FindFirstNonLeadingInstruction(false);
     for (const uint32_t reg : block.registers.liveIn) {
         const uint32_t stored = groups_.classes.Find(reg);
-        // Nobody gave those behind the payload a value.
+        // Registers behind the payload have no value yet.
         const bool isInput = reg < context_.registers.base && !program_.extraRegisters.TestBit(reg);
         if (!isInput || !IsSpilled(stored) || values_.stored.Test(stored))
             continue;
@@ -389,7 +389,7 @@ void CSpillCode::StoreInputs(CBasicBlock& block)
     }
 }
 
-// As a number in each channel. Instructions for one half of a dispatch write one half of the numbers.
+// Stores a flag as a number in each channel. Instructions for half a dispatch write half of the numbers.
 void CSpillCode::StoreFlag(CIRInstruction& ir, uint32_t flag)
 {
     const bool isWhole = UsesWholeFlag(ir);
@@ -397,7 +397,7 @@ void CSpillCode::StoreFlag(CIRInstruction& ir, uint32_t flag)
     const bool isHalf = registers == 2 && ir.width <= 8 && !isWhole;
     const uint32_t width = isHalf ? 8 : std::max<uint32_t>(registers * 8, ir.width);
     const uint32_t place = values_.places[flag] + (isHalf && ir.channelGroup % 2 != 0);
-    // A flag that leaves earlier than before is stored already, unless nobody read what was stored.
+    // A flag that was spilled further on in an earlier round is stored already, unless nothing read the copy.
     for (const CIRInstruction* at = ir.next; at && at->opcode == IROpcode::FlagToInteger; at = at->next)
         if (at->Destination(0).reg == place)
             return;
@@ -488,11 +488,11 @@ void CSpillCode::LoadConstant(const Run& run, const CIRInstruction& load)
     Insert(*run.user->block, run.user, std::move(copy), run.user->sourceIndex);
 }
 
-// Flags of both halves may be loaded together. They meet in joins and in what reads their results, which
-// belong to neither half.
+// The channel group to load a flag for. A run may hold the flags of both halves of a dispatch. Joins, and
+// what reads their results, take both: there the place in the operands tells the half.
 uint8_t CSpillCode::ChannelsOfFlag(const Run& run, uint32_t flag) const
 {
-    for (uint32_t first = flag + 1; first-- > run.first;) // operands may begin in front of it
+    for (uint32_t first = flag + 1; first-- > run.first;) // operands may begin in front of the flag
         for (uint32_t use = firstUse_[first]; use != kNone; use = uses_[use].next) {
             const CIRInstruction& reader = *uses_[use].ir;
             if (!reader.Source(uses_[use].source).Covers(flag))
@@ -526,7 +526,7 @@ void CSpillCode::LoadFlags(const Run& run)
 
 void CSpillCode::Rename(const Run& run)
 {
-    if (!Ok(status_)) // some uses may be forgotten
+    if (!Ok(status_)) // without memory, uses may be missing
         return;
     for (uint32_t reg = run.first; reg < run.first + run.count; ++reg) {
         for (uint32_t use = firstUse_[reg]; use != kNone; use = uses_[use].next)

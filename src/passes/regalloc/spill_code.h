@@ -23,23 +23,23 @@ struct SIRSource;
 // Reads or writes the flags of channels that are not enabled, too.
 bool UsesWholeFlag(const CIRInstruction& ir);
 
-// Values that left their registers, maybe only from some position of the code on.
+// Spilled values. Some leave their registers only at some position of the code.
 struct SStoredValues
 {
-    Array<uint32_t> places; // by register: in memory, or the ordinary register that keeps a flag
-    CDynamicBitSet stored;  // registers
+    Array<uint32_t> places; // by register: in scratch memory, or the ordinary register that keeps a flag
+    CDynamicBitSet stored;  // registers whose stores are in the code already
 };
 
 struct SSpillRequest
 {
     const CDynamicBitSet& spilled;
-    // Neighbouring instructions share what they load, unless every register counts.
+    // Neighbouring instructions share the load of a value. Without that, fewer registers are taken at a time.
     bool sharesLoads = true;
-    // By register: instructions in front of that one still find the value. See CIRInstruction::position.
+    // By register: the position from which on its value is spilled, counted from the end of the code.
     const Array<uint32_t>* leaving = nullptr;
-    // Where the values are alive: those that never are so at a time share their memory.
+    // Live ranges: values that are never alive at the same time may share their scratch memory.
     const CLiveRanges* ranges = nullptr;
-    // By the position of an instruction: how many registers hold nothing behind it that stays there.
+    // By the position of an instruction: registers that are free behind it, for loads and stores.
     const Array<uint32_t>* room = nullptr;
 };
 
@@ -57,7 +57,7 @@ private:
     class CScratchPlaces;
     static constexpr uint32_t kNone = 0xFFFFFFFF;
 
-    // A source that waits for its value. Uses of one register form a chain, the first in the code first.
+    // A source that waits for the load of its register. Uses of one register are chained in code order.
     struct Use
     {
         CIRInstruction* ir = nullptr;
@@ -69,7 +69,7 @@ private:
     {
         uint32_t first = 0;
         uint32_t count = 0;
-        uint32_t loaded = 0; // where they go
+        uint32_t loaded = 0; // the first register that they are loaded into
         CIRInstruction* user = nullptr;
     };
 
@@ -83,7 +83,7 @@ private:
     void Store(CIRInstruction& ir, uint32_t destination);
     void StoreFlag(CIRInstruction& ir, uint32_t flag);
 
-    // All that wait, before the first instruction that needs each.
+    // Loads all pending registers, each in front of the first instruction that reads it.
     void LoadPending();
     Run TakeRun(uint32_t reg);
     void Load(const Run& run);
@@ -112,7 +112,7 @@ private:
     ErrorCode status_ = ErrorCode::Success;
 
     CSparseSet live_;
-    CSparseSet pending_; // read further on, and not loaded yet
+    CSparseSet pending_; // spilled registers that are read further on, and not loaded yet
     Array<Use> uses_;
     Array<uint32_t> firstUse_; // by register
 };

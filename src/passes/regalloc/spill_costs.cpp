@@ -66,7 +66,7 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
     Merge(status_, data.Resize(registers));
     if (!Ok(status_))
         return status_;
-    // Whoever only keeps a value alive reads nothing, so that a loaded one does as well.
+    // KeepAlive doesn't use the value that it reads, so that a loaded one will do.
     firstToLeave_ = sharesLoads ? registers : program.context->registers.base;
     isVec4_ = program.path.isVec4;
     ForEachBlock(program, [&](const CBasicBlock& block) { MeasureBlock(program, groups.classes, block); });

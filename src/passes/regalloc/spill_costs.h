@@ -20,25 +20,25 @@ struct SIRSource;
 // How a register would lie in memory, so that stores reach the channels that they should.
 enum class ScratchData : uint8_t
 {
-    Unwritten, // comes from outside: nobody knows
+    Unwritten, // by any instruction: comes from outside
     Dwords,
     Words,     // 16-bit values of 8 channels
-    WideWords, // of 16 channels, which take two places
+    WideWords, // 16-bit values of 16 channels, which take two places
     LowQwords, // 64-bit values come in pairs of registers
     HighQwords,
-    Mixed, // better stays a register
-    Fixed, // others look for it at its place
+    Mixed, // several of these: stays a register
+    Fixed, // stays a register, see FindFixedSources
 };
 
-// Whether some value is read here for the last time. What is loaded for later readers would only keep its
-// place busy from here on.
+// Whether one of the sources is not alive behind its instruction, so that a register gets free. Spilled
+// values for later readers are loaded behind it then: in front of it they would take a register more.
 bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live);
 
-// Sources whose registers others look for at their places: a table points there, the instruction changes
-// them, as a call does where it notes the way back, or they are the thread's inputs, and more code follows
-// that begins with these.
+// Sources whose registers must not be spilled: a table points to them, the instruction changes them, as a
+// call does where it notes the way back, or they are the thread's inputs, with which code that follows the
+// program begins.
 std::span<const SIRSource> FindFixedSources(const CIRInstruction& ir);
-// Their registers, by what stands for their classes.
+// Adds the registers of the fixed sources, each as the one that stands for its class.
 ErrorCode AddFixedRegisters(const CIRInstruction& ir, const UnionFind& classes, CDynamicBitSet& registers);
 
 class CSpillCosts
@@ -46,8 +46,8 @@ class CSpillCosts
 public:
     // Needs the live registers of the program, and gives every group its cost. The pressure becomes that of
     // the fullest block.
-    // Settled registers were spilled already. When loads are shared, so that a value stays for several
-    // instructions, some others are not worth it, and what is only kept alive stays, too.
+    // Settled registers were spilled already, and are unspillable. Where neighbours share loads, so are
+    // registers that are only read before another one gets free, and those that KeepAlive reads.
     ErrorCode Measure(const CIRProgram& program, CRegisterGroupSet& groups,
                       const CConstantDefinitions* constants, const CDynamicBitSet& settled, bool sharesLoads);
 
@@ -61,7 +61,7 @@ private:
     struct SPoint
     {
         CSparseSet live;
-        CSparseSet read; // since an instruction last freed a register
+        CSparseSet read; // from here on, up to the next instruction that frees a register
     };
 
     void MeasureBlock(const CIRProgram& program, const UnionFind& classes, const CBasicBlock& block);
@@ -73,7 +73,7 @@ private:
 
     Array<float> costs_; // by register
     CDynamicBitSet charged_;
-    uint32_t firstToLeave_ = 0; // of the registers that are only kept alive somewhere
+    uint32_t firstToLeave_ = 0; // of the registers that KeepAlive reads: those below are unspillable
     bool isVec4_ = false;
     SPoint ordinary_;
     SPoint extra_;

@@ -6,20 +6,20 @@
 
 namespace OXA {
 
-// Goes from block to block. Neighbours mostly have the same constructs around them, so that only the places
-// are visited that one of both lacks.
+// Keeps the registers of one block, and moves on to the next. Neighbouring blocks mostly share their waiting
+// places: only those that one of the two lacks are visited.
 class CWaitingRegisters
 {
 public:
-    // Callers know registers by numbers below this one. Several may have the same.
+    // Callers give each register a number below this limit. Several registers may share a number.
     ErrorCode Initialize(uint32_t numbers) { return needs_.Resize(numbers); }
 
-    // Tells the numbers that are needed from this block on, and those that no longer are. One may end and
-    // begin again.
+    // Calls begin(number) for registers that are needed from this block on, and end(number) for those that no
+    // longer are. A number may end and begin again.
     template <class NumberOf, class Begin, class End>
     ErrorCode MoveTo(const SWaitingPlace* places, NumberOf numberOf, Begin begin, End end)
     {
-        // Blocks where nobody waits often stand between others with thousands of places.
+        // Blocks without waiting places often stand between others with thousands, which are kept meanwhile.
         if (!places) {
             if (!isPaused_)
                 std::ranges::for_each(needed_, end);
@@ -61,8 +61,8 @@ public:
 private:
     const SWaitingPlace* places_ = nullptr; // of the last block that had some
     bool isPaused_ = true;                  // the block at hand has none
-    Array<uint32_t> needs_;                 // places that need a register, by its number
-    CSparseSet needed_;                     // numbers
+    Array<uint32_t> needs_;                 // by number: how many places need it
+    CSparseSet needed_;                     // numbers that some place needs
 };
 
 } // namespace OXA

@@ -50,7 +50,7 @@ bool CompareWithoutSquare(CRewritePass& pass, CIRInstruction& compare)
     return false;
 }
 
-// Whether an operation computed it as a float. Copies may hand on anything.
+// Whether an operation computed a source as a float. Copies may hand on anything.
 bool IsComputedFloat(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source)
 {
     if (const std::optional<uint32_t> bits = pass.GetConstantSourceValue(ir, source))
@@ -67,8 +67,8 @@ bool IsOnlyReadAsFloat(const CRewritePass& pass, uint32_t reg)
     return true;
 }
 
-// A select by the flag of x < 0 compares by itself. It takes floats, and spoils integers that look like
-// denormal ones or no numbers, whatever the type of a select says that hands them on.
+// x < 0 ? a : b is one operation, without a flag. It takes floats, and spoils integers that look like
+// denormals or NaN, which a select may hand on whatever its type says.
 bool SelectByZeroCompare(CRewritePass& pass, CIRInstruction& select)
 {
     const IRDataType type = select.Destination(0).type;
@@ -112,7 +112,7 @@ bool AsksForEquality(const CIRInstruction& compare) { return IsEquality(compare.
 
 // --- Sums
 
-// What a compare with 0 asks: nothing unsigned is below that.
+// What a compare with 0 comes to: no unsigned number is below that.
 Comparison CompareWithZero(const CIRInstruction& compare)
 {
     const Comparison comparison = compare.GetComparison();
@@ -123,8 +123,8 @@ Comparison CompareWithZero(const CIRInstruction& compare)
                                                : comparison;
 }
 
-// Whether two integers are equal can be asked without their signs. Those would be applied with more bits than
-// the numbers have, and then the lowest one has an opposite that it doesn't equal.
+// Takes the signs from two integers that are compared for equality, if it can. They would be applied with
+// more bits than the numbers have, and then the lowest integer doesn't equal its own opposite.
 bool DropSigns(SIRSource& a, SIRSource& b)
 {
     if (a.negate && b.isImmediate)
@@ -153,7 +153,7 @@ bool CompareSummands(CRewritePass& pass, CIRInstruction& compare)
     std::optional<SIRSource> a = ReadBehind(compare, 0, *sum, 0), b = ReadBehind(compare, 0, *sum, 1);
     if (!a || !b || !a->IsRegister())
         return false;
-    if (!isFloat && !IsEquality(comparison)) { // the same for all numbers
+    if (!isFloat && !IsEquality(comparison)) { // true for all unsigned numbers, or for none
         a->negate = a->absolute = false;
         return pass.SetSource(compare, 0, *a);
     }
@@ -226,7 +226,7 @@ std::optional<TestedFlag> FindTestedFlag(const CRewritePass& pass, const CIRInst
     const CIRInstruction* value = constant ? FindValue(pass, test, 0) : nullptr;
     if (!value || test.IsPredicated())
         return {};
-    const bool asksForTrue = *constant == kTrue && test.opcode != ScalarCompare; // which is no number
+    const bool asksForTrue = *constant == kTrue && test.opcode != ScalarCompare; // as a float, that is NaN
     bool isInverse = (test.GetComparison() == Comparison::Equal) != asksForTrue;
     if (value->opcode == ScalarSelect) { // between two constants
         const std::optional<uint32_t> a = pass.GetConstantSourceValue(*value, 0);
@@ -240,7 +240,7 @@ std::optional<TestedFlag> FindTestedFlag(const CRewritePass& pass, const CIRInst
     if (*constant != 0 && !asksForTrue)
         return {};
     if (value->opcode == ScalarAnd && !asksForTrue) {
-        // What is left of the mask may still be zero to somebody who reads a float.
+        // A float is zero if its exponent is, so that the mask must keep some of that.
         const uint32_t telling = test.opcode == ScalarCompare ? kExponent : kTrue;
         const uint32_t mask = pass.GetConstantSourceValue(*value, 1).value_or(0);
         value = (mask & telling) != 0 ? FindValue(pass, *value, 0) : nullptr;
@@ -261,7 +261,7 @@ std::optional<TestedFlag> FindTestedFlag(const CRewritePass& pass, const CIRInst
     return tested;
 }
 
-// Selects and jumps read the flag that their test repeats.
+// Lets a select or a jump read the flag that its test repeats.
 bool ReadTestedFlag(CRewritePass& pass, CIRInstruction& reader)
 {
     const uint32_t source = reader.SourceCount();
@@ -274,7 +274,7 @@ bool ReadTestedFlag(CRewritePass& pass, CIRInstruction& reader)
     return pass.SetSource(reader, source, tested->flag);
 }
 
-// The same where 32 channels have a flag for each half.
+// ReadTestedFlag for jumps, of which those with 32 channels have a flag for each half.
 bool ReadTestedFlags(CRewritePass& pass, CIRInstruction& jump)
 {
     CIRInstruction* join = jump.ExtraSourceCount() != 0 ? pass.DefinitionOf(jump.ExtraSource(0)) : nullptr;
@@ -294,8 +294,8 @@ bool ReadTestedFlags(CRewritePass& pass, CIRInstruction& jump)
     return pass.SetSource(*join, first, halves[0]->flag) && pass.SetSource(*join, first + 1, halves[1]->flag);
 }
 
-// All that read the test's flag read the one that it repeats. Of selects and jumps each decides for itself,
-// so that the opposite flag must do for predicates only. Compares have to turn a copy of such a flag round.
+// Lets all that read a test's flag read the one that it repeats. If that is the opposite one, all must be
+// predicates, which can be inverted. Selects and jumps also have ReadTestedFlag, each for itself.
 bool ForwardTestedFlag(CRewritePass& pass, CIRInstruction& test)
 {
     const uint32_t flag = test.ExtraDestinationCount() != 0 ? test.ExtraDestination(0).reg : 0;
@@ -323,7 +323,7 @@ bool CompareInversely(CRewritePass& pass, CIRInstruction& test)
         inner->Source(0).HasModifier() || !pass.FindsSameValues(*inner, test) ||
         pass.chains.HasUses(inner->ExtraDestination(0).reg) ||
         pass.chains.OnlyUser(test.Source(0).reg) != &test ||
-        // What is no number is neither smaller nor larger.
+        // NaN is neither smaller nor larger.
         (inner->opcode == ScalarCompare &&
          (pass.program.options[IgnoreNonFinite] == 0 || !pass.MayRound(test) || !pass.MayRound(*inner))))
         return false;
@@ -348,7 +348,7 @@ bool IsBoolean(const CRewritePass& pass, const SIRSource& source, uint32_t depth
            IsBoolean(pass, value->Source(0), depth + 1) && IsBoolean(pass, value->Source(1), depth + 1);
 }
 
-// The lowest bit of a truth value is the value.
+// A truth value has the same bit everywhere, so that a test of the lowest one may read all.
 bool CompareWholeMask(CRewritePass& pass, CIRInstruction& test)
 {
     const bool isInteger = test.opcode == ScalarCompareS32 || test.opcode == ScalarCompareU32;
@@ -409,7 +409,7 @@ bool ForwardVec4Flag(CRewritePass& pass, CIRInstruction& test)
         compare->ExtraDestination(0).writeMask != compare->Destination(0).writeMask)
         return false;
     const uint32_t tested = test.ExtraDestination(0).reg, flag = compare->ExtraDestination(0).reg;
-    if (!pass.chains.HasUses(tested)) // found before
+    if (!pass.chains.HasUses(tested)) // the flag was forwarded before
         return false;
     if (components == kIdentitySwizzle)
         return pass.Rename(tested, flag);

@@ -33,7 +33,7 @@ bool BecomeTypedMove(CRewritePass& pass, CIRInstruction& ir)
     return pass.Replace(ir, std::move(move));
 }
 
-// Everybody who can reads the element. For the others it is copied into the register that they know.
+// Lets readers take the element itself. For those that can't, it is copied into the register that they know.
 bool ForwardElement(CRewritePass& pass, CIRInstruction& read, uint32_t reg, uint8_t element)
 {
     bool allReplaced = false;
@@ -55,7 +55,7 @@ bool ForwardElement(CRewritePass& pass, CIRInstruction& read, uint32_t reg, uint
     return pass.Replace(read, std::move(copy));
 }
 
-// Between integers that need no more bits than before.
+// A conversion between integers that adds no bits only copies.
 bool LowerConversion(CRewritePass& pass, CIRInstruction& conversion)
 {
     return GetDataTypeBytes(TraitsOf(conversion.opcode).resultType) <=
@@ -96,7 +96,7 @@ bool FeedsOnlyElementMoves(const CRewritePass& pass, const CIRInstruction& ir)
     return wide <= 1;
 }
 
-// A copy of an element of a copy.
+// A copy of an element of a copy reads the original.
 bool MergeElementMoves(CRewritePass& pass, CIRInstruction& copy)
 {
     const SIRSource& element = copy.Source(0);
@@ -158,7 +158,7 @@ bool ForwardIndexedRead(CRewritePass& pass, CIRInstruction& read)
     return ForwardElement(pass, read, reg, element % kRegisterElements);
 }
 
-// The lowest byte of a value that has no others.
+// The lowest byte of a value that has no others is the value.
 bool RemoveByteExtract(CRewritePass& pass, CIRInstruction& extract)
 {
     const SIRSource& source = extract.Source(0);
@@ -174,8 +174,8 @@ bool RemoveByteExtract(CRewritePass& pass, CIRInstruction& extract)
     return true;
 }
 
-// Bytes or words that are put together read the dword that they were taken from. All of them, in order, are
-// that dword.
+// Bytes or words that are packed come straight from the dwords that they were taken from. All parts of one
+// dword, in order, are that dword.
 bool PackFromWhole(CRewritePass& pass, CIRInstruction& pack)
 {
     const uint32_t parts = pack.opcode == PackBytes ? 4 : 2;
@@ -208,7 +208,7 @@ bool PackFromWhole(CRewritePass& pass, CIRInstruction& pack)
     return true;
 }
 
-// One value arrives, whatever the way.
+// A phi that reads the same value from all predecessors is that value.
 bool ForwardUniformMerge(CRewritePass& pass, CIRInstruction& merge)
 {
     const uint32_t reg = merge.Source(0).reg;

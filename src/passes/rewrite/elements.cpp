@@ -62,11 +62,11 @@ bool IsUniform(const SIRSource& source) { return source.isImmediate || ReadsElem
 
 bool MayGather(const CIRInstruction& ir)
 {
-    if (!std::ranges::all_of(ir.Sources(), IsUniform)) // which most fail
+    if (!std::ranges::all_of(ir.Sources(), IsUniform)) // most instructions fail here
         return false;
     // Derivatives and sums over channels look at the neighbours, which are others in the whole register.
     const bool looksAtNeighbours = ir.Has(IRTrait::StopsSinking) || !ir.IsHoistable() || !ir.IsMovable();
-    // What the program marks as precise stays, gathered or not.
+    // Instructions that the program marks as precise stay as they are, though the result would be the same.
     return ir.kind == IRKind::ScalarAlu && ir.IsUniformCandidate() && !looksAtNeighbours && !ir.precise &&
            !ir.Has(IRTrait::WideData) && ir.AllDestinationCount() == 1 && ir.ExtraSourceCount() == 0 &&
            ir.TiedSourceCount() == 0 && ir.Destination(0).span == ir.width / kElements &&
@@ -165,11 +165,11 @@ struct JoinedOperands
 struct Pair
 {
     CIRInstruction* outer;
-    SIRSource own;    // that only the inner one reads
-    uint32_t element; // of the register
+    SIRSource own;    // the operand that only the inner operation reads
+    uint32_t element; // of the register that varies
 };
 
-// The operation behind the operand that isn't the element, if it reads what the others do.
+// The inner operation, behind the operand that isn't the element, if it reads what the others share.
 std::optional<Pair> FindPair(const CRewritePass& pass, CIRInstruction& outer, uint32_t element,
                              IROpcode opcode, JoinedOperands& joined)
 {
@@ -192,7 +192,7 @@ std::optional<Pair> FindPair(const CRewritePass& pass, CIRInstruction& outer, ui
     return {};
 }
 
-// Both multiply r by a once.
+// Multiplies r by a once for all siblings: see JoinedOperands.
 bool JoinOperands(CRewritePass& pass, CIRInstruction& ir, uint32_t element, bool innerVaries)
 {
     const IROpcode opcode = ir.opcode == ScalarAdd ? ScalarAdd : ScalarMultiply;
@@ -240,7 +240,7 @@ bool JoinWithRegister(CRewritePass& pass, CIRInstruction& ir)
 
 // --- Bytes that are read where they lie
 
-// Instead of x >> 8 & 0xFF, which takes an instruction of its own.
+// Reads a byte directly instead of x >> 8 & 0xFF, which takes an instruction of its own.
 bool ReadBytesInPlace(CRewritePass& pass, CIRInstruction& ir)
 {
     if (!ir.AcceptsByteSource() || ir.Destination(0).saturate || ir.HasImplicitDestination() ||
@@ -313,7 +313,7 @@ bool ReadPart(CRewritePass& pass, const CIRInstruction& move, uint32_t reg, uint
     return true;
 }
 
-// Takes a register less, and an instruction.
+// Two constants in one register take a register less, and an instruction.
 bool PackConstants(CRewritePass& pass, CIRInstruction& ir)
 {
     if (!IsNarrowConstant(pass, ir))

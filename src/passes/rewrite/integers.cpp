@@ -50,8 +50,8 @@ bool MaskInsteadOfShifts(CRewritePass& pass, CIRInstruction& shift)
                         {*value, ImmediateSource(kAllBits << (*count & 31))});
 }
 
-// Shifts look at the lowest bits of their count only. Masking these changes nothing, and without them nothing
-// is shifted.
+// A shift reads only the lowest bits of its count. A mask that keeps these can go, and one that clears them
+// leaves nothing to shift.
 bool ReadCountUnmasked(CRewritePass& pass, CIRInstruction& shift)
 {
     const uint32_t read = GetDataTypeBytes(shift.GetSourceDataType(1)) == 4 ? 31 : 63;
@@ -69,7 +69,7 @@ bool ReadCountUnmasked(CRewritePass& pass, CIRInstruction& shift)
     return false;
 }
 
-// A field that an insert has put into an empty register, shifted back.
+// A field that was inserted into an empty register and is shifted back only needs a mask.
 bool MaskInsertedField(CRewritePass& pass, CIRInstruction& shift)
 {
     const CIRInstruction* insert = FindOperand(pass, shift, 0, ScalarBitInsert);
@@ -114,7 +114,7 @@ bool ExtractMaskedPart(CRewritePass& pass, CIRInstruction& mask)
     if (!bits || mask.Source(0).HasModifier())
         return false;
     if ((*bits & 0xFF) == 0xFF && !mask.IsPredicated() && FindOperand(pass, mask, 0, ScalarU8ToU32))
-        return Copy(pass, mask, mask.Source(0)); // there are no more
+        return Copy(pass, mask, mask.Source(0)); // the value has no more bits
     const CIRInstruction* shift = FindOperand(pass, mask, 0, ScalarShiftRight);
     if (!shift)
         return false;
@@ -126,7 +126,7 @@ bool ExtractMaskedPart(CRewritePass& pass, CIRInstruction& mask)
 
 // --- Bit fields
 
-// A field of a field.
+// A field of a field is a field of the whole.
 bool JoinExtracts(CRewritePass& pass, CIRInstruction& extract)
 {
     struct Field
@@ -169,7 +169,7 @@ bool ExtendByMove(CRewritePass& pass, CIRInstruction& extract)
                        offset / width);
 }
 
-// Which becomes a float as soon as an integer.
+// A byte or a word can be converted to a float without becoming an integer of 32 bits first.
 bool ConvertPart(CRewritePass& pass, CIRInstruction& conversion)
 {
     if (conversion.Source(0).HasModifier() || conversion.IsPredicated())
@@ -187,7 +187,7 @@ bool ConvertPart(CRewritePass& pass, CIRInstruction& conversion)
     for (const Part& part : std::span(kParts).subspan(isSigned ? 0 : 2))
         if (const CIRInstruction* extract = FindOperand(pass, conversion, 0, part.extracted))
             return pass.Replace(conversion, part.convert, {extract->Source(0)});
-    // The upper part needs no mask.
+    // After such a shift, the upper part needs no mask.
     const CIRInstruction* shift = FindOperand(pass, conversion, 0, ScalarShiftRight);
     const uint32_t count = shift ? FindInteger(pass, *shift, 1).value_or(0) & 31 : 0;
     return (count == 16 || count == 24) &&
@@ -264,7 +264,7 @@ constexpr Narrowed kNarrowed[] = {
     {ScalarShiftLeft64, ScalarShiftLeft},
 };
 
-// The lower half of a widened value, or of a constant, for who reads what the instruction makes of it.
+// The lower half of a source that was widened, or is constant, if it still holds where the reader stands.
 std::optional<SIRSource> FindLowHalf(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source,
                                      const CIRInstruction& reader)
 {
@@ -300,7 +300,7 @@ bool ComputeLowHalf(CRewritePass& pass, CIRInstruction& unpack)
     return pass.Replace(unpack, row->narrow, {*a, *b});
 }
 
-// Zero above a value only widens it.
+// A value with zero as its upper half is only widened.
 bool WidenInsteadOfPacking(CRewritePass& pass, CIRInstruction& pack)
 {
     return pass.program.isOpenCL && pack.home.generation >= Generation::FamC && !pack.IsPredicated() &&

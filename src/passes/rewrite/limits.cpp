@@ -26,14 +26,14 @@ std::optional<SIRSource> Load(CRewritePass& pass, CIRInstruction& reader, const 
     return pass.ComputeFor(reader, Vec4LoadPackedImmediate, {ImmediateSource(*packed)});
 }
 
-// The opposite of the lowest integer is one that its type lacks. It is limited as the larger number that it
-// is, and loses its highest bit only where it is written.
+// Whether a value may be the opposite of the lowest integer, which its type lacks. Limits then apply to the
+// larger number that it is: it loses its highest bit only where it is written.
 bool MayExceedType(const CIRInstruction& limit, const SIRSource& value)
 {
     return value.HasModifier() && !IsFloat(limit.GetSourceDataType(0));
 }
 
-// Of max(max(x, 2), 5) one is enough.
+// max(max(x, 2), 5) is max(x, 5).
 bool JoinLimits(CRewritePass& pass, CIRInstruction& outer)
 {
     for (uint32_t i = 0; i < 2; ++i) {
@@ -79,7 +79,7 @@ constexpr Range kRanges[] = {
     {ScalarMaximumU8, ScalarMinimumU8, 0, 0xFF},
 };
 
-// max(min(x, 1), 0) is saturate(x). The same of an integer's whole range does nothing.
+// max(min(x, 1), 0) is saturate(x). Limits to an integer's whole range do nothing.
 bool SaturateInstead(CRewritePass& pass, CIRInstruction& outer)
 {
     const Range* range = std::ranges::find_if(kRanges, [&](const Range& row) {
@@ -93,7 +93,7 @@ bool SaturateInstead(CRewritePass& pass, CIRInstruction& outer)
         inner->ExtraDestinationCount() != 0 || outer.Source(0).HasModifier() ||
         (isFloat && isMaximum && pass.program.options[IgnoreNonFinite] == 0))
         return false;
-    // Of short integers only their own bits count.
+    // Only those bits count that a short integer has.
     const uint32_t unused = 32 - 8 * GetDataTypeBytes(outer.GetSourceDataType(0));
     const auto isLimit = [&](const CIRInstruction& ir, uint32_t limit) {
         const std::optional<Vec4Constant> constant = FindConstant(pass, ir, 1);

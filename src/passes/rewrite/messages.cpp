@@ -39,8 +39,8 @@ bool DropOldValue(CRewritePass& pass, CIRInstruction& ir)
     return pass.Replace(ir, std::move(replacement));
 }
 
-// Nothing but the colour of the first target, as it is. A sample has no way to say that it is for the second
-// half of the pixels, nor that another one follows.
+// Whether an instruction only writes the colour of the first target, as it is. A sample has no way to say
+// that it is for the second half of the pixels, nor that another write follows.
 bool WritesPlainColor(const CIRInstruction& ir)
 {
     if (ir.opcode != RenderTargetWriteWide && ir.opcode != RenderTargetWriteNarrow)

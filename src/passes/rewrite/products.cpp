@@ -99,7 +99,7 @@ bool FactorCommonMultiplier(CRewritePass& pass, CIRInstruction& sum)
         pass.SetSource(*terms[i], 0, factor);
         pass.Remove(*products[i]);
     }
-    // The sum gets another name, and the product the one that everybody reads.
+    // The sum gets a new register, and the product the one that others read.
     SIRDestination renamed = sum.Destination(0);
     renamed.reg = pass.NewRegister(renamed.span);
     pass.SetDestination(sum, 0, renamed);
@@ -192,7 +192,7 @@ std::optional<Difference> FindDifference(const CRewritePass& pass, const CIRInst
     return {};
 }
 
-// t * (x - y) + y lies between x and y.
+// t * (x - y) + y interpolates between x and y.
 bool FormInterpolation(CRewritePass& pass, CIRInstruction& sum)
 {
     const auto isWhole = [](const SIROperand& operand) { return !operand.IsPacked(); };
@@ -214,7 +214,7 @@ bool FormInterpolation(CRewritePass& pass, CIRInstruction& sum)
     return false;
 }
 
-// The same with a weight that is 1 or 0 by a flag: the flag selects x or y.
+// t * (x - y) + y, where a flag makes t 1 or 0, selects x or y by that flag.
 bool SelectByWeight(CRewritePass& pass, CIRInstruction& sum)
 {
     const CIRInstruction* weight = FindOperand(pass, sum, 0, ScalarSelect);
@@ -287,7 +287,7 @@ bool SimplifyInterpolation(CRewritePass& pass, CIRInstruction& ir)
     return false;
 }
 
-// Between something and 1 the other weight is a summand: t * x + (1 - t), and (1 - t) * x + t.
+// Interpolations between x and 1 are t * x + (1 - t), or (1 - t) * x + t.
 bool InterpolateWithOne(CRewritePass& pass, CIRInstruction& ir)
 {
     const bool endsAtOne = FindNumber(pass, ir, 2) == 1.0f;
@@ -346,8 +346,8 @@ bool JoinInvariants(CRewritePass& pass, CIRInstruction& ir)
     return joined.IsRegister() && pass.Replace(ir, ir.opcode, {*changing, joined});
 }
 
-// Sums or products in a row that share an operand, each read once by a sum or product with a second operand
-// that all of these share.
+// Products like (x * a) * b and (y * a) * b, which stand in a row and share a, the inner operand, and b, the
+// outer one. Or such sums.
 struct SharedOperands
 {
     struct Member
@@ -361,7 +361,7 @@ struct SharedOperands
     SIRSource outer;
 };
 
-// Whether the user combines the result with one more operand: which that is.
+// The operand with which the user combines the result; none if it does something else.
 std::optional<SIRSource> FindOuterOperand(const CRewritePass& pass, const CIRInstruction& ir,
                                           const CIRInstruction& user)
 {

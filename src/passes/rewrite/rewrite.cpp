@@ -27,7 +27,7 @@ ErrorCode CRewritePass::IndexRules()
     };
     if (!Ok(firstRules_.Resize(kIROpcodeCount)))
         return ErrorCode::OutOfMemory;
-    // Each goes in front of those that its opcodes have.
+    // From last to first, for each rule goes in front of those that its opcodes have.
     for (const std::span<const RewriteRule>& table : tables | std::views::reverse)
         for (const RewriteRule& rule : table | std::views::reverse) {
             if (!IsOn(rule))
@@ -126,8 +126,8 @@ ErrorCode CRewritePass::PinDefinitions()
     });
     if (waiting.Empty())
         return status;
-    // Jumps decide how it is computed, and how often loops change it. Functions hand their part of it to
-    // their callers, where it has another name.
+    // Jumps decide how a pinned value is computed, and how often loops change it. Functions hand their part
+    // of it to their callers, where it has another name.
     ForEachFunction(program, [&](const CIRFunction& function) {
         uint32_t name = function.registers.firstOutputName;
         for (auto output = function.registers.outputs.begin(); output != function.registers.outputs.end();

@@ -27,14 +27,14 @@ public:
 
     using CPass::Check;
 
-    // In a pixel shader that is little more than one sample, this may go from the sampler to the target.
+    // In a pixel shader that is little more than one sample, the sampler may write to the target itself.
     const bool mayUseSampleAsColor;
 
-    // Computations may have become the same as others.
+    // Set where a rule may have made computations the same as others.
     bool foundEqualValues = false;
 
-    // Whether its result may differ in the last bits. Never where the program asks for exact results, nor
-    // where a message depends on them.
+    // Whether an instruction's result may differ in the last bits. Never where the program asks for exact
+    // results, nor where a message depends on them.
     bool MayRound(const CIRInstruction& ir) const;
 
 private:

@@ -86,7 +86,7 @@ CIRInstruction* FindOperand(const CRewritePass& pass, const CIRInstruction& read
     const bool isWhole = !read.elementSelected && !read.quadReplicated && !read.elementScaled &&
                          read.swizzle == kIdentitySwizzle;
     CIRInstruction* operation = isWhole ? FindOperation(pass, reader, source, opcode) : nullptr;
-    // Some read only the lowest bits of a result.
+    // Some readers take only the lowest bits of a result.
     const bool readsLess = operation && operation->Destination(0).IsRegister(read.reg) &&
                            operation->Destination(0).packing != read.packing;
     return readsLess ? nullptr : operation;

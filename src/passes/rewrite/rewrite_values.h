@@ -10,25 +10,25 @@ namespace OXA {
 // no further. The reader may still take one element of the result, choose components or change the sign.
 CIRInstruction* FindOperation(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source,
                               IROpcode opcode);
-// What such an operation reads, of the element or the components that its reader takes. Empty where that
-// can't be said. The signs are those of the operation alone: whether it hands on the reader's is up to the
-// rule.
+// What an operation reads to compute the element or the components that its reader takes. Empty where a
+// source can't say that. The signs are those of the operation alone: whether it hands on the reader's is up
+// to the rule.
 std::optional<SIRSource> ReadBehind(const CIRInstruction& reader, uint32_t source,
                                     const CIRInstruction& operation, uint32_t operand);
-// The part of an operand that belongs to what something reads of the result. Empty where one can't say it.
+// The part of an operand from which `read` gets its part of the result. Empty where a source can't say that.
 std::optional<SIRSource> SelectLike(const SIRSource& read, const SIRSource& operand, bool isVec4);
-// The same instruction, but only where the reader takes all channels as they are: it may then be changed, or
-// its operands read as they stand.
+// Like FindOperation, but only where the reader takes all channels as they are: the instruction may then be
+// changed, or its operands read as they stand.
 CIRInstruction* FindOperand(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source,
                             IROpcode opcode);
 
-// The same operation for the sort of arithmetic that an instruction does: on one value a channel or on
-// components. Rules name the scalar one of 32 bits; sums and products have one of 64 bits, too.
+// The opcode that does a scalar operation on the values of an instruction: scalars or components of vec4, and
+// for sums and products also floats of 64 bits. Rules name the scalar one of 32 bits.
 IROpcode TwinOf(const CIRInstruction& ir, IROpcode scalar);
 
 // What a source holds in the components that its instruction writes; on the scalar path there is one.
 std::optional<Vec4Constant> FindConstant(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source);
-// The float that it holds in all of them.
+// The float that a source holds in all components that its instruction writes.
 std::optional<float> FindNumber(const CRewritePass& pass, const CIRInstruction& ir, uint32_t source);
 
 // The larger or smaller one of two constants, as the opcode understands them. None for other operations,

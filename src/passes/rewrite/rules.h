@@ -37,8 +37,8 @@ constexpr uint8_t kInLastRound = 1 << static_cast<uint8_t>(RewriteRound::Last);
 constexpr uint8_t kBeforeLastRound = kInFirstRound | kInSecondRound;
 constexpr uint8_t kInEveryRound = kBeforeLastRound | kInLastRound;
 
-// What a rule makes of an instruction's result. Those that round differently get no instruction whose result
-// must stay as it is.
+// What a rule makes of an instruction's result. Rules that round differently leave instructions alone whose
+// result must stay as it is.
 enum class Exactness : uint8_t
 {
     SameBits,

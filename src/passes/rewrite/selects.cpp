@@ -52,7 +52,7 @@ bool SelectSize(CRewritePass& pass, CIRInstruction& select)
     return pass.Replace(select, ScalarMove, {size});
 }
 
-// t == 0 ? b : t * a + (1 - t) * b needs no question, nor does t == 1 ? a.
+// t == 0 ? b : t * a + (1 - t) * b is the interpolation alone, and so it is with t == 1 ? a.
 bool SelectBesideInterpolation(CRewritePass& pass, CIRInstruction& select)
 {
     std::optional<Question> question = FindQuestion(pass, select);

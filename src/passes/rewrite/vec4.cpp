@@ -33,8 +33,8 @@ uint32_t CountTerms(const CIRInstruction& dot)
     return dot.opcode == Vec4Dot2 ? 2 : dot.opcode == Vec4Dot3 ? 3 : 4;
 }
 
-// The factors of some terms, in the components where an operation on fewer of them looks. The last one is
-// repeated.
+// Moves the factors of some terms to the components where an operation with fewer terms reads them. The last
+// one is repeated.
 SIRSource SelectTerms(SIRSource source, std::span<const uint8_t> terms)
 {
     const uint8_t old = source.swizzle;
@@ -44,7 +44,7 @@ SIRSource SelectTerms(SIRSource source, std::span<const uint8_t> terms)
     return source;
 }
 
-// Terms with a zero go.
+// Terms with a factor of zero are left out.
 bool DropZeroTerms(CRewritePass& pass, CIRInstruction& dot)
 {
     constexpr IROpcode kByTerms[] = {Vec4Move, Vec4Multiply, Vec4Dot2, Vec4Dot3};
@@ -62,8 +62,8 @@ bool DropZeroTerms(CRewritePass& pass, CIRInstruction& dot)
                         {SelectTerms(dot.Source(0), kept), SelectTerms(dot.Source(1), kept)});
 }
 
-// A term with a factor of one is a summand, and the homogeneous product has one in the place of its last
-// term. That comes from its second source, so that the other can't be a constant.
+// A term with a factor of one is only added, as the homogeneous product does with the last component of its
+// second source. The first source can't be a constant.
 bool SumLastTerm(CRewritePass& pass, CIRInstruction& dot)
 {
     for (uint32_t source = 0; source < 2; ++source)
@@ -79,7 +79,7 @@ bool SumLastTerm(CRewritePass& pass, CIRInstruction& dot)
     return false;
 }
 
-// So is one that is added to three products, if it comes from a register of theirs.
+// Three products and a summand from one of their registers are a homogeneous product, too.
 bool AddToProducts(CRewritePass& pass, CIRInstruction& sum)
 {
     if (sum.IsPredicated())
@@ -113,7 +113,7 @@ bool HoldSameQuad(const CIRInstruction* a, const CIRInstruction* b)
     return a && b && a->opcode == BroadcastQuad && b->opcode == BroadcastQuad && a->Source(0) == b->Source(0);
 }
 
-// Puts components where they are already.
+// Removes a move that puts components where they are already.
 bool RemoveIdleMove(CRewritePass& pass, CIRInstruction& move)
 {
     const SIRSource& moved = move.Source(0);
@@ -168,7 +168,7 @@ bool JoinPartialWrites(CRewritePass& pass, CIRInstruction& later)
     if ((written.writeMask & result.writeMask) != 0 || written.saturate != result.saturate ||
         written.type != result.type || written.packing != result.packing || !DifferInSwizzles(*first, later))
         return false;
-    // Somebody may read the old register itself as well.
+    // The later operation may read the old register itself as well.
     for (uint32_t i = 0; i < later.GetRegularSourceCount(); ++i)
         if (later.Source(i).IsRegister(old.reg))
             return false;

@@ -7,8 +7,8 @@
 namespace OXA {
 namespace {
 
-// Whoever writes the accumulator and whoever reads it stay together. Behind the return of a function nothing
-// runs.
+// Whether no instruction may pass this one. Those that write the accumulator stay together with those that
+// read it, and nothing may go behind the return of a function.
 bool StaysInPlace(const CIRInstruction& ir)
 {
     return ir.IsFlowBoundary() || ir.IsSubroutineInstruction() || ir.kind == IRKind::Label ||
@@ -16,15 +16,14 @@ bool StaysInPlace(const CIRInstruction& ir)
            (ir.SourceCount() != 0 && ir.IsSourceMarked(0));
 }
 
-// The copies of a merge may share one register, although nothing says so: those that leave it where the block
-// begins come before all others, and those that fill it at the end behind them. And a branch reads flags that
-// are joined right in front of it.
+// Copies for phis may share one register, although no operand says so: those that read it come first in the
+// block, and those that write it last. And a branch reads flags that are joined right in front of it.
 bool StaysWithNeighbour(const CIRInstruction& ir)
 {
     return ir.IsMove() || ir.opcode == IROpcode::FlagCopyPerChannel || ir.opcode == IROpcode::FlagJoin;
 }
 
-// Elements of a register array or of one in scratch memory are read and written where they are.
+// Whether the instruction keeps its order among others of this kind. So do all that access array elements.
 bool HasEffects(const CIRInstruction& ir)
 {
     return ir.MustKeep() || ir.IsScratchArrayRead() || ir.Has(IRTrait::VariesByPlace) ||
@@ -146,7 +145,7 @@ void CInstructionGraph::ConnectValues(uint32_t index)
                 isEarlier(definition))
                 AddEdge(definition->position, index, true);
 
-    // It overwrites the register of a tied source: as the last reader it has no need of a copy.
+    // The result overwrites the register of a tied source. Behind all other readers, that needs no copy.
     const auto follow = [&](const SIRSource& tied) {
         if (tied.IsRegister() && readers_[tied.reg].last == index)
             for (const CIRInstruction& reader : program_.chains.UsersOf(tied.reg))

@@ -1,4 +1,4 @@
-// What in a block must come before what: a node for each instruction, and edges to those that wait for it.
+// The order that a block's instructions must keep: a node for each, and edges to those that wait for it.
 #pragma once
 
 #include "ir/program/ir_program.h"
@@ -8,7 +8,7 @@ namespace OXA {
 struct SScheduleEdge
 {
     uint32_t target;
-    uint32_t next;     // of the same source
+    uint32_t next;     // edge of the same source
     bool carriesValue; // which the target reads
 };
 
@@ -27,7 +27,7 @@ struct SScheduleNode
     // Filled while the block is scheduled.
     uint32_t readySince = 0;
     uint32_t hasOperandsAt = 0;
-    bool isLate = false; // it was ready before its operands
+    bool isLate = false; // when it got ready, its operands were still to come
 };
 
 // Needs unique names, lifetimes and the numbers of accesses.
@@ -46,7 +46,7 @@ public:
         for (uint32_t edge = node.firstEdge; edge != kNotNumbered; edge = edges_[edge].next)
             visit(edges_[edge]);
     }
-    // Whether the last instruction that reads one of its results, or all that do, would be ready behind it.
+    // Whether the last instruction that waits for this one, or all that do, wait for nothing else any more.
     bool CompletesReader(const SScheduleNode& node) const
     {
         return node.firstEdge != kNotNumbered && IsLastOf(edges_[node.firstEdge]);
@@ -58,7 +58,7 @@ public:
     void EndReads(const CIRInstruction& ir);
 
 private:
-    // The target needs others, too, which are issued.
+    // Whether this is the last instruction that the target waits for, but not the only one.
     bool IsLastOf(const SScheduleEdge& edge) const
     {
         const SScheduleNode& target = nodes[edge.target];
@@ -84,7 +84,7 @@ private:
     Array<SScheduleEdge> edges_;
     Array<Readers> readers_; // by register
     Array<bool> isFixed_;
-    Array<uint32_t> lastAccess_; // to each item in memory, since the last one by a pointer
+    Array<uint32_t> lastAccess_; // to each item in memory, since the last access by a pointer
     uint32_t lastPointer_ = 0;
     uint32_t lastFlags_ = 0;
     uint32_t lastEffect_ = 0;

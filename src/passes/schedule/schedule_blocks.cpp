@@ -12,7 +12,7 @@ constexpr uint32_t kShortestBlock = 151;
 constexpr uint32_t kShortestInLoop = 11;
 constexpr uint32_t kMostCandidates = 64; // looked at for each instruction
 
-// What allocators and messages take beside the values.
+// The registers for values. The reserve is what allocators and messages take beside them.
 uint32_t WithoutReserve(uint32_t registers, uint32_t simdWidth)
 {
     return registers - std::min(registers, simdWidth > 8 ? 20u : 4u);
@@ -41,7 +41,7 @@ void CScheduleBlocksPass::FindInnermostLoops(const CFlowGraph& graph)
         const SRegion* region;
         const SRegion* loop; // the innermost one around it
     };
-    CRegionTree regions; // that of the function is older than its blocks
+    CRegionTree regions; // the function's own tree is older than its blocks
     inInnermostLoop_.ClearAll();
     if (!program.valid.dominators || !Check(regions.Build(graph)) || !regions.IsStructured())
         return;
@@ -97,7 +97,7 @@ void CScheduleBlocksPass::Schedule()
     for (uint32_t i = 0; i < graph_.nodes.Size(); ++i)
         if (graph_.nodes[i].waitsFor == 0)
             Check(ready_.PushBack(i));
-    // Nobody waits for a later one, so some are always ready until all are issued.
+    // No instruction waits for a later one, so some are always ready until all are issued.
     while (issued_ < graph_.nodes.Size() && Ok(Status())) {
         while (taken_ < ready_.Size() && window_.Size() < kMostCandidates)
             Check(window_.PushBack(ready_[taken_++]));
@@ -117,7 +117,7 @@ uint32_t CScheduleBlocksPass::ChooseNext() const
     return second != kNotNumbered && IsBetter(second, first) ? second : first;
 }
 
-// The one that stands first in the program.
+// The instruction in the window that stands first in the program.
 uint32_t CScheduleBlocksPass::FindFirst(uint32_t otherThan) const
 {
     uint32_t first = kNotNumbered;
@@ -127,7 +127,7 @@ uint32_t CScheduleBlocksPass::FindFirst(uint32_t otherThan) const
     return first;
 }
 
-// The one that is worth most while registers are as short as they are now; none where all should wait.
+// The instruction in the window that is worth most at the present pressure; none where all should wait.
 uint32_t CScheduleBlocksPass::FindCandidate(uint32_t otherThan) const
 {
     const bool isTight = IsTight();
@@ -180,7 +180,7 @@ bool CScheduleBlocksPass::IsBetter(uint32_t index, uint32_t other) const
     return rank(index) < rank(other);
 }
 
-// Registers that begin to hold a value there.
+// Registers in which the instruction writes a value that is read later.
 uint32_t CScheduleBlocksPass::CountResults(const CIRInstruction& ir) const
 {
     uint32_t registers = 0;
@@ -193,7 +193,7 @@ uint32_t CScheduleBlocksPass::CountResults(const CIRInstruction& ir) const
     return registers;
 }
 
-// How many registers more are in use behind it than in front.
+// How many more registers hold values behind the instruction than in front of it.
 int32_t CScheduleBlocksPass::GrowthThrough(const CIRInstruction& ir) const
 {
     int32_t growth = static_cast<int32_t>(CountResults(ir));

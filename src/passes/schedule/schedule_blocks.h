@@ -1,5 +1,5 @@
 // Reorders the instructions of long blocks, and of innermost loops: what takes long begins early, as long as
-// there are registers for what waits meanwhile; then values are used up first.
+// there are registers for the values that wait meanwhile. When these run out, values are used up first.
 #pragma once
 
 #include "passes/analysis/register_pressure.h"
@@ -39,13 +39,13 @@ private:
     CPressureMeasure measure_;
     CDynamicBitSet inInnermostLoop_; // blocks, by number
 
-    // Of the block that is scheduled.
+    // The block that is scheduled, and how far it is.
     const CBasicBlock* block_ = nullptr;
     bool usesUpValues_ = false;
     uint32_t alive_ = 0;     // registers
     uint32_t issued_ = 0;    // instructions
     Array<uint32_t> ready_;  // in the order in which they became so
-    uint32_t taken_ = 0;     // of them, into the window
+    uint32_t taken_ = 0;     // of the ready ones, into the window
     Array<uint32_t> window_; // those to choose from, the one that has waited longest first
     Array<uint32_t> order_;
 };

@@ -28,12 +28,12 @@ ErrorCode InsertPhi(CBasicBlock& block, uint32_t reg, uint32_t sources)
     return block.InsertAtHead(std::move(phi));
 }
 
-// All registers at once: which of them each block writes, and which it merges.
+// Places the phis of all registers at once.
 //
-// A join merges what is written on the ways to it from the block that dominates it at once. Only the blocks
-// count that dominate the end of such a way: what others write there, these merge. Whoever climbs from the
-// end through these takes the part that somebody climbed before in one step, for thousands of jumps may lead
-// around one another.
+// A join needs phis for what is written on the ways to it from its immediate dominator. To find that, each
+// predecessor climbs up the dominator tree: what other blocks on these ways write has phis in those that it
+// passes. It takes what an earlier climb has passed in one step, for thousands of jumps may lead around one
+// another.
 class CPhiPlacement
 {
 public:
@@ -48,7 +48,7 @@ public:
         for (const ErrorCode status :
              {room_.Resize(graph_.entry->registers.liveIn.Size()), places_.Resize(count), found_.Resize(1)})
             Merge(status_, status);
-        // Each block comes behind all that it dominates, so that what these merge is known.
+        // Each block comes behind all that it dominates, so that the phis of these are known.
         for (const CBasicBlock* block : std::views::reverse(graph_.ForwardOrder())) {
             if (!Ok(status_))
                 return status_;
@@ -69,23 +69,23 @@ public:
     }
 
 private:
-    // Neighbouring registers, among those that a block needs from the blocks before it. Most blocks merge few
-    // of these, of thousands maybe.
+    // A word of the registers that are alive where a block begins. There may be thousands, of which few
+    // need a phi.
     struct Found
     {
-        uint32_t index = 0;   // as SetWord has it
-        uint32_t next = 0;    // of the block, in their order; 0 behind the last one
-        uint64_t merged = 0;  // that bring several values along
-        uint64_t climbed = 0; // that are written or merged between here and where its climb ended
+        uint32_t index = 0;   // of the word, see SetWord
+        uint32_t next = 0;    // word of the block, in their order; 0 behind the last one
+        uint64_t merged = 0;  // registers that need a phi
+        uint64_t climbed = 0; // registers that are written or get a phi on the climb from here
     };
     struct Place
     {
         WordSet alive;             // where the block begins
-        uint32_t firstWritten = 0; // of the words that it writes
+        uint32_t firstWritten = 0; // of the words that it writes, in written_
         uint32_t pastWritten = 0;
         uint32_t firstFound = 0;
         uint32_t lastFound = 0;      // where the next search begins
-        uint32_t climbed = kNone;    // up to this block
+        uint32_t climbed = kNone;    // so far, up to this block
         uint32_t firstBelow = kNone; // that it dominates at once, in forward order
         uint32_t nextBelow = kNone;
         bool hasMerged = false;
@@ -93,10 +93,10 @@ private:
     };
     static constexpr uint32_t kNone = UINT32_MAX;
 
-    // For the joins that a block dominates at once.
+    // Finds the phis of all joins whose immediate dominator is this block.
     void MergeBelow(uint32_t block)
     {
-        bool isNew, hasCircle = false; // loops with several entries
+        bool isNew, hasCircle = false; // joins in a loop with several entries depend on one another
         do {
             isNew = false;
             for (uint32_t join = places_[block].firstBelow; join != kNone; join = places_[join].nextBelow) {
@@ -113,7 +113,7 @@ private:
         } while (isNew && hasCircle);
     }
 
-    // Returns the last block in front of the dominator.
+    // Goes up the dominator tree. Returns the last block below the dominator.
     uint32_t Climb(uint32_t from, uint32_t dominator)
     {
         uint32_t top = from;
@@ -127,7 +127,7 @@ private:
         return top;
     }
 
-    // What one block writes, merges or found on its climb. Whether the other one learns something.
+    // Tells one block what another writes, has phis for or found on its climb. Returns whether that was new.
     bool PassOn(uint32_t from, uint32_t to, uint64_t Found::*known)
     {
         if (!places_[from].knowsWritten)
@@ -151,7 +151,7 @@ private:
         return found != before;
     }
 
-    // Words mostly come in their order.
+    // The word of a block, which is added if need be. Words mostly come in their order.
     uint32_t FindOrAdd(Place& place, uint32_t index)
     {
         uint32_t last = found_[place.lastFound].index <= index ? place.lastFound : 0;
@@ -199,8 +199,8 @@ private:
     ErrorCode status_ = ErrorCode::Success;
 };
 
-// Written by one function and used by another, or by the same one when it is called again: such a register
-// may have its first value in one call, and readers in the next one.
+// Finds registers that one function writes and another one uses, or the same one when it is called again:
+// such a register may get its first value in one call, and have readers in the next one.
 void FindSharedRegisters(CIRProgram& program, CTreeBitSet& shared)
 {
     CObjectAllocator& pool = program.pool;

@@ -1,4 +1,4 @@
-// Finds the places where values of a register meet, and merges them there.
+// Finds the blocks where several values of a register meet, and puts phis there.
 #pragma once
 
 #include "support/status.h"
@@ -8,12 +8,12 @@ namespace OXA {
 class CIRFunction;
 class CIRProgram;
 
-// A phi at each block that is reached by several values of a register that it needs. Its sources are
-// still empty. Needs the lifetimes of registers.
+// Puts a phi into each block that several values of a register reach, where the register is alive. The
+// sources of the phis are still empty. Needs the lifetimes of registers.
 ErrorCode PlacePhis(CIRFunction& function);
 
-// For registers that one function writes and another one uses. Called functions merge what each of their call
-// sites brings along, and get their outputs: registers that they hand back under a name of their own.
+// Passes on registers that one function writes and another one uses. Called functions get phis, with a source
+// for each call site, and their outputs: registers that they hand back under a name of their own.
 ErrorCode ConnectFunctions(CIRProgram& program);
 
 } // namespace OXA

@@ -17,9 +17,9 @@ void ForEachPhi(const CIRProgram& program, Visit visit)
     });
 }
 
-// Functions that every other one may call return to all their callers at once, as the blocks see it. Merges
-// behind them then seem to miss the values of ways that no program takes, though one value reaches them
-// always.
+// Functions that every other one may call return to all their callers at once, as the blocks see it. Phis
+// behind the calls then seem to lack values on ways that no program takes, though one value always reaches
+// them.
 bool HasSharedFunctions(const CIRProgram& program)
 {
     const CShaderILFunctionList* shared =
@@ -27,15 +27,15 @@ bool HasSharedFunctions(const CIRProgram& program)
     return shared && shared->Size() != 0;
 }
 
-// A variable may have its first value in a loop or under a condition. The merges there lack another one, too,
-// and keep what an earlier round has written while this one writes anew: also where both are in one block.
+// Whether the value is there on every way to the phi. A variable may have its first value in a loop: then the
+// phi keeps that of the last round while this one writes anew, also where both are in one block.
 bool ReachesAlways(const CIRInstruction& value, const CIRInstruction& phi)
 {
     return !value.block || // declarations are in none
            (value.block != phi.block && CFlowGraph::Dominates(*value.block, *phi.block));
 }
 
-constexpr uint32_t kNothingLearned = 0; // in the value that merges keep for passes
+constexpr uint32_t kNothingLearned = 0; // in CIRPhi::value
 constexpr uint32_t kLearned = 1;
 
 } // namespace
@@ -98,7 +98,7 @@ bool CResolvePhisPass::Learn(CIRPhi& phi, const CIRInstruction& value, uint32_t 
                                   phi.value == kLearned ? phi.Destination(0).span : uint8_t{1});
     const uint8_t width = std::max(phi.width, value.width);
     const bool noMask = phi.noMask || value.noMask;
-    // Declarations may not know theirs.
+    // Declarations may not know their channel group.
     const uint8_t group = std::max(phi.channelGroup, value.channelGroup);
     if (phi.value == kLearned && span == phi.Destination(0).span && width == phi.width &&
         noMask == phi.noMask && group == phi.channelGroup)
@@ -111,7 +111,7 @@ bool CResolvePhisPass::Learn(CIRPhi& phi, const CIRInstruction& value, uint32_t 
     return true;
 }
 
-// Notes on the way what is left to do, so that most merges are looked at only once.
+// Notes on the way what is left to do, so that most phis are looked at only once.
 void CResolvePhisPass::LearnFromValues(CIRPhi& phi)
 {
     bool isMissing = false;
@@ -149,7 +149,7 @@ void CResolvePhisPass::Spread()
     }
 }
 
-// Nothing defines any of its values.
+// Replaces a phi by a declaration, for nothing defines any of its values.
 void CResolvePhisPass::DeclareResult(CIRPhi& phi)
 {
     CBasicBlock& block = *phi.block;
@@ -167,11 +167,11 @@ void CResolvePhisPass::DeclareResult(CIRPhi& phi)
         ErrorCode::OutOfMemory));
 }
 
-// At the end of the way on which the value is missing.
+// Declares each missing value at the end of the predecessor that it should come from.
 void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
 {
     const BlockEdges& predecessors = phi.block->predecessors;
-    Array<uint32_t> missing; // of thousands, perhaps, which the chains learn at once
+    Array<uint32_t> missing; // sources: maybe thousands, which the chains learn at once
     for (uint32_t i = 0; i < phi.AllSourceCount(); ++i)
         if (!chains.Definition(phi.Source(i).reg))
             Check(missing.PushBack(i));
@@ -187,7 +187,7 @@ void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
     Check(chains.Register(phi));
 }
 
-// The merge holds packed elements when all its values do.
+// The phi holds packed elements when all its values do.
 void CResolvePhisPass::LearnPacking(CIRPhi& phi)
 {
     SIRDestination& result = phi.Destination(0);

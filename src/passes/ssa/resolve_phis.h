@@ -1,4 +1,4 @@
-// Tells new phis what they merge.
+// Completes new phis from the values that they merge.
 #pragma once
 
 #include "passes/base/pass.h"
@@ -6,8 +6,8 @@
 
 namespace OXA {
 
-// How many registers a merged value takes, and under which channels it is written, follows from the
-// instructions that compute it. A value that is missing on some way gets a declaration there.
+// How many registers a phi takes, and which channels write it, follows from the instructions that compute its
+// values. A value that is missing on some way gets a declaration there.
 class CResolvePhisPass : public CPass
 {
 public:
@@ -16,7 +16,7 @@ public:
 private:
     void VisitProgram() override;
 
-    // The one value that arrives, whatever way the program takes to get there.
+    // The register that reaches the phi on all ways; 0 when there are several.
     uint32_t FindOnlyValue(const CIRInstruction& phi) const;
     void ReplaceRedundantPhis();
 
@@ -27,10 +27,10 @@ private:
     void DeclareMissingValues(CIRPhi& phi);
     void LearnPacking(CIRPhi& phi);
 
-    CDynamicBitSet merged_;     // results of merges that other merges read
-    Array<uint32_t> changed_;   // results of merges that learned something
-    Array<CIRPhi*> incomplete_; // lack values, or knew none that isn't a merge itself
-    bool arePacked_ = false;    // some value is
+    CDynamicBitSet merged_;     // results of phis that other phis read
+    Array<uint32_t> changed_;   // results of phis that learned something
+    Array<CIRPhi*> incomplete_; // lack values, or have only other phis as values
+    bool arePacked_ = false;    // some source reads packed elements
 };
 
 } // namespace OXA

@@ -41,7 +41,7 @@ void CUniqueNamesPass::NamePayloadRegisters()
     }
 }
 
-// The thread brings no value for these, so they need no place in its payload.
+// Declares undefined inputs in the code: the thread brings no value for them, so they need no payload.
 void CUniqueNamesPass::DefineUndefinedPayload()
 {
     CBasicBlock& entry = *program.functions[0]->flowGraph->entry;
@@ -148,7 +148,7 @@ CUniqueNamesPass::SName CUniqueNamesPass::FindName(CIRInstruction& ir, uint32_t 
     return names_.Get(reg);
 }
 
-// Returns the name of the last one.
+// Returns the name of the last source.
 CUniqueNamesPass::SName CUniqueNamesPass::RenameSources(CIRInstruction& ir)
 {
     SName name;
@@ -164,7 +164,7 @@ CUniqueNamesPass::SName CUniqueNamesPass::RenameSources(CIRInstruction& ir)
     return name;
 }
 
-// Whether its readers may as well read the original.
+// Whether readers of the copy may as well read the original.
 bool CUniqueNamesPass::IsPlainCopy(const CIRInstruction& ir, const SName& value) const
 {
     if (!ir.IsMove() || ir.noMask || ir.AllSourceCount() != 1 || ir.AllDestinationCount() != 1 ||
@@ -192,8 +192,8 @@ void CUniqueNamesPass::PassCall(CIRSubroutine& call, CIRFunction& callee)
         DeclareResult(call, reg);
 }
 
-// An array of registers may be one value for an index, and falls apart again before its block ends: functions
-// hand on what the last write of a block leaves.
+// An array of registers may be written as one value, to be indexed, and falls apart again before its block
+// ends. So only the last write of each block tells how many registers functions hand on.
 void CUniqueNamesPass::FindForms()
 {
     uint32_t number = 0; // of the block
@@ -221,8 +221,8 @@ uint8_t CUniqueNamesPass::SpanOfOutput(uint32_t reg) const
     return std::max(static_cast<uint8_t>(program.context->registersPerValue), forms_.Get(reg).span);
 }
 
-// The output itself gets another value with every call. So each call has results of its own, which nobody
-// takes for the output until registers are allocated.
+// An output gets another value with every call. So each call has a result of its own, which has nothing to do
+// with the output until registers are allocated.
 void CUniqueNamesPass::DeclareResult(CIRInstruction& call, uint32_t reg)
 {
     const bool isFlag = program.extraRegisters.TestBit(reg);
@@ -240,7 +240,7 @@ void CUniqueNamesPass::DeclareResult(CIRInstruction& call, uint32_t reg)
     SetName(reg, result);
 }
 
-// Behind all that the function computes.
+// Copies the outputs to names of their own at the end of the function.
 void CUniqueNamesPass::CopyOutputs(const CIRFunction& function)
 {
     CBasicBlock& exit = *function.flowGraph->exit;

@@ -33,7 +33,7 @@ private:
     struct SOpenBlock
     {
         CBasicBlock* block;
-        uint32_t replacedNames; // before it
+        uint32_t replacedNames; // how many there were before it
     };
 
     void VisitProgram() override;
@@ -58,26 +58,26 @@ private:
     void FillPhi(CIRPhi& phi, uint32_t source) const;
 
     const uint32_t simdMode_;
-    // By the old number: the name that reaches the place of the walk, and that of the payload's value.
+    // By the old number: the name at this point of the walk, and that of the value in the payload.
     Array<SName> names_;
     Array<SName> declared_;
-    // By the old number, too. Of a wide dispatch, each half has its registers; arrays take many.
+    // By the old number: which channels write a register, and how many it takes, as arrays have several.
     struct SForm
     {
-        uint32_t lastWriter = 0;  // among the blocks
+        uint32_t lastWriter = 0;  // number of the last block that writes it
         uint8_t channelGroup = 0; // that writes it
         uint8_t span = 0;
         bool isShared = false; // fields of a message header, which belong to no channel
     };
     Array<SForm> forms_;
-    // What the blocks on the way down the dominator tree replaced.
+    // The way down the dominator tree to the block at hand, and the names that its blocks replaced.
     Array<SOpenBlock> path_;
     Array<SReplacedName> replaced_;
     CMergeEdges edges_; // of the function at hand
 };
 
-// Tells the definition-use chains of all instructions. May count the features on the same way, which spares a
-// walk over long programs.
+// Enters all instructions into the definition-use chains. May count the program's features as well, which
+// spares another walk over long programs.
 ErrorCode BuildChains(CIRProgram& program, bool countsFeatures = false);
 
 } // namespace OXA

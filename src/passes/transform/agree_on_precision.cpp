@@ -12,8 +12,8 @@
 namespace OXA {
 namespace {
 
-// Jumps that start the next round of a loop land on its end. There is no place in front of that where a
-// merged value could change its form.
+// Jumps that start the next round of a loop land on its end. In front of that is no place where the result of
+// a phi could change its form.
 bool IsMergedAtLoopEnd(const CIRInstruction& ir)
 {
     return ir.IsPhi() && ClosesLoop(ir.block->FindFirstNonLeadingInstruction(true));
@@ -37,7 +37,7 @@ void CAgreeOnPrecisionPass::VisitProgram()
         for (CIRInstruction& ir : block.Instructions())
             Check(waiting_.PushBack(&ir));
     });
-    // What merges and moves hand on has the size of the largest.
+    // What phis and moves hand on has the size of the largest value that they read.
     while (!waiting_.Empty() && Ok(Status())) {
         CIRInstruction& ir = *waiting_.PopBack();
         for (SIRDestination& result : ir.Destinations()) {
@@ -70,7 +70,7 @@ CAgreeOnPrecisionPass::Reads CAgreeOnPrecisionPass::FindReads(const SIRDestinati
     return reads;
 }
 
-// Whether this is a constant that loses nothing in 16 bits, for numbers that have no more.
+// Whether this is a constant that 16 bits hold exactly, and whose readers all compute halves.
 bool CAgreeOnPrecisionPass::IsHalfConstant(const CIRInstruction& ir) const
 {
     if (ir.opcode != IROpcode::ScalarMove || !ir.home.HasPackedHalves() || ir.IsPredicated() ||
@@ -97,14 +97,14 @@ bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
             if (const CIRInstruction* definition = DefinitionOf(source))
                 packing = std::min(
                     packing, definition->Destination(definition->FindRegisterOperand(source.reg)).packing);
-    // All round it anyway. What moves bits can't round a float.
+    // If all readers round the value, it can be rounded at once, but not by what only moves bits.
     const bool mayRound = !reads.asFloat || IsFloat(result.type) || IsFloat(ir.GetDestinationDataType(0));
     if (use == PrecisionUse::Any && reads.packing != Packing::ByteAlternate && mayRound)
         packing = std::max(packing, reads.packing);
     if (IsHalfConstant(ir))
         packing = Packing::Word;
-    // Whole floats are right, too, and their bits mean the same to everybody. Conversions cost more than
-    // halves save.
+    // Whole floats are always right, and integer operations find the bits in them that they expect. Halves
+    // save less than a conversion costs.
     const bool costsConversion = !result.halfPrecision && (use == PrecisionUse::Whole || !reads.asNarrow);
     const bool isWhole = reads.asInteger || !PrefersHalfFloats() || costsConversion;
     if ((use != PrecisionUse::Prescribed && reads.asFloat && isWhole) || IsMergedAtLoopEnd(ir))
@@ -115,7 +115,7 @@ bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
     return isNew;
 }
 
-// Integers can be read in part, and a message may want no more.
+// Gives the readers the packing of the value. Of an integer they may still read a smaller part.
 void CAgreeOnPrecisionPass::TellReaders(const SIRDestination& result, bool isFloat)
 {
     for (CIRInstruction& reader : chains.UsersOf(result.reg))

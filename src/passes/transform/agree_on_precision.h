@@ -1,4 +1,4 @@
-// Lets whoever computes a value and all who read it agree on how many bits it has.
+// Gives a value the same number of bits where it is computed and in all that read it.
 #pragma once
 
 #include "passes/base/pass.h"
@@ -19,8 +19,8 @@ private:
     {
         bool asFloat = false;
         bool asInteger = false;
-        bool asNarrow = false;                    // by somebody who can
-        Packing packing = Packing::ByteAlternate; // that leaves the most bits
+        bool asNarrow = false;                    // by an instruction that takes narrow values
+        Packing packing = Packing::ByteAlternate; // of the reader that wants the most bits
     };
     Reads FindReads(const SIRDestination& result) const;
     bool IsHalfConstant(const CIRInstruction& ir) const;

@@ -12,9 +12,9 @@ namespace {
 
 using enum IROpcode;
 
-constexpr uint32_t kMostMerges = 32; // that one value comes through
+constexpr uint32_t kMostMerges = 32; // phis that one value comes through
 
-// Of a number below 256, and what does the same with a byte of a dword.
+// A conversion of a number below 256, and the one that does the same with a byte of a dword.
 struct SConversion
 {
     IROpcode ofDword;
@@ -43,7 +43,7 @@ bool CForwardBytesPass::IsZero(uint32_t reg) const
            value->Source(0).Immediate() == 0;
 }
 
-// --- Merges
+// --- Phis
 
 const CForwardBytesPass::Merge* CForwardBytesPass::FindMerge(uint32_t reg) const
 {
@@ -52,8 +52,8 @@ const CForwardBytesPass::Merge* CForwardBytesPass::FindMerge(uint32_t reg) const
     return merge == merges_.end() ? nullptr : merge;
 }
 
-// Another byte of the same dwords. Merges that are about to go can look like that where all they have is
-// zeros.
+// A phi that merges the same dwords already, for another of their bytes. Phis of bytes, which are about to
+// go, can look like that where they merge nothing but zeros.
 const CIRInstruction* CForwardBytesPass::FindSameMerge(const CBasicBlock& block,
                                                        const CIRInstruction& merge) const
 {
@@ -71,7 +71,7 @@ const CIRInstruction* CForwardBytesPass::FindSameMerge(const CBasicBlock& block,
     return nullptr;
 }
 
-// Whether the same byte of some dword arrives on every way, or zero.
+// Whether this phi and those that it reads merge the same byte of dwords, or zeros. Lists them in merges_.
 bool CForwardBytesPass::FindMerges(CIRInstruction& merge, uint8_t& index)
 {
     bool isKnown = false;
@@ -125,7 +125,7 @@ void CForwardBytesPass::MergeDwords(CIRInstruction& merge)
         return;
     for (Merge& bytes : merges_)
         bytes.dwords = NewRegister();
-    // Those that others read stand behind them.
+    // From the end, for a phi stands in the list in front of those that it reads.
     for (uint32_t i = merges_.Size(); i-- > 0 && Ok(Status());) {
         Merge& merged = merges_[i];
         RefPtr<CIRInstruction> dwords = merged.bytes->Clone();

@@ -1,5 +1,5 @@
-// Conversions can read any byte of a dword, so that nobody must extract it first. Bytes that merge are
-// extracted from the merged dwords.
+// Conversions can read any byte of a dword, so that it needn't be extracted first. Where phis merge bytes,
+// they merge the dwords instead, and the byte is extracted behind them.
 #pragma once
 
 #include "passes/analysis/remove_dead_code.h"
@@ -12,11 +12,11 @@ public:
     using CTidyPass::CTidyPass;
 
 private:
-    // The web of merges through which a value comes.
+    // One of the phis through which a value comes.
     struct Merge
     {
         CIRInstruction* bytes;
-        uint32_t dwords = 0; // the register of what merges instead
+        uint32_t dwords = 0; // result of the phi that merges the dwords instead
     };
 
     bool Visit(CIRInstruction& ir) override;

@@ -40,7 +40,7 @@ SpreadElement FindSpreadElement(const CIRInstruction& ir, const CIRProgram& prog
 
 void CForwardComponentsPass::VisitProgram()
 {
-    // Mostly all of them go, and no later round has to look for any.
+    // Mostly all such copies go, and no later round has to look for any.
     program.features.Set(IRFeature::Broadcast, false);
     program.features.Set(IRFeature::WidePair, false);
     CPass::VisitProgram();

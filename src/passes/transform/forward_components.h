@@ -1,6 +1,5 @@
-// Takes out copies that only spread one element, or four, of a register across the channels: whoever reads
-// the copy can read the element itself. Constants and other values of the payload then need no register of
-// their own.
+// Takes out copies that only spread one element, or four, of a register across the channels: their readers
+// can read the element itself. Constants and other values of the payload then need no register of their own.
 #pragma once
 
 #include "passes/base/pass.h"

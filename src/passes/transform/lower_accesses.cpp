@@ -50,9 +50,9 @@ bool IsWhole(const CIRMemoryMessage& access)
 
 IRValue Jump(uint32_t label) { return IRValue::Immediate(label); }
 
-// Lanes whose index is the shared one have their turn. The others set the flag, and come back for the next.
-// What a lane finds in its turn is read behind the loop, which that branch doesn't dominate: steps from here on
-// may not count on values that dominate their readers.
+// Lets only those lanes go on whose index is the shared one. The others set the flag, and come back for the
+// next round. What a lane reads in its turn is used behind the loop, which this branch doesn't dominate:
+// steps from here on may not count on values that dominate their readers.
 void OpenTurn(CLabelStacks& labels, const CIRMemoryMessage& access, const SIRSource& index,
               const SIRSource& shared, uint32_t flag, CIRBuilder& ir)
 {
@@ -61,7 +61,7 @@ void OpenTurn(CLabelStacks& labels, const CIRMemoryMessage& access, const SIRSou
                                         .ExtraDst(flag)
                                         .Get();
     if (!compare)
-        return; // which asks whether they differ
+        return; // the comparison asks whether index and shared differ
     compare->Source(0) = index;
     compare->Source(1) = shared;
     const uint32_t end = labels.GetContinueLabel();
@@ -93,7 +93,7 @@ bool CLowerAccessesPass::Visit(CIRInstruction& instruction)
     CIRBuilder ir(code, access.width);
     std::optional<uint32_t> others;
     const SIRSource binding = FindBinding(access, ir, others);
-    // Elsewhere pointers are addresses, of which runtimes know by themselves.
+    // On other chips pointers are addresses, and runtimes know by themselves what memory they reach.
     if (access.home.generation <= Generation::FamB || program.options[CompileOption::LegacyMemoryLowering])
         reachesOtherMemory |= !binding.isImmediate || !program.translator->KnowsMemoryAt(binding.Immediate());
     RefPtr<CIRInstruction> plain;
@@ -123,7 +123,7 @@ bool CLowerAccessesPass::Visit(CIRInstruction& instruction)
     return true;
 }
 
-// A message names one place in the binding table for all its lanes. Those that want another one set a flag.
+// A message names one binding for all its lanes. Lanes that want another one set the flag `others`.
 SIRSource CLowerAccessesPass::FindBinding(CIRMemoryMessage& access, CIRBuilder& ir,
                                           std::optional<uint32_t>& others)
 {
@@ -162,7 +162,7 @@ SIRSource CLowerAccessesPass::FindBinding(CIRMemoryMessage& access, CIRBuilder& 
     return binding;
 }
 
-// Also in those that don't run, for messages look into the first.
+// Whether all lanes have the same value, even those that don't run: messages look into the first lane.
 bool CLowerAccessesPass::IsTheSameInAllLanes(const SIRSource& value) const
 {
     if (value.isImmediate)
@@ -172,7 +172,7 @@ bool CLowerAccessesPass::IsTheSameInAllLanes(const SIRSource& value) const
            (definition->noMask || !definition->MayMissChannels());
 }
 
-// The message has one base.
+// Whether the message can take the terms of the address as they are. It has one base for all lanes.
 bool CLowerAccessesPass::FitsCompositeMessage(const CIRMemoryMessage& access) const
 {
     return IsTheSameInAllLanes(access.Source(access.AddressSource())) &&
@@ -199,8 +199,8 @@ std::array<SIRSource, 2> CLowerAccessesPass::Compute(const CIRMemoryMessage& acc
     return results;
 }
 
-// base + element * stride + offset. Neither has a sign. Only the base has more than 32 bits: no buffer is
-// longer. Where a program goes beyond all the same, the distance wraps unless it is known here.
+// base + element * stride + offset, none of which has a sign. Only the base may have more than 32 bits: no
+// buffer is longer.
 SIRSource CLowerAccessesPass::SumOfTerms(const CIRMemoryMessage& access, CIRBuilder& ir)
 {
     const uint32_t first = access.AddressSource();
@@ -235,7 +235,7 @@ SIRSource CLowerAccessesPass::SumOfTerms(const CIRMemoryMessage& access, CIRBuil
     return compute(ScalarAddS64, {sum, widen(offset)});
 }
 
-// The same access at the sum of its terms.
+// The same access, with the sum of its terms as the address.
 RefPtr<CIRInstruction> CLowerAccessesPass::WithPlainAddress(const CIRMemoryMessage& access, CIRBuilder& ir)
 {
     const bool isWide = access.Form().address == SurfaceAddress::CompositeAddress64;
@@ -257,14 +257,14 @@ RefPtr<CIRInstruction> CLowerAccessesPass::WithPlainAddress(const CIRMemoryMessa
     made.Source(made.AddressSource()) = address;
     for (uint32_t i = 0; i < access.DataCount(); ++i)
         made.Source(made.FirstDataSource() + i) = access.Source(access.FirstDataSource() + i);
-    for (uint32_t i = 0; i < made.DestinationCount(); ++i) // none for components that nobody reads any more
+    for (uint32_t i = 0; i < made.DestinationCount(); ++i) // none for components that nothing reads any more
         made.Destination(i) = access.Destination(i);
     for (uint32_t i = 0; i < access.ExtraSourceCount(); ++i)
         made.ExtraSource(i) = access.ExtraSource(i);
     return plain;
 }
 
-// Behind the elements of the components in front.
+// The address of a component, whose element lies behind those of the components in front.
 CLowerAccessesPass::Address CLowerAccessesPass::AddressOf(const CIRMemoryMessage& access, uint32_t component,
                                                           CIRBuilder& ir)
 {
@@ -309,9 +309,8 @@ CIRMemoryMessage* CLowerAccessesPass::AddMessage(const CIRMemoryMessage& access,
     return made;
 }
 
-// Whether one message can bring four dwords for all lanes. The group's memory has none for blocks. All four
-// must be what the program reads: behind the end of a buffer is nothing, and a block that reaches there is
-// empty.
+// Whether one message can read a block of four dwords for all lanes. The group's memory has no such message.
+// The program must read the last dword, too: a block that reaches beyond the end of its buffer is empty.
 bool CLowerAccessesPass::ReadsSharedBlock(const CIRMemoryMessage& access, const SIRSource& binding) const
 {
     constexpr uint8_t kLast = 0b1000;

@@ -25,11 +25,11 @@ public:
 
     bool addsLoops = false;          // the flow graphs are to be built anew
     bool reachesOtherMemory = false; // see CILTranslator::KnowsMemoryAt
-    // Lanes must take turns, which on FamB only those of one instruction can.
+    // Lanes must take turns at some access. On FamB only the lanes of one instruction can.
     bool needsNarrowDispatch = false;
 
 private:
-    using Address = std::array<SIRSource, 4>; // its terms
+    using Address = std::array<SIRSource, 4>; // base, element, stride and offset; or one address
 
     bool Visit(CIRInstruction& ir) override;
     SValidAnalyses Keeps() const override;

@@ -19,7 +19,7 @@ bool IsOneValue(const CIRInstruction& ir, const SIRDestination& result)
     return result.span * kOneRun == ir.width || (result.halfStride && result.span * 2 * kOneRun == ir.width);
 }
 
-// As its reader understands it.
+// The type of 32 bits that a value has for a reader of this type.
 IRDataType TypeOfValue(IRDataType read)
 {
     if (IsFloat(read))
@@ -68,7 +68,7 @@ bool RoundsIntoDense(const CIRInstruction& ir)
            !(ir.width == 16 && ir.home.hardware.Has(Workaround::NoRoundedHalvesAtSimd16));
 }
 
-// Functions leave no gaps between halves.
+// Math functions leave no gaps between halves. Chips that can't round into that form give whole floats.
 bool GivesWhole(const CIRInstruction& ir) { return ir.Has(IRTrait::Math) && !RoundsIntoDense(ir); }
 
 bool ReadsOnlyNarrow(const CIRInstruction& ir)
@@ -76,7 +76,7 @@ bool ReadsOnlyNarrow(const CIRInstruction& ir)
     return std::ranges::all_of(ir.Sources().first(ir.GetRegularSourceCount()), &SIROperand::IsPacked);
 }
 
-// Into a half, whose neighbour then stays free.
+// Whether the instruction turns an integer into a float. As a half, this leaves the place beside it free.
 bool ConvertsInteger(const CIRInstruction& ir, uint32_t result)
 {
     const SIROpcodeTraits& traits = TraitsOf(ir.opcode);
@@ -84,7 +84,7 @@ bool ConvertsInteger(const CIRInstruction& ir, uint32_t result)
            (IsSigned(traits.sourceType) || IsUnsigned(traits.sourceType));
 }
 
-// Others can only write such values apart.
+// Whether the instruction can write its narrow result side by side. Others leave a gap behind each channel.
 bool WritesDense(const CIRInstruction& ir, uint32_t result)
 {
     return !ConvertsInteger(ir, result) &&
@@ -112,7 +112,7 @@ void CLowerPrecisionPass::VisitProgram()
     CPass::VisitProgram();
 }
 
-// What a function converts is there only for those that called it.
+// What one function has converted need not be there in another one.
 void CLowerPrecisionPass::VisitFunction(CIRFunction& function)
 {
     converted_.Clear();
@@ -133,8 +133,8 @@ void CLowerPrecisionPass::ChooseForms(const CIRInstruction& ir)
     }
 }
 
-// The hardware computes with 16-bit floats side by side. Integers may lie as they like, and do so where it
-// saves a register, costs no move and nobody wants them apart.
+// The hardware computes with 16-bit floats side by side. Integers may lie so, too, where that saves a
+// register, costs no move and no reader wants them apart.
 bool CLowerPrecisionPass::MayBeDense(const CIRInstruction& ir, uint32_t result) const
 {
     const PrecisionUse use = UseOfResult(ir);
@@ -170,7 +170,7 @@ bool CLowerPrecisionPass::ComputesDense(const CIRInstruction& ir) const
 
 // --- What instructions take
 
-// Before halves are computed side by side, no operation takes floats of both sizes. Later on only some don't.
+// Whether floats may stay as stored: not every operation takes both sizes, and none without packed halves.
 bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
 {
     const bool hasHalves = ir.home.HasPackedHalves();
@@ -185,7 +185,7 @@ bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
     for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i) {
         const SIRSource& source = ir.Source(i);
         count(ir.GetSourceDataType(i), source);
-        // Nor one half for all channels beside two others.
+        // Without packed halves, operations on three sources can't read one half for all channels.
         whole += !hasHalves &&
                  ((source.isImmediate && !source.IsPacked()) || (source.elementSelected && hasThreeSources));
     }
@@ -197,7 +197,7 @@ bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
     return !WantsWholeSigns(ir) && (whole == 0 || (hasHalves && !WantsOneSize(ir)));
 }
 
-// Operations on three sources leave no gaps between halves either.
+// Whether a result can have its narrow form. Operations on three sources leave no gaps between halves.
 bool CLowerPrecisionPass::GivesNarrow(const CIRInstruction& ir, uint32_t result) const
 {
     switch (UseOfResult(ir)) {
@@ -213,8 +213,8 @@ bool CLowerPrecisionPass::GivesNarrow(const CIRInstruction& ir, uint32_t result)
     }
 }
 
-// Those of a float of 32 bits, whatever the precision. Copies that don't know what they copy hand on halves
-// only as they are.
+// Whether the reader wants the bits of a 32-bit float, even of one that is stored as a half: integer
+// operations do, and copies into another form.
 bool CLowerPrecisionPass::ReadsBitsOfFloat(const CIRInstruction& reader, uint32_t source) const
 {
     const bool isArithmetic = reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
@@ -238,7 +238,7 @@ StoredForm CLowerPrecisionPass::FormFor(const CIRInstruction& reader, uint32_t s
     case PrecisionUse::Spread: {
         const StoredForm carried =
             reader.DestinationCount() != 0 ? forms_.Get(reader.Destination(0).reg) : stored;
-        // One element has no neighbours.
+        // A single element can be read whether its neighbours lie side by side or apart.
         return reader.Source(source).elementSelected && carried.packing == stored.packing ? stored : carried;
     }
     default:
@@ -252,7 +252,7 @@ bool CLowerPrecisionPass::GivesHalf(const CIRInstruction& ir) const
     return floats_.Test(result) && forms_.Get(result).packing == Packing::Word && TakesFloats(ir);
 }
 
-// In the form of the result.
+// Loads an immediate into a register that has the form of the result.
 void CLowerPrecisionPass::LoadImmediate(CIRInstruction& ir, uint32_t index)
 {
     const uint32_t reg = NewRegister();
@@ -268,7 +268,7 @@ void CLowerPrecisionPass::LoadImmediate(CIRInstruction& ir, uint32_t index)
         WriteDense(*inserted, 0);
 }
 
-// An immediate has all its bits, and says how many of them the instruction needs.
+// The value of an immediate has all its bits; the packing says how many of them the instruction needs.
 void CLowerPrecisionPass::SizeImmediate(CIRInstruction& ir, uint32_t index)
 {
     SIRSource& source = ir.Source(index);
@@ -304,7 +304,7 @@ bool CLowerPrecisionPass::Visit(CIRInstruction& ir)
             continue;
         const StoredForm stored = forms_.Get(source.reg);
         const StoredForm wanted = FormFor(ir, i, stored);
-        // Integers that lie apart can be read in part.
+        // Of an integer that has a dword for itself, readers can take a part.
         const bool readsPart = !stored.isDense && !wanted.isDense && wanted.packing > stored.packing &&
                                !OXA::IsFloat(ir.GetSourceDataType(i));
         if (wanted != stored && !readsPart)
@@ -347,8 +347,8 @@ RefPtr<CIRInstruction> CLowerPrecisionPass::CreateConversion(const CIRInstructio
     return move;
 }
 
-// Readers in a block that want the same share it. Both forms of a value take registers, so that it comes
-// late, but not in every round of a loop.
+// Converts a source to the wanted form, once for all readers in a block that want it. Both forms take
+// registers, so that the conversion comes late, but not in every round of a loop.
 void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source, const StoredForm& wanted)
 {
     const uint32_t value = reader.Source(source).reg;
@@ -391,7 +391,7 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
 IRDataType CLowerPrecisionPass::TypeRead(const CIRInstruction& reader, uint32_t source) const
 {
     const IRDataType read = reader.GetSourceDataType(source);
-    // Copies may have been given another type. What is small, and no float, is an integer.
+    // Copies may have been given another type: a narrow value that is no float is an integer.
     const PrecisionUse use = UseOfResult(reader);
     const uint32_t reg = reader.Source(source).reg;
     const bool copies = use == PrecisionUse::Carried || use == PrecisionUse::Spread ||
@@ -399,7 +399,7 @@ IRDataType CLowerPrecisionPass::TypeRead(const CIRInstruction& reader, uint32_t 
     if (copies && !HasSourceModifiers(reader) && !floats_.Test(reg) &&
         forms_.Get(reg).packing != Packing::Dword)
         return IRDataType::U32;
-    // Messages take numbers as they are.
+    // Messages, and instructions without a type of their own, take floats as floats.
     const bool isArithmetic = reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
     const bool carriesFloat = ReadsBitsOfFloat(reader, source) ||
                               ((read == IRDataType::None || !isArithmetic) &&
@@ -407,7 +407,7 @@ IRDataType CLowerPrecisionPass::TypeRead(const CIRInstruction& reader, uint32_t 
     return carriesFloat ? IRDataType::F32 : TypeOfValue(read);
 }
 
-// The instruction computes it in a form that it can give.
+// Lets the instruction compute a result in a form that it can give, and converts it behind.
 void CLowerPrecisionPass::ConvertResult(CIRInstruction& ir, uint32_t index, const StoredForm& given)
 {
     SIRDestination result = ir.Destination(index);
@@ -417,7 +417,7 @@ void CLowerPrecisionPass::ConvertResult(CIRInstruction& ir, uint32_t index, cons
     Store(result, given, ir.width);
     if (!Check(forms_.SetAt(result.reg, given)) || !SetDestination(ir, index, result))
         return;
-    // Channels that keep their old value have it in the same form.
+    // Channels that get no new value keep the old one, which must have the same form.
     if (index < ir.TiedSourceCount() && ir.TiedSource(index).IsRegister()) {
         ReadConverted(ir, ir.GetRegularSourceCount() + index, given);
         Store(ir.TiedSource(index), given, ir.width);

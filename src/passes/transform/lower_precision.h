@@ -1,4 +1,4 @@
-// Stores values of 8 and 16 bits in a form that whoever computes and reads them can take.
+// Stores values of 8 and 16 bits in forms that suit the instructions which compute and read them.
 #pragma once
 
 #include "passes/base/pass.h"
@@ -7,8 +7,8 @@
 
 namespace OXA {
 
-// Until here, a narrow value leaves a part of each channel's dword. Behind this pass two channels share one
-// where that saves registers, and messages find whole dwords.
+// Before this pass, a narrow value has a dword for each channel, and leaves a part of it. Behind it two
+// channels share a dword where that saves registers, and messages find whole dwords.
 class CLowerPrecisionPass : public CPass
 {
 public:
@@ -37,9 +37,9 @@ private:
     RefPtr<CIRInstruction> CreateConversion(const CIRInstruction& ir, IRDataType type, uint32_t from,
                                             uint32_t to) const;
 
-    CDynamicBitSet floats_;                 // registers
+    CDynamicBitSet floats_;                 // registers that hold floats
     Array<StoredForm> forms_;               // by register
-    HashMap<uint64_t, uint32_t> converted_; // other forms of a register, by their description
+    HashMap<uint64_t, uint32_t> converted_; // registers with other forms of a value, by value, place and form
 };
 
 } // namespace OXA

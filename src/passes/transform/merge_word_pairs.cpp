@@ -12,7 +12,7 @@ namespace {
 
 using enum IROpcode;
 
-constexpr uint32_t kMostMerges = 64; // that one value comes through
+constexpr uint32_t kMostMerges = 64; // pairs of phis that one value comes through
 
 bool IsPlain(const CIRInstruction& ir)
 {
@@ -65,7 +65,7 @@ const CMergeWordPairsPass::Merge* CMergeWordPairsPass::Find(uint32_t low, uint32
     return merge.words[1]->Destination(0).IsRegister(high) ? &merge : nullptr;
 }
 
-// Whether the registers may be merges of low and of high words. Those that lead to others wait in the list.
+// Whether two phis of the low and the high words define the registers. New ones wait in merges_.
 bool CMergeWordPairsPass::Follow(uint32_t low, uint32_t high)
 {
     if (Find(low, high))
@@ -97,7 +97,7 @@ const CIRInstruction* CMergeWordPairsPass::FindSplit(const CIRPhi& merge, uint32
     return isSplit ? split : nullptr;
 }
 
-// Merges whole values when every way on which words arrive begins with such a value.
+// Adds phis of whole values when all words that the phis of words merge come from such values.
 bool CMergeWordPairsPass::FollowAll(uint32_t low, uint32_t high)
 {
     const uint32_t known = merges_.Size();
@@ -146,7 +146,7 @@ void CMergeWordPairsPass::Add(Merge& merge)
     InsertBefore(low, std::move(whole));
 }
 
-// Merges of words around a loop read each other, although nobody else does.
+// Removes the phis of words that only read each other around a loop.
 void CMergeWordPairsPass::RemoveUnread()
 {
     Array<CIRPhi*> read;

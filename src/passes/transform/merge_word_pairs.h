@@ -1,5 +1,5 @@
-// Translators hold values of 64 bits as two words. Where both words of such values merge in the same way
-// before they come together again, the values themselves merge.
+// Translators hold values of 64 bits as two words. Where phis merge both words of such values in the same way
+// before they come together again, one phi merges the values themselves.
 #pragma once
 
 #include "passes/base/pass.h"
@@ -14,11 +14,11 @@ public:
     using CPass::CPass;
 
 private:
-    // Of the low and of the high words.
+    // The phis of the low and of the high words, in whose place one phi merges the values.
     struct Merge
     {
         CIRPhi* words[2];
-        uint32_t whole = 0; // the register of the merged values
+        uint32_t whole = 0; // result of the phi of whole values
     };
 
     void VisitProgram() override;
@@ -36,7 +36,7 @@ private:
     void RemoveUnread();
 
     Array<Merge> merges_;
-    Array<uint32_t> places_; // of merged words among them: 1 + 2 * merge + word
+    Array<uint32_t> places_; // in merges_, by a phi's result: 1 + 2 * merge + word
 };
 
 } // namespace OXA

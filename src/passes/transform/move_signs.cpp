@@ -42,7 +42,7 @@ bool CPropagateMovesPass::IsNeverNegative(const CIRInstruction& move) const
 
 bool CPropagateMovesPass::IsPositiveMaximum(const CIRInstruction& maximum, uint32_t components) const
 {
-    // Those of unsigned numbers may be negative to somebody who reads signed ones.
+    // The maximum of unsigned numbers may be negative for a reader of signed ones.
     switch (maximum.opcode) {
     case ScalarMaximum:
     case ScalarMaximumS32:
@@ -55,7 +55,7 @@ bool CPropagateMovesPass::IsPositiveMaximum(const CIRInstruction& maximum, uint3
         return false;
     }
     if (maximum.Destination(0).IsPacked() && !IsFloat(maximum.GetSourceDataType(0)))
-        return false; // which may have its sign in a lower bit then
+        return false; // a packed integer may have its sign in a lower bit
     for (uint32_t source = 0; source < 2; ++source) {
         bool isPacked = false;
         const std::optional<uint32_t> value = GetConstantSourceValue(maximum, source, &isPacked);

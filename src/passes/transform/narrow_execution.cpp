@@ -38,7 +38,7 @@ bool IsRead(const CIRInstruction& ir) { return ir.IsLoweredRead() || ir.IsAligna
 
 bool IsPlain(const SIROperand& operand) { return !operand.IsPacked() && !operand.halfStride; }
 
-// Of 32 bits: others have no element that a reader could name.
+// Whether the result has 32 bits for each channel: of others, readers couldn't name an element.
 bool IsOneValue(const CIRInstruction& ir, const SIRDestination& result)
 {
     return !result.IsRegister() || result.span * kOneRun == ir.width;
@@ -65,7 +65,7 @@ void CNarrowExecutionPass::VisitFunction(CIRFunction& function)
         if (ir->narrowingClass == kNarrow && !MayNarrow(*ir))
             Widen(*ir);
     WidenNeighbours();
-    // Readers first: they may have changed their mind.
+    // Readers first: a value pays off where one of its readers stays narrow.
     for (const CBasicBlock* block : std::views::reverse(graph.ForwardOrder()))
         for (CIRInstruction* ir : std::views::reverse(candidates_.Of(*block)))
             if (ir->narrowingClass == kNarrow && !PaysOff(*ir)) {
@@ -79,7 +79,7 @@ void CNarrowExecutionPass::VisitFunction(CIRFunction& function)
 
 // --- The choice
 
-// What a loop carries from round to round is worth it only where reads of memory depend on it.
+// Narrowing what a loop carries from round to round pays off only where reads of memory depend on it.
 void CNarrowExecutionPass::ChooseFromLoops()
 {
     FindReadAddresses();
@@ -166,7 +166,7 @@ bool CNarrowExecutionPass::MayNarrow(const CIRInstruction& ir) const
     return true;
 }
 
-// Of 16 bits, for readers that all take it from one element.
+// Whether this is a constant of 16 bits that all readers can take from one element.
 bool CNarrowExecutionPass::IsShortConstant(const CIRInstruction& ir) const
 {
     if (ir.opcode != ScalarMove || !ir.Source(0).isImmediate || ir.Destination(0).packing != Packing::Word ||
@@ -196,7 +196,7 @@ bool CNarrowExecutionPass::AllReadFirstElement(uint32_t reg) const
     });
 }
 
-// Not for readers alone that want the value for each of their channels.
+// Narrowing doesn't pay off if no reader is narrow, and some want the value for each of their channels.
 bool CNarrowExecutionPass::PaysOff(const CIRInstruction& ir) const
 {
     if (ir.width == kOneRun)

@@ -14,8 +14,8 @@ class CNarrowExecutionPass : public CPass
 public:
     using CPass::CPass;
 
-    // Some of the values are the same only for channels that went the same way. They may need registers that
-    // channels on other ways would share.
+    // Some narrowed values are the same only for channels that went the same way. They may need registers
+    // that channels on other ways would share.
     bool narrowsInBranches = false;
 
 private:
@@ -23,7 +23,7 @@ private:
 
     void ChooseFromLoops();
     void FindReadAddresses();
-    // Widens again what somebody needs at its full width.
+    // Leaves the instruction at its full width. WidenNeighbours then looks at those around it.
     void Widen(CIRInstruction& ir);
     void WidenNeighbours();
 
@@ -40,7 +40,7 @@ private:
     uint32_t CopyToAllChannels(CIRInstruction& ir, const SIRDestination& result);
 
     CInstructionIndex candidates_;
-    CDynamicBitSet addresses_; // of reads, by register
+    CDynamicBitSet addresses_; // registers from which reads get their addresses
     Array<CIRInstruction*> waiting_;
 };
 

@@ -23,7 +23,7 @@ enum class PrecisionUse : uint8_t
     Any,        // takes every form
     Prescribed, // the operand says which form the message has
     Carried,    // hands registers on, so that both sides have the same form
-    Spread,     // the same, but never of dense ones
+    Spread,     // as Carried, but never dense
 };
 
 PrecisionUse UseOfResult(const CIRInstruction& ir);
@@ -35,7 +35,7 @@ inline bool ReadsBits(const CIRInstruction& reader, uint32_t source)
     return reader.kind == IRKind::BlockTransfer && reader.Source(source).IsPacked();
 }
 
-// The registers that hold floats. What only hands values on may have been given another type.
+// The registers that hold floats, even if a phi or a move that hands them on has been given another type.
 ErrorCode FindFloats(const CIRProgram& program, CDynamicBitSet& floats);
 
 } // namespace OXA

@@ -15,7 +15,7 @@ bool IsScalarMove(const CIRInstruction& ir)
     return ir.opcode == ScalarMove || ir.opcode == ScalarMoveF64 || ir.opcode == ScalarMoveS64;
 }
 
-// What the pass looks for: without any it has nothing to do.
+// The copies that this pass looks for: a program without any doesn't need it.
 bool IsCopy(const CIRInstruction& ir)
 {
     const bool isMove =
@@ -38,8 +38,8 @@ bool IsSameMove(const CIRInstruction& a, const CIRInstruction& b)
            a.Destination(0).type == b.Destination(0).type;
 }
 
-// Instructions apply the sign of an integer with more bits than it has: the opposite of the least number is
-// greater than the largest one. Those whose results are as wide as their sources don't see it.
+// Whether the user can apply a move's signs to this type. Integers are negated with more bits than they have:
+// the opposite of the least one is positive, unless only the lowest bits are kept.
 bool TakesSignsOf(const CIRInstruction& user, IRDataType type)
 {
     constexpr IROpcode kOfLowestBits[] = {ScalarMove,   ScalarMoveS64, ScalarAddS32, ScalarMultiplyAddS32,
@@ -49,14 +49,14 @@ bool TakesSignsOf(const CIRInstruction& user, IRDataType type)
                              !IsFloat(user.Destination(0).type) && !user.Destination(0).saturate);
 }
 
-// Whether a value that goes right into the form of the second result is the same. Floats are only rounded,
-// but an integer that was packed has lost bits.
+// Whether a value stays the same when it is written in the second form at once, without the first one in
+// between. Floats are only rounded, but an integer that was packed has lost bits.
 bool ConvertsAlike(const SIRDestination& first, const SIRDestination& second)
 {
     return IsFloat(first.type) == IsFloat(second.type) && (IsFloat(first.type) || !first.IsPacked());
 }
 
-// Of a value that more instructions read, some are hardly ever moves.
+// Where more instructions read a value, they are hardly ever all the same move.
 constexpr uint32_t kMostTwins = 16;
 
 } // namespace
@@ -74,7 +74,7 @@ void CPropagateMovesPass::VisitProgram()
     program.features.Set(IRFeature::TypedMove, false);
 }
 
-// Counts its changes where it makes them.
+// Always false: changes are counted where they are made.
 bool CPropagateMovesPass::Visit(CIRInstruction& ir)
 {
     if (program.path.isVec4) {
@@ -91,8 +91,8 @@ bool CPropagateMovesPass::Visit(CIRInstruction& ir)
 
 // --- What both paths do
 
-// Gives what a move reads the modifiers of the one who reads the move. False when that one takes none, or
-// would understand them in another way.
+// Combines the modifiers of the move's source, `read`, with those that the user applies to the move's result.
+// False when the user takes none, or would apply them in another way.
 bool CPropagateMovesPass::MergeModifiers(const CIRInstruction& user, uint32_t index,
                                          const CIRInstruction& move, SIRSource& read) const
 {
@@ -115,7 +115,7 @@ void CPropagateMovesPass::RemoveUnused(CIRInstruction& move)
         Remove(move);
 }
 
-// --- One channel at a time
+// --- The scalar path
 
 void CPropagateMovesPass::ReadThroughScalarMoves(CIRInstruction& user)
 {
@@ -139,7 +139,7 @@ void CPropagateMovesPass::ReadThroughScalarMove(CIRInstruction& user, uint32_t i
     if (!read.IsRegister() || !KeepsSize(move) || result.halfPrecision || read.elementScaled ||
         source.elementScaled)
         return;
-    // A packed value becomes a dword on the way, as its type says: who reads it must read the same type.
+    // The move unpacks a value into a dword as its type says: the user must read the same type.
     const bool unpacks = read.packing != result.packing;
     const bool fits = read.elementSelected ? MayReadElement(user, index, read.element, read.swizzle)
                                            : source.span == read.span;
@@ -152,7 +152,7 @@ void CPropagateMovesPass::ReadThroughScalarMove(CIRInstruction& user, uint32_t i
     RemoveUnused(move);
 }
 
-// Such a move changes no bits; it only tells their type.
+// A typed move changes no bits; it only tells their type.
 void CPropagateMovesPass::ReadThroughTypedMove(CIRInstruction& user, uint32_t index,
                                                const CIRInstruction& move)
 {
@@ -175,8 +175,8 @@ void CPropagateMovesPass::ReadThroughTypedMove(CIRInstruction& user, uint32_t in
     SetSourceRegister(user, index, moved.reg);
 }
 
-// A move that nothing else depends on: the instruction that computes its source writes its result at once,
-// and saturates it where the move did.
+// Where only equal moves read a value, the instruction that computes it writes their result at once, and
+// saturates it where they did.
 void CPropagateMovesPass::MergeIntoDefinition(CIRInstruction& move)
 {
     const bool isPlainMove = (move.opcode == ScalarMove || move.opcode == ScalarMoveF64) &&
@@ -196,7 +196,7 @@ void CPropagateMovesPass::MergeIntoDefinition(CIRInstruction& move)
     const SIRDestination result = move.Destination(0);
     const SIRDestination old = definition->Destination(0);
     Remove(move);
-    // The others are moves of the same kind. What they read is saturated already.
+    // The remaining users are equal moves. What they read is saturated already.
     for (CIRInstruction& twin : chains.UsersOf(merged)) {
         twin.Destination(0).saturate = false;
         twin.Source(0).packing = result.packing;
@@ -210,7 +210,7 @@ void CPropagateMovesPass::MergeIntoDefinition(CIRInstruction& move)
     Rename(merged, result.reg);
 }
 
-// Messages take colours as 16-bit floats, so that they had better stay such.
+// Whether the move widens a colour that only render target writes read, which take halves as they are.
 bool CPropagateMovesPass::WidensColor(const CIRInstruction& move, const SIRDestination& half) const
 {
     const SIRDestination& result = move.Destination(0);
@@ -230,7 +230,7 @@ bool CPropagateMovesPass::MayMergeIntoDefinition(const CIRInstruction& move,
     const bool mayPack =
         result.packing == merged.packing ||
         (definition.kind == IRKind::ScalarAlu && !merged.halfPrecision && ConvertsAlike(merged, result));
-    // Integers wrapped before the move saw them.
+    // An integer has wrapped before the move saturates it.
     const bool maySaturate =
         !result.saturate ||
         (IsFloat(result.type) && definition.kind == IRKind::ScalarAlu &&

@@ -1,5 +1,5 @@
-// Removes copies: whoever reads a move reads what it copied, and a move takes over the work of the
-// instruction whose result it copies. Where none is left, the program's features say so.
+// Removes copies: the readers of a move read what it copied, or the instruction that computes its source
+// writes the move's result at once. Where no copy is left, the program's features say so.
 #pragma once
 
 #include "passes/analysis/remove_dead_code.h"
@@ -20,7 +20,7 @@ private:
                         SIRSource& read) const;
     void RemoveUnused(CIRInstruction& move);
 
-    // One channel at a time.
+    // The scalar path.
     void ReadThroughScalarMoves(CIRInstruction& user);
     void ReadThroughScalarMove(CIRInstruction& user, uint32_t index, CIRInstruction& move);
     void ReadThroughTypedMove(CIRInstruction& user, uint32_t index, const CIRInstruction& move);
@@ -42,7 +42,7 @@ private:
     bool IsPositiveMaximum(const CIRInstruction& maximum, uint32_t components) const;
     bool IsSumOfSquares(const CIRInstruction& sum) const;
 
-    Array<uint32_t> copies_; // registers that the walk left to copies
+    Array<uint32_t> copies_; // results of the copies that the walk left in place
 };
 
 } // namespace OXA

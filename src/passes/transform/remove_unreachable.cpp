@@ -31,7 +31,7 @@ const CBasicBlock* CRemoveUnreachablePass::FindDeadSuccessor(const CBasicBlock& 
     if (block.successors.Size() != 2)
         return nullptr;
     const CIRInstruction* jump = block.Instructions().Last();
-    // Channels come to the second arm of a branch from its start, not from the first one.
+    // Channels come to the second arm of a branch from its If, not from the end of the first arm.
     if (jump && jump->opcode == Else)
         return block.next;
     const bool mayLeave = jump && (jump->opcode == If || jump->opcode == LoopContinueConditional ||
@@ -51,8 +51,8 @@ const CBasicBlock* CRemoveUnreachablePass::FindDeadSuccessor(const CBasicBlock& 
     if (!isTrue)
         return nullptr;
     const bool holds = *isTrue != jump->GetPredicateInverse();
-    // Channels that pass the condition of a branch go on behind it, and so do those of a jump forwards to any
-    // label. Out of a loop and backwards they jump.
+    // Where the condition of an If or of a jump forwards to any label holds, channels go on behind it. Where
+    // that of a jump backwards or out of a loop holds, they jump.
     const bool jumps = jump->opcode != If && (jump->opcode != GotoConditional || JumpsBack(*jump));
     return block.successors[holds == jumps ? behind : 1 - behind];
 }
@@ -81,7 +81,7 @@ ErrorCode CRemoveUnreachablePass::FindReachable(const CFlowGraph& graph)
         waiting.PopBack();
         const CIRInstruction* const last = block.MayUseSubroutine() ? block.Instructions().Last() : nullptr;
         if (last && last->opcode == SubroutineReturn)
-            continue; // only to those who can call it
+            continue; // it returns behind its calls, which lead there themselves
         if (last && last->opcode == SubroutineCall && block.next)
             visit(*block.next);
         const CBasicBlock* dead = FindDeadSuccessor(block);
@@ -100,7 +100,7 @@ bool CRemoveUnreachablePass::IsReadOutside(uint32_t reg, const CBasicBlock& bloc
     return false;
 }
 
-// What others read of the instruction stays declared.
+// Removes an instruction, but declares those of its results that other blocks read.
 void CRemoveUnreachablePass::RemoveButDeclare(CBasicBlock& block, CIRInstruction& ir)
 {
     struct Declared
@@ -129,7 +129,7 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
     CFlowGraph& graph = *function.flowGraph;
     if (graph.BlockCount() < 2 || !Check(FindReachable(graph)) || reached_ == graph.BlockCount())
         return;
-    // Brackets that reachable code has opened stay, wherever they are closed.
+    // The end of a branch or loop that reachable code has opened stays, even in unreachable code.
     Array<bool> open;
     for (CBasicBlock& block : graph.Blocks()) {
         const bool isReachable = reachable_.Test(block.number);
@@ -143,8 +143,8 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
                 belongsToReachable = open.Back();
             if (ClosesBracket(current.opcode) && !open.Empty())
                 open.PopBack();
-            // The merges at a function's start have a source for each call, and the tables of an interface
-            // that is called have a place for each body.
+            // The phis at a function's start have a source for each call, and the tables of an interface that
+            // is called have a place for each body.
             const bool mustStay = current.kind == IRKind::Label || current.kind == IRKind::Declaration ||
                                   current.IsCall() || current.Has(IRTrait::SubroutineFrame) ||
                                   current.IsIndirectJump() || current.IsLabelDefinition();
@@ -155,7 +155,7 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
             RemoveButDeclare(block, current);
         }
     }
-    // Otherwise execution would go on where a join was, and run copies for no channel up to the next one.
+    // Otherwise execution would go on at a removed join, and run copies for no channel up to the next one.
     if (graph.hasGotos && Ok(Status()))
         Check(graph.ResolveJoinTargets());
 }

@@ -19,7 +19,7 @@ private:
     void RemoveButDeclare(CBasicBlock& block, CIRInstruction& ir);
 
     CDynamicBitSet reachable_; // by block number
-    uint32_t reached_ = 0;     // so many blocks
+    uint32_t reached_ = 0;     // number of reachable blocks
 };
 
 } // namespace OXA

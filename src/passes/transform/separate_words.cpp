@@ -69,7 +69,7 @@ const SWideOperation* FindOperation(const CIRInstruction& ir)
 
 bool ReadsAsItIs(const SIRSource& source) { return source.isImmediate || ReadsPlainDwords(source); }
 
-// Always runs, and writes all that it has to say into whole registers.
+// Neither predicated nor saturated, without flags and old values, and with whole dwords as operands.
 bool IsPlain(const CIRInstruction& ir)
 {
     if (ir.IsPredicated() || ir.TiedSourceCount() != 0 || ir.ExtraSourceCount() != 0 ||
@@ -177,7 +177,7 @@ void CSeparateWordsPass::KeepWhole(Value& value)
     Wait(value);
 }
 
-// Those that nobody reads, and those that are zero, need not be computed.
+// The words that must be computed: those that something reads and that aren't always zero.
 uint32_t CSeparateWordsPass::LiveWords(const Value& value) const
 {
     const SWordBits bits = bits_.Of(value.definition->Destination(0).reg);
@@ -190,7 +190,7 @@ bool CSeparateWordsPass::MaySeparate(const Value& value) const
     const bool isPair = LiveWords(value) == kBoth;
     if (round_ == WordRound::Unread && (isPair || value.read == kBoth))
         return false;
-    // Who wants the whole gets it widened again, which must spare widening something else.
+    // Readers of the whole get it widened again, which must spare widening a source of this value.
     const CIRInstruction& ir = *value.definition;
     const bool sparesSource = std::ranges::any_of(ir.Sources(), [&](const SIRSource& source) {
         return source.IsRegister() && chains.OnlyUser(source.reg) == &ir;
@@ -238,7 +238,7 @@ bool CSeparateWordsPass::FindWord(const CIRInstruction& ir, uint32_t word, Word&
             return compute(ScalarShiftRight, word, count);
         if (a[0] <= count)
             return compute(ScalarShiftLeft, 1, kWordBits - count);
-        // What comes down from the high word may not matter.
+        // The bits that come down from the high word don't matter where only the lowest byte is read.
         return count + 8 <= kWordBits && AreUsesCompatible(ir, chains) && compute(ScalarShiftRight, 0, count);
     }
     return false;
@@ -292,7 +292,7 @@ void CSeparateWordsPass::Judge()
         Judge(values_[waiting_.PopBack()]);
 }
 
-// --- Their words
+// --- The words of these values
 
 RefPtr<CIRInstruction> CSeparateWordsPass::Compute(const Value& value, IROpcode opcode, uint32_t reg) const
 {
@@ -316,7 +316,7 @@ void CSeparateWordsPass::InsertAt(const Value& value, RefPtr<CIRInstruction> add
     ir.IsPhi() ? InsertBehindPhis(*ir.block, std::move(added)) : InsertBefore(ir, std::move(added));
 }
 
-// An operation of its own for a word that nobody computes.
+// Computes a word by an operation of its own, unless that was done before.
 SIRSource CSeparateWordsPass::Add(Value& value, uint32_t word, IROpcode opcode,
                                   std::initializer_list<SIRSource> sources)
 {
@@ -422,7 +422,7 @@ void CSeparateWordsPass::Separate(CIRInstruction& split)
     Remove(split);
 }
 
-// For those that read the whole.
+// Joins the words for readers of the whole value, whose own definition goes.
 void CSeparateWordsPass::Join(Value& value)
 {
     CIRInstruction& ir = *value.definition;
@@ -440,7 +440,7 @@ void CSeparateWordsPass::Join(Value& value)
 void CSeparateWordsPass::VisitProgram()
 {
     Collect();
-    // All begins with words.
+    // Nothing falls apart without values that are joined from words.
     if (std::ranges::find(values_, Role::Joined, &Value::role) == values_.end() ||
         !Check(bits_.Find(program)))
         return;

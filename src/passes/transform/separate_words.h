@@ -1,5 +1,5 @@
-// Values of 64 bits whose words need not be together: where nobody reads the one, where the one is always
-// zero, and where both are computed apart and then read apart. What is left takes operations of 32 bits.
+// Computes values of 64 bits word by word, with operations of 32 bits, where nothing reads one of the words,
+// where one is always zero, and where both are computed apart and then read apart.
 #pragma once
 
 #include "passes/analysis/value_bits.h"
@@ -9,7 +9,7 @@ namespace OXA {
 
 enum class WordRound : uint8_t
 {
-    Unread, // only leaves out what nobody reads: pairs of words may still become whole values
+    Unread, // only leaves out unread words: pairs of words may still become whole values
     All,
 };
 
@@ -55,7 +55,7 @@ private:
     bool FindWord(const CIRInstruction& ir, uint32_t word, Word& found) const;
     uint32_t LiveWords(const Value& value) const;
 
-    // These tell what others do with a value, or what becomes of it, and have it judged again.
+    // These record how a value is read, or that it stays whole, and have it judged again.
     void Read(Value& value, uint32_t words);
     void ReadWhole(Value& value);
     void KeepWhole(Value& value);
@@ -66,7 +66,7 @@ private:
     Value* FindWords(const CIRInstruction& reader, const SIRSource& source) const;
     bool ReadsWords(const CIRInstruction& reader, uint32_t reg) const;
 
-    // --- Their words
+    // --- The words of these values
 
     void Separate(Value& value);
     void Separate(CIRInstruction& split);
@@ -74,7 +74,7 @@ private:
 
     SIRSource WordOf(Value& value, uint32_t word);
     SIRSource WordOf(const SIRSource& source, uint32_t word);
-    // The same for phis, which read no constants.
+    // The word in a register even if it is a constant, which phis can't read.
     SIRSource RegisterOf(const SIRSource& source, uint32_t word);
     SIRSource NameWord(Value& value, uint32_t word);
     SIRSource Add(Value& value, uint32_t word, IROpcode opcode, std::initializer_list<SIRSource> sources);
@@ -83,7 +83,7 @@ private:
 
     const WordRound round_;
     CValueBits bits_;
-    Array<uint32_t> places_; // of registers among the values, from 1
+    Array<uint32_t> places_; // in values_, by register and counted from 1
     Array<Value> values_;
     Array<CIRInstruction*> splits_;
     Array<uint32_t> waiting_; // values to be judged

@@ -30,7 +30,7 @@ SIRSource ResultOf(const CIRInstruction& ir, uint32_t destination)
     return source;
 }
 
-// FamA counts in a dword of a surface, where other additions work as well.
+// FamA keeps counters in a dword of a surface, where an ordinary addition works as well.
 RefPtr<CIRInstruction> AsAddition(const CIRSurfaceAccess& counter)
 {
     RefPtr<CIRInstruction> addition =
@@ -76,8 +76,8 @@ bool CSingleLaneSumsPass::SumUpSurface(CIRSurfaceAccess& access)
                             .hasPixels = access.HasPixels(),
                             .subtracts = subtracts,
                             .returnsChanged = subtracts};
-    // Of a wide dispatch the other half may be the only one that is here. Then nobody knows the place where
-    // nothing is added: no harm in a view, but a pointer may lead anywhere.
+    // In a wide dispatch, all enabled channels may be in the other half. This one then adds nothing, but to
+    // an unknown place: no harm in a view, but a pointer may lead anywhere.
     const bool isPointer = form.address == SurfaceAddress::Address64 || access.access.asksHeader;
     const bool isSafe = !isPointer || dispatchedChannels_ <= access.width;
     const bool adds =
@@ -106,7 +106,7 @@ bool CSingleLaneSumsPass::SumUpMemory(CIRMemoryMessage& message)
         return false;
     SumUp(addition);
 
-    // There the flags of all channels tell.
+    // In a wide dispatch the message is only sent if some of its channels are enabled.
     MemoryAccess access = message.access;
     access.isSingleLane = true;
     access.isPredicated = dispatchedChannels_ > message.width;
@@ -138,7 +138,7 @@ bool CSingleLaneSumsPass::HasOnePlace(const Addition& addition) const
         if (source.isImmediate || source.elementSelected)
             return true;
         const CIRInstruction* definition = DefinitionOf(source);
-        // What channels agree on for a while, they do until the block ends.
+        // Channels that agree on a value only for a while do so until the block ends.
         return definition && (definition->uniformity == kUniform ||
                               (definition->uniformity > kUniform && definition->block == addition.ir.block));
     };
@@ -179,7 +179,7 @@ SIRSource CSingleLaneSumsPass::Compute(const Addition& addition, IROpcode opcode
     return ir ? ResultOf(*ir, 0) : SIRSource();
 }
 
-// The lane that speaks for all may be disabled, and then knows no place.
+// The lane that acts for all may be disabled, and not know the place: an enabled one tells it.
 void CSingleLaneSumsPass::ReadPlaceInOneChannel(const Addition& addition)
 {
     if (!addition.hasPixels && !addition.ir.MayMissChannels())
@@ -217,8 +217,8 @@ void CSingleLaneSumsPass::SumUp(const Addition& addition)
     CIRInstruction& ir = addition.ir;
     const SIRSource data = ir.Source(addition.data);
     ReadPlaceInOneChannel(addition);
-    // Of each channel and those before it, so that the last one has it all. Pixels that only help their
-    // neighbours add nothing.
+    // The sum of each channel and those before it, so that the last one has it all. Pixels that only help
+    // their neighbours add nothing.
     const SIRSource sum =
         addition.hasPixels
             ? Compute(addition, ScalarPrefixSumMasked,
@@ -229,7 +229,7 @@ void CSingleLaneSumsPass::SumUp(const Addition& addition)
         TellChannels(addition, sum, data);
 }
 
-// What memory held, and what the channels before have added.
+// Gives each channel its answer: what memory held, and what the channels before have added.
 void CSingleLaneSumsPass::TellChannels(const Addition& addition, const SIRSource& sum, const SIRSource& data)
 {
     const SIRDestination told = addition.ir.Destination(0);
@@ -245,7 +245,7 @@ void CSingleLaneSumsPass::TellChannels(const Addition& addition, const SIRSource
     update->Destination(0) = told;
     update->Source(0) = addition.subtracts ? Negated(sum) : sum;
     update->Source(1) = answer;
-    // One that is told what it left behind has its own step in the sum.
+    // An answer from behind the subtraction includes the channel's own part of the sum.
     update->Source(2) = addition.returnsChanged ? ImmediateSource(0)
                         : addition.subtracts    ? Negated(data)
                                                 : data;

@@ -1,4 +1,4 @@
-// Lets one lane add up for all.
+// Lets one lane add to memory for all.
 #pragma once
 
 #include "passes/base/pass.h"
@@ -8,9 +8,9 @@ namespace OXA {
 class CIRMemoryMessage;
 class CIRSurfaceAccess;
 
-// Channels that add to one place in memory wait for each other there. So the sum of what they add goes out at
-// once, and each channel finds out from the answer what it would have been told by itself. Counters beside
-// buffers know no other way. Wants the uniformity of instructions.
+// Channels that add to one place in memory wait for each other there. So one message adds their sum, and each
+// channel computes from its answer what an addition of its own would have returned. Counters beside buffers
+// can't be changed in any other way. Wants the uniformity of instructions.
 class CSingleLaneSumsPass : public CPass
 {
 public:
@@ -22,16 +22,16 @@ public:
     }
 
 private:
-    // An access that adds, as all kinds have it.
+    // What surface and memory accesses that add have in common.
     struct Addition
     {
         CIRInstruction& ir;
         uint32_t firstPlace; // sources from here to the data name the place
         uint32_t data;
         uint32_t registersPerValue;
-        bool hasPixels = false; // of which only those in the header count
+        bool hasPixels = false; // the header says which of them count
         bool subtracts = false;
-        bool returnsChanged = false; // what memory holds behind the subtraction
+        bool returnsChanged = false; // the answer is what the subtraction left in memory
     };
 
     bool Visit(CIRInstruction& ir) override;

@@ -8,7 +8,7 @@ bool IsPlane(const CIRInstruction& ir)
     return ir.opcode == IROpcode::ScalarPlane && ir.Destination(0).IsRegister();
 }
 
-// Such an instruction ends the entry block, so that the inputs stand in the next one.
+// Setting the denormal mode ends the entry block, so that the inputs stand in the next one.
 bool EndsWithModeSetup(const CBasicBlock& block)
 {
     const CIRInstruction* last = block.Instructions().Last();

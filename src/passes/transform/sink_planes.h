@@ -10,8 +10,8 @@ namespace OXA {
 class CSinkPlanesPass : public CPass
 {
 public:
-    // What a reader compares with its neighbours must be there for all of them. Once uniform control flow is
-    // known, that holds wherever all channels of the thread come together.
+    // Some readers compare an input with that of neighbouring pixels, which must all compute it then. Once
+    // uniform control flow is known, that holds wherever all channels of the thread come together.
     enum class Neighbours : uint8_t
     {
         MayBeAway,

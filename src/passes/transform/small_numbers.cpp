@@ -11,7 +11,7 @@ namespace {
 
 using enum IROpcode;
 
-// Numbers of so many bits stay as they are.
+// An operation that leaves numbers of up to so many bits as they are.
 struct SKeptBits
 {
     IROpcode opcode;

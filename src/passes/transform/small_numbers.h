@@ -1,4 +1,4 @@
-// Masks and conversions of numbers that are small enough without them.
+// Removes masks and conversions of numbers that are small enough to stay the same.
 #pragma once
 
 #include "passes/analysis/remove_dead_code.h"

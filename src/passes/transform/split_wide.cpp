@@ -28,7 +28,7 @@ bool IsSplitInHalves(const CIRInstruction& ir)
            std::ranges::all_of(ir.Destinations(), isHalfOrNothing);
 }
 
-// Every channel goes its own way, and all operands fall into halves.
+// Whether no channel looks at another one, and all operands fall into halves.
 bool ConsistsOfHalves(const CIRInstruction& ir)
 {
     constexpr IRTrait kLooksAcross[] = {IRTrait::KeepsSources, IRTrait::KeepsWidth, IRTrait::WholeSources,
@@ -46,7 +46,7 @@ bool ConsistsOfHalves(const CIRInstruction& ir)
 
 } // namespace
 
-// A neighbour that joins or splits speaks for it, any other one against.
+// Each join that it reads and each split of its result speaks for halves, every other neighbour against.
 bool CSplitWidePass::PaysOff(const CIRInstruction& ir) const
 {
     int32_t votes = 0;

@@ -19,9 +19,9 @@ private:
 
     bool Visit(CIRInstruction& ir) override;
     bool PaysOff(const CIRInstruction& ir) const;
-    // Of a value that the instruction reads.
+    // The halves of a value that the instruction reads.
     Halves SplitFor(CIRInstruction& reader, const SIRSource& value);
-    // Who wants halves takes them; the whole result is made for the others.
+    // Readers that split the result get its halves; for the others these are joined.
     void HandOver(CIRInstruction& ir, const SIRDestination& result, const Halves& halves);
 };
 

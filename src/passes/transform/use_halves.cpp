@@ -15,7 +15,7 @@ namespace {
 
 bool IsDenseHalf(const SIROperand& operand) { return operand.packing == Packing::Word && operand.halfStride; }
 
-// Of a float, which is read as it is.
+// A move that changes no more than the size of a float.
 bool IsConversion(const CIRInstruction& ir)
 {
     return ir.opcode == IROpcode::ScalarMove && !ir.IsPredicated() && ir.TiedSourceCount() == 0 &&
@@ -28,7 +28,7 @@ bool ConvertsFromHalf(const CIRInstruction& ir)
     return IsConversion(ir) && IsDenseHalf(ir.Source(0)) && !ir.Destination(0).IsPacked();
 }
 
-// An input of a pixel that its two positions weigh.
+// Interpolates an input for sixteen pixels, from the numbers of its plane and the positions.
 bool IsPlane(const CIRInstruction& ir)
 {
     return ir.opcode == IROpcode::ScalarPlane && ir.width == 16 && !ir.IsPredicated() &&
@@ -54,7 +54,7 @@ bool CUseHalvesPass::Visit(CIRInstruction& ir)
 {
     if (ir.kind == IRKind::RenderTargetWrite)
         return WriteHalves(As<CIRRenderTargetWrite>(ir));
-    // Filters are of that kind, too, but return nothing by component.
+    // Filters are of the kind Sample, too, but return nothing by component.
     return ir.kind == IRKind::Sample && ir.GetResultChannels() != 0 && ReturnHalves(As<CIRSample>(ir));
 }
 
@@ -76,7 +76,7 @@ CIRInstruction* CUseHalvesPass::FindHalf(CIRInstruction& move) const
     return nullptr;
 }
 
-// Whether all who read a value make halves of it.
+// Whether all readers of a value convert it to halves. Lists these in conversions_.
 bool CUseHalvesPass::FindConversions(const CIRInstruction& ir, const SIRDestination& value)
 {
     for (CIRInstruction& reader : chains.UsersOf(value.reg))
@@ -86,7 +86,7 @@ bool CUseHalvesPass::FindConversions(const CIRInstruction& ir, const SIRDestinat
     return true;
 }
 
-// Their values are such halves by now.
+// Removes the listed conversions: the values that they read are halves by now.
 bool CUseHalvesPass::DropConversions()
 {
     for (CIRInstruction* conversion : conversions_) {
@@ -165,7 +165,7 @@ bool CUseHalvesPass::WriteHalves(CIRRenderTargetWrite& write)
 
 // --- Inputs
 
-// Of sixteen pixels, and only those whose numbers arrive with the thread.
+// Interpolates inputs of sixteen pixels in halves, if their numbers arrive with the thread.
 void CUseHalvesPass::VisitProgram()
 {
     CTidyPass::VisitProgram();
@@ -194,8 +194,8 @@ void CUseHalvesPass::VisitProgram()
     }
 }
 
-// Those of equal positions. A plane takes two native instructions in the place of three, its conversion among
-// them. But the positions take four, and each register with the numbers of two planes one.
+// Interpolates planes with equal positions in halves. Each takes two native instructions, not three with its
+// conversion. But the positions take four, and each register with the numbers of two planes one.
 void CUseHalvesPass::InterpolateInHalves(std::span<CIRInstruction* const> planes)
 {
     constexpr uint32_t kPositionMoves = 4;
@@ -223,7 +223,7 @@ void CUseHalvesPass::InterpolateInHalves(std::span<CIRInstruction* const> planes
     }
 }
 
-// Those of eight pixels come before those of the next eight. As halves, all of x come before y.
+// Positions hold x and y of eight pixels, then of the next eight. As halves, x of all pixels comes first.
 SIRSource CUseHalvesPass::ConvertPositions(const SIRSource& positions)
 {
     const uint32_t parts[] = {NewRegister(), NewRegister(), NewRegister(), NewRegister()};
@@ -240,7 +240,7 @@ SIRSource CUseHalvesPass::ConvertPositions(const SIRSource& positions)
     return halves;
 }
 
-// The registers as halves, side by side.
+// Converts the registers to halves side by side, where the program begins.
 SIRSource CUseHalvesPass::ConvertAtEntry(std::initializer_list<uint32_t> registers, uint32_t width,
                                          uint32_t count)
 {

@@ -36,8 +36,8 @@ private:
     SIRSource ConvertPositions(const SIRSource& positions);
     SIRSource ConvertAtEntry(std::initializer_list<uint32_t> registers, uint32_t width, uint32_t count);
 
-    Array<CIRInstruction*> splits_;      // of a texel
-    Array<CIRInstruction*> conversions_; // of the value at hand
+    Array<CIRInstruction*> splits_;      // of the sample's result
+    Array<CIRInstruction*> conversions_; // that read the value at hand
     Array<CIRInstruction*> planes_;      // whose results become halves
 };
 

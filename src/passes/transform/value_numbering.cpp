@@ -23,7 +23,7 @@ ErrorCode CValueTable::Reset(uint32_t instructions)
 {
     values_.Clear();
     buckets_.Clear();
-    // As many as there are values within reach: in long programs, too, they stay in the cache.
+    // As many buckets as there are values within reach: in long programs, too, they stay in the cache.
     return buckets_.Resize(std::bit_ceil(std::clamp(instructions, 1u, kFarthest)));
 }
 
@@ -92,7 +92,7 @@ void CValueNumberingPass::VisitFunction(CIRFunction& function)
         !Check(sections_.Compute(graph)))
         return;
 
-    // Only the analysis for wide programs tells which merges hold one value.
+    // Only the analysis for wide programs tells which phis hold one value.
     if (scope_ == ValueScope::Program && program.simdWidth > 16)
         for (CBasicBlock* block : graph.ForwardOrder())
             if (!Check(MergeCounters(*block)))

@@ -58,7 +58,7 @@ private:
     const ValueScope scope_;
     const bool exactTypes_;
     CValueTable values_;
-    Array<uint32_t> valuesAtEnd_; // by the numbers of blocks
+    Array<uint32_t> valuesAtEnd_; // size of the table behind each block, by the block's number
     CValueSections sections_;
 };
 

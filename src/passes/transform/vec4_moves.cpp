@@ -32,8 +32,8 @@ uint8_t WithComponent(uint8_t swizzle, uint32_t component, uint32_t read)
     return static_cast<uint8_t>((swizzle & ~(3u << 2 * component)) | read << 2 * component);
 }
 
-// Where a component of a move's result comes from, in the register that the move reads. None when it is
-// part of another one.
+// Which component of a move's source holds the given component of its result. None when it stays from an old
+// value that the source doesn't hold.
 std::optional<uint32_t> OriginOf(const CIRInstruction& move, uint32_t component)
 {
     const SIRSource& moved = move.Source(0);
@@ -42,7 +42,7 @@ std::optional<uint32_t> OriginOf(const CIRInstruction& move, uint32_t component)
     const SIRSource* old = OldValueOf(move);
     if (old && (old->reg != moved.reg || !IsPlain(moved)))
         return {};
-    return component; // or nowhere, and then any will do
+    return component; // without an old value it is undefined, and any will do
 }
 
 bool IsOldValue(const CIRInstruction& ir, uint32_t reg)
@@ -51,7 +51,7 @@ bool IsOldValue(const CIRInstruction& ir, uint32_t reg)
     return old && old->reg == reg;
 }
 
-// For an instruction that added to the result of the definition which it now replaces.
+// Lets `ir` write what the definition of its old value wrote, too, and inherit that one's old value.
 void InheritOldValue(CIRInstruction& ir, const CIRInstruction& definition)
 {
     SIRSource& old = ir.TiedSource(0);
@@ -133,7 +133,7 @@ void CPropagateMovesPass::SimplifyVec4Move(CIRInstruction& move)
 }
 
 // r1.x = a; r1.y = b, old r1.x; r2.xy = saturate(r1)
-// The instructions in front saturate what they compute, as long as nobody else reads it.
+// The definitions of r1 saturate in the move's place, as long as nothing else reads r1.
 void CPropagateMovesPass::SaturateDefinitions(CIRInstruction& move)
 {
     const uint32_t needed = GetSourceChannelsRead(move, 0);
@@ -151,7 +151,7 @@ void CPropagateMovesPass::SaturateDefinitions(CIRInstruction& move)
             definition->Destination(0).type != IRDataType::F32 ||
             definition->GetSourceDataType(0) != IRDataType::F32)
             return;
-        // The next one may only hand the components on.
+        // A later definition may read this one only as its old value.
         for (uint32_t i = 0; reader != &move && i < reader->GetRegularSourceCount(); ++i)
             if (reader->Source(i).IsRegister(reg))
                 return;
@@ -173,8 +173,8 @@ void CPropagateMovesPass::SaturateDefinitions(CIRInstruction& move)
 }
 
 // r1.x = dot(a, b); r2.z = r1.x, old r3
-// becomes r2.z = dot(a, b), old r3. Such a definition computes one value, so that it can write it anywhere,
-// unless it knows no components, or has a constant for each of them.
+// becomes r2.z = dot(a, b), old r3. A definition that writes only x can write any component in its place,
+// unless it ignores write masks or loads a constant for each component.
 bool CPropagateMovesPass::TakeOverDefinition(CIRInstruction& move)
 {
     const uint32_t reg = move.Source(0).reg;
@@ -189,10 +189,10 @@ bool CPropagateMovesPass::TakeOverDefinition(CIRInstruction& move)
         definition->channelGroup != move.channelGroup ||
         (result.saturate && definition->Destination(0).type != IRDataType::F32))
         return false;
-    // The value itself would be saturated, too.
+    // The move may keep the value itself as well, which must not be saturated.
     if (result.saturate && IsOldValue(move, reg))
         return false;
-    // Other readers go along when the value stays where it was and nothing stands in between.
+    // Other readers can read the result if the value is in x there, too, and nothing stands in between.
     const bool hasOtherReaders = chains.OnlyUser(reg) != &move;
     if (hasOtherReaders && (move.previous != definition || result.writeMask != 1 || result.saturate ||
                             OldValueOf(*definition) || IsOldValue(move, reg)))
@@ -207,7 +207,7 @@ bool CPropagateMovesPass::TakeOverDefinition(CIRInstruction& move)
         if (!definition->IsDotProduct())
             source.swizzle = ReplicateSwizzle(SwizzleComponent(source.swizzle, 0));
     }
-    // A move of bits may have no type, but what is saturated has one.
+    // A move of bits may have no type, but saturation needs one.
     replacement->Destination(0).type = definition->Destination(0).type;
     replacement->Destination(0).saturate |= definition->Destination(0).saturate;
     replacement->precise |= definition->precise;
@@ -221,7 +221,7 @@ bool CPropagateMovesPass::TakeOverDefinition(CIRInstruction& move)
     return true;
 }
 
-// Whoever reads a plain copy reads the original.
+// Lets the readers of a plain copy read the original.
 bool CPropagateMovesPass::RenameResult(CIRInstruction& move)
 {
     const SIRSource& source = move.Source(0);

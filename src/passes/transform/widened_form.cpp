@@ -23,7 +23,7 @@ enum class Form : uint8_t
 {
     None,
     Whole,  // one for all of them
-    Halves, // that, or one for eight channels and another for the others
+    Halves, // one for all, or else two for eight channels each
     Thread, // serves the thread, whatever its width
 };
 
@@ -31,7 +31,7 @@ struct FormRow
 {
     IRKind kind;
     Form form;
-    IROpcode first = IROpcode::None; // of those that have it; None: all of the kind
+    IROpcode first = IROpcode::None; // of the opcodes that have it; None: all of the kind
     IROpcode last = first;
 };
 
@@ -71,7 +71,7 @@ Form FormOf(const CIRInstruction& ir)
     return Form::None;
 }
 
-// What it adds is the sum over the thread. With two of them, the second would have the first one's part, too.
+// Adds the sum over the thread. If it went out as two, the second would add the first one's part as well.
 bool AddsForAllChannels(const CIRInstruction& ir)
 {
     return (ir.kind == IRKind::SurfaceRead || ir.kind == IRKind::SurfaceWrite) &&
@@ -83,7 +83,7 @@ bool ReadsWhole(const SIRSource& source) { return source.IsRegister() && !source
 // Words side by side fill half as many registers.
 bool IsDense(const SIROperand& operand) { return operand.IsRegister() && operand.halfStride; }
 
-// Their parts are components, with the channels of each side by side.
+// Whether the result holds one component behind the other, each with its channels side by side.
 bool AnswersByComponent(const CIRInstruction* ir)
 {
     return ir && (ir->kind == IRKind::Sample || ir->kind == IRKind::SurfaceRead);
@@ -109,7 +109,7 @@ void CSaveWidenedFormPass::VisitProgram()
     bool isWhole = Ok(Status()) && SaveDeclarations();
     for (CBasicBlock& block : graph.Blocks())
         isWhole = isWhole && SaveBlock(block);
-    // Messages in halves may answer more than anybody reads.
+    // Messages that went out as two may answer more than anything reads.
     program.savedCodeIsNeeded = program.valid.allNeeded && !hasHalves_;
     if (isWhole && SaveCopies())
         program.savedRegisterCount = program.context->registers.Bound();
@@ -117,7 +117,7 @@ void CSaveWidenedFormPass::VisitProgram()
         DropWidenedForm(program);
 }
 
-// --- What is one for the thread
+// --- What the whole thread shares
 
 void CSaveWidenedFormPass::FindSharedRegisters()
 {
@@ -275,8 +275,8 @@ bool CSaveWidenedFormPass::SaveWide(const CIRInstruction& ir, RefPtr<CIRInstruct
     return Append(std::move(wide));
 }
 
-// Eight elements are enough of a value that all channels share. Merges, which may be apart already, hand on
-// whole registers: a copy is alive only where the value was.
+// Lets the wide instruction read a value that only eight elements hold: as all are the same, one will do.
+// Phis hand on whole registers, and read a copy for all channels.
 bool CSaveWidenedFormPass::ReadShared(CIRInstruction& wide, uint32_t index)
 {
     SIRSource& source = wide.Source(index);
@@ -371,7 +371,7 @@ bool CSaveWidenedFormPass::SaveHalves(const CIRInstruction& ir)
         if (!result.IsRegister() || ir.IsScratchDestination(i))
             continue;
         const Halves parts = {halves[0]->Destination(i).reg, halves[1]->Destination(i).reg};
-        // Several components stay apart until they are split.
+        // Answers of several components stay in halves until they are split.
         if (result.span > 1 ? !Check(answers_.Insert(result.reg, parts)) : !SaveJoined(ir, result, parts))
             return false;
     }
@@ -426,7 +426,7 @@ ErrorCode RestoreWidenedForm(CIRProgram& program)
             Merge(status, block.AppendInstruction(std::move(ir)));
         });
     });
-    // They know no users. Programs that go on without "uses of values" have no step that asks for any.
+    // The chains know no uses yet. Programs without the step "uses of values" never ask for any.
     program.chains.enabled = true;
     program.savedRegisterCount = 0;
     return status;

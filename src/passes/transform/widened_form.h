@@ -16,9 +16,9 @@
 
 namespace OXA {
 
-// Keeps beside each block what its instructions are for sixteen channels. Values take two registers in place
-// of one, but for what is one for the whole thread. Some messages go out as two, for eight channels each. A
-// program with anything else that serves only eight has no such form, and is translated once more.
+// Saves with each block its instructions for sixteen channels. Values take two registers instead of one,
+// unless the whole thread shares them. Some messages go out as two, for eight channels each. A program with
+// any other instruction that serves only eight has no such form, and is translated once more.
 class CSaveWidenedFormPass : public CPass
 {
 public:
@@ -33,7 +33,7 @@ private:
     // --- Which registers the whole thread shares.
     void FindSharedRegisters();
     bool ServesThread(const CIRInstruction& ir) const;
-    // A value that is the same for all channels stays narrow only if somebody reads it so.
+    // Widens uniform values that readers want in each channel, unless one wants them in one register.
     void WidenSpreadValues();
     bool IsSpread(const CIRInstruction& ir) const;
     bool IsShared(const CIRInstruction& ir) const;
@@ -52,15 +52,15 @@ private:
 
     CBasicBlock* block_ = nullptr;
     bool hasHalves_ = false;                     // some message goes out as two
-    CDynamicBitSet shared_;                      // one register for the thread
-    CDynamicBitSet uniform_;                     // and all its elements are the same
-    Array<const CIRInstruction*> uniformValues_; // that compute once for all channels
-    HashMap<uint32_t, Halves> answers_;          // of messages that went out as two
+    CDynamicBitSet shared_;                      // registers that the whole thread shares
+    CDynamicBitSet uniform_;                     // those of them whose elements are all the same
+    Array<const CIRInstruction*> uniformValues_; // instructions that compute once for all channels
+    HashMap<uint32_t, Halves> answers_;          // halves of what messages answered that went out as two
     HashMap<uint32_t, uint32_t> copies_;         // of uniform values, for all channels
 };
 
-// Puts the saved instructions in the place of those for eight channels. The chains then tell who defines a
-// register; whoever asks for its uses calls BuildChains before.
+// Replaces the instructions for eight channels by the saved ones. The chains then know the definition of each
+// register, but not its uses: call BuildChains before asking for these.
 ErrorCode RestoreWidenedForm(CIRProgram& program);
 
 } // namespace OXA

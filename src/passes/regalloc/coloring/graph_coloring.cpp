@@ -18,8 +18,8 @@
 namespace OXA {
 namespace {
 
-// What others look for at its place stays there, and finds one when the rest has left. So does what lives as
-// short as it can: its pieces would double in each round.
+// Takes back from the spilled groups those that must lie at a fixed place, and the pieces of earlier spills:
+// to spill these again would only double them.
 ErrorCode KeepGroups(const CRegisterGroupSet& groups, const CSpillCosts& costs, const CDynamicBitSet& settled,
                      CDynamicBitSet& spilled)
 {
@@ -51,7 +51,7 @@ CGraphColoringRegisterPass::CGraphColoringRegisterPass(CIRProgram& program, cons
 void CGraphColoringRegisterPass::VisitProgram()
 {
     program.awaitsRegisters = true;
-    // Names are not unique any more.
+    // A register may have several definitions from here on.
     chains.enabled = false;
     CountChange();
     if (!Check(RenumberRegisters(program)))
@@ -69,7 +69,7 @@ void CGraphColoringRegisterPass::VisitProgram()
 
 ErrorCode CGraphColoringRegisterPass::BuildInterferences(CInterferenceGraph& graph)
 {
-    // Copies that become idle make room for others, but soon there is little left to gain.
+    // Removed copies no longer keep others from being coalesced, but soon there is little left to gain.
     constexpr uint32_t kMostWalks = 8;
     const uint32_t few = graph.registerCount / 256;
     const SGroupRules rules{isVec4_, hasHalfRegisters_, budget_.simdWidth > 16};
@@ -136,7 +136,7 @@ bool CGraphColoringRegisterPass::TryAllocate()
             MakeRoom(graph, costs, constants, coloring);
             return false;
         } else {
-            // Runs of registers got in each other's way. Those that found no place choose theirs first.
+            // Groups got in each other's way. Those that found no place choose first the next time.
             Check(coloring.AddSpilledGroups(urgent));
         }
     }
@@ -164,7 +164,7 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
         overBudget = true;
         return;
     }
-    // Scratch registers that instructions share bind their values to one another: first without that.
+    // Instructions that share scratch registers tie their values to one place: first each gets its own.
     if (coloring.spillsOrdinary && IsOn(CompileOption::SpillOnce) && !separatedScratch_ &&
         costs.scratch.CountSet() != 0) {
         separatedScratch_ = true;
@@ -172,8 +172,8 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
         return;
     }
     if (!coloring.GainsFromSpills()) {
-        // Otherwise some instruction needs more registers than there are. What it reads would leave for
-        // memory again and again, in pieces that double each time.
+        // Without shared loads more values are worth spilling. If none is, an instruction needs too many
+        // registers: spilling what it reads would go on forever, in pieces that double.
         if (!Check(SuccessIf(sharesLoads_, ErrorCode::Failure)))
             return;
         sharesLoads_ = false;
@@ -185,12 +185,12 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
     SStoredValues values;
     CDynamicBitSet spilled;
     const SSpillRequest request{.spilled = spilled, .sharesLoads = sharesLoads_};
-    // Where nobody may leave, every other round ends like this one, unless the first one joined copies.
+    // With nothing left to spill the next round would end the same, unless this one alone joined copies.
     if (!Check(spilled.CopyFrom(coloring.spilled)) || !Check(KeepGroups(graph, costs, settled_, spilled)) ||
         !Check(SuccessIf(round_ == 0 || spilled.CountSet() != 0, ErrorCode::Failure)) ||
         !Check(CSpillCode(program, graph, costs, constants, request, values).Insert()))
         return;
-    // What is left of these values lives as short as it can.
+    // What is left of the spilled values lives as short as it can: spilling it again gains nothing.
     for (uint32_t reg = 0; reg < context_.allocated; ++reg)
         if (reg >= known || spilled.Test(reg))
             Check(settled_.Set(reg));

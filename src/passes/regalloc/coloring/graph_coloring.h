@@ -27,7 +27,7 @@ public:
 
 private:
     void VisitProgram() override;
-    // Names the registers by their places when all have one.
+    // Renames the registers to their places if all have one, and returns whether they do.
     bool TryAllocate();
     ErrorCode BuildInterferences(CInterferenceGraph& graph);
     void MakeRoom(const CInterferenceGraph& graph, const CSpillCosts& costs,

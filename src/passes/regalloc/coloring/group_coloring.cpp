@@ -31,8 +31,8 @@ ErrorCode CGroupColoring::Run(const CSparseSet& urgent)
     return status;
 }
 
-// Where the payload of the thread reaches into that of the last message, values that are still needed then
-// must not stay there.
+// The payload of the last message may overlap the inputs of the thread. Inputs that are still needed while it
+// is written are spilled.
 ErrorCode CGroupColoring::SpillOverlappedInputs()
 {
     ErrorCode status = ErrorCode::Success;
@@ -77,7 +77,7 @@ ErrorCode CGroupColoring::PlaceFixedGroups()
         const SRegisterGroup& group = graph_.Group(i);
         if (group.count == 0 || places[group.first] == unplaced_)
             continue;
-        // Registers that belong to the payload, and others that would have to lie behind it.
+        // The group begins in the thread's payload, and the rest of it would have to lie behind that.
         if (places[group.End() - 1] == unplaced_)
             return ErrorCode::Failure;
         Merge(status, fixed_.Insert(i));
@@ -137,8 +137,8 @@ ErrorCode CGroupColoring::SortGroups()
     return status;
 }
 
-// A group that has a place whatever its neighbours get goes last, which frees others. When there is none,
-// the one with the fewest neighbours may still be lucky.
+// Groups that find a place whatever their neighbours get choose last, so that the others needn't count them.
+// When there is none, the one with the least demand comes next, for it may still be lucky.
 ErrorCode CGroupColoring::OrderGroups()
 {
     ErrorCode status = ErrorCode::Success;

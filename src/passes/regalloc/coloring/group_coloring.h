@@ -21,16 +21,16 @@ public:
     // Urgent groups choose their places first, the last one of them before the others.
     ErrorCode Run(const CSparseSet& urgent);
 
-    // By register; that of a spilled one means nothing.
+    // By register; the place of a spilled one means nothing.
     Array<uint32_t> places;
     uint32_t registersUsed = 0;
     CDynamicBitSet spilled;
     bool spillsOrdinary = false;
     bool spillsExtra = false;
     bool HasSpills() const { return spillsOrdinary || spillsExtra; }
-    // Whether what was spilled may leave its registers.
+    // Whether all that was spilled may leave its registers.
     bool MayGoOn() const;
-    // Whether any of it would then take fewer.
+    // Whether any spilled value would take fewer registers in memory.
     bool GainsFromSpills() const;
     ErrorCode AddSpilledGroups(CSparseSet& groups) const;
 
@@ -77,7 +77,7 @@ private:
     CSparseSet waiting_;
     Array<Link> links_;            // by group
     Array<uint32_t> firstWaiting_; // by demand
-    uint32_t leastDemand_ = 0;     // nobody waits with less
+    uint32_t leastDemand_ = 0;     // no waiting group has less
     Array<uint32_t> free_;
     Array<uint32_t> order_; // the last group gets its place first
 };

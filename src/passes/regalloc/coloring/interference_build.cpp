@@ -17,7 +17,7 @@ public:
 
     void EndInstruction() override { EndStage(); }
 
-    // In order; of one native instruction the reads come first.
+    // In the order of the native instructions; the reads of each come before its writes.
     Array<SChannelAccess> all;
     ErrorCode status = ErrorCode::Success;
 
@@ -115,7 +115,7 @@ void CInterferenceBuilder::VisitBlock(const CIRFunction& function, const CBasicB
             return;
         Visit(ir);
     }
-    // What a program gets from outside is there at the same time, whether or not anybody defines it.
+    // Registers that are alive when the program starts interfere, whether or not an instruction writes them.
     if (&block == function.flowGraph->entry && function.isMain)
         for (const CSparseSet* live : {&live_, &liveExtra_})
             for (const uint32_t reg : *live)
@@ -151,7 +151,7 @@ void CInterferenceBuilder::Visit(const CIRInstruction& ir)
     ForEachCallResult(program_, ir, [this](uint32_t reg) { LiveSetOf(reg).Remove(ClassOf(reg)); });
     InsertSources(ir);
     InsertCalleeReads(ir);
-    // Some code serves sixteen channels in two parts.
+    // Code for 16 channels may run in two parts, the first of which writes before the second one reads.
     if (ir.IsMultiRegisterMove() || ir.width == 16)
         ConnectOverlaps(ir);
 }
@@ -168,7 +168,7 @@ void CInterferenceBuilder::InsertSourcesReadLate(const CIRInstruction& ir)
         InsertSources(ir);
         return;
     }
-    // Old values of components come last, over whatever the code computed in the meantime.
+    // Tied sources are read last, to put old components back over what the code computed meanwhile.
     for (uint32_t i = 0; i < ir.TiedSourceCount(); ++i)
         Insert(live_, ir.TiedSource(i));
     // The second eight channels read the element when the first have got their results.
@@ -236,7 +236,7 @@ void CInterferenceBuilder::ConnectStages(const CIRInstruction& ir, const CStaged
     }
 }
 
-// A register that is written before a later one of the source is read can't be that one.
+// A destination register that is written before a later source register is read interferes with it.
 void CInterferenceBuilder::ConnectOverlaps(const CIRInstruction& ir)
 {
     for (const SIRDestination& destination : ir.Destinations()) {
@@ -251,8 +251,8 @@ void CInterferenceBuilder::ConnectOverlaps(const CIRInstruction& ir)
     }
 }
 
-// The call notes where to return in a register that it names as a source, whatever channels run it. What the
-// function writes needs no look here: all that is alive behind the call is so at the end of the function.
+// A call writes its return address to a register that it names as a source, whatever channels run it. The
+// callee's own writes are seen there: what is alive behind the call is alive at the end of the function.
 void CInterferenceBuilder::ConnectReturnAddress(const CIRInstruction& ir)
 {
     if (!FindCallee(program_, ir))

@@ -14,16 +14,16 @@ class CStagedAccesses;
 class CInterferenceBuilder
 {
 public:
-    // With footprints, channels that follow another branch keep what they have: their values interfere
-    // unless the writes here leave their channels alone.
+    // With footprints, what an instruction writes interferes with values that channels in another branch
+    // still need, unless the write leaves these channels alone.
     CInterferenceBuilder(const CIRProgram& program, CInterferenceGraph& graph,
                          const CRegisterFootprints* footprints)
         : program_(program), graph_(graph), footprints_(footprints)
     {
     }
 
-    // Needs the live registers of the program. Finds more the more often it runs with registers that
-    // became one meanwhile: fewer of them interfere.
+    // Needs the live registers of the program. Finds fewer interferences after copies were coalesced, so that
+    // it is worth another run.
     ErrorCode Run();
 
 private:
@@ -56,13 +56,13 @@ private:
     const CRegisterFootprints* const footprints_;
     ErrorCode status_ = ErrorCode::Success;
 
-    // By the register that stands for a class.
+    // Registers alive at the instruction at hand, named by those that stand for their classes.
     CSparseSet live_;
     CSparseSet liveExtra_;
     CSparseSet elsewhere_; // alive in channels that follow another branch
     CSparseSet elsewhereExtra_;
-    CWaitingRegisters waiting_; // what changes these two
-    // Of each register that the instruction writes: the one that it may share its place with.
+    CWaitingRegisters waiting_; // keeps elsewhere_ and elsewhereExtra_ up to date
+    // For each register that the instruction writes: the source register whose place it may take, or kNoTie.
     Array<uint32_t> ties_;
 };
 

@@ -66,7 +66,7 @@ ErrorCode CInterferenceGraph::ForgetNeighbours()
     return neighbours_.Size() < GroupCount() ? neighbours_.Resize(GroupCount()) : ErrorCode::Success;
 }
 
-// Of a register of the neighbour from one of the group that asks, counted from the first ones.
+// Notes the distance between two registers that interfere, each counted from the first one of its group.
 ErrorCode CInterferenceGraph::NoteNeighbour(uint32_t other, int32_t distance)
 {
     Neighbour& neighbour = neighbours_[other];
@@ -78,7 +78,7 @@ ErrorCode CInterferenceGraph::NoteNeighbour(uint32_t other, int32_t distance)
     return touched_.Insert(other);
 }
 
-// With the number of places that either of the two groups can take away from the other.
+// Visits the noted neighbours, each with the number of places that the two groups can take from each other.
 template <class Visitor>
 void CInterferenceGraph::ForEachNoted(Visitor visit)
 {
@@ -121,7 +121,7 @@ ErrorCode CInterferenceGraph::ComputeDegrees()
 
 ErrorCode CInterferenceGraph::RemoveGroup(uint32_t group, const CSparseSet& waiting)
 {
-    // A group has many neighbours, of which in the end hardly one waits.
+    // A group has many neighbours, of which in the end hardly one waits: then the waiting groups are tested.
     constexpr uint32_t kFewToAsk = 32;
     const auto forget = [this](uint32_t other, uint32_t places) {
         SRegisterGroup& neighbour = Group(other);
@@ -186,8 +186,8 @@ ErrorCode CInterferenceGraph::CollectCandidates(uint32_t index, const SRegisterP
         Array<uint32_t>& occupants = candidate.occupants;
         if (!occupants.Empty() && occupants.Back() == other)
             return;
-        // Moving is simple only for neighbours that don't care about each other, and hardly works out for
-        // many.
+        // Each occupant looks for a new place by itself, so that no two may interfere. With many it hardly
+        // works out.
         constexpr uint32_t kMostToMove = 32;
         if (candidate.canMoveThem)
             candidate.canMoveThem = !eviction.fixedGroups.Contains(other) && occupants.Size() < kMostToMove &&
@@ -211,7 +211,7 @@ ErrorCode CInterferenceGraph::CollectCandidates(uint32_t index, const SRegisterP
     return status;
 }
 
-// Places the group there when all of them find other places.
+// Places the group at this start if all neighbours that lie there find other places.
 ErrorCode CInterferenceGraph::MoveNeighbours(const SRegisterGroup& group, uint32_t start,
                                              const SRegisterPlaces& file, const Array<uint32_t>& neighbours,
                                              bool& placed)
@@ -236,8 +236,8 @@ ErrorCode CInterferenceGraph::MoveNeighbours(const SRegisterGroup& group, uint32
 ErrorCode CInterferenceGraph::PlaceWithNeighbours(const SRegisterGroup& group, const SRegisterPlaces& file,
                                                   const Array<Candidate>& candidates, bool& placed)
 {
-    // Values that live long are in everybody's way, and looking for their places takes longest. Only where
-    // nothing else helps, they are asked once more.
+    // Groups that live long are in the way of most others, and searches for their places take longest. Those
+    // that found none before are tried again only when nothing else helps.
     ErrorCode status = ErrorCode::Success;
     const auto isHemmedIn = [this](uint32_t occupant) { return hemmedIn_.Contains(occupant); };
     for (const bool asksAll : {false, true})
@@ -263,7 +263,7 @@ ErrorCode CInterferenceGraph::PlaceWithEviction(uint32_t index, const SRegisterP
     if (!Ok(status) || placed)
         return status;
 
-    // A group that gains nothing from being spilled takes the place of any other.
+    // A group that gains nothing from being spilled may evict any others that do.
     constexpr float kAnything = std::numeric_limits<float>::infinity();
     float cheapest = SpillCost(group, eviction.unspillable).value_or(kAnything);
     uint32_t winner = candidates.Size();

@@ -19,7 +19,7 @@ public:
     }
     ErrorCode Initialize() override;
 
-    // Most neighbours are found many times, so only one of the two gets to know the other at once.
+    // Most pairs are found many times, so only the row of the higher register gets them at first.
     void AddNeighbour(uint32_t reg, uint32_t other) { rows_.Add(std::max(reg, other), std::min(reg, other)); }
     void CompleteInterferences() { rows_.CompletePairs(); }
     void ClearInterferences() { rows_.Clear(); }
@@ -29,15 +29,15 @@ public:
 
     // How many places the neighbours of each group can take away from it.
     ErrorCode ComputeDegrees();
-    // Those of its neighbours that still wait for a place no longer count it.
+    // Takes the group out of the degrees of its neighbours, at least of those that still wait for a place.
     ErrorCode RemoveGroup(uint32_t group, const CSparseSet& waiting);
-    // Those that the last call met, and maybe others.
+    // The neighbours whose degrees the last RemoveGroup changed.
     const CSparseSet& LastNeighbours() const { return touched_; }
 
-    // Of a register, relative to the others; nothing for a group whose registers are all in the set.
+    // What spilling the group costs, relative to its degree; no value if all its registers are unspillable.
     static std::optional<float> SpillCost(const SRegisterGroup& group, const CDynamicBitSet& unspillable);
 
-    // Makes room for searches up to the limit, which have no way to tell that memory ran out.
+    // Allocates memory for searches up to the limit, which have no way to tell that it ran out.
     ErrorCode PrepareSearch(uint32_t limit)
     {
         hemmedIn_.Clear();
@@ -47,14 +47,14 @@ public:
     uint32_t FindFreeRegister(const SRegisterGroup& group, const SRegisterPlaces& file,
                               const SRegisterSearch& search);
 
-    // For a group that fits nowhere: moves its neighbours (not the fixed ones), or else spills those of
-    // one place when that is cheaper than the group itself.
+    // Places a group that fits nowhere: moves neighbours that are in its way (not the fixed ones), or else
+    // spills those at one start if that is cheaper than spilling the group itself.
     struct Eviction
     {
         bool mayMove = false;
         const CSparseSet& fixedGroups;
         const CDynamicBitSet& unspillable; // registers
-        CDynamicBitSet& spilled;           // takes the registers
+        CDynamicBitSet& spilled;           // gets what is spilled
         bool& spilledSome;
     };
     ErrorCode PlaceWithEviction(uint32_t group, const SRegisterPlaces& file, const Eviction& eviction);
@@ -82,11 +82,11 @@ private:
 
     CObjectAllocator& pool_;
     InterferenceRows rows_;
-    // Scratch, by group: how far its registers lie from the group that asks.
+    // By group: the range of distances that NoteNeighbour was told. Valid for those in touched_.
     Array<Neighbour> neighbours_;
     CSparseSet touched_;
     Array<uint8_t> blocked_; // by place
-    CSparseSet hemmedIn_;    // groups that had no other place to go to when somebody last asked
+    CSparseSet hemmedIn_;    // groups that found no other place when they were last asked to move
 };
 
 } // namespace OXA

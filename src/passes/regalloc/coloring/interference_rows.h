@@ -9,8 +9,8 @@
 namespace OXA {
 
 // Registers that are alive at the same time have numbers close to each other, but for a few that live long.
-// So the square of all bits is cut into small ones, of which only those exist that have edges. The space that
-// they take grows with the program, not with its square.
+// So the bit matrix is cut into small squares, of which only those with edges exist: the memory grows with
+// the program, not with its square.
 class InterferenceRows
 {
 public:
@@ -19,7 +19,7 @@ public:
     InterferenceRows& operator=(const InterferenceRows&) = delete;
     ~InterferenceRows() { Free(); }
 
-    // No edges; whatever there was is gone.
+    // Drops all edges, and makes room for this many registers.
     ErrorCode Reset(CObjectAllocator& pool, uint32_t registers);
     void Clear();
 
@@ -28,9 +28,9 @@ public:
         const Square* square = Find(reg, other);
         return square && (square->rows[reg % kSide] >> (other % kSide) & 1) != 0;
     }
-    // Whether the register has neighbours from a number up to below another.
+    // Whether the register has neighbours from one number up to below another.
     bool TestRange(uint32_t reg, uint32_t from, uint32_t to) const;
-    // Without memory the pool says so, and the edge is left out.
+    // When memory runs out, the pool's status says so, and the edge is left out.
     void Add(uint32_t reg, uint32_t other)
     {
         if (Square* square = FindOrAdd(reg, other))
@@ -42,7 +42,7 @@ public:
             square->rows[reg % kSide] &= ~(uint64_t{1} << (other % kSide));
     }
 
-    // Every register becomes a neighbour of those below its number that are in its row.
+    // Adds each edge that only the row of its higher register has to the row of the lower one.
     void CompletePairs();
 
     // The neighbours of one register become those of another.
@@ -91,7 +91,7 @@ private:
     }
     Square* AddSquare(uint32_t reg, uint32_t other);
 
-    // With the first number that each square has.
+    // Visits the squares in the register's row, each with the number of its first column.
     template <class Visit>
     void ForEachSquareFrom(uint32_t reg, uint32_t from, Visit visit) const
     {

@@ -12,7 +12,7 @@
 namespace OXA {
 namespace {
 
-// Under the same channels, and with the same plans for other widths.
+// Lets an instruction run for the phi's channels, with the same plans for other widths.
 void ServeLike(const CIRInstruction& phi, CIRInstruction& ir)
 {
     ir.sourceIndex = phi.sourceIndex;
@@ -40,7 +40,7 @@ const CBasicBlock* FindOnlyPredecessor(const CBasicBlock& block)
 
 void CIsolatePhisPass::VisitProgram()
 {
-    // They spare most copies, which would take the allocators far longer than this.
+    // Lifetimes spare most copies, which would take the allocators far longer than finding them.
     const bool mayFindLifetimes = program.context && program.valid.dominators;
     if (mayFindLifetimes && !program.valid.liveness)
         Check(FindLifetimes(program, {.count = program.context->registers.Bound()}));
@@ -63,7 +63,7 @@ void CIsolatePhisPass::VisitProgram()
             CopyFlags(*ir);
 }
 
-// All that some instructions ask for is found on one way through the program.
+// Collects all that the pass has to know of the instructions in one walk over the program.
 void CIsolatePhisPass::NoteInstructions(CBasicBlock& block)
 {
     uint32_t position = 0;
@@ -83,17 +83,17 @@ void CIsolatePhisPass::NoteInstructions(CBasicBlock& block)
 void CIsolatePhisPass::VisitFunction(CIRFunction& function)
 {
     CMergeWebs webs(program, reads_);
-    // More come on the way.
+    // Listed first, for isolating them adds others.
     Array<CIRPhi*> phis;
     for (CBasicBlock& block : function.flowGraph->Blocks()) {
         webs.AddMerges(block);
         for (CIRPhi& phi : block.Phis())
             Check(phis.PushBack(&phi));
     }
-    Check(webs.Status()); // merges may name a web that there was no memory for
+    Check(webs.Status()); // phis may name a web that there was no memory for
     behindPhis_ = nullptr;
     apart_.Clear();
-    uint32_t count = 0; // of those that change
+    uint32_t count = 0; // of phis that change
     for (CIRPhi* phi : phis) {
         const uint32_t known = apart_.Size();
         if (Ok(Status()))
@@ -115,8 +115,8 @@ void CIsolatePhisPass::VisitFunction(CIRFunction& function)
         VisitCalls(function);
 }
 
-// Merges where a function starts have a value for every call of it, thousands maybe. So the chains forget and
-// learn these uses once, not with each call.
+// Phis at the start of a function have a source for every call of it, maybe thousands. So the chains forget
+// and learn these uses once, not with each call.
 void CIsolatePhisPass::VisitCalls(const CIRFunction& function)
 {
     HashMap<uint64_t, CIRFunction*> callees;
@@ -147,8 +147,8 @@ void CIsolatePhisPass::VisitCalls(const CIRFunction& function)
         Check(chains.Register(*phi));
 }
 
-// In front of all ways on which the merge gets the value, and of loops around them, as switches are: there
-// the copy would run in each round. Null where one copy does anyway.
+// The block where one copy serves all ways on which the phi gets the value. It lies in front of loops around
+// them, as switches are, which would repeat the copy. Null where one copy does anyway.
 CBasicBlock* CIsolatePhisPass::FindBlockAhead(const CIRPhi& phi, uint32_t value) const
 {
     const CBasicBlock& block = *phi.block;
@@ -178,9 +178,9 @@ CBasicBlock* CIsolatePhisPass::FindBlockAhead(const CIRPhi& phi, uint32_t value)
     return copies > 1 && ahead && mayStandIn(*ahead) ? ahead : nullptr;
 }
 
-// Variables that begin alike are one value, which arrives from hundreds of cases at the merges of all of
-// them. One copy for each merge, in front of the cases, takes the place of one in every case. True if there
-// are any.
+// Variables that start with the same value share its register, which arrives from hundreds of cases at the
+// phis of all of them. One copy for each phi, in front of the cases, takes the place of one in every case.
+// Returns whether there are any.
 bool CIsolatePhisPass::CopyAheadOf(CBasicBlock& block)
 {
     if (!CMergeWebs::IsCrowded(block))
@@ -218,7 +218,7 @@ bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& ir)
 }
 
 // Blocks of memory are found by the first channel's address, also in functions that others have called
-// without it. So it gets the arguments of every call, unless it may wait there for its own.
+// without it. So it gets the arguments of every call, but in recursive functions it may still need its own.
 void CIsolatePhisPass::MarkArgumentsForAll(const CIRFunction& function)
 {
     const auto isReadForAll = [this](const CIRInstruction& phi) {
@@ -235,7 +235,7 @@ void CIsolatePhisPass::MarkArgumentsForAll(const CIRFunction& function)
     for (CIRPhi& phi : function.flowGraph->entry->Phis())
         if (!phi.HasPhiMark() && isReadForAll(phi))
             mark(phi);
-    // Callers may have them from their own.
+    // Callers may pass on arguments of their own.
     while (Ok(Status()) && !marked.Empty())
         for (const SIRSource& source : marked.PopBack()->AllSources())
             if (CIRInstruction* value = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
@@ -243,14 +243,14 @@ void CIsolatePhisPass::MarkArgumentsForAll(const CIRFunction& function)
                 mark(*value);
 }
 
-// A merge may hand its value on to others, in loops also to those that stand before it.
+// A phi may hand its value on to other phis, in loops also to earlier ones.
 void CIsolatePhisPass::MarkMergesOf(const CIRInstruction& value)
 {
     Array<const CIRInstruction*> holders;
     Check(holders.PushBack(&value));
     while (Ok(Status()) && !holders.Empty()) {
         const CIRInstruction& holder = *holders.PopBack();
-        const bool isAnswer = holder.kind == IRKind::ComputeMessage; // of which only parts are merged
+        const bool isAnswer = holder.kind == IRKind::ComputeMessage; // of which phis only get parts
         for (const SIRDestination& result : holder.AllDestinations()) {
             if (!result.IsRegister())
                 continue;
@@ -266,8 +266,8 @@ void CIsolatePhisPass::MarkMergesOf(const CIRInstruction& value)
     }
 }
 
-// Some flags of a compare come along from the register that held them before, those of all channels at
-// once. Channels that have left the loop would lose what they got in an earlier round.
+// A compare for some channels copies the other flags from an older register, those of all channels at once.
+// Channels that have left the loop would lose the flags that they got in an earlier round.
 bool CIsolatePhisPass::LeavesLoopInParts(const CIRInstruction& ir) const
 {
     if (ir.TiedExtraSourceCount() == 0 || GetBlockLoopDepth(*ir.block) == 0)
@@ -304,8 +304,8 @@ void CIsolatePhisPass::FindValuesApart(CIRPhi& phi, CMergeWebs& webs)
         }
 }
 
-// One value often arrives from several breaks of a loop, each right behind the other. Its first copy does for
-// all.
+// Whether the copy for the source before serves this one as well: a value often arrives from several breaks
+// of a loop, each right behind the other.
 bool CIsolatePhisPass::LeavesBehind(const SValueApart& before, const SValueApart& value)
 {
     const CBasicBlock& first = *value.phi->block->predecessors[before.source];
@@ -314,7 +314,7 @@ bool CIsolatePhisPass::LeavesBehind(const SValueApart& before, const SValueApart
            FindOnlyPredecessor(next) == &first && !IsBareLoopEnd(first) && !IsBareLoopEnd(next);
 }
 
-// From a loop's end, the next merges take the value elsewhere.
+// Whether the result needs no copy. From a loop's end, the next phis take it elsewhere.
 bool CIsolatePhisPass::KeepsPlace(const CIRPhi& phi, const CMergeWebs& webs)
 {
     return webs.KeepsResult(phi) || IsBareLoopEnd(*phi.block);
@@ -345,7 +345,7 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const 
         InsertCopy(phi, block, FindPlaceBehindPhis(block), result, phi.Destination(0).reg);
 }
 
-// Copies for the merges before stand there already.
+// Copies for earlier phis stand there already, and the next one goes in front of them.
 CIRInstruction* CIsolatePhisPass::FindPlaceBehindPhis(const CBasicBlock& block)
 {
     if (!behindPhis_ || behindPhis_->block != &block)
@@ -367,7 +367,7 @@ void CIsolatePhisPass::IsolateArguments(CIRSubroutine& call, const CIRFunction& 
     }
 }
 
-// In place of their declarations, as far as somebody reads them.
+// Copies replace the declarations of the call's results, as far as these are read.
 void CIsolatePhisPass::CopyResults(const CIRSubroutine& call, const CIRFunction& callee)
 {
     uint32_t output = callee.registers.firstOutputName;
@@ -409,7 +409,7 @@ void CIsolatePhisPass::CopyAtEnd(const CIRPhi& phi, const SCopy& wanted)
     }
 }
 
-// Lets the predecessors of a block copy the value, each on its way.
+// Lets the predecessors of a bare loop end copy the value, each on its way.
 void CIsolatePhisPass::MergeAtPhi(const CIRPhi& phi, const SCopy& copy)
 {
     const BlockEdges& predecessors = copy.block->predecessors;
@@ -453,14 +453,14 @@ void CIsolatePhisPass::InsertCopy(const CIRInstruction& phi, CBasicBlock& block,
                                   uint32_t to, uint32_t from)
 {
     CountChange();
-    // Where nobody has written the value, as at early returns, any will do.
+    // Where the value was never written, as at early returns, any will do.
     const CIRInstruction* const definition = chains.Definition(from);
     if (definition && definition->Has(IRTrait::Undefined)) {
         Check(SuccessIf(block.InsertDeclarationBefore(place, to, phi.Destination(0).span, definition->opcode),
                         ErrorCode::OutOfMemory));
         return;
     }
-    // Those for one merge differ in their registers only.
+    // Copies for one phi differ in their registers only.
     if (copiedPhi_ == &phi) {
         RefPtr<CIRInstruction> copy = lastCopy_->Clone();
         if (copy) {

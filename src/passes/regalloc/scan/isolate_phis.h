@@ -1,7 +1,7 @@
 // Takes phis apart from the rest of the program: each gets registers of its own, which copies fill at
-// the ends of its predecessors and read behind it. None of them is alive while another one of the same merge
-// is, so an allocator may give them one register; most copies then become idle. There is none where a value
-// plainly meets no other one of its merge.
+// the ends of its predecessors and read behind it. No two registers of a phi are alive at the same time, so
+// an allocator may make them one; most copies then become idle. Values that can share a register with the phi
+// anyway (see CMergeWebs) get no copy.
 #pragma once
 
 #include "passes/base/pass.h"
@@ -12,13 +12,13 @@ namespace OXA {
 class CIRSubroutine;
 class CIRPhi;
 
-// Jumps that start the next round of a loop land on its end, past whatever would stand in front of that.
+// Whether a loop's end has no place for copies: jumps to the next round would land behind them.
 bool IsBareLoopEnd(const CBasicBlock& block);
 
 // The block that all channels come from; null where they have several ways.
 const CBasicBlock* FindOnlyPredecessor(const CBasicBlock& block);
 
-// How many channels the copies for a merge write.
+// How many channels the copies for a phi write.
 uint32_t CopyWidth(const CIRProgram& program, const CIRInstruction& phi);
 
 class CIsolatePhisPass : public CPass
@@ -64,24 +64,24 @@ private:
     static bool KeepsPlace(const CIRPhi& phi, const CMergeWebs& webs);
     void Isolate(CIRPhi& phi, std::span<SValueApart> apart, const CMergeWebs& webs);
     void VisitCalls(const CIRFunction& function);
-    // The values that a call brings to the merges where its function starts.
+    // Copies the arguments of a call for the phis at the start of its function.
     void IsolateArguments(CIRSubroutine& call, const CIRFunction& callee);
     void CopyResults(const CIRSubroutine& call, const CIRFunction& callee);
     void CopyAtEnd(const CIRPhi& phi, const SCopy& copy);
     void MergeAtPhi(const CIRPhi& phi, const SCopy& copy);
-    // The new register holds what the old one does, or the other way round.
+    // Copies a value to a register of the phi, or from there.
     void InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                     uint32_t from);
     CIRInstruction* FindPlaceBehindPhis(const CBasicBlock& block);
 
     CMergeWebs::SReads reads_;
-    Array<CIRInstruction*> flagWriters_; // that keep the flags of some channels; without copies
+    Array<CIRInstruction*> flagWriters_; // that keep the flags of some channels; no copies among them
     const CIRInstruction* copiedPhi_ = nullptr;
-    const CIRInstruction* lastCopy_ = nullptr; // for it
-    CIRInstruction* behindPhis_ = nullptr;     // of the block where somebody asked last
-    Array<SCopy> copies_;                      // that are still to come
+    const CIRInstruction* lastCopy_ = nullptr; // for that phi
+    CIRInstruction* behindPhis_ = nullptr;     // where FindPlaceBehindPhis found its last place
+    Array<SCopy> copies_;                      // still to be inserted
     Array<SValueApart> apart_;                 // in the order of their phis
-    bool passesMergesBy_ = false; // copies read what others merge, which may have no other reader
+    bool passesMergesBy_ = false; // copies read a phi's sources, not its result, which may lose its readers
 };
 
 } // namespace OXA

@@ -23,7 +23,7 @@ namespace OXA {
 namespace {
 
 constexpr uint32_t kMostOrders = 10;  // in which groups choose their places
-constexpr uint32_t kMostHomeless = 8; // where more find none, another order hardly helps
+constexpr uint32_t kMostHomeless = 8; // where more groups find no place, another order hardly helps
 
 } // namespace
 
@@ -39,7 +39,7 @@ bool CLinearScanRegisterPass::HasSpilled() const { return context_.scratch.spill
 void CLinearScanRegisterPass::VisitProgram()
 {
     program.awaitsRegisters = true;
-    // Names are not unique any more.
+    // From here on, register names are not unique.
     chains.enabled = false;
     CountChange();
     if (!Check(RenumberRegisters(program)))
@@ -83,7 +83,7 @@ void CLinearScanRegisterPass::NameClasses(const UnionFind& classes)
     });
 }
 
-// The next allocator chooses anew which copies to join and which values have to leave.
+// Restores the program: the next allocator chooses anew which copies to join and which values to spill.
 void CLinearScanRegisterPass::TakeBack()
 {
     context_.scratch.spills = spillsBefore_;
@@ -113,7 +113,7 @@ void CLinearScanRegisterPass::RestoreNotedProgram()
             if (ir.block) {
                 removeUpTo(&ir);
                 at = ir.next;
-            } else { // nobody read its result
+            } else { // it was removed, for its result was not read
                 Check(block.InsertInstructionBefore(at, std::move(*next)));
             }
         }
@@ -144,8 +144,8 @@ ErrorCode CLinearScanRegisterPass::FindRanges(CRegisterFootprints* footprints, C
     return status;
 }
 
-// The ranges of values that are alive all over a long program take many seconds. Where no memory has room for
-// half of them, whatever copies may share, that is known before. Constants are loaded again.
+// Gives a long program up before its live ranges take many seconds, where registers and memory lack room for
+// even half of the values at some block's end. Copies may share theirs, and constants are loaded again.
 ErrorCode CLinearScanRegisterPass::CheckLongBlockEnds(const CLiveRanges& ranges) const
 {
     const WordSet* most = nullptr;
@@ -168,8 +168,8 @@ ErrorCode CLinearScanRegisterPass::CheckLongBlockEnds(const CLiveRanges& ranges)
     return Ok(status) ? SuccessIf(highest / 2 <= room, ErrorCode::Failure) : status;
 }
 
-// A bank has so few free places that samples would take turns in them. Each would wait for the results of an
-// earlier one then, which takes far longer than a read of one bank.
+// Results of samples get no bank, for they would take turns in its few free places. Each sample would wait
+// for an earlier one then, which takes far longer than two reads from one bank.
 ErrorCode CLinearScanRegisterPass::BalanceBanks(CLiveRanges& ranges, uint32_t bankDivisor)
 {
     const ErrorCode status = BalanceGroupBanks(ranges, context_.registers.base, bankDivisor);
@@ -204,7 +204,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         rules.rotatesBehindSamples = true;
     }
     rules.keepsPlaces = HasSpilled();
-    // Otherwise the values meet others than those that they made room for.
+    // Otherwise groups would miss the places that were cleared for them.
     if (movingRounds_ != 0 || rules.keepsPlaces) {
         rules.balancesBanks = rules.rotates = false;
         rules.repacks = true;
@@ -217,8 +217,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         return Outcome::Placed;
     const bool lacksFlags = std::ranges::any_of(
         urgent, [&](uint32_t group) { return ranges.Group(group).space == RegisterSpace::Second; });
-    // Instead of analysing a long program again for each value that might make room, another kernel has to
-    // do.
+    // A long program would be analysed again for each value that makes room: another kernel has to do.
     if (isLong && isOptional && urgent.Size() > kMostHomeless && !lacksFlags)
         return Outcome::GaveUp;
     // A long program is not coloured, but translated again where it may not spill.
@@ -226,7 +225,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     if (!Ok(Status()) || (onlyPlaces && !isLastChance && !SpillsBest(alive)))
         return Outcome::GaveUp;
     NameClasses(ranges.classes);
-    // A single block did without them so far.
+    // A single block did without lifetimes so far.
     if (isSingleBlock && !Check(FindLifetimes(program, {context_.allocated, true})))
         return Outcome::GaveUp;
     if (!urgent.Empty() && round_ == 0) {
@@ -237,11 +236,11 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         if (movedInputs_ != 0)
             return Outcome::MadeRoom;
     }
-    // Those of other programs still name registers that became one. Spills know that.
+    // The lifetimes of several blocks still name registers that became one. Spill code can deal with that.
     if (!isSingleBlock && round_ == 0 && mayFit && !Check(FindLifetimes(program, {context_.allocated, true})))
         return Outcome::GaveUp;
     rules.balancesBanks = rules.rotates = false;
-    const bool mayMove = program.functions.Size() == 1; // others may look for a value where it was
+    const bool mayMove = program.functions.Size() == 1; // other functions may look for a value where it was
     if (mayFit && mayMove && !HasSpilled()) {
         const Outcome outcome = MoveValues(ranges, footprints, rules);
         if (outcome != Outcome::GaveUp || !Ok(Status()))
@@ -260,15 +259,14 @@ bool CLinearScanRegisterPass::SpillsBest(uint32_t alive) const
     return budget_.maySpill && (alive > budget_.registers * 9 / 8 || HasSpilled() || isLong);
 }
 
-// Runs of registers get in each other's way. Those that found no place choose theirs first.
+// Runs of registers get in each other's way, so groups that found no place come first in the next order.
 bool CLinearScanRegisterPass::FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent)
 {
     for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
         CRangePlacement placement(context_, ranges, rules, settled_);
-        // Rotation leaves gaps all over a long program, so that many homeless ones tell nothing of the next
-        // order.
+        // Rotation leaves gaps all over a long program: many homeless groups say nothing of the next order.
         const bool isTrial = isLong && rules.rotates;
-        // Before values leave, all the homeless ones tell which inputs are in the way and whether flags are.
+        // Before spills, all homeless groups count: they show which inputs to move, and if flags lack room.
         if (!rules.repacks)
             placement.mostHomeless = 0;
         else if (isTrial || (isLong && isOptional) || (budget_.maySpill && HasSpilled()))
@@ -281,7 +279,7 @@ bool CLinearScanRegisterPass::FindPlaces(const CLiveRanges& ranges, SPlacingRule
             return Apply(ranges, placement);
         if (rules.repacks && (!isTrial || placement.homeless.Size() <= kMostHomeless))
             homeless = AddTo(urgent, placement.homeless);
-        // Both may cost registers.
+        // Balanced banks and rotation may cost registers.
         rules.balancesBanks = false;
         rules.rotates &= onlyPlaces && !rules.repacks;
         rules.repacks = true;
@@ -362,15 +360,15 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
     return Outcome::GaveUp;
 }
 
-// Registers, and those of the thread's memory that are still free.
+// Counts the registers, and the places in the thread's memory that are still free.
 uint32_t CLinearScanRegisterPass::CountPlaces() const
 {
     const uint32_t taken = std::min(context_.scratch.Total(), budget_.scratchRegisters);
     return budget_.registers + budget_.scratchRegisters - taken;
 }
 
-// Otherwise many rounds would only end with messages that can't reach the values. Constants need no room:
-// they are loaded again.
+// Without room for all values, many rounds would only end with messages that can't reach some of them.
+// Constants need none: they are loaded again.
 bool CLinearScanRegisterPass::HasRoomSomewhere(const CLiveRanges& ranges,
                                                const CConstantDefinitions* constants)
 {
@@ -378,7 +376,7 @@ bool CLinearScanRegisterPass::HasRoomSomewhere(const CLiveRanges& ranges,
     return HasSpilled() || pressure <= room || MeasurePressure(ranges, constants) <= room;
 }
 
-// Messages will read it that are still to come. Whoever took its place would have to leave again.
+// The messages of later spills read the header: a value that took its place would have to leave again.
 void CLinearScanRegisterPass::KeepScratchHeader(CLiveRanges& ranges)
 {
     const SScratchHeader header = ScratchHeaderOf(program);
@@ -393,7 +391,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
                                                                        const CRangePlacement& placement)
 {
     ErrorCode status = Status();
-    // Where code runs again, instructions in front of that place read what those behind it wrote.
+    // Code that runs again may read in front of the place where a value leaves what was written behind it.
     const bool leavesLate = !RunsAgain(program);
     const Array<uint32_t> room = placement.FindRoom(leavesLate, status);
     if (!Check(status))
@@ -405,7 +403,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
                                 .room = &room};
     for (CDynamicBitSet* set : {&settled_, &spilledOnce_})
         Check(set->Resize(ranges.registerCount));
-    // What is left of these values lives as short as it can.
+    // A value that leaves late may be spilled once more, where it still has its register. Others are settled.
     for (uint32_t reg = 0; reg < ranges.registerCount; ++reg)
         if (placement.spilled.Test(reg))
             Check((!leavesLate || spilledOnce_.Test(reg) ? settled_ : spilledOnce_).Set(reg));
@@ -420,7 +418,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
     return Outcome::MadeRoom;
 }
 
-// All that stay fit together already: only what was loaded and stored has to find places now.
+// The registers that stay fit together already: only those of loads and stores have to find places now.
 void CLinearScanRegisterPass::KeepPlaces(const CLiveRanges& ranges, const CRangePlacement& placement)
 {
     newPlaces_.Clear();
@@ -434,8 +432,8 @@ void CLinearScanRegisterPass::KeepPlaces(const CLiveRanges& ranges, const CRange
     }
 }
 
-// As many as begin to be alive and have not ended. A result that may lie where its old value is needs no
-// other register as long as that one is alive.
+// Counts the registers that are alive at a time, at most. A result that may take the register of its old
+// value needs no other one as long as that value is alive.
 uint32_t CLinearScanRegisterPass::MeasurePressure(const CLiveRanges& ranges,
                                                   const CConstantDefinitions* without)
 {

@@ -26,15 +26,15 @@ public:
 
     // Gives up at once where the colouring finds places for more values.
     bool onlyPlaces = false;
-    // Where the driver can do without the kernel, a long program that hardly has room gets none.
+    // The driver can do without this kernel, so a long program that hardly has room is given up.
     bool isOptional = false;
-    // As SSpillRequest has it.
+    // See SSpillRequest.
     bool sharesLoads = true;
 
     // --- After the run.
     bool hasPlaces = false; // otherwise the registers have their numbers only
-    bool isLong = false;    // for the colouring of its graph
-    // Values left, but what instructions share of them found no places.
+    bool isLong = false;    // too long for graph colouring
+    // Values were spilled, but the loads that instructions share found no places.
     bool lacksRoomForLoads = false;
     uint32_t registersUsed = 0;
     uint32_t pressure = 0; // registers alive at a time, at most
@@ -78,14 +78,14 @@ private:
     SRegisterNumbers namesBefore_; // values that leave their registers get new ones
     uint32_t round_ = 0;
     Array<SIdleCopy> idleCopies_;
-    // What else the program had before values left their registers. Empty as long as none did.
+    // The program before values left their registers, for TakeBack. Empty as long as none did.
     Array<RefPtr<CIRInstruction>> instructions_; // null behind the last one of each block
     Array<uint32_t> names_;                      // by register operand
-    CDynamicBitSet fixed_;                       // registers that others look for at their places
+    CDynamicBitSet fixed_;                       // registers that must keep their places
     uint32_t movedInputs_ = 0;                   // see MoveInputs
     Array<uint32_t> newPlaces_;                  // see SPlacingRules
     uint32_t movingRounds_ = 0;
-    bool hasLoads_ = false; // of values that left
+    bool hasLoads_ = false; // of spilled values
     SStoredValues values_;
     CDynamicBitSet spilledOnce_; // registers that may still be read in front of the place where they left
     CDynamicBitSet settled_;     // registers that spilling gains nothing from any more

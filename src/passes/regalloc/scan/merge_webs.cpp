@@ -18,12 +18,12 @@ bool Dominates(const CBasicBlock& above, const CBasicBlock& block)
     return block.dominators.first >= above.dominators.first && block.dominators.first < above.dominators.last;
 }
 
-// One value for the thread, which is written whatever channels run. Where some wait elsewhere, they may need
-// what another value of its web left in the register.
+// One value for the whole thread is written whatever channels run. Where some wait elsewhere, it would
+// overwrite what they need of other values of its web.
 bool ServesThread(const CIRInstruction& ir) { return ir.noMask && ir.narrowingClass == kNarrowedToOneRun; }
 bool MayServeThread(const CBasicBlock& block) { return block.elsewhere == nullptr; }
 
-// A value that is written for the same channels as a copy for the merge would be.
+// Whether a value is written for the same channels as its copy for the phi would be.
 bool IsWrittenLike(const CIRInstruction& definition, const CIRPhi& phi)
 {
     const SIRDestination& written = definition.Destination(0);
@@ -41,20 +41,20 @@ bool IsPlainComputation(const CIRInstruction& ir)
 
 bool Precedes(const CMergeWebs::SValue& a, const CMergeWebs::SValue& b) { return a.Order() < b.Order(); }
 
-// Of a value that precedes the other one.
+// Only for an `above` that precedes the other value.
 bool Dominates(const CMergeWebs::SValue& above, const CMergeWebs::SValue& value)
 {
     return value.first < above.last;
 }
 
-// Where copies for a merge go, when that is one place.
+// The block where copies for a phi go, when that is a single one.
 const CBasicBlock& CopyingBlock(const CBasicBlock& predecessor)
 {
     return IsBareLoopEnd(predecessor) && predecessor.predecessors.Size() == 1 ? *predecessor.predecessors[0]
                                                                               : predecessor;
 }
 
-// Where a copy stands there.
+// The position of a copy at the end of the block.
 uint32_t EndOf(const CBasicBlock& block)
 {
     const CIRInstruction* const place = block.FindEndPlace();
@@ -62,7 +62,7 @@ uint32_t EndOf(const CBasicBlock& block)
     return place ? place->position - 1 : last ? last->position + 1 : 1;
 }
 
-// Alive where all ways into the block end.
+// The registers that are alive at the start of the block, but for the results of its phis.
 const WordSet& ArrivingIn(const CBasicBlock& block)
 {
     const bool hasPhis = block.Phis().begin() != block.Phis().end();
@@ -84,7 +84,7 @@ uint32_t FindUsualValue(const CIRPhi& phi)
     return 2 * count > phi.AllSourceCount() ? usual : 0;
 }
 
-// Where a copy stands, only what ends the block may follow.
+// Behind a copy there are only the instructions that end its block.
 bool IsReadBehind(uint32_t reg, const CMergeWebs::SValue& copy)
 {
     for (const CIRInstruction* ir = copy.block->Instructions().Last(); ir && ir->position > copy.place;
@@ -131,9 +131,9 @@ ErrorCode CMergeWebs::SReads::Note(const CIRInstruction& ir)
     return status;
 }
 
-// --- Merges
+// --- Phis
 
-// Copies for all merges of a block stand in the same places.
+// The copies for all phis of a block stand in the same places.
 void CMergeWebs::AddMerges(CBasicBlock& block)
 {
     for (CIRPhi& phi : block.Phis())
@@ -219,8 +219,8 @@ bool CMergeWebs::MayAddToMany(const CIRPhi& phi) const
            IsReadPlainly(phi, *phi.block->graph);
 }
 
-// Where hundreds of cases of a switch meet, each merge mostly gets one value from all of them but one. As
-// many copies would take longer than all the rest of the program, and the value lies where it should.
+// Where hundreds of cases of a switch meet, a phi mostly gets the same value from all of them but one. That
+// value joins at once: a copy in each case would take longer than all the rest of the program.
 void CMergeWebs::AddToMany(CIRPhi& phi)
 {
     SArrivals arrivals;
@@ -245,7 +245,7 @@ void CMergeWebs::AddToMany(CIRPhi& phi)
     Merge(status_, webOf_.SetAt(merged.reg, added));
 }
 
-// Where too many others arrive beside it. They get copies, and nobody else joins.
+// For a phi with too many different sources: only the usual one shares its register, the others get copies.
 void CMergeWebs::AddToUsualValue(CIRPhi& phi)
 {
     const uint32_t value = FindUsualValue(phi), result = phi.Destination(0).reg;
@@ -309,7 +309,7 @@ bool CMergeWebs::AddCopies(SWeb& web, const CBasicBlock& predecessor)
                                [&](const CBasicBlock* before) { return addAtEnd(*before); });
 }
 
-// False when there are too many, or another one is written at the same time.
+// False when the web has too many values, or one that is written at the same time.
 bool CMergeWebs::Insert(SWeb& web, const SValue& value)
 {
     if (web.count == kMostValues || !HasNumber(*value.block) || !Ok(status_))
@@ -324,7 +324,7 @@ bool CMergeWebs::Insert(SWeb& web, const SValue& value)
         return false;
     added.next = std::exchange(*link, values_.Size());
     ++web.count;
-    Merge(status_, values_.PushBack(added)); // moves the links
+    Merge(status_, values_.PushBack(added)); // may move `*link`
     return Ok(status_);
 }
 
@@ -337,8 +337,8 @@ uint32_t CMergeWebs::FindWeb(uint32_t web) const
     return web;
 }
 
-// Elements of other channels may belong to values that already came to lie there. What a called function
-// reads must last until then, although no instruction of this one says so.
+// Reads of other channels' elements may find those of another value of the web. What a called function reads
+// must last up to the call, although no instruction of this function reads it.
 bool CMergeWebs::IsReadPlainly(const CIRInstruction& definition, const CFlowGraph& graph) const
 {
     const uint32_t reg = definition.Destination(0).reg;
@@ -353,7 +353,7 @@ bool CMergeWebs::IsReadPlainly(const CIRInstruction& definition, const CFlowGrap
     return true;
 }
 
-// A new one for what no merge has seen yet; 0 when the value needs its copy.
+// The web of a source, a new one if it has none yet; 0 when the source needs its copy.
 uint32_t CMergeWebs::WebOfValue(uint32_t reg, const CIRPhi& phi)
 {
     if (reads_.crowded.Test(reg))
@@ -472,7 +472,7 @@ bool CMergeWebs::Meets(const SValue& first, const SValue& second) const
         if (user.block != &block || user.IsPhi())
             continue;
         if (user.position == second.place) {
-            // What reads its sources first may write its result there, also for more channels.
+            // What writes in step may put its result in the register of a source, also for more channels.
             if (!WritesInStep(user))
                 return true;
         } else if (user.position > second.place || (mayBeReordered_ && second.Register() != 0)) {
@@ -511,7 +511,7 @@ bool CMergeWebs::MayShare(uint32_t a, uint32_t b, uint32_t without)
     return true;
 }
 
-// As MayShare ordered their values.
+// Makes one web of the two that MayShare compared last, with their values in its order.
 void CMergeWebs::Unite(uint32_t web, uint32_t other)
 {
     uint32_t* link = &webs_[web].first;

@@ -1,4 +1,4 @@
-// Which values of a program's merges may lie in one register, so that no copy has to take them apart.
+// Finds out which phis and sources of phis may share a register, so that they need no copies.
 #pragma once
 
 #include "ir/program/ir_program.h"
@@ -9,46 +9,46 @@
 
 namespace OXA {
 
-// A web holds values that share a register: none of them is alive where another one is written. At first that
-// is the result of one merge and a copy of each value that arrives. Then values join in the place of their
-// copies, and bring along whatever shares a register with them.
+// A web holds values that share a register: none of them is alive where another one is written. At first it
+// consists of the result of one phi and a copy of each source. Then sources join in the place of their
+// copies, and bring along their own webs.
 //
-// Without the lifetimes of registers and the dominator trees there are none. These, where channels wait and
-// the positions of instructions tell what is so before the first copy is made.
+// Without the lifetimes of registers and the dominator trees there are no webs. Lifetimes, dominators, places
+// where channels wait and positions of instructions describe the program before the first copy is made.
 class CMergeWebs
 {
 public:
-    // From one instruction's position to the next, for copies stand between two.
+    // Between the positions of neighbouring instructions, so that copies have positions in between.
     static constexpr uint32_t kStep = 2;
 
     struct SValue
     {
         const CBasicBlock* block = nullptr; // that writes it
-        uint32_t place = 0;                 // there, as CIRInstruction::position counts; 0: a merge
-        uint32_t reg = 0;                   // 0: only the next merge needs it
+        uint32_t place = 0;                 // there, as CIRInstruction::position counts; 0: a phi
+        uint32_t reg = 0;                   // 0: read only by the next phi, or copied at once
         uint32_t next = 0;                  // of the web, in the order of the dominator tree; 0: none
-        uint32_t name = 0;                  // of a copy; its `reg` is what it copies then
+        uint32_t name = 0;                  // the copy's register; `reg` is what it copies then
         // Insert fills these in: the numbers of its block in that tree.
         uint32_t first = 0;
         uint32_t last = 0;
 
         uint64_t Order() const { return uint64_t{first} << 32 | place; }
         bool IsCopy() const { return place != 0 && (reg == 0 || name != 0); }
-        // That somebody may still read behind the next merge.
+        // The register, if it may still be read behind the next phi; otherwise 0.
         uint32_t Register() const { return name == 0 ? reg : 0; }
     };
 
-    // How all but merges read registers. One walk over the program finds it: on the way from a register to
-    // its readers, each of them would have to come from memory.
+    // How instructions other than phis read registers. One walk over the program finds it, which is faster
+    // than to look up the readers of each register.
     struct SReads
     {
-        CDynamicBitSet inParts;  // somewhere by element
-        CDynamicBitSet unmasked; // somewhere for all channels
-        CDynamicBitSet crowded;  // too often to be compared
-        // Behind a subroutine with several callers. The dominator tree leads there from the subroutine, not
-        // from the value, which webs would take for dead.
+        CDynamicBitSet inParts;  // read by element somewhere
+        CDynamicBitSet unmasked; // read for all channels somewhere
+        CDynamicBitSet crowded;  // read too often to compare all uses
+        // Alive in a subroutine with several callers. The code behind it is dominated by the subroutine, not
+        // by the value, which webs would take for dead.
         CDynamicBitSet behindCalls;
-        // By one merge only, and written in front of all ways that lead there.
+        // Read by one phi only, and written in front of all ways that lead to it.
         CDynamicBitSet byOneMerge;
 
         ErrorCode Resize(uint32_t registers);
@@ -65,29 +65,29 @@ public:
         Merge(status_, values_.Resize(1));
     }
 
-    // Where so many ways meet that the values of a merge can't all be compared.
+    // Whether so many ways meet in a block that the sources of a phi can't all be compared.
     static bool IsCrowded(const CBasicBlock& block) { return block.predecessors.Size() > kMostValues; }
-    // The value that arrives on most ways into such a block, if the merge can't go on where it lies but could
-    // with a copy of it. 0: none. Notes the values that merges of the block take.
+    // The source that arrives on most ways into such a block, if the phi can't share its register but could
+    // share that of a copy. 0: none. `taken` collects the usual sources of the block's phis.
     uint32_t FindValueToCopy(const CIRPhi& phi, CSparseSet& taken);
 
     void AddMerges(CBasicBlock& block);
     static bool Has(const CIRPhi& phi) { return phi.value != 0; }
-    // Otherwise the result is needed where the next values arrive, so it goes on elsewhere.
+    // Whether the result can stay in the phi's register. Otherwise it is copied behind the phis.
     bool KeepsResult(const CIRPhi& phi) const { return webOf_.Get(phi.Destination(0).reg) != 0; }
-    // Whether an arriving value needs no copy.
+    // Lets a source share the phi's register. False when it needs a copy.
     bool Join(const CIRPhi& phi, uint32_t source);
-    // For one that does: the name of its copy.
+    // Notes the register of a copy, for a source that needs one.
     void NameCopy(const CIRPhi& phi, uint32_t source, uint32_t name);
-    // When all have their names: that of the first copy which leaves the value there until then. The name is
-    // that of the last one.
+    // When all copies have names: the name of the first one that leaves the same value in the web's register
+    // up to this source, whose own copy has the given name.
     uint32_t FindFirstCopy(const CIRPhi& phi, uint32_t source, uint32_t name) const;
     ErrorCode Status() const { return status_; }
 
 private:
-    // So few that comparing them stays cheap.
+    // Of a web, so that comparing them stays cheap.
     static constexpr uint32_t kMostValues = 16;
-    // Of a value that arrives, the merge among them. Those with more live on anyway.
+    // Of a source that may join, the phi among them. Values with more uses live on behind the phi anyway.
     static constexpr uint32_t kMostUses = 33;
 
     struct SWeb
@@ -95,11 +95,11 @@ private:
         uint32_t first = 0;
         uint32_t count = 0;
         uint32_t joined = 0; // the web that took its values
-        // Values that arrive in several places are among them from the start.
+        // Sources that arrive from several predecessors are among its values from the start.
         bool holdsRepeated = false;
     };
 
-    // The different ones among the values of a merge.
+    // The different sources of a phi.
     struct SArrivals
     {
         static constexpr uint32_t kMost = 4;
@@ -117,7 +117,7 @@ private:
         const SValue* end() const { return all.begin() + count; }
     };
 
-    // False where they can't be compared.
+    // Finds where copies for a phi of the block would stand. False where they can't be compared.
     bool FindCopies(const CBasicBlock& block);
     bool AddCopies(SWeb& web, const CBasicBlock& predecessor);
     void Add(CIRPhi& phi);
@@ -143,8 +143,8 @@ private:
     Array<uint32_t> webOf_;     // by register; 0: none
     Array<SWeb> webs_;
     Array<SValue> values_;
-    Array<SValue> copies_;                     // for each merge of the block that is added
-    std::array<uint32_t, kMostValues> joined_; // of two webs that may become one, in their order
+    Array<SValue> copies_;                     // for each phi of the block that is added
+    std::array<uint32_t, kMostValues> joined_; // values of two webs that may become one, in their order
     uint32_t joinedCount_ = 0;
     ErrorCode status_ = ErrorCode::Success;
 };

@@ -105,8 +105,8 @@ ErrorCode CRangeBuilder::Run()
     return status_;
 }
 
-// With all that it calls: a function lies where its last call stands. What one hands on to the next is alive
-// in one stretch of the code then, and leaves room in front of it and behind.
+// Visits a function with all that it calls, each callee where its last call stands. So a value that one
+// function hands on to the next is alive in one stretch of the code, with its register free around that.
 void CRangeBuilder::VisitFunction(const CIRFunction& function)
 {
     Array<SOpenCall> open;
@@ -137,8 +137,8 @@ void CRangeBuilder::VisitFunction(const CIRFunction& function)
     if (!Ok(status_))
         return;
     MoveTo(nullptr);
-    // What arrives from outside is there before the first instruction. Whatever else nobody wrote may be
-    // anything until it is read, but for what runs again: loops and functions.
+    // Inputs are there before the first instruction. Other registers that were never written may hold
+    // anything until they are read, unless code runs again, as in loops and functions.
     const bool runsAgain = RunsAgain(program_);
     live_.ForEachBeside({}, [&](uint32_t reg) {
         const bool isThere = reg < program_.context->registers.base || runsAgain;
@@ -155,7 +155,7 @@ const CBasicBlock* CRangeBuilder::Enter(const CIRFunction& function)
     return last;
 }
 
-// To its call, behind which these were alive.
+// Goes on at the call of the function, behind which the given registers were alive.
 void CRangeBuilder::LeaveCallee(const CIRFunction& callee, const WordSet& behind)
 {
     arriving_.ClearAll();
@@ -167,7 +167,7 @@ void CRangeBuilder::LeaveCallee(const CIRFunction& callee, const WordSet& behind
     Arrive();
 }
 
-// From the instruction to the start of the block, or to a call whose function comes first.
+// Visits the last instruction and those before it, up to a call whose function has to be visited first.
 CIRInstruction* CRangeBuilder::VisitUpToCall(const CBasicBlock& block, CIRInstruction* last)
 {
     for (CIRInstruction& ir : LinkedList<CIRInstruction>::Backward(last)) {
@@ -182,7 +182,7 @@ CIRInstruction* CRangeBuilder::VisitUpToCall(const CBasicBlock& block, CIRInstru
     return nullptr;
 }
 
-// From the block behind to one in front of it.
+// Enters code during which channels wait at these places, and notes which registers they need there.
 void CRangeBuilder::MoveTo(const SWaitingPlace* places)
 {
     if (!channelsWait_)
@@ -193,7 +193,7 @@ void CRangeBuilder::MoveTo(const SWaitingPlace* places)
                        [this](uint32_t reg) { ranges_.Wait(reg, position_, waitsUntil_[reg]); }));
 }
 
-// From behind: what is alive here may go on in the next block of the code, or in others only.
+// Enters a block at its end. What is alive there may be so in the next block of the code, or in others only.
 void CRangeBuilder::EnterBlock(const CBasicBlock& block)
 {
     if (&block == program_.functions[0]->flowGraph->exit && position_ == 0)
@@ -226,7 +226,7 @@ void CRangeBuilder::Visit(CIRInstruction& ir)
         VisitSimple<true>(ir);
         return;
     }
-    // Sources are in nobody's way then.
+    // Flags never take the register of a source.
     const bool writesFlagsOnly = ir.DestinationCount() == 0 && ir.ExtraSourceCount() == 0;
     if (!writesFlagsOnly && program_.emitter && ir.HasRegisterAccessRecord() && VisitSteps(ir))
         return;
@@ -273,7 +273,7 @@ void CRangeBuilder::VisitSimple(const CIRInstruction& ir)
     position_ = start;
 }
 
-// Returns false when nobody can tell the steps. No such instruction has old values.
+// Returns false when the steps are not known. Instructions with known steps have no tied sources.
 bool CRangeBuilder::VisitSteps(const CIRInstruction& ir)
 {
     CAccessSteps steps(ir);
@@ -290,7 +290,7 @@ bool CRangeBuilder::VisitSteps(const CIRInstruction& ir)
         }
     for (const CAccessSteps::SStep& step : steps.all) {
         const uint32_t reg = steps.FindChannelRoot(step.access, ranges_.classes);
-        if (!step.access.isWrite || !live_.TestBit(reg)) // it was written before
+        if (!step.access.isWrite || !live_.TestBit(reg)) // an earlier step wrote it
             continue;
         const bool isExtra = step.access.operand >= ir.DestinationCount();
         ranges_.Begin(reg, {.first = start + 2 * step.number + 1,
@@ -378,7 +378,7 @@ void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool h
     // its old value.
     const auto isReadAgain = [&](uint32_t index) {
         if (hasTies && IsSourceTiedToDestination(ir, index))
-            return tied > 1; // the others are copied first
+            return tied > 1; // the other tied sources are copied first
         // The second eight channels read an element when the first have got their results.
         return index < ir.SourceCount() &&
                (readsAllAgain || (ir.width == 16 && ir.Source(index).elementSelected));

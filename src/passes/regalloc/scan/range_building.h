@@ -17,7 +17,7 @@ bool RunsAgain(const CIRProgram& program);
 class CRangeBuilder
 {
 public:
-    // With channels that wait, what the code does without regard for them spares their registers.
+    // Where channels wait, also notes how long they need their registers, so that other code spares these.
     CRangeBuilder(const CIRProgram& program, CLiveRanges& ranges, bool channelsWait)
         : program_(program), ranges_(ranges), channelsWait_(channelsWait)
     {
@@ -34,7 +34,7 @@ private:
     {
         return joined_.MostWords() == 0 ? reg : ranges_.classes.Find(reg);
     }
-    // Whose function is at hand.
+    // A call whose function is being visited.
     struct SOpenCall
     {
         CIRInstruction* ir;

@@ -31,7 +31,7 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
         if (const SRegisterGroup& group = ranges_.Group(i); group.count != 0)
             std::fill_n(leavings_.begin() + group.first, group.count, LeavingOf(group));
     if (!PlaceFixedGroups()) {
-        // The last message, where inputs are still needed.
+        // The last message finds no place where inputs are still needed.
         if (ranges_.lastMessage != CRegisterGroupSet::kNoGroup)
             Merge(status_, homeless.PushBack(ranges_.lastMessage));
         return status_;
@@ -52,7 +52,7 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
     return status_;
 }
 
-// Whoever finds its own place taken waits for the others, which would have to move in turn.
+// Groups whose old place is taken are placed later, so that they don't take that of another group.
 void CRangePlacement::KeepPlaces()
 {
     for (const CLiveRanges::SStart& start : ranges_.order) {
@@ -67,7 +67,7 @@ void CRangePlacement::KeepPlaces()
     }
 }
 
-// All that have no place yet, in the order of the code.
+// Places all groups that have no place yet, in the order of the code.
 void CRangePlacement::PlaceOthers()
 {
     for (uint32_t i = 0; i < ranges_.order.Size() && !IsOver(); ++i) {
@@ -88,8 +88,8 @@ void CRangePlacement::PlaceOthers()
     }
 }
 
-// Takes their places from the groups that chose last, which are to choose anew behind the one at hand.
-// Returns the first of them.
+// Takes their places from the groups that were placed last, so that the one at hand can go before them.
+// Returns the index of the first of them.
 uint32_t CRangePlacement::GoBack(uint32_t index)
 {
     constexpr uint32_t kMost = 4096;
@@ -118,7 +118,7 @@ bool CRangePlacement::PlaceFixedGroups()
         return false;
     for (uint32_t reg = 0; reg < std::min(base, places.Size()); ++reg) {
         places[reg] = reg;
-        // What no operand names is free, though calls may bring it along for code that was taken out.
+        // An input that no operand names leaves its place free, though calls may list it for removed code.
         if (ranges_.GroupOf(reg) != CRegisterGroupSet::kNoGroup)
             Occupy(ordinary_, reg);
     }
@@ -135,8 +135,7 @@ bool CRangePlacement::PlaceFixedGroups()
     return true;
 }
 
-// Where the payload of the thread reaches into that of the last message, values that are still needed then
-// must not stay there.
+// Spills the inputs that lie where the last message will, and are still needed then.
 bool CRangePlacement::SpillInputs(const SPlace& place, uint32_t reg)
 {
     while (const SOccupant* input = FindConflict(place, reg)) {
@@ -231,7 +230,7 @@ void CRangePlacement::Leave(SFile& file, const SRegisterGroup& group)
     }
 }
 
-// The next part of the code, from a position on, in which a register lies in the way of those in a gap.
+// The next part of the code, from a position on, that a gap can't contain because of the register.
 const CLiveRanges::Segment* CRangePlacement::PartFrom(const SGap& gap, uint32_t reg, int32_t position) const
 {
     const CLiveRanges::Segment* const alive = ranges_.SegmentFrom(reg, position);
@@ -241,7 +240,7 @@ const CLiveRanges::Segment* CRangePlacement::PartFrom(const SGap& gap, uint32_t 
     return !alive || (waiting && waiting->first < alive->first) ? waiting : alive;
 }
 
-// Around a register that finds the place free.
+// Notes the gap in which a register finds the place free.
 void CRangePlacement::FindGap(const SPlace& place, uint32_t reg) const
 {
     const int32_t first = ranges_.FirstOf(reg), last = ranges_.LastOf(reg);
@@ -255,7 +254,7 @@ void CRangePlacement::FindGap(const SPlace& place, uint32_t reg) const
         place.gap = gap;
 }
 
-// The register takes the place.
+// Shortens the gap when the register becomes an occupant of its place.
 void CRangePlacement::Narrow(SGap& gap, uint32_t reg) const
 {
     if (gap.last < ranges_.FirstOf(reg) || ranges_.LastOf(reg) < gap.first)
@@ -303,7 +302,8 @@ ErrorCode CRangePlacement::Join(SCrowd& crowd, uint32_t reg) const
     return status;
 }
 
-// Those that ask one after the other mostly find the same one in their way, or nobody for a while.
+// Groups placed one after the other mostly meet the same occupant (`rival`), or find the place free (`gap`):
+// both are remembered.
 const CRangePlacement::SOccupant* CRangePlacement::FindAmongMany(const SPlace& place, uint32_t reg) const
 {
     if (place.rival.reg != CLiveRanges::kNone && ranges_.Interferes(place.rival.reg, reg))
@@ -323,7 +323,7 @@ const CRangePlacement::SOccupant* CRangePlacement::FindAmongMany(const SPlace& p
     return found;
 }
 
-// A value that is needed here and there all over a long program has thousands of others in between.
+// A register needed here and there all over a long program has thousands of occupants between its parts.
 const CRangePlacement::SOccupant* CRangePlacement::FindFarConflict(const SPlace& place, uint32_t reg) const
 {
     const auto interferes = [&](const SOccupant& occupant) { return ranges_.Interferes(occupant.reg, reg); };
@@ -344,7 +344,7 @@ const CRangePlacement::SOccupant* CRangePlacement::FindFarConflict(const SPlace&
     ranges_.FindPart(reg, [&](const CLiveRanges::Segment& part) {
         if (part.first < start) // from here on it only waits
             asked = kNowhere;
-        // Those that begin in an earlier part, or in front of it, were asked there.
+        // Occupants that begin in an earlier part, or in front of it, were compared there.
         found = place.Find(part.first, part.last, interferes, asked);
         start = part.first;
         asked = std::max(asked, part.last);
@@ -412,7 +412,7 @@ uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, SFile& file, ui
     });
 }
 
-// Where most of its registers find the values that they begin with, which then need no copies.
+// Places the group where most of its registers find the values that they begin with, which spares copies.
 uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const SFile& file, uint32_t limit)
 {
     const auto wanted = [&](uint32_t i) {
@@ -449,7 +449,7 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
     constexpr uint32_t kSpare = 3;
     const uint32_t spare = isOrdinary && costs_ && !settled_.Test(group.first) ? kSpare : 0;
     const uint32_t limit = file.all.Size() - (group.count + spare <= file.all.Size() / 2 ? spare : 0);
-    // Part of what arrives in the payload, and reaches behind it.
+    // A group that is too long finds no place, nor does one whose end lies in the payload.
     if (group.count > limit || places[group.End() - 1] != unplaced_)
         return false;
     const std::optional<uint32_t> old = isOrdinary ? rules_.OldPlaceOf(group) : std::nullopt;
@@ -470,7 +470,7 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
         OXA::Place(group, places, place);
     }
     Occupy(file, group);
-    // Otherwise those that follow would come back to the same few places.
+    // Searches from behind groups that joined their originals would come back to the same few places.
     if (isOrdinary && !joinsOriginals)
         file.start = Rotates() ? (place + group.count) % limit : 0;
     return true;
@@ -480,7 +480,7 @@ bool CRangePlacement::Rotates() const
 {
     if (!rules_.rotates || !rules_.rotatesBehindSamples)
         return rules_.rotates;
-    constexpr int32_t kLatency = 2 * 15; // so many instructions
+    constexpr int32_t kLatency = 2 * 15; // in positions, two for each instruction
     const auto last =
         std::ranges::lower_bound(ranges_.samples, start_, std::greater(), &CLiveRanges::SSample::position);
     return last != ranges_.samples.end() && int64_t{start_} - last->position <= kLatency;
@@ -488,10 +488,10 @@ bool CRangePlacement::Rotates() const
 
 // --- Other places
 
-// Makes room for a run of registers by finding others for those that are in the way.
+// Makes room for a run of registers by finding other places for the groups that are in the way.
 uint32_t CRangePlacement::Repack(const SRegisterGroup& group, SFile& file, uint32_t limit)
 {
-    // Then there is hardly any room.
+    // After so many moves there is hardly any room to be found.
     const uint32_t mostMoves = std::max(2000u, ranges_.order.Size() / 16);
     for (uint32_t start = FirstStart(group); start + group.count <= limit && triedMoves_ < mostMoves;
          start += Stride(group)) {
@@ -520,7 +520,7 @@ bool CRangePlacement::CollectMoves(const SRegisterGroup& group, const SFile& fil
     return true;
 }
 
-// Gives all of them new places, or leaves everything as it was.
+// Gives all groups in the way new places, or leaves everything as it was.
 bool CRangePlacement::Move(const SRegisterGroup& group, SFile& file, uint32_t limit, uint32_t start,
                            const SMoves& others)
 {
@@ -550,7 +550,7 @@ bool CRangePlacement::Move(const SRegisterGroup& group, SFile& file, uint32_t li
 
 CRangePlacement::SLeaving CRangePlacement::LeavingOf(const SRegisterGroup& group) const
 {
-    constexpr float kLastResort = 1e9f; // it is better off in registers
+    constexpr float kLastResort = 1e9f; // spilling it would free no register
     const auto needsMemory = [&] {
         return group.space == RegisterSpace::Ordinary && !(constants_ && constants_->DefinitionOf(group));
     };
@@ -567,7 +567,7 @@ CRangePlacement::SLeaving CRangePlacement::LeavingOf(const SRegisterGroup& group
     return {.surcharge = gains ? 0 : kLastResort, .cost = group.cost, .last = last};
 }
 
-// What it costs to spill a group, for the time that others gain.
+// What it costs to spill the register's group, for each position at which that frees its place.
 float CRangePlacement::CostOf(uint32_t reg) const
 {
     const SLeaving& leaving = leavings_[ranges_.classes.Find(reg)];
@@ -587,7 +587,7 @@ bool CRangePlacement::MustStay(const SRegisterGroup& group) const
     return IsFixed(group) || group.first < context_.registers.base;
 }
 
-// Spills the cheapest of those that lie in the way, or the group itself.
+// Finds the place where it is cheapest to spill the groups in the way, or spills the group itself.
 uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uint32_t limit)
 {
     float cheapest = CostOf(group.first);
@@ -616,8 +616,8 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
             winner = start;
         }
     };
-    // The value that is surely in the way tells what a place costs at least. Behind a close look at the one
-    // where that is least, hardly any other needs one.
+    // The value that is known to lie in a place tells what the place costs at least. Once the place where
+    // that is least has been considered, hardly any other needs to be.
     const SBeginning beginning = BeginningOf(group);
     uint32_t likely = limit;
     Merge(status_, leastCosts_.Resize(limit));
@@ -670,7 +670,7 @@ Array<uint32_t> CRangePlacement::FindRoom(bool leavesLate, ErrorCode& status) co
     {
         int32_t last;
         uint32_t place;
-        uint32_t next; // that begins there
+        uint32_t next; // stay that begins at the same position
     };
     const uint32_t positions = static_cast<uint32_t>(2 - ranges_.start);
     Array<SStay> stays;

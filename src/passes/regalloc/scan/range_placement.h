@@ -30,38 +30,37 @@ public:
     {
     }
 
-    // Urgent groups choose their places first, the last one of them before the others. With the costs, groups
-    // make room for those that find no place, and are spilled.
+    // Urgent groups are placed first, the last one of them before the others. With the costs, groups may be
+    // spilled to make room for those that find no place.
     ErrorCode Run(const CSpillCosts* costs, const CConstantDefinitions* constants, const CSparseSet& urgent);
 
-    Array<uint32_t> places;             // by register; that of a spilled one up to where it leaves
+    Array<uint32_t> places;             // by register; a spilled one has its place until it leaves
     uint32_t mostHomeless = UINT32_MAX; // gives up where more groups find no place
-    // Those in front of a group that finds no place choose theirs anew, which spares a long program another
+    // A group that finds no place is placed before those in front of it, which spares a long program another
     // order. Needs groups that may be repacked, and none that keep their places or are spilled.
     bool goesBack = false;
     uint32_t registersUsed = 0;
     bool hasPlaces = false;   // for all that is not spilled
-    Array<uint32_t> homeless; // the groups that have none
+    Array<uint32_t> homeless; // the groups that found no place
     CDynamicBitSet spilled;
     bool hasSpills = false;
     Array<uint32_t> leaving; // by register, see SSpillRequest
-    // See SSpillRequest. Otherwise spilled values have no places at all.
+    // Counts the free registers, see SSpillRequest::room. Spilled values take some only if they leave late.
     Array<uint32_t> FindRoom(bool leavesLate, ErrorCode& status) const;
 
 private:
     static constexpr int32_t kNowhere = std::numeric_limits<int32_t>::min(); // in front of the whole program
     static constexpr float kNever = std::numeric_limits<float>::infinity();
 
-    // The registers that have this place, as far as they are still needed. Those that begin last are asked
-    // first, for they are in the way most often.
+    // A register that has a place, and the live interval in which it needs it.
     struct SOccupant
     {
         uint32_t reg = CLiveRanges::kNone;
-        int32_t first = 0; // where it begins and ends to be needed
+        int32_t first = 0; // where the interval begins and ends
         int32_t last = 0;
-        uint32_t longer = 0; // so many come first, up to one that ends later
+        uint32_t longer = 0; // behind the index of the nearest earlier occupant that ends later; 0: none
     };
-    // Where a value is written, and the register that it begins with.
+    // Where a value is written, and the register whose value it takes over, if any.
     struct SBeginning
     {
         int32_t position = kNowhere;
@@ -73,7 +72,7 @@ private:
         int32_t first = 0;
         int32_t last = 0;
 
-        // A value lies nowhere where another one is alive, unless it begins with that one.
+        // Whether this value is alive where the other one is written, unless that one takes it over.
         bool IsInTheWayOf(const SBeginning& value) const
         {
             return first < value.position && value.position <= last && reg != value.original;
@@ -83,7 +82,7 @@ private:
     {
     public:
         uint32_t CountBehind(int32_t position) const { return all_.Size() - CountUpTo(position); }
-        // Where the next one begins.
+        // Where the next occupant begins.
         int32_t NextBehind(int32_t position) const
         {
             const uint32_t count = CountUpTo(position);
@@ -92,10 +91,10 @@ private:
         void Add(const SOccupant& occupant, ErrorCode& status);
         bool Remove(uint32_t reg); // false when it is not among them
         void Clear() { all_.Clear(); }
-        // Forgets those that end in front of a position, once they may be half of all.
+        // Forgets the occupants that end in front of a position, once these may be half of all.
         void Pass(int32_t position);
-        // Visits those that are needed somewhere from one position to another, until one ends the search.
-        // Those that begin at another position or in front of it are left out.
+        // Visits the occupants that begin behind `behind` and are needed somewhere from `first` to `last`,
+        // until one is wanted. Those that begin last come first, for they are in the way most often.
         template <class Visit>
         const SOccupant* Find(int32_t first, int32_t last, Visit isWanted, int32_t behind) const
         {
@@ -115,7 +114,7 @@ private:
         }
 
     private:
-        // Those that begin there at the latest.
+        // Counts the occupants that begin at the position or in front of it.
         uint32_t CountUpTo(int32_t position) const
         {
             if (all_.Empty() || all_.Back().first <= position)
@@ -126,10 +125,10 @@ private:
         void MeasureFrom(uint32_t index);
 
         Array<SOccupant> all_; // in the order of the code
-        uint32_t most_ = 0;    // so many before the next look at those that have ended
+        uint32_t most_ = 0;    // with fewer occupants, Pass forgets none
     };
-    // A part of the code where nobody is alive in a place, though thousands may wait there for channels that
-    // are elsewhere. They are no hindrance to whoever writes like the sample. Without one, nobody waits.
+    // A part of the code in which a place is free. With a sample it is so only for registers that spare it
+    // (see SpareEachOther): thousands of occupants may hold values there for channels that wait elsewhere.
     struct SGap
     {
         int32_t first = 0;
@@ -140,8 +139,8 @@ private:
         bool IsEmpty() const { return last < first; }
         bool MaySpare() const { return sample != CLiveRanges::kNone; }
     };
-    // Groups come in the order of the code, or twice so: where most keep their places, others find theirs in
-    // between, and would have to move those that follow.
+    // The occupants of a place, in two lists. Where most groups keep their old places, the others are placed
+    // in a second pass over the code. In a single list, each of them would move all occupants behind it.
     class SPlace
     {
     public:
@@ -182,30 +181,30 @@ private:
         }
 
         mutable SGap gap;
-        mutable SOccupant rival; // that was in somebody's way among many others
+        mutable SOccupant rival; // the occupant that FindAmongMany last found in the way
 
     private:
         SOccupants first_;
         SOccupants others_;
-        int32_t last_ = kNowhere; // nobody is needed behind it
+        int32_t last_ = kNowhere; // no occupant is needed behind it
     };
-    // The same registers for a closer look. Where thousands of jumps lead around one another, as many values
-    // wait in one place for channels that are elsewhere. Whoever writes the register like they do only minds
-    // those that are alive.
+    // The occupants of a crowded place. Where thousands of jumps lead around one another, as many values wait
+    // in one place for channels that are elsewhere. A register that spares these, as the sample does, can
+    // only conflict with them where they are alive.
     struct SCrowd
     {
-        uint32_t sample = CLiveRanges::kNone; // of those that write alike
-        SPlace alive;                         // these, once for each part of the code where they are alive
+        uint32_t sample = CLiveRanges::kNone; // the first register that joined
+        SPlace alive;                         // registers that spare the sample, once for each live segment
         SPlace others;
     };
     struct SFile
     {
         Array<SPlace> all;
-        mutable Array<SCrowd> crowds; // by place, once somebody looks closely
+        mutable Array<SCrowd> crowds; // by place; empty until FindCrowd needs one
         Array<SValue> known;          // by place: a value that lies there
         uint32_t start = 0;           // of the next search
 
-        // Places whose values last from one position to another, which spares most searches a look at them.
+        // Places that are taken from behind `takenAfter` up to `takenUntil`, which most searches can skip.
         Array<PlaceBits> taken;
         int32_t takenAfter = 0;
         int32_t takenUntil = 0;
@@ -218,12 +217,12 @@ private:
         void MayBeFree(uint32_t place) { taken[place / kPlaceBits] &= ~(PlaceBits{1} << place % kPlaceBits); }
     };
 
-    // What of its group's cost is the same wherever a register leaves.
+    // The part of a group's spill cost that is the same wherever it leaves.
     struct SLeaving
     {
         float surcharge = 0;
         float cost = 0;
-        int32_t last = 0; // where it is needed
+        int32_t last = 0; // where the group is needed last
     };
 
     // Groups that are in the way of another one, and their places.
@@ -252,7 +251,7 @@ private:
     SBeginning BeginningOf(const SRegisterGroup& group) const; // of its first register
     static void FindTaken(SFile& file, int32_t position);
     bool Place(const SRegisterGroup& group);
-    // By a register that must not share the place with the given one; null when it is free.
+    // An occupant that must not share its place with the register; null when the place is free for it.
     const SOccupant* FindConflict(const SPlace& place, uint32_t reg) const
     {
         const int32_t first = ranges_.FirstOf(reg), last = ranges_.LastOf(reg);
@@ -309,13 +308,13 @@ private:
     SFile ordinary_;
     SFile extra_;
     Array<SLeaving> leavings_; // by register
-    Array<float> leastCosts_;  // by place, of the group that makes room
+    Array<float> leastCosts_;  // by place: what it costs at least to make room there
     uint32_t triedMoves_ = 0;
     CDynamicBitSet ahead_;         // groups that chose their places before the others
     uint32_t placedAgain_ = 0;     // groups
     int32_t banksFrom_ = kNowhere; // banks are balanced behind it
     int32_t start_ = kNowhere;     // of the group at hand
-    int32_t reached_ = kNowhere;   // all that are to come start behind it
+    int32_t reached_ = kNowhere;   // no group that is still to be placed starts in front of it
 };
 
 } // namespace OXA

@@ -38,7 +38,7 @@ bool CValueMoves::MakeRoom(const SRegisterGroup& group, Array<uint32_t>& newPlac
     for (uint32_t start = FirstStart(group); start + group.count <= registers_ && Ok(status);
          start += Stride(group)) {
         const uint32_t cost = CostOfWindow(group, start);
-        if (cost != 0 && cost != kNever) // somebody has to move, and may
+        if (cost != 0 && cost != kNever) // some run has to move, and may
             Merge(status, windows.PushBack({cost, start}));
     }
     // The cheapest first, because it takes long to find out where values may go.
@@ -123,7 +123,7 @@ ErrorCode CValueMoves::FindOccupants()
         const SRegisterGroup& group = ranges_.Group(i);
         if (group.count == 0 || group.space != RegisterSpace::Ordinary || places_[group.first] >= registers_)
             continue;
-        // Where one stays, the others don't need to come along.
+        // The registers of a group move together, unless one has to stay.
         bool comesAlong = false;
         for (uint32_t reg = group.first; reg < group.End() && MayMove(group); ++reg)
             comesAlong |= IsAlive(reg);
@@ -164,7 +164,7 @@ ErrorCode CValueMoves::FindRuns()
     return status;
 }
 
-// Where nothing else lies from the copies on. To find those takes long, so it comes last.
+// Finds the places that are free from the copies on. To find the copies takes long, so it comes last.
 ErrorCode CValueMoves::FindTargets(SRun& run)
 {
     run.hasTargets = true;
@@ -185,7 +185,7 @@ ErrorCode CValueMoves::FindTargets(SRun& run)
     return status;
 }
 
-// By values that are needed from a position on.
+// Drops the targets that are taken by values which are needed from a position on.
 void CValueMoves::LeaveOutTaken(SRun& run, int32_t position, ErrorCode& status) const
 {
     for (uint32_t place = 0; place < registers_; ++place)
@@ -217,11 +217,11 @@ bool CValueMoves::Arrives(const SRun& run, const CBasicBlock& block) const
     return arrives;
 }
 
-// Channels that wait elsewhere may have copied their values already, so that only those of the others may
-// follow. Of some registers nobody knows which part belongs to whom.
+// Channels that wait elsewhere may have copied their values already, so a copy must leave these alone. For
+// some registers it is not known which part belongs to which channels.
 bool CValueMoves::MayCopyAt(const SRun& run, const CBasicBlock& block) const
 {
-    // Behind so many constructs one hardly misses a place that is free.
+    // Where channels wait at more places than this, a register counts as used, which is nearly always true.
     constexpr uint32_t kMostPlaces = 64;
     const auto isUsedElsewhere = [&block](uint32_t reg) {
         const SWaitingPlace* place = block.elsewhere;
@@ -236,14 +236,14 @@ bool CValueMoves::MayCopyAt(const SRun& run, const CBasicBlock& block) const
     return mayCopy;
 }
 
-// Behind the copy in front of the writer, all blocks find the values in their new registers. So whoever else
-// leads there copies them, too, unless the way begins earlier. False when there would be no copy at all.
+// Behind the copy in front of the writer, all blocks find the values in their new registers. So the other
+// predecessors of these blocks copy them, too. False when there would be no copy at all.
 bool CValueMoves::FollowValues(const SRun& run, ErrorCode& status)
 {
     arriving_.ClearAll();
     copies_.Clear();
     firstCopy_ = start_;
-    Array<CBasicBlock*> blocks; // whose neighbours are still to be asked
+    Array<CBasicBlock*> blocks; // whose neighbours are still to be visited
     const auto add = [&](CBasicBlock& block) {
         if (arriving_.Test(block.number))
             return;
@@ -307,7 +307,7 @@ uint32_t CValueMoves::CostOfWindow(const SRegisterGroup& group, uint32_t start) 
     return cost;
 }
 
-// Outside of the window, and where none of the others goes.
+// Finds new places for the runs in the window: outside of it, and apart from one another.
 bool CValueMoves::FindMoves(const SRegisterGroup& group, uint32_t start, Array<SMove>& moves,
                             ErrorCode& status)
 {

@@ -31,7 +31,7 @@ public:
 private:
     static constexpr uint32_t kNone = CLiveRanges::kNone;
 
-    // The registers that lie there.
+    // The registers that have this place.
     struct SPlace
     {
         Array<uint32_t> moving; // their groups are alive when the new one begins
@@ -86,7 +86,7 @@ private:
     CIRProgram& program_;
     const CLiveRanges& ranges_;
     const CRegisterFootprints* const footprints_;
-    const CDynamicBitSet& fixed_; // registers that others look for at their places
+    const CDynamicBitSet& fixed_; // registers that must keep their places
     const Array<uint32_t>& places_;
     const uint32_t registers_;
     CBasicBlock* block_ = nullptr;
@@ -96,8 +96,8 @@ private:
     Array<SPlace> file_;
     Array<SRun> runs_;
 
-    // Of the run at hand, see FollowValues.
-    CDynamicBitSet arriving_; // blocks that find it in its new registers, by number
+    // What FollowValues found for a run.
+    CDynamicBitSet arriving_; // blocks that find its values in new registers, by number
     Array<SCopyPlace> copies_;
     int32_t firstCopy_ = 0; // nothing reads the new registers in front of it
 };
