@@ -285,7 +285,6 @@ TEST(WholePipeline, KeepsNarrowValues)
                     result.packing = isFloat || seed % 4 ? Packing::Word : Packing::Byte;
                     result.halfPrecision = true; // and never more
                 }
-        program.Graph().hasTypedOperands = true;
         NarrowValuesCheck check(isFloat, wide);
         const SExecutionLimits limits;
         SPipelineResult result;
