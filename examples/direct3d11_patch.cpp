@@ -75,7 +75,8 @@ void Print(const SCompilerOutputHullShader_FamC& hull, const SCompilerOutputDoma
     std::printf("a control point        %u rows\n", 2 * hull.entrySize);
     std::printf("rows that are brought  %u, from %u on\n", 2 * domain.inputReadLength,
                 2 * domain.inputReadOffset);
-    // Output n of any stage lies there, and is attribute n of the pixel shader.
+    // Output n of any stage lies there, and is input n of the pixel shader. Its attributes leave out some
+    // inputs, see output_pixel.h.
     const uint32_t firstRow = domain.clipDistances != 0 || domain.cullDistances != 0 ? 4 : 2;
     for (const SD3D10SignatureElement& output : kVertex)
         std::printf("output %u of a vertex   row %u\n", output.reg, firstRow + output.reg);

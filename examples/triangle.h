@@ -105,7 +105,8 @@ void ForEachBit(uint64_t bits, Visit visit)
         visit(static_cast<uint32_t>(std::countr_zero(bits)), place++);
 }
 
-// The records are those of any generation.
+// The records are those of any generation. The programs must be like those above: the position is output 0,
+// the pixel shader reads all other outputs, and no constants come from buffers.
 template <class VertexOutput, class PixelOutput>
 std::vector<Binding> ListBindings(const VertexOutput& vertex, const PixelOutput& pixel,
                                   const SBindingTableLayout& layout)

@@ -29,6 +29,7 @@ enum class RenderCoreFamily : uint32_t
     Next = 0x7ffffffe, // known by name only: compilers can be created for it, kernels cannot
 };
 
+// Compilers of FamA and FamB take products 13 to 15, those of FamC and FamD the later ones.
 enum class ProductFamily : uint32_t
 {
     Product13 = 13,

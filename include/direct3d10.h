@@ -285,15 +285,16 @@ struct SPipelineBinding
 };
 static_assert(sizeof(SPipelineBinding) == 20);
 
-// The payload has for each stage what is visible to it. Each of these parts begins a register of 32 bytes:
+// The payload has for each stage what is visible to it, whether the program reads it or not. Each of these
+// parts begins a register of 32 bytes:
 //
 //     root constants     one parameter behind the other, without gaps
 //     root descriptors   an address each, in the order of the parameters: 4 bytes, on NEB 8
 //     samplers           a dword for each table with samplers, where it lies. All static ones of the
 //                        signature lie together, also those for other stages, and have theirs as far from the
-//                        first as there are ranges of samplers in tables. With n such ranges, and one more
-//                        for static samplers, the part has n / 8 + 1 registers, rounded down. Samplers lie 64
-//                        bytes apart
+//                        first as there are ranges of samplers in tables. Where n counts these ranges, and
+//                        one more if the stage sees static samplers, the part has n / 8 + 1 registers,
+//                        rounded down, and none for n = 0. Samplers lie 64 bytes apart
 //     the driver's own   where immediate constants lie, see firstConstantBlocks: 32 bytes, on NEB 64, in
 //                        programs that have such constants. Compute shaders always have 32 bytes, and
 //                        the address first
@@ -308,6 +309,8 @@ struct SPipelineLayoutDesc
 
     const SD3D12RootSignature* rootSignature;
     uint32_t tables[kShaderTypeCount]; // which of the next a stage uses
+    // With all ranges of descriptor tables that the stage sees, but samplers: a compile fails where one is
+    // missing, even if the program doesn't read it.
     BindingTable bindingTables[kShaderTypeCount];
     uint32_t driverSurfaces[2]; // binding-table indices, below 250
     uint32_t threadGroupMemory; // likewise, as the next
@@ -421,8 +424,8 @@ struct SOpenCompilerArgs
 {
     // Of Direct3D 10 and 11. With 0xB000F, 0xB0010, 0xB0020 (not on FamD) and 0xC0002 signatures have their
     // longer form; geometry shaders without stream output may have either. With these, 0xB000A and 0xB000B
-    // the records of stream output have theirs. All other versions use the short forms, and Direct3D 12 the
-    // longer ones.
+    // the records of stream output have theirs. All other versions, such as 0, use the short forms, and
+    // Direct3D 12 the longer ones.
     uint32_t interfaceVersion;
     uint32_t reserved4[3];
     RenderCoreFamily renderCore;

@@ -142,7 +142,7 @@ struct SD3D9SignatureEntry
     // Between the stages also 14 transformed position, 15 sample.
     uint32_t usage;
     uint32_t usageIndex;
-    uint32_t reg;
+    uint32_t reg; // as declaredInputs and the rows of vertices count: not the program's own number
 };
 static_assert(sizeof(SD3D9SignatureEntry) == 12);
 
@@ -227,7 +227,8 @@ struct SD3D9CompilerFunctions
     void (*unused)();
     // Matches what a vertex shader writes with what a pixel shader reads. `slotKeys` is the SD3D9ShaderInfo
     // of the vertex shader, `rankSource` the output record of the pixel shader, and `keyTable` its
-    // SD3D9ShaderInfo. False when nothing is left over.
+    // SD3D9ShaderInfo. So both are compiled before, and then the vertex shader once more, with the record.
+    // False when the pixel shader reads all outputs: the first compile will do.
     bool (*buildSlotFlagRecord)(SD3D9CompilerHandle* compiler, const uint32_t* slotKeys,
                                 const uint32_t* rankSource, const uint32_t* keyTable,
                                 SD3D9SlotFlagRecord* record);

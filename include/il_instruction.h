@@ -17,8 +17,9 @@ class CShaderDebugLocationInfo; // positions in the client's source text, kept b
 // operand 0's token or with the value 0; a setter then does nothing.
 //
 // An operand's token says which of its further values exist: set SShaderSourceRegisterToken::
-// hasIndirect together with the indirect register, hasIndirectOffset together with the offset, and
-// so on. Values that no token announces are neither checked nor stored.
+// hasIndirect together with the indirect register, hasIndirectOffset together with IndirectOffset,
+// and so on. IndirectRegisterOffset is the offset of the indirect register, whose own token
+// announces it. Values that no token announces are neither checked nor stored.
 class OXA_EXPORT CShaderInstruction
 {
 public:

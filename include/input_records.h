@@ -35,9 +35,10 @@ struct SCompilerInputStateOpenGL
 
     // Vertex shaders: outputs that the next stage reads. Only registers whose bit is set are kept, besides
     // those that the hardware reads. Each set bit, from the lowest on, has a word with the channels in bits 0
-    // to 3. The next stage must declare all that are kept, the position as well: it counts its inputs as
-    // output_vertex.h counts rows. Pixel shaders get only what the driver sets up for them. Other stages keep
-    // all of their outputs, and domain shaders must declare those of the hull shader up to the highest.
+    // to 3: with 0 the output keeps its row, but not its values. The next stage must declare all that are
+    // kept, the position as well: it counts its inputs as output_vertex.h counts rows. Pixel shaders get only
+    // what the driver sets up for them. Other stages keep all of their outputs, and domain shaders must
+    // declare those of the hull shader up to the highest.
     uint32_t readOutputs = kAllOutputsRead;
     uint32_t readOutputChannels[32] = {};
 

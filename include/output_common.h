@@ -39,8 +39,8 @@ struct SCompilerOutputCommon
     uint16_t* gathers;
     uint32_t gatherCount; // even
     uint16_t gatheredBuffers;
-    uint32_t gatheredRegisters; // of 32 bytes
-    uint32_t constantBufferMask;
+    uint32_t gatheredRegisters;  // of 32 bytes
+    uint32_t constantBufferMask; // a bit for each that the program declares: bind them, gathered or not
     uint32_t uavSubstituteCount;
     SUAVSubstitute* uavSubstitutes; // by UAV register
     uint32_t reserved48[4];

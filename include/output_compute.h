@@ -13,7 +13,7 @@ struct SCompilerOutputComputeShader_FamA
     uint32_t kernelBytes;
     uint32_t reserved1DC[2];
     uint32_t samplerGroups; // fours of samplers that the program declares, wherever their registers lie
-    // For the hardware to fetch ahead: 31 stands for any more, which work as well.
+    // For the hardware to fetch ahead: 31 stands for any more, which work as well. 0 in Direct3D 12.
     uint32_t bindingTableEntries;
     uint32_t reserved1EC;
     uint32_t payloadRegisters; // of each thread; on FamA with the shared ones

@@ -14,6 +14,7 @@ struct SCompilerOutputDomainShader_FamA
     uint32_t kernelBytes;
     uint32_t reserved1DC;
     uint32_t samplerGroups; // fours of samplers that the program declares, wherever their registers lie
+    // Both are 0 in Direct3D 12, whose drivers lay out the table themselves.
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t scratchBytes;       // for each thread
@@ -24,8 +25,10 @@ struct SCompilerOutputDomainShader_FamA
     uint32_t isPresent;
     uint32_t reportsDispatch;
     uint32_t isEnabled;
-    uint32_t headerPairs; // of a vertex, in front of its outputs; Direct3D: without the distances
-    uint32_t entrySize;   // of a vertex, in pairs
+    // Of a vertex, in front of its outputs; in Direct3D distances add 1. From FamC on vertexHeaderPairs has
+    // them all.
+    uint32_t headerPairs;
+    uint32_t entrySize; // of a vertex, in pairs
     uint32_t outputCount;
     uint32_t entrySizeHalf;
     uint32_t clipDistances;

@@ -11,6 +11,7 @@ struct SCompilerOutputHullShader_FamA
     SCompilerOutputCommon common;
 
     uint32_t samplerGroups; // fours of samplers that the program declares, wherever their registers lie
+    // Both are 0 in Direct3D 12, whose drivers lay out the table themselves.
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t lastThread;         // that may run at a time, counted from 0
@@ -23,7 +24,9 @@ struct SCompilerOutputHullShader_FamA
     uint32_t fetchesInputs;   // threads get handles of the control points instead
     uint32_t payloadStart;    // registers of the thread before what the client's driver fills
     uint32_t inputReadLength; // of a control point, in pairs of registers
-    uint32_t headerPairs; // pairs of rows in front of a point's first input; Direct3D: without the distances
+    // Pairs of rows in front of a point's first input. In Direct3D the driver adds 1 where the record of the
+    // vertex shader has clipDistances or cullDistances.
+    uint32_t headerPairs;
     uint32_t hasDefaultLevels;
     uint32_t entrySize; // of a control point that leaves, in pairs
     uint32_t outputCount;

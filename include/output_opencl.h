@@ -4,12 +4,12 @@
 // Each thread finds behind its header what all threads share, driverRegisters and then constantRegisters, and
 // the places of its lanes in the group. With ownRegistersFirst the places come first.
 //
-// A place has 16 bits for each lane: a register, or two where simdWidth is 32. First comes the index in the
-// whole group, then x, y and z, each if the kernel asks for it. With ownRegistersFirst an empty register
-// follows where the kernel asks for none of x, y and z.
+// A place has 16 bits for each lane: a register, or two where simdWidth is 32. The index in the whole group
+// comes first, then x, y and z: each of the four only if the kernel asks for it. With ownRegistersFirst an
+// empty register follows where the kernel asks for none of x, y and z.
 //
-// The first of the driver's registers has the global offset and the size of the group, x, y and z each. The
-// others have side by side what the kernel declares, each kind in the order of its numbers:
+// The first of the driver's registers has x, y and z of the global offset, then those of the group's size.
+// The others have side by side what the kernel declares, each kind in the order of its numbers:
 //
 //     from FamC on   addresses of raw UAVs, of raw resources, and of constant buffers, each of addressBytes
 //     likewise       if AccessesAnyMemory: where the private memory of all threads begins in the address
@@ -44,7 +44,7 @@ struct SCompilerOutputComputeShaderOpenCL_FamC
     // Of a work item. The entry registerKind21Memory has room for simdWidth of them in each of 512 threads.
     uint32_t privateMemoryBytes;
     uint32_t sharedMemoryBytes;
-    uint32_t scratchBytes;     // for each thread
+    uint32_t scratchBytes;     // for each thread that the chip can run
     uint8_t ownRegistersFirst; // in the payload of a thread
     // Maps of measured kernels, see SCompilerOutputCommon.
     uint32_t* instructionMaps[3];

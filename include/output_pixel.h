@@ -31,6 +31,7 @@ struct SCompilerOutputPixelShader_FamA
     // front face and what is known of a sample. In OpenGL the position is none, either.
     uint32_t attributes;
     uint32_t isOfDirect3D9;
+    // Both are 0 in Direct3D 12, whose drivers lay out the table themselves.
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t samplerGroups;      // fours of samplers that the program declares, wherever their registers lie
@@ -42,7 +43,9 @@ struct SCompilerOutputPixelShader_FamA
     uint32_t hasAttributes;
     uint32_t hasConstants;
     uint32_t reserved230;
-    uint32_t lastThread;          // that may run at a time, counted from 0
+    // How many threads may run at a time, less one, and on NEB and TUL less two. From FamC on each group of
+    // execution units has as many, and scratch memory must be enough for all groups.
+    uint32_t lastThread;
     uint32_t payloadRegisters[3]; // in front of the constants, for each kernel
     uint32_t bringsCoverage;
     // Perspective at the pixel, the centroid and the sample, then the same without perspective.

@@ -9,9 +9,13 @@
 //                Direct3D 10 to 12 with gaps: output n has row 2 + n, or 4 + n behind distances, whether the
 //                registers before it are declared or not
 //
-// The position has a row among the outputs, too. It lacks it where it would be the very last, in Direct3D 9
-// and with keepsPositionInHeader. Outputs that the next stage doesn't read have no row, see readOutputs.
-// Vertices of domain and geometry shaders have the same rows. In Direct3D 9, dispatchMode tells of free ones.
+// What the hardware reads has a row among the outputs, too: position, point size, distances, and the indices
+// of target and viewport. Only a position that would be the very last row lacks it, in Direct3D 9 and in
+// OpenGL with keepsPositionInHeader. Other outputs that the next stage doesn't read have no row, see
+// readOutputs. Vertices of domain and geometry shaders have the same rows.
+//
+// From FamC on, the first output of a vertex shader has row 2 * dispatchMode: Direct3D 9 may leave rows 2 and
+// 3 free.
 #pragma once
 
 #include "output_common.h"
@@ -27,6 +31,7 @@ struct SCompilerOutputVertexShader_FamA
     uint32_t kernelBytes;
     uint32_t reserved1DC;
     uint32_t samplerGroups; // fours of samplers that the program declares, wherever their registers lie
+    // Both are 0 in Direct3D 12, whose drivers lay out the table themselves.
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t isOfDirect3D9;
@@ -47,7 +52,9 @@ struct SCompilerOutputVertexShader_FamA
     uint32_t vertexIdInput;
     uint32_t instanceIdChannels; // a bit for each; from FamC on
     uint32_t vertexIdChannels;   // likewise
-    uint32_t clipDistances;      // a bit for each distance of the vertex, or for each plane of the client
+    // A bit for each distance of the vertex. OpenGL's plane n has distance n. In Direct3D 9 the planes that
+    // are enabled have the first distances, whatever their numbers.
+    uint32_t clipDistances;
     uint32_t cullDistances;
     // The register that writesScreenPosition adds behind all declared ones, for screenPositionInput of the
     // pixel shader. FamA and FamB.
@@ -70,7 +77,7 @@ static_assert(offsetof(SCompilerOutputVertexShader_FamA, writesRenderTargetIndex
 struct SCompilerOutputVertexShader_FamC : SCompilerOutputVertexShader_FamA
 {
     uint32_t isScalar;      // a channel for each vertex, instead of four for two vertices
-    uint32_t dispatchMode;  // pairs of rows in front of the outputs; in Direct3D 9 one of them may stay free
+    uint32_t dispatchMode;  // pairs of rows in front of the outputs, with those that stay free
     uint32_t dispatchValue; // pairs of rows that the outputs take
     uint32_t lastInputEnd;  // what inputEnd is for the others
 };
