@@ -185,13 +185,12 @@ ErrorCode ConvertHalves(Preparation& p)
 
 ErrorCode LowerExtensions(Preparation& p)
 {
-    if (p.shader.stage != SHADER_TYPE::Pixel)
-        return LowerShaderExtensions(p.program, nullptr);
-    SPixelProperties& pixel = *static_cast<CPixelShader&>(p.shader).properties;
-    const ErrorCode status = LowerShaderExtensions(p.program, &pixel);
-    if (!Ok(status) || !pixel.pairing.makesRequests)
+    const auto* const shader = dynamic_cast<const CPixelShader*>(&p.shader);
+    SPixelProperties* const pixel = shader ? shader->properties.Get() : nullptr;
+    const ErrorCode status = LowerShaderExtensions(p.program, pixel);
+    if (!Ok(status) || !pixel || !pixel->pairing.makesRequests)
         return status;
-    pixel.use = {}; // requests looked like writes to memory
+    pixel->use = {}; // requests looked like writes to memory
     return ForEachFunction(p.program, [&](CShaderILFunction& function) {
         return ForEachInstruction(function, [&](const CShaderInstruction& il) {
             p.shader.RecordInstructionUsage(il);
