@@ -33,6 +33,9 @@ struct IndexedOperand
 
 class ResourceIndexLowering
 {
+    // Branches to so many registers are no longer than a loop for all.
+    static constexpr uint32_t kFewChoices = 3;
+
 public:
     ResourceIndexLowering(SShaderILState& program, const SShaderInputDescriptor& bindings, SHADER_TYPE stage)
         : program_(program), bindings_(bindings), hasNeighbours_(stage == SHADER_TYPE::Pixel),
@@ -45,7 +48,7 @@ public:
         CShaderInstructionList* old = function.GetInstructions();
         if (!old)
             return ErrorCode::OutOfMemory;
-        if (!HasIndexedOperand(*old))
+        if (!MayPart(*old))
             return ErrorCode::Success;
         lowered_ = CShaderInstructionList::Create(program_.version);
         ErrorCode status = SuccessIf(static_cast<bool>(lowered_), ErrorCode::OutOfMemory);
@@ -72,11 +75,11 @@ private:
         uint32_t last = 0;
     };
 
-    bool HasIndexedOperand(const CShaderInstructionList& program) const
+    bool MayPart(const CShaderInstructionList& program) const
     {
         for (uint32_t i = 0; i < program.GetInstructionCount(); ++i)
             if (const CShaderInstruction* instruction = program.GetInstruction(i);
-                instruction && FindIndexedOperand(*instruction))
+                instruction && CountPartingOperands(*instruction) != 0)
                 return true;
         return false;
     }
@@ -85,21 +88,34 @@ private:
     {
         return token.kind == ILRegister::UAV && token.hasIndirect;
     }
+    // Messages name it by an index that all lanes have in common. The states of a sampler lie in memory,
+    // where each kernel finds them.
+    bool MayKeepIndex(const SShaderSourceRegisterToken& token) const
+    {
+        return token.kind == ILRegister::Sampler || (takesIndices_ && token.kind == ILRegister::Resource);
+    }
+    // By branches, or by rounds of a loop.
+    bool LanesPart(const SShaderSourceRegisterToken& token) const
+    {
+        return token.hasAccess && IsBound(token.kind) && (token.nonUniformIndex || !MayKeepIndex(token));
+    }
     bool IsIndexed(const SShaderSourceRegisterToken& token) const
     {
-        // The states of a sampler lie in memory, where each kernel finds them by an index.
-        const bool isLeft = !token.nonUniformIndex && (token.kind == ILRegister::Sampler ||
-                                                       (takesIndices_ && token.kind == ILRegister::Resource));
-        return token.hasAccess && IsBound(token.kind) && !isLeft;
+        return LanesPart(token) && !(MayKeepIndex(token) && HasManyChoices(token));
+    }
+    bool HasManyChoices(const SShaderSourceRegisterToken& token) const
+    {
+        Range range;
+        return Ok(FindRange(token.kind, token.number, range)) && range.last - range.first >= kFewChoices;
     }
 
-    uint32_t CountIndexedOperands(const CShaderInstruction& il) const
+    uint32_t CountPartingOperands(const CShaderInstruction& il) const
     {
         uint32_t count = 0;
         for (uint32_t i = 0; i < GetOpcodeNumDestinations(il.GetHeader()); ++i)
             count += IsIndexed(il.GetDestinationRegister(i));
         for (uint32_t i = 0; i < GetOpcodeNumSources(il.GetHeader()); ++i)
-            count += IsIndexed(il.GetSourceRegister(i));
+            count += LanesPart(il.GetSourceRegister(i));
         return count;
     }
 
@@ -140,7 +156,7 @@ private:
         const uint32_t most =
             NestingOf(instruction.GetHeader().opcode).All() == 0 && !ReadsNeighbours(instruction);
         ErrorCode status = ErrorCode::Success;
-        for (uint32_t i = 0; i < sources && Ok(status) && CountIndexedOperands(instruction) > most; ++i) {
+        for (uint32_t i = 0; i < sources && Ok(status) && CountPartingOperands(instruction) > most; ++i) {
             SShaderSourceRegisterToken& token = instruction.GetSourceRegister(i);
             if (token.kind != ILRegister::ConstantBuffer || !token.hasAccess ||
                 (token.precision != ILPrecision::Full && most != 0))
@@ -155,11 +171,11 @@ private:
         return hasNeighbours_ && CPixelShader::ReadsNeighbours(il.GetHeader().opcode);
     }
 
-    // Elements are loaded for the pixels of a branch only, which needs those of all neighbours.
+    // Elements are loaded for the pixels of a branch or round only, which needs those of all neighbours.
     ErrorCode ReadElements(CShaderInstruction& instruction)
     {
         ErrorCode status = ErrorCode::Success;
-        if (!ReadsNeighbours(instruction) || CountIndexedOperands(instruction) == 0)
+        if (!ReadsNeighbours(instruction) || CountPartingOperands(instruction) == 0)
             return status;
         for (uint32_t i = 0; i < GetOpcodeNumSources(instruction.GetHeader()) && Ok(status); ++i) {
             const SShaderSourceRegisterToken& token = instruction.GetSourceRegister(i);
@@ -197,13 +213,15 @@ private:
     ErrorCode Append(CShaderInstruction& instruction)
     {
         const std::optional<IndexedOperand> operand = FindIndexedOperand(instruction);
-        if (!operand)
+        if (!operand) {
+            program_.use.hasFlowControl |= CountPartingOperands(instruction) != 0;
             return lowered_->AddInstruction(instruction);
+        }
 
         CShaderInstruction direct;
         Range range;
         ErrorCode status = direct.CopyInstruction(instruction);
-        Merge(status, FindRange(*operand, range));
+        Merge(status, FindRange(operand->kind, operand->number, range));
         if (!Ok(status))
             return status;
         const uint32_t more = range.last - range.first;
@@ -267,19 +285,19 @@ private:
     }
 
     // What the index may reach, by the program's declaration and by the client's layout.
-    ErrorCode FindRange(const IndexedOperand& operand, Range& range) const
+    ErrorCode FindRange(ILRegister kind, uint32_t number, Range& range) const
     {
-        const CShaderResourceBaseDecl* declaration = program_.FindBoundDeclaration(operand.kind);
-        const bool isImmediateBuffer = operand.kind == ILRegister::ConstantBuffer &&
-                                       operand.number == bindings_.Layout().immediateConstantSlot;
-        if (isImmediateBuffer || !declaration->IsDeclared(operand.number))
+        const CShaderResourceBaseDecl* declaration = program_.FindBoundDeclaration(kind);
+        const bool isImmediateBuffer =
+            kind == ILRegister::ConstantBuffer && number == bindings_.Layout().immediateConstantSlot;
+        if (isImmediateBuffer || !declaration->IsDeclared(number))
             return ErrorCode::Failure;
-        range.first = range.last = declaration->GetLBound(operand.number);
+        range.first = range.last = declaration->GetLBound(number);
         if (!bindings_.input)
             return ErrorCode::Success;
-        const SRegisterBinding first = {operand.kind, range.first, declaration->GetSpace(operand.number)};
+        const SRegisterBinding first = {kind, range.first, declaration->GetSpace(number)};
         const ErrorCode status = FindRangeEnd(*bindings_.input, first, range.last);
-        range.last = std::min(range.last, declaration->GetUBound(operand.number));
+        range.last = std::min(range.last, declaration->GetUBound(number));
         return status;
     }
 

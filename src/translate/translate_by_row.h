@@ -8,10 +8,11 @@
 
 namespace OXA {
 
-// Appends the IR of one instruction. Fails without a row.
+// Appends the IR of one instruction. Fails without a row. `around` calls the row's handler itself.
 template <class Operation, class Translator>
 ErrorCode TranslateByRow(Translator& translator, const OperationRow<Operation>* row,
-                         const CShaderInstruction& il, CIRBlock& block)
+                         const CShaderInstruction& il, CIRBlock& block,
+                         void (*around)(Operation& op) = nullptr)
 {
     if (!row)
         return ErrorCode::Failure;
@@ -22,7 +23,7 @@ ErrorCode TranslateByRow(Translator& translator, const OperationRow<Operation>* 
     counters.NoteLoopDepth(translator.constructs.LoopDepth());
     if (ir) {
         Operation op(translator, ir, il, *row);
-        row->handler(op);
+        (around ? around : row->handler)(op);
     }
     return ir.Status();
 }

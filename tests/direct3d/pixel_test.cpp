@@ -501,10 +501,10 @@ TEST_P(Direct3DPixel, SamplesBesideNeighboursThatChooseOtherTextures)
 {
     if (!IsForDirect3D12())
         return;
-    constexpr uint32_t kPlane = 3 << 11, kFloats = 0x5555, kAbsolute = 2, kDiffers = 8;
+    constexpr uint32_t kPlane = 3 << 11, kFloats = 0x5555, kAbsolute = 2, kDiffers = 8, kMany = 100;
     Direct3D12Client pipeline(GetParam());
     pipeline.BindRenderTargets(1, 0);
-    pipeline.Bind(D3D12RangeType::ShaderResources, SPipelineBinding::Kind::ShaderResources, 0, 2,
+    pipeline.Bind(D3D12RangeType::ShaderResources, SPipelineBinding::Kind::ShaderResources, 0, kMany,
                   kFirstResource);
     pipeline.BindSamplers(1);
     prepared = {{0, 0, 0, 0, 0, 0, 0, 0}}; // where their states lie
@@ -512,10 +512,12 @@ TEST_P(Direct3DPixel, SamplesBesideNeighboursThatChooseOtherTextures)
     inputs[1] = {rows, columns, {}, {}};
     units.hasSquares = true;
     units.memory[0].resize(1 << 16); // of the thread
-    for (const bool isElement : {false, true}) {
+    for (const auto& [isElement, textures] :
+         {std::pair(false, 2u), {true, 2u}, {false, kMany}, {true, kMany}}) {
+        SCOPED_TRACE(testing::Message() << "element " << isElement << ", " << textures << " textures");
         BytecodeProgram program(ProgramType::Pixel, 5, true);
         program.Add(Opcode::DclSampler, {MakeOperand(Sampler, Swizzle(), {0, 0, 0})}, {.words = {0}});
-        program.Add(Opcode::DclResource, {MakeOperand(Resource, Swizzle(), {0, 0, 1})},
+        program.Add(Opcode::DclResource, {MakeOperand(Resource, Swizzle(), {0, 0, textures - 1})},
                     {kPlane, {}, {kFloats, 0}});
         program.Add(Opcode::DclInputPs, {Masked(Input, 1)}, {kLinearInput});
         program.Add(Opcode::DclOutput, {Masked(Output, 0)}).Add(Opcode::DclTemps, {}, {.words = {2}});
@@ -528,8 +530,9 @@ TEST_P(Direct3DPixel, SamplesBesideNeighboursThatChooseOtherTextures)
         const Index element(Selected(Temp, 0, 0), 3);
         program.Add(Opcode::Mov, {Element(IndexableTemp, 0, element, Mask(15)), Swizzled(Temp, 1)});
         const TokenList place = isElement ? Element(IndexableTemp, 0, element) : Swizzled(Temp, 1);
-        program.Add(Opcode::Sample, {Masked(Output, 0), Modified(place, kAbsolute),
+        program.Add(Opcode::Sample, {Masked(Temp, 1), Modified(place, kAbsolute),
                                      Modified(chosen, 0, kDiffers), MakeOperand(Sampler, 0, {0, 0})});
+        program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 1)});
         pipeline.functions.deletePixelOutput(&output, &extension);
         Compile(program, pipeline);
         for (const uint32_t texture : {0, 1})

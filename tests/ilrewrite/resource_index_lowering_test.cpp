@@ -117,18 +117,26 @@ TEST_F(ResourceIndices, PixelMessagesTakeTheIndexOfAResource)
 {
     EXPECT_THAT(Lower(SHADER_TYPE::Pixel), ElementsAre("t[]s0"));
     il.GetSourceRegister(1).nonUniformIndex = true;
-    EXPECT_EQ(Lower(SHADER_TYPE::Pixel).size(), 13u);
+    EXPECT_THAT(Lower(SHADER_TYPE::Pixel), ElementsAre("t[]s0"));
+    bindings.input->resources[0].count = 5; // three that the program may choose
+    EXPECT_EQ(Lower(SHADER_TYPE::Pixel).size(), 9u);
 }
 
-// Kernels compute where its states lie, unless each lane has its own.
+// Kernels compute where its states lie. Where each lane has its own, few have branches, and the translation
+// makes a loop for many.
 TEST_F(ResourceIndices, SamplersAreChosenWithoutBranches)
 {
     il.GetSourceRegister(1).hasAccess = false;
     il.GetSourceRegister(2).hasAccess = true;
     il.SetSourceAccessRegister(2, kIndex);
     EXPECT_THAT(Lower(), ElementsAre("t2s[]"));
+    EXPECT_FALSE(program->use.hasFlowControl);
     il.GetSourceRegister(2).nonUniformIndex = true;
     EXPECT_THAT(Lower(), ElementsAre("if == 0", "t2s0", "else", "t2s1", "endif"));
+    program->use.hasFlowControl = false;
+    bindings.input->samplers[0].count = 4;
+    EXPECT_THAT(Lower(), ElementsAre("t2s[]"));
+    EXPECT_TRUE(program->use.hasFlowControl);
 }
 
 TEST_F(ResourceIndices, NeedAPlaceInTheLayout)
@@ -153,18 +161,21 @@ TEST_F(ResourceIndices, RefusesRangesThatNoKernelCanHold)
     EXPECT_EQ(status, ErrorCode::Failure);
 
     // Each operand has few enough, but not all their combinations.
-    const SRegisterRange thousand = {2, 1001, 0};
-    program->DeclareResource(1, {}, &thousand);
-    bindings.input->samplers[0].count = 100;
-    EXPECT_EQ(Lower().size(), 1000u + 3 * 999);
+    constexpr uint32_t kMany = kMostResourceChoices / 3 + 1;
+    const SRegisterRange many = {2, kMany + 1, 0};
+    program->DeclareResource(1, {}, &many);
+    EXPECT_EQ(Lower().size(), kMany + 3 * (kMany - 1));
     EXPECT_EQ(status, ErrorCode::Success);
     il.GetSourceRegister(2).hasAccess = il.GetSourceRegister(2).nonUniformIndex = true;
     il.SetSourceAccessRegister(2, kIndex);
+    bindings.input->samplers[0].count = 3;
     Lower();
     EXPECT_EQ(status, ErrorCode::Failure);
     il.GetSourceRegister(2).hasAccess = false;
 
     // The choices of all instructions count together.
+    const SRegisterRange thousand = {2, 1001, 0};
+    program->DeclareResource(1, {}, &thousand);
     copies = kMostResourceChoices / 999;
     Lower();
     EXPECT_EQ(status, ErrorCode::Success);

@@ -1,6 +1,8 @@
 #include "translate/scalar/translator.h"
 
 #include "ir/program/scalar_contexts.h"
+#include "translate/common/lanes_in_turn.h"
+#include "translate/scalar/operands.h"
 
 namespace OXA {
 
@@ -18,8 +20,9 @@ uint32_t CScalarTranslator::DispatchedChannels() const { return setup.simdMode *
 
 ErrorCode CScalarTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
-    return TranslateByRow<ScalarOperation>(*this, FindScalarRow(setup.generation, il.GetHeader().opcode), il,
-                                           block);
+    return TranslateByRow<ScalarOperation>(
+        *this, FindScalarRow(setup.generation, il.GetHeader().opcode), il, block,
+        LanesPart(stage, il) ? ServeLanesInTurn<ScalarOperation> : nullptr);
 }
 
 } // namespace OXA

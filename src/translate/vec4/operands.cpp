@@ -262,4 +262,10 @@ void LoadAddress(Vec4Operation& op, uint32_t address, const SShaderSourceRegiste
     }
 }
 
+IRValue ReadIndex(Vec4Operation& op, const RegisterIndex& index)
+{
+    LoadAddress(op, 0, *index.addressing, index.addressingOffset);
+    return {op.AddressRegister(0), index.addressing->Swizzle()};
+}
+
 } // namespace OXA

@@ -20,6 +20,8 @@ void StoreRegister(Vec4Operation& op, uint32_t into, uint32_t from, uint8_t mask
 // says that it has one.
 void LoadAddress(Vec4Operation& op, uint32_t address, const SShaderSourceRegisterToken& from,
                  uint32_t offset);
+// What an operand adds to its number: the first component that is read.
+IRValue ReadIndex(Vec4Operation& op, const RegisterIndex& index);
 
 // The first component of each value, as components of one register. Those that nothing gives hold anything.
 IRValue PutTogether(Vec4Operation& op, const std::array<std::optional<IRValue>, kChannelCount>& components);

@@ -1,7 +1,9 @@
 #include "translate/vec4/translator.h"
 
 #include "ir/program/vec4_contexts.h"
+#include "translate/common/lanes_in_turn.h"
 #include "translate/vec4/handlers.h"
+#include "translate/vec4/operands.h"
 
 namespace OXA {
 
@@ -18,7 +20,8 @@ RefPtr<CVec4Translator> CVec4Translator::Create(const STranslationSetup& setup, 
 ErrorCode CVec4Translator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
     return TranslateByRow<Vec4Operation>(*this, FindVec4Row(setup.generation, il.GetHeader().opcode), il,
-                                         block);
+                                         block,
+                                         LanesPart(stage, il) ? ServeLanesInTurn<Vec4Operation> : nullptr);
 }
 
 } // namespace OXA
