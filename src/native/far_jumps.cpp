@@ -29,8 +29,7 @@ class FarJumps
 {
 public:
     explicit FarJumps(CNativeCodeEmitter& emitter)
-        : emitter_(emitter), code_(*emitter.Code()), instructions_(code_.Instructions()),
-          longest_(ReachOfBranches(emitter.GetGeneration(), emitter.Limits()) / 2)
+        : emitter_(emitter), code_(*emitter.Code()), instructions_(code_.Instructions())
     {
     }
 
@@ -41,6 +40,8 @@ public:
         if (std::ranges::all_of(code_.Jumps(), [&](const CNativeCode::Jump& jump) { return Reaches(jump); }))
             return ErrorCode::Success;
         ErrorCode status = SkipClosedBlocks();
+        if (Ok(status))
+            status = FindFarCalls();
         if (Ok(status))
             status = FindBranches();
         if (Ok(status))
@@ -72,20 +73,23 @@ private:
     ErrorCode ChooseMoved();
     ErrorCode Shorten(const OpenCode::Start& part, uint32_t end);
     ErrorCode Move();
+    ErrorCode FindFarCalls();
     ErrorCode LayOut(CodeLayout& layout);
     ErrorCode LeadFromEndToEnd();
 
     CNativeCodeEmitter& emitter_;
     CNativeCode& code_;
     const std::span<const SNativeInstruction> instructions_;
-    // Of a part that has branches: half of what they reach, so that some may be added.
-    const uint32_t longest_;
+    // Of a part that has branches: half of what they reach, so that some may be added, or a quarter where
+    // each call has two more.
+    uint32_t longest_ = 0;
     // For the place in front of each instruction: a number that stands for the branches which lead across it.
     Array<uint64_t> crossing_;
     uint64_t branches_ = 0;
     Array<ClosedCode> closed_; // in the part that is looked at
     Array<ClosedCode> moved_;
-    uint32_t saved_ = 0; // instructions that moved away so far
+    Array<uint32_t> farCalls_; // in their order
+    uint32_t saved_ = 0;       // instructions that moved away so far
 };
 
 bool FarJumps::Reaches(const CNativeCode::Jump& jump) const
@@ -115,6 +119,21 @@ ErrorCode FarJumps::SkipClosedBlocks()
     return ErrorCode::Success;
 }
 
+// Code may move to the other end of the kernel. Then either all calls reach that far or none does.
+ErrorCode FarJumps::FindFarCalls()
+{
+    const DistanceForm form = DistanceFormOf(NativeOpcode::Call, emitter_.GetGeneration());
+    const uint32_t most = 3 * code_.Count(),
+                   reach = ReachOfBranches(emitter_.GetGeneration(), emitter_.Limits());
+    ErrorCode status = ErrorCode::Success;
+    for (const CNativeCode::Jump& jump : code_.Jumps())
+        if (OpcodeAt(jump.instruction) == NativeOpcode::Call && !form.Reaches(0, most, emitter_.Limits()))
+            Merge(status, farCalls_.PushBack(jump.instruction));
+    std::ranges::sort(farCalls_);
+    longest_ = reach / (farCalls_.Empty() ? 2 : 4);
+    return status;
+}
+
 void FarJumps::AddBranch(uint32_t from, uint32_t to)
 {
     // Sums of such numbers are equal only for the same branches.
@@ -133,6 +152,10 @@ ErrorCode FarJumps::FindBranches()
         return ErrorCode::OutOfMemory;
     for (const CNativeCode::Jump& jump : code_.Jumps()) {
         hasTarget[jump.instruction] = 1;
+        if (OpcodeAt(jump.instruction) == NativeOpcode::Call) { // which comes back to what stands behind it
+            AddBranch(jump.instruction, jump.instruction + 1);
+            continue;
+        }
         // No channel takes the way from the end of a block to that of the one around it, so that a jump will
         // do.
         const bool isEmpty = OpcodeAt(jump.instruction) == NativeOpcode::EndIf;
@@ -217,10 +240,20 @@ ErrorCode FarJumps::LayOut(CodeLayout& layout)
     };
     // Without what moved out; the first one of these is given, if there are any.
     const auto placeCode = [&](uint32_t first, uint32_t end, const ClosedCode* moved) {
-        const auto keep = [&](uint32_t stop) {
+        const auto keepRun = [&](uint32_t stop) {
             Merge(status, layout.runs.PushBack({first, stop - first}));
             for (; first < stop; ++first)
                 layout.places[first] = {place++, layout.exits.Size()};
+        };
+        const auto keep = [&](uint32_t stop) {
+            const uint32_t* call = std::ranges::lower_bound(farCalls_, first);
+            for (; call != farCalls_.end() && *call < stop; ++call) {
+                keepRun(*call + 1);
+                const uint32_t passing = jump(); // where lanes come back to
+                Merge(status, layout.steps.Insert(*call, jump()));
+                Merge(status, layout.jumps.PushBack({passing, place}));
+            }
+            keepRun(stop);
         };
         while (moved != moved_.end() && moved->first < end) {
             keep(moved->first);
@@ -245,6 +278,9 @@ ErrorCode FarJumps::LayOut(CodeLayout& layout)
         Merge(status, layout.jumps.PushBack({entry, start}));
         Merge(status, layout.jumps.PushBack({exit, entry + 1}));
     }
+    for (const CNativeCode::Jump& branch : code_.Jumps())
+        if (const uint32_t* step = Ok(status) ? layout.steps.Find(branch.instruction) : nullptr)
+            status = layout.jumps.PushBack({*step, layout.TargetOf(branch.instruction, branch.jump)});
     return status;
 }
 
@@ -321,7 +357,8 @@ ErrorCode CNativeCode::Rearrange(const CodeLayout& layout, const SNativeInstruct
             to = std::copy_n(old.Data() + run.first, run.count, to);
 
     for (Jump& branch : jumps_) {
-        branch.jump = layout.TargetOf(branch.instruction, branch.jump);
+        const uint32_t* const step = layout.steps.Find(branch.instruction);
+        branch.jump = step ? *step : layout.TargetOf(branch.instruction, branch.jump);
         if (branch.update != kNoLabel)
             branch.update = layout.TargetOf(branch.instruction, branch.update);
         branch.instruction = layout.places[branch.instruction].instruction;

@@ -37,11 +37,13 @@ struct CodeLayout
     Array<Place> places;                 // by the old ones
     HashMap<uint32_t, uint32_t> entries; // the jumps to moved code, by where that began
     Array<Exit> exits;                   // by the piece
+    HashMap<uint32_t, uint32_t> steps;   // by a call's old place: the jump that leads to its function
 };
 
 // Branches of FamA and FamB reach some 16,000 instructions, but a jump of the instruction pointer reaches
 // any. So whole blocks move out of the way where others around them are too long: the longest first, until
-// everything that branches lies close enough together.
+// everything that branches lies close enough together. Calls of FamA don't reach farther either, and take
+// such a jump beside them to their functions.
 ErrorCode ReachFarTargets(CNativeCodeEmitter& emitter);
 
 } // namespace OXA

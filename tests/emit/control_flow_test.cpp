@@ -1,6 +1,7 @@
 #include "ir/classes/control/control_flow.h"
 
 #include "emit/flow_kernel.h"
+#include "shared/branch_reach.h"
 #include "shared/branching_program.h"
 #include "shared/platform.h"
 #include "shared/random_programs.h"
@@ -160,8 +161,7 @@ TEST(ControlFlow, CodeMovesWhereBranchesReachTooFar)
 
             SExecutionLimits limits;
             const uint32_t reach = whole.code.Count() / 12;
-            limits.maxJumpDistance = static_cast<int32_t>(reach * (family < FamC ? 2 : 16));
-            limits.minJumpDistance = -limits.maxJumpDistance;
+            TestTools::LimitBranches(limits, family, reach);
             FlowKernel kernel(family, 8, limits);
             kernel.filling = whole.filling;
             Check(kernel, StatementGenerator(seed).Block(3), seed);
@@ -187,8 +187,7 @@ TEST(ControlFlow, BlocksNestDeeperThanBranchesReach)
     }
     for (const RenderCoreFamily family : kFamilies) {
         SExecutionLimits limits;
-        limits.maxJumpDistance = 60 * (family < FamC ? 2 : 16);
-        limits.minJumpDistance = -limits.maxJumpDistance;
+        TestTools::LimitBranches(limits, family, 60);
         FlowKernel kernel(family, 8, limits);
         Check(kernel, program);
         EXPECT_GT(kernel.code.Count(), 600u);

@@ -1,5 +1,6 @@
 // Kernels that have the most of something, or the least.
 #include "frontend/pointer_client.h"
+#include "shared/branch_reach.h"
 #include "shared/environment.h"
 
 #include <algorithm>
@@ -302,6 +303,57 @@ TEST(OpenCLLimits, KeepsMoreValuesThanRegisters)
                 own[0] += picked;
             }
             EXPECT_EQ(client.Buffer(0).Dwords(), values);
+        });
+}
+
+// Loops that are longer than branches reach call functions, from which they may be far away.
+TEST(OpenCLLimits, LongLoopsCallFunctions)
+{
+    constexpr uint32_t kParts = 10, kSteps = 8, kReach = 150;
+    std::string text = R"(
+        MultiplyAddUInt r0.x = v0.x, 40503, 7
+        Move r1.x = 2
+        Loop
+        BreakConditional.Zero r1.x
+        AddInt r1.x = r1.x, -1)";
+    for (uint32_t part = 0; part < kParts; ++part) {
+        text += "\nMove r3.x = 2\nLoop\nBreakConditional.Zero r3.x\nAddInt r3.x = r3.x, -1\nCall #0\n";
+        for (uint32_t i = 0; i < kSteps; ++i)
+            text += "And r2.x = r0.x, " + std::to_string(1 << i) +
+                    "\nIf.NonZero r2.x\nMultiplyAddUInt r0.x = r0.x, 5, " + std::to_string(part) +
+                    "\nElse\nExclusiveOr r0.x = r0.x, " + std::to_string(part) + "\nEndIf\n";
+        text += "EndLoop";
+    }
+    text += R"(
+        EndLoop
+        ShiftLeft r2.x = v0.x, 2
+        StoreRaw u0.x = r2.x, r0.x
+        Return
+        Label #0
+        MultiplyAddUInt r0.x = r0.x, 3, 77
+        Return)";
+    ForEachKernel(
+        [&](KernelClient& client) {
+            TestTools::LimitBranches(client.compiler->hardware, client.family, kReach);
+            client.DeclareItems(kItems);
+            client.kernel->DeclareTemporaryRegisters(4);
+            client.Write(text);
+        },
+        [&](KernelClient& client) {
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(4 * kItems);
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            for (uint32_t item = 0; item < kItems; ++item) {
+                uint32_t state = item * 40503 + 7;
+                for (uint32_t round = 0; round < 4 * kParts; ++round) {
+                    const uint32_t part = round / 2 % kParts;
+                    state = state * 3 + 77;
+                    for (uint32_t i = 0; i < kSteps; ++i)
+                        state = state >> i & 1 ? state * 5 + part : state ^ part;
+                }
+                EXPECT_EQ(client.Buffer(0).Dword(item), state) << item;
+            }
         });
 }
 

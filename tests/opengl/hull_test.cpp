@@ -2,6 +2,7 @@
 #include "device/compiler.h"
 #include "frontend/gathered_constants.h"
 #include "frontend/tessellation_clients.h"
+#include "shared/branch_reach.h"
 #include "shared/platform.h"
 
 #include <algorithm>
@@ -83,9 +84,7 @@ TEST(OpenGLHull, RoundsMayBeLongerThanBranchesReach)
     constexpr uint32_t kPoints = 5, kBranches = 300, kReach = 600;
     for (const RenderCoreFamily family : kFamilies) {
         HullClient client(family);
-        SHardwareInfo& hardware = static_cast<CShaderCompiler*>(client.compiler)->hardware;
-        hardware.maxJumpDistance = static_cast<int32_t>(kReach * (family < RenderCoreFamily::FamC ? 2 : 16));
-        hardware.minJumpDistance = -hardware.maxJumpDistance;
+        LimitBranches(static_cast<CShaderCompiler*>(client.compiler)->hardware, family, kReach);
         client.program->DeclareInputControlPointCount(kPoints);
         client.program->DeclareOutputControlPointCount(kPoints);
         client.program->DeclareOutputControlPointID();

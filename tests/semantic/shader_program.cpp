@@ -6,6 +6,7 @@
 #include "ilrewrite/registers.h"
 #include "pipeline/pipeline_run.h"
 #include "semantic/random_program.h"
+#include "shared/branch_reach.h"
 #include "shared/draws.h"
 #include "shared/failures.h"
 #include "shared/il_text.h"
@@ -241,15 +242,6 @@ void SetControls(CShader& shader, const CompileTarget& target)
     }
     if (target.hasFewRegisters)
         set(PushConstants, false);
-}
-
-void LimitBranches(SHardwareInfo& hardware, const CompileTarget& target)
-{
-    if (target.reach == 0)
-        return;
-    const uint32_t units = target.family < RenderCoreFamily::FamC ? 2 : 16;
-    hardware.maxJumpDistance = static_cast<int32_t>(target.reach * units);
-    hardware.minJumpDistance = -hardware.maxJumpDistance;
 }
 
 Device DeviceOf(const CompileTarget& target)
@@ -608,7 +600,8 @@ std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, const Pixe
         Write(client, target);
         SHardwareInfo& hardware = static_cast<CShaderCompiler*>(client.compiler)->hardware;
         hardware.executionUnits = 5; // which kernels for 32 pixels keep busy, too
-        LimitBranches(hardware, target);
+        if (target.reach != 0)
+            LimitBranches(hardware, target.family, target.reach);
         if (target.hasFewRegisters) {
             const auto inputs = static_cast<uint32_t>(RegisterSets(text_)[ILRegister::Input].size());
             hardware.generalRegisters = kFewRegisters + 2 * inputs;
@@ -701,7 +694,8 @@ std::string ShaderProgram::FaultOfVertices(const CompileTarget& target, const Ju
         }
         if (target.hasFewRegisters)
             compile->compiler->hardware.generalRegisters = registers;
-        LimitBranches(compile->compiler->hardware, target);
+        if (target.reach != 0)
+            LimitBranches(compile->compiler->hardware, target.family, target.reach);
         compile->lacksObjects = target.lacksObjects;
         ASSERT_EQ(compile->Compile(target.level), ErrorCode::Success);
         judge(*compile);
