@@ -278,6 +278,16 @@ public:
     bool samplesApart = false;  // where neighbours may have gone another way
     uint32_t ignoredLevels = 0; // a bit for each texture whose levels only the hardware chooses
 
+    // Most programs end with calls, which find what earlier ones have left.
+    Step Program()
+    {
+        std::vector<Step> steps = {Block(0)};
+        for (uint32_t calls = models_ != First && Below(4) != 0 ? 2 + Below(3) : 0; calls > 0; --calls)
+            steps.push_back(Call(1));
+        return InTurn(steps);
+    }
+
+private:
     Step Block(uint32_t depth)
     {
         std::vector<Step> steps;
@@ -285,13 +295,17 @@ public:
             steps.push_back(depth == kDepth || Below(5) != 0 ? Instruction()
                             : models_ == First               ? Pair()
                                                              : Nested(depth + 1));
+        return InTurn(steps);
+    }
+
+    static Step InTurn(const std::vector<Step>& steps)
+    {
         return [steps](State& state) {
             for (auto step = steps.begin(); step != steps.end() && !state.isBroken; ++step)
                 (*step)(state);
         };
     }
 
-private:
     static std::string MaskText(uint32_t mask)
     {
         std::string channels;
@@ -632,7 +646,7 @@ private:
 
     Step Nested(uint32_t depth)
     {
-        if (Below(4) == 0)
+        if (Below(3) == 0)
             return Call(depth);
         if (Below(2))
             return Loop(depth);
@@ -898,14 +912,14 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
 {
     const std::string version = GetParam();
     const bool isFirst = version == "ps_1_4";
-    const ProgramRange range(240);
+    const Seeds seeds(240);
     uint32_t certain = 0;
-    for (uint32_t seed = range.first; seed < range.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : seeds) {
         const KeptCalls kept = KeptCalls::Of(seed);
         std::mt19937 random(seed);
         Generator generator(isFirst ? First : version == "vs_3_0" ? Vertex : Pixel, seed);
         generator.ignoredLevels = random() % 2 ? random() % (1 << kTextures) : 0;
-        const Step program = generator.Block(0);
+        const Step program = generator.Program();
         const bool hasModes = version == "ps_3_0" && seed % 2 == 1, isCached = hasModes && seed % 4 == 1;
         uint32_t modes[SD3D9PixelCompileInput::kSamplers] = {};
         for (uint32_t i = 0, from = seed / 4; i < kTextures; ++i, from /= 3)
@@ -1038,7 +1052,7 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
                 }
             }
     }
-    EXPECT_GT(certain, (range.end - range.first) / 4);
+    EXPECT_GT(certain, seeds.Count() / 4);
 }
 
 // Whatever applications send, a shader is refused or compiled.
@@ -1051,7 +1065,7 @@ TEST_P(Direct3D9Random, DamagedProgramsDoNoHarm)
     const ProgramRange range(100);
     for (uint32_t seed = range.first; seed < range.end; ++seed) {
         Generator generator(version == "ps_1_4" ? First : version == "vs_3_0" ? Vertex : Pixel, seed);
-        generator.Block(0);
+        generator.Program();
         std::vector<uint32_t> tokens = Assemble(
             ProgramOf(version, generator.text, generator.subroutines, seed % 2 == 0, generator.firstTexture));
         std::mt19937 random(seed);

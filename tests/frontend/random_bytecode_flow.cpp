@@ -41,6 +41,8 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
         step = Below(3) == 0 ? Derivative() : Sample(true);
     else if (Below(isInFunction_ ? 3 : 8) == 0)
         step = Below(3) ? KeepValue() : ComputeUnsure();
+    else if (!isInFunction_ && MayCall() && Below(10) == 0)
+        step = CallTwice(depth);
     else if (kind < 5)
         step = Below(4) != 0                   ? FloatOperation()
                : HasDoubles() && Below(2) == 0 ? DoubleOperation()

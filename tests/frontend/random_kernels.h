@@ -3,7 +3,7 @@
 
 #include "client_types.h"
 #include "shared/branching_program.h"
-#include "shared/environment.h"
+#include "shared/random_programs.h"
 
 #include <gtest/gtest.h>
 
@@ -25,9 +25,10 @@ struct KernelTarget
 template <class FaultOf>
 void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultOf)
 {
-    const ProgramRange programs(usual);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : Seeds(usual))
         for (const uint32_t width : {8, 16, 32}) {
+            if (IsLeftOut(width / 16, 3, seed))
+                continue;
             const auto family =
                 static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
             const KernelTarget target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3), seed};

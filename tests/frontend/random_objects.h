@@ -4,18 +4,22 @@
 #pragma once
 
 #include "shared/draws.h"
+#include "shared/kept_values.h"
 #include "shared/statement_text.h"
 
 namespace OXA::TestTools {
 
 class RandomObjects : protected Draws
 {
+    static constexpr uint32_t kFirstKept = 12; // of the registers for what another round or call finds
+
 public:
     explicit RandomObjects(uint32_t seed) : Draws(seed) {}
     virtual ~RandomObjects() = default;
 
-    static constexpr const char* kStart =
-        "Move r0 = (1.0, 0.5, -2.0, 3.0)\nMove r1 = 0\nMove r2 = 0.25\nMove r3 = 5\nMove r11 = 0\n";
+    static inline const std::string kStart =
+        "Move r0 = (1.0, 0.5, -2.0, 3.0)\nMove r1 = 0\nMove r2 = 0.25\nMove r3 = 5\nMove r11 = 0\n" +
+        KeptValues::Begin(kFirstKept);
     // With functions that a smaller program has lost.
     static std::string Whole(std::string program)
     {
@@ -25,7 +29,7 @@ public:
         return program + "Return\nEndProgram\n";
     }
     static constexpr uint32_t kFunctions = 2;
-    static constexpr uint32_t kTemporaries[] = {0, 1, 2, 3, 4, 9, 10, 11};
+    static constexpr uint32_t kTemporaries[] = {0, 1, 2, 3, 4, 9, 10, 11, 12, 13, 14, 15, 16};
 
 protected:
     // --- What only the stage knows. Without an answer, the program does something else.
@@ -120,10 +124,29 @@ private:
         const uint32_t first = isRecursive_ ? 1 : function_ + 1;
         if (elements_ == 0 || first > kFunctions)
             return "";
-        return (function_ == 0 ? "Move r10.x = " + std::to_string(1 + Below(3)) + "\n" : "") +
+        const std::string callee = " #" + std::to_string(first + Below(kFunctions + 1 - first)),
+                          calls = function_ == 0 ? "Move r10.x = " + std::to_string(Below(4)) + "\n" : "";
+        if (!isRecursive_ && Chance())
+            return calls + "Call" + callee;
+        return calls +
                "AddInt r10.x = r10.x, -1\nCompareInt.GreaterEqual r9.z = r10.x, 0\n"
-               "CallConditional.NonZero r9.z #" +
-               std::to_string(first + Below(kFunctions + 1 - first));
+               "CallConditional.NonZero r9.z" +
+               callee;
+    }
+    // Functions may find what they left before.
+    std::string CallTwice()
+    {
+        const std::string first = Call();
+        return first.empty() || function_ != 0 ? first : first + "\n" + Call();
+    }
+    std::string Keep()
+    {
+        const uint32_t value = Below(1 << 16);
+        std::string text =
+            KeptValues::Text(kFirstKept, Chance() ? KeptValues::WithVariable(value, function_) : value,
+                             std::string("r3.") + "xyzw"[Below(4)]);
+        text.pop_back(); // its last line ends like that of others
+        return text;
     }
     std::string UseArray()
     {
@@ -150,8 +173,10 @@ private:
                     {},
                     "EndLoop"};
         }
-        if (elements_ != 0 && Chance(6))
-            return {"", {}, "", {}, Chance() ? UseArray() : Call()};
+        if (elements_ != 0 && Chance(5))
+            return {"", {}, "", {}, Chance(3) ? UseArray() : CallTwice()};
+        if (Chance(function_ != 0 ? 4 : 12))
+            return {"", {}, "", {}, Keep()};
         std::string line = kind < 5 ? Leave() : kind > 8 ? WriteOutput() : "";
         return {"", {}, "", {}, line.empty() ? Compute() : line};
     }

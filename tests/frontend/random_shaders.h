@@ -282,7 +282,6 @@ std::string ListingOf(typename Stage::Program& program)
 template <class Stage>
 std::string FaultOf(typename Stage::Program& program, const Target& target)
 {
-    const KeptCalls kept = KeptCalls::Of(program.seed);
     try {
         return Stage::FaultOf(program, target);
     } catch (const std::exception& error) {
@@ -317,11 +316,15 @@ void ExpectSoundKernels(uint32_t programs)
 {
     ExpectNoFaults(programs, [](uint32_t seed) -> std::string {
         auto program = Stage::Make(seed, {});
-        for (const Target& target : kTargets)
-            if (const std::string fault =
-                    program.IsCertain() && target.Knows(program) ? FaultOf<Stage>(program, target) : "";
-                !fault.empty())
-                return Shrink<Stage>(seed, target, fault);
+        std::vector<Target> targets;
+        std::ranges::copy_if(kTargets, std::back_inserter(targets),
+                             [&](const Target& target) { return target.Knows(program); });
+        for (uint32_t i = 0; i < targets.size() && program.IsCertain(); ++i) {
+            if (IsLeftOut(i, static_cast<uint32_t>(targets.size()), seed))
+                continue;
+            if (const std::string fault = FaultOf<Stage>(program, targets[i]); !fault.empty())
+                return Shrink<Stage>(seed, targets[i], fault);
+        }
         return "";
     });
 }

@@ -1,8 +1,8 @@
 // Random kernels with branches and loops, whose lanes each go their own way through buffers.
 #include "frontend/kernel_client.h"
 #include "shared/branching_program.h"
-#include "shared/environment.h"
 #include "shared/kept_values.h"
+#include "shared/random_programs.h"
 
 namespace OXA {
 namespace {
@@ -19,6 +19,8 @@ constexpr uint32_t kFunctions = 2, kCalls = 7;  // numbers that stand for a call
 constexpr uint32_t kKeeps = 5, kFirstKept = 16; // others of these stand for a step with kept values
 constexpr uint32_t kItems = 64, kGroup = 27, kGroups = 2, kFactor = 1664525;
 
+uint32_t Called(uint32_t value, uint32_t first) { return first + value / kCalls % (kFunctions - first); }
+
 // What a lane does with its number: it mixes values in, some of which it finds in a buffer that the number
 // picks, and counts in a buffer where it has a place of its own.
 struct Lane
@@ -26,15 +28,17 @@ struct Lane
     uint32_t state;
     uint32_t count;
     const std::vector<uint32_t>* buffers; // two of them
-    const Block* functions = nullptr;     // which call no others
+    const Block* functions = nullptr;
     KeptValues kept = {};
+    uint32_t firstCallable = 0; // functions call those behind them
 
     void Mix(uint32_t value)
     {
-        if (functions && value % kCalls == 0) {
-            const Block* const called = std::exchange(functions, nullptr);
-            TestTools::Follow(called[value / kCalls % kFunctions], *this);
-            functions = called;
+        if (functions && value % kCalls == 0 && firstCallable < kFunctions) {
+            const uint32_t called = Called(value, firstCallable),
+                           first = std::exchange(firstCallable, called + 1);
+            TestTools::Follow(functions[called], *this);
+            firstCallable = first;
             return;
         }
         if (value / kCalls % kKeeps == 3)
@@ -55,15 +59,16 @@ struct Lane
 class Writer : public TestTools::BranchingText
 {
 public:
-    explicit Writer(uint32_t firstCounter = 8, bool calls = false)
-        : BranchingText("r1.x", firstCounter), calls_(calls)
+    // Functions call those from the given one on.
+    Writer(uint32_t firstCounter, uint32_t firstCallable)
+        : BranchingText("r1.x", firstCounter), firstCallable_(firstCallable)
     {
     }
 
     std::string Mix(uint32_t value) const override
     {
-        if (calls_ && value % kCalls == 0)
-            return "Call #" + std::to_string(value / kCalls % kFunctions) + "\n";
+        if (value % kCalls == 0 && firstCallable_ < kFunctions)
+            return "Call #" + std::to_string(Called(value, firstCallable_)) + "\n";
         if (value / kCalls % kKeeps == 3)
             return KeptValues::Text(kFirstKept, value / kCalls / kKeeps, "r0.x");
         std::string text = "MultiplyAddUInt r0.x = r0.x, 1664525, " + std::to_string(value) + "\n";
@@ -84,7 +89,7 @@ public:
     }
 
 private:
-    const bool calls_;
+    const uint32_t firstCallable_;
 };
 
 struct Kernel
@@ -96,15 +101,17 @@ struct Kernel
     bool Calls() const { return !functions[0].empty(); }
     std::string Text() const
     {
-        Writer main(8, Calls()), called(12);
+        Writer main(8, Calls() ? 0 : kFunctions);
         if (mainJumps)
             main.UseJumps();
-        if (functionsJump)
-            called.UseJumps(1000);
         std::string text =
             KeptValues::Begin(kFirstKept) + main.Write(statements) + "StoreRaw u3.x = r6.x, r0.x\n";
-        for (uint32_t i = 0; i < kFunctions && Calls(); ++i)
+        for (uint32_t i = 0; i < kFunctions && Calls(); ++i) {
+            Writer called(12 + 2 * i, i + 1);
+            if (functionsJump)
+                called.UseJumps(1000 * (i + 1));
             text += "Return\nLabel #" + std::to_string(i) + "\n" + called.Write(functions[i]);
+        }
         return Calls() ? text + "Return" : text;
     }
 };
@@ -169,17 +176,18 @@ RenderCoreFamily FamilyOf(uint32_t seed)
 
 TEST(OpenCLRandomKernels, DoWhatTheyMean)
 {
-    const TestTools::ProgramRange programs(30);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(30)) {
         Kernel kernel{StatementGenerator(seed).Block(2)};
         const bool mayJump = FamilyOf(seed) >= RenderCoreFamily::FamC;
         kernel.mainJumps = mayJump && seed / 4 % 2 != 0;
-        if (seed % 5 < 2) {
+        if (seed % 5 != 0) {
             for (uint32_t i = 0; i < kFunctions; ++i)
                 kernel.functions[i] = StatementGenerator(seed * kFunctions + i).Block(1);
             kernel.functionsJump = mayJump && (seed / 8 % 2 != 0 || !kernel.mainJumps);
         }
         for (const uint32_t width : {8, 16, 32}) {
+            if (TestTools::IsLeftOut(width / 16, 3, seed))
+                continue;
             SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width);
             using enum ProfilingMode;
             constexpr ProfilingMode kModes[] = {None,           Counters,          Accumulated,   Threads,

@@ -134,6 +134,8 @@ private:
         for (Statement& statement : block) {
             Kind& kind = statement.kind;
             kind = static_cast<Kind>(random_.Below(static_cast<uint32_t>(Kind::Count)));
+            if (depth == 0 && random_.Below(5) == 0)
+                kind = Kind::Call;
             if (kind >= Kind::If && (branches_ == 0 || depth == 3))
                 kind = Kind::Emit;
             if ((kind == Kind::Leave && (branches_ == 1 || random_.Below(2))) ||
@@ -243,8 +245,7 @@ private:
     // Each function has a variable of its own.
     static uint32_t Kept(const Statement& statement, uint32_t function)
     {
-        constexpr uint32_t kVariables = KeptValues::kRegisters - 1; // the number's remainder says which one
-        return statement.value / kVariables * kVariables + function;
+        return KeptValues::WithVariable(statement.value, function);
     }
     // Each function's loops have their own.
     static uint32_t Counter(uint32_t function, uint32_t depth) { return 3 + 4 * function + depth; }
@@ -446,7 +447,10 @@ void RunProgram(uint32_t seed)
                     !hasStrips && random.Below(2), random.Below(2) ? 1 : 1 + random.Below(9));
     const std::string text = program.Text();
     const bool hasFewRegisters = random.Below(4) == 0;
-    for (const GeometryClient::Chip& chip : kChips) {
+    for (uint32_t i = 0; i < std::size(kChips); ++i) {
+        const GeometryClient::Chip& chip = kChips[i];
+        if (TestTools::IsLeftOut(i, std::size(kChips), seed))
+            continue;
         SCOPED_TRACE(testing::Message() << "program " << seed << " family " << int(chip.family) << " "
                                         << chip.revision << " planes " << int(state.clipPlanes) << " clamps "
                                         << bool(state.option) << " few registers " << hasFewRegisters << "\n"
@@ -492,8 +496,7 @@ void RunProgram(uint32_t seed)
 
 TEST(OpenGLGeometryRandom, ObjectsEmitWhatTheirProgramSays)
 {
-    const TestTools::ProgramRange programs(300);
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(300))
         RunProgram(seed);
 }
 

@@ -7,10 +7,11 @@
 #include "semantic/kernel_memory.h"
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
-#include "shared/environment.h"
+#include "shared/branch_reach.h"
 #include "shared/failures.h"
 #include "shared/il_text.h"
 #include "shared/kernel/decode.h"
+#include "shared/random_programs.h"
 #include "shared/vec4_harness.h"
 
 #include <cctype>
@@ -135,6 +136,8 @@ private:
         client.kernel->SetRequiredSimdWidth(width);
         if (seed_ / 12 % 2 != 0) // most values go through memory
             client.compiler->hardware.generalRegisters = kFewRegisters * std::min(width, 16u) / 8;
+        if (seed_ / 96 % 3 == 1) // some blocks and loops are longer than branches and calls reach
+            TestTools::LimitBranches(client.compiler->hardware, family, 250);
         const auto set = [&client](CompileControl control, uint32_t value) {
             CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
             EXPECT_TRUE(Ok(shader.SetCompileControl(static_cast<uint32_t>(control), value)));
@@ -303,8 +306,7 @@ private:
 
 void ExpectRandomKernelsToWork(uint32_t usual, bool hasMemory)
 {
-    const TestTools::ProgramRange programs(usual);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(usual)) {
         const auto family =
             static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
         const bool jumps = family >= RenderCoreFamily::FamC && seed / 4 % 4 == 1;
@@ -317,7 +319,7 @@ void ExpectRandomKernelsToWork(uint32_t usual, bool hasMemory)
         if (!hasMemory && seed % 11 < 5)
             generator.LetMainReturn();
         const bool samples = seed % 3 == 0 && !hasHalves; // with places that are exact
-        std::vector<StatementText> statements = jumps     ? generator.JumpingProgram(true)
+        std::vector<StatementText> statements = jumps     ? generator.JumpingProgram()
                                                 : samples ? generator.SamplingProgram()
                                                           : generator.Program();
         const bool readsLanes = seed % 2 != 0;

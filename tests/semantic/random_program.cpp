@@ -724,7 +724,10 @@ StatementText ProgramGenerator::Call()
 
 StatementText ProgramGenerator::Keep()
 {
-    std::string text = KeptValues::Text(kFirstKept, Below(1 << 16), Temporary(kIntegers) + Components(1));
+    const uint32_t value = Below(1 << 16); // each function has a variable of its own, which others may use
+    std::string text =
+        KeptValues::Text(kFirstKept, Chance() ? KeptValues::WithVariable(value, firstFunction_) : value,
+                         Temporary(kIntegers) + Components(1));
     text.pop_back(); // its last line ends like that of others
     return {text};
 }
@@ -868,6 +871,8 @@ std::vector<StatementText> ProgramGenerator::Block(uint32_t depth, Around around
     for (uint32_t i = 0, count = 1 + Below(5); i < count; ++i) {
         block.push_back(Operate());
         const uint32_t kind = Below(12);
+        if (keepsValues_ && firstFunction_ < functions_ && Chance(8))
+            block.push_back(Call());
         if (keepsValues_ && Chance(functions_ != 0 ? 4 : 12))
             block.push_back(Keep());
         if (kind < 2 && depth)
@@ -897,7 +902,7 @@ std::vector<StatementText> ProgramGenerator::Program()
 {
     hasArrays_ = Chance(4);
     hasPredicates_ = !Chance(4);
-    functions_ = Chance(4) ? 1 + Below(3) : 0;
+    functions_ = Chance(4) != keepsValues_ ? 1 + Below(3) : 0; // which are what finds those of earlier calls
     std::vector<StatementText> program = Block(kDepth);
     if (Chance()) // with numbers that all objects share
         program.insert(program.begin(), {"Move r0 = c0\nMove r4 = c4\nMove r5 = c5"});
@@ -925,9 +930,9 @@ std::vector<StatementText> ProgramGenerator::SamplingProgram(bool isPixel)
     return Program();
 }
 
-std::vector<StatementText> ProgramGenerator::JumpingProgram(bool mayCall)
+std::vector<StatementText> ProgramGenerator::JumpingProgram()
 {
-    functions_ = mayCall && Chance(3) ? 1 + Below(2) : 0;
+    functions_ = Chance(3) != keepsValues_ ? 1 + Below(2) : 0;
     std::vector<StatementText> program = JumpingFunction();
     BeginKept(program);
     while (firstFunction_ < functions_) {

@@ -59,7 +59,7 @@ public:
     // Some of whose values come from textures. Pixels may be discarded, too.
     std::vector<StatementText> SamplingProgram(bool isPixel = false);
     // That jump anywhere, into blocks and loops as well.
-    std::vector<StatementText> JumpingProgram(bool mayCall);
+    std::vector<StatementText> JumpingProgram();
     // The main program may end early.
     void LetMainReturn() { mainReturns_ = true; }
     // Some variables have no value until a round or a call leaves one, see RegistersWithoutValue.

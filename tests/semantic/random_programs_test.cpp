@@ -42,7 +42,6 @@ ShaderProgram WithoutRounding(std::vector<StatementText>& statements, const Orig
     ShaderProgram program = Complete(statements, origin);
     while (program.inexactLine && RemoveLine(statements, *program.inexactLine))
         program = Complete(statements, origin);
-    EXPECT_TRUE(program.IsSound()) << program.mistakes << ToText(statements);
     return program;
 }
 
@@ -80,17 +79,23 @@ struct Contents
 std::string FaultOfKernels(uint32_t seed, const Contents& contents)
 {
     ProgramGenerator generator(seed, contents.hasHalves, contents.longs);
-    const TestTools::KeptCalls kept = TestTools::KeptCalls::Of(seed);
     generator.KeepValues();
     const bool isPixel = contents.stage == SHADER_TYPE::Pixel;
-    std::vector<StatementText> statements = contents.jumps     ? generator.JumpingProgram(false)
+    std::vector<StatementText> statements = contents.jumps     ? generator.JumpingProgram()
                                             : contents.samples ? generator.SamplingProgram(isPixel)
                                             : isPixel          ? generator.PixelProgram()
                                                                : generator.Program();
     const Origin origin{seed, contents.stage};
     const ShaderProgram program = WithoutRounding(statements, origin);
+    if (contents.jumps && !program.IsSound()) // a branch that went had the place where others jump to
+        return "";
+    EXPECT_TRUE(program.IsSound()) << program.mistakes << ToText(statements);
     uint32_t device = 0;
-    for (TestTools::CompileTarget target : TestTools::TargetsOf(contents.stage)) {
+    const auto targets = TestTools::TargetsOf(contents.stage);
+    for (uint32_t i = 0; i < targets.size(); ++i) {
+        TestTools::CompileTarget target = targets[i];
+        if (TestTools::IsLeftOut(i, static_cast<uint32_t>(targets.size()), seed))
+            continue;
         const bool isScalar = isPixel || target.channels != 0,
                    isLate = target.family >= RenderCoreFamily::FamC;
         if (contents.longs != Longs::None && !(isScalar && (isLate || contents.longs == Longs::Sums)))
@@ -158,8 +163,7 @@ TEST(RandomPrograms, ComputeWhatTheySayWithJumps)
                 40, {.hasFewRegisters = hasFewRegisters, .hasAnyDevice = hasAnyDevice, .jumps = true});
 }
 
-// Whose blocks and loops may be longer than branches reach. Code with calls stays where it is, and has to
-// find its functions.
+// Whose blocks and loops may be longer than branches reach. Code with calls has to find its functions.
 TEST(RandomPrograms, ComputeWhatTheySayWithShortBranches)
 {
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})

@@ -17,6 +17,11 @@ class KeptValues
 public:
     static constexpr uint32_t kRegisters = 5; // that the program needs, from the first one on
 
+    // What stands for the same step with the given variable.
+    static uint32_t WithVariable(uint32_t value, uint32_t variable)
+    {
+        return value / kVariables * kVariables + variable % kVariables;
+    }
     static std::string Begin(uint32_t first) { return "Move " + Register(first, kTold) + " = 0\n"; }
     // The last register tells which variables have a value: it is one that all share, where they may belong
     // to a function. The program takes what there is, leaves the next value, or both. With one variable it

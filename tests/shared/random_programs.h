@@ -4,6 +4,7 @@
 #include "ilrewrite/inlining.h"
 #include "shared/environment.h"
 #include "shared/platform.h"
+#include "shared/ran_calls.h"
 
 #include <gtest/gtest.h>
 
@@ -19,7 +20,11 @@ public:
     struct Iterator
     {
         uint32_t operator*() const { return seed; }
-        Iterator& operator++() { return ++seed, *this; }
+        Iterator& operator++()
+        {
+            RanCalls::EndProgram();
+            return ++seed, *this;
+        }
         bool operator!=(const Iterator& end) const
         {
             return seed != end.seed && !testing::Test::HasFailure();
@@ -47,9 +52,12 @@ public:
     ~KeptCalls() { SInliningLimits::mostCopies = usual_; }
     KeptCalls(const KeptCalls&) = delete;
 
-    // In half of the programs.
+    // In half of the programs. CALLS=1 in front of a test's call has all programs keep all of theirs.
     static KeptCalls Of(uint32_t seed)
     {
+        static const bool keepsAll = NumberFrom("CALLS", 0) != 0;
+        if (keepsAll)
+            return KeptCalls(kAll);
         const uint32_t choice = seed * 0x9E3779B9 >> 30;
         return KeptCalls(choice == 0 ? kAll : choice == 1 ? kMost : SInliningLimits::mostCopies);
     }
@@ -58,6 +66,14 @@ private:
     const int64_t usual_ = SInliningLimits::mostCopies;
 };
 
+// TARGETS=1 in front of a test's call compiles each program for one target in place of all, and so tries many
+// more programs in the same time.
+inline bool IsLeftOut(uint32_t target, uint32_t targets, uint32_t seed)
+{
+    static const bool takesOne = NumberFrom("TARGETS", 0) == 1;
+    return takesOne && (seed * 0x9E3779B9 >> 10) % targets != target;
+}
+
 // `faultOf(seed)` tells what is wrong with a program, and is empty when nothing is. Three of them will do.
 template <class FaultOf>
 void ExpectNoFaults(uint32_t usual, const FaultOf& faultOf)
@@ -65,10 +81,12 @@ void ExpectNoFaults(uint32_t usual, const FaultOf& faultOf)
     const ProgramRange range(usual);
     for (uint32_t seed = range.first, failures = 0; seed < range.end && failures < 3; ++seed) {
         TakeDeviceFor(seed);
+        const KeptCalls kept = KeptCalls::Of(seed);
         if (const std::string fault = faultOf(seed); !fault.empty()) {
             ADD_FAILURE() << "program " << seed << ", " << fault;
             ++failures;
         }
+        RanCalls::EndProgram();
     }
     TakeDeviceFor(0);
 }
@@ -89,10 +107,13 @@ void ExpectNoFaultsOnFamilies(uint32_t usual, const FaultOf& faultOf)
     };
     ExpectNoFaults(usual, [&](uint32_t seed) {
         const OPTIMIZER_LEVEL level = kLevels[seed % 3];
-        for (const RenderCoreFamily family : kFamilies)
-            if (const std::string fault = faultAt(seed, family, level); !fault.empty())
-                return "family " + std::to_string(static_cast<int>(family)) + ", level " +
+        for (uint32_t i = 0; i < std::size(kFamilies); ++i) {
+            if (IsLeftOut(i, std::size(kFamilies), seed))
+                continue;
+            if (const std::string fault = faultAt(seed, kFamilies[i], level); !fault.empty())
+                return "family " + std::to_string(static_cast<int>(kFamilies[i])) + ", level " +
                        std::to_string(static_cast<int>(level)) + "\n" + fault;
+        }
         return std::string();
     });
 }

@@ -1,5 +1,6 @@
 // Flow control: every channel waits at a code offset and is enabled again when execution gets there.
 #include "shared/kernel/thread.h"
+#include "shared/ran_calls.h"
 
 #include <cstring>
 #include <utility>
@@ -192,6 +193,7 @@ void NativeThread::Call(const Instruction& instruction)
     StoreBits(place, 4, instruction.Next(), instruction);
     place.byte += 4;
     StoreBits(place, 4, mask_, instruction);
+    RanCalls::Note();
     calls_.push_back(
         {.target = instruction.Next(), .channels = mask_, .waiting = std::exchange(waiting_, {})});
     pointer_ = JumpTarget(instruction);
