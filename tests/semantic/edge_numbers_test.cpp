@@ -325,6 +325,8 @@ constexpr const char* kKnownForms[] = {
     "Power r0 = |r0|, 0.5",
     "Power r0 = |r0|, 1.0",
     "Power r0 = |r0|, 0",
+    "Power r0 = r0, 3.0",
+    "Power r0 = -r0, -1.0",
     "LogarithmBase2 r0 = |r0|\nMultiplyFloat r0 = r0, 2.0\nExponentBase2 r0 = r0",
     "LogarithmBase2 r0 = r0\nMultiplyFloat r0 = r0, 1.0\nExponentBase2 r0 = r0",
     "Move r1 = r0\nCompareFloat.NotEqual r0 = r1, 0",

@@ -72,6 +72,7 @@ const std::vector<Operation> kOperations = {
     {Op::FirstBitHighSigned, kIntegers},
     {Op::MaskedByteDifferenceSum, kIntegers},
     {Op::TypedMoveInt, kIntegers},
+    {Op::TypedMoveUInt, kIntegers},
     {Op::TypedMoveFloat, kFloats},
 
     {Op::AddFloat, kFloats},
@@ -137,6 +138,7 @@ const std::vector<Operation> kOperations = {
     {Op::RoundUpDouble, kDoubles},
     {Op::RoundTowardZeroDouble, kDoubles},
     {Op::SignDouble, kDoubles},
+    {Op::CompareDouble, kIntegers},
     {Op::DoubleToFloat, kFloats},
     {Op::DoubleToUInt, kIntegers},
     {Op::DoubleToInt, kIntegers},

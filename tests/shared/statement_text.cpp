@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cctype>
 #include <cstddef>
+#include <iterator>
 
 namespace OXA::TestTools {
 namespace {
@@ -74,6 +75,19 @@ bool ShrinkBlock(std::vector<StatementText>& block, const std::function<bool()>&
     return shrunk;
 }
 
+// Jumps from elsewhere may lead into a statement that goes.
+std::vector<StatementText> JumpTargetsIn(const StatementText& whole)
+{
+    std::vector<StatementText> targets;
+    for (const std::vector<StatementText>* inner : {&whole.body, &whole.otherwise})
+        for (const StatementText& s : *inner) {
+            if (s.head.starts_with("JumpTarget"))
+                targets.push_back({s.head});
+            std::ranges::move(JumpTargetsIn(s), std::back_inserter(targets));
+        }
+    return targets;
+}
+
 } // namespace
 
 std::string ToText(const std::vector<StatementText>& block)
@@ -101,7 +115,9 @@ bool RemoveLine(std::vector<StatementText>& block, uint32_t& line)
         if (!isOfStatement && !isMiddle && RemoveLine(s.otherwise, line))
             return true;
         if (isOfStatement || isMiddle || !isBehind(s.tail)) {
-            block.erase(block.begin() + static_cast<std::ptrdiff_t>(i));
+            const std::vector<StatementText> targets = JumpTargetsIn(s);
+            const auto place = block.erase(block.begin() + static_cast<std::ptrdiff_t>(i));
+            block.insert(place, targets.begin(), targets.end());
             return true;
         }
     }

@@ -20,7 +20,7 @@ struct StatementText
 
 std::string ToText(const std::vector<StatementText>& block);
 
-// Removes the statement to which a line of the text belongs.
+// Removes the statement to which a line of the text belongs, but for places in it that jumps may lead to.
 bool RemoveLine(std::vector<StatementText>& block, uint32_t& line);
 
 // Takes away all that can go while the program fails.
