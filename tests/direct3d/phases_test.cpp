@@ -1,6 +1,6 @@
 // Phases of Direct3D 11 that share the registers of a patch: each writes components of its own, with a number
 // of instances, and reads control points and what phases before it have written.
-#include "frontend/bytecode_program.h"
+#include "frontend/bytecode_text.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/patches.h"
 #include "shared/draws.h"
@@ -297,6 +297,63 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
 }
 
 TEST(Direct3DPhases, ShareTheRegistersOfTheirPatch) { ExpectNoFaultsOnFamilies(60, FaultOf); }
+
+// Another thread counts meanwhile. The phase that asks sees it count on, whichever phases share its kernel
+// and however much follows from the last count.
+TEST(Direct3DPhases, SeeOthersCountOn)
+{
+    constexpr uint32_t kCoherent = 1 << 16, kFirst = 4;
+    const Domain& domain = kDomains[1];
+    const std::vector<SD3D10SignatureElement> points = {{0, 0, 15, {}}};
+    std::vector<SD3D10SignatureElement> constants = {{0, kFirst, 15, {}}};
+    for (uint32_t i = 0; i < domain.systemValues.size(); ++i)
+        constants.push_back({domain.systemValues[i], i, 1, {}});
+    const SD3D10SignatureSet signatures = {SignatureOf(points), SignatureOf(points), SignatureOf(constants)};
+    const auto addFactors = [&](BytecodeProgram& code) {
+        code.Add(Opcode::HsForkPhase);
+        for (uint32_t i = 0; i < domain.systemValues.size(); ++i)
+            code.Add(Opcode::DclOutputSiv, {Masked(Output, i, 1)}, {.words = {domain.systemValues[i]}});
+        for (uint32_t i = 0; i < domain.systemValues.size(); ++i)
+            code.Add(Opcode::Mov, {Masked(Output, i, 1), Immediate({1, 1, 1, 1})});
+        code.Add(Opcode::Ret);
+    };
+    std::string text = "LoadRaw r0.x = 0, u0.xxxx\nLoadRaw r0.y = 0, u0.xxxx\nLoadRaw r0.z = 0, u0.xxxx\n"
+                       "Move r0.w = r0.z\n";
+    for (uint32_t i = 0; i < 20; ++i)
+        text += "MultiplyFloat r0.w = r0.w, r0.w\n";
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const bool isLast : {false, true}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(family) << (isLast ? ", last" : ", first"));
+            BytecodeProgram code(ProgramType::Hull);
+            code.DeclarePatches(1, 1, domain.code);
+            if (isLast)
+                addFactors(code);
+            code.Add(Opcode::HsForkPhase)
+                .Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {0})}, {.controls = kCoherent})
+                .Add(Opcode::DclTemps, {}, {.words = {1}})
+                .Add(Opcode::DclOutput, {Masked(Output, kFirst)});
+            AddText(code, text);
+            code.Add(Opcode::UToF, {Masked(Output, kFirst), Swizzled(Temp, 0)}).Add(Opcode::Ret);
+            if (!isLast)
+                addFactors(code);
+
+            Direct3DClient client(family);
+            SCompilerOutputCommon* output = nullptr;
+            ASSERT_TRUE(client.functions.compileHullShader(client.compiler, code.Tokens(), &signatures,
+                                                           nullptr, OPTIMIZER_LEVEL::Default, &output));
+            SharedUnits units;
+            units.surfaces[kFirstView] = Surface::Buffer({1});
+            units.meanwhile = [](SharedUnits& shared) { ++shared.surfaces[kFirstView].bytes[0]; };
+            client.PutConstantBuffers(*output, units);
+            const Rows patch = RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output),
+                                       family, {.inputs = {{Vec4{}}}}, units)[0];
+            const Vec4 counts = RowAt(patch, 2 + kFirst);
+            EXPECT_LT(counts[0], counts[1]);
+            EXPECT_LT(counts[1], counts[2]);
+            client.functions.deleteHullOutput(&output);
+        }
+}
 
 } // namespace
 } // namespace OXA::TestTools

@@ -3,6 +3,8 @@
 #include "shared/environment.h"
 #include "shared/platform.h"
 
+#include <cstring>
+#include <numeric>
 #include <random>
 
 namespace OXA {
@@ -263,6 +265,96 @@ TEST(OpenGLCompute, WaitsForWhatTheGroupWrote)
                     for (uint32_t i = lanes; i-- > 0;)
                         expected.push_back(i);
                     EXPECT_EQ(client.Buffer(1).Dwords(), expected);
+                });
+        }
+}
+
+// Images have two ways to their texels, and one of them is the sampler's. Both see what was written before,
+// and nothing that is written later, however long the place or the data takes.
+TEST(OpenGLCompute, ReadsTexelsInTheirTurn)
+{
+    constexpr uint32_t kLanes = 8, kOld = 100;
+    struct Case
+    {
+        const char* text;
+        uint32_t first; // of what the lanes read
+    };
+    for (const std::string read : {"LoadTexelUav", "LoadUavTyped"})
+        for (const Case& test : {Case{" r2.x = r1.xxxx, u0\nStoreUavTyped u0 = v0.x, 7", kOld},
+                                 Case{" r2.x = v0.xxxx, u0\nStoreUavTyped u0 = r1.x, 7", kOld},
+                                 Case{" r2.x = v0.xxxx, u0", 0}}) {
+            const bool isBehind = test.first == 0;
+            SCOPED_TRACE(read + test.text);
+            ForEachClient(
+                {kLanes, 1, 1},
+                [&](ComputeClient& client) {
+                    client.DeclareInput(0, Usage::ThreadID);
+                    client.program->DeclareUAVTyped(0, SHADER_RESOURCE_TYPE::Buffer,
+                                                    SURFACE_FORMAT::Undeclared, {},
+                                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+                    for (const uint32_t uav : {1, 2})
+                        client.program->DeclareUAVRaw(uav, false);
+                    client.program->DeclareTemporaryRegisters(3);
+                    client.Write("ShiftLeft r0.x = v0.x, 2\nLoadRaw r1.x = r0.x, u1\n" +
+                                 std::string(isBehind ? "StoreUavTyped u0 = v0.x, r1.x\n" : "") + read +
+                                 test.text + "\nStoreRaw u2.x = r0.x, r2.x");
+                    client.Buffer(0) = Surface::Typed({kLanes}, 4);
+                    std::vector<uint32_t> numbers(kLanes), old;
+                    std::iota(numbers.begin(), numbers.end(), 0);
+                    for (uint32_t i = 0; i < kLanes; ++i)
+                        old.insert(old.end(), 4, kOld + i);
+                    client.Buffer(0).bytes = Surface::Buffer(old).bytes;
+                    client.Buffer(1) = Surface::Buffer(numbers);
+                    client.Buffer(2) = Surface::Zeros(4 * kLanes);
+                },
+                [&](ComputeClient& client) {
+                    client.Run({1, 1, 1});
+                    for (uint32_t i = 0; i < kLanes; ++i)
+                        EXPECT_EQ(client.Buffer(2).Dword(i), test.first + i);
+                });
+        }
+}
+
+// Another thread counts meanwhile, and no count is older than one that was read before.
+TEST(OpenGLCompute, SeesOthersCountOn)
+{
+    constexpr const char* kReads[] = {"LoadRaw r1.c = 0, u0.xxxx", "LoadUavTyped r1.c = 0, u1.xxxx",
+                                      "LoadTexelUav r1.c = 0, u1.xxxx"};
+    std::string follows = "Move r2 = r1.z\n"; // from the last one, which a compiler would like to have early
+    for (uint32_t i = 0; i < 20; ++i)
+        follows += "MultiplyFloat r2 = r2, r2\n";
+    for (const char* const first : kReads)
+        for (const char* const next : kReads) {
+            SCOPED_TRACE(testing::Message() << first << ", then " << next);
+            const auto into = [](std::string read, char channel) {
+                return read.replace(read.find(".c") + 1, 1, 1, channel) + "\n";
+            };
+            ForEachClient(
+                {8, 1, 1},
+                [&](ComputeClient& client) {
+                    client.program->DeclareUAVRaw(0, true);
+                    client.program->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Buffer,
+                                                    SURFACE_FORMAT::Undeclared, {},
+                                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, true);
+                    client.program->DeclareUAVRaw(2, false);
+                    client.program->DeclareTemporaryRegisters(3);
+                    client.Write(into(first, 'x') + into(next, 'y') + into(next, 'z') + follows +
+                                 "StoreRaw u2.xyz = 0, r1\nStoreRaw u2 = 16, r2");
+                    client.Buffer(0) = Surface::Buffer({1, 0, 0, 0});
+                    client.Buffer(1) = Surface::Typed({1}, 4);
+                    client.Buffer(1).bytes.clear();
+                    client.Buffer(2) = Surface::Zeros(32);
+                    client.units.views[ComputeClient::kFirstUAV + 1] = ComputeClient::kFirstUAV;
+                    client.units.meanwhile = [](TestTools::SharedUnits& units) {
+                        const uint32_t count = units.surfaces[ComputeClient::kFirstUAV].Dword(0) + 1;
+                        std::memcpy(units.surfaces[ComputeClient::kFirstUAV].bytes.data(), &count,
+                                    sizeof count);
+                    };
+                },
+                [](ComputeClient& client) {
+                    client.Run({1, 1, 1});
+                    EXPECT_LT(client.Buffer(2).Dword(0), client.Buffer(2).Dword(1));
+                    EXPECT_LT(client.Buffer(2).Dword(1), client.Buffer(2).Dword(2));
                 });
         }
 }
