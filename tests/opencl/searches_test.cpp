@@ -242,5 +242,28 @@ TEST(OpenCLSearches, LookAtPlacesAndNeighbours)
                 }
 }
 
+// The picture may be what the kernel writes, by another binding: a search sees what was written before it, and
+// nothing else, however long the place of a write takes.
+TEST(OpenCLSearches, KeepTheirPlaceAmongWrites)
+{
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+        SCOPED_TRACE(static_cast<int>(family));
+        Searcher search(family, R"(Move r0.xyzw = 0
+            LoadRaw r7.x = 0, u0
+            StoreRaw u0.x = r7.x, 5
+            RequestToShared r8.x = r0.xyzw, (1, 2, 0, 0), (3, 4, 0, 0), t0, t1, s0
+            StoreRaw u0.x = 0, 6)",
+                        8);
+        std::string order;
+        for (const Message& message : search.units.messages)
+            if (message.target == 8 || message.target == 13)
+                order += "search ";
+            else if (message.ResponseLength() == 0 && message.Field(0, 7) == KernelClient::kFirstUAV)
+                order += "write ";
+        EXPECT_TRUE(order.starts_with("write search write ")) << order;
+    }
+}
+
 } // namespace
 } // namespace OXA
