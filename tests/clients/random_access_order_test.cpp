@@ -339,55 +339,116 @@ private:
     const bool countsDown_;
 };
 
-// What all lanes of a thread read or write at once behind a statement: so many dwords each, which lie lane by
-// lane in the places that are theirs together. A picture of the buffer has them in rows as long as a thread.
+// What all lanes of a thread read or write at once behind a statement, from the first of the places that are
+// theirs together: lane by lane, and so for each further value. A picture of the buffer has four rows as long
+// as the places of all lanes' first dwords. Each value has a row there, or all of them fill a block.
 struct Block
 {
+    enum Form : uint32_t
+    {
+        Run,
+        Row,
+        Picture,
+        FormCount,
+    };
     uint32_t width; // of the thread
-    uint32_t dwords = 0;
-    bool isRead = false, isPicture = false;
+    Form form = Run;
+    uint32_t values = 0; // of each lane
+    uint32_t bytes = 4;  // of a value
+    bool isRead = false;
 
     Block(const Statement& statement, Client client, uint32_t width) : width(width)
     {
-        if (client != OpenCL || width > 16 || statement.value % 3 == 0) // wider threads have none
+        if (client != OpenCL || width > 16 || statement.value % 4 == 0) // wider threads have none
             return;
-        dwords = 1u << statement.value / 3 % 3;
-        isRead = statement.value / 9 % 2 != 0;
-        isPicture = statement.value / 18 % 2 != 0;
+        TestTools::Draws draws(statement.value);
+        form = static_cast<Form>(draws.Below(FormCount));
+        bytes = 4u >> draws.Below(form == Picture ? 3 : 2);
+        if (form == Picture) { // whose rows have up to 32 bytes
+            bytes = std::min(bytes, 32 / width);
+            values = std::min(4u << draws.Below(3), 128 / (width * bytes));
+        } else {
+            values = form == Row ? 1 + draws.Below(4) : std::min(1u << draws.Below(4), 16 / bytes);
+        }
+        isRead = draws.Chance();
     }
 
     std::string Text() const
     {
-        if (dwords == 0)
+        if (values == 0)
             return "";
-        const std::string channels = std::string("xyzw").substr(0, dwords),
-                          picture = "And r4.x = r1.x, " + std::to_string(4 * width - 1) +
-                                    "\nShiftRightLogical r4.y = v0.x, " +
-                                    std::to_string(std::countr_zero(width)) + "\nShiftLeft r4.y = r4.y, 2\n",
-                          address = isPicture ? picture : "AddInt r4.x = r7.x, r1.y\nMove r4.y = r7.y\n",
-                          view = isPicture ? "u1" : "u0";
-        if (!isRead)
-            return address + "AddInt r5 = r0.x, r2\n" + (isPicture ? "WriteSurfaceRow " : "WriteBufferRun ") +
-                   view + "." + channels + " = r4.xy, r5\n";
-        std::string text = address + (isPicture ? "ReadSurfaceRow r6." : "ReadBufferRun r6.") + channels +
-                           " = r4.xy, " + view + "\n";
-        for (const char channel : channels)
-            text += std::string("MultiplyAddUInt r0.x = r0.x, 1664525, r6.") + channel + "\n";
-        return text;
+        const std::string view = form == Run ? "u0" : "u1",
+                          number = std::to_string(std::countr_zero(width)) + "\nShiftLeft r4.y = r4.y, 2\n";
+        std::string text = form == Run ? "AddInt r4.x = r7.x, r1.y\nMove r4.y = r7.y\n"
+                                       : "Move r4.x = 0\nShiftRightLogical r4.y = v0.x, " + number;
+        const std::vector<std::string> registers = Registers(isRead ? "r6" : "r5");
+        const std::string last = registers.back().substr(registers.back().find('.'));
+        if (isRead) {
+            text += "Read" + Name();
+            for (const std::string& reg : registers)
+                text += (&reg == registers.data() ? " " : ", ") + reg;
+            text += " = r4.xy, " + view + Size() + "\n";
+            for (const std::string& reg : registers)
+                for (const char channel : reg.substr(reg.find('.') + 1))
+                    text += "MultiplyAddUInt r0.x = r0.x, 1664525, " + reg.substr(0, reg.find('.') + 1) +
+                            channel + "\n";
+            return text;
+        }
+        for (uint32_t i = 0; i < registers.size(); ++i)
+            text += "AddInt " + registers[i].substr(0, registers[i].find('.')) + " = r" +
+                    (i == 0 ? "0.x, r2\n" : "5, " + std::to_string(4 * i) + "\n");
+        text += "Write" + Name() + " " + view + last + " = r4.xy" + Size();
+        for (const std::string& reg : registers)
+            text += ", " + reg.substr(0, reg.find('.'));
+        return text + "\n";
     }
 
-    void Run(std::vector<Lane>& lanes) const
+    void Follow(std::vector<Lane>& lanes) const
     {
-        const auto place = [&](uint32_t lane, uint32_t i) -> uint32_t& {
-            const uint32_t dword = lane / width * width * kPlaces + i * width + lane % width;
-            return lanes[dword / kPlaces].memories[Buffer][dword % kPlaces];
+        const auto place = [&](uint32_t lane, uint32_t i) {
+            const uint32_t pitch = 4 * width, element = i * width + lane % width,
+                           inPicture = element % (values * width / 4) * bytes +
+                                       element / (std::max(values, 4u) * width / 4) * pitch,
+                           byte = lane / width * width * 4 * kPlaces + (form == Run ? element * bytes
+                                                                        : form == Row
+                                                                            ? i * pitch + lane % width * bytes
+                                                                            : inPicture);
+            return reinterpret_cast<uint8_t*>(lanes[byte / (4 * kPlaces)].memories[Buffer].data()) +
+                   byte % (4 * kPlaces);
         };
         for (uint32_t lane = 0; lane < lanes.size(); ++lane)
-            for (uint32_t i = 0; i < dwords; ++i)
-                if (isRead)
-                    lanes[lane].Read(place(lane, i));
-                else
-                    place(lane, i) = lanes[lane].state + i;
+            for (uint32_t i = 0; i < values; ++i) {
+                uint32_t value = isRead ? 0 : lanes[lane].state + i;
+                if (!isRead) {
+                    std::memcpy(place(lane, i), &value, bytes);
+                    continue;
+                }
+                std::memcpy(&value, place(lane, i), bytes);
+                lanes[lane].Read(value);
+            }
+    }
+
+private:
+    std::string Name() const
+    {
+        const std::string bits = std::to_string(8 * bytes);
+        if (form == Picture)
+            return "Block" + std::to_string(values) + (bytes < 4 ? "Elements" + bits + "Bit" : "");
+        return std::string(form == Row ? "SurfaceRow" : "BufferRun") + (values > 4 ? "Wide" : "") +
+               (bytes == 2 ? "16" : "");
+    }
+    std::string Size() const
+    {
+        return form == Picture ? ", " + std::to_string(values * width / 4) + ", 4" : "";
+    }
+    // With four values each, but for the last one.
+    std::vector<std::string> Registers(const std::string& first) const
+    {
+        std::vector<std::string> registers;
+        for (uint32_t i = 0; i < values; i += 4)
+            registers.push_back((i == 0 ? first : "r" + std::to_string(15 + i / 4)) + "." +
+                                std::string("xyzw").substr(0, values - i));
+        return registers;
     }
 };
 
@@ -490,7 +551,7 @@ std::string FaultOf(const Target& target, const std::vector<Statement>& statemen
     for (const Statement& statement : statements) {
         for (Lane& lane : lanes)
             TestTools::Follow({statement}, lane);
-        Block(statement, target.client, target.Width()).Run(lanes);
+        Block(statement, target.client, target.Width()).Follow(lanes);
     }
     uint32_t numbers = 0;
     for (const Lane& lane : lanes)
