@@ -52,6 +52,19 @@ Step StepOf(uint32_t value, uint32_t width)
     return width <= 16 || step < ReadFirst || step == ReadRow ? step : Mix;
 }
 
+// How much of a state the others see.
+struct Part
+{
+    const char* size;
+    uint32_t bits;
+};
+constexpr Part kParts[] = {{"", ~0u}, {"16", 0xFFFF}, {"8", 0xFF}};
+const Part& PartOf(uint32_t value) { return kParts[value / StepCount / 32 % std::size(kParts)]; }
+std::string CutTo(const Part& part)
+{
+    return part.bits == ~0u ? "" : "And r2.x = r2.x, " + std::to_string(part.bits) + "\n";
+}
+
 std::vector<uint32_t> StepsOfFunction()
 {
     return {ActiveMask, ReadFirst, ReadOther + StepCount, ReadRow, Keep + 37 * StepCount};
@@ -137,10 +150,10 @@ struct Thread
                 found = before[std::countr_zero(mask)];
                 break;
             case ReadOther:
-                found = before[isThere ? other : i];
+                found = before[isThere ? other : i] & PartOf(value).bits;
                 break;
             case ReadNeighbour:
-                found = isThere ? before[other] : 0;
+                found = isThere ? before[other] & PartOf(value).bits : 0;
                 break;
             case ReadRow:
                 found = Texel(first + i, row) + Texel(first + i, row + 1);
@@ -188,6 +201,7 @@ public:
                           bit = std::to_string(value / StepCount % 32),
                           place = "r" + std::to_string(4 + row / 2) + (row % 2 ? ".zw" : ".xy");
         const std::string next = "MultiplyAddUInt r0.x = r0.x, 1664525, ";
+        const Part& part = PartOf(value);
         // Whether the other lane is there in r2.w, and its number in r2.z.
         const std::string findOther = "ActiveLaneMask r2.y =\nAddInt r2.z = r0.y, " + distance +
                                       "\nAddInt r2.w = r0.z, -1\nAnd r2.z = r2.z, r2.w\n"
@@ -202,12 +216,16 @@ public:
             return "ActiveLaneMask r2.x =\nFirstBitLow r2.x = r2.x\nLaneRead r2.x = r0.x, r2.x\n" + next +
                    "r2.x\n";
         case ReadOther:
-            return findOther +
-                   "ConditionalMove.NonZero r2.z = r2.w, r2.z, r0.y\nLaneRead r2.x = r0.x, r2.z\n" + next +
-                   "r2.x\n";
+            return findOther + "ConditionalMove.NonZero r2.z = r2.w, r2.z, r0.y\nLaneRead" + part.size +
+                   " r2.x = r0.x, r2.z\n" + CutTo(part) + next + "r2.x\n";
         case ReadNeighbour:
-            return findOther + "LaneReadRelative r2.x = r0.x, r0.x, " + distance +
-                   "\nConditionalMove.NonZero r2.x = r2.w, r2.x, 0\n" + next + "r2.x\n";
+            // Sixteen lanes have another way to the same.
+            return findOther +
+                   (width_ == 16 && value / StepCount / 128 % 2 != 0
+                        ? "LaneWindow"
+                        : std::string("LaneReadRelative") + part.size) +
+                   " r2.x = r0.x, r0.x, " + distance + "\n" + CutTo(part) +
+                   "ConditionalMove.NonZero r2.x = r2.w, r2.x, 0\n" + next + "r2.x\n";
         case ReadRow:
             return "ReadSurfaceRow r2.xy = " + place + ", u1\nAddInt r2.x = r2.x, r2.y\n" + next + "r2.x\n";
         case Look:

@@ -81,6 +81,13 @@ U FromFloat(U a, U = 0, U = 0)
     const double low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
     return std::isnan(number) ? 0 : static_cast<U>(static_cast<T>(std::clamp(number, low, high)));
 }
+template <class T>
+U FromDouble(U a, U, U)
+{
+    const double number = std::bit_cast<double>(a), low = std::numeric_limits<T>::min(),
+                 high = std::numeric_limits<T>::max();
+    return std::isnan(number) ? 0 : static_cast<U>(static_cast<T>(std::clamp(number, low, high)));
+}
 // The nearest number of a type. Results lie far inside 128 bits.
 template <class To>
 U Nearest(__int128 value)
@@ -115,6 +122,10 @@ U SaturatedProductAndSum(U a, U b, U c)
 }
 // Both halves lie between 2 and 4, and double.
 U DoubledHalves(U a, U, U) { return (a & 0x03FF03FF) + 0x44004400; }
+U LesserHalves(U a, U, U)
+{
+    return ((a & 0x3FF) < 0x200 ? 0xFFFF : 0) | ((a >> 16 & 0x3FF) < 0x200 ? 0xFFFF0000 : 0);
+}
 template <class T>
 U All(bool holds)
 {
@@ -245,6 +256,23 @@ constexpr Operation kOperations[] = {
     {"And t = a, 67044351\nOr t = t, 1073758208\nAddHalfPair d = t, t", DoubledHalves, true},
     {"And t = a, 67044351\nOr t = t, 1073758208\nMultiplyHalfPair d = t, 1073758208", DoubledHalves, true},
     {"And t = a, 67044351\nOr t = t, 1073758208\nMultiplyAddHalfPair d = t, 1006648320, t", DoubledHalves, true},
+
+    {"And t = a, 67044351\nOr t = t, 1073758208\nCompareHalfPair.Less d = t, 1107313152", LesserHalves, true},
+    {"IntToFloat t = a\nMoveFloatTowardZero d = t", [](U a, U, U) { return Float<int32_t>(a); }},
+    {"IntToFloat t = a\nMoveFloatRoundMode0 d = t", [](U a, U, U) { return Float<int32_t>(a); }},
+    {"UIntToFloat t = a\nMoveFloatRoundMode1 d = t", [](U a, U, U) { return Float<uint32_t>(a); }},
+    {"IntToFloat t = a\nMoveFloatRoundMode2 d = t", [](U a, U, U) { return Float<int32_t>(a); }},
+
+    {"UInt16ToDouble D = a", [](U a, U, U) { return std::bit_cast<U>(static_cast<double>(As<uint16_t>(a))); }},
+    {"UInt8ToDouble D = a", [](U a, U, U) { return std::bit_cast<U>(static_cast<double>(As<uint8_t>(a))); }},
+    {"DoubleToInt16 d = A", FromDouble<int16_t>},
+    {"DoubleToUInt16 d = A", FromDouble<uint16_t>},
+    {"DoubleToInt8 d = A", FromDouble<int8_t>},
+    {"DoubleToUInt8 d = A", FromDouble<uint8_t>},
+    {"IntToDouble D = a\nDoubleToInt16 t = D\nIntToInt64 D = t", [](U a, U, U) { return Nearest<int16_t>(As<int32_t>(a)); }, true},
+    {"IntToDouble D = a\nDoubleToUInt16 t = D\nUIntToInt64 D = t", [](U a, U, U) { return Nearest<uint16_t>(As<int32_t>(a)); }, true},
+    {"IntToDouble D = a\nDoubleToInt8 t = D\nIntToInt64 D = t", [](U a, U, U) { return Nearest<int8_t>(As<int32_t>(a)); }, true},
+    {"UIntToDouble D = a\nDoubleToUInt8 t = D\nUIntToInt64 D = t", [](U a, U, U) { return Nearest<uint8_t>(As<uint32_t>(a)); }, true},
 
     {"AddInt64 D = A, B", [](U a, U b, U) { return a + b; }},
     {"SubtractUInt64 D = A, B", [](U a, U b, U) { return a - b; }},
@@ -525,7 +553,7 @@ public:
             else if (lower == 't')
                 text += "r1.y";
             else if (lower == 'd')
-                text += name(step.destination, letter == 'D', true);
+                text += name(step.destination, letter == 'D', form[i - 2] != '=');
             else if (step.constants[source])
                 text += std::to_string(*step.constants[source]);
             else
