@@ -91,19 +91,21 @@ constexpr Way kWays[] = {
 struct Atomic
 {
     const char* name;
+    const char* quietName; // without a result; nothing where there is no such operation
     uint32_t (*compute)(uint32_t old, uint32_t value);
-    bool hasQuietForm = true; // without a result
 };
 constexpr Atomic kAtomics[] = {
-    {"Add", [](uint32_t a, uint32_t b) { return a + b; }},
-    {"And", [](uint32_t a, uint32_t b) { return a & b; }},
-    {"Or", [](uint32_t a, uint32_t b) { return a | b; }},
-    {"ExclusiveOr", [](uint32_t a, uint32_t b) { return a ^ b; }},
-    {"MaximumUInt", [](uint32_t a, uint32_t b) { return std::max(a, b); }},
-    {"MinimumUInt", [](uint32_t a, uint32_t b) { return std::min(a, b); }},
-    {"Exchange", [](uint32_t, uint32_t b) { return b; }, false},
-    {"CompareExchange", [](uint32_t a, uint32_t b) { return a == 0 ? b : a; }, false},
-    {"CompareExchange", [](uint32_t a, uint32_t) { return a; }, false}, // 0 for 0
+    {"Add", "Add", [](uint32_t a, uint32_t b) { return a + b; }},
+    {"And", "And", [](uint32_t a, uint32_t b) { return a & b; }},
+    {"Or", "Or", [](uint32_t a, uint32_t b) { return a | b; }},
+    {"ExclusiveOr", "ExclusiveOr", [](uint32_t a, uint32_t b) { return a ^ b; }},
+    {"MaximumUInt", "MaximumUInt", [](uint32_t a, uint32_t b) { return std::max(a, b); }},
+    {"MinimumUInt", "MinimumUInt", [](uint32_t a, uint32_t b) { return std::min(a, b); }},
+    {"MaximumInt", "MaximumInt", [](uint32_t a, uint32_t b) { return int32_t(a) > int32_t(b) ? a : b; }},
+    {"MinimumInt", "MinimumInt", [](uint32_t a, uint32_t b) { return int32_t(a) < int32_t(b) ? a : b; }},
+    {"Exchange", nullptr, [](uint32_t, uint32_t b) { return b; }},
+    {"CompareExchange", "CompareStore", [](uint32_t a, uint32_t b) { return a == 0 ? b : a; }},
+    {"CompareExchange", "CompareStore", [](uint32_t a, uint32_t) { return a; }}, // 0 for 0
 };
 
 // How to ask what the other thread has counted. Those that exchange nothing count as reads only for who
@@ -167,7 +169,7 @@ std::vector<Access> BurstOf(uint32_t value, Client client)
         if (access.kind == Access::Store && !access.way->store)
             access.kind = Access::Load;
         access.atomic = &kAtomics[draws.Below(std::size(kAtomics))];
-        access.isQuiet = access.atomic->hasQuietForm && draws.Chance();
+        access.isQuiet = access.atomic->quietName && draws.Chance();
         if (access.way->address == Address::Texel) {
             access.mask = access.kind == Access::Store ? 15 : 1 + draws.Below(15);
             continue;
@@ -330,9 +332,10 @@ private:
         if (isPointer)
             return text + "MemoryAtomic" + access.atomic->name + (access.isQuiet ? " null" : " r6.x") +
                    " = " + name + ", " + address + ", " + data + (access.isQuiet ? "" : results) + step;
-        return text + "Atomic" + (access.isQuiet ? "" : "Return") + access.atomic->name +
-               (access.isQuiet ? " " : " r6.x, ") + name + " = " + address + ", " + data +
-               (access.isQuiet ? "" : results) + step;
+        return text + "Atomic" +
+               (access.isQuiet ? access.atomic->quietName + std::string(" ")
+                               : "Return" + std::string(access.atomic->name) + " r6.x, ") +
+               name + " = " + address + ", " + data + (access.isQuiet ? "" : results) + step;
     }
 
     const Client client_;

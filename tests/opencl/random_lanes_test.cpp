@@ -64,6 +64,8 @@ std::string CutTo(const Part& part)
 {
     return part.bits == ~0u ? "" : "And r2.x = r2.x, " + std::to_string(part.bits) + "\n";
 }
+// Of runs and rows, which are read into one register or two.
+bool IsLong(uint32_t value) { return value / StepCount / 32 % 4 == 1; }
 
 std::vector<uint32_t> StepsOfFunction()
 {
@@ -133,6 +135,7 @@ struct Thread
         const uint32_t votes =
             Vote(mask, [value](uint32_t state) { return (state >> value / StepCount % 32 & 1) != 0; });
         const uint32_t distance = value / StepCount % width, row = value / StepCount % (kRows - 1);
+        const bool isLong = IsLong(value);
         for (uint32_t i = 0; i < width; ++i) {
             if (!(mask >> i & 1))
                 continue;
@@ -156,7 +159,7 @@ struct Thread
                 found = isThere ? before[other] & PartOf(value).bits : 0;
                 break;
             case ReadRow:
-                found = Texel(first + i, row) + Texel(first + i, row + 1);
+                found = Texel(first + i, isLong ? 0 : row) + Texel(first + i, isLong ? 5 : row + 1);
                 break;
             case Look:
                 seen[i] = before[isThere ? other : i] + votes;
@@ -168,7 +171,7 @@ struct Thread
                 found = seen[i];
                 break;
             case ReadRun:
-                found = Texel(first + i, 0) + Texel(first + width + i, 0);
+                found = Texel(first + i, 0) + Texel(first + (isLong ? 6 : 1) * width + i, 0);
                 break;
             default:
                 break;
@@ -227,6 +230,9 @@ public:
                    " r2.x = r0.x, r0.x, " + distance + "\n" + CutTo(part) +
                    "ConditionalMove.NonZero r2.x = r2.w, r2.x, 0\n" + next + "r2.x\n";
         case ReadRow:
+            if (IsLong(value))
+                return "ReadSurfaceRowWide r2.xyzw, r9.xy = r4.xy, u1\nAddInt r2.x = r2.x, r9.y\n" + next +
+                       "r2.x\n";
             return "ReadSurfaceRow r2.xy = " + place + ", u1\nAddInt r2.x = r2.x, r2.y\n" + next + "r2.x\n";
         case Look:
             return findOther +
@@ -237,6 +243,9 @@ public:
         case Use:
             return "AddInt r2.x = r8.x, r8.y\n" + next + "r2.x\n";
         case ReadRun:
+            if (IsLong(value))
+                return "ReadBufferRunWide r2.xyzw, r9.xyzw = r3.xy, u2\nAddInt r2.x = r2.x, r9.z\n" + next +
+                       "r2.x\n";
             return "ReadBufferRun r2.xy = r3.xy, u2\nAddInt r2.x = r2.x, r2.y\n" + next + "r2.x\n";
         default:
             return next + std::to_string(value) + "\n";
