@@ -21,7 +21,8 @@ constexpr uint32_t kNoILIndex = 0xFFFFFFFF;
 struct SLoopOperand
 {
     SShaderSourceRegisterToken token;
-    uint32_t value = 0; // of an immediate
+    uint32_t value = 0;  // of an immediate
+    uint32_t source = 0; // that it is of the instruction which tests the counter
 
     bool IsImmediate() const { return token.kind == ILRegister::Immediate; }
 };

@@ -224,7 +224,8 @@ private:
             if (!counter || (token.kind == ILRegister::Immediate && !IsPlainImmediate(token)))
                 continue;
             const bool isImmediate = token.kind == ILRegister::Immediate;
-            SLoopOperand bound{token, isImmediate ? ImmediateOf(compare, 1 - source, channel) : 0};
+            SLoopOperand bound{token, isImmediate ? ImmediateOf(compare, 1 - source, channel) : 0,
+                               1 - source};
             bound.token.swizzle = SShaderSwizzle::Replicate(token.Selector(channel));
             if (SetCounter(*counter, FindStart(*counter),
                            source == 0 ? relation : WithSourcesSwapped(relation),
@@ -241,7 +242,7 @@ private:
         if (!counter || !IsPlainImmediate(il.GetSourceRegister(0)) ||
             !IsPlainImmediate(il.GetSourceRegister(2)) ||
             !SetCounter(*counter, ImmediateOf(il, 0, 0), ILComparison::Less, ILData::Int,
-                        {bound, ImmediateOf(il, 1, 0)}))
+                        {bound, ImmediateOf(il, 1, 0), 1}))
             return false;
         current_->Counter().step = ImmediateOf(il, 2, 0);
         current_->compare = current_->firstExit = current_->open;

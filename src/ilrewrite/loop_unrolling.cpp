@@ -4,10 +4,9 @@
 // The instructions that count and test stay in the copies, where constants then go through them: only the
 // break that ends the loop goes.
 #include "ilrewrite/functions.h"
-#include "ilrewrite/loop_analysis.h"
+#include "ilrewrite/loop_rounds.h"
+#include "ilrewrite/partial_unrolling.h"
 #include "ilrewrite/rewrites.h"
-
-#include <bit>
 
 namespace OXA {
 namespace {
@@ -33,7 +32,7 @@ class LoopUnroller
 {
 public:
     LoopUnroller(SShaderILState& program, CShaderILFunction& function, const SUnrollLimits& limits)
-        : program_(program), function_(function), limits_(limits)
+        : program_(program), function_(function), limits_(limits), partly_(program, limits.partialFactor)
     {
     }
 
@@ -78,7 +77,7 @@ private:
             plan.change = Change::Unroll;
         else if (loop.isSinglePass)
             plan.change = Change::Flatten;
-        else if (limits_.partialFactor >= 2 && CanUnrollPartly(loop))
+        else if (limits_.partialFactor >= 2 && FitsPartly(loop))
             plan.change = Change::UnrollPartly;
     }
 
@@ -107,28 +106,13 @@ private:
         return true;
     }
 
-    // --- Several rounds in one
-
-    // The new loop must not run further than the old one, and leaves to that what remains.
-    bool CanUnrollPartly(const CILLoopAnalysis& loop) const
+    bool FitsPartly(const CILLoopAnalysis& loop)
     {
-        const CILValueRecord& counter = loop.Counter();
-        const int64_t length = loop.close - loop.open;
-        return counter.isTracked && loop.hasCounterExit && counter.definitions == 1 && counter.step == 1 &&
-               !loop.isCounted && !loop.isBottomTested && !loop.hasInnerLoop && !loop.hasOtherBreak &&
-               counter.definition > loop.firstExit && loop.compare == loop.open + 1 &&
-               (counter.type == ILData::Int || counter.type == ILData::UInt) &&
-               (counter.relation == ILComparison::Less || counter.relation == ILComparison::LessEqual) &&
-               IsKept(loop, counter.bound.token) && size_ + length * limits_.partialFactor < limits_.function;
-    }
-
-    static bool IsKept(const CILLoopAnalysis& loop, const SShaderSourceRegisterToken& token)
-    {
-        if (token.kind == ILRegister::Temporary)
-            return SourceTokenHasNoModifiers(token) &&
-                   !loop.written.Test(kChannelCount * token.number + token.Selector(0));
-        return token.kind == ILRegister::Immediate ||
-               (token.kind == ILRegister::Constant && !token.hasIndirect);
+        const std::optional<int64_t> growth = partly_.FindGrowth(*function_.GetInstructions(), loop);
+        if (!growth || size_ + *growth >= limits_.function)
+            return false;
+        size_ += *growth;
+        return true;
     }
 
     // --- The new program
@@ -142,98 +126,41 @@ private:
                 ++next;
             const Change change =
                 next < loops_.Size() && loops_[next].open == i ? plans_[next].change : Change::None;
-            if (change == Change::None || change == Change::UnrollPartly) {
-                if (change == Change::UnrollPartly)
-                    WritePartly(old, loops_[next], emit);
+            if (change == Change::None) {
                 emit.Move(old, i);
                 continue;
             }
             emit.InPlaceOf(il);
             const CILLoopAnalysis& loop = loops_[next];
             if (change == Change::Flatten)
-                Copy(old, loop.open + 1, loop.firstExit, emit);
-            else
+                CopyInstructions(old, loop.open + 1, loop.firstExit, emit);
+            else if (change == Change::Unroll)
                 WriteRounds(old, loop, emit);
+            else
+                partly_.Write(old, loop, emit);
             i = loop.close;
         }
     }
 
-    static void Copy(const CShaderInstructionList& old, uint32_t first, uint32_t end, CILEmitter& emit)
+    static void WriteRounds(const CShaderInstructionList& old, const CILLoopAnalysis& loop, CILEmitter& emit)
     {
-        for (uint32_t i = first; emit && i < end; ++i)
-            emit.Copy(*old.GetInstruction(i));
-    }
-
-    void WriteRounds(const CShaderInstructionList& old, const CILLoopAnalysis& loop, CILEmitter& emit)
-    {
-        const CILValueRecord& counter = loop.Counter();
-        const auto rounds = static_cast<uint32_t>(*loop.ComputeTripCount());
-        const SShaderDestinationRegisterToken write(ILRegister::Temporary, counter.reg,
-                                                    1u << counter.component);
-        const SShaderSourceRegisterToken read(ILRegister::Temporary, counter.reg,
-                                              SShaderSwizzle::Replicate(counter.component));
-        if (loop.isCounted)
-            emit.Op(Op::MoveInt).Dst(write).Src(ILImmediate(counter.start.value));
+        const CILLoopRounds rounds(old, loop);
+        const uint64_t count = *loop.ComputeTripCount();
+        rounds.Begin(emit);
         if (loop.hasOtherBreak)
             if (CShaderInstruction* block = emit.Op(Op::RepeatLoop).Get())
                 block->SetIsSinglePassLoop(true);
-        for (uint32_t round = 0; round < rounds && emit; ++round) {
-            if (!loop.isCounted)
-                Copy(old, loop.open + 1, loop.firstExit, emit);
-            Copy(old, loop.firstExit + 1, loop.close, emit);
-            if (loop.isCounted)
-                emit.Op(Op::AddInt).Dst(write).Src(read).Src(ILImmediate(counter.step));
-        }
-        // The last one ends with the first exit.
-        if (!loop.isCounted)
-            Copy(old, loop.open + 1, loop.firstExit, emit);
+        for (uint64_t i = 0; i < count && emit; ++i)
+            rounds.WriteRound(emit);
+        rounds.WriteTest(emit); // that ends the last one
         if (loop.hasOtherBreak)
             emit.Op(Testing(Op::EndRepeatLoop, ILTest::Zero)).Src(ILImmediate(0));
-    }
-
-    // Where bound - n is a number of the type, and has not become one of the last n:
-    //
-    //     t = bound - n
-    //     IfCompare t <= last - n
-    //         Loop; test against t; n times the body; EndLoop
-    //     EndIf
-    void WritePartly(const CShaderInstructionList& old, const CILLoopAnalysis& loop, CILEmitter& emit)
-    {
-        const CILValueRecord& counter = loop.Counter();
-        const CShaderInstruction& compare = *old.GetInstruction(loop.compare);
-        const uint32_t channel = std::countr_zero(uint32_t{compare.GetDestinationRegister(0).writeMask});
-        const SShaderSourceRegisterToken& first = compare.GetSourceRegister(0);
-        const uint32_t bound =
-            first.kind == ILRegister::Temporary && counter.Is(first.number, first.Selector(channel));
-        const uint32_t t = DeclareNewTemporary(program_), factor = limits_.partialFactor;
-        const bool isSigned = counter.type == ILData::Int;
-        emit.InPlaceOf(*old.GetInstruction(loop.open));
-        emit.Op(Op::AddInt)
-            .Dst({ILRegister::Temporary, t})
-            .SrcOf(compare, bound)
-            .Src(ILImmediate(0 - factor));
-        emit.Op(Comparing(isSigned ? Op::IfCompareInt : Op::IfCompareUInt, ILComparison::LessEqual))
-            .Src({ILRegister::Temporary, t, SShaderSwizzle::Replicate(channel)})
-            .Src(ILImmediate((isSigned ? 0x7FFFFFFF : 0xFFFFFFFF) - factor));
-        emit.Op(Op::Loop);
-        emit.Copy(compare);
-        if (CShaderInstruction* copy = emit.Last()) {
-            copy->SetSourceRegister(bound, {ILRegister::Temporary, t});
-            emit.Check(copy->Compile(program_.version));
-        }
-        emit.Copy(*old.GetInstruction(loop.firstExit));
-        for (uint32_t i = 0; i < factor; ++i) {
-            if (i != 0)
-                emit.Copy(compare); // the body may read its result, and write over it
-            Copy(old, loop.firstExit + 1, loop.close, emit);
-        }
-        emit.Op(Op::EndLoop);
-        emit.Op(Op::EndIf);
     }
 
     SShaderILState& program_;
     CShaderILFunction& function_;
     const SUnrollLimits& limits_;
+    const CPartialUnroller partly_;
     int64_t size_ = 0; // of the function as planned
     Array<CILLoopAnalysis> loops_;
     Array<Plan> plans_;

@@ -103,6 +103,66 @@ TEST(UnrolledLoops, TellTheirRounds)
     }
 }
 
+// Only the kernel knows the bound in r5. A new loop does three rounds in one, and the old one does the rest.
+TEST(UnrolledLoops, DoSeveralRoundsInOne)
+{
+    constexpr uint32_t kFactor = 3;
+    const auto upTo = [](const std::string& bound, const std::string& body) {
+        return Loop("Move r5 = (0, 7, 2, 0)\nMove r0.x = 0",
+                    "CompareInt.GreaterEqual r1.x = r0.x, " + bound + "\nBreakConditional.NonZero r1.x\n" +
+                        body);
+    };
+    const std::string step = "AddInt r0.x = r0.x, 1\n";
+    struct Case
+    {
+        const char* name;
+        std::string program;
+        bool isUnrolled;
+    };
+    for (const Case& c : {
+             Case{"one by one", upTo("r5.y", step), true},
+             {"in larger steps", upTo("r5.y", "AddInt r0.x = r0.x, 2"), true},
+             {"down", Loop("Move r5.y = 1\nMove r0.x = 12", R"(CompareUInt.Greater r1.x = r0.x, r5.y
+                                                              BreakConditional.Zero r1.x
+                                                              AddInt r0.x = r0.x, -2)"),
+              true},
+             {"floats that are rounded",
+              Loop("Move r5.y = 2.0\nMove r0.x = 0",
+                   R"(CompareFloat.Less r1.x = r0.x, r5.y
+                                                 BreakConditional.Zero r1.x
+                                                 AddFloat r0.x = r0.x, 0.1)"),
+              true},
+             {"counted", Loop("Move r5.y = 9", "", "CountedLoop r0.x = 1, r5.y, 2", "EndCountedLoop"), true},
+             {"left in the middle",
+              upTo("r5.y", step + "CompareInt.Equal r1.y = r0.x, r5.z\n" + "BreakConditional.NonZero r1.y"),
+              true},
+             {"the counter steps in some rounds", upTo("r5.y", step + "If.NonZero v0.x\n" + step + "EndIf"),
+              false},
+             {"the bound moves", upTo("r5.y", step + "AddInt r5.y = r5.y, -1"), false},
+             {"away from the bound", upTo("r5.y", "AddInt r0.x = r0.x, -1\nBreak"), false},
+             {"pixels that look at others", upTo("r5.y", step + "DerivativeX r2 = v0"), false},
+             {"pixels that look at others with the same bound", upTo("c1.x", step + "DerivativeX r2 = v0"),
+              true},
+         }) {
+        SCOPED_TRACE(c.name);
+        ILShader shader(c.program);
+        const std::string before = Behaviour(shader);
+        bool changed = false;
+        EXPECT_EQ(UnrollLoops(shader.Split(), {.function = 4096, .partialFactor = kFactor}, changed),
+                  ErrorCode::Success);
+        EXPECT_EQ(changed, c.isUnrolled);
+        EXPECT_EQ(Behaviour(shader), before) << shader.Text();
+    }
+    // However many rounds one asks for, the program stays as long as it may be.
+    for (const uint32_t factor : {100u, UINT32_MAX}) {
+        ILShader shader(upTo("r5.y", step));
+        bool changed = true;
+        EXPECT_EQ(UnrollLoops(shader.Split(), {.function = 512, .partialFactor = factor}, changed),
+                  ErrorCode::Success);
+        EXPECT_FALSE(changed);
+    }
+}
+
 TEST(UnrolledLoops, MakeIndicesConstant)
 {
     ILShader shader(R"(

@@ -17,7 +17,11 @@ std::string DoneBy(SShaderILState& program, uint32_t seed)
     TestTools::ILInterpreter interpreter(program);
     interpreter.seed = seed;
     interpreter.keepsSignOfZero = false;
-    interpreter.registers[{ILRegister::Constant, 1}] = {seed, 4, 0, 7}; // bounds of loops
+    // Bounds of loops, also such that the counter can't get past
+    interpreter.registers[{ILRegister::Constant, 1}] = {seed, 4, 0, 7};
+    interpreter.registers[{ILRegister::Constant, 2}] = {0x7FFFFFFE, 0x80000001, 0xFFFFFFFE, 1};
+    interpreter.registers[{ILRegister::Constant, 3}] = std::bit_cast<TestTools::ILInterpreter::Vector>(
+        std::array{0.3f * static_cast<float>(seed), 2.1f, -1.2f, 4.0f});
     return interpreter.Run();
 }
 
@@ -49,23 +53,27 @@ private:
         Add("StoreRaw u1 = r9.x, " + value);
     }
 
-    // Counts up to a bound, one by one, and has no other way out.
+    // Counts up to a bound, and has no other way out.
     void WritePlainLoop(uint32_t depth)
     {
+        const bool isFloat = Below(4) == 0;
         const std::string counters = "r" + std::to_string(depth),
                           counter = counters + OneOf(".x", ".y", ".z"),
                           flag = OneOf("r3", "r4") + OneOf(".x", ".y", ".w"),
-                          bound = OneOf("(1, 2, 3, 4)", "5", "r5", "r5.x", "r5.yzwx", counters + ".w", "c1",
-                                        "c1.yzwx"),
-                          step = "AddInt " + counter + " = " + counter + ", 1";
+                          bound = isFloat ? OneOf("(1.0, 2.0, 3.0, 4.0)", "1.5", "r6", "c3", "c3.yzwx")
+                                          : OneOf("(1, 2, 3, 4)", "5", "r5", "r5.x", "r5.yzwx",
+                                                  counters + ".w", "c1", "c1.yzwx"),
+                          step = (isFloat ? "AddFloat " : "AddInt ") + counter + " = " + counter + ", " +
+                                 (isFloat ? OneOf("1.0", "0.1", "0.7") : OneOf("1", "1", "2", "3"));
         const bool isLast = Below(2), isEqual = Below(2), endsWithZero = Below(2), stepsFirst = Below(2);
         constexpr const char* kRelations[2][2][2] = {
             {{".GreaterEqual ", ".Greater "}, {".Less ", ".LessEqual "}},
             {{".LessEqual ", ".Less "}, {".Greater ", ".GreaterEqual "}}};
         Add("Move " + counters + " = (0, 1, 0, 6)");
-        Add("Move " + counter + " = " + OneOf("0", "1", "3"));
+        Add("Move " + counter + " = " + (isFloat ? OneOf("0", "0.4") : OneOf("0", "1", "3")));
         Add("Loop");
-        Add("Compare" + OneOf("Int", "UInt") + kRelations[isLast][endsWithZero][isEqual] + flag + " = " +
+        Add("Compare" + (isFloat ? "Float" : OneOf("Int", "UInt")) +
+            kRelations[isLast][endsWithZero][isEqual] + flag + " = " +
             (isLast ? bound + ", " + counter : counter + ", " + bound));
         Add((endsWithZero ? "BreakConditional.Zero " : "BreakConditional.NonZero ") + flag);
         if (stepsFirst)
@@ -88,10 +96,12 @@ private:
             return isFloat ? OneOf("0", "1.0", "3.0", "2.5") : OneOf("0", "1", "4", "-2", "(1, 2, 3, 4)");
         };
         const auto source = [&] { return OneOf(counter, counter, counters); };
-        const std::string step = isFloat ? OneOf("0.5", "1.0", "-1.0") : OneOf("1", "1", "2", "-1", "3"),
+        const std::string step = isFloat ? OneOf("0.5", "1.0", "-1.0", "0.1", "-0.7")
+                                         : OneOf("1", "1", "2", "-1", "3"),
                           add =
                               (isFloat ? "AddFloat " : "AddInt ") + counter + " = " + source() + ", " + step,
                           bound = OneOf(number(), number(), (isFloat ? "r6" : "r5") + OneOf("", ".x", ".y"),
+                                        isFloat ? "c3" : OneOf("c1", "c2", "c2.yzwx"),
                                         counters + OneOf(".x", ".w")),
                           exit = "BreakConditional" + OneOf(".Zero ", ".NonZero "),
                           compare =
@@ -168,7 +178,7 @@ TEST(RandomLoops, DoTheSameWhenTheyAreUnrolled)
     uint32_t unrolled = 0;
     for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
         const std::string text = LoopWriter(seed).Write();
-        for (const uint32_t factor : {1, 2, 3}) {
+        for (const uint32_t factor : {1, 2, 3, 5}) {
             ILShader shader(text);
             const std::string before[] = {DoneBy(shader, 1), DoneBy(shader, 2)};
             shader.Split();

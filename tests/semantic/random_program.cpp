@@ -668,13 +668,22 @@ StatementText ProgramGenerator::Loop(uint32_t depth)
         return {fromRounds + "WhileLoop.NonZero " + counter + "\n" + countDown, body, {}, {}, "EndWhileLoop"};
     case 2:
         return {fromRounds + "RepeatLoop\n" + countDown, body, {}, {}, "EndRepeatLoop.Zero " + counter};
-    case 3:
-        return {fromZero + "Loop\nCompareInt.Less " + flag + " = " + counter + ", " + rounds +
-                    "\nBreakConditional.Zero " + flag + "\n" + countUp,
+    case 3: {
+        const bool isFloat = Chance(4);
+        const std::string type = isFloat ? "Float" : "Int", step = isFloat ? "0.5" : Chance(3) ? "2" : "1";
+        std::string begin = fromZero;
+        if (isFloat && rounds == limit)
+            begin += "IntToFloat " + limit + " = " + limit + "\n";
+        else if (isFloat)
+            rounds += ".0";
+        return {begin + "Loop\nCompare" + type + ".Less " + flag + " = " + counter + ", " + rounds +
+                    "\nBreakConditional.Zero " + flag + "\nAdd" + type + " " + counter + " = " + counter +
+                    ", " + step,
                 body,
                 {},
                 {},
                 "EndLoop"};
+    }
     case 4:
         return {start + "CountedLoop " + counter + " = 0, " + rounds + ", 1", body, {}, {}, "EndCountedLoop"};
     case 5: // The end of a round tells whether there is another one.
