@@ -276,8 +276,12 @@ void Generator::Operation()
     const uint32_t mask = options_.isVec4 && Below(2) ? 1 + Below(kAllWritten) : kAllWritten;
     const size_t lastRegister = sources.rfind('r');
     const bool takesModifiers = operation == "Move" || operation == "AddS32";
-    if (options_.hasModifiers && takesModifiers && lastRegister != sources.npos && Below(3) == 0)
-        sources.insert(lastRegister, "-");
+    if (options_.hasModifiers && takesModifiers && lastRegister != sources.npos && Below(3) == 0) {
+        const bool isSize = Below(2);
+        if (isSize)
+            sources.insert(std::min(sources.find(',', lastRegister), sources.size()), "|");
+        sources.insert(lastRegister, !isSize ? "-" : Below(2) ? "-|" : "|");
+    }
     std::string old = Any();
     const std::string predicate = operation == "MaximumU32" ? "" : Predicate();
     const std::string result = Define();
