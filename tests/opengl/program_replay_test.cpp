@@ -43,6 +43,8 @@ TEST(ProgramReplay, DeclaresWhatTheBuilderHolds)
     builder.DeclareInput(0, Usage::Position, Mask::XYZW);
     builder.DeclareInput(3, Usage::Normal, Mask::X | Mask::Y);
     builder.DeclareIndexedInput(3, 3);
+    builder.DeclareInput(5, Usage::Tangent, Mask::X);
+    builder.DeclareInput(5, Usage::VertexID, Mask::Y);
     builder.DeclareOutput(1, Usage::Color, 0, Mask::X);
     builder.DeclareOutput(1, Usage::Color, 2, Mask::Z);
     builder.SetOutputInvariant(1);
@@ -62,10 +64,12 @@ TEST(ProgramReplay, DeclaresWhatTheBuilderHolds)
     ASSERT_EQ(replay.Run(), ErrorCode::Success);
 
     const SShaderILState& program = *replay.shader->program;
-    EXPECT_EQ(program.inputs->GetCount(), 2u);
+    EXPECT_EQ(program.inputs->GetCount(), 3u);
     EXPECT_EQ(program.inputs->GetMask(3), Mask::X | Mask::Y);
     EXPECT_TRUE(program.inputs->IsIndexed(3));
     EXPECT_FALSE(program.inputs->IsIndexed(0));
+    EXPECT_EQ(program.inputs->GetUsage(5, SHADER_CHANNEL::X), Usage::Tangent);
+    EXPECT_EQ(program.vertexId.channels, Mask::Y);
     EXPECT_EQ(program.outputs->GetCount(), 1u);
     EXPECT_EQ(program.outputs->GetMask(1), Mask::X | Mask::Z);
     EXPECT_EQ(program.outputs->GetUsageIndex(1, SHADER_CHANNEL::X), 2u) << "the last channel's, for all";

@@ -164,7 +164,8 @@ public:
         if (Chance(3))
             program_.indexedInputs = RangeOf(program_.inputs, [&](const Input& input) {
                 const bool isWhole = input.format == Format::None || input.channels == 15;
-                return isWhole && !input.IsInteger() && &input != &program_.inputs.back();
+                return isWhole && !input.IsInteger() && &input != &program_.inputs.back() &&
+                       (&input)[1].reg != input.reg;
             });
         if (Chance(3))
             program_.indexedOutputs = RangeOf(program_.outputs, [&](const Output& output) {
@@ -202,10 +203,20 @@ private:
             program_.inputs.push_back(input);
         }
         if (Chance(4))
-            program_.inputs.push_back({++reg, Usage::VertexID, 1u << Below(4)});
+            AddId(reg, Usage::VertexID);
         if (Chance(6))
-            program_.inputs.push_back({++reg, Usage::InstanceID, 1u << Below(4)});
+            AddId(reg, Usage::InstanceID);
         program_.inputs.push_back({++reg, Usage::None, 3});
+    }
+    // Perhaps in a free channel of the register before it.
+    void AddId(uint32_t& reg, Usage usage)
+    {
+        const uint32_t channel = 1u << Below(4);
+        reg += std::ranges::any_of(program_.inputs, [&](const Input& other) {
+            return other.reg == reg &&
+                   (other.channels & channel || other.format != Format::None || other.isFixed);
+        });
+        program_.inputs.push_back({reg, usage, channel});
     }
 
     void ChooseOutputs()
@@ -384,9 +395,10 @@ void PutDriverConstants(const Program& program, VertexClient& client)
     };
     if (places.inputFixUps != kNoDriverConstants) {
         std::array<uint8_t, 32> codes = {};
-        uint32_t place = 0;
+        uint32_t place = 0, reg = ~0u;
         for (const Input& input : program.inputs)
-            codes[place++] = input.isFixed ? 0x44 : 0;
+            if (std::exchange(reg, input.reg) != input.reg)
+                codes[place++] = input.isFixed ? 0x44 : 0;
         std::vector<Vec4> rows(2);
         std::memcpy(rows.data(), codes.data(), codes.size());
         client.SetDriverConstants(places.inputFixUps, rows);
@@ -397,6 +409,14 @@ void PutDriverConstants(const Program& program, VertexClient& client)
     put(places.planeMatrix, {kPlaneMatrix.begin(), kPlaneMatrix.end()});
     put(places.viewport, {kViewport[0], kViewport[1]});
     put(places.windowHeight, {{0, kWindowHeight}});
+}
+
+// What its register holds of an input. An ID leaves the other channels as they are.
+void Put(const Input& input, const Vec4& value, Vec4& into)
+{
+    for (uint32_t c = 0; c < 4; ++c)
+        if (!input.IsId() || input.channels >> c & 1)
+            into[c] = value[c];
 }
 
 // --- What leaves.
@@ -488,16 +508,18 @@ void ExpectVertices(const Program& program, RenderCoreFamily family, OPTIMIZER_L
     const bool isFixed = client.output->driverConstants.inputFixUps != kNoDriverConstants;
     for (const Input& input : program.inputs)
         for (uint32_t vertex = 0; vertex < 2; ++vertex)
-            client.inputs[input.reg][vertex] = ElementOf(program, input, vertex, isFixed).sent;
+            Put(input, ElementOf(program, input, vertex, isFixed).sent, client.inputs[input.reg][vertex]);
     client.constants[1] = kConstant;
     client.vertices = program.vertices;
     const Vertices vertices = client.Run();
     for (uint32_t vertex = 0; vertex < std::min(program.vertices, 2u); ++vertex) {
         ILInterpreter interpreter(*list);
         interpreter.keepsSignOfZero = false;
+        std::map<uint32_t, Vec4> inputs;
         for (const Input& input : program.inputs)
-            interpreter.registers[{ILRegister::Input, input.reg}] =
-                std::bit_cast<ILInterpreter::Vector>(ElementOf(program, input, vertex, isFixed).seen);
+            Put(input, ElementOf(program, input, vertex, isFixed).seen, inputs[input.reg]);
+        for (const auto& [reg, value] : inputs)
+            interpreter.registers[{ILRegister::Input, reg}] = std::bit_cast<ILInterpreter::Vector>(value);
         interpreter.registers[{ILRegister::Constant, 1}] = std::bit_cast<ILInterpreter::Vector>(kConstant);
         interpreter.Run();
         if (interpreter.inexact)

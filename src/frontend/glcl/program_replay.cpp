@@ -5,6 +5,7 @@
 #include "il/declarations_indexed_temp.h"
 #include "shader/shader.h"
 
+#include <bit>
 #include <iterator>
 
 namespace OXA {
@@ -51,23 +52,27 @@ private:
     {
         ForEach(table, [&](uint32_t reg, const Record* record) { declare(reg, *record); });
     }
-    // The usage of a register is that of its last channel.
+    // Channels of one usage are declared together, with the index of the last one. A vertex ID, for one, may
+    // lie behind other values of its register.
     template <class Declare>
     static void ForEachInOut(const CShaderInOutDeclIfc& table, const Declare& declare)
     {
         ForEachRecord(table, [&](uint32_t reg, const SShaderIfcChannelRecord& record) {
-            SHADER_MASK mask = SHADER_MASK::None;
-            const SShaderIfcChannel* last = nullptr;
-            for (const SHADER_CHANNEL channel : kChannels) {
-                const SShaderIfcChannel& entry = record.channels[static_cast<uint32_t>(channel)];
-                if (!entry.declared)
-                    continue;
-                mask = mask | MaskOf(channel);
-                last = &entry;
+            for (uint32_t first = 0; first < kChannelCount; ++first) {
+                const uint32_t mask = ChannelsLike(record, first);
+                if (static_cast<uint32_t>(std::countr_zero(mask)) == first)
+                    declare(reg, static_cast<SHADER_MASK>(mask), record.channels[std::bit_width(mask) - 1],
+                            record.channels[0]);
             }
-            if (last)
-                declare(reg, mask, *last, record.channels[0]);
         });
+    }
+    static uint32_t ChannelsLike(const SShaderIfcChannelRecord& record, uint32_t channel)
+    {
+        uint32_t mask = 0;
+        for (uint32_t i = 0; i < kChannelCount; ++i)
+            if (record.channels[i].declared && record.channels[i].usage == record.channels[channel].usage)
+                mask |= 1u << i;
+        return mask;
     }
 
     void DeclareInputsAndOutputs()
