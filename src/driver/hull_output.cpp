@@ -6,6 +6,7 @@
 #include "shader/hull_shader.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace OXA {
 namespace {
@@ -51,6 +52,14 @@ void DescribePatch(const CHullShader& shader, const SHullDispatch& dispatch, Rec
     output.mostTessellation = properties.mostTessellation;
 }
 
+// The shader itself has no inputs: its phases do.
+void DescribeInputs(const SHullDispatch& dispatch, SCompilerOutputCommon& common)
+{
+    constexpr uint32_t kAllChannels = 0xF;
+    common.declaredInputs = dispatch.inputs;
+    std::fill_n(common.inputChannels, std::popcount(dispatch.inputs), kAllChannels);
+}
+
 void DescribeInstanceId(const CHullShader& shader, Record& output, bool hasChannels)
 {
     for (const RefPtr<CHullPhase>& phase : shader.properties->programs) {
@@ -83,6 +92,7 @@ ErrorCode Fill(CHullShader& shader, CHullCompileDriver& driver, Record& output)
         output.common.functionOffsets = CVFuncOffsets::Create(*last.program).Detach();
         status = SuccessIf(output.common.functionOffsets, ErrorCode::OutOfMemory);
     }
+    DescribeInputs(driver.dispatch, output.common);
     DescribeDispatch(shader, driver, output);
     DescribePatch(shader, driver.dispatch, output);
     return status;

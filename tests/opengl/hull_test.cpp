@@ -63,6 +63,7 @@ TEST(OpenGLHull, ControlPointsAndFactorsReachThePatch)
                 EndIf
                 EndProgram)");
             ASSERT_TRUE(client.Compile());
+            EXPECT_EQ(client.output->core->common.declaredInputs, 3u) << "the vertex shader leaves them";
             const Rows patch = client.Run(MakePoints(points, 2));
             EXPECT_EQ(RowAt(patch, 1)[3], 77);
             EXPECT_EQ(RowAt(patch, 0)[2], 2.5f);
