@@ -196,17 +196,13 @@ void CHullCompileDriver::ChooseDispatch()
 // Vertices begin with a header. It is longer where they have distances to planes that clip or cull.
 void CHullCompileDriver::FindHeaders()
 {
-    bool readsDistances = shader_.program->hasClipInputs, writesDistances = false;
-    for (const RefPtr<CHullPhase>& phase : shader_.properties->programs) {
+    bool readsDistances = shader_.program->hasClipInputs;
+    for (const RefPtr<CHullPhase>& phase : shader_.properties->programs)
         readsDistances |= phase->program->hasClipInputs;
-        writesDistances |= phase->kind == Kind::ControlPoints && phase->program->hasClipOutputs;
-    }
     dispatch.inputHeaderRows = readsDistances ? 4 : 2;
-    // Drivers of Direct3D find the inputs themselves, except for threads that work on several patches.
-    const bool isLonger = shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL
-                              ? readsDistances
-                              : writesDistances && dispatch.mode != Mode::OnePatch;
-    dispatch.reportedHeaderPairs = isLonger ? 2 : 1;
+    // Drivers of Direct3D add the distances themselves.
+    const bool isOpenGL = shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
+    dispatch.reportedHeaderPairs = isOpenGL && readsDistances ? 2 : 1;
 }
 
 // FamD: threads may work on several patches of Direct3D's shaders, where most of the work is for the patch or

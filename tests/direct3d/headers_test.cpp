@@ -293,16 +293,19 @@ struct Reads
         std::ranges::shuffle(elements, random);
     }
     // Positions and distances may keep their meaning.
-    void Declare(BytecodeProgram& code, OperandType type) const
+    void Declare(BytecodeProgram& code, OperandType type, bool forOutputs = false) const
     {
-        for (const Element& element : elements) {
-            const TokenList reg = MakeOperand(type, Mask(element.mask), {points, element.reg});
+        const auto declare = [&](const Element& element, const TokenList& reg, Opcode plain, Opcode named) {
             element.systemValue != 0 && element.systemValue < kTargetIndex
-                ? code.Add(Opcode::DclInputSiv, {reg}, {.words = {element.systemValue}})
-                : code.Add(Opcode::DclInput, {reg});
-        }
+                ? code.Add(named, {reg}, {.words = {element.systemValue}})
+                : code.Add(plain, {reg});
+        };
+        for (const Element& element : elements)
+            declare(element, MakeOperand(type, Mask(element.mask), {points, element.reg}), Opcode::DclInput,
+                    Opcode::DclInputSiv);
         for (uint32_t i = 0; i < elements.size(); ++i)
-            code.Add(Opcode::DclOutput, {Masked(Output, i)});
+            declare(forOutputs ? elements[i] : Element{}, Masked(Output, i), Opcode::DclOutput,
+                    Opcode::DclOutputSiv);
     }
     void Compare(const Signature& signature, const Vec4& input, const auto& rowOf, const std::string& where,
                  std::ostream& fault) const
@@ -348,10 +351,10 @@ std::string FaultOfPrimitives(Direct3DClient& client, const Signature& signature
                                                 &output))
         return "doesn't compile";
     std::ostringstream fault;
-    GeometryThread thread(client.family, *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output),
-                          reads.points);
+    const auto& record = *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output);
+    GeometryThread thread(client.family, record, reads.points);
     thread.constants = RowsOf(client.GatheredConstants(*output));
-    thread.headerRows = signature.HasDistances() ? 4 : 2;
+    thread.headerRows = 2 * (record.inputReadOffset + signature.HasDistances());
     const auto numberOf = [](uint32_t vertex, uint32_t object) { return vertex + 3 * object; };
     thread.vertexOf = [&](uint32_t vertex, uint32_t object) {
         return vertices[numberOf(vertex, object) % kDifferent];
@@ -375,7 +378,7 @@ std::string FaultOfPatch(Direct3DClient& client, const Signature& signature, con
     code.DeclarePatches(reads.points, reads.points);
     code.Add(Opcode::HsControlPointPhase);
     code.Add(Opcode::DclInput, {MakeOperand(OutputControlPointId, 0)});
-    reads.Declare(code, Input);
+    reads.Declare(code, Input, true);
     const Index own = MakeOperand(OutputControlPointId, Select(0));
     for (uint32_t i = 0; i < reads.elements.size(); ++i)
         code.Add(Opcode::Mov, {Masked(Output, i, reads.elements[i].mask),
@@ -385,7 +388,8 @@ std::string FaultOfPatch(Direct3DClient& client, const Signature& signature, con
     if (!client.functions.compileHullShader(client.compiler, code.Tokens(), &signatures, nullptr, level,
                                             &output))
         return "doesn't compile";
-    const uint32_t headerRows = signature.HasDistances() ? 4 : 2;
+    const auto& record = *reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output);
+    const uint32_t headerRows = 2 * (record.headerPairs + signature.HasDistances());
     ControlPoints points = {.driverConstants = RowsOf(client.GatheredConstants(*output)),
                             .headerRows = headerRows};
     for (uint32_t point = 0; point < reads.points; ++point)
@@ -393,8 +397,7 @@ std::string FaultOfPatch(Direct3DClient& client, const Signature& signature, con
                                    vertices[point % kDifferent].end());
     SharedUnits units;
     client.PutConstantBuffers(*output, units);
-    const Rows patch = RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output),
-                               client.family, points, units)[0];
+    const Rows patch = RunHull(record, client.family, points, units)[0];
     std::ostringstream fault;
     const auto rows = static_cast<uint32_t>(reads.elements.size() + 1) / 2 * 2;
     for (uint32_t point = 0; point < reads.points; ++point)
