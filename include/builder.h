@@ -102,6 +102,9 @@ public:
     static ErrorCode Create(SHADER_VERSION_TYPE version, CVertexShaderIfc*& builder);
 };
 
+// The program runs for each control point that leaves. Output has the point's own values, PatchOutput those
+// of the patch. Behind a barrier it may read Output of other points, which it names as it does for inputs.
+// The tessellator finds its factors by their usage, in any register.
 class OXA_EXPORT CHullShaderIfc : public CShaderIfc
 {
 public:

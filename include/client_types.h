@@ -133,7 +133,8 @@ struct SStageBindingLayout
     uint32_t lastSecondaryConstantBuffer;
     uint32_t firstUAV;
     uint32_t lastUAV;
-    uint32_t firstSecondaryUAV; // FamA: the views' hidden counters, each the first dword of a buffer
+    // FamA: the views' hidden counters, each the first dword of a buffer. From FamB on surfaces have them.
+    uint32_t firstSecondaryUAV;
     uint32_t lastSecondaryUAV;
     uint32_t baseA; // two of the driver's own surfaces: records of measured threads, and how many there are
     uint32_t baseB;

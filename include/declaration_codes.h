@@ -13,7 +13,7 @@ enum class SHADER_USAGE : uint32_t
 {
     None = 0, // plain attribute
     Position = 1,
-    ClipVertex = 2, // source of the user clip distances
+    ClipVertex = 2, // what the client's planes are compared with; otherwise the position
     Depth = 3,
     BlendWeight = 5,
     BlendIndices = 6,

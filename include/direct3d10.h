@@ -141,9 +141,10 @@ static_assert(offsetof(SD3D12StreamOutput, rasterizedStream) == 44);
 
 // --- Pixel shaders.
 
-// Asks the kernels to test a byte for each pixel, and to change it. The surface is bound behind the render
-// targets. Constant buffer 14, no place for the program's own then, begins with its pitch, the bits that are
-// compared, those that are written, and the reference of front and of back faces. Not on FamA.
+// Asks the kernels to test a byte for each pixel, and to change it. The surface has the entry behind that of
+// the last render target that the program writes, or of the first one. Constant buffer 14, no place for the
+// program's own then, begins with five dwords: its pitch, the bits that are compared, those that are written,
+// and the reference of front and of back faces. Not on FamA.
 struct SD3D10PixelByteTest
 {
     static constexpr uint32_t kIsWanted = 2;
@@ -290,11 +291,11 @@ static_assert(sizeof(SPipelineBinding) == 20);
 //
 //     root constants     one parameter behind the other, without gaps
 //     root descriptors   an address each, in the order of the parameters: 4 bytes, on NEB 8
-//     samplers           a dword for each table with samplers, where it lies. All static ones of the
-//                        signature lie together, also those for other stages, and have theirs as far from the
-//                        first as there are ranges of samplers in tables. Where n counts these ranges, and
-//                        one more if the stage sees static samplers, the part has n / 8 + 1 registers,
-//                        rounded down, and none for n = 0. Samplers lie 64 bytes apart
+//     samplers           a dword for each table with samplers, where the hardware finds it. All static ones
+//                        of the signature lie together, also those for other stages, and have theirs as far
+//                        from the first as there are ranges of samplers in tables. Where n counts these
+//                        ranges, and one more if the stage sees static samplers, the part has n / 8 + 1
+//                        registers, rounded down, and none for n = 0. Samplers lie 64 bytes apart
 //     the driver's own   where immediate constants lie, see firstConstantBlocks: 32 bytes, on NEB 64, in
 //                        programs that have such constants. Compute shaders always have 32 bytes, and
 //                        the address first
@@ -336,8 +337,8 @@ template <class... Arguments>
 using D3D10Function = bool (*)(CShaderCompiler* compiler, Arguments... arguments);
 using D3D10DeleteOutput = void (*)(SCompilerOutputCommon** output);
 // For programs that call methods. `tables` names a function table for each interface, which chooses the
-// bodies, and `words` its instance: bits 0 to 11, 12 to 15, 16 to 19 and 20 to 26 are the data of that. The
-// buffer has the record's interfaceSlotBytes.
+// bodies, and `words` its instance: the first row (bits 0 to 11) in a constant buffer (12 to 15), the first
+// sampler (16 to 19) and the first texture (20 to 26). The buffer has the record's interfaceSlotBytes.
 using D3D10UpdateCallBuffer = bool (*)(const SCompilerOutputCommon* output, uint32_t count,
                                        const uint32_t* tables, const uint32_t* words, uint32_t* callBuffer);
 

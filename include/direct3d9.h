@@ -142,7 +142,8 @@ struct SD3D9SignatureEntry
     // Between the stages also 14 transformed position, 15 sample.
     uint32_t usage;
     uint32_t usageIndex;
-    uint32_t reg; // as declaredInputs and the rows of vertices count: not the program's own number
+    // As declaredInputs counts: not the program's own number. Vertices have a row for each, without gaps.
+    uint32_t reg;
 };
 static_assert(sizeof(SD3D9SignatureEntry) == 12);
 
@@ -241,6 +242,7 @@ struct SD3D9CompilerFunctions
                                const SD3D9VertexCompileInput* input, const SShaderProfilingInfo* profiling,
                                const SD3D9SlotFlagRecord* slotFlags, SCompilerOutputCommon** output,
                                SD3D9ShaderInfo** info, SD3D9ClipPlaneInfo** clipPlanes);
+    // `slotFlags` changes nothing.
     int (*compilePixelShader)(CD3D9Shader* shader, OPTIMIZER_LEVEL level, SIMD_LEVEL widths,
                               const SD3D9PixelCompileInput* input, const SShaderProfilingInfo* profiling,
                               const SD3D9SlotFlagRecord* slotFlags, SCompilerOutputCommon** output,

@@ -16,7 +16,8 @@ namespace OXA {
 // Operations on buffers, UAVs, shared memory and arrays take the address or the coordinates, then what they
 // read. What they write is their destination, behind the old value where they return one; data follows the
 // address. The number of a single sample comes last, and so does, in loads and stores at a per-lane address,
-// its alignment in bytes: an immediate value, 0 if nothing is known.
+// its alignment in bytes: an immediate value, 0 if nothing is known. Such addresses begin with AddressOf,
+// whatever memory the operand names.
 // clang-format off
 enum class ILOpcode : uint32_t
 {
@@ -282,7 +283,7 @@ enum class ILOpcode : uint32_t
     EndRepeatLoop = 259,                         // leaves the loop when source 0 passes the test, else loops back
     CountedLoop = 260,                           // start of a loop while counter < bound: counter; start, bound, step
     EndCountedLoop = 261,                        // end of CountedLoop
-    InterfaceCall = 262,                         // calls the body an interface selects at a call site
+    InterfaceCall = 262,                         // calls a method: the label is the interface, source 0 its element, source 1 the method
     InterfaceBodyLabel = 263,                    // start of an interface function body
     InterfaceBodyReturn = 264,                   // returns from an interface function body
     InterfaceBodyReturnConditional = 265,        // InterfaceBodyReturn if source 0 passes the test; nothing can run it

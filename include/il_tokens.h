@@ -27,14 +27,14 @@ enum class ILRegister : uint32_t
     Null = 11, // destination that is thrown away
     Rasterizer = 12,
     PatchConstant = 13,
-    OutputControlPoint = 14,
+    OutputControlPoint = 14, // in Direct3D's phases for patches; OpenGL's programs read Output
     OutputControlPointID = 15,
     ForkInstanceID = 16,
     JoinInstanceID = 17,
     DomainPoint = 18,
     UAV = 19,
     SharedMemory = 20,  // of the thread group
-    PrivateMemory = 21, // of the single work item
+    PrivateMemory = 21, // of the single work item, by addresses only
     // Pointers whose memory is only known at run time.
     SharedOrPrivateMemory = 22,
     AnyMemory = 23,

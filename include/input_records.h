@@ -56,7 +56,8 @@ enum class VERTEX_ELEMENT_FORMAT : uint32_t
 {
     None = 0,
     // 10, 10, 10 and 2 bits, which the hardware takes apart but whose signs it doesn't know. They become
-    // floats of the same value, floats from -1 or 0 to 1, or stay integers.
+    // floats of the same value, floats from -1 or 0 to 1, or stay integers. It brings unsigned integers, but
+    // of normalized ones floats, without a sign in w only.
     Unsigned = 1,
     UnsignedNormalized = 2,
     UnsignedInteger = 3,
@@ -97,10 +98,12 @@ struct SCompilerInputStateVertexShaderOpenGL
     uint8_t clipPlanes = 0; // a bit for each plane that is enabled
     ClientBool addsToVertexId = false;
     ClientBool keepsPositionInHeader = false; // a position that is the last output has no other place
-    ClientBool transformsPosition = false;    // a matrix makes the position, unless the program writes it
-    ClientBool transformsForPlanes = false;   // likewise the position that is compared with the planes
-    ClientBool writesScreenPosition = false;  // as a further output, from the position; 0 on FamC, FamD
-    ClientBool flipsScreenPosition = false;   // where window or pixel program (not both) count from below
+    // A matrix makes the position of the input with that usage, unless the program writes it; likewise the
+    // one that is compared with the planes.
+    ClientBool transformsPosition = false;
+    ClientBool transformsForPlanes = false;
+    ClientBool writesScreenPosition = false; // as a further output, from the position; 0 on FamC, FamD
+    ClientBool flipsScreenPosition = false;  // where window or pixel program (not both) count from below
 };
 static_assert(sizeof(SCompilerInputStateVertexShaderOpenGL) == 1220);
 static_assert(offsetof(SCompilerInputStateVertexShaderOpenGL, convertsElement) == 1129);
@@ -181,8 +184,10 @@ struct SCompilerInputStatePixelShaderOpenGL
     ClientBool appliesFog = false; // w of secondary colours is 0 then, and the fog's where it is evaluated
     uint32_t fogMode = 0;          // 0: an input has the factor, 1 to 3: exponential, its square, linear
     uint32_t fogSource = 0;        // of the distance: 0 depth, 1 w, 2 an input
-    uint32_t fogInput = 0;         // the register of that input,
-    uint32_t fogVariant = 0;       // and its channel
+    // The register of that input, and its channel. If the program doesn't declare it, declaredInputs lacks
+    // it, and it is the last attribute.
+    uint32_t fogInput = 0;
+    uint32_t fogVariant = 0;
     SHADER_INTERPOLATION_MODE fogInterpolation = SHADER_INTERPOLATION_MODE::None;
     uint32_t carriedFogWords[8] = {};
 

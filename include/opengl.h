@@ -22,9 +22,9 @@
 // Operations that return an int answer 1 for success and 0 for failure; a failed one leaves nothing behind.
 // Deleting clears the caller's pointer; null is fine.
 //
-// A shader may be compiled any number of times, for other states, and by several threads at once. Pixel
-// shaders are compiled first: their declaredInputs are the readOutputs of the vertex shader's state, unless
-// another stage lies between them.
+// A shader may be compiled any number of times, for other states, and by several threads at once. The stage
+// behind a vertex shader is compiled first: its declaredInputs are the readOutputs of the vertex shader's
+// state.
 #pragma once
 
 #include "builder.h"

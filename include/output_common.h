@@ -55,8 +55,8 @@ struct SCompilerOutputCommon
     uint8_t fetchesInputs; // 1 for vertex shaders of FamD; it doesn't change where their inputs arrive
     // By declared input in ascending order: the channels that the kernel gets, and, of pixel shaders and
     // scalar vertex shaders, those among them that the program reads. The hardware brings scalar vertex
-    // shaders just these channels, side by side without gaps; where inputReadLength is 0 they fetch whole
-    // rows themselves.
+    // shaders just inputChannels, side by side without gaps; where inputReadLength is 0 they fetch whole rows
+    // themselves.
     uint32_t inputChannels[kInputs];
     uint32_t secondInputChannels[kInputs];
     // Inputs that arrive, a bit for each register. In Direct3D 10 to 12 these are all up to the highest; in

@@ -41,7 +41,7 @@ struct SCompilerOutputComputeShader_FamA
     // where there is nothing.
     void* payload;
     uint32_t firstDimension;   // along which the lanes of the payload count: 0, 1 or 2 for x, y or z
-    uint8_t ownRegistersFirst; // in each thread, before the shared ones
+    uint8_t ownRegistersFirst; // in each thread, before the shared ones; `payload` is the same
     uint8_t swapsGroups;       // groups must be counted along y first; no kernel asks for it yet
     uint8_t reserved256[18];
 };

@@ -22,8 +22,8 @@ struct SCompilerOutputDomainShader_FamA
     uint32_t inputReadLength;    // pairs of rows that come from the patch; see dispatchMode
     uint32_t inputReadOffset;    // pairs of rows in front of them
     uint32_t lastThread;         // that may run at a time, counted from 0
-    uint32_t isPresent;
-    uint32_t reportsDispatch;
+    uint32_t isPresent;          // always 1, as isEnabled
+    uint32_t reportsDispatch;    // early chips of FamC must know that a thread has eight points
     uint32_t isEnabled;
     // Of a vertex, in front of its outputs; in Direct3D distances add 1. From FamC on vertexHeaderPairs has
     // them all.

@@ -11,17 +11,18 @@ struct SCompilerOutputGeometryShader_FamA
     SCompilerOutputCommon common;
 
     // Two programs, one behind the other: Direct3D's drivers run the first where no stage reads positions.
+    // Its vertices begin with row 2.
     void* kernel;
     void* mainKernel;
     uint32_t prefixBytes;
     uint32_t mainBytes;
-    uint32_t isSingleBlock;
+    uint32_t isSingleBlock; // no program branches
     uint32_t samplerGroups; // fours of samplers that the program declares, wherever their registers lie
     // Both are 0 in Direct3D 12, whose drivers lay out the table themselves.
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t scratchBytes;       // for each thread
-    uint32_t prefixVertexRows;
+    uint32_t prefixVertexRows;   // of the first program
     uint32_t vertexRows;
     uint32_t topology;        // as the hardware numbers them
     uint32_t inputReadLength; // pairs of rows that the hardware brings of each vertex
@@ -35,9 +36,9 @@ struct SCompilerOutputGeometryShader_FamA
     uint32_t stream;       // of all vertices, where they have no marks
     uint32_t dispatchCode; // 0 one object, 1 two instances, 2 two primitives, 3 eight objects
     uint32_t bringsPrimitiveId;
-    uint32_t reorders; // the hardware puts vertices of strips into their order
-    uint32_t takesList;
-    uint32_t isPresent;
+    uint32_t reorders;   // the hardware puts vertices of strips into their order
+    uint32_t takesList;  // lines, triangles or quads without their neighbours
+    uint32_t isPresent;  // always 1
     uint32_t headerCode; // pairs of rows in front of the outputs; Direct3D: without the distances
     uint32_t entrySize;  // of a vertex, in pairs of rows; from FamC on as outputSize
     uint32_t outputCount;

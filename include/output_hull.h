@@ -15,8 +15,8 @@ struct SCompilerOutputHullShader_FamA
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t lastThread;         // that may run at a time, counted from 0
-    uint32_t isPresent;
-    uint32_t threads; // for each patch
+    uint32_t isPresent;          // always 1
+    uint32_t threads;            // for each patch
     void* kernel;
     uint32_t kernelBytes;
     uint32_t scratchBytes; // for each thread
@@ -28,11 +28,11 @@ struct SCompilerOutputHullShader_FamA
     // vertex shader has clipDistances or cullDistances.
     uint32_t headerPairs;
     uint32_t hasDefaultLevels;
-    uint32_t entrySize; // of a control point that leaves, in pairs
-    uint32_t outputCount;
-    uint32_t entrySizeHalf; // of the whole patch with its factors, in units of 64 bytes
-    uint32_t hasInputHandles;
-    uint32_t patchConstantPairs;
+    uint32_t entrySize;          // of a control point that leaves, in pairs
+    uint32_t outputCount;        // always 0
+    uint32_t entrySizeHalf;      // of the whole patch with its factors, in units of 64 bytes
+    uint32_t hasInputHandles;    // the same as fetchesInputs
+    uint32_t patchConstantPairs; // of rows, between the factors' pair and the control points
     uint32_t outputControlPoints;
     uint32_t inputControlPoints; // FamA and FamB
     uint32_t hasInstanceId;      // to FamC, and so are the next two
@@ -56,7 +56,7 @@ struct SCompilerOutputHullShader_FamC : SCompilerOutputHullShader_FamA
 
 struct SCompilerOutputHullShader_FamD : SCompilerOutputHullShader_FamC
 {
-    uint32_t dispatchMode; // a thread works on one patch, on two or on eight
+    uint32_t dispatchMode; // a thread works on one patch (0), on two (1) or on eight (2)
     uint32_t bringsPrimitiveId;
 };
 static_assert(sizeof(SCompilerOutputHullShader_FamD) == 600);

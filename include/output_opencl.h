@@ -19,8 +19,8 @@
 //     always         a dword for each variable of DeclareVariableSharedMemory: where it begins, counted from
 //                    sharedMemoryBytes on, which suits the alignment of all. The first one begins at 0
 //
-// What wouldn't fit whole begins the next register. The addresses are for pointers: loads and stores that
-// name raw UAV n use the entry firstUAV + n of the binding table.
+// What wouldn't fit whole begins the next register. The addresses are those that AddressOf gives: LoadRaw and
+// StoreRaw of UAV n use the entry firstUAV + n of the binding table.
 #pragma once
 
 #include "output_common.h"

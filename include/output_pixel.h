@@ -28,7 +28,7 @@ struct SCompilerOutputPixelShader_FamA
 
     SCompilerOutputPixelKernels code;
     // Inputs that the hardware sets up, in the order of their registers: those of declaredInputs but for the
-    // front face and what is known of a sample. In OpenGL the position is none, either.
+    // front face and what is known of a sample. In OpenGL and Direct3D 9 the position is none, either.
     uint32_t attributes;
     uint32_t isOfDirect3D9;
     // Both are 0 in Direct3D 12, whose drivers lay out the table themselves.

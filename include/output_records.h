@@ -37,7 +37,7 @@ struct SVertexDriverConstants
     uint32_t vertexIdOffset = kNoDriverConstants; // addsToVertexId, in programs that read the vertex ID
     uint32_t positionMatrix = kNoDriverConstants; // transformsPosition: four rows
     uint32_t planeMatrix = kNoDriverConstants;    // transformsForPlanes: four rows
-    uint32_t viewport = kNoDriverConstants;       // writesScreenPosition: scale and offset
+    uint32_t viewport = kNoDriverConstants;       // writesScreenPosition: scale x, y; offset in dwords 4, 5
     uint32_t windowHeight = kNoDriverConstants;   // flipsScreenPosition: a float in the second dword
 };
 static_assert(sizeof(SVertexDriverConstants) == 28);
@@ -69,7 +69,7 @@ static_assert(offsetof(SCompilerOutputVertexShaderOpenGL_FamA, constantRegisterB
 static_assert(offsetof(SCompilerOutputVertexShaderOpenGL_FamA, constantRegisterPairs) == 48);
 static_assert(offsetof(SCompilerOutputVertexShaderOpenGL_FamA, remainingRegisterBlocks) == 60);
 
-// Hull, domain and geometry shaders have one block: default tessellation levels, or clip planes.
+// Hull, domain and geometry shaders have one block: default tessellation levels, or clip planes as above.
 template <class CoreOutput>
 struct SMiddleStageOutputOpenGL
 {
@@ -168,7 +168,7 @@ struct SComputeOutputOpenGL
     CoreOutput* core;
     uint32_t driverConstantBytes;
     // For programs that read ThreadGroupCount: x, y and z. With usesSecondOffset the second one is valid
-    // instead, for the binding-table entry of a buffer that begins with them.
+    // instead: there a dword names the binding-table entry of a buffer that begins with them.
     uint32_t driverConstants[2];
     uint32_t constantRegisterBytes;
     uint32_t constantRegisterPairs; // bit n also stands for pair n + 32

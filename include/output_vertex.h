@@ -40,12 +40,14 @@ struct SCompilerOutputVertexShader_FamA
     uint32_t inputReadLength; // pairs of rows that the hardware brings for each vertex
     uint32_t payloadSize;     // always 0
     uint32_t lastThread;      // that may run at a time, counted from 0
+    // Pairs of rows in front of the outputs, where distances count in Direct3D 9 only. From FamC on other
+    // clients have 0 here, and go by dispatchMode.
     uint32_t dispatchCode;
     uint32_t entrySize;     // of a vertex, in pairs of rows: its inputs come where its outputs leave
     uint32_t outputCount;   // rows behind the header, with that of a position which lacks it
     uint32_t entrySizeHalf; // the same in units of 64 bytes
     // System values arrive in these inputs: FamA and FamB name the register, later generations count those
-    // that are declared before it.
+    // that are declared before it. In Direct3D 10 to 12 these may put them beside what another input has.
     uint32_t hasInstanceId;
     uint32_t hasVertexId;
     uint32_t instanceIdInput;
