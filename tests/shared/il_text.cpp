@@ -2,9 +2,9 @@
 
 #include "il/il_state.h"
 #include "il/instruction_fields.h"
+#include "shared/enumerator_names.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cstdio>
 #include <cstdlib>
@@ -12,7 +12,6 @@
 #include <gtest/gtest.h>
 #include <sstream>
 #include <string_view>
-#include <utility>
 
 namespace OXA::TestTools {
 namespace {
@@ -24,21 +23,7 @@ struct Name
     const char* text;
 };
 
-// The compiler knows the enumerators: "... [with OXA::ILOpcode kOpcode = OXA::ILOpcode::Move; ..."
-template <ILOpcode kOpcode>
-constexpr std::string_view EnumeratorName()
-{
-    std::string_view name = __PRETTY_FUNCTION__;
-    name.remove_prefix(name.find("kOpcode = "));
-    name = name.substr(0, name.find_first_of(";]"));
-    return name.substr(name.rfind(':') + 1);
-}
-constexpr auto kOpcodeNames = []<size_t... kIndex>(std::index_sequence<kIndex...>)
-{
-    return std::array<std::string_view, sizeof...(kIndex)>{
-        EnumeratorName<static_cast<ILOpcode>(kIndex)>()...};
-}
-(std::make_index_sequence<kILOpcodeCount>());
+constexpr const auto& kOpcodeNames = kEnumeratorNames<ILOpcode, kILOpcodeCount>;
 
 constexpr Name<ILComparison> kComparisons[] = {
     {ILComparison::Greater, "Greater"},           {ILComparison::Equal, "Equal"},

@@ -3,6 +3,7 @@
 #include "ir/classes/control/declaration.h"
 #include "pipeline/pipeline_run.h"
 #include "pipeline/step_table.h"
+#include "shared/enumerator_names.h"
 #include "shared/ir_program_text.h"
 
 #include <string_view>
@@ -20,6 +21,12 @@ std::string TextOf(const CIRProgram& program)
     return text;
 }
 
+std::string_view NameOf(PayloadKind kind)
+{
+    constexpr size_t kValues = 256; // that the enumeration has room for
+    return kEnumeratorNames<PayloadKind, kValues>[static_cast<size_t>(kind)];
+}
+
 } // namespace
 
 bool StepWriter::MayRun(const char* step, CPipelineRun& run)
@@ -29,8 +36,8 @@ bool StepWriter::MayRun(const char* step, CPipelineRun& run)
         stream_ << "\n=== compile for " << run.request.simdWidth << " channels\n";
         for (const CIRInstruction& ir : run.program.declarations) {
             const auto& declared = As<CIRPayloadDeclaration>(ir);
-            stream_ << "payload " << ToText(ir) << " kind " << static_cast<uint32_t>(declared.payloadKind)
-                    << ", " << declared.index << ", " << declared.argument << "\n";
+            stream_ << "payload " << ToText(ir) << " " << NameOf(declared.payloadKind) << ", "
+                    << declared.index << ", " << declared.argument << "\n";
         }
         stream_ << (text_ = TextOf(run.program));
     }
