@@ -4,6 +4,7 @@
 
 #include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
+#include "passes/base/program_walks.h"
 #include "passes/regalloc/coloring/graph_coloring.h"
 #include "passes/regalloc/link_blocks.h"
 #include "passes/regalloc/renumbering.h"

@@ -50,7 +50,7 @@ struct Graph : GraphMemory, CInterferenceGraph
     }
     uint32_t Find(const SRegisterGroup& group, uint32_t limit, SRegisterSearch search = {})
     {
-        return FindFreeRegister(group, {limit, 1, kUnplaced, places}, search);
+        return PlaceWhereFree(group, {limit, 1, kUnplaced, places}, search);
     }
 
     static constexpr uint32_t kUnplaced = 1000;

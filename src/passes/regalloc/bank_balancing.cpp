@@ -45,7 +45,7 @@ constexpr uint32_t Conflict(uint32_t a, uint32_t b)
     return ((a ^ b) % 2 == 0) + ((a < 2) == (b < 2)) + (a == b ? 3 : 0);
 }
 // By the bank of a register: what each bank costs a group that is read with it, at each of the group's
-// registers. When the register has no bank, these use the last two rows in turns.
+// registers. Where the register has no bank, the registers of the group take the last two rows in turns.
 constexpr auto kConflicts = [] {
     std::array<BankCosts, kBanks + 2> costs{};
     for (uint32_t bank = 0; bank < costs.size(); ++bank)

@@ -12,6 +12,7 @@ namespace OXA {
 class CBasicBlock;
 class CIRInstruction;
 
+// The registers that the instruction reads at the same time, if it reads three or more.
 std::optional<SRegisterPair> FindPair(const CBasicBlock& block, const CIRInstruction& ir);
 
 // The registers that the instructions of a function read in pairs, with their partners. Can be built again

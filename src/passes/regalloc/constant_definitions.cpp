@@ -1,7 +1,7 @@
 #include "passes/regalloc/constant_definitions.h"
 
 #include "ir/values/operand_queries.h"
-#include "passes/regalloc/renumbering.h"
+#include "passes/base/program_walks.h"
 
 #include <algorithm>
 

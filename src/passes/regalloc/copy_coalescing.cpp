@@ -1,7 +1,7 @@
 #include "passes/regalloc/copy_coalescing.h"
 
 #include "ir/program/translation_context.h"
-#include "passes/regalloc/renumbering.h"
+#include "passes/base/program_walks.h"
 
 #include <algorithm>
 #include <utility>
@@ -80,11 +80,11 @@ uint32_t CCopyCoalescer::Coalesce(const CIRInstruction& ir)
 {
     if (!IsWanted(ir))
         return 0;
-    uint32_t joined = 0;
+    uint32_t count = 0;
     for (uint32_t i = 0; i < ir.AllDestinationCount() && Ok(status_); ++i)
         if (ir.Destination(i).IsRegister())
-            joined += CoalesceDestination(ir, i);
-    return joined;
+            count += CoalesceDestination(ir, i);
+    return count;
 }
 
 bool CCopyCoalescer::IsTaken(const SIROperand& operand) const
@@ -107,7 +107,7 @@ uint32_t CCopyCoalescer::CoalesceDestination(const CIRInstruction& ir, uint32_t 
     const bool startsWithSecond = isPayload && options_[CompileOption::CoalesceHeadersLast] &&
                                   ir.HasFixedLastSources() && ir.GetHeaderRegisterCount() != 0;
 
-    uint32_t joined = 0;
+    uint32_t count = 0; // of registers that were joined
     for (uint32_t i = 0; i < destination.span; ++i) {
         const uint32_t offset = (i + startsWithSecond) % destination.span;
         const SIRTie tie = ir.GetTiedSource(index, offset);
@@ -124,12 +124,12 @@ uint32_t CCopyCoalescer::CoalesceDestination(const CIRInstruction& ir, uint32_t 
             registers = TryJoin(result, value);
         if (registers == 0 && tie.code & kIntoArray)
             registers = TryJoin(value, result);
-        joined += registers;
+        count += registers;
     }
-    if (isProtected && joined != 0)
+    if (isProtected && count != 0)
         for (uint32_t i = 0; i < destination.span; ++i)
             Merge(status_, taken_.Insert(groups_.classes.Find(destination.reg + i)));
-    return joined;
+    return count;
 }
 
 uint32_t CCopyCoalescer::TryJoin(uint32_t reg, uint32_t into)

@@ -32,7 +32,7 @@ public:
     ErrorCode Run(const CIRProgram& program, bool& changed);
     // The same walk over a list of all instructions with tied sources, the last one in the code first.
     ErrorCode Run(const Array<CIRInstruction*>& ties, bool& changed);
-    uint32_t joined = 0;                 // by the last walk
+    uint32_t joined = 0;                 // registers, by the last walk
     Array<SIdleCopy>* removed = nullptr; // gets the removed copies, if a caller may put them back
 
 private:

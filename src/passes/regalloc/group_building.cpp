@@ -2,8 +2,8 @@
 
 #include "ir/classes/message/sampling.h"
 #include "ir/type_codes.h"
+#include "passes/base/program_walks.h"
 #include "passes/regalloc/bank_balancing.h"
-#include "passes/regalloc/renumbering.h"
 
 #include <algorithm>
 
@@ -32,10 +32,10 @@ void CRegisterFootprints::Record(const CIRInstruction& ir)
             uint8_t& known = footprints_[reg];
             // Written in two ways, a register may change in any channel.
             if (footprint == Footprint::kNone)
-                known |= ir.kind == IRKind::Declaration ? 0 : kUntold;
-            else if (ToldOf(reg) == Footprint::kNone)
+                known |= ir.kind == IRKind::Declaration ? 0 : kCrossesChannels;
+            else if (FootprintOf(reg) == Footprint::kNone)
                 known |= footprint;
-            else if (ToldOf(reg) != footprint)
+            else if (FootprintOf(reg) != footprint)
                 known = Footprint::kWhole;
         }
     }
@@ -44,7 +44,7 @@ void CRegisterFootprints::Record(const CIRInstruction& ir)
     for (const SIRSource& source : ir.Sources())
         if (readsAll || ReadsOtherChannels(source))
             for (uint32_t part = 0; part < source.span; ++part)
-                footprints_[source.reg + part] |= kUntold;
+                footprints_[source.reg + part] |= kCrossesChannels;
 }
 
 bool ReadsAfterWriting(const CIRInstruction& ir)
@@ -111,7 +111,7 @@ public:
         for (const SIRDestination& destination : ir.Destinations())
             AddOrdinary(destination);
         for (uint32_t i = 0; i < ir.ExtraSourceCount(); ++i)
-            AddRange(ir.ExtraSource(i), RegisterSpace::Second);
+            AddRange(ir.ExtraSource(i), RegisterSpace::Extra);
         for (uint32_t i = 0; i < ir.ExtraDestinationCount(); ++i)
             AddFlag(ir, ir.ExtraDestination(i));
         return status_;
@@ -147,7 +147,7 @@ private:
 
     void AddFlag(const CIRInstruction& ir, const SIROperand& flag)
     {
-        AddRange(flag, RegisterSpace::Second);
+        AddRange(flag, RegisterSpace::Extra);
         const bool isDeclared = ir.kind == IRKind::Declaration;
         if (rules_.alignsFlags && flag.IsRegister() && !isDeclared && ir.channelGroup < 4)
             Align(flag.reg, ir.channelGroup < 2 ? RegisterAlignment::Even : RegisterAlignment::Odd);

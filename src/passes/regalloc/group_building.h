@@ -26,7 +26,8 @@ public:
     bool Agree(uint32_t a, uint32_t b) const
     {
         const uint8_t footprint = footprints_.Get(a);
-        return footprint > Footprint::kWhole && footprint < kUntold && footprint == footprints_.Get(b);
+        return footprint > Footprint::kWhole && footprint < kCrossesChannels &&
+               footprint == footprints_.Get(b);
     }
     // The group of eight channels that alone writes the register, 32 bits for each; no value for others.
     std::optional<uint32_t> QuarterOf(uint32_t reg) const
@@ -37,25 +38,25 @@ public:
     // Whether two registers may become one: their footprints are the same, or one has none.
     bool CanJoin(uint32_t a, uint32_t b) const
     {
-        const uint8_t footprint = ToldOf(a), other = ToldOf(b);
+        const uint8_t footprint = FootprintOf(a), other = FootprintOf(b);
         return footprint == other || footprint == Footprint::kNone || other == Footprint::kNone;
     }
     void Join(uint32_t from, uint32_t into)
     {
         if (from >= footprints_.Size())
             return;
-        const uint8_t told = ToldOf(into) == Footprint::kNone ? ToldOf(from) : ToldOf(into);
-        footprints_[into] = told | ((footprints_[from] | footprints_[into]) & kUntold);
+        const uint8_t known = FootprintOf(into) == Footprint::kNone ? FootprintOf(from) : FootprintOf(into);
+        footprints_[into] = known | ((footprints_[from] | footprints_[into]) & kCrossesChannels);
     }
 
 private:
-    // Marks registers that a message fills whatever channels run, and those from which channels read the
-    // values of others. These agree with no other.
-    static constexpr uint8_t kUntold = 0x80;
+    // A mark beside the footprint of registers that a message fills whatever channels run, and of those from
+    // which channels read the values of others. These agree with no other.
+    static constexpr uint8_t kCrossesChannels = 0x80;
 
-    uint8_t ToldOf(uint32_t reg) const { return footprints_.Get(reg) & ~kUntold; }
+    uint8_t FootprintOf(uint32_t reg) const { return footprints_.Get(reg) & ~kCrossesChannels; }
 
-    Array<uint8_t> footprints_;
+    Array<uint8_t> footprints_; // by register, with the mark
 };
 
 // Whether sources are read after the first result is written, so that none may lie in its register.

@@ -18,9 +18,9 @@ class CIRProgram;
 ErrorCode CopyRegister(CIRProgram& program, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                        uint32_t from, std::optional<uint32_t> channelGroup = {});
 
-// Moves inputs that are in the way of the homeless groups to new registers, which an allocator may place:
-// input n to the returned register + n. Returns 0 when there are none; otherwise the live registers must be
-// found anew. Operands must name classes. Fixed registers stay.
+// Moves inputs that are in the way of homeless groups, which found no place, to new registers, which an
+// allocator may place: input n to the returned register + n. Returns 0 when there are none; otherwise the
+// live registers must be found anew. Operands must name classes. Fixed registers stay.
 uint32_t MoveInputs(CIRProgram& program, const CRegisterGroupSet& groups, const CDynamicBitSet& fixed,
                     std::span<const uint32_t> homeless, ErrorCode& status);
 

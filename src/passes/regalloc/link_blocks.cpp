@@ -1,7 +1,7 @@
 #include "passes/regalloc/link_blocks.h"
 
 #include "ir/graph/flow_roles.h"
-#include "passes/regalloc/renumbering.h"
+#include "passes/base/program_walks.h"
 #include "support/bit_set.h"
 
 #include <algorithm>
@@ -36,20 +36,20 @@ void CLinkBlocksPass::VisitFunction(CIRFunction& function)
     tables_ = &function.flowGraph->Tables();
     const uint32_t blocks = tables_->code.Size();
     jumps_.Clear();
-    if (!Check(leavesOrder_.Resize(blocks)) || !Check(firstBehind_.Resize(blocks)))
+    if (!Check(leavesOrder_.Resize(blocks)) || !Check(waitsFrom_.Resize(blocks)))
         return;
     for (uint32_t i = 0; i < blocks; ++i) {
         CBasicBlock& block = *tables_->code[i];
         const CIRInstruction* const last = block.Instructions().Last();
         block.elsewhere = nullptr;
-        firstBehind_[i] = i;
+        waitsFrom_[i] = i;
         leavesOrder_[i] = LeavesOrder(last);
         if (HasBothPlaces(last))
             Check(jumps_.PushBack(last));
     }
     if (!Ok(Status()))
         return;
-    FindFirstBehind();
+    FindWaits();
     FindEmptyRuns();
     if (Ok(Status()))
         LinkCode();
@@ -57,8 +57,9 @@ void CLinkBlocksPass::VisitFunction(CIRFunction& function)
         LinkSubroutines();
 }
 
-void CLinkBlocksPass::FindFirstBehind()
+void CLinkBlocksPass::FindWaits()
 {
+    // Code that runs again, as a loop does.
     struct SRound
     {
         uint32_t end; // where it jumps back
@@ -98,7 +99,7 @@ void CLinkBlocksPass::FindFirstBehind()
         for (const uint32_t target : tables_->successors.Of(i)) {
             if (target <= i)
                 continue;
-            uint32_t& first = firstBehind_[target];
+            uint32_t& first = waitsFrom_[target];
             if (!leavesOrder_[i])
                 first = std::min(first, i + 1);
             // Channels that leave a loop wait behind it while the others go round.
@@ -120,8 +121,8 @@ void CLinkBlocksPass::LinkCode()
     if (!Check(added.Resize(code.Size())) || !Check(before.Resize(code.Size())))
         return;
     for (uint32_t place = 0; place < code.Size(); ++place)
-        if (firstBehind_[place] < place)
-            before[place] = std::exchange(added[firstBehind_[place]], place);
+        if (waitsFrom_[place] < place)
+            before[place] = std::exchange(added[waitsFrom_[place]], place);
     const SWaitingPlace* waiting = nullptr; // the next one in the code comes first
     Array<uint32_t> nearer;
     for (uint32_t i = 0; i < code.Size() && Ok(Status()); ++i) {

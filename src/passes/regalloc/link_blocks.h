@@ -18,7 +18,7 @@ private:
     SValidAnalyses Keeps() const override { return program.valid; }
     void VisitProgram() override;
     void VisitFunction(CIRFunction& function) override;
-    void FindFirstBehind();
+    void FindWaits();
     void FindEmptyRuns();
     void LinkCode();
     void LinkSubroutines();
@@ -31,9 +31,9 @@ private:
     const SFlowTables* tables_ = nullptr; // of the function
     Array<const CIRInstruction*> jumps_;  // with two labels: where execution goes on, and where channels wait
     // By the number of a block.
-    Array<bool> leavesOrder_;     // calls a subroutine or returns from it
-    Array<uint32_t> firstBehind_; // the first block that may still run while channels wait here
-    Array<bool> runsEmpty_;       // may run while all channels wait elsewhere
+    Array<bool> leavesOrder_;   // calls a subroutine or returns from it
+    Array<uint32_t> waitsFrom_; // the first block that may still run while channels wait here
+    Array<bool> runsEmpty_;     // may run while all channels wait elsewhere
 };
 
 } // namespace OXA

@@ -172,7 +172,7 @@ bool CLiveRanges::MeetAlive(uint32_t a, uint32_t b, int32_t start, uint32_t step
 bool CLiveRanges::WritesLike(uint32_t writer, uint32_t waiting) const
 {
     return footprints_ &&
-           (footprints_->Agree(writer, waiting) || Group(GroupOf(writer)).space == RegisterSpace::Second);
+           (footprints_->Agree(writer, waiting) || Group(GroupOf(writer)).space == RegisterSpace::Extra);
 }
 
 bool CLiveRanges::SpareEachOther(uint32_t a, uint32_t b) const
@@ -243,23 +243,23 @@ int32_t CLiveRanges::StartOf(const SRegisterGroup& group) const
 
 ErrorCode CLiveRanges::SortGroups()
 {
-    constexpr int32_t kNowhere = std::numeric_limits<int32_t>::max();
+    constexpr int32_t kNeverAlive = std::numeric_limits<int32_t>::max();
     Array<SStart> starts;
     ErrorCode status = starts.Resize(GroupCount());
-    int32_t first = kNowhere, end = std::numeric_limits<int32_t>::min();
+    int32_t first = kNeverAlive, end = std::numeric_limits<int32_t>::min();
     uint32_t count = 0;
     for (uint32_t i = 0; i < starts.Size(); ++i) {
         if (Group(i).count == 0)
             continue;
         const int32_t position = StartOf(Group(i));
         first = std::min(first, position);
-        end = std::max(end, position != kNowhere ? position + 1 : end);
+        end = std::max(end, position != kNeverAlive ? position + 1 : end);
         starts[count++] = {position, i};
     }
     Merge(status, starts.Resize(count));
     const uint32_t positions = first < end ? static_cast<uint32_t>(end - first) : 0;
     const auto indexOf = [&](const SStart& group) {
-        return group.position == kNowhere ? positions : static_cast<uint32_t>(group.position - first);
+        return group.position == kNeverAlive ? positions : static_cast<uint32_t>(group.position - first);
     };
     Array<uint32_t> next; // by position: where the next group that starts there goes
     Merge(status, next.Resize(positions + 2));

@@ -1,4 +1,8 @@
 // Live ranges of registers: the segments of the code where each one holds a value, with holes in between.
+//
+// Positions grow in the order of the code up to its end, which is 0, because the ranges are built from there:
+// all others are negative. An instruction reads at one position and writes at the next, or has more such
+// pairs where it goes register by register. CIRInstruction::position has the first of them without its sign.
 #pragma once
 
 #include "passes/regalloc/group_building.h"
@@ -23,12 +27,13 @@ public:
         int32_t last = 0;
         uint32_t previous = kNone; // in the order of the code
         uint32_t next = kNone;
-        // The last position where the value is read even if a result takes over its register.
+        // Where the value is needed last if a result takes over its register. Otherwise it may be needed for
+        // longer: an instruction that keeps a part of its old value copies that part.
         int32_t lastRead = std::numeric_limits<int32_t>::min();
         // The register whose value this write takes over. The two may share a register when that value is
         // needed no longer than up to the end of the instruction, or when the write only copies it.
         uint32_t original = kNone;
-        int32_t end = 0;
+        int32_t end = 0; // the last position of the instruction that writes it
         bool isWritten = false;
         bool isCopy = false;
         bool ignoresChannels = false; // writes for channels that follow another branch, too
@@ -44,8 +49,8 @@ public:
 
     // --- To build the segments, walk through the code from its end to its start, and name the registers that
     // stand for their classes.
-    // The register is alive up to this position; Begin will tell from where. lastRead is where it is read
-    // last if a result takes over its register. Returns whether this opened a segment.
+    // The register is alive up to this position; Begin will tell from where. See Segment::lastRead. Returns
+    // whether this opened a segment.
     bool Need(uint32_t reg, int32_t position, int32_t lastRead)
     {
         Value& value = values_[reg];

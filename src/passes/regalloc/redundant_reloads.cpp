@@ -37,11 +37,11 @@ bool IsReadPerChannel(const CIRInstruction& load, uint32_t first, uint32_t count
 
 void CRedundantReloadsPass::VisitBlock(CBasicBlock& block)
 {
-    if (!Check(places_.Resize(registers_)) || !Check(kept_.Resize(flags_)))
+    if (!Check(inRegisters_.Resize(registers_)) || !Check(inFlags_.Resize(flags_)))
         return;
     const auto forgetAll = [this] {
-        std::ranges::fill(places_, Copy{});
-        std::ranges::fill(kept_, Copy{});
+        std::ranges::fill(inRegisters_, Copy{});
+        std::ranges::fill(inFlags_, Copy{});
     };
     forgetAll();
     for (CIRInstruction& ir : block.Instructions()) {
@@ -69,15 +69,15 @@ void CRedundantReloadsPass::Forget(const CIRInstruction& ir)
     const uint32_t registers = program.context->registersPerValue; // that keep a flag
     for (const SIRDestination& destination : ir.Destinations()) {
         for (uint32_t i = 0; i < destination.span; ++i)
-            places_[destination.reg + i] = {};
-        for (Copy& flag : kept_)
+            inRegisters_[destination.reg + i] = {};
+        for (Copy& flag : inFlags_)
             for (uint32_t i = 0; i < registers; ++i)
                 if (destination.Covers(flag.of + i))
                     flag = {};
     }
     for (uint32_t i = 0; i < ir.ExtraDestinationCount(); ++i)
         for (uint32_t part = 0; part < ir.ExtraDestination(i).span; ++part)
-            kept_[ir.ExtraDestination(i).reg + part] = {};
+            inFlags_[ir.ExtraDestination(i).reg + part] = {};
 }
 
 // --- Scratch memory
@@ -89,12 +89,12 @@ uint32_t CRedundantReloadsPass::FindHolder(const CIRInstruction& fill) const
     const bool mayBePart = IsReadPerChannel(fill, loaded.reg, loaded.span) && step == 1 &&
                            !loaded.halfStride && !fill.IsWideData();
     for (uint32_t first = 0; first + loaded.span <= registers_; ++first) {
-        if (places_[first].of != place) // most registers need no closer look
+        if (inRegisters_[first].of != place) // most registers need no closer look
             continue;
         const bool isElsewhere = first + loaded.span <= loaded.reg || loaded.reg + loaded.span <= first;
         uint32_t held = 0;
-        while (held < loaded.span && places_[first + held].of == place + held * step &&
-               (places_[first + held].isWhole || mayBePart))
+        while (held < loaded.span && inRegisters_[first + held].of == place + held * step &&
+               (inRegisters_[first + held].isWhole || mayBePart))
             ++held;
         if (held == loaded.span && (isElsewhere || first == loaded.reg))
             return first;
@@ -110,7 +110,8 @@ void CRedundantReloadsPass::VisitFill(CIRInstruction& fill)
     if (holder != loaded.reg)
         Forget(fill);
     for (uint32_t i = 0; i < loaded.span && holder != loaded.reg; ++i)
-        places_[loaded.reg + i] = {place + i * step, holder == kNothing || places_[holder + i].isWhole};
+        inRegisters_[loaded.reg + i] = {place + i * step,
+                                        holder == kNothing || inRegisters_[holder + i].isWhole};
     if (holder == kNothing)
         return;
     if (holder != loaded.reg)
@@ -134,11 +135,11 @@ void CRedundantReloadsPass::VisitSpill(const CIRInstruction& spill)
 {
     const SIRSource& stored = spill.Source(1);
     const uint32_t place = Scratch(spill).Place(), step = Scratch(spill).PlacesPerRegister();
-    for (Copy& copy : places_)
+    for (Copy& copy : inRegisters_)
         if (copy.of - place < stored.span * step)
             copy = {};
     for (uint32_t i = 0; i < stored.span; ++i)
-        places_[stored.reg + i] = {place + i * step, spill.noMask};
+        inRegisters_[stored.reg + i] = {place + i * step, spill.noMask};
 }
 
 // --- Flags. A load is redundant only where its own flag has the value: a copy would reach all channels.
@@ -147,20 +148,20 @@ void CRedundantReloadsPass::VisitFlagLoad(CIRInstruction& load)
 {
     const Copy loaded{load.Source(0).reg, load.noMask};
     const uint32_t flag = load.ExtraDestination(0).reg;
-    if (kept_[flag].of == loaded.of && (kept_[flag].isWhole || !loaded.isWhole)) {
+    if (inFlags_[flag].of == loaded.of && (inFlags_[flag].isWhole || !loaded.isWhole)) {
         load.block->RemoveInstruction(load);
         CountChange();
         return;
     }
     Forget(load);
-    kept_[flag] = loaded;
+    inFlags_[flag] = loaded;
 }
 
 void CRedundantReloadsPass::VisitFlagStore(const CIRInstruction& store)
 {
     // A store for half of the channels copies only half of the flag.
     if (store.Destination(0).span == program.context->registersPerValue)
-        kept_[store.ExtraSource(0).reg] = {store.Destination(0).reg, store.noMask};
+        inFlags_[store.ExtraSource(0).reg] = {store.Destination(0).reg, store.noMask};
 }
 
 } // namespace OXA

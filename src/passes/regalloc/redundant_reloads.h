@@ -34,8 +34,8 @@ private:
 
     const uint32_t registers_;
     const uint32_t flags_;
-    Array<Copy> places_; // by register
-    Array<Copy> kept_;   // by flag
+    Array<Copy> inRegisters_;
+    Array<Copy> inFlags_;
 };
 
 } // namespace OXA

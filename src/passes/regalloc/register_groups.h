@@ -1,4 +1,10 @@
 // Registers that must lie side by side in the register file.
+//
+// The words of this folder: a register is a number that operands name, and its place is where it comes to lie
+// in the register file. Registers that became one, mostly because one is a copy of the other, are a class.
+// What is known of them is kept for the one that stands for their class (classes.Find). A group is a run of
+// registers that some operand needs side by side. Inputs are the registers that the thread's payload fills.
+// They have the lowest numbers, up to `registers.base`, which are also their places.
 #pragma once
 
 #include "support/arrays.h"
@@ -11,7 +17,7 @@ class CFlowGraph;
 enum class RegisterSpace : uint8_t
 {
     Ordinary = 1,
-    Second = 2, // flags and indices
+    Extra = 2, // flags and indices, which instructions name as extra operands
 };
 
 // Which registers a group may start at.
@@ -98,7 +104,8 @@ public:
     UnionFind classes;          // registers that became one
     Array<SRegisterPair> pairs; // in the order of the code
 
-    // The payload of messages that end a thread: they are sent from the end of the register file.
+    // The group with the payload of messages that end a thread, which are sent from the end of the register
+    // file. kNoGroup where there is none.
     uint32_t lastMessage = kNoGroup;
 
 private:

@@ -40,7 +40,7 @@ struct SPlacingRules
     bool maySpill;        // otherwise only flags are spilled, and constants, which are loaded again
     // Inputs that left their places have registers from this one on; 0 for none. See MoveInputs.
     uint32_t movedInputs = 0;
-    uint32_t inputs;
+    uint32_t inputs; // registers of the payload, which come before all others
     // By register: 1 + the place that it had before others were spilled, or that it gets so that others have
     // room, see CValueMoves. 0 for none.
     const Array<uint32_t>* newPlaces = nullptr;

@@ -1,6 +1,7 @@
 #include "passes/regalloc/renumbering.h"
 
 #include "ir/program/translation_context.h"
+#include "passes/base/program_walks.h"
 #include "passes/regalloc/overlay_payloads.h"
 
 #include <algorithm>

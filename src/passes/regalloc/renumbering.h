@@ -1,9 +1,11 @@
 // The numbers under which allocators know the registers of a program.
 #pragma once
 
-#include "passes/base/program_walks.h"
+#include "support/status.h"
 
 namespace OXA {
+
+class CIRProgram;
 
 // Numbers the registers densely: those of the payload get the places where they arrive, every other
 // value as many numbers as it takes registers. From here on an operand names a run of consecutive

@@ -2,9 +2,9 @@
 
 #include "ir/program/translation_context.h"
 #include "ir/spills.h"
+#include "passes/base/program_walks.h"
 #include "passes/regalloc/constant_definitions.h"
 #include "passes/regalloc/live_ranges.h"
-#include "passes/regalloc/renumbering.h"
 #include "passes/regalloc/spill_costs.h"
 
 #include <algorithm>
@@ -129,38 +129,31 @@ class CSpillCode::CScratchPlaces
 public:
     CScratchPlaces(SScratchAreas& areas, const CLiveRanges* ranges) : areas_(areas), ranges_(ranges) {}
 
-    static int32_t FirstOf(const CLiveRanges& ranges, const SRegisterGroup& group)
-    {
-        int32_t first = ranges.FirstOf(group.first);
-        for (uint32_t reg = group.first; reg < group.End(); ++reg)
-            first = std::min(first, ranges.FirstOf(reg));
-        return first;
-    }
-
     // The first of so many places in a row.
     uint32_t Take(const SRegisterGroup& group, uint32_t places, ErrorCode& status)
     {
-        if (!ranges_ || places >= std::size(runs_))
+        if (!ranges_ || places >= std::size(rows_))
             return Add(places);
         int32_t last = ranges_->LastOf(group.first);
         for (uint32_t reg = group.first; reg < group.End(); ++reg)
             last = std::max(last, ranges_->LastOf(reg));
-        Array<Run>& runs = runs_[places];
-        if (!runs.Empty() && runs[0].last < FirstOf(*ranges_, group)) {
-            std::ranges::pop_heap(runs, std::greater(), &Run::last);
-            runs.Back().last = last;
+        Array<Row>& rows = rows_[places];
+        if (!rows.Empty() && rows[0].last < ranges_->StartOf(group)) {
+            std::ranges::pop_heap(rows, std::greater(), &Row::last);
+            rows.Back().last = last;
         } else {
-            Merge(status, runs.PushBack({last, Add(places)}));
+            Merge(status, rows.PushBack({last, Add(places)}));
         }
         if (!Ok(status))
             return 0;
-        const uint32_t place = runs.Back().place;
-        std::ranges::push_heap(runs, std::greater(), &Run::last);
+        const uint32_t place = rows.Back().place;
+        std::ranges::push_heap(rows, std::greater(), &Row::last);
         return place;
     }
 
 private:
-    struct Run
+    // Places side by side, which one group takes.
+    struct Row
     {
         int32_t last; // where its value ends
         uint32_t place;
@@ -175,24 +168,24 @@ private:
 
     SScratchAreas& areas_;
     const CLiveRanges* const ranges_;
-    Array<Run> runs_[17]; // by their length: heaps that begin with the one that is free first
+    Array<Row> rows_[17]; // by their length: heaps that begin with the one that is free first
 };
 
 ErrorCode CSpillCode::AssignPlaces()
 {
     ErrorCode status = values_.places.Resize(groups_.registerCount);
-    Array<std::pair<int32_t, uint32_t>> leaving; // the first position of each group, and its index
+    Array<std::pair<int32_t, uint32_t>> groups; // the first position of each one that leaves, and its index
     for (uint32_t i = 0; i < groups_.GroupCount(); ++i) {
         const SRegisterGroup& group = groups_.Group(i);
         if (group.count == 0 || !IsSpilled(group.first) || values_.stored.Test(group.first) ||
             ConstantOf(group))
             continue;
-        const int32_t first = request_.ranges ? CScratchPlaces::FirstOf(*request_.ranges, group) : 0;
-        Merge(status, leaving.PushBack({first, i}));
+        const int32_t first = request_.ranges ? request_.ranges->StartOf(group) : 0;
+        Merge(status, groups.PushBack({first, i}));
     }
-    std::ranges::sort(leaving);
+    std::ranges::sort(groups);
     CScratchPlaces scratch(context_.scratch, request_.ranges);
-    for (const auto& [first, group] : leaving)
+    for (const auto& [first, group] : groups)
         if (Ok(status))
             status = AssignPlaces(groups_.Group(group), scratch);
     return status;
@@ -202,7 +195,7 @@ ErrorCode CSpillCode::AssignPlaces(const SRegisterGroup& group, CScratchPlaces& 
 {
     uint32_t places = 0;
     for (uint32_t reg = group.first; reg < group.End(); ++reg) {
-        if (group.space == RegisterSpace::Second)
+        if (group.space == RegisterSpace::Extra)
             values_.places[reg] = program_.NewRegister(context_.registersPerValue);
         else
             places += PlacesOf(costs_.data[reg]);
@@ -422,7 +415,7 @@ void CSpillCode::LoadPending()
         const CIRInstruction* constant = ConstantOf(group);
         if (!run.user)
             continue;
-        if (group.space == RegisterSpace::Second)
+        if (group.space == RegisterSpace::Extra)
             LoadFlags(run);
         else if (constant)
             LoadConstant(run, *constant);

@@ -1,8 +1,8 @@
 #include "passes/regalloc/spill_costs.h"
 
 #include "ir/program/translation_context.h"
+#include "passes/base/program_walks.h"
 #include "passes/regalloc/constant_definitions.h"
-#include "passes/regalloc/renumbering.h"
 
 #include <algorithm>
 #include <cmath>
@@ -60,13 +60,13 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
                                bool sharesLoads)
 {
     const uint32_t registers = groups.registerCount;
-    for (CDynamicBitSet* set : {&unspillable, &scratch, &charged_})
+    for (CDynamicBitSet* set : {&unspillable, &scratchResults, &charged_})
         Merge(status_, set->Resize(registers));
     Merge(status_, costs_.Resize(registers));
     Merge(status_, data.Resize(registers));
     if (!Ok(status_))
         return status_;
-    // KeepAlive doesn't use the value that it reads, so that a loaded one will do.
+    // KeepAlive doesn't use the value that it reads: without shared loads, one that is loaded for it will do.
     firstToLeave_ = sharesLoads ? registers : program.context->registers.base;
     isVec4_ = program.path.isVec4;
     ForEachBlock(program, [&](const CBasicBlock& block) { MeasureBlock(program, groups.classes, block); });
@@ -78,7 +78,7 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
             const bool isShort = !charged_.Test(reg) && (sharesLoads || costs_[reg] == 0);
             if (isShort || settled.Test(reg) || data[reg] >= ScratchData::Mixed) {
                 Merge(status_, unspillable.Set(reg));
-                Merge(status_, scratch.ClearBit(reg));
+                Merge(status_, scratchResults.ClearBit(reg));
             }
             if (!isLoadedAgain)
                 group.cost += 2 * costs_[reg];
@@ -151,7 +151,7 @@ void CSpillCosts::NoteProperties(const CIRInstruction& ir)
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
         const SIRDestination& destination = ir.Destination(i);
         if (ir.IsScratchDestination(i))
-            ForEachRegister(registersOf(destination), addTo(scratch));
+            ForEachRegister(registersOf(destination), addTo(scratchResults));
         else
             NoteData(ir, i);
     }

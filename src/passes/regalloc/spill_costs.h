@@ -52,9 +52,11 @@ public:
                       const CConstantDefinitions* constants, const CDynamicBitSet& settled, bool sharesLoads);
 
     CDynamicBitSet unspillable; // in memory they would take no fewer registers
-    CDynamicBitSet scratch;     // results that only their instruction needs
-    Array<ScratchData> data;    // by register
-    uint32_t pressure = 0;      // ordinary registers alive at a time, at most
+    // Results that only their instruction needs, such as payloads. They have nothing to do with scratch
+    // memory.
+    CDynamicBitSet scratchResults;
+    Array<ScratchData> data; // by register
+    uint32_t pressure = 0;   // ordinary registers alive at a time, at most
 
 private:
     // Registers of one file at a point of a block.

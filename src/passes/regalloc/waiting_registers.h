@@ -12,7 +12,7 @@ class CWaitingRegisters
 {
 public:
     // Callers give each register a number below this limit. Several registers may share a number.
-    ErrorCode Initialize(uint32_t numbers) { return needs_.Resize(numbers); }
+    ErrorCode Initialize(uint32_t numbers) { return placeCounts_.Resize(numbers); }
 
     // Calls begin(number) for registers that are needed from this block on, and end(number) for those that no
     // longer are. A number may end and begin again.
@@ -32,7 +32,7 @@ public:
             if (added && (!places_ || added->count >= places_->count)) {
                 for (const uint32_t reg : added->block->registers.liveIn) {
                     const uint32_t number = numberOf(reg);
-                    if (needs_[number]++ != 0)
+                    if (placeCounts_[number]++ != 0)
                         continue;
                     Merge(status, needed_.Insert(number));
                     if (!isPaused_)
@@ -42,7 +42,7 @@ public:
             } else {
                 for (const uint32_t reg : places_->block->registers.liveIn) {
                     const uint32_t number = numberOf(reg);
-                    if (--needs_[number] != 0)
+                    if (--placeCounts_[number] != 0)
                         continue;
                     needed_.Remove(number);
                     if (!isPaused_)
@@ -61,7 +61,7 @@ public:
 private:
     const SWaitingPlace* places_ = nullptr; // of the last block that had some
     bool isPaused_ = true;                  // the block at hand has none
-    Array<uint32_t> needs_;                 // by number: how many places need it
+    Array<uint32_t> placeCounts_;           // by number: how many places need it
     CSparseSet needed_;                     // numbers that some place needs
 };
 

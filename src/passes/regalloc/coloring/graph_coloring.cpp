@@ -2,6 +2,7 @@
 
 #include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
+#include "passes/base/program_walks.h"
 #include "passes/regalloc/bank_balancing.h"
 #include "passes/regalloc/coloring/group_coloring.h"
 #include "passes/regalloc/coloring/interference_build.h"
@@ -164,11 +165,12 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
         overBudget = true;
         return;
     }
-    // Instructions that share scratch registers tie their values to one place: first each gets its own.
-    if (coloring.spillsOrdinary && IsOn(CompileOption::SpillOnce) && !separatedScratch_ &&
-        costs.scratch.CountSet() != 0) {
-        separatedScratch_ = true;
-        SeparateScratch(costs.scratch);
+    // Instructions that share registers for scratch results tie their values to one place: first each gets
+    // its own.
+    if (coloring.spillsOrdinary && IsOn(CompileOption::SpillOnce) && !separatedResults_ &&
+        costs.scratchResults.CountSet() != 0) {
+        separatedResults_ = true;
+        SeparateScratchResults(costs.scratchResults);
         return;
     }
     if (!coloring.GainsFromSpills()) {
@@ -196,7 +198,7 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
             Check(settled_.Set(reg));
 }
 
-void CGraphColoringRegisterPass::SeparateScratch(const CDynamicBitSet& shared)
+void CGraphColoringRegisterPass::SeparateScratchResults(const CDynamicBitSet& shared)
 {
     ForEachBlock(program, [&](CBasicBlock& block) {
         for (CIRInstruction& ir : block.Instructions()) {

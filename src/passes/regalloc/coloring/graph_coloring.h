@@ -32,7 +32,7 @@ private:
     ErrorCode BuildInterferences(CInterferenceGraph& graph);
     void MakeRoom(const CInterferenceGraph& graph, const CSpillCosts& costs,
                   const CConstantDefinitions* constants, const CGroupColoring& coloring);
-    void SeparateScratch(const CDynamicBitSet& shared);
+    void SeparateScratchResults(const CDynamicBitSet& shared);
     bool IsOn(CompileOption option) const { return options_[option] != 0; }
 
     const SRegisterBudget budget_;
@@ -41,7 +41,7 @@ private:
     const bool isVec4_;
     const bool hasHalfRegisters_;
     uint32_t round_ = 0;
-    bool separatedScratch_ = false;
+    bool separatedResults_ = false;
     bool insertedSpills_ = false;
     uint32_t movedInputs_ = 0; // see MoveInputs
     bool triedInputs_ = false;

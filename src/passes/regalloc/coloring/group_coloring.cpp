@@ -24,7 +24,7 @@ ErrorCode CGroupColoring::Run(const CSparseSet& urgent)
         status = OrderGroups();
     if (Ok(status))
         status = Prefer(urgent);
-    for (const RegisterSpace space : {RegisterSpace::Ordinary, RegisterSpace::Second})
+    for (const RegisterSpace space : {RegisterSpace::Ordinary, RegisterSpace::Extra})
         if (Ok(status))
             status = PlaceGroups(space);
     CountPlaces();
@@ -85,11 +85,11 @@ ErrorCode CGroupColoring::PlaceFixedGroups()
     return status;
 }
 
-void CGroupColoring::Wait(uint32_t group)
+void CGroupColoring::AddToList(uint32_t group)
 {
     constexpr uint32_t kNone = CRegisterGroupSet::kNoGroup;
     const uint32_t demand = Demand(graph_.Group(group));
-    uint32_t& first = firstWaiting_[demand];
+    uint32_t& first = firstUncertain_[demand];
     links_[group] = {kNone, first, demand};
     if (first != kNone)
         links_[first].previous = group;
@@ -97,20 +97,22 @@ void CGroupColoring::Wait(uint32_t group)
     leastDemand_ = std::min(leastDemand_, demand);
 }
 
-void CGroupColoring::StopWaiting(uint32_t group)
+void CGroupColoring::RemoveFromList(uint32_t group)
 {
     constexpr uint32_t kNone = CRegisterGroupSet::kNoGroup;
     const Link link = links_[group];
-    (link.previous == kNone ? firstWaiting_[link.demand] : links_[link.previous].next) = link.next;
+    (link.previous == kNone ? firstUncertain_[link.demand] : links_[link.previous].next) = link.next;
     if (link.next != kNone)
         links_[link.next].previous = link.previous;
 }
 
-uint32_t CGroupColoring::FindLeastBlocked()
+uint32_t CGroupColoring::FindLeastDemand()
 {
-    while (leastDemand_ < firstWaiting_.Size() && firstWaiting_[leastDemand_] == CRegisterGroupSet::kNoGroup)
+    while (leastDemand_ < firstUncertain_.Size() &&
+           firstUncertain_[leastDemand_] == CRegisterGroupSet::kNoGroup)
         ++leastDemand_;
-    return firstWaiting_.Size() == leastDemand_ ? CRegisterGroupSet::kNoGroup : firstWaiting_[leastDemand_];
+    return firstUncertain_.Size() == leastDemand_ ? CRegisterGroupSet::kNoGroup
+                                                  : firstUncertain_[leastDemand_];
 }
 
 ErrorCode CGroupColoring::SortGroups()
@@ -119,19 +121,19 @@ ErrorCode CGroupColoring::SortGroups()
     for (uint32_t i = 0; i < graph_.GroupCount(); ++i)
         mostDemand = std::max(mostDemand, Demand(graph_.Group(i)));
     ErrorCode status = links_.Resize(graph_.GroupCount());
-    Merge(status, firstWaiting_.Resize(mostDemand + 1));
-    std::ranges::fill(firstWaiting_, CRegisterGroupSet::kNoGroup);
+    Merge(status, firstUncertain_.Resize(mostDemand + 1));
+    std::ranges::fill(firstUncertain_, CRegisterGroupSet::kNoGroup);
     leastDemand_ = mostDemand;
     for (uint32_t i = graph_.GroupCount(); i-- > 0 && Ok(status);) {
         SRegisterGroup& group = graph_.Group(i);
         group.savedDegree = group.degree;
         if (group.count == 0 || fixed_.Contains(i))
             continue;
-        if (IsFree(i)) {
-            Merge(status, free_.PushBack(i));
+        if (IsCertain(i)) {
+            Merge(status, certain_.PushBack(i));
         } else {
-            Merge(status, waiting_.Insert(i));
-            Wait(i);
+            Merge(status, uncertain_.Insert(i));
+            AddToList(i);
         }
     }
     return status;
@@ -144,28 +146,28 @@ ErrorCode CGroupColoring::OrderGroups()
     ErrorCode status = ErrorCode::Success;
     while (Ok(status)) {
         uint32_t group = CRegisterGroupSet::kNoGroup;
-        if (!free_.Empty()) {
-            group = free_.PopBack();
+        if (!certain_.Empty()) {
+            group = certain_.PopBack();
         } else {
-            group = FindLeastBlocked();
+            group = FindLeastDemand();
             if (group == CRegisterGroupSet::kNoGroup)
                 break;
-            StopWaiting(group);
-            waiting_.Remove(group);
+            RemoveFromList(group);
+            uncertain_.Remove(group);
         }
         Merge(status, order_.PushBack(group));
-        if (waiting_.Empty())
+        if (uncertain_.Empty())
             continue;
-        Merge(status, graph_.RemoveGroup(group, waiting_));
+        Merge(status, graph_.RemoveGroup(group, uncertain_));
         for (const uint32_t neighbour : graph_.LastNeighbours()) {
-            if (!waiting_.Contains(neighbour))
+            if (!uncertain_.Contains(neighbour))
                 continue;
-            StopWaiting(neighbour);
-            if (IsFree(neighbour)) {
-                waiting_.Remove(neighbour);
-                Merge(status, free_.PushBack(neighbour));
+            RemoveFromList(neighbour);
+            if (IsCertain(neighbour)) {
+                uncertain_.Remove(neighbour);
+                Merge(status, certain_.PushBack(neighbour));
             } else {
-                Wait(neighbour);
+                AddToList(neighbour);
             }
         }
     }
@@ -234,7 +236,7 @@ ErrorCode CGroupColoring::PlaceGroups(RegisterSpace space)
             continue;
         const std::optional<uint32_t> old = isOrdinary ? rules_.OldPlaceOf(group) : std::nullopt;
         const uint32_t place =
-            graph_.FindFreeRegister(group, file, old ? SRegisterSearch{.start = *old} : search);
+            graph_.PlaceWhereFree(group, file, old ? SRegisterSearch{.start = *old} : search);
         if (place == limit) {
             status = graph_.PlaceWithEviction(order_[i], file,
                                               {.mayMove = isOrdinary && !spillsSome,

@@ -52,7 +52,10 @@ private:
     {
         return group.count + group.degree + (group.alignment != RegisterAlignment::Any);
     }
-    bool IsFree(uint32_t group) const { return Demand(graph_.Group(group)) <= LimitOf(graph_.Group(group)); }
+    bool IsCertain(uint32_t group) const
+    {
+        return Demand(graph_.Group(group)) <= LimitOf(graph_.Group(group));
+    }
 
     ErrorCode PlaceFixedGroups();
     ErrorCode SpillOverlappedInputs();
@@ -60,9 +63,9 @@ private:
     ErrorCode SortGroups();
     ErrorCode OrderGroups();
     ErrorCode Prefer(const CSparseSet& urgent);
-    void Wait(uint32_t group);
-    void StopWaiting(uint32_t group);
-    uint32_t FindLeastBlocked();
+    void AddToList(uint32_t group);
+    void RemoveFromList(uint32_t group);
+    uint32_t FindLeastDemand();
     ErrorCode PlaceGroups(RegisterSpace space);
 
     const CTranslationContext& context_;
@@ -73,13 +76,12 @@ private:
 
     uint32_t unplaced_ = 0;
     CSparseSet fixed_;
-    // Groups with too many neighbours for a place to be certain.
-    CSparseSet waiting_;
-    Array<Link> links_;            // by group
-    Array<uint32_t> firstWaiting_; // by demand
-    uint32_t leastDemand_ = 0;     // no waiting group has less
-    Array<uint32_t> free_;
-    Array<uint32_t> order_; // the last group gets its place first
+    CSparseSet uncertain_;           // groups that may find no place, for they have too many neighbours
+    Array<Link> links_;              // by group, for the uncertain ones
+    Array<uint32_t> firstUncertain_; // by demand
+    uint32_t leastDemand_ = 0;       // no uncertain group has less
+    Array<uint32_t> certain_;        // groups that find a place whatever their neighbours get
+    Array<uint32_t> order_;          // the last group gets its place first
 };
 
 } // namespace OXA

@@ -2,7 +2,7 @@
 
 #include "ir/classes/control/subroutine.h"
 #include "ir/values/access_collector.h"
-#include "passes/regalloc/renumbering.h"
+#include "passes/base/program_walks.h"
 #include "passes/regalloc/spill_code.h"
 
 #include <algorithm>
@@ -10,19 +10,12 @@
 namespace OXA {
 
 // What an instruction reads and writes, native instruction by native instruction.
-class CStagedAccesses : public CChannelAccessCollector
+class COrderedAccesses : public CChannelAccessCollector
 {
 public:
     using CChannelAccessCollector::CChannelAccessCollector;
 
-    void EndInstruction() override { EndStage(); }
-
-    // In the order of the native instructions; the reads of each come before its writes.
-    Array<SChannelAccess> all;
-    ErrorCode status = ErrorCode::Success;
-
-private:
-    void EndStage()
+    void EndInstruction() override
     {
         for (const Accesses* accesses : {&regular_, &extra_})
             for (const SChannelAccess& read : accesses->reads)
@@ -33,6 +26,10 @@ private:
         Merge(status, SuccessIf(IsComplete(), ErrorCode::OutOfMemory));
         Clear();
     }
+
+    // In the order of the native instructions; the reads of each come before its writes.
+    Array<SChannelAccess> all;
+    ErrorCode status = ErrorCode::Success;
 };
 
 ErrorCode CInterferenceBuilder::Run()
@@ -67,14 +64,14 @@ void CInterferenceBuilder::ConnectAll(uint32_t reg, const CSparseSet& live)
         Connect(reg, other);
 }
 
-void CInterferenceBuilder::ConnectExcept(uint32_t reg, CSparseSet& live, uint32_t except)
+void CInterferenceBuilder::ConnectExcept(uint32_t reg, const CSparseSet& live, uint32_t except)
 {
     for (const uint32_t other : live)
         if (other != except)
             Connect(reg, other);
 }
 
-void CInterferenceBuilder::ConnectOtherBranches(const CIRInstruction& ir, uint32_t reg, bool isOrdinary)
+void CInterferenceBuilder::ConnectElsewhere(const CIRInstruction& ir, uint32_t reg, bool isOrdinary)
 {
     if (!isOrdinary) {
         if (UsesWholeFlag(ir))
@@ -129,11 +126,11 @@ void CInterferenceBuilder::Visit(const CIRInstruction& ir)
         return;
     }
     if (program_.emitter && ir.HasRegisterAccessRecord()) {
-        CStagedAccesses stages(ir);
-        const bool isKnown = ir.RecordRegisterAccesses(*program_.emitter, stages);
-        Merge(status_, stages.status);
+        COrderedAccesses accesses(ir);
+        const bool isKnown = ir.RecordRegisterAccesses(*program_.emitter, accesses);
+        Merge(status_, accesses.status);
         if (isKnown) {
-            ConnectStages(ir, stages);
+            ConnectInOrder(ir, accesses);
             return;
         }
     }
@@ -212,19 +209,19 @@ void CInterferenceBuilder::ConnectDestinations(const CIRInstruction& ir)
             const uint32_t reg = ClassOf(ir.Destination(i).reg + part);
             ConnectExcept(reg, isOrdinary ? live_ : liveExtra_,
                           written < ties_.Size() ? ties_[written] : kNoTie);
-            ConnectOtherBranches(ir, reg, isOrdinary);
+            ConnectElsewhere(ir, reg, isOrdinary);
         }
     }
 }
 
-void CInterferenceBuilder::ConnectStages(const CIRInstruction& ir, const CStagedAccesses& stages)
+void CInterferenceBuilder::ConnectInOrder(const CIRInstruction& ir, const COrderedAccesses& accesses)
 {
-    for (uint32_t i = stages.all.Size(); i-- > 0;) {
-        const SChannelAccess& access = stages.all[i];
+    for (uint32_t i = accesses.all.Size(); i-- > 0;) {
+        const SChannelAccess& access = accesses.all[i];
         const bool isOrdinary =
             access.operand < (access.isDestination ? ir.DestinationCount() : ir.SourceCount());
         CSparseSet& live = isOrdinary ? live_ : liveExtra_;
-        const uint32_t reg = stages.FindChannelRoot(access, graph_.classes);
+        const uint32_t reg = accesses.FindChannelRoot(access, graph_.classes);
         if (!access.isWrite) {
             Merge(status_, live.Insert(reg));
             continue;
@@ -232,7 +229,7 @@ void CInterferenceBuilder::ConnectStages(const CIRInstruction& ir, const CStaged
         const bool mayBeTied = access.isDestination && ir.NeedsTiedSources();
         ConnectExcept(reg, live, mayBeTied ? TieOf(ir, access.operand, access.channel) : kNoTie);
         live.Remove(reg);
-        ConnectOtherBranches(ir, reg, isOrdinary);
+        ConnectElsewhere(ir, reg, isOrdinary);
     }
 }
 

@@ -9,7 +9,7 @@ namespace OXA {
 
 class CBasicBlock;
 class CIRFunction;
-class CStagedAccesses;
+class COrderedAccesses;
 
 class CInterferenceBuilder
 {
@@ -42,14 +42,14 @@ private:
     void InsertCalleeReads(const CIRInstruction& ir);
     ErrorCode FindTies(const CIRInstruction& ir);
     void ConnectDestinations(const CIRInstruction& ir);
-    void ConnectStages(const CIRInstruction& ir, const CStagedAccesses& stages);
+    void ConnectInOrder(const CIRInstruction& ir, const COrderedAccesses& accesses);
     void ConnectReturnAddress(const CIRInstruction& ir);
     void ConnectOverlaps(const CIRInstruction& ir);
 
     void Connect(uint32_t a, uint32_t b);
     void ConnectAll(uint32_t reg, const CSparseSet& live);
-    void ConnectExcept(uint32_t reg, CSparseSet& live, uint32_t except);
-    void ConnectOtherBranches(const CIRInstruction& ir, uint32_t reg, bool isOrdinary);
+    void ConnectExcept(uint32_t reg, const CSparseSet& live, uint32_t except);
+    void ConnectElsewhere(const CIRInstruction& ir, uint32_t reg, bool isOrdinary);
 
     const CIRProgram& program_;
     CInterferenceGraph& graph_;

@@ -15,11 +15,6 @@ struct CInterferenceGraph::Candidate
 
 namespace {
 
-bool CanStartAt(const SRegisterGroup& group, uint32_t place, uint32_t limit)
-{
-    return place + group.count <= limit && (place - FirstStart(group)) % Stride(group) == 0;
-}
-
 uint32_t DegreeFrom(const SRegisterGroup& group, uint32_t places)
 {
     return places + (group.alignment != RegisterAlignment::Any);
@@ -62,7 +57,7 @@ void CInterferenceGraph::JoinGroups(uint32_t from, uint32_t into, uint32_t offse
 
 ErrorCode CInterferenceGraph::ForgetNeighbours()
 {
-    touched_.Clear();
+    noted_.Clear();
     return neighbours_.Size() < GroupCount() ? neighbours_.Resize(GroupCount()) : ErrorCode::Success;
 }
 
@@ -70,19 +65,19 @@ ErrorCode CInterferenceGraph::ForgetNeighbours()
 ErrorCode CInterferenceGraph::NoteNeighbour(uint32_t other, int32_t distance)
 {
     Neighbour& neighbour = neighbours_[other];
-    if (touched_.Contains(other)) {
+    if (noted_.Contains(other)) {
         neighbour = {std::min(neighbour.low, distance), std::max(neighbour.high, distance)};
         return ErrorCode::Success;
     }
     neighbour = {distance, distance};
-    return touched_.Insert(other);
+    return noted_.Insert(other);
 }
 
 // Visits the noted neighbours, each with the number of places that the two groups can take from each other.
 template <class Visitor>
 void CInterferenceGraph::ForEachNoted(Visitor visit)
 {
-    for (const uint32_t other : touched_)
+    for (const uint32_t other : noted_)
         visit(other, static_cast<uint32_t>(neighbours_[other].high - neighbours_[other].low + 1));
 }
 
@@ -119,9 +114,10 @@ ErrorCode CInterferenceGraph::ComputeDegrees()
     return status;
 }
 
-ErrorCode CInterferenceGraph::RemoveGroup(uint32_t group, const CSparseSet& waiting)
+ErrorCode CInterferenceGraph::RemoveGroup(uint32_t group, const CSparseSet& uncertain)
 {
-    // A group has many neighbours, of which in the end hardly one waits: then the waiting groups are tested.
+    // A group has many neighbours, of which in the end hardly one is uncertain: then the uncertain ones are
+    // tested.
     constexpr uint32_t kFewToAsk = 32;
     const auto forget = [this](uint32_t other, uint32_t places) {
         SRegisterGroup& neighbour = Group(other);
@@ -129,10 +125,10 @@ ErrorCode CInterferenceGraph::RemoveGroup(uint32_t group, const CSparseSet& wait
     };
     SRegisterGroup& gone = Group(group);
     gone.degree = 0;
-    if (waiting.Size() > kFewToAsk)
+    if (uncertain.Size() > kFewToAsk)
         return ForEachNeighbour(group, 0, forget);
     ErrorCode status = ForgetNeighbours();
-    for (const uint32_t other : waiting)
+    for (const uint32_t other : uncertain)
         for (uint32_t i = 0; i < gone.count; ++i)
             for (uint32_t k = 0; k < Group(other).count && Ok(status); ++k)
                 if (rows_.Test(gone.first + i, Group(other).first + k))
@@ -155,8 +151,8 @@ std::optional<float> CInterferenceGraph::SpillCost(const SRegisterGroup& group,
     return group.cost / std::max(group.savedDegree, 1u) * (isOneMessage ? 1.0f : 100.0f);
 }
 
-uint32_t CInterferenceGraph::FindFreeRegister(const SRegisterGroup& group, const SRegisterPlaces& file,
-                                              const SRegisterSearch& search)
+uint32_t CInterferenceGraph::PlaceWhereFree(const SRegisterGroup& group, const SRegisterPlaces& file,
+                                            const SRegisterSearch& search)
 {
     if (!Ok(blocked_.Resize(std::max(blocked_.Size(), file.limit))))
         return file.limit;
@@ -202,7 +198,7 @@ ErrorCode CInterferenceGraph::CollectCandidates(uint32_t index, const SRegisterP
             const uint32_t own = group.first + i;
             for (uint32_t reg = neighbour.first; reg < neighbour.End(); ++reg) {
                 const uint32_t start = file.places[reg] - i;
-                if (start < candidates.Size() && CanStartAt(group, start, file.limit) && rows_.Test(own, reg))
+                if (start < candidates.Size() && MayStartAt(group, start) && rows_.Test(own, reg))
                     addOccupant(candidates[start], other);
             }
         }
@@ -219,7 +215,7 @@ ErrorCode CInterferenceGraph::MoveNeighbours(const SRegisterGroup& group, uint32
     Place(group, file.places, start);
     Array<uint32_t> newPlaces;
     for (const uint32_t neighbour : neighbours) {
-        const uint32_t place = FindFreeRegister(Group(neighbour), file, {.useBank = true, .probe = true});
+        const uint32_t place = PlaceWhereFree(Group(neighbour), file, {.useBank = true, .probe = true});
         if (place == file.limit) {
             Unplace(group, file);
             return hemmedIn_.Insert(neighbour);

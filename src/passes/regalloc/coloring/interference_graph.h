@@ -29,10 +29,10 @@ public:
 
     // How many places the neighbours of each group can take away from it.
     ErrorCode ComputeDegrees();
-    // Takes the group out of the degrees of its neighbours, at least of those that still wait for a place.
-    ErrorCode RemoveGroup(uint32_t group, const CSparseSet& waiting);
+    // Takes the group out of the degrees of its neighbours, at least of those that may miss a place.
+    ErrorCode RemoveGroup(uint32_t group, const CSparseSet& uncertain);
     // The neighbours whose degrees the last RemoveGroup changed.
-    const CSparseSet& LastNeighbours() const { return touched_; }
+    const CSparseSet& LastNeighbours() const { return noted_; }
 
     // What spilling the group costs, relative to its degree; no value if all its registers are unspillable.
     static std::optional<float> SpillCost(const SRegisterGroup& group, const CDynamicBitSet& unspillable);
@@ -43,9 +43,10 @@ public:
         hemmedIn_.Clear();
         return blocked_.Resize(limit);
     }
-    // Where the group fits between its neighbours, or the limit. Registers without a place block none.
-    uint32_t FindFreeRegister(const SRegisterGroup& group, const SRegisterPlaces& file,
-                              const SRegisterSearch& search);
+    // Places the group where it fits between its neighbours, unless the search only probes. Returns the
+    // start, or the limit where it fits nowhere. Registers without a place block none.
+    uint32_t PlaceWhereFree(const SRegisterGroup& group, const SRegisterPlaces& file,
+                            const SRegisterSearch& search);
 
     // Places a group that fits nowhere: moves neighbours that are in its way (not the fixed ones), or else
     // spills those at one start if that is cheaper than spilling the group itself.
@@ -82,9 +83,9 @@ private:
 
     CObjectAllocator& pool_;
     InterferenceRows rows_;
-    // By group: the range of distances that NoteNeighbour was told. Valid for those in touched_.
+    // By group: the range of distances that NoteNeighbour was told. Valid for those in noted_.
     Array<Neighbour> neighbours_;
-    CSparseSet touched_;
+    CSparseSet noted_;
     Array<uint8_t> blocked_; // by place
     CSparseSet hemmedIn_;    // groups that found no other place when they were last asked to move
 };

@@ -62,7 +62,8 @@ void CLinearScanRegisterPass::VisitProgram()
     program.valid.liveness = false;
 }
 
-// Registers that became one have one name from here on.
+// Registers that became one have one name from here on. At first this notes the program as it was, for
+// TakeBack; always the registers that must keep their places.
 void CLinearScanRegisterPass::NameClasses(const UnionFind& classes)
 {
     const bool isFirst = round_ == 0;
@@ -179,21 +180,8 @@ ErrorCode CLinearScanRegisterPass::BalanceBanks(CLiveRanges& ranges, uint32_t ba
     return status;
 }
 
-CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
+SPlacingRules CLinearScanRegisterPass::ChooseRules(bool isSingleBlock, uint32_t alive) const
 {
-    const bool isSingleBlock = program.IsSingleBlock();
-    if (!isSingleBlock && !Check(FindLifetimes(program, {context_.allocated, true})))
-        return Outcome::GaveUp;
-    CRegisterFootprints found;
-    CRegisterFootprints* const footprints =
-        isSingleBlock || !IsOn(CompileOption::LinkBlocks) ? nullptr : &found;
-    CLiveRanges ranges(context_.allocated, footprints);
-    if (!Check(FindRanges(footprints, ranges)))
-        return Outcome::GaveUp;
-    const uint32_t alive = MeasurePressure(ranges);
-    if (round_ == 0)
-        pressure = alive;
-
     SPlacingRules rules(program, budget_, options_);
     rules.movedInputs = movedInputs_;
     rules.newPlaces = &newPlaces_;
@@ -209,6 +197,25 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         rules.balancesBanks = rules.rotates = false;
         rules.repacks = true;
     }
+    return rules;
+}
+
+CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
+{
+    const bool isSingleBlock = program.IsSingleBlock();
+    if (!isSingleBlock && !Check(FindLifetimes(program, {context_.allocated, true})))
+        return Outcome::GaveUp;
+    CRegisterFootprints found;
+    CRegisterFootprints* const footprints =
+        isSingleBlock || !IsOn(CompileOption::LinkBlocks) ? nullptr : &found;
+    CLiveRanges ranges(context_.allocated, footprints);
+    if (!Check(FindRanges(footprints, ranges)))
+        return Outcome::GaveUp;
+    const uint32_t alive = MeasurePressure(ranges);
+    if (round_ == 0)
+        pressure = alive;
+
+    SPlacingRules rules = ChooseRules(isSingleBlock, alive);
     const bool mayFit = alive <= budget_.registers;
     if (mayFit && rules.balancesBanks && !Check(BalanceBanks(ranges, rules.bankDivisor)))
         return Outcome::GaveUp;
@@ -216,7 +223,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     if (mayFit && FindPlaces(ranges, rules, urgent))
         return Outcome::Placed;
     const bool lacksFlags = std::ranges::any_of(
-        urgent, [&](uint32_t group) { return ranges.Group(group).space == RegisterSpace::Second; });
+        urgent, [&](uint32_t group) { return ranges.Group(group).space == RegisterSpace::Extra; });
     // A long program would be analysed again for each value that makes room: another kernel has to do.
     if (isLong && isOptional && urgent.Size() > kMostHomeless && !lacksFlags)
         return Outcome::GaveUp;
@@ -414,12 +421,12 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
     for (uint32_t reg = ranges.registerCount; reg < context_.allocated; ++reg)
         Check(settled_.Set(reg));
     if (HasSpilled())
-        KeepPlaces(ranges, placement);
+        NotePlaces(ranges, placement);
     return Outcome::MadeRoom;
 }
 
 // The registers that stay fit together already: only those of loads and stores have to find places now.
-void CLinearScanRegisterPass::KeepPlaces(const CLiveRanges& ranges, const CRangePlacement& placement)
+void CLinearScanRegisterPass::NotePlaces(const CLiveRanges& ranges, const CRangePlacement& placement)
 {
     newPlaces_.Clear();
     if (!Check(newPlaces_.Resize(ranges.registerCount)))
@@ -432,17 +439,17 @@ void CLinearScanRegisterPass::KeepPlaces(const CLiveRanges& ranges, const CRange
     }
 }
 
-// Counts the registers that are alive at a time, at most. A result that may take the register of its old
-// value needs no other one as long as that value is alive.
+// Counts the registers that are alive at a time, at most, without constants that are left out. A result that
+// may take the register of its old value needs no other one as long as that value is alive.
 uint32_t CLinearScanRegisterPass::MeasurePressure(const CLiveRanges& ranges,
-                                                  const CConstantDefinitions* without)
+                                                  const CConstantDefinitions* leftOut)
 {
     Array<int32_t> changes; // at each position, counted from the end of the code
     if (!Check(changes.Resize(static_cast<uint32_t>(2 - ranges.start)))) // inputs are there before it starts
         return 0;
     for (uint32_t i = 0; i < ranges.GroupCount(); ++i) {
         const SRegisterGroup& group = ranges.Group(i);
-        if (without && group.count != 0 && without->DefinitionOf(group))
+        if (leftOut && group.count != 0 && leftOut->DefinitionOf(group))
             continue;
         for (uint32_t reg = group.first; reg < group.End() && group.space == RegisterSpace::Ordinary; ++reg)
             ranges.ForEachSegment(reg, [&](const CLiveRanges::Segment& segment) {

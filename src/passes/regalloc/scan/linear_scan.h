@@ -1,6 +1,7 @@
 // The fast register allocator. It knows from where to where each value is alive, and hands out places in the
 // order of the code, which needs no graph. Where the register file is full, values go to the thread's scratch
-// memory. What it can't do, it leaves to the colouring of graphs, which can always follow.
+// memory. Where it gives up, it takes back what it joined and spilled, so that the colouring of graphs can
+// follow.
 #pragma once
 
 #include "ir/register_numbers.h"
@@ -24,7 +25,8 @@ public:
     CLinearScanRegisterPass(CIRProgram& program, const SRegisterBudget& budget,
                             const SCompileOptions& options);
 
-    // Gives up at once where the colouring finds places for more values.
+    // The colouring follows, and finds places for more values. So this one gives up where it finds none,
+    // instead of making room, unless the program is long or has clearly too many values.
     bool onlyPlaces = false;
     // The driver can do without this kernel, so a long program that hardly has room is given up.
     bool isOptional = false;
@@ -55,16 +57,17 @@ private:
     ErrorCode CheckLongBlockEnds(const CLiveRanges& ranges) const;
     ErrorCode FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges);
     ErrorCode BalanceBanks(CLiveRanges& ranges, uint32_t bankDivisor);
+    SPlacingRules ChooseRules(bool isSingleBlock, uint32_t alive) const;
     bool FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent);
     Outcome MoveValues(const CLiveRanges& ranges, const CRegisterFootprints* footprints, SPlacingRules rules);
     Outcome Spill(CLiveRanges& ranges, const SPlacingRules& rules);
     void KeepScratchHeader(CLiveRanges& ranges);
     Outcome InsertSpills(const CLiveRanges& ranges, const CSpillCosts& costs,
                          const CConstantDefinitions* constants, const CRangePlacement& placement);
-    void KeepPlaces(const CLiveRanges& ranges, const CRangePlacement& placement);
+    void NotePlaces(const CLiveRanges& ranges, const CRangePlacement& placement);
     uint32_t AddTo(CSparseSet& urgent, const Array<uint32_t>& groups);
     bool Apply(const CLiveRanges& ranges, const CRangePlacement& placement);
-    uint32_t MeasurePressure(const CLiveRanges& ranges, const CConstantDefinitions* without = nullptr);
+    uint32_t MeasurePressure(const CLiveRanges& ranges, const CConstantDefinitions* leftOut = nullptr);
     uint32_t CountPlaces() const;
     bool HasRoomSomewhere(const CLiveRanges& ranges, const CConstantDefinitions* constants);
     bool IsOn(CompileOption option) const { return options_[option] != 0; }

@@ -391,14 +391,14 @@ void CRangeBuilder::VisitSources(const CIRInstruction& ir, int32_t start, bool h
         const bool isAgain = isReadAgain(i);
         // Each step reads its own bits of a predicate, which no other one writes.
         const bool isPredicate = i >= ir.SourceCount() && !UsesWholeFlag(ir);
-        const bool isStaged =
+        const bool isInStep =
             start != lastWrite - 1 && !isPredicate &&
             std::ranges::any_of(ir.Destinations(), [&source](const SIRDestination& destination) {
                 return destination.span == source.span || source.span == 1;
             });
         for (uint32_t part = 0; part < source.span; ++part) {
             int32_t read = isAgain ? lastWrite : start;
-            if (isStaged && !isAgain)
+            if (isInStep && !isAgain)
                 read = source.span == 1 ? lastWrite - 1
                                         : std::min(start + 2 * static_cast<int32_t>(part), lastWrite - 1);
             const uint32_t reg = ClassOf(source.reg + part);

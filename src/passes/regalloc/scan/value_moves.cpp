@@ -53,12 +53,11 @@ bool CValueMoves::MakeRoom(const SRegisterGroup& group, Array<uint32_t>& newPlac
     return false;
 }
 
-// Null when the group begins with values that come from elsewhere.
+// Also notes the block and the position where the group starts. Null when it begins with values that come
+// from elsewhere.
 CIRInstruction* CValueMoves::FindWriter(const SRegisterGroup& group)
 {
-    start_ = std::numeric_limits<int32_t>::max();
-    for (uint32_t reg = group.first; reg < group.End(); ++reg)
-        start_ = std::min(start_, ranges_.FirstOf(reg));
+    start_ = ranges_.StartOf(group);
     for (CBasicBlock& block : program_.functions[0]->flowGraph->Blocks())
         if (const CIRInstruction* first = block.Instructions().First(); first && PositionOf(*first) <= start_)
             block_ = &block;
