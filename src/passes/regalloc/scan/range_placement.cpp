@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <functional>
 #include <ranges>
+#include <utility>
 
 namespace OXA {
 
@@ -18,12 +19,8 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
     status_ = places.Resize(ranges_.registerCount);
     Merge(status_, spilled.Resize(ranges_.registerCount));
     Merge(status_, leaving.Resize(costs ? ranges_.registerCount : 0));
-    for (const auto& [file, registers] :
-         {std::pair(&ordinary_, rules_.registers), {&extra_, rules_.extraRegisters}}) {
-        Merge(status_, file->all.Resize(registers));
-        Merge(status_, file->known.Resize(registers));
-        Merge(status_, file->taken.Resize(registers / kPlaceBits + 1));
-    }
+    Merge(status_, ordinary_.Resize(rules_.registers));
+    Merge(status_, extra_.Resize(rules_.extraRegisters));
     Merge(status_, leavings_.Resize(leaving.Size()));
     if (!Ok(status_))
         return status_;
@@ -60,7 +57,7 @@ void CRangePlacement::KeepPlaces()
         const std::optional<uint32_t> old = rules_.OldPlaceOf(group);
         if (!old || group.space != RegisterSpace::Ordinary || places[group.first] != unplaced_ ||
             *old + group.count > rules_.registers || !MayStartAt(group, *old) ||
-            !IsFree(group, ordinary_, *old))
+            !ordinary_.IsFree(group, *old))
             continue;
         OXA::Place(group, places, *old);
         Occupy(ordinary_, group);
@@ -76,7 +73,8 @@ void CRangePlacement::PlaceOthers()
         if (places[group.first] != unplaced_ || spilled.Test(group.first) || ahead_.Test(start.group))
             continue;
         if (!rules_.repacks && !rules_.keepsPlaces)
-            reached_ = start.position;
+            for (COccupiedPlaces* file : {&ordinary_, &extra_})
+                file->Pass(start.position);
         start_ = start.position;
         if (Place(group))
             continue;
@@ -120,300 +118,58 @@ bool CRangePlacement::PlaceFixedGroups()
         places[reg] = reg;
         // An input that no operand names leaves its place free, though calls may list it for removed code.
         if (ranges_.GroupOf(reg) != CRegisterGroupSet::kNoGroup)
-            Occupy(ordinary_, reg);
+            Merge(status_, ordinary_.Add(reg, reg));
     }
     PlaceLastMessage(ranges_, {.limit = rules_.registers, .places = places});
     if (ranges_.lastMessage == CRegisterGroupSet::kNoGroup)
         return true;
     const SRegisterGroup& group = ranges_.Group(ranges_.lastMessage);
     start_ = ranges_.StartOf(group);
-    for (uint32_t reg = group.first; reg < group.End(); ++reg) {
-        if (places[reg] >= rules_.registers || !SpillInputs(ordinary_.all[places[reg]], reg))
+    for (uint32_t reg = group.first; reg < group.End(); ++reg)
+        if (places[reg] >= rules_.registers || !SpillInputs(reg))
             return false;
-        Occupy(ordinary_, reg);
-    }
+    Occupy(ordinary_, group);
     return true;
 }
 
 // Spills the inputs that lie where the last message will, and are still needed then.
-bool CRangePlacement::SpillInputs(const SPlace& place, uint32_t reg)
+bool CRangePlacement::SpillInputs(uint32_t reg)
 {
-    while (const SOccupant* input = FindConflict(place, reg)) {
-        if (!costs_ || CostOf(input->reg) == kNever)
+    for (;;) {
+        const uint32_t input = ordinary_.FindConflict(reg, places[reg]);
+        if (input == COccupiedPlaces::kNone)
+            return true;
+        if (!costs_ || CostOf(input) == kNever)
             return false;
-        Spill(ranges_.Group(ranges_.GroupOf(input->reg)), ordinary_);
-    }
-    return true;
-}
-
-void CRangePlacement::SOccupants::MeasureFrom(uint32_t index)
-{
-    for (; index < all_.Size(); ++index) {
-        uint32_t longer = index;
-        while (longer > 0 && all_[longer - 1].last <= all_[index].last)
-            longer = all_[longer - 1].longer;
-        all_[index].longer = longer;
+        Spill(ranges_.Group(ranges_.GroupOf(input)), ordinary_);
     }
 }
 
-void CRangePlacement::SOccupants::Add(const SOccupant& occupant, ErrorCode& status)
-{
-    const uint32_t index = CountUpTo(occupant.first);
-    Merge(status, all_.PushBack(occupant));
-    if (!Ok(status) || all_.Size() == 1)
-        return;
-    if (index + 1 != all_.Size())
-        std::rotate(all_.begin() + index, all_.end() - 1, all_.end());
-    MeasureFrom(index);
-}
-
-bool CRangePlacement::SOccupants::Remove(uint32_t reg)
-{
-    uint32_t index = all_.Size();
-    while (index-- > 0 && all_[index].reg != reg) {
-    }
-    if (index == UINT32_MAX)
-        return false;
-    std::move(all_.begin() + index + 1, all_.end(), all_.begin() + index);
-    all_.PopBack();
-    MeasureFrom(index);
-    return true;
-}
-
-void CRangePlacement::SOccupants::Pass(int32_t position)
-{
-    if (all_.Size() < most_)
-        return;
-    uint32_t kept = 0;
-    for (const SOccupant& occupant : all_)
-        if (occupant.last >= position)
-            all_[kept++] = occupant;
-    while (all_.Size() > kept)
-        all_.PopBack();
-    MeasureFrom(0);
-    most_ = 2 * kept;
-}
-
-void CRangePlacement::Occupy(SFile& file, uint32_t reg)
-{
-    SPlace& place = file.all[places[reg]];
-    if (!rules_.repacks)
-        place.Pass(reached_);
-    place.Add({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}, status_);
-    if (!place.gap.IsEmpty())
-        Narrow(place.gap, reg);
-    if (places[reg] < file.crowds.Size() && file.crowds[places[reg]].sample != CLiveRanges::kNone)
-        Merge(status_, Join(file.crowds[places[reg]], reg));
-    const CLiveRanges::Segment* const value = ranges_.FirstSegment(reg);
-    file.known[places[reg]] = value ? SValue{reg, value->first, value->last} : SValue{};
-    if (&file == &ordinary_)
-        registersUsed = std::max(registersUsed, places[reg] + 1);
-}
-
-void CRangePlacement::Occupy(SFile& file, const SRegisterGroup& group)
+void CRangePlacement::Occupy(COccupiedPlaces& file, const SRegisterGroup& group)
 {
     for (uint32_t reg = group.first; reg < group.End(); ++reg)
-        Occupy(file, reg);
+        Merge(status_, file.Add(reg, places[reg]));
+    if (&file == &ordinary_)
+        registersUsed = std::max(registersUsed, places[group.first] + group.count);
 }
 
-void CRangePlacement::Leave(SFile& file, const SRegisterGroup& group)
+void CRangePlacement::Leave(COccupiedPlaces& file, const SRegisterGroup& group)
 {
-    for (uint32_t reg = group.first; reg < group.End(); ++reg) {
-        if (places[reg] == unplaced_)
-            continue;
-        file.all[places[reg]].Remove(reg);
-        if (places[reg] < file.crowds.Size())
-            file.crowds[places[reg]] = {};
-        file.known[places[reg]] = {};
-        file.MayBeFree(places[reg]);
-        places[reg] = unplaced_;
-    }
+    for (uint32_t reg = group.first; reg < group.End(); ++reg)
+        if (const uint32_t place = std::exchange(places[reg], unplaced_); place != unplaced_)
+            file.Remove(reg, place);
 }
 
-// The next part of the code, from a position on, that a gap can't contain because of the register.
-const CLiveRanges::Segment* CRangePlacement::PartFrom(const SGap& gap, uint32_t reg, int32_t position) const
-{
-    const CLiveRanges::Segment* const alive = ranges_.SegmentFrom(reg, position);
-    if (gap.MaySpare() && ranges_.SpareEachOther(gap.sample, reg))
-        return alive;
-    const CLiveRanges::Segment* const waiting = ranges_.WaitFrom(reg, position);
-    return !alive || (waiting && waiting->first < alive->first) ? waiting : alive;
-}
-
-// Notes the gap in which a register finds the place free.
-void CRangePlacement::FindGap(const SPlace& place, uint32_t reg) const
-{
-    const int32_t first = ranges_.FirstOf(reg), last = ranges_.LastOf(reg);
-    SGap gap{first, place.NextBehind(first) - 1, ranges_.SpareEachOther(reg, reg) ? reg : CLiveRanges::kNone};
-    place.Find(first, first, [&](const SOccupant& occupant) {
-        if (const CLiveRanges::Segment* const part = PartFrom(gap, occupant.reg, first))
-            gap.last = std::min(gap.last, part->first - 1);
-        return gap.last < last;
-    });
-    if (gap.last >= last)
-        place.gap = gap;
-}
-
-// Shortens the gap when the register becomes an occupant of its place.
-void CRangePlacement::Narrow(SGap& gap, uint32_t reg) const
-{
-    if (gap.last < ranges_.FirstOf(reg) || ranges_.LastOf(reg) < gap.first)
-        return;
-    const CLiveRanges::Segment* const part = PartFrom(gap, reg, gap.first);
-    if (!part || part->first > gap.last)
-        return;
-    gap.first = part->last + 1;
-    if (const CLiveRanges::Segment* const next = PartFrom(gap, reg, gap.first))
-        gap.last = std::min(gap.last, next->first - 1);
-}
-
-const CRangePlacement::SCrowd* CRangePlacement::FindCrowd(const SPlace& place, const SFile& file) const
-{
-    if (!Ok(file.crowds.Resize(file.all.Size())))
-        return nullptr;
-    SCrowd& crowd = file.crowds[static_cast<uint32_t>(&place - file.all.begin())];
-    if (crowd.sample != CLiveRanges::kNone)
-        return &crowd;
-    Array<uint32_t> all;
-    ErrorCode status = ErrorCode::Success;
-    place.Find(kNowhere, std::numeric_limits<int32_t>::max(), [&](const SOccupant& occupant) {
-        Merge(status, all.PushBack(occupant.reg));
-        return false;
-    });
-    for (const uint32_t reg : std::views::reverse(all))
-        Merge(status, Join(crowd, reg));
-    if (Ok(status))
-        return &crowd;
-    crowd = {};
-    return nullptr;
-}
-
-ErrorCode CRangePlacement::Join(SCrowd& crowd, uint32_t reg) const
-{
-    ErrorCode status = ErrorCode::Success;
-    if (crowd.sample == CLiveRanges::kNone)
-        crowd.sample = reg;
-    if (ranges_.HasFewParts(reg) && ranges_.SpareEachOther(crowd.sample, reg))
-        ranges_.ForEachSegment(reg, [&](const CLiveRanges::Segment& alive) {
-            crowd.alive.Add({reg, alive.first, alive.last}, status);
-        });
-    else
-        crowd.others.Add({reg, ranges_.FirstOf(reg), ranges_.LastOf(reg)}, status);
-    return status;
-}
-
-// Groups placed one after the other mostly meet the same occupant (`rival`), or find the place free (`gap`):
-// both are remembered.
-const CRangePlacement::SOccupant* CRangePlacement::FindAmongMany(const SPlace& place, uint32_t reg) const
-{
-    if (place.rival.reg != CLiveRanges::kNone && ranges_.Interferes(place.rival.reg, reg))
-        return &place.rival;
-    constexpr uint32_t kMany = 64;
-    uint32_t asked = 0;
-    const SOccupant* found =
-        place.Find(ranges_.FirstOf(reg), ranges_.LastOf(reg), [&](const SOccupant& occupant) {
-            return ++asked > kMany || ranges_.Interferes(occupant.reg, reg);
-        });
-    if (asked > kMany)
-        found = FindFarConflict(place, reg);
-    if (found)
-        place.rival = *found;
-    else
-        FindGap(place, reg);
-    return found;
-}
-
-// A register needed here and there all over a long program has thousands of occupants between its parts.
-const CRangePlacement::SOccupant* CRangePlacement::FindFarConflict(const SPlace& place, uint32_t reg) const
-{
-    const auto interferes = [&](const SOccupant& occupant) { return ranges_.Interferes(occupant.reg, reg); };
-    if (!ranges_.HasFewParts(reg))
-        return place.Find(ranges_.FirstOf(reg), ranges_.LastOf(reg), interferes);
-    const bool isOrdinary = ranges_.Group(ranges_.GroupOf(reg)).space == RegisterSpace::Ordinary;
-    const SOccupant* found = nullptr;
-    const SCrowd* const crowd = FindCrowd(place, isOrdinary ? ordinary_ : extra_);
-    if (crowd && ranges_.SpareEachOther(crowd->sample, reg)) {
-        found = crowd->others.Find(ranges_.FirstOf(reg), ranges_.LastOf(reg), interferes);
-        ranges_.ForEachSegment(reg, [&](const CLiveRanges::Segment& alive) {
-            if (!found)
-                found = crowd->alive.Find(alive.first, alive.last, interferes);
-        });
-        return found;
-    }
-    int32_t start = kNowhere, asked = kNowhere;
-    ranges_.FindPart(reg, [&](const CLiveRanges::Segment& part) {
-        if (part.first < start) // from here on it only waits
-            asked = kNowhere;
-        // Occupants that begin in an earlier part, or in front of it, were compared there.
-        found = place.Find(part.first, part.last, interferes, asked);
-        start = part.first;
-        asked = std::max(asked, part.last);
-        return found != nullptr;
-    });
-    return found;
-}
-
-bool CRangePlacement::IsFree(const SRegisterGroup& group, const SFile& file, uint32_t start, uint32_t i) const
-{
-    for (; i < group.count; ++i)
-        if (FindConflict(file.all[start + i], group.first + i))
-            return false;
-    return true;
-}
-
-CRangePlacement::SBeginning CRangePlacement::BeginningOf(const SRegisterGroup& group) const
-{
-    const CLiveRanges::Segment* const value = ranges_.FirstSegment(group.first);
-    return value && value->isWritten ? SBeginning{value->first, ranges_.classes.Find(value->original)}
-                                     : SBeginning{};
-}
-
-void CRangePlacement::FindTaken(SFile& file, int32_t position)
-{
-    constexpr int32_t kLong = 128;
-    if (file.takenAfter < position && position <= file.takenUntil)
-        return;
-    std::ranges::fill(file.taken, 0);
-    file.takenAfter = std::numeric_limits<int32_t>::min();
-    file.takenUntil = position + kLong;
-    for (uint32_t place = 0; place < file.known.Size(); ++place) {
-        const SValue& known = file.known[place];
-        if (known.first >= position || known.last < file.takenUntil)
-            continue;
-        file.Take(place);
-    }
-}
-
-uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, SFile& file, uint32_t limit,
+uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit,
                                     const SRegisterSearch& search)
 {
     const uint32_t bankDivisor = group.space == RegisterSpace::Ordinary ? rules_.bankDivisor : 1;
-    const SBeginning beginning = BeginningOf(group);
-    SRegisterSearch wanted = search;
-    if (beginning.position != SBeginning().position) {
-        FindTaken(file, beginning.position);
-        if (beginning.original < places.Size() && places[beginning.original] < file.all.Size())
-            file.MayBeFree(places[beginning.original]);
-        wanted.taken = {file.taken.begin(), file.taken.end()};
-    }
-    return PlaceAtFirst(group, {limit, bankDivisor, unplaced_, places}, wanted, [&](uint32_t start) {
-        SValue& known = file.known[start];
-        if (known.IsInTheWayOf(beginning)) { // which spares a closer look at most places
-            if (known.last >= file.takenUntil)
-                file.Take(start);
-            return true;
-        }
-        const SOccupant* const other = FindConflict(file.all[start], group.first);
-        if (!other)
-            return !IsFree(group, file, start, 1);
-        if (const CLiveRanges::Segment* alive = ranges_.SegmentAt(other->reg, beginning.position))
-            known = {other->reg, alive->first, alive->last};
-        return true;
-    });
+    return file.PlaceWhereFree(group, {limit, bankDivisor, unplaced_, places}, search);
 }
 
 // Places the group where most of its registers find the values that they begin with, which spares copies.
-uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const SFile& file, uint32_t limit)
+uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const COccupiedPlaces& file,
+                                             uint32_t limit)
 {
     const auto wanted = [&](uint32_t i) {
         const CLiveRanges::Segment* value = ranges_.FirstSegment(group.first + i);
@@ -431,7 +187,7 @@ uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const 
         uint32_t copies = 0;
         for (uint32_t k = i; k < group.count; ++k)
             copies += wanted(k) == start;
-        if (copies > mostCopies && IsFree(group, file, start)) {
+        if (copies > mostCopies && file.IsFree(group, start)) {
             mostCopies = copies;
             best = start;
         }
@@ -444,11 +200,11 @@ uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const 
 bool CRangePlacement::Place(const SRegisterGroup& group)
 {
     const bool isOrdinary = group.space == RegisterSpace::Ordinary;
-    SFile& file = isOrdinary ? ordinary_ : extra_;
+    COccupiedPlaces& file = isOrdinary ? ordinary_ : extra_;
     // Spilled values need registers again wherever they are stored or read.
     constexpr uint32_t kSpare = 3;
     const uint32_t spare = isOrdinary && costs_ && !settled_.Test(group.first) ? kSpare : 0;
-    const uint32_t limit = file.all.Size() - (group.count + spare <= file.all.Size() / 2 ? spare : 0);
+    const uint32_t limit = file.Size() - (group.count + spare <= file.Size() / 2 ? spare : 0);
     // A group that is too long finds no place, nor does one whose end lies in the payload.
     if (group.count > limit || places[group.End() - 1] != unplaced_)
         return false;
@@ -457,7 +213,7 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
     const bool joinsOriginals = place != limit;
     if (place == limit)
         place = FindPlace(group, file, limit,
-                          {.start = old.value_or(file.start),
+                          {.start = old.value_or(isOrdinary ? nextStart_ : 0),
                            .useBank = isOrdinary && !old && rules_.balancesBanks && start_ > banksFrom_});
     if (place == limit && rules_.repacks && group.count > 1)
         place = Repack(group, file, limit);
@@ -472,7 +228,7 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
     Occupy(file, group);
     // Searches from behind groups that joined their originals would come back to the same few places.
     if (isOrdinary && !joinsOriginals)
-        file.start = Rotates() ? (place + group.count) % limit : 0;
+        nextStart_ = Rotates() ? (place + group.count) % limit : 0;
     return true;
 }
 
@@ -489,7 +245,7 @@ bool CRangePlacement::Rotates() const
 // --- Other places
 
 // Makes room for a run of registers by finding other places for the groups that are in the way.
-uint32_t CRangePlacement::Repack(const SRegisterGroup& group, SFile& file, uint32_t limit)
+uint32_t CRangePlacement::Repack(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit)
 {
     // After so many moves there is hardly any room to be found.
     const uint32_t mostMoves = std::max(2000u, ranges_.order.Size() / 16);
@@ -502,26 +258,22 @@ uint32_t CRangePlacement::Repack(const SRegisterGroup& group, SFile& file, uint3
     return limit;
 }
 
-bool CRangePlacement::CollectMoves(const SRegisterGroup& group, const SFile& file, uint32_t start,
+bool CRangePlacement::CollectMoves(const SRegisterGroup& group, const COccupiedPlaces& file, uint32_t start,
                                    SMoves& others) const
 {
-    const auto mustStay = [&](const SOccupant& occupant) {
-        const SRegisterGroup& other = ranges_.Group(ranges_.GroupOf(occupant.reg));
+    return !file.VisitConflicts(group, start, [&](uint32_t occupant) {
+        const SRegisterGroup& other = ranges_.Group(ranges_.GroupOf(occupant));
         if (others.Contains(other))
             return false;
         if (MustStay(other) || others.count == SMoves::kMost)
             return true;
         others.all[others.count++] = {&other, places[other.first]};
         return false;
-    };
-    for (uint32_t i = 0; i < group.count; ++i)
-        if (FindConflict(file.all[start + i], group.first + i, mustStay))
-            return false;
-    return true;
+    });
 }
 
 // Gives all groups in the way new places, or leaves everything as it was.
-bool CRangePlacement::Move(const SRegisterGroup& group, SFile& file, uint32_t limit, uint32_t start,
+bool CRangePlacement::Move(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit, uint32_t start,
                            const SMoves& others)
 {
     for (uint32_t i = 0; i < others.count; ++i)
@@ -588,24 +340,18 @@ bool CRangePlacement::MustStay(const SRegisterGroup& group) const
 }
 
 // Finds the place where it is cheapest to spill the groups in the way, or spills the group itself.
-uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uint32_t limit)
+uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit)
 {
     float cheapest = CostOf(group.first);
     uint32_t winner = limit;
     const auto isBetter = [&](float cost, uint32_t start) {
         return cost < cheapest || (cost == cheapest && winner != limit && start < winner);
     };
-    const auto visitOccupants = [&](uint32_t start, auto isEnough) {
-        for (uint32_t i = 0; i < group.count; ++i)
-            if (FindConflict(file.all[start + i], group.first + i, [&](const SOccupant& occupant) {
-                    return isEnough(ranges_.GroupOf(occupant.reg));
-                }))
-                return;
-    };
     const auto consider = [&](uint32_t start) {
         float cost = 0;
         uint32_t last = CRegisterGroupSet::kNoGroup;
-        visitOccupants(start, [&](uint32_t other) {
+        file.VisitConflicts(group, start, [&](uint32_t occupant) {
+            const uint32_t other = ranges_.GroupOf(occupant);
             if (other != last)
                 cost += CostOf(ranges_.Group(other).first);
             last = other;
@@ -616,19 +362,17 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
             winner = start;
         }
     };
-    // The value that is known to lie in a place tells what the place costs at least. Once the place where
+    // The register that is known to lie in a place tells what the place costs at least. Once the place where
     // that is least has been considered, hardly any other needs to be.
-    const SBeginning beginning = BeginningOf(group);
     uint32_t likely = limit;
     Merge(status_, leastCosts_.Resize(limit));
     if (!Ok(status_))
         return limit;
-    for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group)) {
-        const SValue& known = file.known[start];
-        leastCosts_[start] = known.IsInTheWayOf(beginning) ? CostOf(known.reg) : 0;
+    file.ForEachStart(group, limit, [&](uint32_t start, uint32_t occupant) {
+        leastCosts_[start] = occupant != COccupiedPlaces::kNone ? CostOf(occupant) : 0;
         if (likely == limit || leastCosts_[start] < leastCosts_[likely])
             likely = start;
-    }
+    });
     if (likely != limit)
         consider(likely);
     for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group))
@@ -641,8 +385,8 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
         return limit;
     }
     Array<uint32_t> victims;
-    visitOccupants(winner, [&](uint32_t other) {
-        Merge(status_, victims.PushBack(other));
+    file.VisitConflicts(group, winner, [&](uint32_t occupant) {
+        Merge(status_, victims.PushBack(ranges_.GroupOf(occupant)));
         return false;
     });
     for (const uint32_t victim : victims)
@@ -650,7 +394,7 @@ uint32_t CRangePlacement::MakeRoom(const SRegisterGroup& group, SFile& file, uin
     return winner;
 }
 
-void CRangePlacement::Spill(const SRegisterGroup& group, SFile& file)
+void CRangePlacement::Spill(const SRegisterGroup& group, COccupiedPlaces& file)
 {
     hasSpills = true;
     for (uint32_t reg = group.first; reg < group.End(); ++reg) {
