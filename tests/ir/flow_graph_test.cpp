@@ -463,6 +463,26 @@ TEST(FlowGraph, KeepsCallsApartForOpenCL)
     EXPECT_TRUE(program.Block(2).IsOutsideMarkedRegion()) << "a return ends functions, not the main program";
 }
 
+// Otherwise a chain of else-ifs would have values to merge at each of its ends.
+TEST(FlowGraph, EndsManyBranchesInOneBlock)
+{
+    for (const uint32_t branches : {5u, 50u}) {
+        std::string code;
+        for (uint32_t i = 0; i < branches; ++i)
+            code += "If = L" + std::to_string(i) + ", L100; r9\n";
+        code += "ScalarMove r1 = 1\n";
+        for (uint32_t i = branches; i-- > 0;)
+            code += "L" + std::to_string(i) + ":\nEndIf = L100\n";
+        const IRProgramText program(code + "ScalarMove r2 = r1\nL100:\nEndOfThread");
+        ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+        const uint32_t ends = branches == 5 ? 5 : 1, blocks = branches + 1 + ends + 1;
+        EXPECT_EQ(program.Graph().BlockCount(), blocks);
+        EXPECT_EQ(program.Block(branches + ends).predecessors.Size(), ends == 1 ? branches + 1 : 2);
+        ASSERT_TRUE(Ok(program.Graph().SplitBlocks()));
+        EXPECT_EQ(program.Graph().BlockCount(), blocks) << "they stay together where blocks are cut again";
+    }
+}
+
 // Thousands of jumps to one label, and as many constructs inside each other.
 TEST(FlowGraph, StaysFastOnLongPrograms)
 {

@@ -633,6 +633,21 @@ StatementText ProgramGenerator::If(uint32_t depth, Around around)
     return statement;
 }
 
+// Many branches that end together, most of them in the else of the one before.
+StatementText ProgramGenerator::Chain(Around around)
+{
+    StatementText chain{Condition("If"), {Operate()}, {}, {}, "EndIf"};
+    for (uint32_t i = 0, count = 18 + Below(6); i < count; ++i) {
+        std::vector<StatementText> arm = {Operate()}, inner = {Operate(), std::move(chain)};
+        if (around != Around::Nothing && Chance(12))
+            arm.push_back(Jump(around));
+        const std::string condition = Condition("If");
+        chain = Chance(6) ? StatementText{condition, std::move(inner), {}, {}, "EndIf"}
+                          : StatementText{condition, std::move(arm), "Else", std::move(inner), "EndIf"};
+    }
+    return chain;
+}
+
 StatementText ProgramGenerator::Loop(uint32_t depth)
 {
     const std::string reg = "r" + std::to_string(firstCounter_ + depth) + ".";
@@ -887,7 +902,9 @@ std::vector<StatementText> ProgramGenerator::Block(uint32_t depth, Around around
         if (keepsValues_ && Chance(functions_ != 0 ? 4 : 12))
             block.push_back(Keep());
         if (kind < 2 && depth)
-            block.push_back(Chance(6) ? Switch(depth, around) : If(depth, around));
+            block.push_back(Chance(6)    ? Switch(depth, around)
+                            : Chance(24) ? Chain(around)
+                                         : If(depth, around));
         else if (kind == 2 && depth)
             block.push_back(Loop(depth));
         else if (kind == 3 && around != Around::Nothing)

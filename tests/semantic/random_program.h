@@ -96,6 +96,7 @@ private:
     std::vector<std::string> AskTexture();
     StatementText Sample();
     StatementText If(uint32_t depth, Around around);
+    StatementText Chain(Around around);
     StatementText Switch(uint32_t depth, Around around);
     StatementText Loop(uint32_t depth);
     StatementText Jump(Around around);

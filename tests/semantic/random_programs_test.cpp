@@ -42,6 +42,7 @@ ShaderProgram WithoutRounding(std::vector<StatementText>& statements, const Orig
     ShaderProgram program = Complete(statements, origin);
     while (program.inexactLine && RemoveLine(statements, *program.inexactLine))
         program = Complete(statements, origin);
+    EXPECT_TRUE(program.IsSound()) << program.mistakes << ToText(statements);
     return program;
 }
 
@@ -87,9 +88,6 @@ std::string FaultOfKernels(uint32_t seed, const Contents& contents)
                                                                : generator.Program();
     const Origin origin{seed, contents.stage};
     const ShaderProgram program = WithoutRounding(statements, origin);
-    if (contents.jumps && !program.IsSound()) // a branch that went had the place where others jump to
-        return "";
-    EXPECT_TRUE(program.IsSound()) << program.mistakes << ToText(statements);
     uint32_t device = 0;
     const auto targets = TestTools::TargetsOf(contents.stage);
     for (uint32_t i = 0; i < targets.size(); ++i) {

@@ -65,51 +65,68 @@ TEST(Programs, TurnThousandsOfValuesInACircle)
     }
 }
 
-// Each case changes one or two of them: the others must not take part, and cost nothing there. Some are
-// changed in so many cases that not all of these can be compared. The value that they begin with is needed
-// behind.
-TEST(Programs, ChangeVariablesThatBeginAlike)
+// Each of many cases changes one or two of them: the others must not take part, and cost nothing there. Some
+// are changed in so many cases that not all of these can be compared. The value that they begin with is
+// needed behind. Channels may choose each for itself, or all alike.
+class ChangedVariables : public testing::TestWithParam<std::tuple<const char*, bool>>
 {
-    constexpr uint32_t kCases = 60, kStep = 7, kRoundStep = 11, kRounds = 3, kBegin = 5, kFew = 4;
-    for (const uint32_t variables : {60u, 30u, 6u}) {
+protected:
+    static constexpr uint32_t kCases = 60, kStep = 7, kRoundStep = 11, kRounds = 3, kBegin = 5, kFew = 4;
+    const bool isSwitch_ = std::get<0>(GetParam()) == std::string("Switch"),
+               areAlike_ = std::get<1>(GetParam());
+
+    std::string Text(uint32_t variables) const
+    {
+        const std::string who = areAlike_ ? "r1.w" : "r0.x";
         const auto variable = [variables](uint32_t i) {
             return "r" + std::to_string(i % variables + 3) + ".x";
         };
-        std::string text =
-            "MoveInt r1 = 0\nMoveInt r2 = 0\nLoop\nAddInt r1.z = r0.x, " + std::to_string(kBegin) + "\n";
-        std::string sum = "AddInt r2.x = r2.x, r1.z\n";
+        std::string text = "MoveInt r1 = (0, 0, 0, 1)\nMoveInt r2 = 0\nLoop\nAddInt r1.z = " + who + ", " +
+                           std::to_string(kBegin) + "\n";
+        std::string sum = "AddInt r2.x = r2.x, r1.z\n", ends;
         for (uint32_t i = 0; i < variables; ++i) {
             text += "MoveInt " + variable(i) + " = r1.z\n";
             sum += "MultiplyAddInt r2.x = r2.x, 3, " + variable(i) + "\n";
         }
-        text += "MultiplyAddInt r1.y = r0.x, " + std::to_string(kStep) + ", r1.x\nSwitch r1.y\n";
+        text += "MultiplyAddInt r1.y = " + who + ", " + std::to_string(kStep) + ", r1.x\n";
+        text += isSwitch_ ? "Switch r1.y\n" : "";
         for (uint32_t i = 0; i < kCases; ++i) {
             const std::string number = std::to_string(i);
-            text += "Case " + number + "\nAddInt " + variable(i) + " = r0.x, " + number + "\n";
+            text += (isSwitch_ ? "Case " : "IfCompareInt.Equal r1.y, ") + number + "\nAddInt " + variable(i) +
+                    " = " + who + ", " + number + "\n";
             if (i % 2 != 0)
-                text += "IfCompareInt.Less r0.x, " + std::to_string(kFew) + "\nMoveInt " + variable(i + 1) +
-                        " = " + number + "\nEndIf\n";
-            text += "Break\n";
+                text += "IfCompareInt.Less " + who + ", " + std::to_string(kFew) + "\nMoveInt " +
+                        variable(i + 1) + " = " + number + "\nEndIf\n";
+            text += isSwitch_ ? "Break\n" : "Else\n";
+            ends += isSwitch_ ? "" : "EndIf\n";
         }
-        text += "EndSwitch\n" + sum + "AddInt r1.x = r1.x, " + std::to_string(kRoundStep) +
-                "\nIfCompareInt.GreaterEqual r1.x, " + std::to_string(kRounds * kRoundStep) +
-                "\nBreak\nEndIf\nEndLoop\nMove o0 = r2.x";
+        return text + (isSwitch_ ? "EndSwitch\n" : ends) + sum + "AddInt r1.xw = r1, (" +
+               std::to_string(kRoundStep) + ", 0, 0, 1)\nIfCompareInt.GreaterEqual r1.x, " +
+               std::to_string(kRounds * kRoundStep) + "\nBreak\nEndIf\nEndLoop\nMove o0 = r2.x";
+    }
 
-        const auto expected = [variables](uint32_t number) {
-            uint32_t all = 0;
-            for (uint32_t round = 0; round < kRounds; ++round) {
-                std::vector<uint32_t> values(variables, number + kBegin);
-                const uint32_t chosen = number * kStep + round * kRoundStep;
-                if (chosen < kCases)
-                    values[chosen % variables] = number + chosen;
-                if (chosen < kCases && chosen % 2 != 0 && number < kFew)
-                    values[(chosen + 1) % variables] = chosen;
-                all += number + kBegin;
-                for (const uint32_t value : values)
-                    all = all * 3 + value;
-            }
-            return all;
-        };
+    uint32_t Expected(uint32_t variables, uint32_t number) const
+    {
+        uint32_t all = 0;
+        for (uint32_t round = 0; round < kRounds; ++round) {
+            const uint32_t who = areAlike_ ? round + 1 : number;
+            std::vector<uint32_t> values(variables, who + kBegin);
+            const uint32_t chosen = who * kStep + round * kRoundStep;
+            if (chosen < kCases)
+                values[chosen % variables] = who + chosen;
+            if (chosen < kCases && chosen % 2 != 0 && who < kFew)
+                values[(chosen + 1) % variables] = chosen;
+            all += who + kBegin;
+            for (const uint32_t value : values)
+                all = all * 3 + value;
+        }
+        return all;
+    }
+};
+
+TEST_P(ChangedVariables, BeginAlike)
+{
+    for (const uint32_t variables : {60u, 30u, 6u})
         for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamC})
             for (const uint32_t channels : {8u, 16u, TestTools::NumberedObjects::kVertices})
                 for (const OPTIMIZER_LEVEL level : {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default}) {
@@ -119,14 +136,16 @@ TEST(Programs, ChangeVariablesThatBeginAlike)
                                                     << ", " << channels << " channels");
                     TestTools::NumberedObjects compile(family, channels);
                     compile.Program().temporaries->Declare(variables + 3);
-                    compile.Write(text);
+                    compile.Write(Text(variables));
                     ASSERT_EQ(compile->Compile(level), ErrorCode::Success);
                     uint32_t number = 0;
                     for (const TestTools::ObjectOutputs& object : compile.RunObjects(8))
-                        EXPECT_EQ(object[0][0], expected(number++));
+                        EXPECT_EQ(object[0][0], Expected(variables, number++));
                 }
-    }
 }
+
+INSTANTIATE_TEST_SUITE_P(Programs, ChangedVariables,
+                         testing::Combine(testing::Values("Switch", "ElseIfs"), testing::Bool()));
 
 // Some operations take them for zeros, and the compiler may know what is read.
 TEST(Programs, ReadDenormalConstantsAsTheHardwareDoes)

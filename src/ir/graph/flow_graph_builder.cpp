@@ -32,6 +32,15 @@ bool EndsWith(const CBasicBlock& block, IROpcode opcode)
     return last && last->opcode == opcode;
 }
 
+// The end of a branch, where the block begins with one behind its labels.
+const CIRInstruction* FindBranchEnd(const CBasicBlock* block)
+{
+    const CIRInstruction* ir = block ? block->Instructions().First() : nullptr;
+    while (ir && ir->kind == IRKind::Label)
+        ir = ir->next;
+    return RoleOf(ir) == FlowRole::ClosesBranch ? ir : nullptr;
+}
+
 bool EndsThread(const CIRInstruction* instruction)
 {
     return instruction && (instruction->IsEndOfThread() || instruction->opcode == IROpcode::EndOfThread);
@@ -78,6 +87,8 @@ ErrorCode CFlowGraphBuilder::Run()
 
     if (graph_.function.isMain)
         status = EmbedFunctions();
+    if (Ok(status))
+        status = JoinBranchEnds();
     if (Ok(status))
         status = jumps_.Connect();
     if (Ok(status))
@@ -252,6 +263,49 @@ ErrorCode CFlowGraphBuilder::PlaceFlow(RefPtr<CIRInstruction> instruction)
 }
 
 // --- What needs all blocks.
+
+// Where many branches end together, as those of a long chain of else-ifs do, their ends become one block.
+// What the arms leave meets there once. With phis at each end, programs would grow by the square of such a
+// chain.
+ErrorCode CFlowGraphBuilder::JoinBranchEnds()
+{
+    constexpr uint32_t kMany = 20; // where fewer meet one after the other, more is known of their values
+    ErrorCode status = ErrorCode::Success;
+    CBasicBlock* first = nullptr;
+    uint32_t ends = 0; // from the first one on
+    for (CBasicBlock& block : graph_.Blocks()) {
+        const CIRInstruction* const end = FindBranchEnd(&block);
+        if (!end)
+            continue;
+        if (ends++ == 0)
+            first = &block;
+        if (!end->next && FindBranchEnd(block.next))
+            continue;
+        if (ends >= kMany)
+            Merge(status, MoveBranchEnds(*first, block));
+        ends = 0;
+    }
+    return status;
+}
+
+// Only the code in front of the first one leads there, as jumps have no edges yet.
+ErrorCode CFlowGraphBuilder::MoveBranchEnds(CBasicBlock& first, CBasicBlock& last)
+{
+    ErrorCode status = CFlowGraph::Disconnect(*last.previous, last);
+    while (!first.predecessors.Empty() && Ok(status)) {
+        CBasicBlock& before = *first.predecessors.Back();
+        status = CFlowGraph::Disconnect(before, first);
+        Merge(status, CFlowGraph::Connect(before, last));
+    }
+    CIRInstruction* const place = last.Instructions().First();
+    for (CBasicBlock* block = &first; block != &last;) {
+        for (CIRInstruction& ir : block->Instructions())
+            last.MoveInstructionHere(ir, place);
+        CBasicBlock& moved = *std::exchange(block, block->next);
+        graph_.RemoveBlock(moved);
+    }
+    return status;
+}
 
 // Calls and returns of subroutines lead to each other, not to the code behind them.
 ErrorCode CFlowGraphBuilder::ConnectSubroutines()

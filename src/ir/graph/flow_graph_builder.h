@@ -61,6 +61,8 @@ private:
     ErrorCode OpenBlock(CBasicBlock* previous);
 
     // What needs all blocks.
+    ErrorCode JoinBranchEnds();
+    ErrorCode MoveBranchEnds(CBasicBlock& first, CBasicBlock& last);
     ErrorCode EmbedFunctions();
     ErrorCode EmbedAt(CIRLabel& label, const CFlowGraph& function);
     CIRLabel* FindLabelOf(uint32_t attribute) const;

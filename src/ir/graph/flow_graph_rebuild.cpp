@@ -79,9 +79,11 @@ ErrorCode BlockSplitter::Split(CBasicBlock& block)
     ErrorCode status = ErrorCode::Success;
     target_ = &block;
     block.isLoopHeader = false;
+    bool isHead = true; // where several branches may end, each behind its labels
     for (CIRInstruction& instruction : block.Instructions()) {
         const bool isLast = !instruction.next;
-        if (StartsBlock(instruction))
+        isHead &= LeadsBlock(instruction);
+        if (!isHead && StartsBlock(instruction))
             status = OpenBlock(instruction);
         branchOpened_ = false;
         if (Ok(status) && target_ != &block)

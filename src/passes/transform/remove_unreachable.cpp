@@ -129,14 +129,15 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
     CFlowGraph& graph = *function.flowGraph;
     if (graph.BlockCount() < 2 || !Check(FindReachable(graph)) || reached_ == graph.BlockCount())
         return;
-    // The end of a branch or loop that reachable code has opened stays, even in unreachable code.
+    // The end of a branch or loop stays where reachable code has opened it, and goes where other code has:
+    // many branches may end in one block.
     Array<bool> open;
     for (CBasicBlock& block : graph.Blocks()) {
         const bool isReachable = reachable_.Test(block.number);
         for (CIRInstruction* ir = block.Instructions().First(); ir && Ok(Status());) {
             CIRInstruction& current = *ir;
             ir = ir->next;
-            bool belongsToReachable = false;
+            bool belongsToReachable = isReachable;
             if (OpensBracket(current.opcode) && !Check(open.PushBack(isReachable)))
                 return;
             if ((current.opcode == Else || ClosesBracket(current.opcode)) && !open.Empty())
@@ -148,7 +149,7 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
             const bool mustStay = current.kind == IRKind::Label || current.kind == IRKind::Declaration ||
                                   current.IsCall() || current.Has(IRTrait::SubroutineFrame) ||
                                   current.IsIndirectJump() || current.IsLabelDefinition();
-            if (isReachable || belongsToReachable || mustStay)
+            if (belongsToReachable || mustStay)
                 continue;
             if (current.opcode == LoopStart)
                 block.isLoopHeader = false;

@@ -215,8 +215,10 @@ bool CMergeWebs::SArrivals::Find(const CIRPhi& phi)
 
 bool CMergeWebs::MayAddToMany(const CIRPhi& phi) const
 {
-    return phi.opcode == IROpcode::Phi && !phi.noMask && !phi.HasPhiMark() &&
-           IsReadPlainly(phi, *phi.block->graph);
+    const auto mayServeThread = [](const CBasicBlock* block) { return MayServeThread(*block); };
+    return phi.opcode == IROpcode::Phi && !phi.HasPhiMark() && IsReadPlainly(phi, *phi.block->graph) &&
+           (!phi.noMask ||
+            (ServesThread(phi) && std::ranges::all_of(phi.block->predecessors, mayServeThread)));
 }
 
 // Where hundreds of cases of a switch meet, a phi mostly gets the same value from all of them but one. That
@@ -370,8 +372,11 @@ uint32_t CMergeWebs::WebOfPlainValue(uint32_t reg, const CIRPhi& phi)
     const CIRInstruction* definition = program_.chains.Definition(reg);
     const uint32_t web = webOf_.Get(reg);
     if (!definition || !definition->block || definition->block->graph != phi.block->graph ||
-        (web == 0 && !reads_.byOneMerge.Test(reg) && !IsPlainComputation(*definition)) ||
         !IsWrittenLike(*definition, phi))
+        return 0;
+    const bool isCopyAhead =
+        reads_.byOneMerge.Test(reg) && (!definition->noMask || MayServeThread(*definition->block));
+    if (web == 0 && !isCopyAhead && !IsPlainComputation(*definition))
         return 0;
     const uint32_t width = definition->IsPhi() ? CopyWidth(program_, *definition) : definition->width;
     if (width != CopyWidth(program_, phi))
