@@ -52,7 +52,12 @@ TEST(BlockLinking, FindsWhereOthersWait)
 // Though all channels of the thread leave at once, what lies between runs for none of them.
 TEST(BlockLinking, KnowsWhatRunsForNobody)
 {
-    for (const char* text : {R"(
+    struct Case
+    {
+        const char* text;
+        const char* waiting;
+    };
+    for (const auto& [text, waiting] : {Case{R"(
              b0 -> b1
              b1 -> b2, b4
                LoopBreak = 3, 4
@@ -61,7 +66,8 @@ TEST(BlockLinking, KnowsWhatRunsForNobody)
                Label = 3
              b4
                Label = 4)",
-                             R"(
+                                             "b3: b4\n"},
+                                        Case{R"(
              b0 -> b1
              b1 -> b2, b4
                GotoConditional = 3, 4
@@ -70,13 +76,31 @@ TEST(BlockLinking, KnowsWhatRunsForNobody)
              b3 -> b4
                Label = 3
              b4
-               Label = 4)"}) {
+               Label = 4)",
+                                             "b3: b4\n"},
+                                        Case{R"(
+             b0 -> b1, b2
+               If = 2, 2; r9
+             b1 -> b6
+               LoopBreak = 2, 6
+             b2 -> b3, b4
+               Label = 2
+               If = 4, 5; r8
+             b3 -> b5
+               Else = 5
+             b4 -> b5
+               Label = 4
+             b5 -> b6
+               Label = 5
+             b6
+               Label = 6)",
+                                             "b2: b6\nb4: b5 b6\nb5: b6\n"}}) {
         SCOPED_TRACE(text);
         const IRProgramText program(text);
         for (CBasicBlock& block : program.Graph().Blocks())
             block.controlLevel = kUniform;
         EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
-        EXPECT_EQ(Waiting(program.Graph()), "b3: b4\n");
+        EXPECT_EQ(Waiting(program.Graph()), waiting);
     }
 }
 

@@ -5,6 +5,7 @@
 #include "support/bit_set.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -152,14 +153,19 @@ const SWaitingPlace* CLinkBlocksPass::NewPlace(const CBasicBlock& block, const S
 }
 
 // When all channels of a thread leave a loop or its round, or jump ahead, the code between the two labels of
-// their jump runs for none of them. Instructions without a mask write all the same.
+// their jump runs for none of them. Instructions without a mask write all the same. Only first arms of
+// branches are jumped over there.
 void CLinkBlocksPass::FindEmptyRuns()
 {
-    Array<uint32_t> begins, ends; // of such code, by position
+    struct SArm
+    {
+        uint32_t end;
+        uint32_t runsUpTo; // what goes on behind it
+    };
     const Array<CBasicBlock*>& code = tables_->code;
+    Array<uint32_t> landings; // by position: up to where it runs for nobody from there on
     runsEmpty_.Clear();
-    if (!Check(runsEmpty_.Resize(code.Size())) || jumps_.Empty() || !Check(begins.Resize(code.Size() + 1)) ||
-        !Check(ends.Resize(code.Size() + 1)))
+    if (!Check(runsEmpty_.Resize(code.Size())) || jumps_.Empty() || !Check(landings.Resize(code.Size())))
         return;
     HashMap<uint32_t, uint32_t> places; // by label
     for (uint32_t i = 0; i < code.Size(); ++i)
@@ -169,14 +175,20 @@ void CLinkBlocksPass::FindEmptyRuns()
     for (const CIRInstruction* jump : jumps_) {
         const uint32_t* const next = places.Find(jump->Source(0).Immediate());
         const uint32_t* const waiting = places.Find(jump->Source(1).Immediate());
-        if (next && waiting && *next < *waiting) {
-            ++begins[*next];
-            ++ends[*waiting];
-        }
+        if (next && waiting)
+            landings[*next] = std::max(landings[*next], *waiting);
     }
-    for (uint32_t i = 0, runs = 0; i < code.Size(); ++i) {
-        runs += begins[i] - ends[i];
-        runsEmpty_[i] = runs != 0;
+    Array<SArm> arms;
+    for (uint32_t i = 0, runsUpTo = 0; i < code.Size() && Ok(Status()); ++i) {
+        while (!arms.Empty() && arms.Back().end <= i)
+            runsUpTo = std::max(runsUpTo, arms.PopBack().runsUpTo);
+        runsUpTo = std::max(runsUpTo, landings[i]);
+        runsEmpty_[i] = i < runsUpTo;
+        const CIRInstruction* const last = code[i]->Instructions().Last();
+        const uint32_t* const end =
+            RoleOf(last) == FlowRole::OpensBranch ? places.Find(last->Source(0).Immediate()) : nullptr;
+        if (end && *end > i)
+            Check(arms.PushBack({*end, std::exchange(runsUpTo, 0)}));
     }
 }
 

@@ -22,6 +22,8 @@ bool Dominates(const CBasicBlock& above, const CBasicBlock& block)
 // overwrite what they need of other values of its web.
 bool ServesThread(const CIRInstruction& ir) { return ir.noMask && ir.narrowingClass == kNarrowedToOneRun; }
 bool MayServeThread(const CBasicBlock& block) { return block.elsewhere == nullptr; }
+// Whether the block may write values that share the phi's register.
+bool MayWriteFor(const CIRPhi& phi, const CBasicBlock& block) { return !phi.noMask || MayServeThread(block); }
 
 // Whether a value is written for the same channels as its copy for the phi would be.
 bool IsWrittenLike(const CIRInstruction& definition, const CIRPhi& phi)
@@ -215,10 +217,8 @@ bool CMergeWebs::SArrivals::Find(const CIRPhi& phi)
 
 bool CMergeWebs::MayAddToMany(const CIRPhi& phi) const
 {
-    const auto mayServeThread = [](const CBasicBlock* block) { return MayServeThread(*block); };
-    return phi.opcode == IROpcode::Phi && !phi.HasPhiMark() && IsReadPlainly(phi, *phi.block->graph) &&
-           (!phi.noMask ||
-            (ServesThread(phi) && std::ranges::all_of(phi.block->predecessors, mayServeThread)));
+    return phi.opcode == IROpcode::Phi && (!phi.noMask || ServesThread(phi)) && !phi.HasPhiMark() &&
+           IsReadPlainly(phi, *phi.block->graph);
 }
 
 // Where hundreds of cases of a switch meet, a phi mostly gets the same value from all of them but one. That
@@ -234,7 +234,8 @@ void CMergeWebs::AddToMany(CIRPhi& phi)
         if (!arrival.isRepeated && !AddCopies(web, *phi.block->predecessors[arrival.source]))
             return;
     for (uint32_t i = web.first; i != 0; i = values_[i].next)
-        if (Dominates(*phi.block, *values_[i].block) && Meets(merged, values_[i]))
+        if (!MayWriteFor(phi, *values_[i].block) ||
+            (Dominates(*phi.block, *values_[i].block) && Meets(merged, values_[i])))
             return;
     const uint32_t added = webs_.Size();
     if (!Insert(web, merged))
@@ -261,7 +262,8 @@ void CMergeWebs::AddToUsualValue(CIRPhi& phi)
         const CBasicBlock& predecessor = *block.predecessors[i];
         const SValue copy{.block = &predecessor, .place = EndOf(predecessor)};
         if (!phi.Source(i).IsRegister(value))
-            isApart = !IsBareLoopEnd(predecessor) && !Meets(usual, copy) && !Meets(merged, copy);
+            isApart = !IsBareLoopEnd(predecessor) && MayWriteFor(phi, predecessor) && !Meets(usual, copy) &&
+                      !Meets(merged, copy);
     }
     if (!isApart)
         return;
@@ -374,8 +376,7 @@ uint32_t CMergeWebs::WebOfPlainValue(uint32_t reg, const CIRPhi& phi)
     if (!definition || !definition->block || definition->block->graph != phi.block->graph ||
         !IsWrittenLike(*definition, phi))
         return 0;
-    const bool isCopyAhead =
-        reads_.byOneMerge.Test(reg) && (!definition->noMask || MayServeThread(*definition->block));
+    const bool isCopyAhead = reads_.byOneMerge.Test(reg) && MayWriteFor(phi, *definition->block);
     if (web == 0 && !isCopyAhead && !IsPlainComputation(*definition))
         return 0;
     const uint32_t width = definition->IsPhi() ? CopyWidth(program_, *definition) : definition->width;
