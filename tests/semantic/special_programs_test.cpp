@@ -65,25 +65,28 @@ TEST(Programs, TurnThousandsOfValuesInACircle)
     }
 }
 
-// Each of many cases changes one or two of them: the others must not take part, and cost nothing there. Some
-// are changed in so many cases that not all of these can be compared. The value that they begin with is
-// needed behind. Channels may choose each for itself, or all alike.
-class ChangedVariables : public testing::TestWithParam<std::tuple<const char*, bool>>
+// Each of many cases, or branches that end together, changes one or two of them: the others must not take
+// part, and cost nothing there. Some are changed so often that not all of their values can be compared. The
+// one that they begin with is needed behind. Channels may choose each for itself, or all alike.
+class ChangedVariables : public testing::TestWithParam<std::tuple<std::string, bool>>
 {
 protected:
     static constexpr uint32_t kCases = 60, kStep = 7, kRoundStep = 11, kRounds = 3, kBegin = 5, kFew = 4;
-    const bool isSwitch_ = std::get<0>(GetParam()) == std::string("Switch"),
+    const bool isSwitch_ = std::get<0>(GetParam()) == "Switch", isNested_ = std::get<0>(GetParam()) == "Ifs",
                areAlike_ = std::get<1>(GetParam());
 
     std::string Text(uint32_t variables) const
     {
         const std::string who = areAlike_ ? "r1.w" : "r0.x";
+        const std::string arm = isSwitch_   ? "Case "
+                                : isNested_ ? "IfCompareInt.GreaterEqual r1.y, "
+                                            : "IfCompareInt.Equal r1.y, ";
         const auto variable = [variables](uint32_t i) {
             return "r" + std::to_string(i % variables + 3) + ".x";
         };
         std::string text = "MoveInt r1 = (0, 0, 0, 1)\nMoveInt r2 = 0\nLoop\nAddInt r1.z = " + who + ", " +
                            std::to_string(kBegin) + "\n";
-        std::string sum = "AddInt r2.x = r2.x, r1.z\n", ends;
+        std::string sum = "AddInt r2.x = r2.x, r1.z\n", ends = isSwitch_ ? "EndSwitch\n" : "";
         for (uint32_t i = 0; i < variables; ++i) {
             text += "MoveInt " + variable(i) + " = r1.z\n";
             sum += "MultiplyAddInt r2.x = r2.x, 3, " + variable(i) + "\n";
@@ -92,30 +95,29 @@ protected:
         text += isSwitch_ ? "Switch r1.y\n" : "";
         for (uint32_t i = 0; i < kCases; ++i) {
             const std::string number = std::to_string(i);
-            text += (isSwitch_ ? "Case " : "IfCompareInt.Equal r1.y, ") + number + "\nAddInt " + variable(i) +
-                    " = " + who + ", " + number + "\n";
+            text += arm + number + "\nAddInt " + variable(i) + " = " + who + ", " + number + "\n";
             if (i % 2 != 0)
                 text += "IfCompareInt.Less " + who + ", " + std::to_string(kFew) + "\nMoveInt " +
                         variable(i + 1) + " = " + number + "\nEndIf\n";
-            text += isSwitch_ ? "Break\n" : "Else\n";
+            text += isSwitch_ ? "Break\n" : isNested_ ? "" : "Else\n";
             ends += isSwitch_ ? "" : "EndIf\n";
         }
-        return text + (isSwitch_ ? "EndSwitch\n" : ends) + sum + "AddInt r1.xw = r1, (" +
-               std::to_string(kRoundStep) + ", 0, 0, 1)\nIfCompareInt.GreaterEqual r1.x, " +
-               std::to_string(kRounds * kRoundStep) + "\nBreak\nEndIf\nEndLoop\nMove o0 = r2.x";
+        return text + ends + sum + "AddInt r1.xw = r1, (" + std::to_string(kRoundStep) +
+               ", 0, 0, 1)\nIfCompareInt.GreaterEqual r1.x, " + std::to_string(kRounds * kRoundStep) +
+               "\nBreak\nEndIf\nEndLoop\nMove o0 = r2.x";
     }
 
     uint32_t Expected(uint32_t variables, uint32_t number) const
     {
         uint32_t all = 0;
         for (uint32_t round = 0; round < kRounds; ++round) {
-            const uint32_t who = areAlike_ ? round + 1 : number;
+            const uint32_t who = areAlike_ ? round + 1 : number, chosen = who * kStep + round * kRoundStep;
             std::vector<uint32_t> values(variables, who + kBegin);
-            const uint32_t chosen = who * kStep + round * kRoundStep;
-            if (chosen < kCases)
-                values[chosen % variables] = who + chosen;
-            if (chosen < kCases && chosen % 2 != 0 && who < kFew)
-                values[(chosen + 1) % variables] = chosen;
+            for (uint32_t i = isNested_ ? 0 : chosen; i <= chosen && i < kCases; ++i) {
+                values[i % variables] = who + i;
+                if (i % 2 != 0 && who < kFew)
+                    values[(i + 1) % variables] = i;
+            }
             all += who + kBegin;
             for (const uint32_t value : values)
                 all = all * 3 + value;
@@ -145,7 +147,7 @@ TEST_P(ChangedVariables, BeginAlike)
 }
 
 INSTANTIATE_TEST_SUITE_P(Programs, ChangedVariables,
-                         testing::Combine(testing::Values("Switch", "ElseIfs"), testing::Bool()));
+                         testing::Combine(testing::Values("Switch", "ElseIfs", "Ifs"), testing::Bool()));
 
 // Some operations take them for zeros, and the compiler may know what is read.
 TEST(Programs, ReadDenormalConstantsAsTheHardwareDoes)

@@ -275,17 +275,28 @@ void CMergeWebs::AddToUsualValue(CIRPhi& phi)
 
 uint32_t CMergeWebs::FindValueToCopy(const CIRPhi& phi, CSparseSet& taken)
 {
-    const uint32_t value = MayAddToMany(phi) ? FindUsualValue(phi) : 0;
-    const CIRInstruction* const definition = value != 0 ? program_.chains.Definition(value) : nullptr;
-    if (!definition || !definition->block || definition->block->graph != phi.block->graph ||
-        definition->Has(IRTrait::Undefined) || reads_.behindCalls.Test(value) ||
-        Is64Bit(phi.Destination(0).type))
+    if (!MayAddToMany(phi) || Is64Bit(phi.Destination(0).type))
         return 0;
-    const bool isFree = !taken.Contains(value) && !ArrivingIn(*phi.block).TestBit(value);
-    const bool isPlain =
-        definition->IsPhi() || (IsPlainComputation(*definition) && IsWrittenLike(*definition, phi));
-    Merge(status_, taken.Insert(value));
-    return isFree && isPlain && SArrivals().Find(phi) ? 0 : value;
+    SArrivals arrivals;
+    const bool hasFew = arrivals.Find(phi);
+    const auto needsCopy = [&](uint32_t value) {
+        const CIRInstruction* const definition = program_.chains.Definition(value);
+        if (!definition || !definition->block || definition->block->graph != phi.block->graph ||
+            definition->Has(IRTrait::Undefined) || reads_.behindCalls.Test(value))
+            return false;
+        const bool isFree = !taken.Contains(value) && !ArrivingIn(*phi.block).TestBit(value);
+        const bool isPlain =
+            definition->IsPhi() || (IsPlainComputation(*definition) && IsWrittenLike(*definition, phi));
+        Merge(status_, taken.Insert(value));
+        return !isFree || !isPlain || !hasFew;
+    };
+    const uint32_t usual = FindUsualValue(phi);
+    if (usual != 0 && needsCopy(usual))
+        return usual;
+    for (const SArrivals::SValue& arrival : arrivals)
+        if (hasFew && arrival.isRepeated && arrival.reg != usual && needsCopy(arrival.reg))
+            return arrival.reg;
+    return 0;
 }
 
 bool CMergeWebs::TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi)

@@ -67,8 +67,8 @@ public:
 
     // Whether so many ways meet in a block that the sources of a phi can't all be compared.
     static bool IsCrowded(const CBasicBlock& block) { return block.predecessors.Size() > kMostValues; }
-    // The source that arrives on most ways into such a block, if the phi can't share its register but could
-    // share that of a copy. 0: none. `taken` collects the usual sources of the block's phis.
+    // A source that arrives on several ways into such a block, if the phi can't share its register but could
+    // share that of a copy. 0: none. `taken` collects such sources of the block's phis.
     uint32_t FindValueToCopy(const CIRPhi& phi, CSparseSet& taken);
 
     void AddMerges(CBasicBlock& block);
