@@ -398,7 +398,7 @@ TEST(OpenCLPointers, RefuseBlocksOfNothing)
             });
 }
 
-// The same with words, two of which share a dword of memory.
+// The same with words, two of which share a dword of memory. Their sum has more bits before it is stored.
 TEST(OpenCLPointers, LeadToBlocksOfWords)
 {
     ForEachClient([](PointerClient& client) {
@@ -409,7 +409,7 @@ TEST(OpenCLPointers, LeadToBlocksOfWords)
                      "AddressOf r0.xyzw = u0\n" +
                      AddOffset(client, "r2.x") + R"(
                      ReadBufferRun16 r1.xy = r0.xy, u0
-                     MultiplyAddUInt r3.x = r1.y, 1, r1.x
+                     AddUInt sat r3.x = r1.y, r1.x
                      ShiftRightLogical r3.y = r1.x, 1
                      WriteBufferRun16 u0.xy = r0.xy, r3.xy)");
         ASSERT_EQ(client.Compile(), ErrorCode::Success);

@@ -172,6 +172,13 @@ TEST(MovePropagation, ComputesWhereTheMoveWrote)
         });
 }
 
+TEST(MovePropagation, KeepsTheLimitsOfSaturatedIntegers)
+{
+    Check(false,
+          {{"", "ScalarAddU32 r2:u32.sat = r1, r9 \n ScalarMove r3:u32/word = r2 \n KeepAlive = r3/word",
+            "r2:u32.sat = r1, r9"}});
+}
+
 // Messages take them as 16-bit floats.
 TEST(MovePropagation, LeavesColorsSmall)
 {

@@ -97,8 +97,10 @@ bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
             if (const CIRInstruction* definition = DefinitionOf(source))
                 packing = std::min(
                     packing, definition->Destination(definition->FindRegisterOperand(source.reg)).packing);
-    // If all readers round the value, it can be rounded at once, but not by what only moves bits.
-    const bool mayRound = !reads.asFloat || IsFloat(result.type) || IsFloat(ir.GetDestinationDataType(0));
+    // If all readers round the value, it can be rounded at once, but not by what only moves bits. An integer
+    // would saturate to fewer bits.
+    const bool isFloat = IsFloat(result.type) || IsFloat(ir.GetDestinationDataType(0));
+    const bool mayRound = isFloat || !(reads.asFloat || result.saturate);
     if (use == PrecisionUse::Any && reads.packing != Packing::ByteAlternate && mayRound)
         packing = std::max(packing, reads.packing);
     if (IsHalfConstant(ir))

@@ -235,7 +235,10 @@ bool CPropagateMovesPass::MayMergeIntoDefinition(const CIRInstruction& move,
         !result.saturate ||
         (IsFloat(result.type) && definition.kind == IRKind::ScalarAlu &&
          definition.opcode != ScalarLoadImmediate64 && definition.opcode != ScalarMacroMultiplyAdd);
-    const bool saturatesAlike = !(result.saturate || merged.saturate) || result.type == merged.type;
+    // Integers saturate to as many bits as are written.
+    const bool saturatesAlike =
+        !(result.saturate || merged.saturate) ||
+        (result.type == merged.type && (IsFloat(merged.type) || result.packing == merged.packing));
     if (!RunOnSameChannels(definition, move) || !mayPack || WidensColor(move, merged) || !maySaturate ||
         !saturatesAlike || definition.AllDestinationCount() != 1 || definition.IsPredicated() ||
         merged.span != result.span || chains.HasMoreUsesThan(move.Source(0).reg, kMostTwins))
