@@ -40,6 +40,7 @@ enum class ILRegister : uint32_t
     AnyMemory = 23,
     UAVOrSharedMemory = 24,
     UAVOrPrivateMemory = 25,
+    // In Direct3D. Programs of builders declare inputs with these usages, and read Input.
     ThreadID = 26,
     ThreadGroupID = 27,
     ThreadIDInGroup = 28,

@@ -34,7 +34,7 @@ struct SVertexDriverConstants
     // ones have to become floats. Only where the hardware needs it.
     uint32_t inputFixUps = kNoDriverConstants;
     uint32_t clipPlanes = kNoDriverConstants;     // clipPlanes: four floats for each plane that is enabled
-    uint32_t vertexIdOffset = kNoDriverConstants; // addsToVertexId, in programs that read the vertex ID
+    uint32_t vertexIdOffset = kNoDriverConstants; // addsToVertexId, in programs that read it: an integer
     uint32_t positionMatrix = kNoDriverConstants; // transformsPosition: four rows
     uint32_t planeMatrix = kNoDriverConstants;    // transformsForPlanes: four rows
     uint32_t viewport = kNoDriverConstants;       // writesScreenPosition: scale x, y; offset in dwords 4, 5
