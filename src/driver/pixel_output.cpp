@@ -135,10 +135,8 @@ void DescribeInputs(const CPixelShader& shader, const SPixelPayload& payload, co
             output.primitiveIdAttribute = output.attributes;
             std::ranges::copy(channels, output.primitiveIdChannels);
         }
-        const SHADER_CHANNEL channel = FirstChannel(inputs.GetMask(reg));
-        const SHADER_INTERPOLATION_MODE mode = ResolveInterpolation(
-            state, inputs.GetUsage(reg, channel), channel, inputs.GetInterpolationMode(reg));
-        if (mode == SHADER_INTERPOLATION_MODE::Constant)
+        if (ResolveInterpolation(state, inputs, reg, FirstChannel(inputs.GetMask(reg))) ==
+            SHADER_INTERPOLATION_MODE::Constant)
             output.constantAttributes |= 1u << output.attributes;
         ++output.attributes;
     }

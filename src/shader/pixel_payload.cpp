@@ -3,6 +3,8 @@
 #include "device/compiler.h"
 #include "shader/pixel_shader.h"
 
+#include <bit>
+
 namespace OXA {
 namespace {
 
@@ -78,13 +80,11 @@ private:
         for (uint32_t reg = 0; reg <= inputs.GetMaxNumber(); ++reg) {
             if (!inputs.IsDeclared(reg))
                 continue;
-            const Mode declared = inputs.GetInterpolationMode(reg);
-            Mode last = declared;
+            Mode last = inputs.GetInterpolationMode(reg);
             for (const SHADER_CHANNEL channel : kChannels) {
                 if (!Contains(inputs.GetMask(reg), channel))
                     continue;
-                const SHADER_USAGE usage = inputs.GetUsage(reg, channel);
-                last = ResolveInterpolation(state_, usage, channel, declared);
+                last = ResolveInterpolation(state_, inputs, reg, channel);
                 Apply(last);
             }
             for (const SHADER_CHANNEL channel : kChannels)
@@ -223,14 +223,17 @@ ErrorCode AnalysePixelPayload(const CPixelShader& shader, const SPixelCompileSta
     return Analysis(shader, state, payload).Run();
 }
 
-SHADER_INTERPOLATION_MODE ResolveInterpolation(const SPixelCompileState& state, SHADER_USAGE usage,
-                                               SHADER_CHANNEL channel, SHADER_INTERPOLATION_MODE mode)
+SHADER_INTERPOLATION_MODE ResolveInterpolation(const SPixelCompileState& state,
+                                               const CShaderInputDecl& inputs, uint32_t reg,
+                                               SHADER_CHANNEL channel)
 {
+    const Mode mode = inputs.GetInterpolationMode(reg);
     if (mode != Mode::Default)
         return mode;
+    const int last = std::bit_width(static_cast<uint32_t>(inputs.GetMask(reg)) | 1) - 1;
     // A state that says nothing asks for the ordinary.
     const auto orLinear = [](Mode chosen) { return chosen == Mode::None ? Mode::Linear : chosen; };
-    switch (usage) {
+    switch (inputs.GetUsage(reg, static_cast<SHADER_CHANNEL>(last))) {
     case SHADER_USAGE::Position:
         return Mode::LinearNoPerspective;
     case SHADER_USAGE::TextureCoordinate:

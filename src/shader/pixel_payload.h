@@ -90,9 +90,11 @@ struct SPixelPayload
 ErrorCode AnalysePixelPayload(const CPixelShader& shader, const SPixelCompileState& state,
                               SPixelPayload& payload);
 
-// What the default mode stands for in a channel of an input.
-SHADER_INTERPOLATION_MODE ResolveInterpolation(const SPixelCompileState& state, SHADER_USAGE usage,
-                                               SHADER_CHANNEL channel, SHADER_INTERPOLATION_MODE mode);
+// How a channel of an input varies. The hardware sets up whole registers, so that the usage of the last
+// channel decides what the default mode stands for.
+SHADER_INTERPOLATION_MODE ResolveInterpolation(const SPixelCompileState& state,
+                                               const CShaderInputDecl& inputs, uint32_t reg,
+                                               SHADER_CHANNEL channel);
 SHADER_INTERPOLATION_MODE FogInterpolation(const SPixelCompileState& state, const CShaderInputDecl& inputs);
 // Where a kernel runs for pixels, samples have no inputs of their own before their phase begins.
 SHADER_INTERPOLATION_MODE AtPixels(SHADER_INTERPOLATION_MODE mode);

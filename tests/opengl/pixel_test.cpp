@@ -55,17 +55,28 @@ TEST(OpenGLPixel, InputsWithoutModeGoByTheirUsage)
         client.DeclareInput(0, Usage::TextureCoordinate, Mode::Default, Mask::Y | Mask::Z);
         client.DeclareInput(1, Usage::Color, Mode::Default, Mask::Y | Mask::Z);
         client.DeclareInput(2, Usage::None, Mode::Constant, Mask::Y);
+        client.DeclareInput(3, Usage::None, Mode::Default, Mask::X); // goes by the last one's usage
+        client.DeclareInput(3, Usage::TextureCoordinate, Mode::Default, Mask::Y);
         client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-        client.Write("MultiplyAddFloat o0 = v0.y, v1.z, v2.y");
+        client.program->DeclareTemporaryRegister(0);
+        client.Write(R"(
+            AddFloat r0 = v3.x, v3.y
+            MultiplyAddFloat r0.x = v0.y, v1.z, v2.y
+            Move o0 = r0)");
         client.inputs = {{0, {Plane{}, Plane{1, 2, 3}}},
                          {1, {Plane{}, Plane{}, Plane{5, 5, 2}}},
-                         {2, {Plane{}, Plane{5, 5, 8}}}};
+                         {2, {Plane{}, Plane{5, 5, 8}}},
+                         {3, {Plane{4, 1, 7}, Plane{}}}};
     };
     const auto expect = [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
         EXPECT_EQ(client.output->core->constantAttributes, 0b110u);
-        for (const PixelWrite& pixel : pixels)
-            EXPECT_EQ(ColorOf(pixel)[0],
-                      2 * client.inputs[0][1].At(PixelClient::PositionOf(pixel.pixel, 0)) + 8);
+        for (const PixelWrite& pixel : pixels) {
+            const auto at = [&](const Plane& plane) {
+                return plane.At(PixelClient::PositionOf(pixel.pixel, 0));
+            };
+            EXPECT_EQ(ColorOf(pixel)[0], 2 * at(client.inputs[0][1]) + 8);
+            EXPECT_EQ(ColorOf(pixel)[1], at(client.inputs[3][0]));
+        }
     };
     ForEachKernel(write, expect, &state);
 }

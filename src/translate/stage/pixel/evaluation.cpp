@@ -142,10 +142,8 @@ std::optional<SHADER_INTERPOLATION_MODE> CPixelShaderTranslator::FindMode(uint32
                                                                           SHADER_CHANNEL channel) const
 {
     const CShaderInputDecl& inputs = *setup.program->inputs;
-    const SHADER_USAGE usage = inputs.GetUsage(input, channel);
-    const SHADER_INTERPOLATION_MODE mode =
-        ResolveInterpolation(state_, usage, channel, inputs.GetInterpolationMode(input));
-    if (!IsSetUp(shader_, usage) || PositionsOf(mode) == PayloadKind::None)
+    const SHADER_INTERPOLATION_MODE mode = ResolveInterpolation(state_, inputs, input, channel);
+    if (!IsSetUp(shader_, inputs.GetUsage(input, channel)) || PositionsOf(mode) == PayloadKind::None)
         return {};
     return mode;
 }

@@ -79,9 +79,8 @@ void CPixelShaderTranslator::SetUpAttribute(ScalarOperation& op, uint32_t reg, S
                                             SHADER_USAGE usage)
 {
     const auto number = static_cast<uint32_t>(channel);
-    const AttributeChannel from = {
-        reg, number,
-        ResolveInterpolation(state_, usage, channel, setup.program->inputs->GetInterpolationMode(reg))};
+    const AttributeChannel from = {reg, number,
+                                   ResolveInterpolation(state_, *setup.program->inputs, reg, channel)};
     const bool isHalved = usage == SHADER_USAGE::PrimitiveID && state_.halvesPrimitiveId &&
                           PositionsOf(from.mode) == PayloadKind::None;
     // Its place for fog is empty: the client's state has the distance.
