@@ -104,9 +104,9 @@ public:
     {
         constexpr auto kControl = static_cast<uint32_t>(CompileControl::LowerIndexedResources);
         ASSERT_TRUE(Ok(compile_->shader->SetCompileControl(kControl, false)));
+        ASSERT_EQ(compile_->Compile(level), ErrorCode::Success);
         for (const Memory& memory : memories_)
             Fill(memory);
-        ASSERT_EQ(compile_->Compile(level), ErrorCode::Success);
         const std::vector<ObjectOutputs> objects = compile_.RunObjects(12);
         for (uint32_t object = 0; object < objects.size(); ++object)
             EXPECT_EQ(objects[object][0], Interpret(object)) << "object " << object;
@@ -121,12 +121,13 @@ public:
     }
 
 private:
-    // FamD has no atomic operations on samples that messages name, and its vertices no messages that do.
-    Samples SamplesOf(const Memory& memory) const
+    // FamD has no atomic operations on samples that messages name, and its vertices no messages that do. The
+    // kernel's record tells the driver in which surfaces it must look for layers.
+    Samples SamplesOf(const Memory& memory)
     {
-        const bool areNamed =
-            memory.HasSamples() && !compile_.AreVertices() && compile_->family == RenderCoreFamily::FamD &&
-            std::string_view(program_.text).find("AtomicMultisample") == std::string_view::npos;
+        const bool areNamed = memory.HasSamples() && !compile_.AreVertices() &&
+                              compile_->family == RenderCoreFamily::FamD &&
+                              (compile_.Program().use.plainUAVs >> memory.number & 1) != 0;
         return areNamed ? Samples::First : Samples::Layers;
     }
 

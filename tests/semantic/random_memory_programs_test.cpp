@@ -9,6 +9,8 @@
 #include "shared/repeated_draws.h"
 #include "shared/statement_text.h"
 
+#include <algorithm>
+
 namespace OXA::TestTools {
 namespace {
 
@@ -241,8 +243,22 @@ private:
         return {Predicate() + "Load" + kind + Result() + place + surface.name + Swizzle() + sample};
     }
 
+    // Of a single sample, always with a result.
+    StatementText AtomicOfSample()
+    {
+        const TexelPlace& surface =
+            *std::ranges::find(kTexels, std::string_view(Chance() ? "u6" : "u7"), &TexelPlace::name);
+        const std::string name = OneOf({"And ", "Or ", "ExclusiveOr ", "Add ", "MaximumInt ", "MinimumInt ",
+                                        "MaximumUInt ", "MinimumUInt ", "Exchange ", "CompareExchange "}),
+                          other = name[0] == 'C' ? ", " + Value() + Component() : "";
+        return {Predicate() + "AtomicMultisample" + name + Value() + Component() + ", " + surface.name +
+                " = " + surface.place + ", " + Value() + Component() + other + surface.sample};
+    }
+
     StatementText Atomic()
     {
+        if (Chance(6))
+            return AtomicOfSample();
         std::string place = " = r2, ",
                     memory = OneOf({"u0", "u1", "u2", "u3", "u4", "u5", "u8", "u9", "u10"}), before;
         if (memory == "u2") {
