@@ -64,8 +64,8 @@ Reach ReachOf(RenderCoreFamily family, uint32_t channels)
 class Generator
 {
 public:
-    Generator(uint32_t seed, Reach reach, uint32_t groupStride)
-        : random_(seed), reach_(reach), groupStride_(groupStride)
+    Generator(uint32_t seed, Reach reach, uint32_t groupStride, bool comparesFloats)
+        : random_(seed), reach_(reach), groupStride_(groupStride), comparesFloats_(comparesFloats)
     {
     }
 
@@ -255,10 +255,21 @@ private:
                 " = " + surface.place + ", " + Value() + Component() + other + surface.sample};
     }
 
+    StatementText AtomicOfFloats()
+    {
+        constexpr char kFive[] = "1084227584";
+        const std::string number = Chance() ? kFive : Value() + Component(),
+                          place = OneOf({"u0", "u1"}) + std::string(" = r2, ") + number;
+        return {Predicate() + (Chance(3) ? "AtomicFloatCompareStore " + place + ", " + Value() + Component()
+                                         : OneOf({"AtomicFloatFirst ", "AtomicFloatSecond "}) + place)};
+    }
+
     StatementText Atomic()
     {
         if (Chance(6))
             return AtomicOfSample();
+        if (comparesFloats_ && Chance(6))
+            return AtomicOfFloats();
         std::string place = " = r2, ",
                     memory = OneOf({"u0", "u1", "u2", "u3", "u4", "u5", "u8", "u9", "u10"}), before;
         if (memory == "u2") {
@@ -286,6 +297,7 @@ private:
     RepeatedDraws random_;
     const Reach reach_;
     const uint32_t groupStride_;
+    const bool comparesFloats_; // in memory
 };
 
 struct Target
@@ -317,7 +329,9 @@ TEST(RandomMemoryPrograms, DoWhatTheySay)
                                              : COMPILER_CLIENT_TYPE::Direct3D10,
                                     seed / 2 % 2 * (16 + seed / 4 % 3 * 4)};
                 std::vector<StatementText> statements =
-                    Generator(seed, ReachOf(family, channels), target.groupStride).Block(2, 8);
+                    Generator(seed, ReachOf(family, channels), target.groupStride,
+                              family == RenderCoreFamily::FamD && channels != NumberedObjects::kVertices)
+                        .Block(2, 8);
                 if (FaultOf(statements, target).empty())
                     continue;
                 Shrink(statements, [&] { return !FaultOf(statements, target).empty(); });
