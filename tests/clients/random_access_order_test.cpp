@@ -721,7 +721,7 @@ std::string RunBytecode(const Target& target, const std::vector<Statement>& stat
 void ExpectOrder(Client client)
 {
     TestTools::ExpectNoFaultsOnFamilies(
-        12, [client](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level) -> std::string {
+        24, [client](uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level) -> std::string {
             std::vector<Statement> statements;
             for (const Statement& statement : StatementGenerator(seed).Block(2))
                 if (statement.kind <= Statement::kLoop)

@@ -1,4 +1,4 @@
-// Random programs make whatever computes, or the operation is named here.
+// Random programs make whatever computes, or the operation is named here, as all others are.
 #include "il/opcode_table.h"
 #include "semantic/random_program.h"
 #include "shared/il_interpreter.h"
@@ -25,9 +25,19 @@ constexpr ILOpcode kMadeByOthers[] = {
     UIntToFloatRoundMode1,
     UIntToFloatRoundMode2,
     UIntToFloatTowardZero,
+    MoveFloatTowardZero,
+    MoveFloatRoundMode0,
+    MoveFloatRoundMode1,
+    MoveFloatRoundMode2,
     AddUInt,
     IntToUInt,
     UIntToInt,
+    DoubleToInt16,
+    DoubleToUInt16,
+    DoubleToInt8,
+    DoubleToUInt8,
+    UInt16ToDouble,
+    UInt8ToDouble,
     DerivativeX,
     DerivativeY,
     DerivativeXCoarse,
@@ -39,28 +49,70 @@ constexpr ILOpcode kMadeByOthers[] = {
     AddHalfPair,
     MultiplyHalfPair,
     MultiplyAddHalfPair,
-};
-// Only tests with fixed programs do.
-constexpr ILOpcode kTriedAlone[] = {
-    MoveFloatTowardZero,
-    MoveFloatRoundMode0,
-    MoveFloatRoundMode1,
-    MoveFloatRoundMode2,
-    DivideFloatMacro,
-    SquareRootFloatMacro,
-    DivideDouble,
-    ReciprocalDouble,
-    SquareRootDouble,
-    ReciprocalSquareRootDouble,
-    DoubleToInt16,
-    DoubleToUInt16,
-    DoubleToInt8,
-    DoubleToUInt8,
-    UInt16ToDouble,
-    UInt8ToDouble,
     CompareHalfPair,
-    RgbToYuv,
-    YuvToRgb,
+};
+// Only tests with fixed programs do: what these give is rounded, each in its own way.
+constexpr ILOpcode kTriedAlone[] = {
+    DivideFloatMacro, SquareRootFloatMacro,       DivideDouble, ReciprocalDouble,
+    SquareRootDouble, ReciprocalSquareRootDouble, RgbToYuv,     YuvToRgb,
+};
+
+// The same for whatever else there is, from one number to another.
+struct Range
+{
+    ILOpcode first, last = first;
+    constexpr bool Has(ILOpcode opcode) const { return first <= opcode && opcode <= last; }
+};
+constexpr Range kOthersMade[] = {
+    {ClampDouble, RoundTowardZeroDouble},
+    {SignDouble, InterfaceBodyReturn},
+    {LoadTexel, SampleCompareLevelProjected},
+    {ResourceInfoFloat, ResourceInfoReciprocal},
+    {SampleInfoUInt, LoadMultisample},
+    {Gather, BufferInfo},
+    {DiscardCompareFloat, CutPrimitive},
+    {EmitVertex, AtomicReturnAdd},
+    {AtomicReturnAnd, GatherOffsetCompare},
+    {LoadTexelUav, EvaluateAtCentroid},
+    {LoadUavMultisample, AtomicMultisampleExchange},
+    {LaneWindow},
+    {Synchronise, AddressOf},
+    {PointerDifference, MemoryAtomicExclusiveOr},
+    {Printf, WriteSurfaceRow},
+    {WriteBufferRun},
+    {ReadSurfaceRow16},
+    {ReadBufferRun16, WriteSurfaceRow16},
+    {WriteBufferRun16, ProfileAccumulateTime},
+    {AtomicFloatFirst, AtomicFloatCompareStore},
+    {ReadRenderTarget, CheckFullyMapped},
+    {ActiveLaneMask},
+};
+// Searches in pictures and filters, whose units make their answers up; registers and times of the hardware;
+// what has no translation.
+constexpr Range kOthersTriedAlone[] = {
+    {None, MatrixMultiply4x4},
+    {Unnamed75, Unnamed76},
+    {InterfaceBodyReturnConditional, Kind5FunctionReturn},
+    {SampleInstrumented},
+    {SampleInfoFloat},
+    {LoadMultisampleExtended},
+    {SampleCompareGradient, ResponseRegister6Qword1},
+    {CutPrimitiveStream},
+    {AtomicReturnDecrement},
+    {Unnamed405},
+    {ResourceInfoMultisample},
+    {Unnamed423, Unnamed424},
+    {Unnamed426, Unnamed427},
+    {AddressCompareNull, NullAddress},
+    {MemoryAtomicFloatCode2, MemoryAtomicFloatCompareExchange},
+    {WriteSurfaceRowWide},
+    {WriteBufferRunWide},
+    {ReadSurfaceRowWide16},
+    {WriteSurfaceRowWide16},
+    {ProfileTimeEnd, ProfileCount},
+    {FilterType1ToShared, OrderedAccessBegin},
+    {AddressIsGlobal, AddressIsSecondMemory},
+    {ReadFixedRegister, NoCounterpart},
 };
 
 // Other lanes, registers of the hardware and memory are no matter of arithmetic.
@@ -83,6 +135,18 @@ TEST(MadeOperations, AreAllThatCompute)
         const bool isNamed = std::ranges::find(kMadeByOthers, opcode) != std::end(kMadeByOthers) ||
                              std::ranges::find(kTriedAlone, opcode) != std::end(kTriedAlone);
         EXPECT_NE(isMade, isNamed) << TestTools::NameOf(opcode);
+    }
+}
+
+TEST(MadeOperations, AreNamedWhereTheyDontCompute)
+{
+    for (uint32_t i = 0; i < kILOpcodeCount; ++i) {
+        const auto opcode = static_cast<ILOpcode>(i);
+        const auto has = [opcode](const Range& range) { return range.Has(opcode); };
+        if (!Computes(opcode)) {
+            EXPECT_NE(std::ranges::any_of(kOthersMade, has), std::ranges::any_of(kOthersTriedAlone, has))
+                << TestTools::NameOf(opcode);
+        }
     }
 }
 
