@@ -62,6 +62,22 @@ U RoundedHalf(U value, U, U)
     const auto number = static_cast<float>(As<int32_t>(value));
     return TestTools::RoundToBits(number, Type::F16, kRounding);
 }
+// A sign counts before the number is rounded, or behind that.
+template <class From, Rounding kRounding>
+U RoundedOpposite(U value, U, U)
+{
+    return TestTools::RoundToBits(As<From>(0 - value), Type::F32, kRounding);
+}
+template <class From, Rounding kRounding>
+U OppositeOfRounded(U value, U, U)
+{
+    return TestTools::RoundToBits(As<From>(value), Type::F32, kRounding) ^ 0x80000000;
+}
+template <Rounding kRounding>
+U RoundedOppositeHalf(U value, U, U)
+{
+    return TestTools::RoundToBits(-static_cast<float>(As<int32_t>(value)), Type::F16, kRounding);
+}
 template <class T>
 U Product(U a, U b, U c = 0)
 {
@@ -263,9 +279,21 @@ constexpr Operation kOperations[] = {
     {"UIntToFloat t = a\nMoveFloatRoundMode1 d = t", [](U a, U, U) { return Float<uint32_t>(a); }},
     {"IntToFloat t = a\nMoveFloatRoundMode2 d = t", [](U a, U, U) { return Float<int32_t>(a); }},
 
+    {"IntToFloatTowardZero d = -a", RoundedOpposite<int32_t, Rounding::ToZero>},
+    {"IntToFloatRoundMode1 d = -a", RoundedOpposite<int32_t, Rounding::Up>},
+    {"IntToFloatRoundMode2 d = -a", RoundedOpposite<int32_t, Rounding::Down>},
+    {"IntToFloatRoundMode1 t = a\nMoveFloat d = -t", OppositeOfRounded<int32_t, Rounding::Up>},
+    {"IntToFloatRoundMode2 t = a\nMoveFloat d = -t", OppositeOfRounded<int32_t, Rounding::Down>},
+    {"UIntToFloatRoundMode1 t = a\nMoveFloatRoundMode2 d = -t", OppositeOfRounded<uint32_t, Rounding::Up>},
+    {"IntToFloat t = a\nFloatToHalfRoundMode1 d = -t", RoundedOppositeHalf<Rounding::Up>},
+    {"IntToFloat t = a\nFloatToHalfRoundMode2 d = -t", RoundedOppositeHalf<Rounding::Down>},
+    {"IntToFloat t = a\nMoveFloat t = -t\nFloatToHalfRoundMode2 d = t", RoundedOppositeHalf<Rounding::Down>},
+
     {"UInt16ToDouble D = a", [](U a, U, U) { return std::bit_cast<U>(static_cast<double>(As<uint16_t>(a))); }},
     {"UInt8ToDouble D = a", [](U a, U, U) { return std::bit_cast<U>(static_cast<double>(As<uint8_t>(a))); }},
     {"DoubleToInt16 d = A", FromDouble<int16_t>},
+    {"DoubleToInt16 d = -A", [](U a, U b, U c) { return FromDouble<int16_t>(a ^ 1ull << 63, b, c); }},
+    {"DoubleToUInt8 d = |A|", [](U a, U b, U c) { return FromDouble<uint8_t>(a & ~(1ull << 63), b, c); }},
     {"DoubleToUInt16 d = A", FromDouble<uint16_t>},
     {"DoubleToInt8 d = A", FromDouble<int8_t>},
     {"DoubleToUInt8 d = A", FromDouble<uint8_t>},
