@@ -5,6 +5,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <iterator>
+
 namespace OXA {
 namespace {
 
@@ -18,16 +21,21 @@ bool UsesBitFields(ILOpcode opcode)
            opcode == ILOpcode::BitFieldInsert;
 }
 
+constexpr uint32_t kHalfStep = 1 << 13; // between neighbours of 16 bits
+
 void ExpectSoundOperations(SHADER_TYPE stage,
-                           const std::vector<Operation>& operations = TestTools::kOperations)
+                           const std::vector<Operation>& operations = TestTools::kOperations,
+                           bool hasHalves = false)
 {
     const TestTools::ProgramRange rounds(3);
     uint32_t number = 0, variants = 0;
     for (const Operation& operation : operations) {
         ++number;
+        const bool givesHalves = hasHalves && operation.gives == TestTools::Numbers::Floats;
+        const uint32_t steps = operation.steps * (givesHalves ? kHalfStep : 1);
         for (uint32_t round = rounds.first; round < rounds.end; ++round) {
             const uint32_t seed = number + 1000 * round;
-            TestTools::ProgramGenerator generator(seed);
+            TestTools::ProgramGenerator generator(seed, hasHalves);
             const ShaderProgram program(
                 generator.Instruction(operation),
                 [&](const ILInterpreter::Register& reg, uint32_t vertex) {
@@ -42,7 +50,7 @@ void ExpectSoundOperations(SHADER_TYPE stage,
                 // OpenGL has fields of 32 bits and more.
                 if (target.client == COMPILER_CLIENT_TYPE::OpenGL && UsesBitFields(operation.opcode))
                     continue;
-                const std::string fault = program.Fault(target, operation.steps);
+                const std::string fault = program.Fault(target, steps);
                 EXPECT_TRUE(fault.empty()) << fault;
             }
         }
@@ -50,6 +58,16 @@ void ExpectSoundOperations(SHADER_TYPE stage,
 }
 
 TEST(Operations, ComputeWhatTheProgramSays) { ExpectSoundOperations(SHADER_TYPE::Vertex); }
+
+// Random programs have halves, too, but only where results are exact.
+TEST(Operations, ComputeInHalvesWhatIsRounded)
+{
+    std::vector<Operation> rounded;
+    std::ranges::copy_if(TestTools::kOperations, std::back_inserter(rounded),
+                         [](const Operation& operation) { return operation.steps != 0; });
+    for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
+        ExpectSoundOperations(stage, rounded, true);
+}
 
 TEST(Operations, ComputeWhatTheProgramSaysForPixels) { ExpectSoundOperations(SHADER_TYPE::Pixel); }
 
