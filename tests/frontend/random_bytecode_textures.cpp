@@ -527,9 +527,13 @@ LaneStep RandomBytecode::AskTexture()
         texture = (texture + 1) % kTextures;
     const TokenList resource = Bound(*program_, Resource, kTexture + texture, Swizzle(swizzle));
     if (kind == 3) {
-        const uint32_t reg = kFirstInteger + Below(kNumbers);
-        program_->Add(Opcode::SampleInfo, {Masked(Temp, reg, mask), resource}, {.controls = kIntegerCount});
-        return Store(reg, mask, [=](const LaneState&) { return Swizzled({kSamples, 0, 0, 0}, swizzle); });
+        const bool isFloat = Below(2) == 0;
+        const uint32_t reg = Below(kNumbers) + (isFloat ? 0 : kFirstInteger),
+                       count = isFloat ? U(static_cast<float>(kSamples)) : kSamples;
+        program_->Add(Opcode::SampleInfo, {Masked(Temp, isFloat ? kScratch : reg, mask), resource},
+                      {.controls = isFloat ? kFloat : kIntegerCount});
+        const auto samples = [=](const LaneState&) { return Swizzled({count, 0, 0, 0}, swizzle); };
+        return isFloat ? Bounded(reg, mask, samples) : Store(reg, mask, samples);
     }
     constexpr float kPlaces[2 * kSamples][2] = {{-2, -6}, {6, -2}, {-6, 2}, {2, 6}}; // others are missing
     program_->Add(Opcode::And, {Masked(Temp, kScratch, 8), Selected(Temp, from, channel), Immediate(7)});
