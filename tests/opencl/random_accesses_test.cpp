@@ -6,6 +6,8 @@
 #include "shared/kept_values.h"
 
 #include <array>
+#include <bit>
+#include <cmath>
 #include <cstring>
 #include <functional>
 
@@ -247,7 +249,9 @@ private:
             const char* name;
             bool isSigned;
             uint32_t (*compute)(uint32_t old, uint32_t value);
+            bool compares = false;
         };
+        static constexpr auto kFloat = [](uint32_t value) { return std::bit_cast<float>(value); };
         static constexpr auto kSigned = [](uint32_t value) { return static_cast<int32_t>(value); };
         static constexpr Operation kOperations[] = {
             {"Add", true, [](uint32_t a, uint32_t b) { return a + b; }},
@@ -259,11 +263,17 @@ private:
             {"Or", false, [](uint32_t a, uint32_t b) { return a | b; }},
             {"ExclusiveOr", false, [](uint32_t a, uint32_t b) { return a ^ b; }},
             {"Exchange", false, [](uint32_t, uint32_t b) { return b; }},
-            {"CompareExchange", false, [](uint32_t, uint32_t b) { return b; }},
+            {"CompareExchange", false, [](uint32_t, uint32_t b) { return b; }, true},
+            {"FloatCode1", false, [](uint32_t a, uint32_t b) { return kFloat(a) < kFloat(b) ? b : a; }},
+            {"FloatCode2", false, [](uint32_t a, uint32_t b) { return kFloat(b) < kFloat(a) ? b : a; }},
+            {"FloatCompareExchange", false, // what is no number equals nothing
+             [](uint32_t a, uint32_t b) { return std::isnan(kFloat(a)) ? a : b; }, true},
         };
-        const uint32_t number = Below(3) == 0 ? 0 : Below(std::size(kOperations));
-        const Operation& operation = kOperations[number];
-        const bool compares = number + 1 == std::size(kOperations);
+        constexpr uint32_t kFloats = 3;
+        const uint32_t count =
+            std::size(kOperations) - (hasArrays_ ? 0 : kFloats); // the same chips have both
+        const Operation& operation = kOperations[Below(3) == 0 ? 0 : Below(count)];
+        const bool compares = operation.compares;
         const uint32_t offset = 4 * Below(4), mask = Below(3) == 0 ? 0 : 1 + Below(15), reg = Below(2);
         const uint32_t from = Below(8), signs = operation.isSigned ? Below(4) : 0;
         const bool isPredicated = Below(3) == 0;
