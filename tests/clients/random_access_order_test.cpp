@@ -342,9 +342,9 @@ private:
     const bool countsDown_;
 };
 
-// What all lanes of a thread read or write at once behind a statement, from the first of the places that are
-// theirs together: lane by lane, and so for each further value. A picture of the buffer has four rows as long
-// as the places of all lanes' first dwords. Each value has a row there, or all of them fill a block.
+// What all lanes of a thread read or write at once behind a statement, in the places that are theirs
+// together: one value of all lanes follows the other. The buffer is a picture, too, in which a thread has
+// four rows of a dword for each lane. Every value has a row there, or all of them fill a block.
 struct Block
 {
     enum Form : uint32_t
@@ -380,58 +380,47 @@ struct Block
     {
         if (values == 0)
             return "";
-        const std::string view = form == Run ? "u0" : "u1",
-                          number = std::to_string(std::countr_zero(width)) + "\nShiftLeft r4.y = r4.y, 2\n";
-        std::string text = form == Run ? "AddInt r4.x = r7.x, r1.y\nMove r4.y = r7.y\n"
-                                       : "Move r4.x = 0\nShiftRightLogical r4.y = v0.x, " + number;
-        const std::vector<std::string> registers = Registers(isRead ? "r6" : "r5");
-        const std::string last = registers.back().substr(registers.back().find('.'));
-        if (isRead) {
-            text += "Read" + Name();
-            for (const std::string& reg : registers)
-                text += (&reg == registers.data() ? " " : ", ") + reg;
-            text += " = r4.xy, " + view + Size() + "\n";
-            for (const std::string& reg : registers)
-                for (const char channel : reg.substr(reg.find('.') + 1))
-                    text += "MultiplyAddUInt r0.x = r0.x, 1664525, " + reg.substr(0, reg.find('.') + 1) +
-                            channel + "\n";
-            return text;
-        }
-        for (uint32_t i = 0; i < registers.size(); ++i)
-            text += "AddInt " + registers[i].substr(0, registers[i].find('.')) + " = r" +
-                    (i == 0 ? "0.x, r2\n" : "5, " + std::to_string(4 * i) + "\n");
-        text += "Write" + Name() + " " + view + last + " = r4.xy" + Size();
-        for (const std::string& reg : registers)
-            text += ", " + reg.substr(0, reg.find('.'));
-        return text + "\n";
+        // Where the first lane begins, all do.
+        const std::string place = form == Run ? "AddInt r4.x = r7.x, r1.y\nMove r4.y = r7.y\n"
+                                              : "Move r4.x = 0\nShiftRightLogical r4.y = v0.x, " +
+                                                    std::to_string(std::countr_zero(width)) +
+                                                    "\nShiftLeft r4.y = r4.y, 2\n";
+        return place + (isRead ? Read() : Write());
     }
 
     void Follow(std::vector<Lane>& lanes) const
     {
-        const auto place = [&](uint32_t lane, uint32_t i) {
-            const uint32_t pitch = 4 * width, element = i * width + lane % width,
-                           inPicture = element % (values * width / 4) * bytes +
-                                       element / (std::max(values, 4u) * width / 4) * pitch,
-                           byte = lane / width * width * 4 * kPlaces + (form == Run ? element * bytes
-                                                                        : form == Row
-                                                                            ? i * pitch + lane % width * bytes
-                                                                            : inPicture);
-            return reinterpret_cast<uint8_t*>(lanes[byte / (4 * kPlaces)].memories[Buffer].data()) +
-                   byte % (4 * kPlaces);
-        };
         for (uint32_t lane = 0; lane < lanes.size(); ++lane)
             for (uint32_t i = 0; i < values; ++i) {
+                const uint32_t byte = lane / width * width * kBytes + ByteOf(lane % width, i);
+                auto* const memory = reinterpret_cast<uint8_t*>(&lanes[byte / kBytes].memories[Buffer]);
                 uint32_t value = isRead ? 0 : lanes[lane].state + i;
                 if (!isRead) {
-                    std::memcpy(place(lane, i), &value, bytes);
+                    std::memcpy(memory + byte % kBytes, &value, bytes);
                     continue;
                 }
-                std::memcpy(&value, place(lane, i), bytes);
+                std::memcpy(&value, memory + byte % kBytes, bytes);
                 lanes[lane].Read(value);
             }
     }
 
 private:
+    static constexpr uint32_t kBytes = 4 * kPlaces; // of a lane's places
+
+    // In the places of the thread.
+    uint32_t ByteOf(uint32_t lane, uint32_t value) const
+    {
+        const uint32_t pitch = 4 * width, columns = values * width / 4, element = value * width + lane;
+        switch (form) {
+        case Run:
+            return element * bytes;
+        case Row:
+            return value * pitch + lane * bytes;
+        default:
+            return element / columns * pitch + element % columns * bytes;
+        }
+    }
+
     std::string Name() const
     {
         const std::string bits = std::to_string(8 * bytes);
@@ -440,18 +429,37 @@ private:
         return std::string(form == Row ? "SurfaceRow" : "BufferRun") + (values > 4 ? "Wide" : "") +
                (bytes == 2 ? "16" : "");
     }
+    std::string View() const { return form == Run ? "u0" : "u1"; }
     std::string Size() const
     {
         return form == Picture ? ", " + std::to_string(values * width / 4) + ", 4" : "";
     }
-    // With four values each, but for the last one.
-    std::vector<std::string> Registers(const std::string& first) const
+    static std::string Register(uint32_t number) { return "r" + std::to_string(16 + number); }
+    // That the last register has.
+    std::string Channels() const { return std::string("xyzw").substr(0, (values - 1) % 4 + 1); }
+
+    std::string Read() const
     {
-        std::vector<std::string> registers;
-        for (uint32_t i = 0; i < values; i += 4)
-            registers.push_back((i == 0 ? first : "r" + std::to_string(15 + i / 4)) + "." +
-                                std::string("xyzw").substr(0, values - i));
-        return registers;
+        const uint32_t last = (values - 1) / 4;
+        std::string results, numbers;
+        for (uint32_t i = 0; i <= last; ++i) {
+            const std::string channels = i == last ? Channels() : "xyzw", reg = Register(i) + ".";
+            results += (i == 0 ? " " : ", ") + reg + channels;
+            for (const char channel : channels)
+                numbers += "MultiplyAddUInt r0.x = r0.x, 1664525, " + reg + channel + "\n";
+        }
+        return "Read" + Name() + results + " = r4.xy, " + View() + Size() + "\n" + numbers;
+    }
+    std::string Write() const
+    {
+        std::string numbers, data;
+        for (uint32_t i = 0; i <= (values - 1) / 4; ++i) {
+            numbers += "AddInt " + Register(i) + " = " +
+                       (i == 0 ? "r0.x, r2" : Register(0) + ", " + std::to_string(4 * i)) + "\n";
+            data += ", " + Register(i);
+        }
+        return numbers + "Write" + Name() + " " + View() + "." + Channels() + " = r4.xy" + Size() + data +
+               "\n";
     }
 };
 

@@ -242,8 +242,8 @@ TEST(OpenCLSearches, LookAtPlacesAndNeighbours)
                 }
 }
 
-// The picture may be what the kernel writes, by another binding: a search sees what was written before it, and
-// nothing else, however long the place of a write takes.
+// The picture may be what the kernel writes, by another binding: a search sees what was written before it,
+// and nothing else, however long the place of a write takes.
 TEST(OpenCLSearches, KeepTheirPlaceAmongWrites)
 {
     for (const RenderCoreFamily family :
