@@ -198,7 +198,8 @@ private:
                 for (uint32_t object = 0; object < (message.Field(14, 14) ? 2u : 1u); ++object)
                     if (message.lanes >> 4 * object & 15)
                         released.push_back(message.Dword(0, object));
-        const uint32_t threads = HasPairs() ? (record.instances + objects - 1) / objects : 1;
+        const uint32_t most = CountObjects(), // of which this thread may have fewer
+            threads = HasPairs() ? (record.instances + most - 1) / most : 1;
         const bool isLast = finishedThreads + 1 == threads;
         for (uint32_t object = 0; object < (HasPairs() ? 1 : objects) && isLast; ++object)
             for (uint32_t vertex = 0; vertex < vertices_; ++vertex)

@@ -53,7 +53,7 @@ struct Program
     uint32_t seed = 0;
     SShaderProfilingInfo profiling = {};
     uint32_t statements = 0;
-    uint32_t fewRegisters = 56; // beside the payload there is hardly room for one array
+    uint32_t fewRegisters = 60; // beside the payload there is hardly room for one array
     bool callsMethods = false;
     bool usesCounters = false;
     bool tellsMapping = false;
@@ -289,10 +289,11 @@ std::string FaultOf(typename Stage::Program& program, const Target& target)
     }
 }
 
-// Leaves out what the fault doesn't need.
+// Leaves out what the fault doesn't need. Smaller programs may have another one, such as no kernel.
 template <class Stage>
 std::string Shrink(uint32_t seed, const Target& target, std::string fault)
 {
+    const auto isRefused = [](const std::string& text) { return text.starts_with("doesn't"); };
     std::set<uint32_t> leftOut;
     const uint32_t statements = Stage::Make(seed, leftOut).statements;
     for (uint32_t i = 0; i < statements; ++i) {
@@ -300,7 +301,7 @@ std::string Shrink(uint32_t seed, const Target& target, std::string fault)
         leftOut.insert(i);
         auto smaller = Stage::Make(seed, leftOut);
         if (const std::string found = smaller.IsCertain() ? FaultOf<Stage>(smaller, target) : "";
-            found.empty())
+            found.empty() || isRefused(found) != isRefused(fault))
             leftOut.erase(i);
         else
             fault = found;

@@ -439,7 +439,6 @@ public:
     {
     }
 
-    bool isExact = true;
     uint32_t count = 0; // that the pixels have added up
 
     void Check(uint32_t pixel, const std::map<uint32_t, PixelWrite>& written)
@@ -452,7 +451,10 @@ public:
         interpreter.registers[{ILRegister::CoverageMask, 0}] = {CoverageOf(pixel)};
         for (uint32_t slot = 0; slot < kSlots; ++slot)
             interpreter.registers[{ILRegister::UAV, 0, 0, 4 * (pixel * kSlots + slot)}] = {};
-        interpreter.texture = [this](const CShaderInstruction& il, const std::vector<Vector>& sources) {
+        hasVideo_ = false;
+        bool followsVideo = false;
+        interpreter.texture = [&](const CShaderInstruction& il, const std::vector<Vector>& sources) {
+            followsVideo |= hasVideo_;
             const Vector texel = SampleSwizzled(il, sources);
             std::feclearexcept(FE_ALL_EXCEPT); // colours of video are rounded, and compared nearly
             return texel;
@@ -474,17 +476,18 @@ public:
         for (uint32_t dword = 0; dword < kTableDwords; ++dword)
             interpreter.registers[{ILRegister::UAV, 1, 0, 4 * dword}] = {InTable(dword)};
         bool isWritten = interpreter.Run().find("discard") == std::string::npos;
-        isExact &= !interpreter.inexact;
         std::map<uint32_t, Vec4> none;
         const bool isCovered = (client_.covered >> pixel & 1) != 0 && RoundPoint(pixel, none);
+        if (isCovered)
+            count += interpreter.registers[{ILRegister::UAV, 0, 0, 4 * kCount}][0];
+        if (followsVideo) // to a place that is rounded, and so to any texel
+            return;
         for (uint32_t slot = 0; slot < kSlots && program_.hasMemory; ++slot) {
             const uint32_t dword = pixel * kSlots + slot,
                            value = interpreter.registers[{ILRegister::UAV, 0, 0, 4 * dword}][0];
             EXPECT_EQ(client_.units.surfaces[PixelClient::kFirstUAV].Dword(dword), isCovered ? value : 0)
                 << "memory";
         }
-        if (isCovered)
-            count += interpreter.registers[{ILRegister::UAV, 0, 0, 4 * kCount}][0];
 
         const auto output = [&](uint32_t reg) { return interpreter.registers[{ILRegister::Output, reg}]; };
         float depth = program_.depth != Usage::None ? F(output(program_.depthOutput)[program_.depthChannel])
@@ -598,6 +601,7 @@ private:
             video = {sample(1)[1], first[0], sample(1)[0], 1};
         if (planes == 3 || isSwapped)
             video = {video[2], video[1], video[0], 1};
+        hasVideo_ = true;
         const auto& standard = kStandards[isLoad ? 0 : state_.videoStandards[kSampler]];
         const float v = video[0] - 0.5f, u = video[2] - 0.5f,
                     luma = (video[1] - standard.black) * standard.scale;
@@ -798,6 +802,7 @@ private:
     const PixelClient::InputState& state_;
     PixelClient& client_;
     CShaderInstructionList& list_;
+    mutable bool hasVideo_ = false; // among what the pixel has sampled
 };
 
 void Declare(const Program& program, const Situation& situation, PixelClient& client)
