@@ -13,6 +13,7 @@
 #include "profiling_info.h"
 #include "shader/hull_shader.h"
 #include "shared/allocation_failure.h"
+#include "shared/branch_reach.h"
 #include "shared/il_text.h"
 #include "shared/random_programs.h"
 #include "shared/step_finder.h"
@@ -111,9 +112,11 @@ constexpr Target kTargets[] = {
     {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::None, SIMD_LEVEL::All, 5, true},
 };
 
-// Some programs keep most of their values in memory.
+// Some programs keep most of their values in memory, or are longer than branches reach.
 inline void LimitRegisters(const Program& program, CShaderCompiler& compiler)
 {
+    if (program.seed / 4 % 8 == 5)
+        LimitBranches(compiler.hardware, compiler.platform.renderCore, 250);
     if (program.statements % 3 == 2)
         compiler.hardware.generalRegisters = program.fewRegisters;
 }
