@@ -2,6 +2,7 @@
 #include "frontend/damaged_bytecode.h"
 #include "frontend/direct3d9_client.h"
 #include "frontend/random_shaders.h"
+#include "ir/constants.h"
 #include "shared/draws.h"
 #include "shared/environment.h"
 
@@ -9,6 +10,7 @@
 #include <functional>
 #include <optional>
 #include <random>
+#include <sstream>
 
 namespace OXA::TestTools {
 namespace {
@@ -70,6 +72,7 @@ struct State
     std::array<uint32_t, 4> address = {};
     bool isBroken = false; // until the end of the innermost loop
     bool isExact = true;
+    bool fitsHalves = true; // all that is computed, and what it comes from
     // Not where rounding decides about a result.
     bool isCertain = true;
 
@@ -575,7 +578,8 @@ private:
         return [=, &operation, &shift](State& state) {
             Vec4 values[3] = {};
             for (size_t i = 0; i < sources.size(); ++i)
-                values[i] = sources[i](state);
+                for (const float value : values[i] = sources[i](state))
+                    state.fitsHalves &= FitsHalf(std::bit_cast<uint32_t>(value));
             const Vec4 result = operation.compute(state, values);
             Vec4& written = target(state);
             for (uint32_t c = 0; c < 4; ++c) {
@@ -583,6 +587,7 @@ private:
                     continue;
                 const float value = result[c] * shift.factor;
                 written[c] = isCut ? std::clamp(value, 0.0f, 1.0f) : value;
+                state.fitsHalves &= state.isExact && FitsHalf(std::bit_cast<uint32_t>(value));
                 state.isCertain &= std::abs(value) < 1e4f;
             }
         };
@@ -832,6 +837,24 @@ std::string InOlderModel(std::string text, const std::string& version)
     return text;
 }
 
+// The same program, some of whose operations may compute with 16 bits.
+std::string WithHalves(const std::string& text, std::mt19937& random)
+{
+    constexpr std::string_view kOperations[] = {"mov ", "add ", "sub ", "mul ", "mad ", "min ", "max "};
+    std::string result;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line); result += line + "\n") {
+        size_t at = line.starts_with("(") ? line.find(") ") + 2 : 0; // its predicate
+        if (std::ranges::find(kOperations, std::string_view(line).substr(at, 4)) == std::end(kOperations))
+            continue;
+        for (at += 4; at != std::string::npos;
+             at = line.find(", ", at), at += at != std::string::npos ? 2 : 0)
+            if (random() % 4 != 0)
+                line.insert(at, "half ");
+    }
+    return result;
+}
+
 void ExpectNear(const Vec4& actual, const Vec4& expected)
 {
     for (uint32_t c = 0; c < 4; ++c)
@@ -943,6 +966,8 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
                               (version == "vs_3_0" || text.find("aL") == std::string::npos);
         if (isModel2 || (isFirst && seed % 3 == 2))
             text = InOlderModel(text, version);
+        if (!isFirst && states[0].fitsHalves && states[1].fitsHalves)
+            text = WithHalves(text, random);
         SCOPED_TRACE(testing::Message() << "program " << seed << "\n" << text);
         Vec4 expected[2];
         for (uint32_t row = 0; row < 2; ++row) {

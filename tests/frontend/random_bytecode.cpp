@@ -625,9 +625,12 @@ LaneStep RandomBytecode::HalfOperation()
     std::vector<TokenList> operands = {into};
     for (uint32_t i = 0; i < operation.sources; ++i) {
         swizzles[i] = static_cast<uint8_t>(Below(2) ? Below(256) : uint32_t{SShaderSwizzle::XYZW});
-        from[i] = kFirstHalf + Below(kHalves);
+        const bool isConstant = Below(3) == 0;
+        from[i] = isConstant ? Below(4) : kFirstHalf + Below(kHalves);
         modifiers[i] = Below(3) == 0 ? Below(4) : 0;
-        operands.push_back(Modified(Swizzled(Temp, from[i], swizzles[i]), modifiers[i], kHalfPrecision));
+        operands.push_back(
+            Modified(isConstant ? RowOf(from[i], swizzles[i]) : Swizzled(Temp, from[i], swizzles[i]),
+                     modifiers[i], kHalfPrecision));
     }
     program_->Add(operation.opcode, operands);
     const auto all = [](float number) { return Immediate(std::array{number, number, number, number}); };
@@ -637,7 +640,8 @@ LaneStep RandomBytecode::HalfOperation()
         std::array<Dwords, 2> values{};
         for (uint32_t i = 0; i < operation.sources; ++i)
             for (uint32_t c = 0; c < 4; ++c) {
-                const float value = F(lane.temps[from[i]][swizzles[i] >> 2 * c & 3]);
+                const Dwords read = from[i] < kFirstHalf ? ConstantOf(from[i]) : lane.temps[from[i]];
+                const float value = F(read[swizzles[i] >> 2 * c & 3]);
                 const float positive = modifiers[i] & 2 ? std::abs(value) : value;
                 values[i][c] = U(modifiers[i] & 1 ? -positive : positive);
             }

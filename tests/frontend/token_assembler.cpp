@@ -110,7 +110,7 @@ const std::map<std::string, uint32_t> kResults = {{"sat", 1 << 20}, {"pp", 2 << 
 const std::map<std::string, uint32_t> kUsages = {
     {"position", 0}, {"blendweight", 1}, {"blendindices", 2}, {"normal", 3},     {"psize", 4},
     {"texcoord", 5}, {"tangent", 6},     {"binormal", 7},     {"tessfactor", 8}, {"positiont", 9},
-    {"color", 10},   {"fog", 11},        {"depth", 12},      {"sample", 13},
+    {"color", 10},   {"fog", 11},        {"depth", 12},       {"sample", 13},
 };
 const std::map<std::string, uint32_t> kTextures = {{"2d", 2}, {"cube", 3}, {"volume", 4}};
 // By type and number.
@@ -306,8 +306,18 @@ private:
         return {Named(text.substr(0, dot)), {}, dot < text.size() ? text.substr(dot + 1) : ""};
     }
 
-    void Destination(const std::string& text, uint32_t result)
+    // "half r0": 16 bits are enough.
+    static uint32_t TakePrecision(std::string& text)
     {
+        constexpr std::string_view kHalf = "half ";
+        const bool isHalf = text.starts_with(kHalf);
+        text.erase(0, isHalf ? kHalf.size() : 0);
+        return uint32_t{isHalf} << 14;
+    }
+
+    void Destination(std::string text, uint32_t result)
+    {
+        result |= TakePrecision(text);
         const Operand operand = Parse(text);
         tokens.push_back(operand.token | Mask(operand.channels) | result);
         if (operand.address)
@@ -316,6 +326,7 @@ private:
 
     void Source(std::string text)
     {
+        const uint32_t precision = TakePrecision(text);
         uint32_t modifier = 0;
         const bool isNegated = text.starts_with("-");
         if (isNegated)
@@ -335,7 +346,8 @@ private:
             text.erase(mark, end - mark);
         }
         const Operand operand = Parse(text);
-        tokens.push_back(operand.token | Swizzle(operand.channels) | (modifier + isNegated) << 24);
+        tokens.push_back(operand.token | precision | Swizzle(operand.channels) |
+                         (modifier + isNegated) << 24);
         if (operand.address && !isFirstModel_)
             tokens.push_back(*operand.address);
     }

@@ -201,6 +201,45 @@ TEST(AgreeOnPrecision, SettlesHowManyBitsAValueHas)
     }
 }
 
+TEST(AgreeOnPrecision, ConvertsConstantsOnceForAllThatComputeHalves)
+{
+    const std::string sum = "ScalarAdd r3:f32/word = r2, r20[1]/word \n ",
+                      product = "ScalarMultiply r4:f32/word = r3/word, r20[6]/word \n ";
+    struct Case
+    {
+        const char* what;
+        std::string program;
+        std::vector<const char*> agreed;
+        RenderCoreFamily family = RenderCoreFamily::FamD;
+    };
+    for (const Case& c : {
+             Case{"several",
+                  sum + product + "KeepAlive = r4/word",
+                  {"ScalarMove(8) r5:f32/word = r20 {no-mask}", "r3:f32/word = r2, r5[1]/word",
+                   "= r3/word, r5[6]/word"}},
+             {"beside a whole one",
+              sum + product + "ScalarAdd r5 = r4/word, r20[1] \n KeepAlive = r5",
+              {"r6[1]/word", "= r4/word, r20[1]\n"}},
+             {"only one", sum + "KeepAlive = r3/word", {"r20[1]\n"}},
+             {"where halves save nothing",
+              sum + product + "KeepAlive = r4/word",
+              {"r20[1]\n", "r20[6]\n"},
+              RenderCoreFamily::FamC},
+         }) {
+        SCOPED_TRACE(c.what);
+        const ProgramOfPath program("ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n" + c.program, false,
+                                    c.family);
+        ErrorCode status = program.status;
+        const CIRInstruction* const constants =
+            program.context->DeclareSpecialRegister(status, {PayloadKind::PixelConstants}, 20);
+        ASSERT_TRUE(constants && Ok(program->chains.Register(*program->declarations.First())));
+        ASSERT_TRUE(Ok(RunPass<CAgreeOnPrecisionPass>(*program)));
+        TestTools::ExpectTrueChains(*program);
+        for (const char* const agreed : c.agreed)
+            EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr(agreed));
+    }
+}
+
 // Not every operation takes halves beside larger floats, nor halves as constants.
 TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
 {

@@ -1,5 +1,6 @@
 #include "passes/transform/agree_on_precision.h"
 
+#include "ir/classes/factories.h"
 #include "ir/classes/message/render_target_write.h"
 #include "ir/constants.h"
 #include "ir/graph/flow_roles.h"
@@ -24,10 +25,23 @@ bool MayBeHalfColor(const CIRInstruction& ir, uint32_t source)
     return ir.kind == IRKind::RenderTargetWrite && As<CIRRenderTargetWrite>(ir).MayBeHalf(source);
 }
 
+// Whether an operation on halves takes one number of a register as another one.
+bool WantsHalfOf(const CIRInstruction& ir, uint32_t source)
+{
+    const SIRSource& read = ir.Source(source);
+    return read.elementSelected && !read.elementScaled && read.packing == Packing::Word &&
+           IsFloat(ir.GetSourceDataType(source)) && UseOfSource(ir, source) == PrecisionUse::Any &&
+           ir.DestinationCount() != 0 && ir.Destination(0).packing == Packing::Word;
+}
+
 } // namespace
 
 void CAgreeOnPrecisionPass::VisitProgram()
 {
+    if (program.home.HasPackedHalves() && PrefersHalfFloats())
+        for (const CIRInstruction& payload : program.declarations)
+            for (const SIRDestination& constants : payload.Destinations())
+                ConvertConstants(constants.reg);
     if (!Check(FindFloats(program, floats_)))
         return;
     for (const CIRInstruction& payload : program.declarations)
@@ -49,6 +63,33 @@ void CAgreeOnPrecisionPass::VisitProgram()
                     Check(waiting_.PushBack(&reader));
         }
     }
+}
+
+// Constants arrive as whole floats, several in a register. Where the program begins, one instruction makes
+// halves of all of them: operations that mix both sizes leave gaps, which takes another one for each.
+void CAgreeOnPrecisionPass::ConvertConstants(uint32_t constants)
+{
+    constexpr uint32_t kFewestReads = 2;
+    uint32_t reads = 0;
+    chains.AllReads(constants, [&](const CIRInstruction& reader, uint32_t source) {
+        reads += WantsHalfOf(reader, source);
+        return reads < kFewestReads;
+    });
+    if (reads < kFewestReads)
+        return;
+    const uint32_t halves = NewRegister();
+    chains.AllReads(constants, [&](CIRInstruction& reader, uint32_t source) {
+        return !WantsHalfOf(reader, source) || SetSourceRegister(reader, source, halves);
+    });
+    RefPtr<CIRInstruction> move = CreateInstruction(program.home, IROpcode::ScalarMove, 8, {.registers = 1});
+    if (move) {
+        move->noMask = true;
+        move->Source(0).reg = constants;
+        move->Destination(0).reg = halves;
+        move->Destination(0).type = IRDataType::F32;
+        move->Destination(0).packing = Packing::Word;
+    }
+    InsertBehindPhis(*program.functions[0]->flowGraph->entry, std::move(move));
 }
 
 CAgreeOnPrecisionPass::Reads CAgreeOnPrecisionPass::FindReads(const SIRDestination& result) const

@@ -15,6 +15,8 @@ public:
 private:
     void VisitProgram() override;
 
+    void ConvertConstants(uint32_t constants);
+
     struct Reads
     {
         bool asFloat = false;
