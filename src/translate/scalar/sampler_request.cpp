@@ -44,8 +44,12 @@ IRValue DwordOf(const ScalarOperation&, uint32_t reg, uint32_t dword) { return I
 
 uint32_t MoveSamplerStates(ScalarOperation& op, uint32_t from, const IRValue& place, const IRValue& offset)
 {
-    const uint32_t states = op.context.translated.Take(1), header = op.context.translated.Take(1);
-    op.ir.Op(IROpcode::ScalarAddU32, kRegisterDwords).NoMask().Dst(states).Src(place).Src(offset);
+    const uint32_t header = op.context.translated.Take(1);
+    IRValue states = place;
+    if (!offset.isImmediate || offset.reg != 0) {
+        states = op.context.translated.Take(1);
+        op.ir.Op(IROpcode::ScalarAddU32, kRegisterDwords).NoMask().Dst(states.reg).Src(place).Src(offset);
+    }
     op.ir.Op(IROpcode::ScalarInsertElement, kRegisterDwords)
         .NoMask()
         .Dst(header)
