@@ -148,19 +148,14 @@ void CIsolatePhisPass::VisitCalls(const CIRFunction& function)
 }
 
 // The block where one copy serves all ways on which the phi gets the value. It lies in front of loops around
-// them, as switches are, which would repeat the copy. Null where one copy does anyway.
+// them, as switches are, which would repeat the copy.
 CBasicBlock* CIsolatePhisPass::FindBlockAhead(const CIRPhi& phi, uint32_t value) const
 {
     const CBasicBlock& block = *phi.block;
     CBasicBlock* ahead = nullptr;
-    uint32_t copies = 0;
-    SValueApart before = {};
     for (uint32_t i = 0; i < phi.AllSourceCount(); ++i) {
         if (!phi.Source(i).IsRegister(value))
             continue;
-        const SValueApart next = {&phi, i, value, 0};
-        copies += copies == 0 || !LeavesBehind(before, next);
-        before = next;
         CBasicBlock* const predecessor = block.predecessors[i];
         if (!ahead)
             ahead = predecessor;
@@ -175,7 +170,7 @@ CBasicBlock* CIsolatePhisPass::FindBlockAhead(const CIRPhi& phi, uint32_t value)
     };
     while (ahead && ahead != first && !mayStandIn(*ahead))
         ahead = ahead->ImmediateDominator();
-    return copies > 1 && ahead && mayStandIn(*ahead) ? ahead : nullptr;
+    return ahead && mayStandIn(*ahead) ? ahead : nullptr;
 }
 
 // Variables that start with the same value share its register, which arrives from hundreds of cases at the
@@ -188,21 +183,21 @@ bool CIsolatePhisPass::CopyAheadOf(CBasicBlock& block)
     CMergeWebs webs(program, reads_);
     CSparseSet taken;
     bool hasCopies = false;
-    for (CIRPhi& phi : block.Phis()) {
-        const uint32_t value = Ok(Status()) ? webs.FindValueToCopy(phi, taken) : 0;
-        CBasicBlock* const ahead = value != 0 ? FindBlockAhead(phi, value) : nullptr;
-        if (!ahead)
-            continue;
-        const uint32_t copy = program.NewRegister();
-        InsertCopy(phi, *ahead, ahead->FindEndPlace(), copy, value);
-        chains.Unregister(phi);
-        for (SIRSource& source : phi.AllSources())
-            if (source.IsRegister(value))
-                source.reg = copy;
-        Check(chains.Register(phi));
-        Check(reads_.byOneMerge.Set(copy));
-        hasCopies = true;
-    }
+    for (CIRPhi& phi : block.Phis())
+        while (const uint32_t value = Ok(Status()) ? webs.FindValueToCopy(phi, taken) : 0) {
+            CBasicBlock* const ahead = FindBlockAhead(phi, value);
+            if (!ahead)
+                break;
+            const uint32_t copy = program.NewRegister();
+            InsertCopy(phi, *ahead, ahead->FindEndPlace(), copy, value);
+            chains.Unregister(phi);
+            for (SIRSource& source : phi.AllSources())
+                if (source.IsRegister(value))
+                    source.reg = copy;
+            Check(chains.Register(phi));
+            Check(reads_.byOneMerge.Set(copy));
+            hasCopies = true;
+        }
     Check(webs.Status());
     return hasCopies;
 }

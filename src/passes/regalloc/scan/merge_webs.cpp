@@ -282,7 +282,8 @@ uint32_t CMergeWebs::FindValueToCopy(const CIRPhi& phi, CSparseSet& taken)
     const auto needsCopy = [&](uint32_t value) {
         const CIRInstruction* const definition = program_.chains.Definition(value);
         if (!definition || !definition->block || definition->block->graph != phi.block->graph ||
-            definition->Has(IRTrait::Undefined) || reads_.behindCalls.Test(value))
+            definition->Has(IRTrait::Undefined) || reads_.behindCalls.Test(value) ||
+            reads_.byOneMerge.Test(value))
             return false;
         const bool isFree = !taken.Contains(value) && !ArrivingIn(*phi.block).TestBit(value);
         const bool isPlain =
