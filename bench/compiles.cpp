@@ -217,15 +217,15 @@ const struct
 };
 
 // Each of so many values is merged with what all the others' branches leave of it, or is still needed
-// wherever they are: the longest programs would take minutes, or more memory than threads have.
+// wherever they are: the longest programs would take minutes.
 int64_t LongestOf(Shape shape)
 {
     switch (shape) {
-    case Shape::ElseValues:
-    case Shape::CaseValues:
-        return 1000;
     case Shape::LoopValues:
     case Shape::IfValues:
+    case Shape::NestedValues:
+    case Shape::ElseValues:
+    case Shape::CaseValues:
     case Shape::HalfValues:
     case Shape::Jumps:
     case Shape::Quotients:
@@ -256,8 +256,9 @@ const bool g_isRegistered = [] {
                 for (Shape shape = {}; !IsOfOpenGL(shape); shape = static_cast<Shape>(int(shape) + 1))
                     add({api, stage, shape, 0, generation.family}, generation.name, OPTIMIZER_LEVEL::Default,
                         LongestOf(shape));
-    for (const Shape shape : {Shape::Loops, Shape::TightArrays, Shape::LoopValues, Shape::IfValues,
-                              Shape::CaseValues, Shape::Procedures, Shape::Jumps, Shape::HalfValues})
+    for (const Shape shape :
+         {Shape::Loops, Shape::TightArrays, Shape::LoopValues, Shape::IfValues, Shape::ElseValues,
+          Shape::CaseValues, Shape::Procedures, Shape::Jumps, Shape::HalfValues})
         add({OpenCL, Stage::Compute, shape, 0, RenderCoreFamily::FamC}, "FamC", OPTIMIZER_LEVEL::Default,
             LongestOf(shape));
     const Bench::ShaderSpec vertex = {OpenGL, Stage::Vertex, Shape::Branches, 0, RenderCoreFamily::FamA};
@@ -265,6 +266,8 @@ const bool g_isRegistered = [] {
     add(vertex, "FamA", OPTIMIZER_LEVEL::Full, 10000);
     add({OpenGL, Stage::Pixel, Shape::Choices, 0, RenderCoreFamily::FamC}, "FamC", OPTIMIZER_LEVEL::Default,
         10000);
+    add({Direct3D, Stage::Pixel, Shape::Interfaces, 0, RenderCoreFamily::FamC}, "FamC",
+        OPTIMIZER_LEVEL::Default, 100000);
     for (const Shape shape : {Shape::Calls, Shape::CallPairs, Shape::Functions, Shape::SameCalls})
         add({OpenGL, Stage::Vertex, shape, 0, RenderCoreFamily::FamA}, "FamA", OPTIMIZER_LEVEL::Default,
             100000);

@@ -2,6 +2,7 @@
 
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d_client.h"
+#include "frontend/interface_methods.h"
 #include "frontend/vertex_client.h"
 #include "opencl.h"
 #include "opencl_kernel.h"
@@ -130,7 +131,7 @@ struct Pattern
     // Values that are set before and summed up in the end. The patterns change them in turn.
     uint32_t values = 0;
 };
-constexpr uint32_t kOneForEach = 4000; // patterns; more don't find a place in memory
+constexpr uint32_t kOneForEach = 1000; // patterns; more don't find a place in memory
 
 const Pattern kPatterns[] = {
     {Shape::Branches, {{10, Verb::If}, {18, Verb::EndIf}}},
@@ -197,6 +198,7 @@ const Pattern kPatterns[] = {
      {},
      300},
     {Shape::IfValues, {{0, Verb::If}, {3, Verb::EndIf}}, 4, {}, {}, {}, kOneForEach},
+    {Shape::NestedValues, {{0, Verb::If}}, 4, {}, {}, {Verb::EndIf}, kOneForEach},
     {Shape::ElseValues, {{0, Verb::If}, {3, Verb::Else}}, 4, {}, {}, {Verb::EndIf}, kOneForEach},
     {Shape::CaseValues,
      {{0, Verb::Case}, {3, Verb::Break}},
@@ -308,7 +310,9 @@ std::vector<Statement> StatementsOf(const ShaderSpec& spec)
         statements.push_back({Verb::MultiplyAdd,
                               kTemporaries + i,
                               {Constant(i), {Source::Input, i % kInputs}, {Source::Literal, i}}});
-    const uint32_t length = HasFunctions(spec.shape) || spec.shape == Shape::Jumps ? 0 : spec.length;
+    const bool isPlain =
+        !HasFunctions(spec.shape) && spec.shape != Shape::Jumps && spec.shape != Shape::Interfaces;
+    const uint32_t length = isPlain ? spec.length : 0;
     const uint32_t count = length / pattern.length, whole = count * pattern.length;
     // How a program ends decides which of its values are needed at all, so that those of 1,000, 10,000 and
     // 100,000 only compare when they end alike.
@@ -856,10 +860,42 @@ void DeclareStage(BytecodeProgram& program, Stage stage)
     }
 }
 
+// Interfaces, and as many classes with a method each.
+uint32_t InterfaceCount(const ShaderSpec& spec)
+{
+    uint32_t count = 1;
+    while (spec.shape == Shape::Interfaces && (count + 1) * (count + 1) * kFunctionLength <= spec.length)
+        ++count;
+    return spec.shape == Shape::Interfaces ? count : 0;
+}
+
+void DeclareInterfaces(BytecodeProgram& program, uint32_t count)
+{
+    std::vector<uint32_t> tables;
+    for (uint32_t i = 0; i < count; ++i) {
+        program.Add(Opcode::DclFunctionBody, {}, {.words = {i}});
+        program.Add(Opcode::DclFunctionTable, {}, {.words = {i, 1, i}});
+        tables.push_back(i);
+    }
+    for (uint32_t i = 0; i < count; ++i)
+        DeclareInterface(program, i, 1, tables);
+}
+
+void AddMethods(BytecodeProgram& program, const ShaderSpec& spec)
+{
+    for (uint32_t i = 0; i < InterfaceCount(spec); ++i) {
+        program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {i})});
+        for (uint32_t k = 0; k < kFunctionLength; ++k)
+            Add(program, Compute(i + k), spec.stage, TemporariesOf(spec));
+        program.Add(Opcode::Ret);
+    }
+}
+
 BytecodeProgram MakeBytecode(const ShaderSpec& spec)
 {
     BytecodeProgram program(kProgramTypes[static_cast<uint32_t>(spec.stage)]);
     DeclareStage(program, spec.stage);
+    DeclareInterfaces(program, InterfaceCount(spec));
     program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, 0, kConstants)});
     if (spec.shape == Shape::Textures) {
         program.Add(Opcode::DclSampler, {MakeOperand(Sampler, 0, {0})});
@@ -882,6 +918,8 @@ BytecodeProgram MakeBytecode(const ShaderSpec& spec)
 
     for (const Statement& statement : StatementsOf(spec))
         Add(program, statement, spec.stage, TemporariesOf(spec));
+    for (uint32_t i = 0; i < InterfaceCount(spec); ++i)
+        CallMethod(program, 0, i);
     for (uint32_t i = 0; i < outputs; ++i)
         program.Add(Opcode::Add, {Masked(Output, i), Swizzled(Temp, i), Swizzled(Temp, i + 1)});
     if (spec.stage == Stage::Compute)
@@ -890,6 +928,7 @@ BytecodeProgram MakeBytecode(const ShaderSpec& spec)
     if (spec.stage == Stage::Geometry)
         program.Add(Opcode::Emit);
     program.Add(Opcode::Ret);
+    AddMethods(program, spec);
     return program;
 }
 
@@ -944,7 +983,7 @@ private:
 std::unique_ptr<BenchShader> MakeShader(const ShaderSpec& spec)
 {
     if (spec.api == Api::OpenCL)
-        return spec.stage == Stage::Compute && TexturesOf(spec.shape) == 0
+        return spec.stage == Stage::Compute && TexturesOf(spec.shape) == 0 && !IsOfDirect3D(spec.shape)
                    ? std::make_unique<OpenCLShader>(spec)
                    : nullptr;
     if (IsOfOpenCL(spec.shape))
@@ -956,6 +995,8 @@ std::unique_ptr<BenchShader> MakeShader(const ShaderSpec& spec)
         program.Tokens(); // notes the length
         return std::make_unique<Direct3DShader>(spec.stage, spec.family, program.Words());
     }
+    if (IsOfDirect3D(spec.shape))
+        return nullptr;
     switch (spec.stage) {
     case Stage::Vertex:
         return std::make_unique<OpenGLShader<VertexEntries>>(spec);

@@ -50,13 +50,14 @@ enum class Shape : uint8_t
     LargeArray,  // as Arrays, of an element for every 24 instructions
     ManyValues,  // all of which meet
     // Programs that keep more than the registers hold, or hardly less
-    TightArrays, // 24 vectors beside an array, which loops index
-    Doubles,     // two in each vector
-    LoopValues,  // 300 vectors that live on through nested loops
-    IfValues,    // one for each if, which changes it
-    ElseValues,  // one for each if, in the else of the one before
-    CaseValues,  // one for each case of a switch
-    Quotients,   // of doubles: each is written out as a hundred instructions
+    TightArrays,  // 24 vectors beside an array, which loops index
+    Doubles,      // two in each vector
+    LoopValues,   // 300 vectors that live on through nested loops
+    IfValues,     // one for each if, which changes it
+    NestedValues, // one for each if, within the one before
+    ElseValues,   // one for each if, in the else of the one before
+    CaseValues,   // one for each case of a switch
+    Quotients,    // of doubles: each is written out as a hundred instructions
     // Of OpenGL only
     Choices,   // textures that an index chooses
     Calls,     // every four instructions are a function, which calls the next one
@@ -67,16 +68,20 @@ enum class Shape : uint8_t
     Procedures, // every eight instructions are a function, which is called once
     Jumps,      // which lead across one another
     HalfValues, // as IfValues, with 16-bit numbers of memory among them
+    // Of Direct3D only
+    Interfaces, // as many as classes, each of which has a method of 40 instructions. Each interface is called
+                // once and may stand for any class: the length counts every method that a call may reach
 };
-constexpr const char* kShapeNames[] = {"Straight",  "Branches",   "Loops",      "Textures",   "Arrays",
-                                       "Breaks",    "ElseIfs",    "Cases",      "NestedIfs",  "NestedLoops",
-                                       "Returns",   "Literals",   "LargeArray", "ManyValues", "TightArrays",
-                                       "Doubles",   "LoopValues", "IfValues",   "ElseValues", "CaseValues",
-                                       "Quotients", "Choices",    "Calls",      "CallPairs",  "Functions",
-                                       "SameCalls", "Procedures", "Jumps",      "HalfValues"};
+constexpr const char* kShapeNames[] = {
+    "Straight",    "Branches",   "Loops",       "Textures",  "Arrays",       "Breaks",     "ElseIfs",
+    "Cases",       "NestedIfs",  "NestedLoops", "Returns",   "Literals",     "LargeArray", "ManyValues",
+    "TightArrays", "Doubles",    "LoopValues",  "IfValues",  "NestedValues", "ElseValues", "CaseValues",
+    "Quotients",   "Choices",    "Calls",       "CallPairs", "Functions",    "SameCalls",  "Procedures",
+    "Jumps",       "HalfValues", "Interfaces"};
 constexpr bool HasFunctions(Shape shape) { return shape >= Shape::Calls && shape <= Shape::Procedures; }
 constexpr bool IsOfOpenGL(Shape shape) { return shape >= Shape::Choices && shape < Shape::Procedures; }
-constexpr bool IsOfOpenCL(Shape shape) { return shape >= Shape::Procedures; }
+constexpr bool IsOfOpenCL(Shape shape) { return shape >= Shape::Procedures && shape < Shape::Interfaces; }
+constexpr bool IsOfDirect3D(Shape shape) { return shape == Shape::Interfaces; }
 
 struct ShaderSpec
 {
