@@ -67,13 +67,16 @@ TEST(Programs, TurnThousandsOfValuesInACircle)
 
 // Each of many cases, or branches that end together, changes one or two of them: the others must not take
 // part, and cost nothing there. Some are changed so often that not all of their values can be compared. The
-// one that they begin with is needed behind. Channels may choose each for itself, or all alike.
-class ChangedVariables : public testing::TestWithParam<std::tuple<std::string, bool>>
+// one that they begin with is needed behind. Channels may choose each for itself, or all alike,
+// and what they change may become alike, too.
+class ChangedVariables : public testing::TestWithParam<std::tuple<std::string, bool, bool>>
 {
 protected:
     static constexpr uint32_t kCases = 60, kStep = 7, kRoundStep = 11, kRounds = 3, kBegin = 5, kFew = 4;
     const bool isSwitch_ = std::get<0>(GetParam()) == "Switch", isNested_ = std::get<0>(GetParam()) == "Ifs",
-               areAlike_ = std::get<1>(GetParam());
+               areAlike_ = std::get<1>(GetParam()), changeAlike_ = std::get<2>(GetParam());
+
+    uint32_t AddedBy(uint32_t branch) const { return changeAlike_ ? 1 : branch; }
 
     std::string Text(uint32_t variables) const
     {
@@ -95,7 +98,8 @@ protected:
         text += isSwitch_ ? "Switch r1.y\n" : "";
         for (uint32_t i = 0; i < kCases; ++i) {
             const std::string number = std::to_string(i);
-            text += arm + number + "\nAddInt " + variable(i) + " = " + who + ", " + number + "\n";
+            text += arm + number + "\nAddInt " + variable(i) + " = " + who + ", " +
+                    std::to_string(AddedBy(i)) + "\n";
             if (i % 2 != 0)
                 text += "IfCompareInt.Less " + who + ", " + std::to_string(kFew) + "\nMoveInt " +
                         variable(i + 1) + " = " + number + "\nEndIf\n";
@@ -114,7 +118,7 @@ protected:
             const uint32_t who = areAlike_ ? round + 1 : number, chosen = who * kStep + round * kRoundStep;
             std::vector<uint32_t> values(variables, who + kBegin);
             for (uint32_t i = isNested_ ? 0 : chosen; i <= chosen && i < kCases; ++i) {
-                values[i % variables] = who + i;
+                values[i % variables] = who + AddedBy(i);
                 if (i % 2 != 0 && who < kFew)
                     values[(i + 1) % variables] = i;
             }
@@ -147,7 +151,8 @@ TEST_P(ChangedVariables, BeginAlike)
 }
 
 INSTANTIATE_TEST_SUITE_P(Programs, ChangedVariables,
-                         testing::Combine(testing::Values("Switch", "ElseIfs", "Ifs"), testing::Bool()));
+                         testing::Combine(testing::Values("Switch", "ElseIfs", "Ifs"), testing::Bool(),
+                                          testing::Bool()));
 
 // Some operations take them for zeros, and the compiler may know what is read.
 TEST(Programs, ReadDenormalConstantsAsTheHardwareDoes)
