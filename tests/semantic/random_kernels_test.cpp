@@ -136,7 +136,8 @@ private:
         client.kernel->SetRequiredSimdWidth(width);
         if (seed_ / 12 % 2 != 0) // most values go through memory
             client.compiler->hardware.generalRegisters = kFewRegisters * std::min(width, 16u) / 8;
-        if (seed_ / 96 % 3 == 1) // some blocks and loops are longer than branches and calls reach
+        // Some blocks and loops are longer than branches and calls reach, which others do anywhere.
+        if (family <= RenderCoreFamily::FamB && seed_ / 8 % 4 == 1)
             TestTools::LimitBranches(client.compiler->hardware, family, 250);
         const auto set = [&client](CompileControl control, uint32_t value) {
             CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
