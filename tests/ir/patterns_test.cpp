@@ -36,7 +36,9 @@ TEST(Patterns, FindReadersOfMoreThanTheLowestByte)
              Case{"ScalarAnd r2 = r1<2>, r3", false},
              Case{"ScalarAnd r2 = r1, 255, old r1; r4 {predicated}", false},
              Case{"ScalarU8ToF32 r2 = r1", true},
+             Case{"ScalarU8ToF32 r2 = r1<0>", true},
              Case{"ScalarU16ToF32 r2 = r1", false},
+             Case{"ScalarS16ToS32 r2 = r1<0>", false}, // the first word
              Case{"ScalarU16ToF32 r2 = r1/byte", true},
              Case{"ScalarUnpack64 r2, r3 = r1 \n ScalarAnd r4 = r2, 1", true},
              Case{"ScalarUnpack64 r2, r3 = r1 \n ScalarAnd r4 = r3, 1", false},

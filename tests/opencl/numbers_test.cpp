@@ -540,5 +540,51 @@ TEST(OpenCLNumbers, KnowsWhichBitsMatter)
         }
 }
 
+// The next round looks at more bits of a value than that what follows its shift seems to read.
+TEST(OpenCLNumbers, KeepsWordsForTheNextRound)
+{
+    constexpr uint32_t kItems = 32;
+    std::vector<uint32_t> values;
+    for (uint32_t i = 0; i < kItems; ++i)
+        values.push_back((i + 1) * 0x9E3779B9);
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+        SCOPED_TRACE(static_cast<int>(family));
+        KernelClient client(family);
+        client.DeclareItems(kItems);
+        client.kernel->DeclareTemporaryRegisters(8);
+        client.Write(R"(
+            ShiftLeft r0.x = v0.x, 2
+            LoadRaw r1.x = r0.x, u0
+            Move r2.x = r1.x
+            Move r3.x = 0
+            And r4.x = v0.x, 7
+            Loop
+                Int16ToInt r5.x = r2.x
+                AddInt r3.x = r3.x, r5.x
+                BreakConditional.Zero r4.x
+                AddInt r4.x = r4.x, -1
+                AddInt r1.x = r1.x, r3.x
+                ShiftRightLogical r2.x = r1.x, 8
+            EndLoop
+            StoreRaw u0.x = r0.x, r3.x)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.groupSize = {kItems, 1, 1};
+        client.Buffer(0) = Surface::Buffer(values);
+        client.Run({1, 1, 1});
+        for (uint32_t i = 0; i < kItems; ++i) {
+            uint32_t value = values[i], shifted = value, sum = 0;
+            for (uint32_t left = i & 7;; --left) {
+                sum += static_cast<uint32_t>(static_cast<int16_t>(shifted));
+                if (left == 0)
+                    break;
+                value += sum;
+                shifted = value >> 8;
+            }
+            EXPECT_EQ(client.Buffer(0).Dword(i), sum) << i;
+        }
+    }
+}
+
 } // namespace
 } // namespace OXA

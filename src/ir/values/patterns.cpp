@@ -58,16 +58,12 @@ Use FitsIf(bool fits) { return fits ? Use::Fits : Use::Breaks; }
 // A mask that leaves the lowest byte reads nothing else.
 Use JudgeAnd(const CIRInstruction& user, uint32_t reg)
 {
-    const SIRSource& first = user.Source(0);
-    const SIRSource& second = user.Source(1);
-    const bool isFirst = first.IsRegister(reg);
-    if (isFirst && !first.halfStride && IsSmallImmediate(second))
-        return Use::Fits;
-    if (!isFirst && !second.IsRegister(reg))
+    const bool isFirst = user.Source(0).IsRegister(reg);
+    const SIRSource& read = user.Source(isFirst ? 0 : 1);
+    const SIRSource& mask = user.Source(isFirst ? 1 : 0);
+    if (!read.IsRegister(reg) || (read.elementScaled && read.element != 0))
         return Use::Breaks;
-    const SIRSource& read = isFirst ? first : second;
-    const SIRSource& mask = isFirst ? second : first;
-    return FitsIf((read.elementScaled && read.element == 0) ||
+    return FitsIf(IsByteRead(read) || (isFirst && !read.halfStride && IsSmallImmediate(mask)) ||
                   (!mask.isImmediate && IsUnsignedByteRead(mask) && !mask.HasModifier()));
 }
 
@@ -85,12 +81,10 @@ Use JudgeOperands(const CIRInstruction& user, uint32_t reg)
     const bool readsBytes = user.kind == IRKind::ScalarAlu || user.kind == IRKind::ScalarCompare
                                 ? Is8Bit(TraitsOf(user.opcode).sourceType)
                                 : false;
+    // The first part of a dword may be a word.
     const auto fits = [&](const SIRSource& source) {
-        if (!source.IsRegister(reg))
-            return true;
-        if (source.elementScaled)
-            return source.element == 0 && !(readsBytes && source.halfStride);
-        return readsBytes ? !source.halfStride : IsByte(source);
+        return !source.IsRegister(reg) || ((!source.elementScaled || source.element == 0) &&
+                                           (readsBytes ? !source.halfStride : IsByte(source)));
     };
     return FitsIf(std::ranges::all_of(user.Sources(), fits));
 }
