@@ -142,6 +142,13 @@ U LesserHalves(U a, U, U)
 {
     return ((a & 0x3FF) < 0x200 ? 0xFFFF : 0) | ((a >> 16 & 0x3FF) < 0x200 ? 0xFFFF0000 : 0);
 }
+U Reversed(U value, U, U)
+{
+    U reversed = 0;
+    for (uint32_t bit = 0; bit < 32; ++bit)
+        reversed |= (value >> bit & 1) << (31 - bit);
+    return reversed;
+}
 template <class T>
 U All(bool holds)
 {
@@ -268,6 +275,35 @@ constexpr Operation kOperations[] = {
     {"MultiplyUInt d, t = a, b", [](U a, U b, U) { return As<uint32_t>(a) * U(As<uint32_t>(b)) >> 32; }},
     {"BitFieldExtractInt d = 5, 7, a", [](U a, U, U) { return U(As<int32_t>(a << 20) >> 27); }},
     {"ConditionalMove.NonZero d = a, b, c", [](U a, U b, U c) { return As<uint32_t>(a) != 0 ? b : c; }},
+    {"ShiftRightLogical d = a, b", [](U a, U b, U) { return U(As<uint32_t>(a) >> b % 32); }},
+    {"ShiftLeftInt d = a, b", [](U a, U b, U) { return a << b % 32; }},
+    {"ShiftRightInt d = a, b", [](U a, U b, U) { return U(As<int32_t>(a) >> b % 32); }},
+    {"AddCarryUInt d, t = a, b", [](U a, U b, U) { return a + b; }},
+    {"AddCarryUInt t, d = a, b", [](U a, U b, U) { return U(As<uint32_t>(a + b) < As<uint32_t>(a)); }},
+    {"SubtractBorrowUInt d, t = a, b", [](U a, U b, U) { return a - b; }},
+    {"SubtractBorrowUInt t, d = a, b", [](U a, U b, U) { return U(As<uint32_t>(a) < As<uint32_t>(b)); }},
+    {"MaximumInt d = a, b", [](U a, U b, U) { return U(std::max(As<int32_t>(a), As<int32_t>(b))); }},
+    {"MinimumInt d = a, b", [](U a, U b, U) { return U(std::min(As<int32_t>(a), As<int32_t>(b))); }},
+    {"MaximumUInt d = a, b", [](U a, U b, U) { return U(std::max(As<uint32_t>(a), As<uint32_t>(b))); }},
+    {"MinimumUInt d = a, b", [](U a, U b, U) { return U(std::min(As<uint32_t>(a), As<uint32_t>(b))); }},
+    {"ClampInt d = a, -300, 70000", [](U a, U, U) { return U(std::clamp(As<int32_t>(a), -300, 70000)); }},
+    {"ClampUInt d = a, 300, 70000", [](U a, U, U) { return U(std::clamp(As<uint32_t>(a), 300u, 70000u)); }},
+    {"LeadingZeroCount d = a", [](U a, U, U) { return U(std::countl_zero(As<uint32_t>(a))); }},
+    {"TrailingZeroCount d = a", [](U a, U, U) { return U(std::countr_zero(As<uint32_t>(a))); }},
+    {"BitCount d = a", [](U a, U, U) { return U(std::popcount(As<uint32_t>(a))); }},
+    {"FirstBitLow d = a", [](U a, U, U) { return As<uint32_t>(a) != 0 ? U(std::countr_zero(As<uint32_t>(a))) : ~U{0}; }},
+    {"FirstBitHigh d = a", [](U a, U, U) { return As<uint32_t>(a) != 0 ? U(std::countl_zero(As<uint32_t>(a))) : ~U{0}; }},
+    {"BitReverse t = a\nBitReverse t = t\nShiftRightLogical d = t, 3", [](U a, U, U) { return U(As<uint32_t>(a) >> 3); }},
+    {"BitReverse d = a", Reversed},
+    {"BitFieldExtractUInt d = 13, 11, a", [](U a, U, U) { return a >> 11 & 0x1FFF; }},
+    {"BitFieldInsert d = 13, 11, a, b", [](U a, U b, U) { return (b & ~U{0xFFF800}) | (a & 0x1FFF) << 11; }},
+    {"MultiplyInt t, d = a, b", [](U a, U b, U) { return Product<int32_t>(a, b); }},
+    {"Not d = a", [](U a, U, U) { return ~a; }},
+    {"And d = a, b", [](U a, U b, U) { return a & b; }},
+    {"ExclusiveOr d = a, b", [](U a, U b, U) { return a ^ b; }},
+    {"CompareInt.Less d = a, b", [](U a, U b, U) { return All<uint32_t>(As<int32_t>(a) < As<int32_t>(b)); }},
+    {"CompareUInt.GreaterEqual d = a, b", [](U a, U b, U) { return All<uint32_t>(As<uint32_t>(a) >= As<uint32_t>(b)); }},
+    {"CompareSelectUInt.Less d = a, b, c, a", [](U a, U b, U c) { return As<uint32_t>(a) < As<uint32_t>(b) ? c : a; }},
 
     {"And t = a, 67044351\nOr t = t, 1073758208\nAddHalfPair d = t, t", DoubledHalves, true},
     {"And t = a, 67044351\nOr t = t, 1073758208\nMultiplyHalfPair d = t, 1073758208", DoubledHalves, true},
@@ -489,7 +525,8 @@ struct Step
         destination = below(kValues);
         for (uint32_t i = 0; i < 3; ++i) {
             sources[i] = below(kValues);
-            constexpr uint32_t kConstants[] = {0, 1, 7, 0x7F, 0x80, 0xFF, 0x8000, 0xFFFF, 0x80000000, ~0u};
+            constexpr uint32_t kConstants[] = {0,    1,    7,      8,      16,         0x7F,
+                                               0x80, 0xFF, 0x8000, 0xFFFF, 0x80000000, ~0u};
             const std::string_view text = operation.text;
             bool hasModifier = false;
             for (size_t at = 1; at < text.size(); ++at)
@@ -595,8 +632,56 @@ private:
     const bool hasWide_;
 };
 
-// How the kernel fails to do what the program says; empty when it does.
-std::string FaultOf(const std::vector<Statement>& statements, const TestTools::KernelTarget& target)
+// Small elements of a picture, four rows for each register of a thread.
+struct Blocks
+{
+    static constexpr uint32_t kPitch = 64;
+
+    const uint32_t bytes, width; // of an element, and of a thread
+
+    uint32_t Mask() const { return ~0u >> (32 - 8 * bytes); }
+    // The second register has small numbers from the beginning.
+    std::string Read() const
+    {
+        return "ShiftRightLogical r6.y = v0.x, " + std::to_string(width / 16) +
+               "\nAnd r6.y = r6.y, 65528\nAddInt r6.y = r6.y, 4\nMove r6.x = 0\n" + "Read" + Name() +
+               "r5.xyzw = r6.xy, u2" + Size() + "\n";
+    }
+    std::string Write() const
+    {
+        return "Write" + Name() + "u2.xyzw = r6.xy" + Size() + ", r5.xyzw\nAddInt r6.y = r6.y, -4\nWrite" +
+               Name() + "u2.xyzw = r6.xy" + Size() + ", r4.xyzw";
+    }
+    Surface Fill(const std::vector<uint32_t>& values) const
+    {
+        Surface picture = Surface::Zeros(kPitch * kRows);
+        picture.pitch = kPitch;
+        for (uint32_t i = 0; i < values.size() && bytes < 4; ++i)
+            std::memcpy(&picture.bytes[PlaceOf(i / kValues, i % kValues)], &values[i], bytes);
+        return picture;
+    }
+    uint32_t Find(const Surface& picture, uint32_t item, uint32_t value) const
+    {
+        uint32_t found = 0;
+        std::memcpy(&found, &picture.bytes[PlaceOf(item, value)], bytes);
+        return found;
+    }
+
+private:
+    static constexpr uint32_t kRows = (kItems + 7) / 8 * kValues;
+
+    uint32_t PlaceOf(uint32_t item, uint32_t value) const
+    {
+        return (item / width * kValues + value) * kPitch + item % width * bytes;
+    }
+    std::string Name() const { return "Block4Elements" + std::to_string(8 * bytes) + "Bit "; }
+    std::string Size() const { return ", " + std::to_string(width) + ", 4"; }
+};
+
+// How the kernel fails to do what the program says; empty when it does. Elements of less than four bytes come
+// and go in blocks, so that the compiler knows how many bits of its numbers others look at.
+std::string FaultOf(const std::vector<Statement>& statements, const TestTools::KernelTarget& target,
+                    uint32_t elementBytes)
 {
     const bool hasWide = target.family >= RenderCoreFamily::FamC;
     KernelClient client(target.family);
@@ -609,16 +694,20 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.kernel->DeclareTemporaryRegisters(kFirstKept + TestTools::KeptValues::kRegisters);
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareUAVRaw(1, false);
+    client.kernel->DeclareUAVTyped(2, SHADER_RESOURCE_TYPE::Texture2D,
+                                   SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
     Writer writer(hasWide);
     if (hasWide && target.width == 16)
         writer.UseJumps();
     const std::string text = writer.Write(statements);
+    const bool hasBlocks = elementBytes < 4;
+    const Blocks blocks{elementBytes, target.width};
     client.Write(R"(
         MultiplyAddUInt r0.x = v0.x, 40503, 12345
         ShiftLeft r2.x = v0.x, 5
         LoadRaw r4.xyzw = r2.x, u0
         AddInt r2.y = r2.x, 16
-        AddressOf r3.xy = u1
+        )" + (hasBlocks ? blocks.Read() : std::string(R"(AddressOf r3.xy = u1
         AddInt r3.x = r3.x, r2.y
         LoadWord r5.x = r3.xy, u1, 4
         AddInt r3.x = r3.x, 4
@@ -627,11 +716,10 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
         LoadByte r5.z = r3.xy, u1.xxxx, 4
         AddInt r3.x = r3.x, 4
         LoadByte r5.w = r3.xy, u1.xxxx, 4
-        )" + TestTools::KeptValues::Begin(kFirstKept) +
-                 text +
-                 R"(
+        )")) + TestTools::KeptValues::Begin(kFirstKept) +
+                 text + (hasBlocks ? blocks.Write() : std::string(R"(
         StoreRaw u0.xyzw = r2.x, r4.xyzw
-        StoreRaw u0.xyzw = r2.y, r5.xyzw)");
+        StoreRaw u0.xyzw = r2.y, r5.xyzw)")));
     if (client.Compile() != ErrorCode::Success)
         return "no kernel for\n" + text;
     client.groupSize = {kItems, 1, 1};
@@ -639,6 +727,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     for (uint32_t i = 0; i < values.size(); ++i)
         values[i] = i % 3 == 0 ? i * 0x9E3779B9 : i % 3 == 1 ? i % 7 - 3 : i * 0x9E3779B9 >> 20;
     client.Buffer(0) = client.Buffer(1) = Surface::Buffer(values);
+    client.Buffer(2) = blocks.Fill(values);
     if (target.family >= RenderCoreFamily::FamC) {
         constexpr uint32_t kAddress = 0x10000000;
         client.driverValues.emplace_back().fill(kAddress);
@@ -650,14 +739,16 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
         Lane lane{i * 40503 + 12345, hasWide};
         std::copy_n(values.begin() + i * kValues, kValues, lane.values.begin());
         for (uint32_t v = 4; v < kValues; ++v) // the others come from smaller numbers
-            lane.values[v] &= v < 6 ? 0xFFFF : 0xFF;
+            lane.values[v] &= hasBlocks ? blocks.Mask() : v < 6 ? 0xFFFF : 0xFF;
         TestTools::Follow(statements, lane);
         for (uint32_t v = 0; v < kValues; ++v)
-            if (const uint32_t found = client.Buffer(0).Dword(i * kValues + v); found != lane.values[v]) {
+            if (const uint32_t found =
+                    hasBlocks ? blocks.Find(client.Buffer(2), i, v) : client.Buffer(0).Dword(i * kValues + v);
+                found != (lane.values[v] & blocks.Mask())) {
                 std::ostringstream fault;
                 fault << "value " << v << " of lane " << i << " is " << found << " instead of "
                       << lane.values[v] << " after\n"
-                      << text;
+                      << text << "\nin elements of " << elementBytes << " bytes";
                 return fault.str();
             }
     }
@@ -672,11 +763,27 @@ TEST(OpenCLRandomNumbers, ComputeAlone)
             constexpr uint32_t kWidths[] = {8, 16, 32};
             const TestTools::KernelTarget target = {family, kWidths[value / std::size(kOperations)],
                                                     OPTIMIZER_LEVEL::Default};
-            EXPECT_EQ(FaultOf({{.kind = Statement::kMix, .value = value}}, target), "");
+            EXPECT_EQ(FaultOf({{.kind = Statement::kMix, .value = value}}, target, 4), "");
         }
 }
 
-TEST(OpenCLRandomNumbers, KeepTheWidthOfTheirTypes) { TestTools::ExpectRandomKernelsToWork(24, FaultOf); }
+TEST(OpenCLRandomNumbers, ComputeAloneForBlocks)
+{
+    for (uint32_t value = 0; value < 4 * std::size(kOperations); ++value) {
+        const uint32_t round = value / std::size(kOperations);
+        const TestTools::KernelTarget target = {TestTools::kFamilies[(value + round) % 4],
+                                                8 + 8 * (round / 2), OPTIMIZER_LEVEL::Default};
+        EXPECT_EQ(FaultOf({{.kind = Statement::kMix, .value = value}}, target, 1 + round % 2), "");
+    }
+}
+
+TEST(OpenCLRandomNumbers, KeepTheWidthOfTheirTypes)
+{
+    TestTools::ExpectRandomKernelsToWork(24, [](const auto& statements, const auto& target) {
+        const bool hasBlocks = target.width < 32 && target.seed / 8 % 2 != 0;
+        return FaultOf(statements, target, hasBlocks ? 1 + target.seed / 16 % 2 : 4);
+    });
+}
 
 } // namespace
 } // namespace OXA
