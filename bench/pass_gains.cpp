@@ -63,6 +63,7 @@ constexpr const char* kPasses[] = {
     "hoisting from loops",
     "long latencies",
     "clusters",
+    "chains of compares",
     "compares",
     "precision seeds",
     "precision",

@@ -32,6 +32,11 @@ constexpr ConditionModifier ToNativeConditionModifier(Comparison comparison)
     return index < std::size(kModifiers) ? kModifiers[index] : ConditionModifier::None;
 }
 
+constexpr bool AsksForEquality(Comparison comparison)
+{
+    return comparison == Comparison::Equal || comparison == Comparison::NotEqual;
+}
+
 // The condition that holds when the given one doesn't; anything but a comparison of two values
 // counts as NotEqual.
 constexpr Comparison NegateComparison(Comparison comparison)

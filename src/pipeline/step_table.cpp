@@ -8,6 +8,7 @@
 #include "passes/analysis/number_accesses.h"
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/base/recompute_features.h"
+#include "passes/late/chain_compares.h"
 #include "passes/late/clean_jumps.h"
 #include "passes/late/join_loops.h"
 #include "passes/late/mark_batches.h"
@@ -207,6 +208,7 @@ constexpr SPipelineStep kMotion[] = {
     Step("dead code",                OpenCL && MayNarrow,                                  DeadCode),
     Step("plane equations",          On<SinkPlanes> && Has<PlaneEquation>,                 SinkPlanesLate),
     Step("partial writes",           On<ForwardPartialWrites> && Has<Vec4Alu>,             Run<CForwardPartialWritesPass>),
+    Step("chains of compares",       On<FoldCompares>,                                     Run<CChainComparesPass>),
     Step("compares",                 On<FoldCompares>,                                     CompareResults),
     Step("precision",                MaySeedPrecision,                                     Run<CLowerPrecisionPass>),
     Then("use of halves",            Always,                                               Run<CUseHalvesPass>),

@@ -433,6 +433,8 @@ TokenList RandomBytecode::Condition(std::function<bool(const LaneState&)>& isMet
     const uint32_t reg = kFirstInteger + Below(kNumbers), channel = Below(4);
     const bool wantsZero = Below(2) == 0;
     test = wantsZero ? 0 : kIfNotZero;
+    if (!isSameForAll && Below(5) == 0)
+        return JoinedCondition(isMet, wantsZero);
     if (!isSameForAll && Below(2) == 0) {
         isMet = [=](const LaneState& lane) { return (lane.temps[reg][channel] == 0) == wantsZero; };
         return Selected(Temp, reg, channel);
@@ -450,6 +452,28 @@ TokenList RandomBytecode::Condition(std::function<bool(const LaneState&)>& isMet
     program_->Add(Opcode::And, {masked, Selected(Temp, reg, channel), Immediate(bits)});
     isMet = [=](const LaneState& lane) { return ((lane.temps[reg][channel] & bits) == 0) == wantsZero; };
     return Selected(Temp, kScratch, 2);
+}
+
+// Several comparisons that decide together.
+TokenList RandomBytecode::JoinedCondition(std::function<bool(const LaneState&)>& isMet, bool wantsZero)
+{
+    const Relation& relation = kRelations[Below(std::size(kRelations))];
+    const Source a = relation.isFloat ? Float() : Integer(), b = relation.isFloat ? Float() : Integer();
+    const bool asksForAny = Below(2) == 0;
+    const uint32_t count = 2 + Below(3);
+    const TokenList all = Selected(Temp, kScratch, 0);
+    program_->Add(relation.opcode, {Masked(Temp, kScratch), a.token, b.token});
+    for (uint32_t c = 1; c < count; ++c)
+        program_->Add(asksForAny ? Opcode::Or : Opcode::And,
+                      {Masked(Temp, kScratch, 1), all, Selected(Temp, kScratch, c)});
+    isMet = [=, &relation](const LaneState& lane) {
+        const Dwords left = a.read(lane), right = b.read(lane);
+        uint32_t holding = 0;
+        for (uint32_t c = 0; c < count; ++c)
+            holding += relation.holds(left[c], right[c]);
+        return (asksForAny ? holding != 0 : holding == count) != wantsZero;
+    };
+    return all;
 }
 
 // --- Statements without others

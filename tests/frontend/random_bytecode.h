@@ -233,6 +233,7 @@ private:
     Source Integer(bool mayChoose = false, bool mayNegate = false);
     TokenList Condition(std::function<bool(const LaneState&)>& isMet, uint32_t& test,
                         bool isSameForAll = false);
+    TokenList JoinedCondition(std::function<bool(const LaneState&)>& isMet, bool wantsZero);
 
     LaneStep Block(uint32_t depth, uint32_t statements);
     LaneStep Statement(uint32_t depth);

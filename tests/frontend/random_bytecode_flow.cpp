@@ -105,11 +105,18 @@ LaneStep RandomBytecode::If(uint32_t depth)
         const LaneStep block = Block(depth, 1 + Below(3));
         return Below(6) == 0 ? Behind(block, Jump()) : block;
     };
-    const LaneStep taken = branch();
-    LaneStep other = [](LanesState&, LaneMask) {};
-    if (Below(2) == 0) {
+    LaneStep taken = [](LanesState&, LaneMask) {}, other = taken;
+    const size_t start = program_->Words().size();
+    const bool bothCompute = Below(4) == 0; // the same at first
+    if (bothCompute)
+        taken = Below(3) == 0 ? IntegerOperation() : FloatOperation();
+    const TokenList same(program_->Words().begin() + start, program_->Words().end());
+    const LaneStep first = taken;
+    taken = Behind(first, branch());
+    if (bothCompute || Below(2) == 0) {
         program_->Add(Opcode::Else);
-        other = branch();
+        program_->Words().insert(program_->Words().end(), same.begin(), same.end());
+        other = Behind(first, branch());
     }
     program_->Add(Opcode::EndIf);
     togetherDepth_ = togetherDepth;

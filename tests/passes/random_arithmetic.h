@@ -300,17 +300,19 @@ private:
         };
         std::string text, truth = Defined();
         text = compare(truth, Whole(values_[Below(3)]) + ", " + std::to_string(Below(8)));
-        if (Below(2)) {
+        const char* const join = kJoins[Below(3)]; // mostly the same for all
+        for (uint32_t others = Below(4); others != 0; --others) {
             const std::string other = Defined(), joined = Defined();
             text += compare(other, Whole(values_[Below(3)]) + ", " + std::to_string(Below(8)));
-            text += std::string("Scalar") + kJoins[Below(3)] + " " + joined + " = " + truth + ", " +
+            text += std::string("Scalar") + (Below(8) ? join : kJoins[Below(3)]) + " " + joined + " = " +
+                    truth + ", " +
                     (Below(8)   ? other
                      : Below(2) ? "0xffffffff"
                                 : "0") +
                     " \n ";
             truth = joined;
         }
-        if (Below(2)) {
+        if (Below(3) == 0) {
             const std::string bit = Defined();
             text += "ScalarAnd " + bit + " = " + truth + ", 1 \n ";
             truth = bit;

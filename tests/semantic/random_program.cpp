@@ -452,6 +452,19 @@ std::string ProgramGenerator::Condition(const std::string& jump)
             return reg;
         return Chance() ? "-" + reg : "-|" + reg + "|";
     };
+    if (Chance(6)) { // comparisons that decide together
+        const std::string reg = Temporary(kIntegers), join = Chance() ? "And " : "Or ";
+        std::string text;
+        for (uint32_t i = 0, count = 2 + Below(3); i < count; ++i) {
+            const bool isFloat = Chance();
+            const std::string result = reg + "." + "xyzw"[i];
+            text += (isFloat ? "CompareFloat" : "CompareInt") + std::string(kComparisons[Below(6)]) + " " +
+                    result + " = " + value(isFloat, true) + ", " + value(isFloat, true) + "\n";
+            if (i != 0)
+                text += (Chance(12) ? "ExclusiveOr " : join) + reg + ".x = " + reg + ".x, " + result + "\n";
+        }
+        return text + jump + (isIf ? "" : "Conditional") + kTests[Below(2)] + " " + reg + ".x";
+    }
     if ((isIf || jump == "Break") && Chance(3)) {
         const bool isFloat = !isIf || Chance(), isSigned = isFloat || Chance();
         return jump +
@@ -628,6 +641,17 @@ StatementText ProgramGenerator::If(uint32_t depth, Around around)
     if (Chance()) {
         statement.middle = "Else";
         statement.otherwise = Block(depth - 1, around);
+        if (Chance(3)) { // which both compute
+            const StatementText same = Operate();
+            statement.body.insert(statement.body.begin(), same);
+            statement.otherwise.insert(statement.otherwise.begin(), same);
+        } else if (Chance(4)) { // one computes what is constant in the other
+            const std::string result = Temporary(kFloats) + (Chance() ? Components(3) : "");
+            const Operation number{Op::Move, kFloats};
+            const std::string a = Source(ILData::Float, number), b = Source(ILData::Float, number);
+            statement.body.push_back({"AddFloat " + result + " = " + a + ", " + b});
+            statement.otherwise = {{"Move " + result + " = 0.5"}};
+        }
     }
     statement.tail = "EndIf";
     return statement;

@@ -1,5 +1,7 @@
 #include "ir/values/operand_edits.h"
 
+#include "ir/values/def_use.h"
+
 #include <algorithm>
 
 namespace OXA {
@@ -18,6 +20,21 @@ bool IsSourceTiedToDestination(const CIRInstruction& instruction, uint32_t sourc
             if (const SIRTie tie = instruction.GetTiedSource(i, part); tie && tie.source == source)
                 return true;
     return false;
+}
+
+bool InvertPredicates(const CDefUseChains& chains, uint32_t flag)
+{
+    const auto isPredicate = [](const CIRInstruction& reader, uint32_t source) {
+        const bool mayInvert = reader.IsPredicated()
+                                   ? !reader.IsCompare()
+                                   : reader.IsControlFlow() || reader.opcode == IROpcode::ScalarSelect;
+        return mayInvert && source == reader.SourceCount();
+    };
+    if (!chains.AllReads(flag, isPredicate))
+        return false;
+    for (CIRInstruction& reader : chains.UsersOf(flag))
+        reader.SetPredicateInverse(!reader.GetPredicateInverse(), reader.SourceCount());
+    return true;
 }
 
 void NarrowToSimd8(CIRInstruction& instruction)

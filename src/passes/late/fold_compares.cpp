@@ -12,11 +12,6 @@ namespace {
 
 using enum IROpcode;
 
-bool AsksForEquality(Comparison comparison)
-{
-    return comparison == Comparison::Equal || comparison == Comparison::NotEqual;
-}
-
 // Computed for eight channels although the program runs on more, because all have the same value.
 bool IsNarrowed(const CIRInstruction& ir)
 {
@@ -33,16 +28,15 @@ bool ComparesAsStored(const CIRInstruction& producer, const SIRDestination& resu
 
 } // namespace
 
-std::optional<CFoldComparesPass::ZeroTest>
-CFoldComparesPass::FindZeroTest(const CIRInstruction& compare) const
+std::optional<ZeroTest> FindZeroTest(const CPass& pass, const CIRInstruction& compare)
 {
     const bool isCompare = IsPlainCompare(compare.opcode) && compare.opcode != ScalarCompareNan;
     if (!isCompare || compare.IsPredicated() || compare.ExtraDestinationCount() != 1 ||
         (compare.DestinationCount() != 0 && compare.Destination(0).IsRegister() &&
-         chains.HasUses(compare.Destination(0).reg)))
+         pass.chains.HasUses(compare.Destination(0).reg)))
         return {};
-    const uint32_t zero = GetConstantSourceValue(compare, 0) == 0u ? 0 : 1;
-    if (GetConstantSourceValue(compare, zero) != 0u || !compare.Source(1 - zero).IsRegister())
+    const uint32_t zero = pass.GetConstantSourceValue(compare, 0) == 0u ? 0 : 1;
+    if (pass.GetConstantSourceValue(compare, zero) != 0u || !compare.Source(1 - zero).IsRegister())
         return {};
 
     ZeroTest test{compare.Source(1 - zero), compare.GetComparison()};
@@ -124,7 +118,7 @@ bool CFoldComparesPass::RunOnChannelsOf(CIRInstruction& producer, const CIRInstr
 
 bool CFoldComparesPass::Visit(CIRInstruction& compare)
 {
-    const std::optional<ZeroTest> test = FindZeroTest(compare);
+    const std::optional<ZeroTest> test = FindZeroTest(*this, compare);
     CIRInstruction* producer = test ? DefinitionOf(test->value) : nullptr;
     if (!producer || !MayCompare(*producer, compare, *test) || !RunOnChannelsOf(*producer, compare))
         return false;

@@ -5,6 +5,15 @@
 
 namespace OXA {
 
+// A value that is compared with zero, and how.
+struct ZeroTest
+{
+    SIRSource value;
+    Comparison comparison;
+};
+// Empty for other compares, and where more than the flag is read.
+std::optional<ZeroTest> FindZeroTest(const CPass& pass, const CIRInstruction& compare);
+
 class CFoldComparesPass : public CPass
 {
 public:
@@ -19,13 +28,6 @@ private:
     BlockOrder Order() const override { return BlockOrder::Forward; }
     bool Visit(CIRInstruction& ir) override;
 
-    // The value that is compared with zero, and how.
-    struct ZeroTest
-    {
-        SIRSource value;
-        Comparison comparison;
-    };
-    std::optional<ZeroTest> FindZeroTest(const CIRInstruction& compare) const;
     bool MayCompare(const CIRInstruction& producer, const CIRInstruction& compare,
                     const ZeroTest& test) const;
     bool RunOnChannelsOf(CIRInstruction& producer, const CIRInstruction& compare);

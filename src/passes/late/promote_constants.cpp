@@ -55,6 +55,12 @@ void CPromoteConstantsPass::VisitProgram()
         Check(LoadAtEntry());
 }
 
+// What computes the other value can compare it with zero by itself, as long as that can be seen.
+bool CPromoteConstantsPass::ComparesWithZero(const CIRInstruction& ir, uint32_t source)
+{
+    return ir.IsCompare() && ir.Source(source).isImmediate && ir.Source(source).Immediate() == 0;
+}
+
 bool CPromoteConstantsPass::TakesOperand(const CIRInstruction& ir, uint32_t source) const
 {
     return program.options[CompileOption::PromoteArithmeticConstants] && ir.Source(source).isImmediate &&
@@ -70,7 +76,11 @@ ErrorCode CPromoteConstantsPass::CountUses(const CIRInstruction& ir)
         return CountUse(ir.Source(0).Immediate(), false);
     ErrorCode status = ErrorCode::Success;
     for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
-        if (TakesOperand(ir, i))
+        if (!TakesOperand(ir, i))
+            continue;
+        else if (ComparesWithZero(ir, i))
+            ++comparesWithZero_;
+        else
             Merge(status, CountUse(ir.Source(i).Immediate(), MayNegate(ir, i)));
     return status;
 }
@@ -99,6 +109,8 @@ bool CPromoteConstantsPass::Choose()
                 if (!Check(CountUses(ir)))
                     return false;
     }
+    if (const uint32_t* zero = places_.Find(0))
+        found_[*zero].uses += comparesWithZero_;
     const uint32_t fewest = std::max(program.options[CompileOption::ConstantPromotionMinimum], 1u);
     for (; chosenCount_ < kMostConstants && !found_.Empty(); ++chosenCount_) {
         Constant& most = *std::ranges::max_element(found_, {}, &Constant::uses);
@@ -144,8 +156,9 @@ bool CPromoteConstantsPass::Visit(CIRInstruction& ir)
     }
     bool changed = false;
     for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i) {
-        const std::optional<Choice> choice =
-            TakesOperand(ir, i) ? FindChoice(ir.Source(i).Immediate(), MayNegate(ir, i)) : std::nullopt;
+        const std::optional<Choice> choice = TakesOperand(ir, i) && !ComparesWithZero(ir, i)
+                                                 ? FindChoice(ir.Source(i).Immediate(), MayNegate(ir, i))
+                                                 : std::nullopt;
         if (!choice)
             continue;
         if (program.path.isVec4)

@@ -40,6 +40,7 @@ private:
     bool Choose(); // false: there are none
     std::optional<Choice> FindChoice(uint32_t value, bool mayNegate) const;
     bool TakesOperand(const CIRInstruction& ir, uint32_t source) const;
+    static bool ComparesWithZero(const CIRInstruction& ir, uint32_t source);
     SShaderILState* FindSender() const;
     void ChooseForPayload(SShaderILState& shader);
     ErrorCode SendWithPayload(SShaderILState& shader);
@@ -47,6 +48,7 @@ private:
     ErrorCode LoadAtEntry();
 
     Array<Constant> found_;
+    uint32_t comparesWithZero_ = 0;
     HashMap<uint32_t, uint32_t> places_; // in found_, by value
     Constant chosen_[kMostConstants];
     uint32_t chosenCount_ = 0;

@@ -1,5 +1,6 @@
 // Compares whose operands say more than the program asks, and flags that were computed before.
 #include "ir/type_codes.h"
+#include "ir/values/operand_edits.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
 #include "ir/values/value_identity.h"
@@ -103,12 +104,7 @@ bool IsPlainCompare(const CIRInstruction& ir)
     return ir.opcode == ScalarCompare || ir.opcode == ScalarCompareS32 || ir.opcode == ScalarCompareU32;
 }
 
-bool IsEquality(Comparison comparison)
-{
-    return comparison == Comparison::Equal || comparison == Comparison::NotEqual;
-}
-
-bool AsksForEquality(const CIRInstruction& compare) { return IsEquality(compare.GetComparison()); }
+bool AsksForEquality(const CIRInstruction& compare) { return OXA::AsksForEquality(compare.GetComparison()); }
 
 // --- Sums
 
@@ -148,12 +144,13 @@ bool CompareSummands(CRewritePass& pass, CIRInstruction& compare)
     if (!sum || compare.IsPredicated() || !IsZero(pass, compare, 1) || sum->ExtraDestinationCount() != 0 ||
         pass.chains.OnlyUser(read.reg) != &compare || read.absolute ||
         (isFloat ? pass.program.options[IgnoreNonFinite] == 0 || !pass.MayRound(compare)
-                 : pass.program.isOpenCL || (compare.opcode == ScalarCompareS32 && !IsEquality(comparison))))
+                 : pass.program.isOpenCL ||
+                       (compare.opcode == ScalarCompareS32 && !OXA::AsksForEquality(comparison))))
         return false;
     std::optional<SIRSource> a = ReadBehind(compare, 0, *sum, 0), b = ReadBehind(compare, 0, *sum, 1);
     if (!a || !b || !a->IsRegister())
         return false;
-    if (!isFloat && !IsEquality(comparison)) { // true for all unsigned numbers, or for none
+    if (!isFloat && !OXA::AsksForEquality(comparison)) { // true for all unsigned numbers, or for none
         a->negate = a->absolute = false;
         return pass.SetSource(compare, 0, *a);
     }
@@ -301,14 +298,8 @@ bool ForwardTestedFlag(CRewritePass& pass, CIRInstruction& test)
     const uint32_t flag = test.ExtraDestinationCount() != 0 ? test.ExtraDestination(0).reg : 0;
     const std::optional<TestedFlag> tested =
         flag != 0 && pass.chains.HasUses(flag) ? FindTestedFlag(pass, test) : std::nullopt;
-    const auto isPredicate = [](const CIRInstruction& user, uint32_t source) {
-        return user.IsPredicated() && !user.IsCompare() && source == user.SourceCount();
-    };
-    if (!tested || (tested->isInverse && !pass.chains.AllReads(flag, isPredicate)))
+    if (!tested || (tested->isInverse && !InvertPredicates(pass.chains, flag)))
         return false;
-    if (tested->isInverse)
-        for (CIRInstruction& user : pass.chains.UsersOf(flag))
-            user.SetPredicateInverse(!user.GetPredicateInverse(), user.SourceCount());
     return pass.Rename(flag, tested->flag.reg);
 }
 

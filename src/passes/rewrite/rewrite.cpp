@@ -1,6 +1,6 @@
 #include "passes/rewrite/rewrite.h"
 
-#include "passes/base/program_walks.h"
+#include "passes/analysis/exact_sources.h"
 #include "passes/rewrite/rules.h"
 
 #include <algorithm>
@@ -114,16 +114,7 @@ ErrorCode CRewritePass::PinDefinitions()
         if (source.IsRegister())
             pinRegister(source.reg);
     };
-    constexpr KindSet kMessages = {IRKind::Vec4StageMessage, IRKind::ScalarStageMessage};
-    ForEachBlock(program, [&](const CBasicBlock& block) {
-        if (!block.kinds.HasAnyOf(kMessages))
-            return;
-        for (const CIRInstruction& ir : block.Instructions())
-            if (kMessages.Has(ir.kind))
-                for (uint32_t i = 0; ir.MustKeep() && i < ir.AllSourceCount(); ++i)
-                    if (ir.IsIndexMarked(i))
-                        pin(ir.Source(i));
-    });
+    ForEachExactSource(program, pin);
     if (waiting.Empty())
         return status;
     // Jumps decide how a pinned value is computed, and how often loops change it. Functions hand their part

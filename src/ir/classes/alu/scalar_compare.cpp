@@ -212,7 +212,9 @@ void CIRScalarCompare::EmitCompare(EmitContext& code)
     const Form form = GetForm();
     // Masks have 32 bits, however narrow the values are.
     const NativeType resultType = form.type == NativeType::F32 ? form.type : NativeType::U32;
-    const bool hasResult = DestinationCount() > predicated_;
+    // Where compares with no result but the flag switch threads, the scratch register takes one.
+    const bool needsResult = home.hardware.Has(Workaround::SwitchAfterFlagCompare);
+    const bool hasResult = DestinationCount() > (predicated_ && !needsResult);
     MoveTiedSources(code);
     code.ForEachPart(IsWidthLimited() ? 8 : 16, [&](uint32_t part) {
         const uint32_t further = part * code.Width() / 16;
