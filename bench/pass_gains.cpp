@@ -72,6 +72,7 @@ constexpr const char* kPasses[] = {
     "output channels",
     "redundant outputs",
     "links between blocks",
+    "constant arms",
     "jumps and joins",
     "joins of loops",
 };

@@ -10,6 +10,7 @@
 #include "passes/base/recompute_features.h"
 #include "passes/late/chain_compares.h"
 #include "passes/late/clean_jumps.h"
+#include "passes/late/constant_arms.h"
 #include "passes/late/join_loops.h"
 #include "passes/late/mark_batches.h"
 #include "passes/late/output_channels.h"
@@ -255,6 +256,7 @@ constexpr SPipelineStep kAllocation[] = {
     Step("chains off",               Always,                                               DisableChains),
     Step("linear scan",              Always,                                               ScanLinearly),
     Step("graph colouring",          ColorsGraph && !IsLost,                               ColorRegisters),
+    Step("constant arms",            !Vec4 && Has<ControlFlow>,                            Run<CConstantArmsPass>),
     Step("jumps and joins",          On<CleanUpJumps> || On<CleanUpJumps70>,               Run<CCleanJumpsPass>),
     Step("joins of loops",           Has<ControlFlow>,                                     Run<CJoinLoopsPass>),
     Step("batches",                  Has<BatchCandidate> && Is<&R::batchesMessages>,       Run<CMarkBatchesPass>),

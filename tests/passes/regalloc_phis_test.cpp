@@ -46,6 +46,12 @@ TEST(IsolatedPhis, HaveCopiesWhereValuesMeet)
           KeepAlive = r5)";
     EXPECT_EQ(countCopies(branch), 0u);
     EXPECT_EQ(countCopies(branch + "\n KeepAlive = r2"), 1u);
+    // One value for all channels shares no register with others. A constant is loaded where its copy would
+    // be.
+    std::string constant = branch;
+    constant.replace(constant.find("ScalarAddS32 r2 = r1, 5"), 23, "ScalarMove r2 = 5 {no-mask}");
+    EXPECT_EQ(countCopies(constant), 0u);
+    EXPECT_EQ(countCopies(constant + "\n KeepAlive = r2"), 1u);
     // Where nobody has written the value, any will do.
     EXPECT_EQ(countCopies(R"(
         b0 -> b1, b2
@@ -134,7 +140,8 @@ TEST(IsolatedPhis, KeepValuesOfTheThreadForWhoWaits)
     for (const int32_t level : {kUniform, kVarying}) {
         Allocation allocation(R"(
             b0 -> b1
-              ScalarMove r2 = 0
+              ChannelIndex r1
+              ScalarAnd r2 = r1, r1[0]
             b1 loop 1 -> b2, b4
               Label = 0
               Phi r3 = r2, r4

@@ -4,7 +4,6 @@
 #include "ir/graph/flow_roles.h"
 
 namespace OXA {
-namespace {
 
 using enum IROpcode;
 
@@ -14,8 +13,6 @@ bool HasCode(const CIRInstruction& ir)
     const bool isIdle = ir.IsMove() && ir.Source(0).reg == ir.Destination(0).reg;
     return !isIdle && ir.kind != IRKind::Declaration && !ir.IsPhi();
 }
-
-} // namespace
 
 void CJoinLoopsPass::VisitFunction(CIRFunction& function)
 {

@@ -8,6 +8,9 @@
 
 namespace OXA {
 
+// Whether native code comes of an instruction other than a label, once registers have their places.
+bool HasCode(const CIRInstruction& ir);
+
 // Runs behind everything that adds code to blocks: the chains are off.
 class CJoinLoopsPass : public CPass
 {

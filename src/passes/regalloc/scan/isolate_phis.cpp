@@ -3,6 +3,7 @@
 #include "ir/classes/control/subroutine.h"
 #include "ir/graph/flow_roles.h"
 #include "ir/program/translation_context.h"
+#include "ir/type_codes.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/base/program_walks.h"
 #include "support/hash_map.h"
@@ -11,6 +12,18 @@
 
 namespace OXA {
 namespace {
+
+// The bits that a register holds in all channels; empty where an instruction computes them.
+std::optional<uint32_t> FindLoadedBits(const CIRInstruction* definition)
+{
+    const bool isLoad = definition && (definition->opcode == IROpcode::ScalarLoadImmediate ||
+                                       definition->opcode == IROpcode::ScalarMove);
+    if (!isLoad || !definition->Source(0).isImmediate || definition->IsPredicated() || definition->precise ||
+        definition->AllSourceCount() != 1 || definition->Destination(0).saturate ||
+        definition->Destination(0).IsPacked() || GetDataTypeBytes(definition->Destination(0).type) != 4)
+        return {};
+    return definition->Source(0).Immediate();
+}
 
 // Lets an instruction run for the phi's channels, with the same plans for other widths.
 void ServeLike(const CIRInstruction& phi, CIRInstruction& ir)
@@ -111,6 +124,10 @@ void CIsolatePhisPass::VisitFunction(CIRFunction& function)
             Isolate(*phi, {first, next}, webs);
     }
     Check(webs.Status());
+    for (const uint32_t constant : constants_)
+        if (CIRInstruction* load = chains.Definition(constant); load && !chains.HasUses(constant))
+            load->block->RemoveInstruction(*load);
+    constants_.Clear();
     if (program.functions.Size() > 1)
         VisitCalls(function);
 }
@@ -444,6 +461,23 @@ uint32_t CopyWidth(const CIRProgram& program, const CIRInstruction& phi)
     return std::max<uint32_t>(phi.width, program.path.simdMode);
 }
 
+// One instruction, where a register for the constant would take two.
+void CIsolatePhisPass::LoadForPhi(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place,
+                                  uint32_t to, uint32_t constant)
+{
+    SIRDestination destination = phi.Destination(0);
+    RefPtr<CIRInstruction> load = CreateInstruction(program.home, IROpcode::ScalarLoadImmediate,
+                                                    CopyWidth(program, phi), {.registers = destination.span});
+    if (load) {
+        destination.reg = to;
+        destination.type = load->Destination(0).type;
+        load->Destination(0) = destination;
+        load->Source(0).MakeImmediate(constant);
+        ServeLike(phi, *load);
+    }
+    Check(block.InsertInstructionBefore(place, std::move(load)));
+}
+
 void CIsolatePhisPass::InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place,
                                   uint32_t to, uint32_t from)
 {
@@ -453,6 +487,14 @@ void CIsolatePhisPass::InsertCopy(const CIRInstruction& phi, CBasicBlock& block,
     if (definition && definition->Has(IRTrait::Undefined)) {
         Check(SuccessIf(block.InsertDeclarationBefore(place, to, phi.Destination(0).span, definition->opcode),
                         ErrorCode::OutOfMemory));
+        return;
+    }
+    const std::optional<uint32_t> constant = FindLoadedBits(definition);
+    const auto isPhi = [](const CIRInstruction& reader, uint32_t) { return reader.IsPhi(); };
+    if (constant && phi.opcode == IROpcode::Phi && !phi.Destination(0).IsPacked() &&
+        chains.AllReads(from, isPhi)) {
+        LoadForPhi(phi, block, place, to, *constant);
+        Check(constants_.PushBack(from));
         return;
     }
     // Copies for one phi differ in their registers only.

@@ -69,6 +69,8 @@ private:
     void CopyResults(const CIRSubroutine& call, const CIRFunction& callee);
     void CopyAtEnd(const CIRPhi& phi, const SCopy& copy);
     void MergeAtPhi(const CIRPhi& phi, const SCopy& copy);
+    void LoadForPhi(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
+                    uint32_t constant);
     // Copies a value to a register of the phi, or from there.
     void InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                     uint32_t from);
@@ -79,6 +81,7 @@ private:
     const CIRInstruction* copiedPhi_ = nullptr;
     const CIRInstruction* lastCopy_ = nullptr; // for that phi
     CIRInstruction* behindPhis_ = nullptr;     // where FindPlaceBehindPhis found its last place
+    Array<uint32_t> constants_;                // registers whose loads the copies repeat
     Array<SCopy> copies_;                      // still to be inserted
     Array<SValueApart> apart_;                 // in the order of their phis
     bool passesMergesBy_ = false; // copies read a phi's sources, not its result, which may lose its readers

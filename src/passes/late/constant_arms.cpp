@@ -1,0 +1,153 @@
+#include "passes/late/constant_arms.h"
+
+#include "ir/graph/flow_roles.h"
+#include "passes/late/join_loops.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+using enum IROpcode;
+
+// Longer ones are left alone.
+constexpr uint32_t kLongestArm = 300;
+
+bool LoadsConstant(const CIRInstruction& ir)
+{
+    return (ir.opcode == ScalarLoadImmediate || ir.opcode == ScalarMove) && ir.Source(0).isImmediate &&
+           ir.AllSourceCount() == 1 && ir.AllDestinationCount() == 1 && !ir.Destination(0).IsPacked();
+}
+
+// The channels of one of its registers that it writes if only those in the arm run it.
+uint32_t FindMaskedFootprint(CIRInstruction& load, uint32_t part)
+{
+    const bool noMask = load.noMask;
+    load.noMask = false;
+    const uint32_t footprint = load.GetDestinationFootprint(0, part);
+    load.noMask = noMask;
+    return footprint;
+}
+
+// Whether it may read registers that no operand names.
+bool ReadsUnnamed(const CIRInstruction& ir)
+{
+    return ir.ReadsDeclaredRegisters() || ir.kind == IRKind::IndexedArray ||
+           ir.kind == IRKind::ArrayElementRead || ir.kind == IRKind::RegisterBlockCopy || ir.IsCall();
+}
+
+} // namespace
+
+void CConstantArmsPass::VisitFunction(CIRFunction& function)
+{
+    blocks_.Clear();
+    open_.Clear();
+    for (CBasicBlock& block : function.flowGraph->Blocks())
+        Check(blocks_.PushBack(&block));
+    for (uint32_t i = 0; i < blocks_.Size() && Ok(Status()); ++i) {
+        for (const CIRInstruction& ir : blocks_[i]->Instructions()) {
+            if (!LeadsBlock(ir))
+                break;
+            if (ir.opcode == EndIf && !open_.Empty())
+                Close(open_.PopBack(), i);
+        }
+        const FlowRole role = RoleOf(blocks_[i]->Instructions().Last());
+        if (role == FlowRole::OpensBranch)
+            Check(open_.PushBack({i, 0}));
+        else if (role == FlowRole::SwitchesArm && !open_.Empty())
+            open_.Back().otherwise = i + 1;
+    }
+}
+
+void CConstantArmsPass::Close(const Branch& branch, uint32_t end)
+{
+    if (branch.otherwise == 0)
+        return;
+    const Arm first = {branch.start + 1, branch.otherwise}, second = {branch.otherwise, end};
+    const bool isSecond = FindLoads(second) && IsWrittenIn(first);
+    const bool areBlocks = first.end - first.first == 1 && second.end - second.first == 1;
+    if (!isSecond && !(areBlocks && FindLoads(first) && IsWrittenIn(second)))
+        return;
+    CBasicBlock &before = *blocks_[branch.start], &behindFirst = *blocks_[branch.otherwise - 1];
+    MoveLoads(before);
+    behindFirst.RemoveInstruction(*behindFirst.Instructions().Last());
+    if (!isSecond) { // the arms change places, for other widths need the edges of the blocks as they are
+        CIRInstruction& jump = *before.Instructions().Last();
+        jump.SetPredicateInverse(!jump.GetPredicateInverse(), jump.SourceCount());
+        if (CIRInstruction* code = blocks_[branch.otherwise]->FindFirstNonLeadingInstruction(false))
+            behindFirst.MoveInstructionsFrom(code);
+    }
+    CountChange();
+}
+
+// Whether the arm does nothing else.
+bool CConstantArmsPass::FindLoads(const Arm& arm)
+{
+    loads_.Clear();
+    filled_.Clear();
+    for (uint32_t i = arm.first; i < arm.end; ++i)
+        for (CIRInstruction& ir : blocks_[i]->Instructions()) {
+            if (ir.kind == IRKind::Label || ir.opcode == Else || !HasCode(ir))
+                continue;
+            if (!LoadsConstant(ir) || loads_.Size() == kMostLoads || !Check(loads_.PushBack(&ir)))
+                return false;
+            for (uint32_t part = 0; part < ir.Destination(0).span; ++part) {
+                const uint32_t footprint = FindMaskedFootprint(ir, part);
+                if (footprint == Footprint::kWhole ||
+                    !Check(filled_.PushBack({ir.Destination(0).reg + part, footprint, false})))
+                    return false;
+            }
+        }
+    return !loads_.Empty();
+}
+
+// Whether all channels of an arm write the filled registers before they read them, and no others do.
+bool CConstantArmsPass::IsWrittenIn(const Arm& arm)
+{
+    uint32_t depth = 0, length = 0;
+    for (uint32_t i = arm.first; i < arm.end; ++i)
+        for (const CIRInstruction& ir : blocks_[i]->Instructions()) {
+            if (ir.kind == IRKind::Label || !HasCode(ir))
+                continue;
+            const FlowRole role = RoleOf(&ir);
+            if (role > FlowRole::ClosesBranch || ++length > kLongestArm || !Follow(ir, depth != 0))
+                return false; // channels that leave the arm may need what the registers held
+            depth += (role == FlowRole::OpensBranch) - (role == FlowRole::ClosesBranch);
+        }
+    return std::ranges::all_of(filled_, &Filled::isWritten);
+}
+
+bool CConstantArmsPass::Follow(const CIRInstruction& ir, bool isInBranch)
+{
+    if (ReadsUnnamed(ir))
+        return false;
+    const bool mayWriteFirst = !isInBranch && !ir.IsPredicated() && !ir.HasPartialWriteMask();
+    for (Filled& filled : filled_) {
+        const auto names = [&filled](const SIROperand& operand) {
+            return operand.IsRegister() && operand.Covers(filled.reg);
+        };
+        if (!filled.isWritten && std::ranges::any_of(ir.Sources(), names))
+            return false;
+        for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
+            const SIRDestination& result = ir.Destination(i);
+            if (!names(result))
+                continue;
+            const bool isWhole = mayWriteFirst && !result.IsPacked() && !result.selectsSubElement;
+            if (ir.GetDestinationFootprint(i, filled.reg - result.reg) != filled.footprint ||
+                !(filled.isWritten || isWhole))
+                return false;
+            filled.isWritten = true;
+        }
+    }
+    return true;
+}
+
+void CConstantArmsPass::MoveLoads(CBasicBlock& before)
+{
+    for (CIRInstruction* load : loads_) {
+        load->noMask = false;
+        before.MoveInstructionHere(*load, before.FindEndPlace());
+    }
+}
+
+} // namespace OXA

@@ -1,0 +1,68 @@
+// Arms of branches that only load constants go.
+#include "passes/late/constant_arms.h"
+#include "shared/ir_interpreter.h"
+#include "shared/ir_program_text.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+// Registers have their places: r10 is that of a merge.
+std::string Merge(const std::string& first, const std::string& second)
+{
+    const TestTools::IRProgramText program(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarMove r10 = 7
+          ScalarAddS32 r11 = r10, 1
+          ScalarCompareS32 ; r2 = r1, 4 {less}
+          If = L1, L2; r2
+        b1 -> b3
+          )" + first + R"(
+          Else = L2
+        b2 -> b3
+          L1:
+          )" + second + R"(
+        b3
+          L2:
+          EndIf = L3
+          L3:
+          KeepAlive = r10
+          KeepAlive = r11)");
+    const std::string before = TestTools::Behaviour(*program);
+    EXPECT_TRUE(Ok(RunPass<CConstantArmsPass>(*program)));
+    EXPECT_EQ(TestTools::Behaviour(*program), before) << TestTools::ToText(program.Graph());
+    return TestTools::ToText(program.Graph());
+}
+
+constexpr const char* kCompute = "ScalarAddS32 r12 = r1, 3 \n ScalarMultiplyS16 r10 = r12, r12";
+constexpr const char* kLoad = "ScalarMove r10 = 0x3f800000";
+
+TEST(ConstantArms, StandInFrontOfTheOthers)
+{
+    EXPECT_THAT(Merge(kCompute, kLoad), Not(HasSubstr("Else")));
+    EXPECT_THAT(Merge(kLoad, kCompute), Not(HasSubstr("Else")));
+    EXPECT_THAT(Merge(kLoad, "ScalarLoadImmediate r10 = 5"), Not(HasSubstr("Else")));
+}
+
+TEST(ConstantArms, StayWhereTheOtherArmNeedsTheRegister)
+{
+    for (const char* other : {
+             "ScalarAddS32 r10 = r10, 3",                          // reads what it held
+             "ScalarAddS32 r12 = r1, 3",                           // leaves it alone
+             "ScalarAddS32 r10 = r1, 3 {no-mask}",                 // writes it for all channels
+             "ScalarAddS32 r10 = r1, 3, old r10; r2 {predicated}", // or only for some
+             "ScalarMove r13 = 9 \n ScalarAddS32 r10 = r1, r13 \n KeepAlive = r11 \n ScalarMove r11 = r10[2]",
+         }) {
+        const bool mayGo = std::string(other).starts_with("ScalarMove r13");
+        EXPECT_EQ(Merge(other, kLoad).find("Else") == std::string::npos, mayGo) << other;
+    }
+    EXPECT_THAT(Merge(kCompute, std::string(kLoad) + " \n ScalarAddS32 r11 = r1, 1"), HasSubstr("Else"));
+}
+
+} // namespace
+} // namespace OXA
