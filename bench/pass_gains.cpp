@@ -60,6 +60,7 @@ constexpr const char* kPasses[] = {
     "width of instructions",
     "constants in the payload",
     "sinking",
+    "values of several arms",
     "hoisting from loops",
     "long latencies",
     "clusters",

@@ -14,6 +14,7 @@
 #include "passes/memory/scattered_reads.h"
 #include "passes/motion/hoist_from_loops.h"
 #include "passes/motion/hoist_latency.h"
+#include "passes/motion/share_between_arms.h"
 #include "passes/regalloc/coloring/graph_coloring.h"
 #include "passes/regalloc/scan/linear_scan.h"
 #include "passes/rewrite/rewrite.h"
@@ -195,12 +196,24 @@ void CompareResults(CPipelineRun& run)
     Merge(run.status, RunPass<CFoldComparesPass>(run.program, sparesRegisters));
 }
 
+// Merges and channels that wait for others bind values to places that the pressure doesn't tell of.
+uint32_t CountSpareRegisters(const CPipelineRun& run)
+{
+    const uint32_t registers = run.RegistersToFill() * 7 / 8;
+    return registers > run.pressure ? registers - run.pressure : 0;
+}
+
+void ShareBetweenArms(CPipelineRun& run)
+{
+    const uint32_t spare = CountSpareRegisters(run);
+    CShareBetweenArmsPass pass(run.program, spare);
+    Merge(run.status, pass.Run());
+    run.pressure += spare - pass.SpareRegisters();
+}
+
 void MoveOutOfLoops(CPipelineRun& run)
 {
-    // Merges and channels that wait for others bind values to places that the pressure doesn't tell of.
-    const uint32_t registers = run.RegistersToFill() * 7 / 8;
-    const uint32_t spare = registers > run.pressure ? registers - run.pressure : 0;
-    Merge(run.status, RunPass<CHoistFromLoopsPass>(run.program, spare));
+    Merge(run.status, RunPass<CHoistFromLoopsPass>(run.program, CountSpareRegisters(run)));
 }
 
 void HoistLatencies(CPipelineRun& run)

@@ -38,6 +38,7 @@ void RetryWithout(CPipelineRun& run)
 void Fold(CPipelineRun& run);
 void RewriteAgain(CPipelineRun& run);
 void CompareResults(CPipelineRun& run);
+void ShareBetweenArms(CPipelineRun& run);
 void MoveOutOfLoops(CPipelineRun& run);
 void HoistLatencies(CPipelineRun& run);
 

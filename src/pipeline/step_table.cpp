@@ -194,6 +194,7 @@ constexpr SPipelineStep kMotion[] = {
     Step("room for both widths",     SavesForSimd16 && MayMoveForBoth,                     MoveForBothWidths),
     Step("snapshot",                 SavesForSimd16 && !Is<&R::movesForBoth>,              Run<CSaveWidenedFormPass>),
     Step("constants in the payload", On<PromoteConstants> && (HasSpareRegisters || HasPromotedConstants), Run<CPromoteConstantsPass>),
+    Step("values of several arms",   On<ValueNumbering> && !SingleBlock && CanMeasure,     ShareBetweenArms),
     Step("hoisting from loops",      MayHoist,                                             MoveOutOfLoops),
     Then("may go",                   LastChanged && HadRoom,                               RetryWithout<HoistFromLoops>),
     Step("lifetimes",                LacksLifetimes && Has<Reorderable>,                   Lifetimes),

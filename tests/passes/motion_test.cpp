@@ -6,6 +6,7 @@
 #include "passes/motion/cluster_samples.h"
 #include "passes/motion/hoist_from_loops.h"
 #include "passes/motion/hoist_latency.h"
+#include "passes/motion/share_between_arms.h"
 #include "passes/motion/sink_instructions.h"
 #include "passes/schedule/schedule_blocks.h"
 #include "shared/environment.h"
@@ -29,6 +30,81 @@ std::string After(const std::string& text, Arguments... arguments)
     const ProgramOfPath program(text, false);
     EXPECT_TRUE(Ok(RunPass<CNumberAccessesPass>(*program)));
     return TestTools::TextAfter<Pass>(program, arguments...);
+}
+
+// r3 and r4 are the same in both arms, and r5 in the branch behind them.
+constexpr const char* kArms = R"(
+    b0 -> b1, b2
+      ChannelIndex r1
+      ScalarCompareS32 ; r9 = r1, 4 {less}
+      If = L1, L2; r9
+    b1 -> b3
+      ScalarAddS32 r3 = r1, 5
+      ScalarXor r4 = r3, 9
+      KeepAlive = r4
+      Else = L2
+    b2 -> b3
+      L1:
+      ScalarAddS32 r13 = r1, 5
+      ScalarXor r14 = r13, 9
+      ScalarNot r5 = r14
+      KeepAlive = r5
+    b3 -> b4, b5
+      L2:
+      EndIf = L3
+      L3:
+      ScalarCompareS32 ; r19 = r1, 2 {greater}
+      If = L4, L4; r19
+    b4 -> b5
+      ScalarAddS32 r23 = r1, 5
+      ScalarXor r24 = r23, 9
+      ScalarNot r25 = r24
+      KeepAlive = r25
+    b5
+      L4:
+      EndIf = L5
+      L5:
+      KeepAlive = r1)";
+
+TEST(ShareBetweenArms, ComputesInFrontOfThem)
+{
+    const auto count = [](const std::string& text, const char* part) {
+        size_t found = 0;
+        for (size_t at = text.find(part); at != std::string::npos; at = text.find(part, at + 1))
+            ++found;
+        return found;
+    };
+    const std::string text = After<CShareBetweenArmsPass>(kArms, kManyRegisters);
+    EXPECT_EQ(count(text, "ScalarAddS32"), 1u) << text;
+    EXPECT_EQ(count(text, "ScalarXor"), 1u) << text;
+    EXPECT_EQ(count(text, "ScalarNot"), 1u) << text;
+    EXPECT_EQ(count(After<CShareBetweenArmsPass>(kArms, 1u), "ScalarXor"), 3u)
+        << "no register is left for it";
+}
+
+// A value that is merged would need a copy.
+TEST(ShareBetweenArms, LeavesWhatPhisRead)
+{
+    const std::string text = After<CShareBetweenArmsPass>(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarCompareS32 ; r9 = r1, 4 {less}
+          If = L1, L2; r9
+        b1 -> b3
+          ScalarAddS32 r3 = r1, 5
+          Else = L2
+        b2 -> b3
+          L1:
+          ScalarAddS32 r4 = r1, 5
+          KeepAlive = r4
+        b3
+          L2:
+          EndIf = L3
+          L3:
+          Phi r5 = r3, r1
+          KeepAlive = r5)",
+                                                          kManyRegisters);
+    EXPECT_THAT(text, HasSubstr("r4:s32 = r1, 0x5"));
 }
 
 // Only one arm reads r2, both read r3, and r4 is read from another channel.
@@ -452,6 +528,10 @@ TEST(SinkInstructions, KeepsWhatRandomProgramsDo) { ExpectTheSameOfRandomProgram
 TEST(HoistFromLoops, KeepsWhatRandomProgramsDo)
 {
     ExpectTheSameOfRandomPrograms<CHoistFromLoopsPass>(kManyRegisters);
+}
+TEST(ShareBetweenArms, KeepsWhatRandomProgramsDo)
+{
+    ExpectTheSameOfRandomPrograms<CShareBetweenArmsPass>(kManyRegisters);
 }
 
 } // namespace
