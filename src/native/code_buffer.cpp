@@ -63,6 +63,7 @@ std::span<SNativeInstruction> CNativeCode::Instructions()
 
 ErrorCode CNativeCode::EndBlock()
 {
+    ++runs_;
     const uint32_t last = Count() - 1;
     const bool isNew = Count() > 0 && (blockEnds_.Empty() || blockEnds_.Back() != last);
     return isNew ? blockEnds_.PushBack(last) : ErrorCode::Success;
@@ -152,6 +153,7 @@ bool CNativeCode::LoadsDistances()
 
 void CNativeCode::Reset()
 {
+    ++runs_;
     bytes_.Reset();
     labels_.Clear();
     bodyLabels_.Clear();

@@ -32,12 +32,19 @@ public:
     // Another program of the same kernel follows, with labels of its own.
     void BeginProgram()
     {
+        ++runs_;
         labels_.BeginProgram();
         bodyLabels_.Clear();
     }
     uint32_t NewLabel() { return labels_.New(); }
     // The label names the next instruction.
-    ErrorCode MarkLabel(uint32_t label) { return labels_.Mark(label, Count()); }
+    ErrorCode MarkLabel(uint32_t label)
+    {
+        ++runs_;
+        return labels_.Mark(label, Count());
+    }
+    // Counts the places behind which execution may come from elsewhere.
+    uint32_t Runs() const { return runs_; }
     // For the copy of a body that belongs to the call at hand. kNoLabel without memory.
     uint32_t NewLabelOfBody(uint32_t body);
     uint32_t LabelOfBody(uint32_t body) const;
@@ -93,6 +100,7 @@ private:
     }
 
     CChunkBuffer bytes_;
+    uint32_t runs_ = 0;
     CCodeLabels labels_;
     HashMap<uint32_t, uint32_t> bodyLabels_;
     Array<Jump> jumps_;

@@ -135,7 +135,28 @@ ErrorCode CNativeCodeEmitter::AppendNativeInstruction(SNativeInstruction& instru
     const ErrorCode status = code_->Append(instruction, labels);
     if (Ok(status) && IsSend(opcode) && IsDataPort(decoder_->GetSendTarget(), GetGeneration()))
         sendsToDataPort_ = true;
+    if (Ok(status)) {
+        ForgetOtherRuns();
+        heldMoves_.Note(instruction, *decoder_);
+    }
     return status;
+}
+
+void CNativeCodeEmitter::ForgetOtherRuns()
+{
+    if (run_ != code_->Runs())
+        heldMoves_.Forget();
+    run_ = code_->Runs();
+}
+
+ErrorCode CNativeCodeEmitter::AppendUnlessHeld(SNativeInstruction& instruction, const JumpLabels& labels,
+                                               uint32_t replacedElement)
+{
+    if (code_)
+        ForgetOtherRuns();
+    return code_ && !labels.HasAny() && heldMoves_.Holds(instruction, replacedElement)
+               ? ErrorCode::Success
+               : AppendNativeInstruction(instruction, labels);
 }
 
 } // namespace OXA

@@ -7,6 +7,7 @@
 #include "native/arch_register_map.h"
 #include "native/code_buffer.h"
 #include "native/emitter_stages.h"
+#include "native/held_moves.h"
 #include "native/message_descriptor.h"
 
 #include <algorithm>
@@ -66,16 +67,26 @@ public:
     CNativeDecoder& Decoder() { return *decoder_; }
 
     // The kernel that is being emitted; the compile driver's. Every emission fails without one.
-    void SetCode(CNativeCode* code) { code_ = code; }
+    void SetCode(CNativeCode* code)
+    {
+        code_ = code;
+        heldMoves_.Forget();
+    }
     CNativeCode* Code() const { return code_; }
     // Completes the fields that depend on the whole instruction and appends it.
     ErrorCode AppendNativeInstruction(SNativeInstruction& instruction, const JumpLabels& labels = {});
+    // The same, but for moves that would write what is there: those are left out. The instruction behind may
+    // replace one dword of the result.
+    ErrorCode AppendUnlessHeld(SNativeInstruction& instruction, const JumpLabels& labels,
+                               uint32_t replacedElement);
     // Learns which IR instruction each native one comes from; null when nobody asks.
     CInstructionMapRecorder* sourceMap = nullptr;
     // Whether any kernel so far sends to a data port.
     bool SendsToDataPort() const { return sendsToDataPort_; }
 
 private:
+    void ForgetOtherRuns();
+
     const PLATFORM_STR platform_;
     const SHardwareFlags& hardware_;
     const SExecutionLimits limits_;
@@ -87,6 +98,8 @@ private:
     RefPtr<CNativeEncoder> encoders_[2]; // by AccessMode
     RefPtr<CNativeDecoder> decoder_;
     CNativeCode* code_ = nullptr;
+    CHeldMoves heldMoves_;
+    uint32_t run_ = 0; // of the code, to which they belong
     bool sendsToDataPort_ = false;
 };
 

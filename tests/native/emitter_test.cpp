@@ -94,6 +94,57 @@ TEST(NativeCodeEmitter, BlocksEndWhereTheCodeStood)
     EXPECT_EQ(std::vector(ends.begin(), ends.end()), (std::vector<uint32_t>{4, 10, 12, 13}));
 }
 
+// Payloads of neighbouring messages have much in common.
+TEST(NativeCodeEmitter, LeavesOutMovesOfWhatIsThere)
+{
+    Code code(FamC);
+    const auto move = [&code](uint32_t channels, uint32_t to, uint32_t element, auto source) {
+        code.Op(NativeOpcode::Move, channels, [&](CNativeEncoder& step) {
+            step.SetDestination(RegisterFile::General, to, element, NativeType::U32);
+            source(step);
+        });
+        return code.instructions.back();
+    };
+    const auto from = [](uint32_t reg) {
+        return [reg](CNativeEncoder& step) {
+            step.SetSourceOperand(0, RegisterFile::General, reg, 0, NativeType::U32);
+        };
+    };
+    const auto constant = [](uint32_t value) {
+        return [value](CNativeEncoder& step) { step.SetSourceImmediate(0, value, ImmediateType::U32); };
+    };
+    const SNativeInstruction copy = move(8, 5, 0, from(1)), wide = move(16, 10, 0, from(20)),
+                             field = move(1, 5, 2, constant(7)), other = move(1, 5, 2, constant(8)),
+                             third = move(1, 5, 3, constant(7)), ofSource = move(8, 1, 0, from(3)),
+                             ofResult = move(8, 5, 0, from(3)), ofUpper = move(8, 21, 0, from(3));
+    constexpr uint32_t kField = 2;
+    struct Case
+    {
+        const char* name;
+        std::vector<SNativeInstruction> steps;
+        uint32_t appended;
+        bool areApart = false; // each behind a label
+    };
+    for (const Case& c : {
+             Case{"again", {copy, copy}, 1},
+             Case{"its source has changed", {copy, ofSource, copy}, 3},
+             Case{"its result was replaced", {copy, ofResult, copy}, 3},
+             Case{"one of two sources", {wide, ofUpper, wide}, 3},
+             Case{"behind a label", {copy, copy}, 2, true},
+             Case{"a header", {copy, field, copy, field}, 2},
+             Case{"with another field", {copy, field, copy, other}, 3},
+             Case{"that lacks one", {copy, third, copy, field}, 4},
+         }) {
+        Emission emission(FamC);
+        for (SNativeInstruction step : c.steps) {
+            if (c.areApart)
+                EXPECT_TRUE(Ok(emission.code.MarkLabel(emission.code.NewLabel())));
+            EXPECT_TRUE(Ok(emission.emitter.AppendUnlessHeld(step, {}, step == copy ? kField : kNoElement)));
+        }
+        EXPECT_EQ(emission.code.Count(), c.appended) << c.name;
+    }
+}
+
 TEST(NativeCodeEmitter, ExistsOnlyWhereNativeCodeDoes)
 {
     const SHardwareFlags hardware;

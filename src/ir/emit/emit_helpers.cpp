@@ -77,7 +77,7 @@ NativeStep::~NativeStep()
     if (code_.record_)
         code_.record_->EndStep(channels_);
     else if (Ok(code_.status_))
-        code_.status_ = code_.emitter.AppendNativeInstruction(encoder_.Instruction(), labels_);
+        code_.status_ = code_.emitter.AppendUnlessHeld(encoder_.Instruction(), labels_, replacedElement_);
 }
 
 inline NativeStep::Place NativeStep::Locate(const NativeOperand& operand, bool isWritten)

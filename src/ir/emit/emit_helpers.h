@@ -118,6 +118,13 @@ public:
         return *this;
     }
 
+    // The next step writes this dword of the result.
+    NativeStep& Except(uint32_t element)
+    {
+        replacedElement_ = static_cast<uint8_t>(element);
+        return *this;
+    }
+
     // For the rare field that has no word here.
     CNativeEncoder& Encoder() { return encoder_; }
 
@@ -165,6 +172,7 @@ private:
     uint8_t sources_ = 0;
     bool hasImmediate_ = false;
     bool isPredicated_ = false;
+    uint8_t replacedElement_ = kNoElement;
     JumpLabels labels_;
 };
 

@@ -17,12 +17,15 @@ void PayloadWriter::LeaveHeader()
     position_ = code_.emitter.GetIndicesPerRegister();
 }
 
-void PayloadWriter::Header(const NativeOperand& value)
+void PayloadWriter::Header(const NativeOperand& value, uint32_t replacedElement)
 {
     if (!hasHeader_)
         LeaveHeader();
     if (message_.NeedsPayloadCopy(0, code_.emitter.GetIndicesPerRegister()))
-        code_.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(HeaderPlace()).Src(value);
+        code_.SetUp(NativeOpcode::Move, NativeType::U32, 8)
+            .Dst(HeaderPlace())
+            .Src(value)
+            .Except(replacedElement);
 }
 
 void PayloadWriter::HeaderField(uint32_t element, const NativeOperand& value)

@@ -24,7 +24,8 @@ public:
     // The first register, which belongs to no channel: a copy of another, or an immediate in all of
     // its elements. Some messages want it written last; they leave it free at first.
     void LeaveHeader();
-    void Header(const NativeOperand& value);
+    // A field that is written next may be told.
+    void Header(const NativeOperand& value, uint32_t replacedElement = kNoElement);
     void HeaderField(uint32_t element, const NativeOperand& value);
     NativeOperand HeaderElement(uint32_t element) const { return HeaderPlace().At(element).Element(0); }
 

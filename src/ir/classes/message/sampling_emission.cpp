@@ -111,7 +111,7 @@ void EmitSample(EmitContext& code, const CIRSample& ir)
         constexpr uint32_t kTargetShift = 24;
         const uint32_t target =
             ir.sampling.goesToTarget ? code.emitter.RenderTargetBinding(0) << kTargetShift : 0;
-        payload.Header(code.Source(ir.HeaderSource()));
+        payload.Header(code.Source(ir.HeaderSource()), kControlElement);
         payload.HeaderField(kControlElement, Immediate(ir.HeaderControl() | target));
     }
     const uint32_t count = CountSentParameters(ir);
@@ -144,8 +144,9 @@ void EmitVec4Sample(EmitContext& code, const CIRSample& ir)
 {
     const std::string_view letters = ir.Vec4Payload();
     PayloadWriter payload(code, ir);
-    payload.Header(code.Source(ir.HeaderSource()));
-    if (const uint32_t control = ir.HeaderControl())
+    const uint32_t control = ir.HeaderControl();
+    payload.Header(code.Source(ir.HeaderSource()), control != 0 ? kControlElement : kNoElement);
+    if (control != 0)
         payload.HeaderField(kControlElement, Immediate(control));
     for (uint32_t first = 0; first < letters.size(); first += kVec4Letters) {
         const NativeOperand place = payload.Take();
