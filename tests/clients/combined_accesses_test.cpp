@@ -191,7 +191,7 @@ TEST(CombinedAccesses, ReachWhatStandsBehindTheFrontOfTheBuffer)
         "\n ShiftRightLogical r1 = r1, 2 \n AddInt r1 = r1, (0, 1, 2, 3) \n ShiftLeft r1 = r1, 2");
 }
 
-// Products wrap around, so that the first of two neighbours is the last of all addresses.
+// Products and sums wrap around, so that the first of two neighbours is the last of all addresses.
 TEST(CombinedAccesses, ReachTheFrontFromTheEndOfAllAddresses)
 {
     struct Case
@@ -204,7 +204,9 @@ TEST(CombinedAccesses, ReachTheFrontFromTheEndOfAllAddresses)
          {Case{"MultiplyAddUInt r1.x = v0.x, r0.w, 0", 0xFFFFFFFC,
                [](uint32_t i, uint32_t f) { return i * f; }},
           Case{"MultiplyAddUInt r1.x = r0.w, 12, 0", 0x15555555, [](uint32_t, uint32_t f) { return 12 * f; }},
-          Case{"MultiplyAddUInt r1.x = r0.w, 20, 0", 0xCCCCCCC, [](uint32_t, uint32_t f) { return 20 * f; }}})
+          Case{"MultiplyAddUInt r1.x = r0.w, 20, 0", 0xCCCCCCC, [](uint32_t, uint32_t f) { return 20 * f; }},
+          Case{"And r1.x = r0.w, 1073741823\nAddInt r1.x = r1.x, r1.x\nAddInt r1.x = r1.x, r1.x", ~0u,
+               [](uint32_t, uint32_t f) { return (f & 0x3FFFFFFF) * 4; }}})
         for (const RenderCoreFamily family : TestTools::kFamilies) {
             SCOPED_TRACE(testing::Message() << test.place << ", family " << static_cast<int>(family));
             ComputeClient client(family, {kLanes, 1, 1});

@@ -165,6 +165,8 @@ class CCountFinder
 public:
     explicit CCountFinder(const CPass& pass) : pass_(pass) {}
 
+    static constexpr uint32_t kMostLooks = 64; // at the terms of a sum
+
     // Whether a value has at most so many bits.
     bool Fits(const SIRSource& value, uint32_t bits)
     {
@@ -242,7 +244,7 @@ private:
     };
     const CPass& pass_;
     Array<Merge> merges_;
-    uint32_t looksLeft_ = 64;
+    uint32_t looksLeft_ = kMostLooks;
 };
 
 } // namespace
@@ -315,7 +317,8 @@ bool MayBeginTogether(const CPass& pass, const SReadKey& key, const SReadRange& 
     if (!base.IsRegister() && std::has_single_bit(key.further) &&
         elementOf(all.first) == elementOf(all.End() - 1))
         return true;
-    constexpr uint32_t kMostBits = 30; // so that sums stay in front of the last addresses
+    // So that the sum of all terms, with a constant besides, stays in front of the last addresses.
+    constexpr uint32_t kMostBits = 31 - std::bit_width(CCountFinder::kMostLooks - 1);
     const auto scaleBits = static_cast<uint32_t>(std::bit_width(key.further - 1));
     CCountFinder finder(pass);
     return scaleBits < kMostBits && (!base.IsRegister() || finder.Fits(base, kMostBits)) &&
