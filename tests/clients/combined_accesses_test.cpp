@@ -206,7 +206,11 @@ TEST(CombinedAccesses, ReachTheFrontFromTheEndOfAllAddresses)
           Case{"MultiplyAddUInt r1.x = r0.w, 12, 0", 0x15555555, [](uint32_t, uint32_t f) { return 12 * f; }},
           Case{"MultiplyAddUInt r1.x = r0.w, 20, 0", 0xCCCCCCC, [](uint32_t, uint32_t f) { return 20 * f; }},
           Case{"And r1.x = r0.w, 1073741823\nAddInt r1.x = r1.x, r1.x\nAddInt r1.x = r1.x, r1.x", ~0u,
-               [](uint32_t, uint32_t f) { return (f & 0x3FFFFFFF) * 4; }}})
+               [](uint32_t, uint32_t f) { return (f & 0x3FFFFFFF) * 4; }},
+          Case{"MaximumInt r1.x = r0.w, 0\nAddInt r1.x = r1.x, r1.x", 0x7FFFFFFE,
+               [](uint32_t, uint32_t f) { return 2 * f; }},
+          Case{"MaximumInt r1.x = r0.w, 0\nShiftLeft r1.x = r1.x, 2", 0x3FFFFFFF,
+               [](uint32_t, uint32_t f) { return 4 * f; }}})
         for (const RenderCoreFamily family : TestTools::kFamilies) {
             SCOPED_TRACE(testing::Message() << test.place << ", family " << static_cast<int>(family));
             ComputeClient client(family, {kLanes, 1, 1});

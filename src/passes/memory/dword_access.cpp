@@ -166,16 +166,26 @@ public:
     explicit CCountFinder(const CPass& pass) : pass_(pass) {}
 
     static constexpr uint32_t kMostLooks = 64; // at the terms of a sum
+    // So that the sum of all terms, with a constant besides, stays in front of the last addresses.
+    static constexpr uint32_t kMostBits = 31 - std::bit_width(kMostLooks - 1);
 
+    // Whether a value has no sign. It may have all the other bits, so that it is no term of a sum.
+    bool IsNeverNegative(const SIRSource& value)
+    {
+        const CIRInstruction* const limit = FindLimit(value);
+        const auto isNot = [this](const SIRSource& source) { return IsNeverNegative(source); };
+        return !limit                              ? Fits(value, kMostBits)
+               : limit->opcode == ScalarMaximumS32 ? std::ranges::any_of(limit->Sources(), isNot)
+                                                   : std::ranges::all_of(limit->Sources(), isNot);
+    }
     // Whether a value has at most so many bits.
     bool Fits(const SIRSource& value, uint32_t bits)
     {
         if (value.isImmediate)
             return static_cast<uint32_t>(std::bit_width(value.Immediate())) <= bits;
-        const CIRInstruction* const ir = pass_.DefinitionOf(value);
-        if (!ir || value.HasModifier() || ir->IsPredicated() || ir->TiedSourceCount() != 0 || looksLeft_ == 0)
+        const CIRInstruction* const ir = Look(value);
+        if (!ir)
             return false;
-        --looksLeft_;
         const auto fits = [this, bits](const SIRSource& source) { return Fits(source, bits); };
         switch (ir->opcode) {
         case ScalarLoadImmediate:
@@ -183,8 +193,10 @@ public:
         case ScalarMove:
         case BroadcastElement:
         case ScalarAddS32:
-        case ScalarMinimumS32:
             return std::ranges::all_of(ir->Sources(), fits);
+        case ScalarMinimumS32:
+        case ScalarMaximumS32:
+            return IsNeverNegative(value) && IsBelow(value, bits);
         case DeclarePayloadRegister:
             return IsNumberOfThread(As<CIRPayloadDeclaration>(*ir).payloadKind);
         case ComputeScaledIndex:
@@ -201,7 +213,6 @@ public:
         }
         case ScalarAnd:
         case ScalarMinimumU32:
-        case ScalarMaximumS32: // which keeps values from falling below 0
             return std::ranges::any_of(ir->Sources(), fits);
         case Phi: // in a loop, the sources may lead back to it
             if (std::ranges::any_of(merges_, [&](const Merge& m) { return m.ir == ir && m.bits <= bits; }))
@@ -220,6 +231,31 @@ public:
 
 private:
     static constexpr uint32_t kAllBits = 32;
+
+    // The instruction behind a value, if that is all there is to it.
+    const CIRInstruction* Look(const SIRSource& value)
+    {
+        const CIRInstruction* const ir = pass_.DefinitionOf(value);
+        if (!ir || value.HasModifier() || ir->IsPredicated() || ir->TiedSourceCount() != 0 || looksLeft_ == 0)
+            return nullptr;
+        --looksLeft_;
+        return ir;
+    }
+    // Limits hold on one side only.
+    const CIRInstruction* FindLimit(const SIRSource& value)
+    {
+        const CIRInstruction* const ir = pass_.DefinitionOf(value);
+        return ir && (ir->opcode == ScalarMinimumS32 || ir->opcode == ScalarMaximumS32) ? Look(value)
+                                                                                        : nullptr;
+    }
+    bool IsBelow(const SIRSource& value, uint32_t bits)
+    {
+        const CIRInstruction* const limit = FindLimit(value);
+        const auto isBelow = [this, bits](const SIRSource& source) { return IsBelow(source, bits); };
+        return !limit                              ? Fits(value, bits)
+               : limit->opcode == ScalarMinimumS32 ? std::ranges::any_of(limit->Sources(), isBelow)
+                                                   : std::ranges::all_of(limit->Sources(), isBelow);
+    }
 
     static bool IsNumberOfThread(PayloadKind kind)
     {
@@ -317,10 +353,11 @@ bool MayBeginTogether(const CPass& pass, const SReadKey& key, const SReadRange& 
     if (!base.IsRegister() && std::has_single_bit(key.further) &&
         elementOf(all.first) == elementOf(all.End() - 1))
         return true;
-    // So that the sum of all terms, with a constant besides, stays in front of the last addresses.
-    constexpr uint32_t kMostBits = 31 - std::bit_width(CCountFinder::kMostLooks - 1);
+    constexpr uint32_t kMostBits = CCountFinder::kMostBits;
     const auto scaleBits = static_cast<uint32_t>(std::bit_width(key.further - 1));
     CCountFinder finder(pass);
+    if (!base.IsRegister() && key.further == 1 && finder.IsNeverNegative(index))
+        return true;
     return scaleBits < kMostBits && (!base.IsRegister() || finder.Fits(base, kMostBits)) &&
            (!index.IsRegister() || finder.Fits(index, kMostBits - scaleBits));
 }
