@@ -5,6 +5,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <set>
+
 namespace OXA {
 namespace {
 
@@ -102,6 +105,32 @@ TEST(BlockLinking, KnowsWhatRunsForNobody)
         EXPECT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
         EXPECT_EQ(Waiting(program.Graph()), waiting);
     }
+}
+
+// A thousand jumps ahead, to as many places in the same order: each needs its place in the lists of all
+// blocks in between, and lists of their own would take the square of their number.
+TEST(BlockLinking, SharesListsWhereManyWait)
+{
+    constexpr uint32_t kJumps = 1000;
+    std::string text;
+    for (uint32_t i = 0; i < 2 * kJumps; ++i)
+        text += "b" + std::to_string(i) + " -> b" + std::to_string(i + 1) +
+                (i < kJumps ? ", b" + std::to_string(i + kJumps) : "") + "\n";
+    const IRProgramText program(text + "b" + std::to_string(2 * kJumps) + "\n");
+    ASSERT_TRUE(Ok(RunPass<CLinkBlocksPass>(*program)));
+    std::set<const SWaitingPlace*> places;
+    for (const CBasicBlock& block : program.Graph().Blocks()) {
+        uint32_t expected = std::max(block.number + 1, kJumps); // the next place that is reached
+        for (const SWaitingPlace* at = block.elsewhere; at; at = at->others) {
+            if (!places.insert(at).second)
+                break; // what follows was looked at
+            EXPECT_EQ(at->block->number, expected++);
+        }
+        if (block.number != 0 && block.number < kJumps) {
+            EXPECT_GE(block.elsewhere ? block.elsewhere->count : 0, block.number);
+        }
+    }
+    EXPECT_LT(places.size(), kJumps * kJumps / 10);
 }
 
 TEST(BlockLinking, FollowsCalls)

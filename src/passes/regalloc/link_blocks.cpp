@@ -112,29 +112,40 @@ void CLinkBlocksPass::FindWaits()
     }
 }
 
-// Lists of waiting places change little from block to block: some places are reached, and others are added.
+// Lists of waiting places change little from block to block: some places are reached, and others are added. A
+// place behind all others needs a new list, though. Where many wait, places are added a little early, so that
+// runs of blocks share one.
 void CLinkBlocksPass::LinkCode()
 {
+    constexpr uint32_t kMany = 256, kRun = 64;
     // By block: the last of the places where channels may wait from that block on. `before` leads from it to
     // the others, and 0 ends them, for no channel waits at the first block.
     Array<uint32_t> added, before;
+    Array<uint32_t> counts; // of waiting places, by block
     const Array<CBasicBlock*>& code = tables_->code;
-    if (!Check(added.Resize(code.Size())) || !Check(before.Resize(code.Size())))
+    if (!Check(added.Resize(code.Size())) || !Check(before.Resize(code.Size())) ||
+        !Check(counts.Resize(code.Size())))
         return;
+    for (uint32_t place = 0; place < code.Size(); ++place) {
+        ++counts[waitsFrom_[place]];
+        --counts[place];
+    }
+    for (uint32_t i = 1; i < code.Size(); ++i)
+        counts[i] += counts[i - 1];
     for (uint32_t place = 0; place < code.Size(); ++place)
-        if (waitsFrom_[place] < place)
-            before[place] = std::exchange(added[waitsFrom_[place]], place);
+        if (const uint32_t from = waitsFrom_[place]; from < place)
+            before[place] = std::exchange(added[counts[from] > kMany ? from - from % kRun : from], place);
     const SWaitingPlace* waiting = nullptr; // the next one in the code comes first
     Array<uint32_t> nearer;
     for (uint32_t i = 0; i < code.Size() && Ok(Status()); ++i) {
         while (waiting && waiting->block->number <= i)
             waiting = waiting->others;
-        for (uint32_t place = added[i]; place != 0; place = before[place]) {
-            for (; waiting && waiting->block->number < place; waiting = waiting->others)
-                Check(nearer.PushBack(waiting->block->number));
-            waiting = NewPlace(*code[place], waiting);
-            while (!nearer.Empty())
-                waiting = NewPlace(*code[nearer.PopBack()], waiting);
+        for (; waiting && waiting->block->number < added[i]; waiting = waiting->others)
+            Check(nearer.PushBack(waiting->block->number));
+        for (uint32_t place = added[i]; place != 0 || !nearer.Empty();) {
+            const bool isNext = nearer.Empty() || nearer.Back() < place; // the farthest one goes first
+            waiting = NewPlace(*code[isNext ? place : nearer.PopBack()], waiting);
+            place = isNext ? before[place] : place;
         }
         if (waiting && (code[i]->controlLevel != kUniform || runsEmpty_[i])) {
             code[i]->elsewhere = waiting;
