@@ -64,5 +64,30 @@ TEST(ConstantArms, StayWhereTheOtherArmNeedsTheRegister)
     EXPECT_THAT(Merge(kCompute, std::string(kLoad) + " \n ScalarAddS32 r11 = r1, 1"), HasSubstr("Else"));
 }
 
+// Branches of 32 channels have their flags joined by way of a register that holds nothing at that time.
+TEST(ConstantArms, StandBehindTheFlagsOfTheBranch)
+{
+    const TestTools::IRProgramText program(R"(
+        b0 -> b1, b2
+          FlagJoin(16) r10..11 ; r3..4 = ; r5, r6
+          If(32) = L1, L2; r3..4
+        b1 -> b3
+          ScalarAddS32(16) r10..11 = r12..13, 3
+          Else(32) = L2
+        b2 -> b3
+          L1:
+          ScalarMove(16) r10..11 = 7
+        b3
+          L2:
+          EndIf(32) = L3
+          L3:
+          KeepAlive(16) = r10..11)");
+    EXPECT_TRUE(Ok(RunPass<CConstantArmsPass>(*program)));
+    const std::string text = TestTools::ToText(program.Graph());
+    EXPECT_THAT(text, Not(HasSubstr("Else")));
+    EXPECT_LT(text.find("FlagJoin"), text.find("ScalarMove")) << text;
+    EXPECT_LT(text.find("ScalarMove"), text.find("If(")) << text;
+}
+
 } // namespace
 } // namespace OXA

@@ -135,7 +135,7 @@ void CChainComparesPass::Chain(CIRInstruction& test, bool isNegated)
     for (uint32_t i = 1; i < conditions_.Size(); ++i) {
         const bool isLast = i + 1 == conditions_.Size();
         RefPtr<CIRInstruction> link = CreateLink(*conditions_[i], flag);
-        flag = isLast ? test.ExtraDestination(0).reg : NewRegister();
+        flag = isLast ? test.ExtraDestination(0).reg : NewRegister(first.ExtraDestination(0).span);
         if (link)
             link->ExtraDestination(0).reg = flag;
         Remove(*conditions_[i]);

@@ -142,11 +142,12 @@ bool CConstantArmsPass::Follow(const CIRInstruction& ir, bool isInBranch)
     return true;
 }
 
+// Right in front of the branch: what joins flags for it overwrites a register that the arms don't need yet.
 void CConstantArmsPass::MoveLoads(CBasicBlock& before)
 {
     for (CIRInstruction* load : loads_) {
         load->noMask = false;
-        before.MoveInstructionHere(*load, before.FindEndPlace());
+        before.MoveInstructionHere(*load, before.Instructions().Last());
     }
 }
 

@@ -18,9 +18,10 @@ std::optional<uint32_t> FindLoadedBits(const CIRInstruction* definition)
 {
     const bool isLoad = definition && (definition->opcode == IROpcode::ScalarLoadImmediate ||
                                        definition->opcode == IROpcode::ScalarMove);
-    if (!isLoad || !definition->Source(0).isImmediate || definition->IsPredicated() || definition->precise ||
-        definition->AllSourceCount() != 1 || definition->Destination(0).saturate ||
-        definition->Destination(0).IsPacked() || GetDataTypeBytes(definition->Destination(0).type) != 4)
+    if (!isLoad || !definition->Source(0).isImmediate || definition->Source(0).IsPacked() ||
+        definition->IsPredicated() || definition->precise || definition->AllSourceCount() != 1 ||
+        definition->Destination(0).saturate || definition->Destination(0).IsPacked() ||
+        GetDataTypeBytes(definition->Destination(0).type) != 4)
         return {};
     return definition->Source(0).Immediate();
 }
