@@ -41,6 +41,11 @@ constexpr Case kCases[] = {
      "MultiplyAddInt r2.x = v0.x, r3.x, 1 \n ShiftLeft r2.x = r2.x, 2 \n AddInt r2.y = r2.x, 4 \n"
      "LoadRaw r1.x = r2.x, u0 \n LoadRaw r1.y = r2.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
      2, 1},
+    {"reads at an index that is a part of a number",
+     "LoadRaw r3.x = 0, u2.x \n ShiftRightLogical r2.x = r3.x, 4 \n ShiftLeft r2.x = r2.x, 2 \n"
+     "AddInt r2.y = r2.x, 4 \n LoadRaw r1.x = r2.x, u0 \n LoadRaw r1.y = r2.y, u0.x \n"
+     "StoreRaw u1.xy = r0.x, r1",
+     2, 1},
     {"reads in a row that may end behind all addresses",
      "LoadRaw r3.x = 0, u2.x \n AddInt r3.x = r3.x, 8 \n MultiplyAddInt r2.x = v0.x, r3.x, 1 \n"
      "ShiftLeft r2.x = r2.x, 2 \n AddInt r2.y = r2.x, 4 \n LoadRaw r1.x = r2.x, u0 \n"

@@ -163,18 +163,20 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
 class CCountFinder
 {
 public:
-    explicit CCountFinder(const CPass& pass) : pass_(pass) {}
-
-    static constexpr uint32_t kMostLooks = 64; // at the terms of a sum
-    // So that the sum of all terms, with a constant besides, stays in front of the last addresses.
-    static constexpr uint32_t kMostBits = 31 - std::bit_width(kMostLooks - 1);
+    // Looks at 2^looks terms at most. The fewer there are, the more bits each may have: their sum, with a
+    // constant besides, stays in front of the last addresses.
+    CCountFinder(const CPass& pass, uint32_t looks)
+        : mostBits(31 - looks), pass_(pass), looksLeft_(1u << looks)
+    {
+    }
+    const uint32_t mostBits; // of a term
 
     // Whether a value has no sign. It may have all the other bits, so that it is no term of a sum.
     bool IsNeverNegative(const SIRSource& value)
     {
         const CIRInstruction* const limit = FindLimit(value);
         const auto isNot = [this](const SIRSource& source) { return IsNeverNegative(source); };
-        return !limit                              ? Fits(value, kMostBits)
+        return !limit                              ? Fits(value, mostBits)
                : limit->opcode == ScalarMaximumS32 ? std::ranges::any_of(limit->Sources(), isNot)
                                                    : std::ranges::all_of(limit->Sources(), isNot);
     }
@@ -280,7 +282,7 @@ private:
     };
     const CPass& pass_;
     Array<Merge> merges_;
-    uint32_t looksLeft_ = kMostLooks;
+    uint32_t looksLeft_;
 };
 
 } // namespace
@@ -353,13 +355,15 @@ bool MayBeginTogether(const CPass& pass, const SReadKey& key, const SReadRange& 
     if (!base.IsRegister() && std::has_single_bit(key.further) &&
         elementOf(all.first) == elementOf(all.End() - 1))
         return true;
-    constexpr uint32_t kMostBits = CCountFinder::kMostBits;
     const auto scaleBits = static_cast<uint32_t>(std::bit_width(key.further - 1));
-    CCountFinder finder(pass);
-    if (!base.IsRegister() && key.further == 1 && finder.IsNeverNegative(index))
-        return true;
-    return scaleBits < kMostBits && (!base.IsRegister() || finder.Fits(base, kMostBits)) &&
-           (!index.IsRegister() || finder.Fits(index, kMostBits - scaleBits));
+    const auto isNearFront = [&](uint32_t looks) {
+        CCountFinder finder(pass, looks);
+        if (!base.IsRegister() && key.further == 1 && finder.IsNeverNegative(index))
+            return true;
+        return scaleBits < finder.mostBits && (!base.IsRegister() || finder.Fits(base, finder.mostBits)) &&
+               (!index.IsRegister() || finder.Fits(index, finder.mostBits - scaleBits));
+    };
+    return isNearFront(1) || isNearFront(3) || isNearFront(6);
 }
 
 RefPtr<CIRInstruction> CreateDwordAccess(const CPass& pass, const CIRInstruction& like, uint8_t components)
