@@ -640,17 +640,19 @@ StatementText ProgramGenerator::If(uint32_t depth, Around around)
     StatementText statement{Condition("If"), Block(depth - 1, around)};
     if (Chance()) {
         statement.middle = "Else";
-        statement.otherwise = Block(depth - 1, around);
-        if (Chance(3)) { // which both compute
-            const StatementText same = Operate();
-            statement.body.insert(statement.body.begin(), same);
-            statement.otherwise.insert(statement.otherwise.begin(), same);
-        } else if (Chance(4)) { // one computes what is constant in the other
+        if (Chance(6)) { // one computes what is constant in the other
             const std::string result = Temporary(kFloats) + (Chance() ? Components(3) : "");
             const Operation number{Op::Move, kFloats};
             const std::string a = Source(ILData::Float, number), b = Source(ILData::Float, number);
             statement.body.push_back({"AddFloat " + result + " = " + a + ", " + b});
             statement.otherwise = {{"Move " + result + " = 0.5"}};
+        } else {
+            statement.otherwise = Block(depth - 1, around);
+        }
+        if (Chance(3)) { // which both compute
+            const StatementText same = Operate();
+            statement.body.insert(statement.body.begin(), same);
+            statement.otherwise.insert(statement.otherwise.begin(), same);
         }
     }
     statement.tail = "EndIf";
