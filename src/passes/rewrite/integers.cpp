@@ -84,6 +84,22 @@ bool MaskInsertedField(CRewritePass& pass, CIRInstruction& shift)
     return pass.Replace(shift, ScalarAnd, {insert->Source(2), ImmediateSource(LowBits(bits))});
 }
 
+// x << 2 | 3 may arrive as the insertion of 30 bits above a constant, which takes a mask of its own.
+bool ShiftInsteadOfInserting(CRewritePass& pass, CIRInstruction& insert)
+{
+    const std::optional<uint32_t> width = FindInteger(pass, insert, 0), offset = FindInteger(pass, insert, 1),
+                                  base = FindInteger(pass, insert, 3);
+    if (!width || !offset || !base || insert.IsPredicated() || insert.Source(2).HasModifier() ||
+        !insert.Source(2).IsRegister())
+        return false;
+    const uint32_t bits = *width & 31, first = *offset & 31;
+    if (first == 0 || bits + first < 32)
+        return false;
+    const SIRSource field =
+        pass.ComputeFor(insert, ScalarShiftLeft, {insert.Source(2), ImmediateSource(first)});
+    return pass.Replace(insert, ScalarOr, {field, ImmediateSource(*base & LowBits(first))});
+}
+
 // Reads a byte or a word of each channel.
 bool ExtractPart(CRewritePass& pass, CIRInstruction& ir, IROpcode extract, const SIRSource& whole,
                  uint32_t part)
@@ -359,6 +375,7 @@ bool FuseIntegerProduct(CRewritePass& pass, CIRInstruction& sum)
 // clang-format off
 constexpr RewriteRule kRules[] = {
     {ScalarShiftRight,  MaskInsertedField,   kBeforeLastRound, Exactness::SameBits, {FoldBitFieldShifts}},
+    {ScalarBitInsert,   ShiftInsteadOfInserting, kBeforeLastRound, Exactness::SameBits, {FoldBitFieldShifts}},
     {ScalarShiftRight,  ExtractShiftedByte,  kBeforeLastRound, Exactness::SameBits},
     {ScalarShiftLeft,   MaskInsteadOfShifts, kBeforeLastRound, Exactness::SameBits, {FoldShiftPairs}},
     {Vec4ShiftLeft,     MaskInsteadOfShifts, kBeforeLastRound, Exactness::SameBits, {FoldShiftPairs}},
