@@ -24,6 +24,9 @@ uint32_t FindElement(const SNativeInstruction& instruction, CNativeDecoder& deco
 
 void CHeldMoves::Note(const SNativeInstruction& instruction, CNativeDecoder& decoder)
 {
+    const bool isIdle = time_ < start_; // there is nothing yet that others could replace
+    if (isIdle && !IsMove(instruction))
+        return;
     InstructionFacts facts;
     reader_.Read(instruction, decoder, LatenciesOf(GenerationOf(decoder.Family())), {}, facts);
     if (facts.isBarrier)

@@ -137,8 +137,9 @@ TEST(NativeCodeEmitter, LeavesOutMovesOfWhatIsThere)
          }) {
         Emission emission(FamC);
         for (SNativeInstruction step : c.steps) {
-            if (c.areApart)
+            if (c.areApart) {
                 EXPECT_TRUE(Ok(emission.code.MarkLabel(emission.code.NewLabel())));
+            }
             EXPECT_TRUE(Ok(emission.emitter.AppendUnlessHeld(step, {}, step == copy ? kField : kNoElement)));
         }
         EXPECT_EQ(emission.code.Count(), c.appended) << c.name;
