@@ -6,7 +6,6 @@
 #include "ir/type_codes.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/base/program_walks.h"
-#include "support/hash_map.h"
 
 #include <algorithm>
 
@@ -72,6 +71,9 @@ void CIsolatePhisPass::VisitProgram()
         ForEachBlock(program, [this](CBasicBlock& block) { NoteInstructions(block); });
     }
     CPass::VisitProgram();
+    for (const uint32_t constant : constants_)
+        if (CIRInstruction* load = chains.Definition(constant); load && !chains.HasUses(constant))
+            load->block->RemoveInstruction(*load);
     for (CIRInstruction* ir : flagWriters_)
         if (Ok(Status()) && LeavesLoopInParts(*ir))
             CopyFlags(*ir);
@@ -125,10 +127,6 @@ void CIsolatePhisPass::VisitFunction(CIRFunction& function)
             Isolate(*phi, {first, next}, webs);
     }
     Check(webs.Status());
-    for (const uint32_t constant : constants_)
-        if (CIRInstruction* load = chains.Definition(constant); load && !chains.HasUses(constant))
-            load->block->RemoveInstruction(*load);
-    constants_.Clear();
     if (program.functions.Size() > 1)
         VisitCalls(function);
 }
@@ -462,6 +460,19 @@ uint32_t CopyWidth(const CIRProgram& program, const CIRInstruction& phi)
     return std::max<uint32_t>(phi.width, program.path.simdMode);
 }
 
+// Looks once at the readers of a constant, for hundreds of phis may have it in common.
+bool CIsolatePhisPass::OnlyFeedsPhis(uint32_t constant)
+{
+    if (const bool* known = onlyFeedPhis_.Find(constant))
+        return *known;
+    const bool onlyFeedsPhis =
+        chains.AllReads(constant, [](const CIRInstruction& reader, uint32_t) { return reader.IsPhi(); });
+    Check(onlyFeedPhis_.Insert(constant, onlyFeedsPhis));
+    if (onlyFeedsPhis)
+        Check(constants_.PushBack(constant));
+    return onlyFeedsPhis;
+}
+
 // One instruction, where a register for the constant would take two.
 void CIsolatePhisPass::LoadForPhi(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place,
                                   uint32_t to, uint32_t constant)
@@ -491,13 +502,8 @@ void CIsolatePhisPass::InsertCopy(const CIRInstruction& phi, CBasicBlock& block,
         return;
     }
     const std::optional<uint32_t> constant = FindLoadedBits(definition);
-    const auto isPhi = [](const CIRInstruction& reader, uint32_t) { return reader.IsPhi(); };
-    if (constant && phi.opcode == IROpcode::Phi && !phi.Destination(0).IsPacked() &&
-        chains.AllReads(from, isPhi)) {
-        LoadForPhi(phi, block, place, to, *constant);
-        Check(constants_.PushBack(from));
-        return;
-    }
+    if (constant && phi.opcode == IROpcode::Phi && !phi.Destination(0).IsPacked() && OnlyFeedsPhis(from))
+        return LoadForPhi(phi, block, place, to, *constant);
     // Copies for one phi differ in their registers only.
     if (copiedPhi_ == &phi) {
         RefPtr<CIRInstruction> copy = lastCopy_->Clone();

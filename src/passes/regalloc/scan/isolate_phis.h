@@ -6,6 +6,7 @@
 
 #include "passes/base/pass.h"
 #include "passes/regalloc/scan/merge_webs.h"
+#include "support/hash_map.h"
 
 namespace OXA {
 
@@ -69,6 +70,7 @@ private:
     void CopyResults(const CIRSubroutine& call, const CIRFunction& callee);
     void CopyAtEnd(const CIRPhi& phi, const SCopy& copy);
     void MergeAtPhi(const CIRPhi& phi, const SCopy& copy);
+    bool OnlyFeedsPhis(uint32_t constant);
     void LoadForPhi(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                     uint32_t constant);
     // Copies a value to a register of the phi, or from there.
@@ -82,6 +84,7 @@ private:
     const CIRInstruction* lastCopy_ = nullptr; // for that phi
     CIRInstruction* behindPhis_ = nullptr;     // where FindPlaceBehindPhis found its last place
     Array<uint32_t> constants_;                // registers whose loads the copies repeat
+    HashMap<uint32_t, bool> onlyFeedPhis_;     // by the registers of constants
     Array<SCopy> copies_;                      // still to be inserted
     Array<SValueApart> apart_;                 // in the order of their phis
     bool passesMergesBy_ = false; // copies read a phi's sources, not its result, which may lose its readers
