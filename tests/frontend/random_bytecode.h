@@ -315,6 +315,7 @@ private:
     bool MustStay() const { return togetherDepth_ != firstDepth_ && !isInSwitch_; }
     LaneStep Output();
     LaneStep StoreOutput(uint32_t output, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
+    std::pair<LaneStep, LaneStep> ComputeOrLoad();
     LaneStep If(uint32_t depth);
     LaneStep Switch(uint32_t depth);
     LaneStep Loop(uint32_t depth);

@@ -4,6 +4,7 @@
 #include "frontend/interface_methods.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 namespace OXA::TestTools {
@@ -91,6 +92,26 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     return [](LanesState&, LaneMask) {};
 }
 
+// The arms of a branch, of which one computes what is constant in the other.
+std::pair<LaneStep, LaneStep> RandomBytecode::ComputeOrLoad()
+{
+    const uint32_t reg = kFirstInteger + Below(kNumbers), mask = 1u << Below(4), number = Below(8);
+    const Source a = Integer(), b = Integer();
+    program_->Add(Opcode::Xor, {Masked(Temp, reg, mask), a.token, b.token}).Add(Opcode::Else);
+    program_->Add(Opcode::Mov, {Masked(Temp, reg, mask), Immediate(number)});
+    return {Store(reg, mask,
+                  [=](const LaneState& lane) {
+                      Dwords values = a.read(lane);
+                      const Dwords others = b.read(lane);
+                      for (uint32_t c = 0; c < 4; ++c)
+                          values[c] ^= others[c];
+                      return values;
+                  }),
+            Store(reg, mask, [=](const LaneState&) {
+                return Dwords{number, number, number, number};
+            })};
+}
+
 LaneStep RandomBytecode::If(uint32_t depth)
 {
     std::function<bool(const LaneState&)> isMet;
@@ -112,11 +133,15 @@ LaneStep RandomBytecode::If(uint32_t depth)
         taken = Below(3) == 0 ? IntegerOperation() : FloatOperation();
     const TokenList same(program_->Words().begin() + start, program_->Words().end());
     const LaneStep first = taken;
-    taken = Behind(first, branch());
-    if (bothCompute || Below(2) == 0) {
-        program_->Add(Opcode::Else);
-        program_->Words().insert(program_->Words().end(), same.begin(), same.end());
-        other = Behind(first, branch());
+    if (!bothCompute && Below(5) == 0) {
+        std::tie(taken, other) = ComputeOrLoad();
+    } else {
+        taken = Behind(first, branch());
+        if (bothCompute || Below(2) == 0) {
+            program_->Add(Opcode::Else);
+            program_->Words().insert(program_->Words().end(), same.begin(), same.end());
+            other = Behind(first, branch());
+        }
     }
     program_->Add(Opcode::EndIf);
     togetherDepth_ = togetherDepth;
