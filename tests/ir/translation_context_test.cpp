@@ -113,6 +113,18 @@ TEST_F(Payload, TellsTheHalvesOfADispatchApart)
     EXPECT_EQ(second->widthPlan, WidthPlan::Widen);
     EXPECT_EQ(header->widthPlan, WidthPlan::Keep);
     EXPECT_TRUE(header->noMask);
+    // Copies run for the channels of what they copy.
+    struct Case
+    {
+        SPayloadItem item;
+        uint32_t channelGroup;
+    };
+    for (const Case& c :
+         {Case{{PayloadKind::PerspectivePixel, 1}, 2}, Case{{PayloadKind::SourceW, 1}, 2},
+          Case{{PayloadKind::SourceW, 0}, 0}, Case{{PayloadKind::ComputeLocalIndex, 1}, 2},
+          Case{{PayloadKind::ComputeLocalId, 1, 0}, 0}, Case{{PayloadKind::ComputeLocalId, 0, 1}, 2}})
+        EXPECT_EQ(context->DeclareSpecialRegister(status, c.item, 7)->channelGroup, c.channelGroup)
+            << static_cast<uint32_t>(c.item.kind) << " " << c.item.index << " " << c.item.second;
 }
 
 TEST(TranslationContext, ReportsMissingMemory)

@@ -25,6 +25,16 @@ constexpr bool DiffersByObject(PayloadKind kind)
                         ComputeLocalId});
 }
 
+// The half of a wide dispatch whose values a register holds.
+constexpr uint32_t HalfOf(const SPayloadItem& item)
+{
+    using enum PayloadKind;
+    if (item.kind == ComputeLocalId)
+        return item.second;
+    const bool isOfPixels = item.kind >= PerspectivePixel && item.kind <= SampleCoverage;
+    return isOfPixels || item.kind == ComputeLocalIndex ? item.index : 0;
+}
+
 IRDataType TypeOf(PayloadKind kind)
 {
     using enum PayloadKind;
@@ -92,8 +102,8 @@ CIRPayloadDeclaration* CTranslationContext::DeclareSpecialRegister(ErrorCode& st
         declaration.noMask = true;
         declaration.widthPlan = WidthPlan::Keep;
     }
-    if (ArrivesInQuarters(item.kind))
-        declaration.channelGroup = item.index == 1 ? 2 : 0;
+    // Functions get copies of it, which run for the same channels.
+    declaration.channelGroup = HalfOf(item) == 1 ? 2 : 0;
     declarations_->Append(std::move(created));
     return &declaration;
 }
