@@ -103,7 +103,8 @@ public:
 };
 
 // The program runs for each control point that leaves. Output has the point's own values, PatchOutput those
-// of the patch. Behind a barrier it may read Output of other points, which it names as it does for inputs.
+// of the patch. Behind a barrier (Synchronise with ThreadsInGroup) it may read PatchOutput, whichever point
+// wrote it, and Output of other points, which it names as it does for inputs.
 // The tessellator finds its factors by their usage, in any register.
 class OXA_EXPORT CHullShaderIfc : public CShaderIfc
 {

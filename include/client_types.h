@@ -138,16 +138,16 @@ struct SStageBindingLayout
     uint32_t lastSecondaryUAV;
     uint32_t baseA; // two of the driver's own surfaces: records of measured threads, and how many there are
     uint32_t baseB;
-    uint32_t threadGroupMemory;
+    uint32_t threadGroupMemory; // 254, the number by which the hardware knows it
     uint32_t firstRenderTarget; // colour n goes to the entry first + n: in OpenGL, too
     uint32_t lastRenderTarget;
     uint32_t firstResource;
     uint32_t lastResource;
     uint32_t defaultIndex;           // the null surface
     uint32_t renderTargetBaseOpenGL; // only for questions about the target's samples: the first one's entry
-    uint32_t registerKind21Memory;   // memory behind IL registers of kind 21
+    uint32_t registerKind21Memory;   // PrivateMemory of all work items: see privateMemoryBytes
     uint32_t carried20;
-    uint32_t openCLSurface; // must be within the hardware's binding table
+    uint32_t openCLSurface; // must be within the hardware's binding table, though no kernel uses it
     uint32_t constantBufferCount;
     uint32_t immediateConstantSlot; // both slots count from firstConstantBuffer
     uint32_t interfaceCallSlot;     // OpenGL's kernels look in 15, whatever stands here

@@ -225,8 +225,8 @@ enum class GSHADER_INPUT_PRIMITIVE_TYPE : uint32_t
     Triangle = 2,
     LineAdjacency = 3,
     TriangleAdjacency = 4,
-    Quad = 5, // this and the next come from OpenGL only
-    TriangleOpenGL = 6,
+    Quad = 5,           // this and the next come from OpenGL only
+    TriangleOpenGL = 6, // whose vertices no kernel puts into their order: strips want Triangle
     Patch1 = 7,
     Patch32 = 38,
 };

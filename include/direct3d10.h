@@ -314,8 +314,8 @@ struct SPipelineLayoutDesc
     // missing, even if the program doesn't read it.
     BindingTable bindingTables[kShaderTypeCount];
     uint32_t driverSurfaces[2]; // binding-table indices, below 250
-    uint32_t threadGroupMemory; // likewise, as the next
-    uint32_t nullSurface;
+    uint32_t threadGroupMemory; // as in SStageBindingLayout
+    uint32_t nullSurface;       // a binding-table index
     // Where the address of immediate constants lies in the driver's own part of the payload, in bytes.
     uint32_t firstConstantBlocks[kShaderTypeCount - 1];
     uint32_t reserved164;

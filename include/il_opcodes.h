@@ -17,7 +17,9 @@ namespace OXA {
 // read. What they write is their destination, behind the old value where they return one; data follows the
 // address. The number of a single sample comes last, and so does, in loads and stores at a per-lane address,
 // its alignment in bytes: an immediate value, 0 if nothing is known. Such addresses begin with AddressOf,
-// whatever memory the operand names.
+// whatever memory the operand names, and take the channels x and y of a register: before FamC, y names the
+// buffer. MemoryAtomicAdd and its like differ: the memory is source 0, in front of the address and the data,
+// and the old value is their only destination.
 // clang-format off
 enum class ILOpcode : uint32_t
 {

@@ -55,9 +55,9 @@ static_assert(offsetof(SCompilerInputStateOpenGL, switches) == 1096);
 enum class VERTEX_ELEMENT_FORMAT : uint32_t
 {
     None = 0,
-    // 10, 10, 10 and 2 bits, which the hardware takes apart but whose signs it doesn't know. They become
-    // floats of the same value, floats from -1 or 0 to 1, or stay integers. It brings unsigned integers, but
-    // of normalized ones floats, without a sign in w only.
+    // 10, 10, 10 and 2 bits, which the hardware takes apart without knowing all signs. They become floats of
+    // the same value, floats from -1 or 0 to 1, or stay integers. It brings unsigned integers, but normalized
+    // ones as floats: x, y and z with their signs, w always from 0 to 1.
     Unsigned = 1,
     UnsignedNormalized = 2,
     UnsignedInteger = 3,
@@ -92,7 +92,7 @@ struct SCompilerInputStateVertexShaderOpenGL
 
     // Most switches need values that the driver puts among its constants: see SVertexDriverConstants.
     ClientBool fixesInputs = false;
-    ClientBool convertsElement[kElements] = {}; // by input register
+    ClientBool convertsElement[kElements] = {}; // by input register; the next tells how
     VERTEX_ELEMENT_FORMAT elementFormats[kElements] = {};
     ClientBool clampsColors = false;
     uint8_t clipPlanes = 0; // a bit for each plane that is enabled
@@ -199,7 +199,7 @@ struct SCompilerInputStatePixelShaderOpenGL
     uint32_t clampedTargets = 0; // a bit for each of eight; colours are cut behind fog and blending
     ClientBool hasOutputPass = false;
     uint32_t outputPass = 0;   // four bits
-    uint8_t renderTargets = 0; // those that the program doesn't write get its first colour
+    uint8_t renderTargets = 0; // a bit for each; those that the program doesn't write get its first colour
     ClientBool ignoresCoverageOutput = false;
     ClientBool optionA = false; // primitives were cut in two: their number is halved
     // By texture: 0 has colours, the others video with further planes, for which the program's resource

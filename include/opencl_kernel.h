@@ -70,7 +70,7 @@ public:
     virtual void DeclareStructuredSharedMemory(uint32_t reg, uint32_t stride, uint32_t count) = 0;
     virtual void DeclareVariableSharedMemory(uint32_t reg, uint32_t alignment) = 0; // likewise
     virtual void DeclareRawPrivateMemory(uint32_t reg, uint32_t bytes, uint32_t alignment) = 0;
-    virtual void DeclarePointer(uint32_t reg) = 0;
+    virtual void DeclarePointer(uint32_t reg) = 0; // has a whole address, as two channels of temporaries do
     virtual void DeclareRegister28(uint32_t reg) = 0; // carried, without a meaning to the compiler
 
     virtual void DeclareFloatDenormModeAlias(OXA_FLOAT_PRECISION precision, OXA_FLOAT_DENORM_MODE mode) = 0;

@@ -18,7 +18,8 @@ struct SCompilerOutputGeometryShader_FamA
     uint32_t mainBytes;
     uint32_t isSingleBlock; // no program branches
     uint32_t samplerGroups; // fours of samplers that the program declares, wherever their registers lie
-    // Both are 0 in Direct3D 12, whose drivers lay out the table themselves.
+    // Up to the last entry in use, where ranges count whole if the program has indices for them. Both are 0
+    // in Direct3D 12, whose drivers lay out the table themselves.
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t scratchBytes;       // for each thread
@@ -35,6 +36,7 @@ struct SCompilerOutputGeometryShader_FamA
     uint32_t instances;
     uint32_t stream;       // of all vertices, where they have no marks
     uint32_t dispatchCode; // 0 one object, 1 two instances, 2 two primitives, 3 eight objects
+    // Also where the kernel itself puts vertices of strips into their order.
     uint32_t bringsPrimitiveId;
     uint32_t reorders;   // the hardware puts vertices of strips into their order
     uint32_t takesList;  // lines, triangles or quads without their neighbours

@@ -5,8 +5,9 @@
 // the places of its lanes in the group. With ownRegistersFirst the places come first.
 //
 // A place has 16 bits for each lane: a register, or two where simdWidth is 32. The index in the whole group
-// comes first, then x, y and z: each of the four only if the kernel asks for it. With ownRegistersFirst an
-// empty register follows where the kernel asks for none of x, y and z.
+// comes first, then x, y and z: each of the four only if the kernel asks for it. It asks for x, y and z by
+// the channels of ThreadID and ThreadIDInGroup that it declares. With ownRegistersFirst an empty register
+// follows where the kernel asks for none of x, y and z.
 //
 // The first of the driver's registers has x, y and z of the global offset, then those of the group's size.
 // The others have side by side what the kernel declares, each kind in the order of its numbers:
@@ -34,8 +35,8 @@ struct SCompilerOutputComputeShaderOpenCL_FamC
     void* kernel;
     uint32_t kernelBytes;
     uint8_t waitsForThreads; // those of a group, which must therefore run together
-    // Pointers that name an entry of the binding table lead, or may lead, to more than constant buffers, UAVs
-    // and the kernel's own variables. 0 where pointers are addresses.
+    // Pointers that name an entry of the binding table lead, or may lead, behind lastUAV and to more there
+    // than the kernel's own variables. 0 where pointers are addresses.
     uint8_t reachesOtherMemory;
     uint32_t simdWidth;         // 8, 16 or 32
     uint32_t constantRegisters; // of 32 bytes: constants 2n and 2n + 1, where the kernel declares one of them
