@@ -158,6 +158,8 @@ void CRangePlacement::Leave(COccupiedPlaces& file, const SRegisterGroup& group)
     for (uint32_t reg = group.first; reg < group.End(); ++reg)
         if (const uint32_t place = std::exchange(places[reg], unplaced_); place != unplaced_)
             file.Remove(reg, place);
+    if (!startsOf_.Empty())
+        startsOf_.Clear();
 }
 
 uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit,
@@ -267,35 +269,99 @@ bool CRangePlacement::CollectMoves(const SRegisterGroup& group, const COccupiedP
             return false;
         if (MustStay(other) || others.count == SMoves::kMost)
             return true;
-        others.all[others.count++] = {&other, places[other.first]};
+        others.all[others.count++] = {&other, places[other.first], unplaced_};
         return false;
     });
 }
 
-// Gives all groups in the way new places, or leaves everything as it was.
+// Gives all groups in the way new places, if there are any. Most tries fail, so none takes groups from their
+// places to find out.
 bool CRangePlacement::Move(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit, uint32_t start,
-                           const SMoves& others)
+                           SMoves& others)
 {
+    others.all[others.count] = {&group, start, start};
+    uint32_t moved = 0;
+    for (; moved < others.count; ++moved) {
+        others.all[moved].newPlace = FindNewPlace(others, moved, file, limit);
+        if (others.all[moved].newPlace == limit)
+            break;
+    }
+    triedMoves_ += moved + 1;
+    if (moved != others.count)
+        return false;
     for (uint32_t i = 0; i < others.count; ++i)
         Leave(file, *others.all[i].group);
-    OXA::Place(group, places, start);
-    Occupy(file, group);
-    uint32_t moved = 0;
-    while (moved < others.count && FindPlace(*others.all[moved].group, file, limit, {}) != limit)
-        Occupy(file, *others.all[moved++].group);
-    triedMoves_ += moved + 1;
-    Leave(file, group);
-    if (moved == others.count) {
-        OXA::Place(group, places, start);
-        return true;
-    }
-    for (uint32_t i = 0; i < moved; ++i)
-        Leave(file, *others.all[i].group);
     for (uint32_t i = 0; i < others.count; ++i) {
-        OXA::Place(*others.all[i].group, places, others.all[i].place);
+        OXA::Place(*others.all[i].group, places, others.all[i].newPlace);
         Occupy(file, *others.all[i].group);
     }
-    return false;
+    OXA::Place(group, places, start);
+    return true;
+}
+
+// Whether a group in the way could lie there, beside the run of registers and the groups that moved before.
+bool CRangePlacement::FitsBeside(const SMoves& others, uint32_t index, uint32_t place) const
+{
+    const SRegisterGroup& group = *others.all[index].group;
+    const auto clashes = [&](const SMoves::SMove& placed) {
+        for (uint32_t i = 0; i < group.count; ++i)
+            if (const uint32_t at = place + i - placed.newPlace;
+                at < placed.group->count && ranges_.Interferes(placed.group->first + at, group.first + i))
+                return true;
+        return false;
+    };
+    return !clashes(others.all[others.count]) && std::none_of(others.all, others.all + index, clashes);
+}
+
+// The first place for a group in the way once all of them have left.
+uint32_t CRangePlacement::FindNewPlace(const SMoves& others, uint32_t index, const COccupiedPlaces& file,
+                                       uint32_t limit)
+{
+    const SRegisterGroup& group = *others.all[index].group;
+    if (group.count > limit)
+        return limit;
+    const uint32_t end = limit - group.count + 1;
+    uint32_t best = limit;
+    for (const uint32_t place : FindFreeStarts(group, file))
+        if (place < end && FitsBeside(others, index, place) && file.IsFree(group, place)) {
+            best = place;
+            break;
+        }
+    const auto stays = [&](uint32_t occupant) {
+        return !others.Contains(ranges_.Group(ranges_.GroupOf(occupant)));
+    };
+    for (uint32_t i = 0; i < others.count; ++i) {
+        const uint32_t left = others.all[i].place, behind = left + others.all[i].group->count;
+        for (uint32_t place = left - std::min(left, group.count - 1); place < std::min({behind, end, best});
+             ++place)
+            if (MayStartAt(group, place) && FitsBeside(others, index, place) &&
+                !file.VisitConflicts(group, place, stays))
+                best = place;
+    }
+    return best;
+}
+
+// Where a group finds all places free, as long as no other group leaves its own. Some may have been taken
+// since.
+std::span<const uint32_t> CRangePlacement::FindFreeStarts(const SRegisterGroup& group,
+                                                          const COccupiedPlaces& file)
+{
+    if (startsOf_.Empty())
+        freeStarts_.Clear();
+    const uint32_t* const known = startsOf_.Find(group.first);
+    const uint32_t first = known ? *known : freeStarts_.Size();
+    if (!known) {
+        Merge(status_, startsOf_.Insert(group.first, first));
+        Merge(status_, freeStarts_.PushBack(0));
+        file.ForEachStart(group, file.Size(), [&](uint32_t start, uint32_t occupant) {
+            if (occupant == COccupiedPlaces::kNone && file.IsFree(group, start))
+                Merge(status_, freeStarts_.PushBack(start));
+        });
+        if (!Ok(status_))
+            return {};
+        freeStarts_[first] = freeStarts_.Size() - first - 1;
+    }
+    return {freeStarts_.begin() + first + 1, freeStarts_[first]};
 }
 
 // --- Spills

@@ -7,9 +7,11 @@
 
 #include "passes/regalloc/scan/occupied_places.h"
 #include "support/bit_set.h"
+#include "support/hash_map.h"
 #include "support/sparse_set.h"
 
 #include <algorithm>
+#include <span>
 
 namespace OXA {
 
@@ -58,15 +60,16 @@ private:
         int32_t last = 0; // where the group is needed last
     };
 
-    // Groups that are in the way of another one, and their places.
+    // Groups that are in the way of another one, and their places. That one comes behind them.
     struct SMoves
     {
         static constexpr uint32_t kMost = 4;
-        struct
+        struct SMove
         {
             const SRegisterGroup* group;
             uint32_t place;
-        } all[kMost];
+            uint32_t newPlace;
+        } all[kMost + 1];
         uint32_t count = 0;
 
         bool Contains(const SRegisterGroup& group) const
@@ -92,7 +95,10 @@ private:
     bool CollectMoves(const SRegisterGroup& group, const COccupiedPlaces& file, uint32_t start,
                       SMoves& others) const;
     bool Move(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit, uint32_t start,
-              const SMoves& others);
+              SMoves& others);
+    bool FitsBeside(const SMoves& others, uint32_t index, uint32_t place) const;
+    uint32_t FindNewPlace(const SMoves& others, uint32_t index, const COccupiedPlaces& file, uint32_t limit);
+    std::span<const uint32_t> FindFreeStarts(const SRegisterGroup& group, const COccupiedPlaces& file);
     SLeaving LeavingOf(const SRegisterGroup& group) const;
     float CostOf(uint32_t reg) const;
     bool IsFixed(const SRegisterGroup& group) const;
@@ -114,6 +120,10 @@ private:
     Array<SLeaving> leavings_; // by register
     Array<float> leastCosts_;  // by place: what it costs at least to make room there
     uint32_t triedMoves_ = 0;
+    // What FindFreeStarts found since a group left its place: the number of starts, then these.
+    Array<uint32_t> freeStarts_;
+    HashMap<uint32_t, uint32_t> startsOf_; // where they begin, by the group's first register
+
     CDynamicBitSet ahead_;         // groups that chose their places before the others
     uint32_t placedAgain_ = 0;     // groups
     int32_t banksFrom_ = kNowhere; // banks are balanced behind it
