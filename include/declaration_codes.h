@@ -23,7 +23,7 @@ enum class SHADER_USAGE : uint32_t
     Tangent = 10,
     Binormal = 11,
     TessellationFactor = 12,
-    Color = 13,          // of a pixel shader's output: a render target
+    Color = 13,          // of a pixel shader's output: the render target that has the register's number
     SecondaryColor = 14, // channel w carries fog
     FogCoordinate = 15,
     FogFactor = 16,

@@ -76,7 +76,7 @@ enum class VERTEX_ELEMENT_FORMAT : uint32_t
     PackedNormalized = 14,
     PackedSigned = 15,
     PackedSignedNormalized = 16,
-    // 16.16 fixed point, in one to four channels.
+    // 16.16 fixed point, in one to four channels, which the hardware brings as signed integers.
     Fixed1 = 17,
     Fixed2 = 18,
     Fixed3 = 19,
@@ -95,7 +95,9 @@ struct SCompilerInputStateVertexShaderOpenGL
     ClientBool convertsElement[kElements] = {}; // by input register; the next tells how
     VERTEX_ELEMENT_FORMAT elementFormats[kElements] = {};
     ClientBool clampsColors = false;
-    uint8_t clipPlanes = 0; // a bit for each plane that is enabled
+    // A bit for each plane that is enabled. Their distances replace those that the program writes. Only the
+    // last stage in front of pixels may have any: one behind it would look for its inputs in other rows.
+    uint8_t clipPlanes = 0;
     ClientBool addsToVertexId = false;
     ClientBool keepsPositionInHeader = false; // a position that is the last output has no other place
     // A matrix makes the position of the input with that usage, unless the program writes it; likewise the
@@ -135,7 +137,7 @@ struct SCompilerInputStateDomainShaderOpenGL
 
     ClientBool option = false;  // clamps colours
     uint32_t controlPoints = 0; // of a patch; 0 leaves them to the program
-    uint8_t clipPlanes = 0;
+    uint8_t clipPlanes = 0;     // as of vertex shaders: none with a geometry shader behind
 };
 static_assert(sizeof(SCompilerInputStateDomainShaderOpenGL) == 1140);
 static_assert(offsetof(SCompilerInputStateDomainShaderOpenGL, controlPoints) == 1132);

@@ -53,16 +53,17 @@ struct SCompilerOutputCommon
     uint32_t comparedResources[4];
     uint32_t hasUAVs;      // or is measured
     uint8_t fetchesInputs; // 1 for vertex shaders of FamD; it doesn't change where their inputs arrive
-    // By declared input in ascending order: the channels that the kernel gets, and, of pixel shaders and
-    // scalar vertex shaders, those among them that the program reads. The hardware brings scalar vertex
-    // shaders just inputChannels, side by side without gaps; where inputReadLength is 0 they fetch whole rows
-    // themselves.
+    // For each bit of declaredInputs, from the lowest on: the channels that the kernel gets, and, of pixel
+    // shaders and scalar vertex shaders, those among them that the program reads. The hardware brings scalar
+    // vertex shaders just inputChannels, side by side without gaps; where inputReadLength is 0 they fetch
+    // whole rows themselves.
     uint32_t inputChannels[kInputs];
     uint32_t secondInputChannels[kInputs];
     // Inputs that arrive, a bit for each register. In Direct3D 10 to 12 these are all up to the highest; in
     // OpenGL vertex and pixel shaders may lose those that they don't read.
     uint32_t declaredInputs;
     uint32_t plainUAVs; // a bit for each multisampled one whose samples need no layers of their own
+    // The state of sampler n then has place 2n, and otherwise place n.
     uint8_t hasIndexedHighSamplers;
     uint64_t usageMask; // FamA and FamB
     uint32_t reserved1C0;

@@ -24,6 +24,7 @@ struct SCompilerOutputGeometryShader_FamA
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t scratchBytes;       // for each thread
     uint32_t prefixVertexRows;   // of the first program
+    // That a vertex takes, with its header. 0 from FamC on, as headerCode is.
     uint32_t vertexRows;
     uint32_t topology;        // as the hardware numbers them
     uint32_t inputReadLength; // pairs of rows that the hardware brings of each vertex
@@ -65,11 +66,14 @@ struct SCompilerOutputGeometryShader_FamC : SCompilerOutputGeometryShader_FamA
     void* code; // in the place of the two programs
     uint32_t codeBytes;
     uint32_t vertices; // of the input primitive
+    // In place of vertexRows.
     uint32_t fullVertexRows;
     uint8_t isCounted; // otherwise the thread writes how many vertices it emitted
     uint32_t emittedVertices;
-    uint32_t headerSize; // of a vertex that leaves: pairs of rows in front of its outputs,
-    uint32_t dataSize;   // and pairs that these take
+    // In place of headerCode: pairs of rows in front of a vertex's outputs, with those of distances; then the
+    // pairs that the outputs take.
+    uint32_t headerSize;
+    uint32_t dataSize;
 };
 static_assert(sizeof(SCompilerOutputGeometryShader_FamC) == 656);
 

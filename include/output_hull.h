@@ -24,7 +24,7 @@ struct SCompilerOutputHullShader_FamA
     uint32_t reserved1F8;
     uint32_t fetchesInputs;   // threads get handles of the control points instead
     uint32_t payloadStart;    // registers of the thread before what the client's driver fills
-    uint32_t inputReadLength; // of a control point, in pairs of registers
+    uint32_t inputReadLength; // of a control point, in pairs of rows
     // Pairs of rows in front of a point's first input. In Direct3D the driver adds 1 where the record of the
     // vertex shader has clipDistances or cullDistances.
     uint32_t headerPairs;

@@ -5,9 +5,9 @@
 // the places of its lanes in the group. With ownRegistersFirst the places come first.
 //
 // A place has 16 bits for each lane: a register, or two where simdWidth is 32. The index in the whole group
-// comes first, then x, y and z: each of the four only if the kernel asks for it. It asks for x, y and z by
-// the channels of ThreadID and ThreadIDInGroup that it declares. With ownRegistersFirst an empty register
-// follows where the kernel asks for none of x, y and z.
+// comes first, then x, y and z: each of the four only if the kernel asks for it. It asks for the index by
+// declaring FlattenedThreadIDInGroup, and for x, y and z by the channels of ThreadID and ThreadIDInGroup that
+// it declares. With ownRegistersFirst an empty register follows where it asks for none of x, y and z.
 //
 // The first of the driver's registers has x, y and z of the global offset, then those of the group's size.
 // The others have side by side what the kernel declares, each kind in the order of its numbers:
@@ -20,8 +20,9 @@
 //     always         a dword for each variable of DeclareVariableSharedMemory: where it begins, counted from
 //                    sharedMemoryBytes on, which suits the alignment of all. The first one begins at 0
 //
-// What wouldn't fit whole begins the next register. The addresses are those that AddressOf gives: LoadRaw and
-// StoreRaw of UAV n use the entry firstUAV + n of the binding table.
+// What wouldn't fit whole begins the next register. The addresses are those that AddressOf gives. What takes
+// places in a buffer instead, as LoadRaw, StoreRaw and AtomicAdd do, uses the entry firstUAV + n of the
+// binding table for UAV n: the runtime fills in both.
 #pragma once
 
 #include "output_common.h"

@@ -42,7 +42,7 @@ struct SCompilerOutputPixelShader_FamA
     uint32_t positionOffset; // 0 none, 2 of the centroid, 3 of the sample
     uint32_t writesCoverage;
     uint32_t hasAttributes;
-    uint32_t hasConstants;
+    uint32_t hasConstants; // of the program, or for fog: others that the driver sends don't count
     uint32_t reserved230;
     // How many threads may run at a time, less one, and on NEB and TUL less two. From FamC on each group of
     // execution units has as many, and scratch memory must be enough for all groups.
