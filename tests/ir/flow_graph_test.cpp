@@ -4,6 +4,7 @@
 #include "shared/ir_program_text.h"
 
 #include <gtest/gtest.h>
+#include <set>
 
 namespace OXA {
 namespace {
@@ -481,6 +482,42 @@ TEST(FlowGraph, EndsManyBranchesInOneBlock)
         ASSERT_TRUE(Ok(program.Graph().SplitBlocks()));
         EXPECT_EQ(program.Graph().BlockCount(), blocks) << "they stay together where blocks are cut again";
     }
+}
+
+// The branches of methods lead to their ends before those around the call do.
+TEST(FlowGraph, KeepsEndsOfCalleesApartFromManyAroundTheCall)
+{
+    constexpr uint32_t kBranches = 30, kCallees = 2, kBlocksOfCallee = 5;
+    std::string code;
+    for (uint32_t i = 0; i < kBranches; ++i)
+        code += "If = L" + std::to_string(10 + i) + ", L100; r9\n";
+    code += "InterfaceCall = r1, 0, 0 {calls 4 5}\nL200:\n";
+    for (uint32_t i = kBranches; i-- > 0;)
+        code += "L" + std::to_string(10 + i) + ":\nEndIf = L100\n";
+    code += "L100:\nEndOfThread\n";
+    for (const char* callee : {"4", "5"})
+        code += std::string("subroutine ") + callee + R"(
+            If = L2, L2; r8
+            If = L1, L2; r7
+            ScalarMove r2 = 1
+          L1:
+            EndIf = L2
+          L2:
+            EndIf = L2
+            InterfaceReturn = 0
+)";
+    const IRProgramText program(code);
+    ASSERT_TRUE(Ok(program.status));
+    std::set<const CBasicBlock*> blocks;
+    for (const CBasicBlock& block : program.Graph().Blocks())
+        blocks.insert(&block);
+    for (const CBasicBlock* block : blocks)
+        for (const CBasicBlock* successor : block->successors)
+            EXPECT_TRUE(blocks.contains(successor))
+                << "block " << block->number << " leads out of the program";
+    EXPECT_EQ(program.Graph().BlockCount(), kBranches + 1 + kCallees * kBlocksOfCallee + 2);
+    const CBasicBlock& end = program.Block(program.Graph().BlockCount() - 2);
+    EXPECT_EQ(end.predecessors.Size(), kCallees + kBranches);
 }
 
 // Thousands of jumps to one label, and as many constructs inside each other.

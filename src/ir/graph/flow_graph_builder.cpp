@@ -279,7 +279,8 @@ ErrorCode CFlowGraphBuilder::JoinBranchEnds()
             continue;
         if (ends++ == 0)
             first = &block;
-        if (!end->next && FindBranchEnd(block.next))
+        // Those of callees have their edges already: their ends stay apart.
+        if (!end->next && FindBranchEnd(block.next) && block.next->predecessors.Size() == 1)
             continue;
         if (ends >= kMany)
             Merge(status, MoveBranchEnds(*first, block));
@@ -288,7 +289,7 @@ ErrorCode CFlowGraphBuilder::JoinBranchEnds()
     return status;
 }
 
-// Only the code in front of the first one leads there, as jumps have no edges yet.
+// Only the code in front of the first one leads there: the jumps of this function have no edges yet.
 ErrorCode CFlowGraphBuilder::MoveBranchEnds(CBasicBlock& first, CBasicBlock& last)
 {
     ErrorCode status = CFlowGraph::Disconnect(*last.previous, last);
