@@ -26,8 +26,8 @@ bool SeesOtherLanes(const CShaderInstruction& il)
 {
     using Info = ILOpcodeInfo;
     const ILOpcodeInfo& info = InfoOf(il.GetHeader());
-    return info.opcode == Op::LaneBallot || info.Has(Info::ReadsNeighbours) || info.Has(Info::Needs16Lanes) ||
-           info.Has(Info::Excludes32Lanes);
+    return info.opcode == Op::LaneBallot || info.opcode == Op::ActiveLaneMask ||
+           info.Has(Info::ReadsNeighbours) || info.Has(Info::Needs16Lanes) || info.Has(Info::Excludes32Lanes);
 }
 
 bool SeesOtherLanes(const CShaderInstructionList& instructions, const CILLoopAnalysis& loop)

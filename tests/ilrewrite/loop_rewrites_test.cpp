@@ -153,6 +153,13 @@ TEST(UnrolledLoops, DoSeveralRoundsInOne)
         EXPECT_EQ(changed, c.isUnrolled);
         EXPECT_EQ(Behaviour(shader), before) << shader.Text();
     }
+    for (const char* question : {"LaneBallot r2.x = r0.x", "ActiveLaneMask r2.x ="}) {
+        ILShader shader(upTo("r5.y", step + question));
+        bool changed = true;
+        EXPECT_EQ(UnrollLoops(shader.Split(), {.function = 4096, .partialFactor = kFactor}, changed),
+                  ErrorCode::Success);
+        EXPECT_FALSE(changed) << question << " finds the lanes that are in the same round";
+    }
     // However many rounds one asks for, the program stays as long as it may be.
     for (const uint32_t factor : {100u, UINT32_MAX}) {
         ILShader shader(upTo("r5.y", step));
