@@ -177,6 +177,32 @@ TEST_P(RegisterAllocation, KeepsWhatScheduledProgramsDo)
     EXPECT_TRUE(Allocate(swap, {.registers = 12, .extraRegisters = 1}));
     EXPECT_EQ(Behaviour(*swap.program), expected);
 
+    // A constant is loaded for a merge behind all that reads the value before.
+    std::string text = R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarAddS32 r2 = r1, 5
+          ScalarMove r3 = 7
+          ScalarCompareU32 ; r4 = r1, 4 {less}
+          If = L1; r4
+        b1 -> b2
+          ScalarAddS32 r10 = r1, 1)";
+    for (uint32_t reg = 10; reg < 170; ++reg)
+        text += "\nScalarAddS32 r" + std::to_string(reg + 1) + " = r" + std::to_string(reg) + ", r1";
+    Allocation constant(text + R"(
+          ScalarXor r180 = r170, r2
+          KeepAlive = r180
+        b2
+          Phi r5 = r2, r3
+          EndIf = L1
+          KeepAlive = r5)",
+                        false);
+    const std::string unscheduled = Behaviour(*constant.program);
+    constant.Schedule();
+    constant.Declare(PayloadKind::ThreadHeader, 1000);
+    EXPECT_TRUE(Allocate(constant, {.registers = 12, .extraRegisters = 1}));
+    EXPECT_EQ(Behaviour(*constant.program), unscheduled);
+
     uint32_t scheduled = 0;
     const TestTools::Seeds seeds(300);
     for (const uint32_t seed : seeds) {

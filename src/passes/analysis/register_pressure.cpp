@@ -27,7 +27,7 @@ uint32_t CPressureMeasure::Measure(const CBasicBlock& block)
             break;
         if (ir.IsCopyWithinClass(nullptr))
             continue;
-        isAtEnd &= ir.IsMove() || ir.IsControlFlow();
+        isAtEnd &= ir.IsMove() || ir.opcode == IROpcode::ScalarLoadImmediate || ir.IsControlFlow();
         if (isAtEnd)
             shared += SharedSpan(ir);
         Visit(ir);

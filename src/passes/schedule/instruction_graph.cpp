@@ -23,6 +23,12 @@ bool StaysWithNeighbour(const CIRInstruction& ir)
     return ir.IsMove() || ir.opcode == IROpcode::FlagCopyPerChannel || ir.opcode == IROpcode::FlagJoin;
 }
 
+// At the end of a block, constants are loaded into registers of phis where copies would stand.
+bool StaysWithEnd(const CIRInstruction& ir)
+{
+    return StaysWithNeighbour(ir) || ir.opcode == IROpcode::ScalarLoadImmediate;
+}
+
 // Whether the instruction keeps its order among others of this kind. So do all that access array elements.
 bool HasEffects(const CIRInstruction& ir)
 {
@@ -85,7 +91,7 @@ void CInstructionGraph::FindFixedPlaces()
         isFixed_[i] = isFixed = StaysInPlace(*nodes[i].ir) || (isFixed && StaysWithNeighbour(*nodes[i].ir));
     isFixed = true;
     for (uint32_t i = nodes.Size(); i-- > 0;)
-        isFixed_[i] = isFixed = isFixed_[i] || (isFixed && StaysWithNeighbour(*nodes[i].ir));
+        isFixed_[i] = isFixed = isFixed_[i] || (isFixed && StaysWithEnd(*nodes[i].ir));
 }
 
 void CInstructionGraph::CountReaders()

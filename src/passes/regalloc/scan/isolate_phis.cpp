@@ -473,7 +473,8 @@ bool CIsolatePhisPass::OnlyFeedsPhis(uint32_t constant)
     return onlyFeedsPhis;
 }
 
-// One instruction, where a register for the constant would take two.
+// One instruction, where a register for the constant would take two. Like a copy, it stays at the block's
+// end: in front of it the register may hold another value of the phi.
 void CIsolatePhisPass::LoadForPhi(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place,
                                   uint32_t to, uint32_t constant)
 {
