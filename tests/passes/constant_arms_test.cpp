@@ -64,6 +64,34 @@ TEST(ConstantArms, StayWhereTheOtherArmNeedsTheRegister)
     EXPECT_THAT(Merge(kCompute, std::string(kLoad) + " \n ScalarAddS32 r11 = r1, 1"), HasSubstr("Else"));
 }
 
+// One method writes the register, but another one, which may run in its place, needs what it held.
+TEST(ConstantArms, StayWhereTheOtherArmChoosesAMethod)
+{
+    const TestTools::IRProgramText program(R"(
+        b0 -> b1, b5
+          If = L1, L2; r2
+        b1 -> b2, b3
+          InterfaceCall = r1, 0, 0
+        b2 -> b4
+          ScalarAddS32 r10 = r1, 3
+          InterfaceReturn = L3
+        b3 -> b4
+          ScalarAddS32 r10 = r10, 3
+        b4 -> b6
+          L3:
+          Else = L2
+        b5 -> b6
+          L1:
+          ScalarMove r10 = 7
+        b6
+          L2:
+          EndIf = L4
+          L4:
+          KeepAlive = r10)");
+    EXPECT_TRUE(Ok(RunPass<CConstantArmsPass>(*program)));
+    EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr("Else"));
+}
+
 // Branches of 32 channels have their flags joined by way of a register that holds nothing at that time.
 TEST(ConstantArms, StandBehindTheFlagsOfTheBranch)
 {

@@ -29,11 +29,13 @@ uint32_t FindMaskedFootprint(CIRInstruction& load, uint32_t part)
     return footprint;
 }
 
-// Whether it may read registers that no operand names.
+// Whether it may read registers that no operand names, or leads past what stands behind it: of the methods
+// that follow a call, only one runs.
 bool ReadsUnnamed(const CIRInstruction& ir)
 {
     return ir.ReadsDeclaredRegisters() || ir.kind == IRKind::IndexedArray ||
-           ir.kind == IRKind::ArrayElementRead || ir.kind == IRKind::RegisterBlockCopy || ir.IsCall();
+           ir.kind == IRKind::ArrayElementRead || ir.kind == IRKind::RegisterBlockCopy ||
+           ir.IsSubroutineInstruction();
 }
 
 } // namespace
