@@ -188,6 +188,9 @@ RefPtr<CTranslationContext> CGeometryCompileDriver::CreateContext()
 template <class Translator>
 RefPtr<CILTranslator> CGeometryCompileDriver::CreateTranslatorOf(CTranslationContext& context)
 {
+    // Loops are known by their addresses, which hold until a long program is packed behind its translation.
+    if (!dispatch.emits.endingLoops.Empty() && !Ok(geometryShader_.AnalyseEmits(isScalar, dispatch.emits)))
+        return {};
     RefPtr<Translator> translator = Initialized(
         MakeRef<Translator>(DescribeTranslation(context, !isScalar, ThreadChannels()), state_, dispatch));
     if (translator)

@@ -557,6 +557,38 @@ TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
         }
 }
 
+// FamA and FamB have a second program, without the position. Long ones are packed before it is translated.
+TEST(Direct3DGeometry, LoopsOfLongProgramsEndInBothKernels)
+{
+    constexpr uint32_t kMost = 4, kLong = 8300; // instructions
+    const TokenList isOdd = Selected(OperandType::Temp, 1, 0);
+    BytecodeProgram program = Begin(kTriangleStrip, kMost);
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
+    program.Add(Opcode::DclTemps, {}, {.words = {2}});
+    program.Add(Opcode::And, {Masked(OperandType::Temp, 1, 1),
+                              MakeOperand(OperandType::InputPrimitiveId, kOneComponent), Immediate(1)});
+    program.Add(Opcode::Mov, {Masked(OperandType::Temp, 0, 15), Immediate(0)});
+    for (uint32_t i = 0; i < kLong; ++i)
+        program.Add(Opcode::Mad, {Masked(OperandType::Temp, 0, 15), Swizzled(OperandType::Temp, 0),
+                                  Immediate(std::array{0.5f, 0.5f, 0.5f, 0.5f}),
+                                  MakeOperand(OperandType::Input, Swizzle(), {i % 3, 0u})});
+    program.Add(Opcode::Loop);
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15), Swizzled(OperandType::Temp, 0)});
+    program.Add(Opcode::Emit);
+    program.Add(Opcode::BreakC, {isOdd}, {.controls = kIfNotZero}); // behind its first vertex
+    program.Add(Opcode::EndLoop).Add(Opcode::Ret);
+    Direct3DClient client(FamB);
+    RunProgram({client, program}, [&](GeometryThread& thread) {
+        for (const bool runsFirst : {false, true}) {
+            thread.runsFirstProgram = runsFirst;
+            const std::vector<Emitted> objects = thread.Run();
+            for (uint32_t object = 0; object < thread.objects; ++object)
+                EXPECT_EQ(objects[object].size(), thread.PrimitiveId(object) % 2 != 0 ? 1u : kMost)
+                    << runsFirst;
+        }
+    });
+}
+
 // Those that emit nothing run to their end, however many vertices an object has emitted.
 TEST(Direct3DGeometry, LoopsBehindTheLastVertexWriteViews)
 {
