@@ -2,6 +2,7 @@
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/pixel_threads.h"
+#include "shared/allocation_failure.h"
 
 namespace OXA::TestTools {
 namespace {
@@ -183,6 +184,31 @@ TEST_F(Direct3DPixelPairs, BelongTogetherByTheirName)
     ASSERT_TRUE(Compile(client, SecondShader(1)));
     EXPECT_EQ(samples(), 3u);
     EXPECT_TRUE(Compile(client, other));
+    client.functions.deletePixelOutput(&output, &extension);
+}
+
+// A compile may fail anywhere. Other shaders then find what they found before, and so does the next attempt.
+TEST_F(Direct3DPixelPairs, AreTriedAgainAfterAFailure)
+{
+    Direct3DClient client(RenderCoreFamily::FamD);
+    Requests other;
+    other.Begin();
+    other.Add(Opcode::Ret);
+    for (const bool isSecond : {false, true}) {
+        bool isCompiled = false;
+        for (uint64_t allowed = 0; !isCompiled; allowed += allowed / 4 + 1) {
+            SCOPED_TRACE(testing::Message() << isSecond << " " << allowed);
+            {
+                const FailAllocation failure(allowed);
+                isCompiled = Compile(client, isSecond ? SecondShader(1) : FirstShader(1));
+            }
+            if (isCompiled && isSecond) {
+                EXPECT_EQ(output->declaredInputs, 3u); // those of both
+            }
+            // The first one waits from the end of its compile to the end of the other's.
+            EXPECT_EQ(Compile(client, other), isSecond == isCompiled);
+        }
+    }
     client.functions.deletePixelOutput(&output, &extension);
 }
 

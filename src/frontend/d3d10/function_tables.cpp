@@ -137,8 +137,15 @@ bool CompilePixel(const SD3D10Request& request, OPTIMIZER_LEVEL level, SIMD_LEVE
     ErrorCode status = shader ? JoinPixelShaders(request, shader, phase) : ErrorCode::Failure;
     if (Ok(status))
         status = shader->Compile(level, widths, state, record);
+    SPixelOutputExtension* described = nullptr;
     if (Ok(status) && record)
-        status = DescribeExtension(*record, *request.compiler, *extension);
+        status = DescribeExtension(*record, *request.compiler, described);
+    if (Ok(status))
+        status = NotePixelPair(request, *shader, static_cast<bool>(phase));
+    if (!Ok(status))
+        FreeBytes(described);
+    else if (described)
+        *extension = described;
     return HandOver<PixelStage<Output>>(status, record, output);
 }
 

@@ -12,12 +12,13 @@ namespace {
 ErrorCode Keep(const uint32_t* bytecode, uint32_t name, SFirstPixelShader& first)
 {
     const uint32_t length = bytecode[1];
+    Array<uint32_t> copy;
+    const ErrorCode status = copy.Resize(length);
+    if (!Ok(status))
+        return status;
+    std::copy_n(bytecode, length, copy.Data());
+    first.bytecode = std::move(copy);
     first.name = name;
-    const ErrorCode status = first.bytecode.Resize(length);
-    if (Ok(status))
-        std::copy_n(bytecode, length, first.bytecode.Data());
-    else
-        first.bytecode.Clear();
     return status;
 }
 
@@ -55,15 +56,28 @@ ErrorCode JoinPixelShaders(const SD3D10Request& request, RefPtr<CPixelShader>& s
     SFirstPixelShader& first = request.compiler->firstPixelShader;
     const LockGuard guard(first.lock);
     if (pairing.name)
-        return pairing.rate == OXA_SHADING_RATE::Pixel ? Keep(request.bytecode, *pairing.name, first)
-                                                       : ErrorCode::Success;
+        return ErrorCode::Success;
     if (!pairing.first) // a client that begins a pair has to end it
         return SuccessIf(first.bytecode.Empty(), ErrorCode::Failure);
     if (pairing.rate != OXA_SHADING_RATE::Sample)
         return ErrorCode::Failure;
     if (first.bytecode.Empty() || first.name != *pairing.first)
         return ErrorCode::Success;
-    return Join(request, std::exchange(first.bytecode, {}), shader, phase);
+    return Join(request, first.bytecode, shader, phase);
+}
+
+ErrorCode NotePixelPair(const SD3D10Request& request, const CPixelShader& shader, bool isJoined)
+{
+    const SPixelPairing& pairing = shader.properties->pairing;
+    const bool isFirst = !isJoined && pairing.name && pairing.rate == OXA_SHADING_RATE::Pixel;
+    if (!isFirst && !isJoined)
+        return ErrorCode::Success;
+    SFirstPixelShader& first = request.compiler->firstPixelShader;
+    const LockGuard guard(first.lock);
+    if (isFirst)
+        return Keep(request.bytecode, *pairing.name, first);
+    first.bytecode = {};
+    return ErrorCode::Success;
 }
 
 } // namespace OXA
