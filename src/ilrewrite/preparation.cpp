@@ -32,7 +32,7 @@ struct Preparation
     uint32_t found = 0;   // a bit for each Occurrence
     bool changed = false; // by the last propagation of constants
     SettledPrograms settled = {};
-    Array<IndexedArray> arrays = {}; // that a rewrite may have taken apart
+    Array<IndexedArray> arrays = {}; // as the client declared them, once rewrites begin to change them
 
     bool IsClient(std::initializer_list<COMPILER_CLIENT_TYPE> clients) const
     {
@@ -457,17 +457,16 @@ constexpr Step kSteps[] = {
 };
 // clang-format on
 
-// The next attempt begins with the main program: others may be rewritten by half.
+// The next attempt begins with the main program, for others may be rewritten by half, and with the arrays
+// that the client declared. It may be for another GPU, which keeps other arrays in registers.
 void StartOver(Preparation& p)
 {
     for (RefPtr<CShaderILFunctionList>& list : p.program.functions)
         list.Reset();
-    CShaderIndexedTempDecl& declared = *p.program.indexedTemporaries;
-    for (const IndexedArray& array : p.arrays)
-        if (!declared.IsDeclared(array.number)) {
-            declared.Declare(array.number);
-            declared.SetArraySize(array.number, array.size);
-        }
+    for (const IndexedArray& array : p.arrays) {
+        p.program.indexedTemporaries->Declare(array.number);
+        p.program.indexedTemporaries->SetArraySize(array.number, array.size);
+    }
 }
 
 } // namespace

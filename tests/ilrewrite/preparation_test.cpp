@@ -300,6 +300,38 @@ TEST(Preparation, ReportsTheLackOfMemory)
     EXPECT_GT(failures, 20u);
 }
 
+// Runtimes of OpenCL may go on with another GPU then, which keeps fewer arrays in registers.
+TEST(Preparation, BeginsAnewForAnotherGPU)
+{
+    constexpr uint32_t kRows = SShaderIndexedTempDeclType::kRows;
+    const char* const text = R"(Move r0.x = v1.x
+                                Move x0[r0.x] = v0
+                                Move o1 = x0[1]
+                                EndProgram)";
+    TestShaderSetup setup = {.stage = SHADER_TYPE::Compute, .client = OpenCL};
+    const RefPtr<CShaderCompiler> compiler = TestShader::CreateCompiler(setup);
+    ILShader fresh(text, setup);
+    ASSERT_EQ(Prepare(fresh), ErrorCode::Success);
+    setup.family = RenderCoreFamily::FamC;
+    bool isRefused = true;
+    for (uint64_t allowed = 0; isRefused; ++allowed) {
+        const ILShader shader(text, setup);
+        {
+            const TestTools::FailAllocation failure(allowed);
+            (void)Prepare(shader);
+            isRefused = failure.Happened();
+        }
+        if (shader.Program().isPacked)
+            continue;
+        shader.shader->compiler = compiler.Get();
+        ASSERT_EQ(Prepare(shader), ErrorCode::Success);
+        for (uint32_t row = 0; row < kRows; ++row)
+            EXPECT_EQ(shader.Program().indexedTemporaries->GetMarkedCount(row),
+                      fresh.Program().indexedTemporaries->GetMarkedCount(row))
+                << allowed << " " << row;
+    }
+}
+
 TEST(Preparation, FailsForProgramsThatNameWhatTheyDoNotHave)
 {
     ILShader shader(R"(Move r200 = v0
