@@ -119,6 +119,11 @@ bool CPass::InsertBehindPhis(CBasicBlock& block, CIRBlock& code)
     return Insert(block, block.FindFirstNonLeadingInstruction(true), code);
 }
 
+bool CPass::InsertAtEntry(RefPtr<CIRInstruction> added)
+{
+    return Insert(*program.functions[0]->flowGraph->entry, FindEntryPlace(), std::move(added));
+}
+
 bool CPass::Insert(CBasicBlock& block, CIRInstruction* place, CIRBlock& code)
 {
     while (CIRInstruction* const first = code.instructions.First()) {

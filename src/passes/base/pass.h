@@ -81,6 +81,8 @@ public:
     bool InsertAfter(CIRInstruction& place, RefPtr<CIRInstruction> added);
     bool InsertBehindPhis(CBasicBlock& block, RefPtr<CIRInstruction> added);
     bool InsertBehindPhis(CBasicBlock& block, CIRBlock& code);
+    // Puts an instruction where the main program begins to compute.
+    bool InsertAtEntry(RefPtr<CIRInstruction> added);
     // The instruction that is visited can be read until Visit is over; others are gone.
     void Remove(CIRInstruction& ir);
 
@@ -140,6 +142,9 @@ public:
     uint32_t DeclareUndefinedRegister(const CIRInstruction& user, uint32_t source, CBasicBlock& block,
                                       CIRInstruction* place);
 
+    // Where the main program begins to compute: behind what sets its float modes, for conversions follow
+    // these. Null at the end of the entry block.
+    CIRInstruction* FindEntryPlace() const;
     // The register that holds the thread's header at present.
     std::optional<uint32_t> FindThreadHeader() const;
     // How many loops are around a block, also where they are made of gotos.

@@ -223,6 +223,15 @@ CIRInstruction* CPass::FindSourceDefinition(const CIRInstruction& ir, uint32_t s
     return definition && (used & ~written) == 0 && (!exactMask || written == used) ? definition : nullptr;
 }
 
+CIRInstruction* CPass::FindEntryPlace() const
+{
+    CIRInstruction* place = program.functions[0]->flowGraph->entry->FindFirstNonLeadingInstruction(true);
+    for (const CIRInstruction* ir = place; ir; ir = ir->next)
+        if (ir->opcode == IROpcode::DenormModeFlush || ir->opcode == IROpcode::DenormModeKeep)
+            place = ir->next;
+    return place;
+}
+
 std::optional<uint32_t> CPass::FindThreadHeader() const
 {
     for (const CIRInstruction& ir : program.declarations)

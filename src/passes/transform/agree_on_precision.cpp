@@ -89,7 +89,7 @@ void CAgreeOnPrecisionPass::ConvertConstants(uint32_t constants)
         move->Destination(0).type = IRDataType::F32;
         move->Destination(0).packing = Packing::Word;
     }
-    InsertBehindPhis(*program.functions[0]->flowGraph->entry, std::move(move));
+    InsertAtEntry(std::move(move));
 }
 
 CAgreeOnPrecisionPass::Reads CAgreeOnPrecisionPass::FindReads(const SIRDestination& result) const

@@ -380,8 +380,9 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
     move->noMask |= arrives;
     CIRInstruction* place = &reader;
     if (isEarly)
-        place =
-            arrives || definition->IsPhi() ? block.FindFirstNonLeadingInstruction(true) : definition->next;
+        place = arrives               ? FindEntryPlace()
+                : definition->IsPhi() ? block.FindFirstNonLeadingInstruction(true)
+                                      : definition->next;
     CIRInstruction* const inserted = move.Get();
     if (Check(block.InsertInstructionBefore(place, std::move(move))) &&
         SetSourceRegister(reader, source, reg))

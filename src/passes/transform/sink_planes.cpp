@@ -8,11 +8,14 @@ bool IsPlane(const CIRInstruction& ir)
     return ir.opcode == IROpcode::ScalarPlane && ir.Destination(0).IsRegister();
 }
 
-// Setting the denormal mode ends the entry block, so that the inputs stand in the next one.
-bool EndsWithModeSetup(const CBasicBlock& block)
+// Setting the denormal mode ends the entry block, so that the inputs stand in the next one. Only conversions
+// of what arrives with the thread may have come behind it.
+bool SetsMode(const CBasicBlock& block)
 {
-    const CIRInstruction* last = block.Instructions().Last();
-    return last && (last->opcode == IROpcode::DenormModeFlush || last->opcode == IROpcode::DenormModeKeep);
+    for (const CIRInstruction& ir : block.Instructions())
+        if (ir.opcode == IROpcode::DenormModeFlush || ir.opcode == IROpcode::DenormModeKeep)
+            return true;
+    return false;
 }
 
 } // namespace
@@ -25,7 +28,7 @@ void CSinkPlanesPass::VisitFunction(CIRFunction& function)
     const CBasicBlock* from = function.flowGraph->entry;
     if (!from)
         return;
-    if (!Choose(*from) && EndsWithModeSetup(*from) && from->successors.Size() == 1)
+    if (!Choose(*from) && SetsMode(*from) && from->successors.Size() == 1)
         Choose(*from->successors[0]);
     for (CBasicBlock* target : targets_)
         SinkInto(*target);

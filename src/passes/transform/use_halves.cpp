@@ -236,7 +236,7 @@ SIRSource CUseHalvesPass::ConvertPositions(const SIRSource& positions)
         for (uint32_t i = 0; i < std::size(parts); ++i)
             split->Destination(i).reg = parts[i];
     }
-    InsertBehindPhis(*program.functions[0]->flowGraph->entry, std::move(split));
+    InsertAtEntry(std::move(split));
     return halves;
 }
 
@@ -258,7 +258,7 @@ SIRSource CUseHalvesPass::ConvertAtEntry(std::initializer_list<uint32_t> registe
         result.reg = NewRegister();
         static_cast<SIROperand&>(halves) = result;
     }
-    InsertBehindPhis(*program.functions[0]->flowGraph->entry, std::move(join));
+    InsertAtEntry(std::move(join));
     return halves;
 }
 
