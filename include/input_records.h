@@ -198,7 +198,8 @@ struct SCompilerInputStatePixelShaderOpenGL
     ClientBool negatesDerivativesY = false;
     uint32_t carriedWord = 0;
     ClientBool clampsColors = false;
-    uint32_t clampedTargets = 0; // a bit for each of eight; colours are cut behind fog and blending
+    // A bit for each of eight; colours are cut behind fog and blending, both of dual sources by target 0's.
+    uint32_t clampedTargets = 0;
     ClientBool hasOutputPass = false;
     uint32_t outputPass = 0;   // four bits
     uint8_t renderTargets = 0; // a bit for each; those that the program doesn't write get its first colour

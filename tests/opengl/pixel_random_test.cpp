@@ -530,7 +530,7 @@ public:
             ASSERT_TRUE(colors.contains(target));
             ExpectColor(write.color, target, colors[target]);
             if (program_.colors == std::vector<uint32_t>{0, 1} && colors.size() == 2 && target == 0)
-                ExpectColor(write.secondColor, 1, colors[1]);
+                ExpectColor(write.secondColor, target, colors[1]);
         }
     }
 

@@ -135,7 +135,7 @@ void CPixelShaderTranslator::AddColors(ScalarOperation& op, const Outputs& outpu
     if (outputs.hasSecondColor && target.number == 0) {
         write.values.form = RenderTargetForm::DualSourceLow;
         addFrom(*outputs.targets[1].color);
-        if (isClamped(outputs.targets[1].number))
+        if (isClamped(target.number)) // where both colours go
             write.saturated |= BitOf(OutputRole::SecondColor);
     }
 }
