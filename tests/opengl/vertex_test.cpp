@@ -243,6 +243,28 @@ TEST(OpenGLVertex, DriversLearnWhereSamplesOfImagesLie)
     }
 }
 
+// The distance for fog may share a register with a colour.
+TEST(OpenGLVertex, ColorsAreCutAlone)
+{
+    for (RenderCoreFamily family : kFamilies) {
+        VertexClient client(family);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        client.program->DeclareOutput(1, Usage::SecondaryColor, 0, Mask::X | Mask::Y | Mask::Z);
+        client.program->DeclareOutput(1, Usage::FogFactor, 0, Mask::W);
+        client.Write(R"(
+            Move o0 = v0
+            Move o1 = v0)");
+        InputState state;
+        state.clampsColors = true;
+        ASSERT_TRUE(client.Compile(&state));
+        client.inputs[0] = {Vec4{2, -3, 0.5f, 40}, Vec4{5, 6, 7, 8}};
+        const Vertices vertices = client.Run();
+        EXPECT_EQ(vertices.registers[0].back(), (Vec4{1, 0, 0.5f, 40}));
+        EXPECT_EQ(vertices.registers[1].back(), (Vec4{1, 1, 1, 8}));
+    }
+}
+
 TEST(OpenGLVertex, OutputsThatNobodyReadsAreDropped)
 {
     VertexClient client(RenderCoreFamily::FamA);
