@@ -140,7 +140,11 @@ void DescribeInputs(const CPixelShader& shader, const SPixelPayload& payload, co
             output.constantAttributes |= 1u << output.attributes;
         ++output.attributes;
     }
-    output.attributes += payload.hasFogAttribute;
+    if (payload.hasFogAttribute) {
+        if (FogInterpolation(state, inputs) == SHADER_INTERPOLATION_MODE::Constant)
+            output.constantAttributes |= 1u << output.attributes;
+        ++output.attributes;
+    }
     output.hasAttributes = output.attributes != 0;
     const CCompilerInput* const pipeline = shader.bindings.input.Get();
     output.hasConstants = shader.program->constantRegisters->GetCount() != 0 || state.fog.isApplied ||

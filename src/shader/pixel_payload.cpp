@@ -242,6 +242,7 @@ SHADER_INTERPOLATION_MODE ResolveInterpolation(const SPixelCompileState& state,
         return orLinear(state.colorInterpolation);
     case SHADER_USAGE::SecondaryColor:
         return orLinear(channel == SHADER_CHANNEL::W ? state.fog.interpolation : state.colorInterpolation);
+    case SHADER_USAGE::FogCoordinate:
     case SHADER_USAGE::FogFactor:
         return orLinear(state.fog.interpolation);
     default:

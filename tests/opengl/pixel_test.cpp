@@ -81,6 +81,27 @@ TEST(OpenGLPixel, InputsWithoutModeGoByTheirUsage)
     ForEachKernel(write, expect, &state);
 }
 
+// Whether the program declares its input or not.
+TEST(OpenGLPixel, FogVariesAsTheStateSays)
+{
+    for (const bool isDeclared : {false, true})
+        for (const Mode mode : {Mode::Constant, Mode::Linear}) {
+            PixelClient client(RenderCoreFamily::FamC);
+            client.DeclareInput(0, Usage::TextureCoordinate, Mode::Linear);
+            if (isDeclared)
+                client.DeclareInput(1, Usage::FogCoordinate, Mode::Default, Mask::X);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.Write("Move o0 = v0");
+            PixelClient::InputState state = {};
+            state.appliesFog = true;
+            state.fogInput = 1;
+            state.fogInterpolation = mode;
+            ASSERT_TRUE(client.Compile(&state));
+            EXPECT_EQ(client.output->core->attributes, 2u);
+            EXPECT_EQ(client.output->core->constantAttributes, mode == Mode::Constant ? 0b10u : 0u);
+        }
+}
+
 // Programs may ask for positions from the other side than the window has them.
 TEST(OpenGLPixel, KnowsWhereItIs)
 {
