@@ -213,8 +213,7 @@ private:
     {
         const uint32_t channel = 1u << Below(4);
         reg += std::ranges::any_of(program_.inputs, [&](const Input& other) {
-            return other.reg == reg &&
-                   (other.channels & channel || other.format != Format::None || other.isFixed);
+            return other.reg == reg && (other.channels & channel || other.format != Format::None);
         });
         program_.inputs.push_back({reg, usage, channel});
     }

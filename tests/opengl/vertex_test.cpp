@@ -219,6 +219,41 @@ TEST(OpenGLVertex, DriverConvertsElementsAndCountsVertices)
     }
 }
 
+TEST(OpenGLVertex, IdsStayIntegersBesideWhatBecomesFloat)
+{
+    const auto integer = [](uint32_t value) { return std::bit_cast<float>(value); };
+    for (RenderCoreFamily family : kFamilies) {
+        VertexClient client(family);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareInput(1, Usage::None, Mask::X | Mask::Y);
+        client.program->DeclareInput(1, Usage::VertexID, Mask::W);
+        client.program->DeclareInput(2, Usage::None, Mask::X);
+        client.program->DeclareInput(2, Usage::InstanceID, Mask::Y);
+        for (uint32_t i = 0; i < 3; ++i)
+            client.program->DeclareOutput(i, i ? Usage::None : Usage::Position, 0, Mask::XYZW);
+        client.Write(R"(
+            Move o0 = v0
+            Move o1 = v1.xyww
+            Move o2 = v2.xyyy)");
+        InputState state;
+        state.fixesInputs = true;
+        state.convertsElement[1] = true;
+        state.elementFormats[1] = VERTEX_ELEMENT_FORMAT::UnsignedXYZ;
+        ASSERT_TRUE(client.Compile(&state));
+        const uint32_t fixUps = client.output->driverConstants.inputFixUps;
+        if (fixUps != kNone)
+            client.SetDriverConstants(fixUps, {{integer(0x440000)}}); // the third input
+        client.inputs[1].fill({integer(5), integer(6), 0, integer(9)});
+        client.inputs[2].fill({fixUps != kNone ? integer(7) : 7, integer(3)});
+        const Vertices vertices = client.Run();
+        EXPECT_EQ(vertices.registers[0][3][0], 5);
+        EXPECT_EQ(vertices.registers[0][3][1], 6);
+        EXPECT_EQ(vertices.Bits(0, 3, 2), 9u);
+        EXPECT_EQ(vertices.registers[0][4][0], 7);
+        EXPECT_EQ(vertices.Bits(0, 4, 1), 3u);
+    }
+}
+
 // Kernels with converted elements have no messages that name a sample.
 TEST(OpenGLVertex, DriversLearnWhereSamplesOfImagesLie)
 {

@@ -30,7 +30,8 @@ void MoveInteger(CIRBuilder& ir, uint32_t reg, uint8_t mask, uint32_t value)
 
 void Scale(CIRBuilder& ir, uint32_t reg, uint8_t mask, float factor)
 {
-    ir.Op(IROpcode::Vec4Multiply).Dst({reg, mask}).Src(reg).Src(IRValue::Immediate(factor));
+    if (mask != 0)
+        ir.Op(IROpcode::Vec4Multiply).Dst({reg, mask}).Src(reg).Src(IRValue::Immediate(factor));
 }
 
 } // namespace
@@ -39,7 +40,8 @@ void CVec4VertexShaderTranslator::ConvertAttributes(CIRBuilder& ir)
 {
     for (uint32_t i = 0; i < SVertexCompileState::kAttributes; ++i) {
         const auto& [isConverted, format] = state_.attributes[i];
-        if (!isConverted || !IsInputDeclared(i))
+        if (!isConverted || !IsInputDeclared(i) ||
+            (SentChannels(i) & static_cast<uint32_t>(setup.program->inputs->GetMask(i))) == 0)
             continue;
         if (format.IsPacked() && format.IsInteger())
             UnpackInteger(ir, i, format);
@@ -54,8 +56,8 @@ void CVec4VertexShaderTranslator::ConvertFixedPoint(CIRBuilder& ir, uint32_t inp
                                                     SVertexAttributeFormat format)
 {
     const uint32_t reg = context_.inputs(input);
-    const uint8_t mask =
-        static_cast<uint8_t>(setup.program->inputs->GetMask(input)) & format.FixedPointChannels();
+    const uint8_t mask = static_cast<uint8_t>(setup.program->inputs->GetMask(input)) &
+                         format.FixedPointChannels() & SentChannels(input);
     if (mask == 0)
         return;
     ir.Op(IROpcode::Vec4S32ToF32).Dst({reg, mask}).Src(reg);
@@ -67,6 +69,7 @@ void CVec4VertexShaderTranslator::ConvertFixedPoint(CIRBuilder& ir, uint32_t inp
 void CVec4VertexShaderTranslator::UnpackInteger(CIRBuilder& ir, uint32_t input, SVertexAttributeFormat format)
 {
     const uint32_t reg = context_.inputs(input);
+    const uint8_t channels = SentChannels(input);
     const uint32_t distance = context_.scratchValue();
     const uint32_t atTop = context_.shift();
     uint32_t toTop = 0;
@@ -75,22 +78,22 @@ void CVec4VertexShaderTranslator::UnpackInteger(CIRBuilder& ir, uint32_t input, 
     ir.Op(IROpcode::Vec4F32ToU32).Dst(distance).Src(distance);
     ir.Op(IROpcode::Vec4ShiftLeft).Dst(atTop).Src(IRValue(reg).Channel(0)).Src(distance);
     MoveInteger(ir, distance, kXYZ, 22);
-    ir.Op(ShiftRight(format)).Dst(reg).Src(atTop).Src(distance);
-    ir.Op(ToFloat(format)).Dst(reg).Src(reg);
+    ir.Op(ShiftRight(format)).Dst({reg, channels}).Src(atTop).Src(distance);
+    ir.Op(ToFloat(format)).Dst({reg, channels}).Src(reg);
     if (!format.IsNormalized())
         return;
 
     if (!format.IsSigned()) {
-        Scale(ir, reg, kXYZ, 1.0f / 1023);
-        Scale(ir, reg, kW, 1.0f / 3);
+        Scale(ir, reg, kXYZ & channels, 1.0f / 1023);
+        Scale(ir, reg, kW & channels, 1.0f / 3);
         return;
     }
     // The lowest value of each field stands for -1 as well.
     Vec4Operation op(*vec4_, ir);
     const IRValue lowest = IRValue::Immediate(-1.0f);
-    Scale(ir, reg, kXYZ, 1.0f / 511);
+    Scale(ir, reg, kXYZ & channels, 1.0f / 511);
     op.Compare(IROpcode::Vec4Compare, ILComparison::Greater, reg, lowest);
-    op.Select({reg, kAllComponents, IRDataType::F32}, reg, lowest, 0);
+    op.Select({reg, channels, IRDataType::F32}, reg, lowest, 0);
 }
 
 // The same fields, which the hardware took apart: as floats when they are normalised.
@@ -99,7 +102,7 @@ void CVec4VertexShaderTranslator::ConvertInteger(CIRBuilder& ir, uint32_t input,
 {
     const uint32_t reg = context_.inputs(input);
     const uint32_t value = context_.scratchValue();
-    const auto mask = static_cast<uint8_t>(setup.program->inputs->GetMask(input));
+    const uint8_t mask = static_cast<uint8_t>(setup.program->inputs->GetMask(input)) & SentChannels(input);
     if (format.SwapsXZ())
         ir.Op(IROpcode::Vec4Move).Dst({reg, mask, IRDataType::S32}).Src({reg, kSwizzleZYXW});
 

@@ -50,10 +50,16 @@ void CVec4VertexShaderTranslator::FixInputs(CIRBuilder& ir)
         byte.element = place++ % kBytesInRegister;
         ir.Op(IROpcode::Vec4ByteExtract, 1).NoMask().Dst(code).Src(byte);
         const uint32_t input = context_.inputs(i);
+        const uint8_t channels = SentChannels(i);
         for (const Code& wanted : kCodes) {
+            if (channels == 0)
+                break;
             op.Compare(IROpcode::Vec4CompareU32, ILComparison::Equal, IRValue(code, 0).Quad(0),
                        IRValue::Immediate(wanted.code));
-            ir.Op(wanted.conversion, {.predicated = true}).Dst(input).Src(input).Predicate(op.Flag());
+            ir.Op(wanted.conversion, {.predicated = true})
+                .Dst({input, channels})
+                .Src(input)
+                .Predicate(op.Flag());
         }
     }
 }

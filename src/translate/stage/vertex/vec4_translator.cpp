@@ -29,4 +29,13 @@ bool CVec4VertexShaderTranslator::WritesExtraPosition() const
     return state_.writesExtraPosition && setup.generation <= Generation::FamB;
 }
 
+uint8_t CVec4VertexShaderTranslator::SentChannels(uint32_t input) const
+{
+    uint32_t ids = 0;
+    for (const SSystemValueInput& id : {setup.program->vertexId, setup.program->instanceId})
+        if (id.isDeclared && id.reg == input)
+            ids |= static_cast<uint32_t>(id.channels);
+    return static_cast<uint8_t>(kAllComponents & ~ids);
+}
+
 } // namespace OXA

@@ -28,6 +28,8 @@ private:
     bool FixesInputs() const;
     bool AddsVertexId() const;
     bool WritesExtraPosition() const;
+    // Of an input, without the IDs that may lie beside what the client sent. They stay as they come.
+    uint8_t SentChannels(uint32_t input) const;
 
     // --- vec4_prologue.cpp
     void FixInputs(CIRBuilder& ir);
