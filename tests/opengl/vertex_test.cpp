@@ -372,6 +372,30 @@ TEST(OpenGLVertex, PlanesClipTheVertexThatTheProgramNames)
     }
 }
 
+// Some kernels repeat the distances where the program has its own.
+TEST(OpenGLVertex, PlanesLeaveWhatLiesBesideDistances)
+{
+    for (RenderCoreFamily family : kFamilies) {
+        VertexClient client(family);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        client.program->DeclareOutput(1, Usage::ClipDistance, 0, Mask::X);
+        client.program->DeclareOutput(1, Usage::TextureCoordinate, 0, Mask::Y);
+        client.Write(R"(
+            Move o0 = v0
+            Move o1 = v0)");
+        InputState state;
+        state.clipPlanes = 1;
+        ASSERT_TRUE(client.Compile(&state));
+        client.SetDriverConstants(client.output->driverConstants.clipPlanes, {{0, 0, 0, 1}});
+        client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
+        const Vertices vertices = client.Run();
+        EXPECT_EQ(vertices.registers[0][2][0], 4);
+        EXPECT_EQ(vertices.registers[0].back()[1], 2);
+        EXPECT_EQ(vertices.registers[1].back()[1], 6);
+    }
+}
+
 TEST(OpenGLVertex, RefusesWhatMakesNoSense)
 {
     const PLATFORM_STR platform = TestTools::PlatformOf(RenderCoreFamily::FamA);
