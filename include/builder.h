@@ -181,8 +181,9 @@ public:
     bool UsesDefaultColorInterpolation() const;
     bool UsesDefaultFogInterpolation() const;
     bool UsesDefaultTextureCoordinateInterpolation() const;
-    // The same for each attribute. Bit 0 is the first declared input that is neither the position
-    // nor the sample index.
+    // The same for each input. Bit 0 is the first one with channel x that is neither the position nor the
+    // sample index. Attributes of a kernel's record are others where the program has a front face or sample
+    // positions, or inputs that it doesn't read: go by constantAttributes there.
     uint32_t GetConstantInterpolationMask() const;
     uint32_t GetDefaultColorInterpolationMask() const;
     uint32_t GetDefaultTextureInterpolationMask() const;

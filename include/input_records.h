@@ -37,8 +37,9 @@ struct SCompilerInputStateOpenGL
     // those that the hardware reads. Each set bit, from the lowest on, has a word with the channels in bits 0
     // to 3: with 0 the output keeps its row, but not its values. The next stage must declare all that are
     // kept, the position as well: it counts its inputs as output_vertex.h counts rows. Pixel shaders get only
-    // what the driver sets up for them. Other stages keep all of their outputs, and domain shaders must
-    // declare those of the hull shader up to the highest.
+    // what the driver sets up for them. Their declaredInputs name neither a fogInput that the program doesn't
+    // declare nor the colours of back faces: add those. Other stages keep all of their outputs, and domain
+    // shaders must declare those of the hull shader up to the highest.
     uint32_t readOutputs = kAllOutputsRead;
     uint32_t readOutputChannels[32] = {};
 
@@ -95,11 +96,15 @@ struct SCompilerInputStateVertexShaderOpenGL
     ClientBool convertsElement[kElements] = {}; // by input register; the next tells how
     VERTEX_ELEMENT_FORMAT elementFormats[kElements] = {};
     ClientBool clampsColors = false;
-    // A bit for each plane that is enabled. Their distances replace those that the program writes. Only the
-    // last stage in front of pixels may have any: one behind it would look for its inputs in other rows.
+    // A bit for each plane that is enabled. Their distances replace those that the program writes, for the
+    // hardware. In the rows of the program's own outputs they do so only where a kernel of vertex or domain
+    // shaders works on two vertices: what pixels read there is unknown. Only the last stage in front of
+    // pixels may have any planes: one behind it would look for its inputs in other rows.
     uint8_t clipPlanes = 0;
     ClientBool addsToVertexId = false;
-    ClientBool keepsPositionInHeader = false; // a position that is the last output has no other place
+    // A position that is the last output has no other place. Only in front of pixels: other stages look for
+    // a row of its own.
+    ClientBool keepsPositionInHeader = false;
     // A matrix makes the position of the input with that usage, unless the program writes it; likewise the
     // one that is compared with the planes.
     ClientBool transformsPosition = false;
@@ -123,7 +128,8 @@ struct SCompilerInputStateHullShaderOpenGL
     // The driver's constants have tessellation factors. The program declares all of them as patch constants,
     // and replaces those that it writes. They are eight dwords, as the tessellator reads them: from dword 2
     // on inner v and u, then the edges v1, u1, v0 and u0; of triangles from 4 on inner, w, v and u; of lines
-    // 6 density and 7 detail.
+    // 6 density and 7 detail. The options change them like the program's own: the third exchanges 6 and 7. As
+    // many control points leave as come in, whatever the program declares.
     ClientBool hasDefaultLevels = false;
     uint32_t controlPoints = 0; // of a patch; 0 leaves them to the program
 };
@@ -187,7 +193,8 @@ struct SCompilerInputStatePixelShaderOpenGL
     uint32_t fogMode = 0;          // 0: an input has the factor, 1 to 3: exponential, its square, linear
     uint32_t fogSource = 0;        // of the distance: 0 depth, 1 w, 2 an input
     // The register of that input, and its channel. If the program doesn't declare it, declaredInputs lacks
-    // it, and it is the last attribute.
+    // it, and it is the last attribute. Beside a flat colour it would be flat, too, for constantAttributes
+    // name whole registers; and clampsColors of the stage before cuts w of secondary colours.
     uint32_t fogInput = 0;
     uint32_t fogVariant = 0;
     SHADER_INTERPOLATION_MODE fogInterpolation = SHADER_INTERPOLATION_MODE::None;
