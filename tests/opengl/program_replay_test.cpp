@@ -45,7 +45,7 @@ TEST(ProgramReplay, DeclaresWhatTheBuilderHolds)
     builder.DeclareIndexedInput(3, 3);
     builder.DeclareInput(5, Usage::Tangent, Mask::X);
     builder.DeclareInput(5, Usage::VertexID, Mask::Y);
-    builder.DeclareOutput(1, Usage::Color, 0, Mask::X);
+    builder.DeclareOutput(1, Usage::PointSize, 0, Mask::X);
     builder.DeclareOutput(1, Usage::Color, 2, Mask::Z);
     builder.SetOutputInvariant(1);
     builder.DeclareInputSignature(4, Usage::Tangent, Mask::W);
@@ -72,7 +72,8 @@ TEST(ProgramReplay, DeclaresWhatTheBuilderHolds)
     EXPECT_EQ(program.vertexId.channels, Mask::Y);
     EXPECT_EQ(program.outputs->GetCount(), 1u);
     EXPECT_EQ(program.outputs->GetMask(1), Mask::X | Mask::Z);
-    EXPECT_EQ(program.outputs->GetUsageIndex(1, SHADER_CHANNEL::X), 2u) << "the last channel's, for all";
+    EXPECT_EQ(program.outputs->GetUsage(1, SHADER_CHANNEL::X), Usage::Color) << "the last channel's, for all";
+    EXPECT_EQ(program.outputs->GetUsageIndex(1, SHADER_CHANNEL::X), 2u);
     EXPECT_TRUE(program.hasInvariantOutput);
     EXPECT_EQ(program.extraInputs->GetMask(4), Mask::W);
     EXPECT_EQ(program.temporaries->GetCount(), 3u);

@@ -240,8 +240,9 @@ TEST_F(StoredVertexShader, CompilesToTheSameKernel)
         return code;
     };
     // Of several usages, compiles take the last one.
-    client.program->DeclareOutput(1, Usage::None, 1, Mask::X);
-    client.program->DeclareOutput(1, Usage::None, 2, Mask::Y);
+    client.program->DeclareOutput(1, Usage::PointSize, 1, Mask::X);
+    client.program->DeclareOutput(1, Usage::RenderTargetArrayIndex, 2, Mask::Y);
+    client.Write("Move o1.xy = r0");
     void* again = nullptr;
     ASSERT_TRUE(Read(Store(client.shader, SHADER_TYPE::Vertex), again));
     EXPECT_EQ(compile(again), compile(client.shader));

@@ -55,22 +55,38 @@ private:
     // Channels of one usage are declared together, with the index of the last one. A vertex ID, for one, may
     // lie behind other values of its register.
     template <class Declare>
-    static void ForEachInOut(const CShaderInOutDeclIfc& table, const Declare& declare)
+    static void ForEachInput(const CShaderInOutDeclIfc& table, const Declare& declare)
     {
         ForEachRecord(table, [&](uint32_t reg, const SShaderIfcChannelRecord& record) {
             for (uint32_t first = 0; first < kChannelCount; ++first) {
-                const uint32_t mask = ChannelsLike(record, first);
+                const uint32_t mask = ChannelsOf(record, &record.channels[first].usage);
                 if (static_cast<uint32_t>(std::countr_zero(mask)) == first)
-                    declare(reg, static_cast<SHADER_MASK>(mask), record.channels[std::bit_width(mask) - 1],
-                            record.channels[0]);
+                    DeclareChannels(declare, reg, record, mask);
             }
         });
     }
-    static uint32_t ChannelsLike(const SShaderIfcChannelRecord& record, uint32_t channel)
+    // Usage and index of an output are those of its last channel. Stored shaders keep no others.
+    template <class Declare>
+    static void ForEachOutput(const CShaderInOutDeclIfc& table, const Declare& declare)
+    {
+        ForEachRecord(table, [&](uint32_t reg, const SShaderIfcChannelRecord& record) {
+            if (const uint32_t mask = ChannelsOf(record, nullptr))
+                DeclareChannels(declare, reg, record, mask);
+        });
+    }
+    template <class Declare>
+    static void DeclareChannels(const Declare& declare, uint32_t reg, const SShaderIfcChannelRecord& record,
+                                uint32_t mask)
+    {
+        declare(reg, static_cast<SHADER_MASK>(mask), record.channels[std::bit_width(mask) - 1],
+                record.channels[0]);
+    }
+    // The declared ones, perhaps only those of a usage.
+    static uint32_t ChannelsOf(const SShaderIfcChannelRecord& record, const SHADER_USAGE* usage)
     {
         uint32_t mask = 0;
         for (uint32_t i = 0; i < kChannelCount; ++i)
-            if (record.channels[i].declared && record.channels[i].usage == record.channels[channel].usage)
+            if (record.channels[i].declared && (!usage || record.channels[i].usage == *usage))
                 mask |= 1u << i;
         return mask;
     }
@@ -78,28 +94,28 @@ private:
     void DeclareInputsAndOutputs()
     {
         SShaderILState& current = shader_.Current();
-        ForEachInOut(from_.inputs, [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last,
+        ForEachInput(from_.inputs, [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last,
                                        const SShaderIfcChannel& first) {
             shader_.DeclareInput(reg, last.usage, mask, last.usageIndex);
             if (first.indexed)
                 current.DeclareIndexedInputs(reg, reg);
         });
-        ForEachInOut(from_.outputs, [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last,
-                                        const SShaderIfcChannel& first) {
+        ForEachOutput(from_.outputs, [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last,
+                                         const SShaderIfcChannel& first) {
             shader_.DeclareOutput(reg, last.usage, mask, last.usageIndex);
             if (first.invariant)
                 current.SetOutputInvariant(reg);
             if (first.indexed)
                 current.DeclareIndexedOutputs(reg, reg);
         });
-        ForEachInOut(from_.inputSignature,
+        ForEachInput(from_.inputSignature,
                      [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last, const auto&) {
                          current.DeclareExtraInput(reg, last.usage, mask);
                      });
-        ForEachInOut(from_.outputSignature,
-                     [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last, const auto&) {
-                         current.DeclareExtraOutput(reg, last.usage, mask);
-                     });
+        ForEachOutput(from_.outputSignature,
+                      [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last, const auto&) {
+                          current.DeclareExtraOutput(reg, last.usage, mask);
+                      });
     }
 
     void DeclareRegisters()
