@@ -125,16 +125,18 @@ bool IsFloatConstant(const CShaderInstruction& il, uint32_t s, uint32_t componen
 }
 
 // Integers of 16 bits may leave others above them in their register, as sums and negative ones do. What reads
-// the number alone for an operation that minds them; None for others. Memory gets whole registers.
+// the number alone for an operation that minds them; None for others, as for sums that have 16 bits again.
+// Memory gets whole registers.
 Op WidensNumber(const CShaderInstruction& il, uint32_t s)
 {
     const ILOpcodeInfo& info = InfoOf(il.GetHeader());
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
     const ILCopied copied = CopiedBy(il);
-    const bool isCombined = info.data.copied.isBitwise && IsHalf(il.GetDestinationRegister(0)); // bit by bit
+    const bool keepsLowest = (info.data.copied.isBitwise || info.data.wraps) && // of the lowest bits
+                             IsHalf(il.GetDestinationRegister(0));
     if (!IsHalf(token) || token.kind != ILRegister::Temporary || (s >= copied.first && s < copied.end) ||
-        isCombined || info.data.wraps || info.places.access == ILAccess::Updates ||
-        Contains(info.places.stored, s) || info.opcode == Op::Switch) // which has cases of either sign
+        keepsLowest || info.places.access == ILAccess::Updates || Contains(info.places.stored, s) ||
+        info.opcode == Op::Switch) // which has cases of either sign
         return Op::None;
     const bool isTypedMove = info.opcode == Op::TypedMoveInt || info.opcode == Op::TypedMoveUInt;
     const ILData read = isTypedMove ? info.data.result : info.data[s];

@@ -72,6 +72,15 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
          [](uint16_t n) { return static_cast<uint32_t>(static_cast<int16_t>(n) >> 4); }},
         {"TypedMoveInt r3.x = half r1.x",
          [](uint16_t n) { return static_cast<uint32_t>(static_cast<int16_t>(n)); }},
+        {"MoveUInt r3.x = half r2.x", [](uint16_t n) { return uint32_t{n}; }},
+        {"MoveInt r3.x = half r1.x",
+         [](uint16_t n) { return static_cast<uint32_t>(static_cast<int16_t>(n)); }},
+        {"AddUInt r3.x = half r2.x, 1", [](uint16_t n) { return n + 1u; }},
+        {"AddInt r3.x = half r1.x, 1",
+         [](uint16_t n) { return static_cast<uint32_t>(static_cast<int16_t>(n) + 1); }},
+        {"ShiftLeft r3.x = half r2.x, 4", [](uint16_t n) { return uint32_t{n} << 4; }},
+        {"MultiplyAddUInt r3.x = half r1.x, 65536, half r2.x",
+         [](uint16_t n) { return uint32_t{n} << 16 | n; }},
     };
     for (const Case& c : kCases) {
         SCOPED_TRACE(c.text);
