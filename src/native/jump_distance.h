@@ -28,7 +28,7 @@ struct DistanceForm
     {
         if (isBounded)
             return distance >= limits.minJumpDistance && distance <= limits.maxJumpDistance;
-        return isNarrow ? distance >= INT16_MIN && distance < UINT16_MAX
+        return isNarrow ? distance >= INT16_MIN && distance <= INT16_MAX
                         : distance >= INT32_MIN && distance <= INT32_MAX;
     }
 };

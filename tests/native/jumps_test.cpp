@@ -234,6 +234,18 @@ TEST(Jumps, BadOnesFail)
         EXPECT_EQ(status(FamB, far), between < 16384 ? ErrorCode::Success : ErrorCode::Failure);
         EXPECT_EQ(status(FamD, far), ErrorCode::Success);
     }
+    // A distance that the next instruction takes from a register has a sign, too.
+    for (const uint32_t between : {16383u, 16384u}) {
+        const auto far = [&](Kernel& k) {
+            const uint32_t label = k.emit.NewLabel();
+            k.emit.Op(Move, NativeType::U32).Jump(label);
+            k.Nops(between); // it counts from the first of them
+            k.emit.MarkLabel(label);
+            k.Nops(1);
+        };
+        EXPECT_EQ(status(FamA, far), between < 16384 ? ErrorCode::Success : ErrorCode::Failure);
+        EXPECT_EQ(status(FamB, far), ErrorCode::Success);
+    }
 }
 
 } // namespace
