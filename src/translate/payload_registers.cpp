@@ -124,11 +124,16 @@ namespace {
 template <class Place>
 ErrorCode PlaceArrays(CTranslationContext& context, const CShaderIndexedTempDecl& arrays, const Place& place)
 {
+    constexpr uint64_t kMostRegisters = 16; // of an element
     const uint32_t end = arrays.GetCount() ? arrays.GetMaxNumber() + 1 : 0;
     for (uint32_t number = 0; number < end; ++number) {
         const uint32_t size = arrays.IsDeclared(number) ? arrays.GetArraySize(number) : 0;
         if (size == 0)
             continue;
+        // Clients may ask for any size. No thread has as much memory, but a sum that began anew would seem
+        // small.
+        if (context.scratch.Total() + kMostRegisters * size > UINT32_MAX)
+            return ErrorCode::Failure;
         SIndexedArray array = place(number, size);
         array.components = static_cast<uint8_t>(arrays.GetChannelMask(number));
         if (!Ok(context.arrays.SetAt(number, array)))

@@ -192,6 +192,23 @@ TEST(OpenCLLimits, ThreadsDontKnowHowManyGroupsThereAre)
     EXPECT_EQ(client.Compile(), ErrorCode::Failure);
 }
 
+// Each lane has an array of its own, and together they need more than a number of 32 bits counts.
+TEST(OpenCLLimits, RefusesArraysThatNoThreadHolds)
+{
+    for (const uint32_t size : {1u << 26, 1u << 28, 1u << 29, 1u << 30, ~0u})
+        ForEachClient(kItems, [size](PointerClient& client) {
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareIndexedTemporaryArray(100, size);
+            client.Write(R"(
+                           Move x100[0].x = v0.x
+                           And r0.x = v0.x, 3
+                           Move r0.x = x100[r0.x].x
+                           ShiftLeft r1.x = v0.x, 2
+                           StoreRaw u0.x = r1.x, r0.x)");
+            EXPECT_FALSE(Ok(client.Compile())) << size;
+        });
+}
+
 // In loops that lanes leave one after the other, wide threads mostly wait. That costs little where the loops
 // are short and read the memory of the group.
 TEST(OpenCLLimits, WideThreadsHaveNoCostlyLoops)
