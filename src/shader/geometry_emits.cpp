@@ -112,8 +112,11 @@ uint32_t VerticesOfPrimitive(Topology topology)
 ErrorCode CGeometryShader::AnalyseEmits(bool isScalar, SGeometryEmits& emits) const
 {
     constexpr uint32_t kMostVertices = 1024;
+    constexpr uint32_t kMostInstances = 32; // whose number the handles have room for
     EmitAnalysis found(program->use.writesUAVs);
-    ErrorCode status = SuccessIf(properties->mostVertices <= kMostVertices, ErrorCode::Failure);
+    ErrorCode status =
+        SuccessIf(properties->mostVertices <= kMostVertices && properties->invocations <= kMostInstances,
+                  ErrorCode::Failure);
     for (const RefPtr<CShaderILFunctionList>& list : program->functions)
         for (uint32_t i = 0; list && i < list->Size() && Ok(status); ++i) {
             CShaderILFunction& function = *list->GetFunction(i);

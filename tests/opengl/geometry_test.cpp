@@ -693,6 +693,19 @@ TEST(OpenGLGeometry, ThousandVerticesLeaveOneAfterTheOther)
         }
 }
 
+TEST(OpenGLGeometry, ThirtyTwoInstancesHaveNumbers)
+{
+    for (const GeometryClient::Chip& chip : kChips)
+        for (const uint32_t instances : {32, 33}) {
+            GeometryClient client(chip);
+            DeclareRegisters(client);
+            client.program->DeclareInvocationCount(instances);
+            client.Declare(Primitive::Point, Topology::PointList, 1);
+            client.Write("Move o0 = v0@[0]\nEmitVertex\nEndProgram");
+            EXPECT_EQ(client.Compile(), instances == 32);
+        }
+}
+
 TEST(OpenGLGeometry, CutsWithoutVerticesAndTooManyVertices)
 {
     for (const GeometryClient::Chip& chip : kChips) {
