@@ -220,6 +220,21 @@ TEST(OpenCLTexels, ChangesBlocksOfSmallTexels)
         }
 }
 
+// Four times the last width is 32, as for the first one, in a number of 32 bits.
+TEST(OpenCLTexels, RefusesWideBlocks)
+{
+    for (const uint32_t columns : {8u, 12u, (1u << 30) + 8}) {
+        KernelClient client(RenderCoreFamily::FamC);
+        SmallTexels(4).Declare(client);
+        client.kernel->DeclareThreadGroupSize(64, 1, 1);
+        client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                       SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.Write("Move r0.xyzw = v0.xxxx\nReadBlock4 r1.xyzw = r0.xy, t0, " + std::to_string(columns) +
+                     ", 4\nStoreRaw u1.x = r0.x, r1.x");
+        EXPECT_EQ(Ok(client.Compile()), columns == 8) << columns;
+    }
+}
+
 // Some operations serve lanes that only threads of certain widths have.
 TEST(OpenCLTexels, FindsAWidthForWholeThreads)
 {

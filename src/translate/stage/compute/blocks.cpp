@@ -255,7 +255,8 @@ struct TextureBlock
                  bool isResource)
     {
         constexpr uint32_t kMostRowBytes = 32, kMostBytes = 256, kUnit = 4;
-        const uint32_t rowBytes = elements.bytes * op.il.GetSourceImmediateValue(widthSource, 0);
+        const uint32_t columns = op.il.GetSourceImmediateValue(widthSource, 0);
+        const uint32_t rowBytes = elements.bytes * std::min(columns, kMostRowBytes + 1);
         const uint32_t rows = op.il.GetSourceImmediateValue(widthSource + 1, 0);
         const uint32_t valueBytes = elements.bytes * op.setup.simdMode;
         if (op.HalfCount() != 1 || op.il.GetHeader().hasPredicate || rowBytes == 0 || rowBytes % kUnit != 0 ||
