@@ -1,6 +1,7 @@
 // What cached pixel kernels ask the samplers for, see copyCachedPixelShader. Messages with two blocks occur
 // in no kernel that the compiler makes today.
 #include "frontend/d3d9/sampler_patches.h"
+#include "frontend/direct3d9_client.h"
 #include "native/code.h"
 #include "shared/native_text.h"
 
@@ -67,6 +68,40 @@ TEST(Direct3D9Patches, JoinMessagesOfTwoBlocks)
                 code.SetOpcode(NativeOpcode::SendChecked);
         });
         EXPECT_EQ(Patched(split, 0), Patched(joined, 1));
+    }
+}
+
+// Messages at one place have the same payload. A copy may leave a part of the later one out.
+TEST(Direct3D9Patches, MessagesOfCachedKernelsStandForThemselves)
+{
+    Direct3D9Client client(FamD);
+    client.level = OPTIMIZER_LEVEL::None;
+    std::string text = "ps_3_0; dcl_texcoord v0; ", samples = "mov r0, v0";
+    for (uint32_t i = 0; i < 8; ++i) {
+        const std::string sampler = "s" + std::to_string(i);
+        text += "dcl_2d " + sampler + "; ";
+        samples += "; texld r1, v0, " + sampler + "; add r0, r0, r1";
+        client.pixelState.compares[i] = 1;
+    }
+    text += samples + "; mov oC0, r0";
+    for (const bool isCached : {false, true}) {
+        client.pixelState.isCached = isCached;
+        ASSERT_TRUE(client.Compile(text));
+        const SCompilerOutputPixelKernels& code = client.PixelRecord().code;
+        uint32_t sends = 0, marked = 0; // whose payload a later one reads again
+        for (uint32_t at = 0; at + sizeof(SNativeInstruction) <= code.kernelBytes[0];) {
+            SNativeInstruction instruction;
+            std::memcpy(&instruction, static_cast<const uint8_t*>(code.kernels[0]) + at, sizeof instruction);
+            const bool isCompacted = NativeFields::kCompacted.Read(instruction);
+            const auto opcode = static_cast<NativeOpcode>(NativeFields::kOpcode.Read(instruction));
+            at += isCompacted ? sizeof instruction / 2 : sizeof instruction;
+            if (isCompacted || !IsSend(opcode))
+                continue;
+            ++sends;
+            marked += NativeFields::kAccumulatorWrite.Read(instruction);
+        }
+        EXPECT_GE(sends, 8u);
+        EXPECT_EQ(marked == 0, isCached);
     }
 }
 

@@ -146,6 +146,10 @@ RefPtr<CompileResult> CompilePixel(const CD3D9Shader& from, OPTIMIZER_LEVEL leve
     if (!shader)
         return nullptr;
     shader->properties->isPositionCenter = false; // pixels are counted
+    // A message that reads another one's payload again stands for both, until a copy of the kernel leaves out
+    // its reference.
+    if (input.isCached)
+        (void)shader->SetCompileOption(static_cast<uint32_t>(CompileOption::MarkPayloadReuse), 0);
     SPixelCompileState state;
     PixelSettings settings = SettingsOf(input, state);
     state.textureInterpolation = ModeOf(input.textureInterpolation);
