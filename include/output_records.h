@@ -30,8 +30,9 @@ constexpr uint32_t kNoDriverConstants = 0xFFFFFFFF;
 // Where a vertex kernel expects what its input state asked for.
 struct SVertexDriverConstants
 {
-    // fixesInputs: a byte for each declared input, 0x44 when its signed integers and 0x88 when its unsigned
-    // ones have to become floats. Only where the hardware needs it.
+    // fixesInputs: a byte for each input that the program declares, also for those that declaredInputs lacks:
+    // 0x44 when its signed integers and 0x88 when its unsigned ones have to become floats. Only where the
+    // hardware needs it.
     uint32_t inputFixUps = kNoDriverConstants;
     uint32_t clipPlanes = kNoDriverConstants;     // clipPlanes: four floats for each plane that is enabled
     uint32_t vertexIdOffset = kNoDriverConstants; // addsToVertexId, in programs that read it: an integer
