@@ -3,6 +3,7 @@
 
 #include "device/compiler.h"
 #include "shader/shader.h"
+#include "support/float_mode.h"
 
 #include <type_traits>
 
@@ -39,6 +40,7 @@ inline ErrorCode PrepareProgram(CShader& shader)
 template <class Output, class Compile, class Fill>
 ErrorCode CompileToRecord(CShader& shader, Output*& output, Compile compile, Fill fill)
 {
+    const StandardFloats floats;
     const CCompileLock lock(shader);
     ErrorCode status = lock.Status();
     if (Ok(status))

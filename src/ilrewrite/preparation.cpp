@@ -10,6 +10,7 @@
 #include "ilrewrite/rewrites.h"
 #include "shader/compute_shader.h"
 #include "shader/pixel_shader.h"
+#include "support/float_mode.h"
 
 #include <algorithm>
 #include <optional>
@@ -476,6 +477,7 @@ ErrorCode CShaderCompiler::PrepareShader(CShader& shader) const
     SShaderILState& program = *shader.program;
     if (program.isPacked || program.mainProgram->GetInstructionCount() == 0)
         return ErrorCode::Success;
+    const StandardFloats floats; // some front ends prepare a program before its compile
     shader.FillControls();
     Preparation preparation{*this, shader, program};
     preparation.found = BitOf(Occurrence::Any);

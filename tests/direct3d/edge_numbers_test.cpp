@@ -2,6 +2,7 @@
 // the lowest integer. Kernels compute it from what they load as from literals, which the compiler knows.
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d_client.h"
+#include "shared/process_floats.h"
 
 #include <cmath>
 #include <limits>
@@ -246,6 +247,27 @@ TEST_P(Direct3DEdgeNumbers, HaveResults)
                         << static_cast<uint32_t>(type);
                 }
             }
+}
+
+TEST_P(Direct3DEdgeNumbers, AreTheSameForProcessesThatRoundOtherwise)
+{
+    BytecodeProgram program = ProgramOf(ProgramType::Vertex, (1 << kMostSources) - 1);
+    const auto compile = [&] {
+        const SCompilerOutputVertexShader_FamA* const record =
+            client.CompileVertexShader(program.Tokens()) ? &client.Record() : nullptr;
+        return record ? std::string(static_cast<const char*>(record->kernel), record->kernelBytes) : "";
+    };
+    const std::string expected = compile();
+    EXPECT_FALSE(expected.empty());
+    std::string kernel;
+    bool areUntouched;
+    {
+        const ProcessFloats floats;
+        kernel = compile();
+        areUntouched = floats.AreUntouched();
+    }
+    EXPECT_EQ(kernel, expected);
+    EXPECT_TRUE(areUntouched);
 }
 
 INSTANTIATE_TEST_SUITE_P(Generations, Direct3DEdgeNumbers, testing::ValuesIn(kFamilies));

@@ -3,6 +3,7 @@
 // Threads have no infinities, as the API's programs want it.
 #include "frontend/direct3d9_client.h"
 #include "shared/draws.h"
+#include "shared/process_floats.h"
 #include "shared/random_programs.h"
 
 #include <cmath>
@@ -246,6 +247,27 @@ TEST(Direct3D9EdgeNumbers, HaveResults)
 }
 
 TEST(Direct3D9EdgeNumbers, AreTheSameWhenCompilersKnowThem) { ExpectNoFaultsOnFamilies(150, FaultOf); }
+
+// The first models limit their constants, of which one may be no number.
+TEST(Direct3D9EdgeNumbers, AreTheSameForProcessesThatRoundOtherwise)
+{
+    for (const RenderCoreFamily family : kFamilies) {
+        Direct3D9Client client(family);
+        ASSERT_TRUE(client.Create(Assemble("ps_1_4; def c0, nan, 3, -3, 0.7; mad r0, c0, c0.w, c0")));
+        std::span<const uint8_t> kernels[2];
+        for (std::span<const uint8_t>& kernel : kernels) {
+            std::optional<ProcessFloats> floats;
+            if (&kernel != kernels)
+                floats.emplace();
+            const bool isCompiled = client.Compile();
+            EXPECT_TRUE(!floats || floats->AreUntouched());
+            floats.reset();
+            ASSERT_TRUE(isCompiled);
+            kernel = PixelThreads::KernelOf(client.PixelRecord(), 0); // the shader keeps them all
+        }
+        EXPECT_TRUE(std::ranges::equal(kernels[0], kernels[1]));
+    }
+}
 
 } // namespace
 } // namespace OXA::TestTools

@@ -11,6 +11,7 @@
 #include "frontend/stage_compiles.h"
 #include "ilrewrite/rewrites.h"
 #include "shader/pixel_compile_state.h"
+#include "support/float_mode.h"
 
 #include <algorithm>
 
@@ -110,6 +111,7 @@ template <class Stage, class Translate, class Compile>
 RefPtr<ResultOf<Stage>> MakeResult(const CD3D9Shader& from, CShader& shader, Translate translate,
                                    Compile compile)
 {
+    const StandardFloats floats; // the first models limit constants
     RefPtr<ResultOf<Stage>> result = MakeRef<ResultOf<Stage>>();
     if (!result)
         return nullptr;
