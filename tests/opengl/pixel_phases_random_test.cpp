@@ -161,11 +161,17 @@ private:
         return isSample_ && Chance() ? "pair0" + Swizzle()
                                      : "v" + std::to_string(Below(std::size(kModes))) + Swizzle();
     }
+    // Loops without a counter lose the pixels that nobody needs, be it for a difference.
     std::string Leave() override
     {
-        return Chance(isSample_ ? 2 : 4) ? Condition("Discard")
-               : Chance()                ? TestBit() + "ReturnConditional.NonZero r9.z"
-                                         : "";
+        constexpr const char* kLoop =
+            "DerivativeX r9.w = 1.0\nMove r9.z = 1.0\nLoop\n"
+            "MultiplyFloat r9.z = r9.z, 2.0\nCompareFloat.Greater r9.w = r9.z, 7.0\n"
+            "BreakConditional.NonZero r9.w\nEndLoop\nAddFloat r0.x = r9.z, r0.y";
+        return Chance(4)                   ? kLoop
+               : Chance(isSample_ ? 2 : 4) ? Condition("Discard")
+               : Chance()                  ? TestBit() + "ReturnConditional.NonZero r9.z"
+                                           : "";
     }
     std::string WriteOutput() override
     {

@@ -271,6 +271,31 @@ TEST(OpenGLPixelPhases, ChangeMemoryForTheirSamples)
         }
 }
 
+// A pixel that lost its first sample is there for the others, also in loops that ask which pixels are needed.
+TEST(OpenGLPixelPhases, LoopForAllSamplesThatAreLeft)
+{
+    PhaseClient client("Move o1 = v0", R"(
+        CompareInt.Equal r0.x = v4.x, 0
+        And r0.x = r0.x, r1.x
+        Discard.NonZero r0.x
+        Move r0.x = 1.0
+        Loop
+            MultiplyFloat r0.x = r0.x, 2.0
+            CompareFloat.Greater r0.y = r0.x, v0.w
+            BreakConditional.NonZero r0.y
+        EndLoop
+        DerivativeX r0.y = v0.x
+        AddFloat o0 = r0.x, r0.y)");
+    client.phase->DeclareInput(4, Usage::SampleIndex, 0, Mask::X, Mode::Constant);
+    client.ForEachKernel({}, [&](const auto& writes) {
+        EXPECT_EQ(writes.size(), (kSamples + 1) * client.width - client.width / 2);
+        for (const auto& [place, write] : writes)
+            if (place[0] == 0) {
+                EXPECT_EQ(ColorOf(write), All(8)) << "pixel " << place[1] << ", sample " << place[2];
+            }
+    });
+}
+
 // Positions are those of the sample, also where the pixel's own place would be that of its centroid.
 TEST(OpenGLPixelPhases, LieWhereTheirSampleIs)
 {

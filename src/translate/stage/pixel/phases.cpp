@@ -16,10 +16,17 @@
 #include "translate/stage/pixel/operations.h"
 #include "translate/stage/pixel/outputs.h"
 
+#include <span>
+
 namespace OXA {
 namespace {
 
-constexpr uint32_t kAllSamplesMask = CPixelTranslationContext::kPixelMask - 1;
+// Flags of pixels that a sample may lose for itself, and where the phase keeps them for the next one.
+constexpr struct
+{
+    uint32_t flags, kept;
+} kLostPixels[] = {{CPixelTranslationContext::kPixelMask, CPixelTranslationContext::kPixelMask - 1},
+                   {kNeededPixels, CPixelTranslationContext::kPixelMask - 3}};
 
 } // namespace
 
@@ -97,16 +104,17 @@ void CPixelShaderTranslator::OpenPhase(ScalarOperation& op)
     const IRTarget counter(sample_, SShaderWriteMask::X, IRDataType::U32);
     // Messages ask the first channel, which may serve no pixel.
     op.Op(IROpcode::ScalarMove).NoMask().Dst(counter).Src(IRValue::Immediate(0u));
-    if (HasDiscard())
-        CopyFlags(op, CPixelTranslationContext::kPixelMask, kAllSamplesMask);
+    const std::span lost = std::span(kLostPixels).first(!HasDiscard() ? 0 : KnowsNeeded() ? 2 : 1);
+    for (const auto& [flags, kept] : lost)
+        CopyFlags(op, flags, kept);
 
     op.ir.Check(scalar_->constructs.Enter(ILOpcode::Loop));
     EmitLoopBegin(op, false);
     op.Test(IROpcode::Vec4CompareU32, ILComparison::GreaterEqual, sample_, samples.Channel(0));
     const IRValue isOver = op.Tested(kIdentitySwizzle); // which may take an instruction, in front of the jump
     JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel()).Predicate(isOver);
-    if (HasDiscard())
-        CopyFlags(op, kAllSamplesMask, CPixelTranslationContext::kPixelMask);
+    for (const auto& [flags, kept] : lost)
+        CopyFlags(op, kept, flags);
 
     // Messages have the sample in other bits.
     const auto shifted = [&](uint32_t places) {
