@@ -17,13 +17,20 @@ ErrorCode CVertexShader::Initialize()
 
 ErrorCode CVertexShader::PrepareStage()
 {
-    ErrorCode status = RelocateSystemValues();
-    if (Ok(status))
-        status = CShader::PrepareStage();
-    // Shaders without outputs don't run, but these have an effect.
-    if (Ok(status) && program->outputs->GetCount() == 0 && program->use.writesUAVs)
-        DeclareOutput(0, SHADER_USAGE::None, SHADER_MASK::X);
-    return status;
+    const ErrorCode status = RelocateSystemValues();
+    return Ok(status) ? CShader::PrepareStage() : status;
+}
+
+// Shaders without outputs don't run, but writes to memory have an effect. They keep a row for that, also
+// where the next stage reads none.
+ErrorCode CVertexShader::PackDeclarations()
+{
+    constexpr uint32_t kKept = 0;
+    if (program->CountLeavingOutputs() == 0 && program->use.writesUAVs) {
+        program->internalOutputs &= ~(1u << kKept);
+        DeclareOutput(kKept, SHADER_USAGE::None, SHADER_MASK::X);
+    }
+    return CShader::PackDeclarations();
 }
 
 } // namespace OXA

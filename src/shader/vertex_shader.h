@@ -22,6 +22,7 @@ public:
 
     ErrorCode Initialize() override;
     ErrorCode PrepareStage() override;
+    ErrorCode PackDeclarations() override;
 
     // vertex_compile.cpp. The record is that of the compiler's generation. It belongs to the caller, even
     // when a later step fails.

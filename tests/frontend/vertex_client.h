@@ -55,6 +55,7 @@ public:
     uint32_t vertices = kMostVertices;              // that the thread has
     std::map<uint32_t, Vec4> constants;
     std::map<uint32_t, std::vector<Vec4>> buffers;
+    std::map<unsigned, Surface> surfaces; // by their places in the binding table: kernels may write them
     // At a place that the record names.
     void SetDriverConstants(uint32_t offset, const std::vector<Vec4>& values)
     {
@@ -67,6 +68,7 @@ public:
     {
         const SCompilerOutputVertexShader_FamA& core = *output->core;
         SharedUnits units;
+        units.surfaces = surfaces;
         NativeThread thread({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
                             static_cast<Family>(family), units.Target(), LanesOf(vertices, IsScalar()));
         FillRegisters(thread);
@@ -91,6 +93,7 @@ public:
         for (uint32_t i = 0; i < payload.size(); ++i)
             thread.SetFloats(core.payloadStart + i / 2, PairAt(payload, i & ~1u));
         thread.Run();
+        surfaces = units.surfaces;
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         ExpectBindingsOf(core, units, family);
         ExpectSizesOf(core, units, isScalar);

@@ -278,6 +278,35 @@ TEST(OpenGLVertex, DriversLearnWhereSamplesOfImagesLie)
     }
 }
 
+// Applications may want nothing else of their vertices.
+TEST(OpenGLVertex, MemoryIsWrittenAlsoWhereNoOutputIsRead)
+{
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const uint32_t outputs : {0, 1, 2}) { // two are indexed
+            SCOPED_TRACE(testing::Message() << "generation " << static_cast<int>(family) << ", " << outputs);
+            VertexClient client(family);
+            client.program->DeclareInput(0, Usage::None, Mask::XYZW);
+            client.program->DeclareTemporaryRegister(0);
+            client.program->DeclareUAVRaw(0, false);
+            for (uint32_t i = 0; i < outputs; ++i)
+                client.program->DeclareOutput(i, Usage::TextureCoordinate, i, Mask::XYZW);
+            client.Write("StoreRaw u0 = 16, v0\nMoveInt r0 = 1\n");
+            if (outputs == 2)
+                client.program->DeclareIndexedOutput(0, 1);
+            if (outputs != 0)
+                client.Write(outputs == 2 ? "Move o0[r0.x] = v0" : "Move o0 = v0");
+            InputState state;
+            state.common.readOutputs = 0;
+            ASSERT_TRUE(client.Compile(&state));
+            ASSERT_TRUE(client.output->core->kernel);
+            client.inputs[0].fill({1, 2, 3, 4});
+            client.surfaces[0] = TestTools::Surface::Zeros(32);
+            client.Run();
+            EXPECT_EQ(client.surfaces[0].Dword(7), std::bit_cast<uint32_t>(4.0f));
+        }
+}
+
 // The distance for fog may share a register with a colour.
 TEST(OpenGLVertex, ColorsAreCutAlone)
 {

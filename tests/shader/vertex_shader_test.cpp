@@ -127,6 +127,7 @@ TEST_F(VertexShader, RunsForItsWritesToResources)
     shader->DeclareInput(0, Usage::None, Mask::XYZW);
     ASSERT_TRUE(Ok(shader->AddInstruction(store)));
     ASSERT_EQ(shader->PrepareStage(), ErrorCode::Success);
+    ASSERT_EQ(shader->PackDeclarations(), ErrorCode::Success);
     EXPECT_EQ(shader->program->outputs->GetCount(), 1u);
 }
 
