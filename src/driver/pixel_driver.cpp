@@ -108,7 +108,8 @@ ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired, bool isWi
         findings = before;
         scratchBytes = scratchBefore;
     }
-    return status;
+    // Without memory for a wider kernel, those that there are will do.
+    return status == ErrorCode::OutOfMemory && !isFirst ? ErrorCode::Success : status;
 }
 
 // In the binding table. What the kernel writes to others, or without a colour, goes to the null surface.

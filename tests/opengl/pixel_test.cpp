@@ -1,5 +1,6 @@
 // Pixel shaders as OpenGL's driver meets them: from its calls to kernels that run at every width.
 #include "frontend/pixel_client.h"
+#include "shared/allocation_failure.h"
 #include "shared/il_textures.h"
 
 namespace OXA {
@@ -43,6 +44,23 @@ TEST(OpenGLPixel, InterpolatesInputs)
             EXPECT_EQ(pixel.binding, PixelClient::kFirstTarget);
         }
     });
+}
+
+// Wider ones only save time.
+TEST(OpenGLPixel, NarrowKernelsRemainWhereMemoryEndsDuringWiderOnes)
+{
+    PixelClient client(RenderCoreFamily::FamC);
+    client.DeclareInput(0, Usage::TextureCoordinate, Mode::Linear);
+    client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+    client.Write("Sine o0 = v0");
+    uint32_t remained = 0;
+    bool isRefused = true;
+    for (uint64_t allowed = 0; isRefused; ++allowed) {
+        const TestTools::FailAllocation failure(allowed);
+        remained += client.Compile() && client.HasKernel(0) && !client.HasKernel(1);
+        isRefused = failure.Happened();
+    }
+    EXPECT_GT(remained, 10u);
 }
 
 // In the hardware, too: the record tells which ones are the same for all pixels.
