@@ -307,28 +307,6 @@ TEST(OpenGLVertex, MemoryIsWrittenAlsoWhereNoOutputIsRead)
         }
 }
 
-// The distance for fog may share a register with a colour.
-TEST(OpenGLVertex, ColorsAreCutAlone)
-{
-    for (RenderCoreFamily family : kFamilies) {
-        VertexClient client(family);
-        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
-        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
-        client.program->DeclareOutput(1, Usage::SecondaryColor, 0, Mask::X | Mask::Y | Mask::Z);
-        client.program->DeclareOutput(1, Usage::FogFactor, 0, Mask::W);
-        client.Write(R"(
-            Move o0 = v0
-            Move o1 = v0)");
-        InputState state;
-        state.clampsColors = true;
-        ASSERT_TRUE(client.Compile(&state));
-        client.inputs[0] = {Vec4{2, -3, 0.5f, 40}, Vec4{5, 6, 7, 8}};
-        const Vertices vertices = client.Run();
-        EXPECT_EQ(vertices.registers[0].back(), (Vec4{1, 0, 0.5f, 40}));
-        EXPECT_EQ(vertices.registers[1].back(), (Vec4{1, 1, 1, 8}));
-    }
-}
-
 TEST(OpenGLVertex, OutputsThatNobodyReadsAreDropped)
 {
     VertexClient client(RenderCoreFamily::FamA);
@@ -398,30 +376,6 @@ TEST(OpenGLVertex, PlanesClipTheVertexThatTheProgramNames)
         const Vertices vertices = client.Run();
         EXPECT_EQ(vertices.registers[0][2][0], 4);
         EXPECT_EQ(vertices.registers[1][2][0], 8);
-    }
-}
-
-// Some kernels repeat the distances where the program has its own.
-TEST(OpenGLVertex, PlanesLeaveWhatLiesBesideDistances)
-{
-    for (RenderCoreFamily family : kFamilies) {
-        VertexClient client(family);
-        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
-        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
-        client.program->DeclareOutput(1, Usage::ClipDistance, 0, Mask::X);
-        client.program->DeclareOutput(1, Usage::TextureCoordinate, 0, Mask::Y);
-        client.Write(R"(
-            Move o0 = v0
-            Move o1 = v0)");
-        InputState state;
-        state.clipPlanes = 1;
-        ASSERT_TRUE(client.Compile(&state));
-        client.SetDriverConstants(client.output->driverConstants.clipPlanes, {{0, 0, 0, 1}});
-        client.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 8}};
-        const Vertices vertices = client.Run();
-        EXPECT_EQ(vertices.registers[0][2][0], 4);
-        EXPECT_EQ(vertices.registers[0].back()[1], 2);
-        EXPECT_EQ(vertices.registers[1].back()[1], 6);
     }
 }
 

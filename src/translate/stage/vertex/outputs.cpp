@@ -4,19 +4,7 @@
 #include "shader/vertex_compile_state.h"
 #include "translate/translator.h"
 
-#include <algorithm>
-
 namespace OXA {
-namespace {
-
-bool HasOnlyDistances(const CShaderInOutDecl& outputs, uint32_t reg)
-{
-    return std::ranges::all_of(kChannels, [&](SHADER_CHANNEL channel) {
-        return !Contains(outputs.GetMask(reg), channel) || IsDistance(outputs.GetUsage(reg, channel));
-    });
-}
-
-} // namespace
 
 SVertexOutputs::SVertexOutputs(const CShaderInOutDecl& outputs)
 {
@@ -65,10 +53,8 @@ ErrorCode ListVertexRows(const STranslationSetup& setup, const SVertexCompileSta
     for (uint32_t i = 0; i <= last; ++i) {
         if (!program.LeavesStage(i) || (i == last && outputs.position == last && keepsPositionInHeader))
             continue;
-        const bool isReplaced =
-            planesReplaceDistances && state.clipPlanes != 0 &&
-            program.outputs->GetUsage(i, SHADER_CHANNEL::X) == SHADER_USAGE::ClipDistance &&
-            HasOnlyDistances(*program.outputs, i);
+        const bool isReplaced = planesReplaceDistances && state.clipPlanes != 0 &&
+                                program.outputs->GetUsage(i, SHADER_CHANNEL::X) == SHADER_USAGE::ClipDistance;
         Merge(status,
               rows.PushBack({isReplaced, isReplaced ? distances : i, program.outputs->IsInvariant(i)}));
         if (isReplaced)

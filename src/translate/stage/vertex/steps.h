@@ -107,21 +107,21 @@ public:
             path_.op.Op(IROpcode::Vec4Move).Dst({into, kAllComponents, IRDataType::S32}).Src(from);
         };
         Array<uint32_t> own;
-        ForEachColor([&](uint32_t reg, uint8_t) {
+        ForEachColor([&](uint32_t reg) {
             path_.op.ir.Check(own.PushBack(path_.op.NewValue()));
             copy(own.Back(), reg);
         });
         ClampColors();
         write();
         uint32_t next = 0;
-        ForEachColor([&](uint32_t reg, uint8_t) { copy(reg, own[next++]); });
+        ForEachColor([&](uint32_t reg) { copy(reg, own[next++]); });
     }
 
 private:
     void ClampColors()
     {
-        ForEachColor([&](uint32_t reg, uint8_t channels) {
-            IRTarget color(reg, channels, IRDataType::F32);
+        ForEachColor([&](uint32_t reg) {
+            IRTarget color(reg, kAllComponents, IRDataType::F32);
             color.saturate = true;
             path_.op.Op(IROpcode::Vec4Move).Dst(color).Src(reg);
         });
@@ -129,24 +129,15 @@ private:
     template <class Visit>
     void ForEachColor(const Visit& visit)
     {
-        for (uint32_t i = 0; i <= program_.outputs->GetMaxNumber() && path_.op.ir; ++i)
-            if (const uint8_t channels = program_.outputs->IsDeclared(i) ? ColorChannels(i) : 0)
-                visit(path_.Output(i), channels);
-    }
-    // None without a colour. Other values may lie beside it, such as a distance for fog.
-    uint8_t ColorChannels(uint32_t reg) const
-    {
         constexpr SHADER_USAGE kColors[] = {SHADER_USAGE::Color, SHADER_USAGE::SecondaryColor,
                                             SHADER_USAGE::BackColor, SHADER_USAGE::BackSecondaryColor};
         const CShaderInOutDecl& outputs = *program_.outputs;
-        bool hasColor = false;
-        uint32_t others = 0;
-        for (const SHADER_CHANNEL channel : kChannels)
-            if (std::ranges::find(kColors, outputs.GetUsage(reg, channel)) != std::end(kColors))
-                hasColor = true;
-            else if (Contains(outputs.GetMask(reg), channel))
-                others |= static_cast<uint32_t>(MaskOf(channel));
-        return hasColor ? static_cast<uint8_t>(kAllComponents & ~others) : 0;
+        const auto isColor = [&](uint8_t usage) {
+            return std::ranges::find(kColors, static_cast<SHADER_USAGE>(usage)) != std::end(kColors);
+        };
+        for (uint32_t i = 0; i <= outputs.GetMaxNumber() && path_.op.ir; ++i)
+            if (outputs.IsDeclared(i) && std::ranges::any_of(outputs.GetElementRef(i).usage, isColor))
+                visit(path_.Output(i));
     }
 
     enum HeaderRow : uint32_t
