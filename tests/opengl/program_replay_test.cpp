@@ -92,6 +92,24 @@ TEST(ProgramReplay, DeclaresWhatTheBuilderHolds)
     EXPECT_EQ(replay.shader->hashCode, 77u);
 }
 
+// Vertices have a longer header where they have distances.
+TEST(ProgramReplay, RegistersMeanTheSameToTheNextStage)
+{
+    for (const auto& [last, hasDistances] :
+         {std::pair{Usage::TextureCoordinate, false}, {Usage::ClipDistance, true}}) {
+        Replay first, next;
+        next.builder->stage = SHADER_TYPE::Geometry;
+        for (const auto& [usage, channel] : {std::pair{Usage::ClipDistance, Mask::X}, {last, Mask::Y}}) {
+            first.builder->DeclareOutput(1, usage, 0, channel);
+            next.builder->DeclareInput(1, usage, channel);
+        }
+        ASSERT_EQ(first.Run(), ErrorCode::Success);
+        ASSERT_EQ(next.Run(), ErrorCode::Success);
+        EXPECT_EQ(first.shader->program->hasClipOutputs, hasDistances);
+        EXPECT_EQ(next.shader->program->hasClipInputs, hasDistances);
+    }
+}
+
 TEST(ProgramReplay, PreciseProgramsKeepTheirRounding)
 {
     Replay replay;

@@ -52,70 +52,62 @@ private:
     {
         ForEach(table, [&](uint32_t reg, const Record* record) { declare(reg, *record); });
     }
-    // Channels of one usage are declared together, with the index of the last one. A vertex ID, for one, may
-    // lie behind other values of its register.
+    // Channels that are declared together have usage and index of the last one: all of a register, or those
+    // of each usage.
     template <class Declare>
-    static void ForEachInput(const CShaderInOutDeclIfc& table, const Declare& declare)
+    static void ForEachInOut(const CShaderInOutDeclIfc& table, bool isByUsage, const Declare& declare)
     {
         ForEachRecord(table, [&](uint32_t reg, const SShaderIfcChannelRecord& record) {
             for (uint32_t first = 0; first < kChannelCount; ++first) {
-                const uint32_t mask = ChannelsOf(record, &record.channels[first].usage);
+                const uint32_t mask = ChannelsWith(record, first, isByUsage);
                 if (static_cast<uint32_t>(std::countr_zero(mask)) == first)
-                    DeclareChannels(declare, reg, record, mask);
+                    declare(reg, static_cast<SHADER_MASK>(mask), record.channels[std::bit_width(mask) - 1],
+                            record.channels[0]);
             }
         });
     }
-    // Usage and index of an output are those of its last channel. Stored shaders keep no others.
-    template <class Declare>
-    static void ForEachOutput(const CShaderInOutDeclIfc& table, const Declare& declare)
-    {
-        ForEachRecord(table, [&](uint32_t reg, const SShaderIfcChannelRecord& record) {
-            if (const uint32_t mask = ChannelsOf(record, nullptr))
-                DeclareChannels(declare, reg, record, mask);
-        });
-    }
-    template <class Declare>
-    static void DeclareChannels(const Declare& declare, uint32_t reg, const SShaderIfcChannelRecord& record,
-                                uint32_t mask)
-    {
-        declare(reg, static_cast<SHADER_MASK>(mask), record.channels[std::bit_width(mask) - 1],
-                record.channels[0]);
-    }
-    // The declared ones, perhaps only those of a usage.
-    static uint32_t ChannelsOf(const SShaderIfcChannelRecord& record, const SHADER_USAGE* usage)
+    static uint32_t ChannelsWith(const SShaderIfcChannelRecord& record, uint32_t channel, bool isByUsage)
     {
         uint32_t mask = 0;
         for (uint32_t i = 0; i < kChannelCount; ++i)
-            if (record.channels[i].declared && (!usage || record.channels[i].usage == *usage))
+            if (record.channels[i].declared &&
+                (!isByUsage || record.channels[i].usage == record.channels[channel].usage))
                 mask |= 1u << i;
         return mask;
     }
 
+    // Values of the hardware, as a vertex ID, may lie behind others of their register. Outputs have one usage
+    // in each, as stored shaders keep no more, and so have inputs where all of them are another stage's
+    // outputs.
     void DeclareInputsAndOutputs()
     {
         SShaderILState& current = shader_.Current();
-        ForEachInput(from_.inputs, [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last,
-                                       const SShaderIfcChannel& first) {
-            shader_.DeclareInput(reg, last.usage, mask, last.usageIndex);
-            if (first.indexed)
-                current.DeclareIndexedInputs(reg, reg);
-        });
-        ForEachOutput(from_.outputs, [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last,
-                                         const SShaderIfcChannel& first) {
-            shader_.DeclareOutput(reg, last.usage, mask, last.usageIndex);
-            if (first.invariant)
-                current.SetOutputInvariant(reg);
-            if (first.indexed)
-                current.DeclareIndexedOutputs(reg, reg);
-        });
-        ForEachInput(from_.inputSignature,
+        const bool readsVertices = from_.stage == SHADER_TYPE::Hull || from_.stage == SHADER_TYPE::Domain ||
+                                   from_.stage == SHADER_TYPE::Geometry;
+        ForEachInOut(from_.inputs, !readsVertices,
+                     [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last,
+                         const SShaderIfcChannel& first) {
+                         shader_.DeclareInput(reg, last.usage, mask, last.usageIndex);
+                         if (first.indexed)
+                             current.DeclareIndexedInputs(reg, reg);
+                     });
+        ForEachInOut(from_.outputs, false,
+                     [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last,
+                         const SShaderIfcChannel& first) {
+                         shader_.DeclareOutput(reg, last.usage, mask, last.usageIndex);
+                         if (first.invariant)
+                             current.SetOutputInvariant(reg);
+                         if (first.indexed)
+                             current.DeclareIndexedOutputs(reg, reg);
+                     });
+        ForEachInOut(from_.inputSignature, !readsVertices,
                      [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last, const auto&) {
                          current.DeclareExtraInput(reg, last.usage, mask);
                      });
-        ForEachOutput(from_.outputSignature,
-                      [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last, const auto&) {
-                          current.DeclareExtraOutput(reg, last.usage, mask);
-                      });
+        ForEachInOut(from_.outputSignature, false,
+                     [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last, const auto&) {
+                         current.DeclareExtraOutput(reg, last.usage, mask);
+                     });
     }
 
     void DeclareRegisters()
