@@ -46,14 +46,15 @@ void CVec4VertexShaderTranslator::FixInputs(CIRBuilder& ir)
     for (uint32_t i = 0; i <= GetMaxInputRegister(); ++i) {
         if (!IsInputDeclared(i))
             continue;
-        IRValue byte = context_.fixUps(place / kBytesInRegister);
-        byte.element = place++ % kBytesInRegister;
+        const uint32_t number = place++;
+        const uint8_t channels = SentChannels(i);
+        if (channels == 0)
+            continue;
+        IRValue byte = context_.fixUps(number / kBytesInRegister);
+        byte.element = number % kBytesInRegister;
         ir.Op(IROpcode::Vec4ByteExtract, 1).NoMask().Dst(code).Src(byte);
         const uint32_t input = context_.inputs(i);
-        const uint8_t channels = SentChannels(i);
         for (const Code& wanted : kCodes) {
-            if (channels == 0)
-                break;
             op.Compare(IROpcode::Vec4CompareU32, ILComparison::Equal, IRValue(code, 0).Quad(0),
                        IRValue::Immediate(wanted.code));
             ir.Op(wanted.conversion, {.predicated = true})

@@ -28,7 +28,7 @@ private:
     bool FixesInputs() const;
     bool AddsVertexId() const;
     bool WritesExtraPosition() const;
-    // Of an input, without the IDs that may lie beside what the client sent. They stay as they come.
+    // All channels of an input but IDs that lie beside what the client sent. They stay as they come.
     uint8_t SentChannels(uint32_t input) const;
 
     // --- vec4_prologue.cpp
