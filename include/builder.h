@@ -34,8 +34,8 @@ public:
     // Signatures name what a patch has between hull and domain shader beyond what this program declares: both
     // must know the highest registers, by which they find their places. No other stage needs them.
     void DeclareInputSignature(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask);
-    // All channels of an output have the usage of the last one that is declared, and so have those of inputs of
-    // hull, domain and geometry shaders. The others may have several.
+    // An output register has one usage: that of its last channel which is declared. So have inputs of hull,
+    // domain and geometry shaders; other inputs may have several.
     void DeclareOutput(uint32_t number, SHADER_USAGE usage, uint32_t usageIndex, SHADER_MASK mask);
     void DeclareOutputSignature(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask);
     // The program indexes the registers from first to last at run time. Declare them before.

@@ -144,7 +144,7 @@ static_assert(offsetof(SD3D12StreamOutput, rasterizedStream) == 44);
 // Asks the kernels to test a byte for each pixel, and to change it. The surface has the entry behind that of
 // the last render target that the program writes, or of the first one. Constant buffer 14, no place for the
 // program's own then, begins with five dwords: its pitch, the bits that are compared, those that are written,
-// and the reference of front and of back faces. Not on FamA.
+// and the reference of front and of back faces. hasNoEffect of the record doesn't count it. Not on FamA.
 struct SD3D10PixelByteTest
 {
     static constexpr uint32_t kIsWanted = 2;

@@ -194,7 +194,8 @@ struct SCompilerInputStatePixelShaderOpenGL
     uint32_t fogSource = 0;        // of the distance: 0 depth, 1 w, 2 an input
     // The register of that input, and its channel. If the program doesn't declare it, declaredInputs lacks
     // it, and it is the last attribute. Beside a flat colour it would be flat, too, for constantAttributes
-    // name whole registers; and clampsColors of the stage before cuts w of secondary colours.
+    // name whole registers; and clampsColors of the stage before cuts w of secondary colours. Constant beside
+    // what varies, it has the value of the first vertex.
     uint32_t fogInput = 0;
     uint32_t fogVariant = 0;
     SHADER_INTERPOLATION_MODE fogInterpolation = SHADER_INTERPOLATION_MODE::None;

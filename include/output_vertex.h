@@ -81,7 +81,7 @@ struct SCompilerOutputVertexShader_FamC : SCompilerOutputVertexShader_FamA
 {
     uint32_t isScalar;      // a channel for each vertex, instead of four for two vertices
     uint32_t dispatchMode;  // pairs of rows in front of the outputs, with those that stay free
-    uint32_t dispatchValue; // pairs of rows that the outputs take
+    uint32_t dispatchValue; // pairs of rows that the outputs take; unless isScalar, as outputCount counts
     uint32_t lastInputEnd;  // what inputEnd is for the others
 };
 static_assert(sizeof(SCompilerOutputVertexShader_FamC) == 600);
