@@ -41,7 +41,7 @@ bool IsDefaultFog(SHADER_CHANNEL channel, const SShaderIfcChannel& input)
 {
     if (input.interpolationMode != SHADER_INTERPOLATION_MODE::Default)
         return false;
-    return input.usage == SHADER_USAGE::FogFactor ||
+    return IsAnyOf(input.usage, SHADER_USAGE::FogCoordinate, SHADER_USAGE::FogFactor) ||
            (channel == SHADER_CHANNEL::W &&
             IsAnyOf(input.usage, SHADER_USAGE::SecondaryColor, SHADER_USAGE::BackSecondaryColor));
 }

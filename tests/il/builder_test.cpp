@@ -297,6 +297,7 @@ TEST(PixelBuilder, TellsWhatTheClientsStateDecides)
         {"secondary", Usage::SecondaryColor, kX, Mode::Default, {false, true, false, false, 0, 2, 0, 0}},
         {"its fog", Usage::SecondaryColor, kW, Mode::Default, {false, false, true, false, 0, 0, 0, 0}},
         {"fog", Usage::FogFactor, kX, Mode::Default, {false, false, true, false, 0, 0, 0, 2}},
+        {"its distance", Usage::FogCoordinate, kX, Mode::Default, {false, false, true, false, 0, 0, 0, 2}},
         {"texture", Usage::TextureCoordinate, kX, Mode::Default, {false, false, false, true, 0, 0, 2, 0}},
         {"flat", Usage::TextureCoordinate, kX, Mode::Constant, {false, false, false, false, 2, 0, 0, 0}},
     };
