@@ -147,10 +147,7 @@ struct Domains
         if (target.hasPipeline)
             units.pipeline = pipeline.places;
         client.PutConstantBuffers(*output, units);
-        RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
-        RandomBytecode::BindBuffers(units.surfaces, target.family);
-        RandomBytecode::BindViews(units.surfaces, NumberOf(kVertices), target.family);
-        PutThreadRecords(units.surfaces);
+        BindResources(units.textures, units.surfaces, NumberOf(kVertices), target.family);
 
         // Runs begin with a pair of rows.
         const auto inPairs = [](uint32_t rows) { return (rows + 1) & ~1u; };

@@ -220,13 +220,10 @@ struct Triangles
             if (target.hasPipeline)
                 thread.pipeline = pipeline.places;
             thread.constants = PayloadFor(pipeline, target, client, *output);
-            RandomBytecode::BindTextures(thread.textures, kFirstResource, target.family);
             SharedUnits buffers;
             client.PutConstantBuffers(*output, buffers);
             thread.surfaces = buffers.surfaces;
-            RandomBytecode::BindBuffers(thread.surfaces, target.family);
-            PutThreadRecords(thread.surfaces);
-            RandomBytecode::BindViews(thread.surfaces, kObjects, target.family);
+            BindResources(thread.textures, thread.surfaces, kObjects, target.family);
             const std::vector<Emitted> objects = thread.Run();
             for (uint32_t i = 0; i < objects.size(); ++i) {
                 EXPECT_EQ(thread.Input(0, 1, i), InputOf(program, 0, 1, i));

@@ -180,10 +180,7 @@ struct Patches
         if (target.hasPipeline)
             units.pipeline = pipeline.places;
         client.PutConstantBuffers(*output, units);
-        RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
-        RandomBytecode::BindBuffers(units.surfaces, target.family);
-        RandomBytecode::BindViews(units.surfaces, kWritersOfPatch * kPatches, target.family);
-        PutThreadRecords(units.surfaces);
+        BindResources(units.textures, units.surfaces, kWritersOfPatch * kPatches, target.family);
         ControlPoints points = {.inputs = {},
                                 .driverConstants = PayloadFor(pipeline, target, client, *output),
                                 .primitive = 0,

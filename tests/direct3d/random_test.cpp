@@ -368,9 +368,9 @@ private:
     {
         PixelThreads threads(client.family);
         for (uint32_t input = kPlace; input < kFace; ++input)
-            threads.NoteAttribute(input);
+            threads.NoteAttribute(input, input != kPlace && input != kFloats);
         const auto [primitive, channel] = PlaceOf(program, kPrimitive);
-        threads.NoteAttribute(primitive);
+        threads.NoteAttribute(primitive, true);
         threads.inputs[primitive][channel].constant = std::bit_cast<float>(kPrimitiveNumber);
         for (uint32_t reg = kChosen; reg < kFace; ++reg)
             for (uint32_t c = 0; c < 4; ++c)
@@ -387,11 +387,8 @@ private:
         for (uint32_t i = 0; i < bytes.size(); ++i)
             bytes[i] = static_cast<uint8_t>(i * 3);
         std::vector<uint8_t> expectedBytes = bytes;
-        RandomBytecode::BindTextures(threads.units.textures, kFirstResource, client.family);
-        RandomBytecode::BindBuffers(threads.units.surfaces, client.family);
         client.PutConstantBuffers(record.common, threads.units);
-        PutThreadRecords(threads.units.surfaces);
-        RandomBytecode::BindViews(threads.units.surfaces, 32, client.family);
+        BindResources(threads.units.textures, threads.units.surfaces, 32, client.family);
         threads.units.textures[0].SetSamples(static_cast<Family>(client.family), 8); // a target
         std::vector<Vec4> constants = RowsOf(client.GatheredConstants(record.common));
         if (pipeline) {
@@ -529,11 +526,8 @@ struct VerticesOfPrograms
         client.inputs[0] = kInputs;
         for (uint32_t input = kChosen; input <= kNumber; ++input)
             client.inputs[input] = {ValueOf(input, 0), ValueOf(input, 1)};
-        RandomBytecode::BindTextures(client.textures, 0, target.family);
-        RandomBytecode::BindBuffers(client.surfaces, target.family);
-        RandomBytecode::BindViews(client.surfaces, 2, target.family);
+        BindResources(client.textures, client.surfaces, 2, target.family, 0);
         client.vertices = program.present;
-        PutThreadRecords(client.surfaces);
         if (program.callsMethods && target.hasPipeline)
             return ""; // which has no place for the client's choice
         const RandomPipeline pipeline(program, SHADER_TYPE::Vertex, PlatformOf(target.family));
@@ -868,10 +862,7 @@ private:
 
     static void BindEverything(const Program& program, const Target& target, SharedUnits& units)
     {
-        PutThreadRecords(units.surfaces);
-        RandomBytecode::BindTextures(units.textures, kFirstResource, target.family);
-        RandomBytecode::BindBuffers(units.surfaces, target.family);
-        RandomBytecode::BindViews(units.surfaces, program.lanes, target.family);
+        BindResources(units.textures, units.surfaces, program.lanes, target.family);
         units.surfaces[kFirstView + kResults] = Surface::Zeros(program.lanes * 16 * kRowsOfLane);
         units.surfaces[kFirstView + kPicture] = PictureOf(program);
     }

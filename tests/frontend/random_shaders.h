@@ -173,6 +173,17 @@ inline void FillBuffers(Direct3DClient& client)
             client.buffers[buffer].push_back(std::bit_cast<Vec4>(RandomBytecode::ConstantOf(row, buffer)));
 }
 
+// What programs find in the binding table beside constants, with views for so many writers, and where
+// measured kernels leave the records of their threads.
+inline void BindResources(std::map<uint32_t, Texture>& textures, std::map<uint32_t, Surface>& surfaces,
+                          uint32_t writers, RenderCoreFamily family, uint32_t firstTexture = kFirstResource)
+{
+    RandomBytecode::BindTextures(textures, firstTexture, family);
+    RandomBytecode::BindBuffers(surfaces, family);
+    RandomBytecode::BindViews(surfaces, writers, family);
+    PutThreadRecords(surfaces);
+}
+
 // Each register begins with another component.
 inline uint8_t TurnedBy(uint32_t i) { return SShaderSwizzle::Of(i, (i + 1) % 4, (i + 2) % 4, (i + 3) % 4); }
 
