@@ -156,7 +156,9 @@ ErrorCode CGeometryCompileDriver::BuildFirstProgram()
     SKernelForm form = DescribeKernel();
     form.variant = form.callVariant = 1; // its calls have distances of their own
     form.code = &firstCode;
-    const ErrorCode status = BuildKernel(form);
+    SKernelFigures figures;
+    const ErrorCode status = BuildKernel(form, &figures);
+    isSingleBlock &= figures.isSingleBlock;
     dispatch.leavesOutPosition = false;
     firstRowsOfVertex = std::exchange(rowsOfVertex, rows);
     return status;

@@ -15,13 +15,14 @@ using Record = SCompilerOutputPixelShader_FamA;
 ErrorCode CopyKernels(CPixelCompileDriver& driver, const SHardwareInfo& hardware, Record& output)
 {
     ErrorCode status = ErrorCode::Success;
+    output.isSingleBlock = 1;
     for (uint32_t i = 0; i < CPixelCompileDriver::kKernels && Ok(status); ++i) {
         SPixelKernel& kernel = driver.kernels[i];
         if (!kernel.isBuilt)
             continue;
         output.code.isPresent[i] = 1;
         output.payloadRegisters[i] = kernel.payloadRegisters;
-        output.isSingleBlock = kernel.figures.isSingleBlock;
+        output.isSingleBlock &= kernel.figures.isSingleBlock;
         status = FillKernelUp(kernel.code.Bytes(), hardware);
         if (Ok(status))
             status = CopyKernel(kernel.code.Bytes(), output.code.kernels[i], output.code.kernelBytes[i]);

@@ -72,6 +72,8 @@ public:
         units.surfaces = surfaces;
         NativeThread thread(Code(), static_cast<Family>(family_), units.Target(), lanes_);
         FillRegisters(thread);
+        if (record.isSingleBlock)
+            ForbidBranches(thread);
         constexpr uint32_t kScratch = 0x15400;
         units.memory[kScratch].resize(record.scratchBytes);
         constexpr uint32_t kCounter = 3; // of finished threads

@@ -22,6 +22,14 @@ constexpr bool IsOfProgram(unsigned place)
     return place < kFirstOwn;
 }
 
+// Where the record says that there are none.
+inline void ForbidBranches(NativeThread& thread)
+{
+    thread.trace = [](const NativeThread&, const Instruction& instruction) {
+        EXPECT_FALSE(instruction.jumpTarget) << "at " << instruction.offset;
+    };
+}
+
 // What all stages tell of the memory that they reach.
 inline void ExpectMemoryOf(const SCompilerOutputCommon& record, const SharedUnits& units)
 {
