@@ -93,11 +93,8 @@ protected:
         for (uint32_t reg = 0; reg < SCompilerOutputCommon::kInputs; ++reg) {
             if (!((record.common.declaredInputs & ~systemValues) >> reg & 1))
                 continue;
-            ++attributes;
-            for (uint32_t pair = 0; pair < 2; ++pair) {
-                const Plane &a = inputs[reg][2 * pair], &b = inputs[reg][2 * pair + 1];
-                thread.SetFloats(next++, std::array{a.x, a.y, 0.0f, a.constant, b.x, b.y, 0.0f, b.constant});
-            }
+            TestTools::SetAttribute(thread, next, inputs[reg], record.constantAttributes >> attributes++ & 1);
+            next += 2;
         }
         EXPECT_EQ(attributes, record.attributes);
         units.pixels.clear();
@@ -110,7 +107,7 @@ protected:
 // Registers 0 and 2 have no meaning, and take their places all the same.
 TEST_P(Direct3DPixel, InterpolatesInputsBetweenHoles)
 {
-    const Plane varying = {2, 1, 0.5f}, constant = {0, 0, 8};
+    const Plane varying = {2, 1, 0.5f}, constant = {4, 5, 3};
     inputs[1] = {varying, varying, varying, varying};
     inputs[3] = {constant, constant, constant, constant};
     client.buffers[1] = {Vec4{1, 2, 3, 4}};

@@ -129,7 +129,7 @@ TEST_P(Direct3D9State, CoordinatesAreInterpolatedAsTheClientWants)
             for (unsigned kernel = 0; kernel < 3; ++kernel)
                 for (const PixelWrite& write :
                      client.HasKernel(kernel) ? client.RunPixels(kernel) : std::vector<PixelWrite>()) {
-                    const float value = known == kFlat ? plane.constant
+                    const float value = known == kFlat ? plane.Flat()
                                                        : plane.At(PixelThreads::PositionOf(
                                                              write.pixel, kKinds[known - kFirstOfPositions]));
                     EXPECT_NEAR(ColorOf(write)[0], text[3] == '1' ? std::clamp(value / 8, 0.0f, 1.0f) : value,

@@ -31,7 +31,25 @@ struct Plane
     {
         return x * position[0] + y * position[1] + constant;
     }
+    // The same all over the primitive: what its last corner has.
+    float Flat() const { return y != 0 ? constant + y : constant; }
 };
+
+// Two registers, as the hardware sets an attribute up. Only one that the record calls constant has the value
+// of the last corner; the others have that of the first one, and the ways to the next two.
+inline void SetAttribute(NativeThread& thread, unsigned reg, const std::array<Plane, 4>& planes, bool isFlat)
+{
+    for (unsigned pair = 0; pair < 2; ++pair) {
+        std::array<float, 8> values;
+        for (unsigned i = 0; i < 2; ++i) {
+            const Plane& own = planes[2 * pair + i];
+            const Plane plane = isFlat ? Plane{.constant = own.Flat()} : own;
+            std::ranges::copy(std::array{plane.x, plane.y, std::bit_cast<float>(kNoise), plane.constant},
+                              &values[4 * i]);
+        }
+        thread.SetFloats(reg + pair, values);
+    }
+}
 
 class PixelThreads
 {
@@ -146,6 +164,8 @@ public:
                             RunningPixels(core));
         thread.halfSpacing = halfSpacing;
         thread.hasInfinities = !core.isOfDirect3D9;
+        if (core.isSingleBlock)
+            ForbidBranches(thread);
         FillRegisters(thread);
         unsigned next = FillHardwareValues(thread, core, kernel);
         EXPECT_EQ(next, core.payloadRegisters[kernel]);
@@ -288,14 +308,10 @@ private:
     {
         unsigned attributes = 0;
         const auto fill = [&](uint32_t reg) {
-            EXPECT_EQ(core.constantAttributes >> attributes & 1,
-                      isConstant_[reg].value_or(core.constantAttributes >> attributes & 1));
-            ++attributes;
-            for (unsigned pair = 0; pair < 2; ++pair) {
-                const Plane &a = inputs[reg][2 * pair], &b = inputs[reg][2 * pair + 1];
-                thread.SetFloats(next++, std::array{a.x, a.y, std::bit_cast<float>(kNoise), a.constant, b.x,
-                                                    b.y, std::bit_cast<float>(kNoise), b.constant});
-            }
+            const bool isConstant = (core.constantAttributes >> attributes++ & 1) != 0;
+            EXPECT_EQ(isConstant, isConstant_[reg].value_or(isConstant)) << "input " << reg;
+            SetAttribute(thread, next, inputs[reg], isConstant);
+            next += 2;
         };
         for (uint32_t reg = 0; reg < SCompilerOutputCommon::kInputs; ++reg)
             if ((core.common.declaredInputs >> reg & 1) && isAttribute_[reg])

@@ -212,8 +212,7 @@ ILInterpreter::Vector ValueOf(const PixelClient& client, uint32_t input, uint32_
     ILInterpreter::Vector value;
     for (uint32_t c = 0; c < 4; ++c) {
         const TestTools::Plane& plane = client.inputs.at(input)[c];
-        value[c] =
-            std::bit_cast<uint32_t>(kModes[input] == Mode::Constant ? plane.constant : plane.At(place));
+        value[c] = std::bit_cast<uint32_t>(kModes[input] == Mode::Constant ? plane.Flat() : plane.At(place));
     }
     return value;
 }

@@ -637,14 +637,30 @@ private:
             return Mode::LinearNoPerspectiveSample;
         return input.mode;
     }
+    // The hardware has one answer for a register: that of its first channel. The state may add one for fog.
+    bool IsFlat(uint32_t reg) const
+    {
+        const auto input = std::ranges::find(program_.inputs, reg, &Input::reg);
+        return (input == program_.inputs.end()
+                    ? state_.fogInterpolation
+                    : ModeOf(*input, static_cast<uint32_t>(std::countr_zero(input->channels)))) ==
+               Mode::Constant;
+    }
+    float ValueAt(uint32_t reg, uint32_t channel, Mode mode, const std::array<float, 2>& position) const
+    {
+        const Plane& plane = client_.inputs[reg][channel];
+        if (IsFlat(reg))
+            return plane.Flat();
+        // What is flat beside something that isn't has the value of the first corner.
+        return mode == Mode::Constant ? plane.constant : plane.At(position);
+    }
     float AttributeAt(uint32_t reg, uint32_t channel, Mode mode, uint32_t pixel) const
     {
-        constexpr uint32_t kKinds[] = {0, 1, 3, 4, 2, 5}; // of positions, from Linear on
-        const Plane& plane = client_.inputs[reg][channel];
-        if (mode == Mode::Constant)
-            return plane.constant;
-        return plane.At(PixelClient::PositionOf(
-            pixel, kKinds[static_cast<uint32_t>(mode) - static_cast<uint32_t>(Mode::Linear)]));
+        constexpr uint32_t kKinds[] = {0, 0, 1, 3, 4, 2, 5}; // of positions, from Constant on
+        return ValueAt(
+            reg, channel, mode,
+            PixelClient::PositionOf(
+                pixel, kKinds[static_cast<uint32_t>(mode) - static_cast<uint32_t>(Mode::Constant)]));
     }
 
     ILInterpreter::Vector EvaluatedAt(uint32_t pixel) const
@@ -656,14 +672,11 @@ private:
         request.pixel = pixel;
         ILInterpreter::Vector value;
         for (uint32_t c = 0; c < 4; ++c) {
-            const Plane& plane = client_.inputs[input.reg][c];
             const Mode mode = ModeOf(input, c);
             request.isLinear = mode == Mode::LinearNoPerspective ||
                                mode == Mode::LinearNoPerspectiveCentroid ||
                                mode == Mode::LinearNoPerspectiveSample;
-            const float number = mode == Mode::Constant
-                                     ? plane.constant
-                                     : plane.At(std::array{F(request.Weight(0)), F(request.Weight(1))});
+            const float number = ValueAt(input.reg, c, mode, {F(request.Weight(0)), F(request.Weight(1))});
             value[c] = U(program_.saturatesEvaluated ? std::clamp(number, 0.0f, 1.0f) : number);
         }
         return value;

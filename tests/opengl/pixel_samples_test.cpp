@@ -198,7 +198,7 @@ TEST(OpenGLPixelSamples, EvaluatesInputsAnywhere)
                         const Plane& plane = client.inputs[0][i];
                         const std::array at = {std::bit_cast<float>(request.Weight(0)),
                                                std::bit_cast<float>(request.Weight(1))};
-                        EXPECT_EQ(Component(pixel, i), mode == Mode::Constant ? plane.constant : plane.At(at))
+                        EXPECT_EQ(Component(pixel, i), mode == Mode::Constant ? plane.Flat() : plane.At(at))
                             << "pixel " << pixel.pixel;
                     }
                 };

@@ -39,7 +39,7 @@ TEST(OpenGLPixel, InterpolatesInputs)
             for (unsigned i = 0; i < 4; ++i)
                 expected[i] = client.inputs[0][i].At(PixelClient::PositionOf(pixel.pixel, 0)) +
                               client.inputs[2][0].At(PixelClient::PositionOf(pixel.pixel, 3)) +
-                              client.inputs[3][i].constant;
+                              client.inputs[3][i].Flat();
             EXPECT_EQ(ColorOf(pixel), expected) << "pixel " << pixel.pixel;
             EXPECT_EQ(pixel.binding, PixelClient::kFirstTarget);
         }
@@ -92,7 +92,8 @@ TEST(OpenGLPixel, InputsWithoutModeGoByTheirUsage)
             const auto at = [&](const Plane& plane) {
                 return plane.At(PixelClient::PositionOf(pixel.pixel, 0));
             };
-            EXPECT_EQ(ColorOf(pixel)[0], 2 * at(client.inputs[0][1]) + 8);
+            EXPECT_EQ(ColorOf(pixel)[0],
+                      client.inputs[1][2].Flat() * at(client.inputs[0][1]) + client.inputs[2][1].Flat());
             EXPECT_EQ(ColorOf(pixel)[1], at(client.inputs[3][0]));
         }
     };
