@@ -44,7 +44,7 @@ struct SCompilerOutputCommon
     uint32_t uavSubstituteCount;
     SUAVSubstitute* uavSubstitutes; // by UAV register
     uint32_t reserved48[4];
-    // Maps of measured kernels: which instruction of the program each native one comes from.
+    // Of measured kernels: the program's instruction behind each native one. From FamC on of compute shaders.
     uint32_t* instructionMaps[3];
     uint32_t instructionMapBytes[3];
     uint8_t sendsToDataPort;
