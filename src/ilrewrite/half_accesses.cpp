@@ -9,6 +9,7 @@
 #include "support/bit_set.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace OXA {
 namespace {
@@ -87,6 +88,14 @@ ILCopied CopiedBy(const CShaderInstruction& il)
     return ChangesNumber(il, copied) ? ILCopied() : copied;
 }
 
+// Whether an operation reads 16 bits of a register, whatever its operand says.
+bool TakesWord(const CShaderInstruction& il, uint32_t source)
+{
+    const ILOpcodeInfo& info = InfoOf(il.GetHeader());
+    return Is16Bit(info.data[source]) ||
+           (IsStored(info.opcode, source) && info.places.elements == ILElements::Words);
+}
+
 // Signs and limits are those of floats where nothing else is said.
 bool ChangesFloats(const CShaderInstruction& il, const ILCopied& copied)
 {
@@ -113,15 +122,21 @@ void ForEachCopy(const CShaderInstruction& il, Body body)
                     body(d, c, s, il.GetSourceRegister(s).Selector(takesFirst ? 0 : c));
 }
 
+// The value of a source that is a constant.
+std::optional<uint32_t> ConstantIn(const CShaderInstruction& il, uint32_t s, uint32_t component)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+    if (token.kind != ILRegister::Immediate)
+        return std::nullopt;
+    return il.GetSourceImmediateValue(s, token.number == 1 ? 0 : component);
+}
+
 // Constants are floats where 16 bits have no room for them.
 bool IsFloatConstant(const CShaderInstruction& il, uint32_t s, uint32_t component)
 {
     constexpr uint32_t kMost = 0xFFFF, kLeast = 0xFFFF8000;
-    const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-    if (token.kind != ILRegister::Immediate)
-        return false;
-    const uint32_t value = il.GetSourceImmediateValue(s, token.number == 1 ? 0 : component);
-    return value > kMost && value < kLeast;
+    const std::optional<uint32_t> value = ConstantIn(il, s, component);
+    return value && *value > kMost && *value < kLeast;
 }
 
 // Integers of 16 bits may leave others above them in their register, as sums and negative ones do. What reads
@@ -237,7 +252,6 @@ private:
             return Form::Memory;
         switch (info.data.result) {
         case ILData::Half:
-            return Form::Bits;
         case ILData::Int16:
         case ILData::UInt16:
             return isHalf ? Form::Bits : Form::Small;
@@ -272,7 +286,7 @@ private:
             return ErrorCode::Success;
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
             const uint32_t read = webs_.Read(number_, s, component);
-            if (!isBitwise || !integers_.Test(read) || floats_.Test(read) || wholeFloats_.Test(read))
+            if (!isBitwise || !integers_.Test(read) || floats_.Test(read))
                 webs_.Join(read, webs_.Written(number_, d, c));
         });
         return ErrorCode::Success;
@@ -280,43 +294,80 @@ private:
 
     ErrorCode NoteForms(const CShaderInstruction& il)
     {
-        ErrorCode status = ErrorCode::Success;
-        const auto note = [&](uint32_t web, Form form, bool isHalf) {
-            if (form == Form::Float)
-                Merge(status, (isHalf ? floats_ : wholeFloats_).Set(web));
+        ErrorCode status = NoteCopies(il);
+        const auto note = [&status](CDynamicBitSet& webs, uint32_t web, bool holds) {
+            if (holds)
+                Merge(status, webs.Set(web));
         };
-        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
-            for (uint32_t c = 0; c < kChannelCount; ++c)
-                note(webs_.Read(number_, s, c), FormOfSource(il, s), IsHalf(il.GetSourceRegister(s)));
-        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
+            const Form form = FormOfSource(il, s);
             for (uint32_t c = 0; c < kChannelCount; ++c) {
-                const Form form = FormOfResult(il, d);
-                note(webs_.Written(number_, d, c), form, IsHalf(il.GetDestinationRegister(d)));
-                if (form == Form::Small ||
-                    (form == Form::Bits && InfoOf(il.GetHeader()).data.result != ILData::Half))
-                    Merge(status, integers_.Set(webs_.Written(number_, d, c)));
+                note(floats_, webs_.Read(number_, s, c), form == Form::Float);
+                note(numbers_, webs_.Read(number_, s, c), form == Form::Bits);
+                note(integers_, webs_.Read(number_, s, c), form == Form::Any && TakesWord(il, s));
             }
+        }
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
+            const Form form = FormOfResult(il, d);
+            const bool isWhole =
+                !IsHalf(il.GetDestinationRegister(d)) && (form == Form::Any || form == Form::Float);
+            const bool isInteger = form == Form::Small ||
+                                   (form == Form::Bits && InfoOf(il.GetHeader()).data.result != ILData::Half);
+            for (uint32_t c = 0; c < kChannelCount; ++c) {
+                const uint32_t web = webs_.Written(number_, d, c);
+                note(floats_, web, form == Form::Float);
+                note(wholes_, web, isWhole);
+                note(loaded_, web, form == Form::Memory);
+                note(integers_, web, isInteger);
+            }
+        }
+        return status;
+    }
+    // A copy leaves something new where its source is no register, or is combined with others. 0 is the same
+    // in every form.
+    ErrorCode NoteCopies(const CShaderInstruction& il)
+    {
+        ErrorCode status = ErrorCode::Success;
+        const Op opcode = il.GetHeader().opcode;
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
+            const uint32_t written = webs_.Written(number_, d, c);
+            const bool isHalf = CopiesHalf(il, d, s);
+            const std::optional<uint32_t> constant = ConstantIn(il, s, component);
+            const bool hasForm = constant ? *constant != 0 : !isHalf || TakesInteger(opcode, s);
             if (IsCopiedFloat(il, d, s, component))
-                Merge(status, floats_.Set(webs_.Written(number_, d, c)));
+                Merge(status, floats_.Set(written));
+            else if (InfoOf(opcode).data.copied.isBitwise ||
+                     (hasForm && webs_.Read(number_, s, component) == 0))
+                Merge(status, (isHalf ? integers_ : wholes_).Set(written));
         });
         return status;
     }
+    static bool CopiesHalf(const CShaderInstruction& il, uint32_t d, uint32_t s)
+    {
+        return IsHalf(il.GetDestinationRegister(d)) || IsHalf(il.GetSourceRegister(s));
+    }
     static bool IsCopiedFloat(const CShaderInstruction& il, uint32_t d, uint32_t s, uint32_t component)
     {
-        const bool isHalf = IsHalf(il.GetDestinationRegister(d)) || IsHalf(il.GetSourceRegister(s));
-        return isHalf && !TakesInteger(il.GetHeader().opcode, s) && IsFloatConstant(il, s, component);
+        return CopiesHalf(il, d, s) && !TakesInteger(il.GetHeader().opcode, s) &&
+               IsFloatConstant(il, s, component);
     }
 
-    // Registers that small integers share with halves have the bits of both: not every integer outlives a
-    // conversion. Whole floats have no room there.
-    bool HasBits(uint32_t web) const
+    // Whether a web has integers of 16 bits: operations on such write or read it, or an operand asks for one
+    // where more than operations on halves may have written it.
+    bool HasIntegers(uint32_t web) const
     {
-        return web != 0 && floats_.Test(web) && integers_.Test(web) && !wholeFloats_.Test(web);
+        return integers_.Test(web) || (numbers_.Test(web) && (wholes_.Test(web) || loaded_.Test(web)));
     }
-    bool IsFloat(uint32_t web) const
+    // Where all take the web's values for floats, halves are whole floats, too. Beside integers they have
+    // their 16 bits, which every operation on floats converts: not every integer outlives a conversion.
+    bool IsFloat(uint32_t web) const { return web != 0 && floats_.Test(web) && !HasIntegers(web); }
+    bool HasBits(uint32_t web) const { return web != 0 && floats_.Test(web) && HasIntegers(web); }
+    // Whether an operation on floats finds 16 bits. One that asks for a whole float does, too, where nobody
+    // wrote any.
+    bool FindsBits(const CShaderInstruction& il, uint32_t source, uint32_t component) const
     {
-        return web != 0 && (floats_.Test(web) || wholeFloats_.Test(web)) && !HasBits(web);
+        const uint32_t web = webs_.Read(number_, source, component);
+        return HasBits(web) && (IsHalf(il.GetSourceRegister(source)) || !wholes_.Test(web));
     }
     template <class Test>
     static SShaderWriteMask ComponentsWhere(Test test)
@@ -382,7 +433,7 @@ private:
         for (uint32_t d = 0; d < destinations && d < std::size(arriving); ++d)
             if (const Form form = FormOfResult(il, d); form == Form::Bits || form == Form::Memory)
                 arriving[d] = FloatsWritten(d);
-            else if (form == Form::Float)
+            else if (form == Form::Float && IsHalf(il.GetDestinationRegister(d)))
                 leaving[d] =
                     ComponentsWhere([&](uint32_t c) { return HasBits(webs_.Written(number_, d, c)); });
         if (CopiedBy(il).end != 0)
@@ -413,10 +464,8 @@ private:
     {
         const uint32_t into = temporaries_[source];
         if (form == Form::Float)
-            ReadConverted(il, source, Op::HalfToFloat, ComponentsWhere([&](uint32_t c) {
-                              return HasBits(webs_.Read(number_, source, c));
-                          }),
-                          into, emit);
+            ReadConverted(il, source, Op::HalfToFloat,
+                          ComponentsWhere([&](uint32_t c) { return FindsBits(il, source, c); }), into, emit);
         else if (form == Form::Copy)
             ReadConverted(il, source, Op::FloatToHalf, FloatsCopied(il, source), into, emit);
         else if (form == Form::Bits || form == Form::Memory)
@@ -487,7 +536,10 @@ private:
 
     SShaderILState& program_;
     CValueWebs webs_;
-    CDynamicBitSet floats_, wholeFloats_, integers_; // webs of halves, of other floats and of small integers
+    // Webs of floats; of what operands take for integers of 16 bits; of what operations on such write or read
+    CDynamicBitSet floats_, numbers_, integers_;
+    // Webs that get whole registers, and 16 bits of memory
+    CDynamicBitSet wholes_, loaded_;
     bool isInMemory_ = false, hasNumbers_ = false;
     uint32_t number_ = 0;          // of the instruction
     uint32_t temporaries_[7] = {}; // for the bits of sources

@@ -279,6 +279,20 @@ TEST(OpenCLHalves, AreCarriedAnywhere)
         {"LaneWindow half r4.x = half r3.x, half r3.x, 0\nMove half r4.y = half r3.y", same},
         {"MoveInt64 r4.xy = r3.xyxy", same},
         {"Move r1.xy = (1, 0, 0, 0)\nSelectInt64 r4.xy = r1.xyxy, r3.xyxy, r3.xyxy", same},
+        // Whole operands see a half, too, where nothing else was written.
+        {"And half r1.x = half r3.x, 32767\nAddFloat half r4.x = r1.x, r1.x\nMove half r4.y = half r3.y",
+         twice},
+        {"StoreWord u0.x = r0.xy, r5.x, 4\nLoadWord r4.x = r0.xy, u0, 4\nMove half r4.y = half r3.y", twice},
+        // Elements of an array may be of different types.
+        {"AddFloat half x0[1].x = half r3.x, half r3.x\nUIntToFloat x0[2].x = v0.x\n"
+         "IntToUInt16 x0[3].x = r3.y\nMoveFloat r1.x = x0[2].x\nAddFloat half r4.x = half x0[1].x, r1.x\n"
+         "Or half r4.y = half x0[3].x, 0",
+         [](uint32_t i) { return HalfOf(3 * i); }},
+        // What memory has may be an integer, which not every conversion keeps.
+        {"And r1.y = v0.x, 1\nMove half r1.x = half r3.y\nIf.NonZero r1.y\n"
+         "AddFloat half r1.x = half r3.x, half r3.x\nEndIf\nMove half r4.x = half r3.x\n"
+         "AddInt16 half r4.y = half r1.x, 0",
+         same, [](uint32_t i) { return i % 2 ? HalfOf(2 * i) : ShortOf(i); }},
         // The second value becomes the second pair.
         {"LoadElement half r1.x = r0.xy, u0, 4\nMove half r1.y = half r1.x\nFloatToInt64 r2.zw = half r1\n"
          "Move r4.x = r2.z\nMove half r4.y = half r3.y",
@@ -306,6 +320,55 @@ TEST(OpenCLHalves, AreCarriedAnywhere)
             for (uint32_t i = 0; i < 64; ++i) {
                 values.push_back(HalfOf(i) | ShortOf(i) << 16);
                 expected.push_back(c.expected(i) | c.second(i) << 16);
+            }
+            client.Bind(0, values);
+            client.mayCopyUndefined = true; // beside halves
+            client.Run({1, 1, 1});
+            EXPECT_EQ(client.Contents(0), expected);
+        });
+    }
+}
+
+// Items of even numbers leave a whole float in r1.x, where the others have something of 16 bits. Each takes
+// it for what it is.
+TEST(OpenCLHalves, ShareRegistersWithWholeFloats)
+{
+    const struct
+    {
+        const char* leave; // made from the half r3.x, the short r3.y and the whole float r2.x
+        const char* take;
+        uint32_t (*expected)(uint32_t i);
+    } cases[] = {
+        {"IntToUInt16 r1.x = r3.y", "Or half r4.x = half r1.x, 0", ShortOf},
+        {"AddInt half r1.x = half r3.y, 0", "UInt16ToInt16 r4.x = r1.x", ShortOf},
+        {"Move half r1.x = half r3.y", "UInt16ToInt16 r4.x = r1.x", ShortOf},
+        {"And r1.x = r3.y, 255", "AddInt half r4.x = half r1.x, 1",
+         [](uint32_t i) { return (ShortOf(i) & 255) + 1; }},
+        {"Move r1.x = 29", "Or half r4.x = half r1.x, 0", [](uint32_t) { return 29u; }},
+        {"MoveUInt half r1.x = half 29", "Or half r4.x = half r1.x, 0", [](uint32_t) { return 29u; }},
+        {"FloatToHalf r1.x = r2.x", "UInt16ToInt16 r4.x = r1.x", [](uint32_t i) { return HalfOf(i); }},
+        {"AddFloat half r1.x = half r3.x, half r3.x", "UInt16ToInt16 r4.x = r1.x",
+         [](uint32_t i) { return HalfOf(2 * i); }},
+        {"AddFloat half r1.x = half r3.x, half r3.x", "AddFloat half r4.x = half r1.x, half r3.x",
+         [](uint32_t i) { return HalfOf(3 * i); }},
+        {"AddFloat half r1.x = half r3.x, half r3.x\nIf.Zero r3.y\nIntToUInt16 r1.x = r3.y\nEndIf",
+         "AddFloat half r4.x = half r1.x, half r3.x", [](uint32_t i) { return HalfOf(3 * i); }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.leave);
+        ForEachClient([&](PointerClient& client) {
+            client.kernel->DeclareUAVRaw(0, false);
+            client.Write(
+                "AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 4, 0\n" + AddOffset(client, "r2.x") +
+                "LoadElement half r3.xy = r0.xy, u0, 4\nUIntToFloat r2.x = v0.x\n"
+                "And r1.y = v0.x, 1\nIf.NonZero r1.y\n" +
+                c.leave + "\nElse\nMove r1.x = r2.x\nEndIf\nIf.NonZero r1.y\n" + c.take +
+                "\nElse\nMoveFloat half r4.x = r1.x\nEndIf\nStoreElement u0.x = r0.xy, half r4.x, 4");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            std::vector<uint32_t> values, expected;
+            for (uint32_t i = 0; i < 64; ++i) {
+                values.push_back(HalfOf(i) | ShortOf(i) << 16);
+                expected.push_back((i % 2 ? c.expected(i) : HalfOf(i)) | ShortOf(i) << 16);
             }
             client.Bind(0, values);
             client.mayCopyUndefined = true; // beside halves
