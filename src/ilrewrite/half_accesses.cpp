@@ -1,6 +1,6 @@
-// Halves in the memory that pointers lead to. Loads and stores of 16 bits move them as they are, but
-// registers have floats in a wider form: how precise these are is no more than a wish of the program's. So
-// each value is either a float, or the bits that the program took for what they are.
+// Halves beside integers of 16 bits, and in the memory that pointers lead to. Integers and memory have their
+// bits, but registers have floats in a wider form: how precise these are is no more than a wish of the
+// program's. So each value is either a float, or the bits that the program took for what they are.
 #include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/kept_indices.h"
@@ -88,12 +88,23 @@ ILCopied CopiedBy(const CShaderInstruction& il)
     return ChangesNumber(il, copied) ? ILCopied() : copied;
 }
 
-// Whether an operation reads 16 bits of a register, whatever its operand says.
-bool TakesWord(const CShaderInstruction& il, uint32_t source)
+// Whether an operation reads no more than 16 bits of a register, whatever its operand says.
+bool TakesPart(const CShaderInstruction& il, uint32_t source)
 {
     const ILOpcodeInfo& info = InfoOf(il.GetHeader());
-    return Is16Bit(info.data[source]) ||
-           (IsStored(info.opcode, source) && info.places.elements == ILElements::Words);
+    const ILData data = info.data[source];
+    const ILElements elements = info.places.elements;
+    return info.data.readsHalf || (data >= ILData::Int16 && data <= ILData::UInt8) ||
+           (IsStored(info.opcode, source) &&
+            (elements == ILElements::Words || elements == ILElements::Bytes));
+}
+
+// Whether the program wants fewer bits of a copy that needn't be one of a float.
+bool MayCopyInteger(const CShaderInstruction& il)
+{
+    const ILCopied copied = CopiedBy(il);
+    return copied.end != 0 && il.UsesPrecision() &&
+           InfoOf(il.GetHeader()).data[copied.first] != ILData::Float;
 }
 
 // Signs and limits are those of floats where nothing else is said.
@@ -165,16 +176,13 @@ public:
 
     ErrorCode Run()
     {
-        ErrorCode status = ForEach([this](const CShaderInstruction& il) { return FindHalves(il); });
-        if (!Ok(status) || !(isInMemory_ || hasNumbers_))
+        ErrorCode status = ForEach([this](const CShaderInstruction& il) {
+            hasBits_ |= TakesOrGivesBits(il);
+            return ErrorCode::Success;
+        });
+        if (!Ok(status) || !hasBits_)
             return status;
-        status = webs_.Find(program_);
-        for (const bool isBitwise : {false, true}) {
-            if (Ok(status) && isInMemory_)
-                status = ForEach([&](const CShaderInstruction& il) { return JoinCopies(il, isBitwise); });
-            if (Ok(status) && isInMemory_)
-                status = ForEach([this](const CShaderInstruction& il) { return NoteForms(il); });
-        }
+        status = FindForms();
         if (!Ok(status))
             return status;
         for (uint32_t& temporary : temporaries_)
@@ -188,13 +196,46 @@ public:
         });
     }
 
+    // For clients whose integers always have 32 bits: those of fewer are merely copied.
+    ErrorCode RunOnCopies()
+    {
+        bool copies = false, callsMethods = false;
+        ErrorCode status = ForEach([&](const CShaderInstruction& il) {
+            copies |= MayCopyInteger(il);
+            callsMethods |= il.GetHeader().opcode == Op::InterfaceCall; // which may write anything
+            return ErrorCode::Success;
+        });
+        if (!Ok(status) || !copies)
+            return status;
+        if (!callsMethods)
+            status = FindForms();
+        if (!Ok(status))
+            return status;
+        return ForEach([&](CShaderInstruction& il) {
+            if (MayCopyInteger(il) && (callsMethods || !CopiesFloats(il)))
+                il.ResetPrecision();
+            return ErrorCode::Success;
+        });
+    }
+
 private:
+    ErrorCode FindForms()
+    {
+        ErrorCode status = webs_.Find(program_);
+        for (const bool isBitwise : {false, true}) {
+            if (Ok(status))
+                status = ForEach([&](const CShaderInstruction& il) { return JoinCopies(il, isBitwise); });
+            if (Ok(status))
+                status = ForEach([this](const CShaderInstruction& il) { return NoteForms(il); });
+        }
+        return status;
+    }
     template <class Visit>
     ErrorCode ForEach(Visit visit)
     {
         number_ = 0;
         return ForEachFunction(program_, [&](CShaderILFunction& function) {
-            return ForEachInstruction(function, [&](const CShaderInstruction& il) {
+            return ForEachInstruction(function, [&](CShaderInstruction& il) {
                 const ErrorCode status = visit(il);
                 ++number_;
                 return status;
@@ -231,9 +272,7 @@ private:
             const SShaderDestinationRegisterToken& image = il.GetDestinationRegister(0);
             return FormOfTexels(image.kind, image.number, IsHalf(token));
         }
-        if (operands.readsHalf)
-            return Form::Bits;
-        if (operands[s] == ILData::Float || opcode == Op::TypedMoveFloat)
+        if (!operands.readsHalf && (operands[s] == ILData::Float || opcode == Op::TypedMoveFloat))
             return Form::Float;
         // Conditions and whole registers in memory.
         const bool isAny = IsFlowControl(opcode) || InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest) ||
@@ -269,14 +308,19 @@ private:
     }
 
     // --- What values are
-    ErrorCode FindHalves(const CShaderInstruction& il)
+    // Whether the program may want more of an operand than a float, or copy such a value. In all others there
+    // are only floats.
+    bool TakesOrGivesBits(const CShaderInstruction& il) const
     {
-        isInMemory_ |= IsLoad(il.GetHeader().opcode) && IsHalf(il.GetDestinationRegister(0));
-        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
-            isInMemory_ |= StoresHalf(il, s);
-            hasNumbers_ |= WidensNumber(il, s) != Op::None;
+        const uint32_t sources = GetOpcodeNumSources(il.GetHeader());
+        bool hasBits =
+            MayCopyInteger(il) || (IsLoad(il.GetHeader().opcode) && IsHalf(il.GetDestinationRegister(0)));
+        for (uint32_t s = 0; s < sources && !hasBits; ++s) {
+            const Form form = FormOfSource(il, s);
+            hasBits = form == Form::Bits || form == Form::Memory || TakesPart(il, s) ||
+                      WidensNumber(il, s) != Op::None;
         }
-        return ErrorCode::Success;
+        return hasBits;
     }
 
     // Bits of integers don't become floats by what they are combined with.
@@ -304,19 +348,19 @@ private:
             for (uint32_t c = 0; c < kChannelCount; ++c) {
                 note(floats_, webs_.Read(number_, s, c), form == Form::Float);
                 note(numbers_, webs_.Read(number_, s, c), form == Form::Bits);
-                note(integers_, webs_.Read(number_, s, c), form == Form::Any && TakesWord(il, s));
+                note(integers_, webs_.Read(number_, s, c), form == Form::Any && TakesPart(il, s));
             }
         }
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
             const Form form = FormOfResult(il, d);
-            const bool isWhole =
-                !IsHalf(il.GetDestinationRegister(d)) && (form == Form::Any || form == Form::Float);
+            const bool isWhole = !IsHalf(il.GetDestinationRegister(d));
             const bool isInteger = form == Form::Small ||
                                    (form == Form::Bits && InfoOf(il.GetHeader()).data.result != ILData::Half);
             for (uint32_t c = 0; c < kChannelCount; ++c) {
                 const uint32_t web = webs_.Written(number_, d, c);
                 note(floats_, web, form == Form::Float);
-                note(wholes_, web, isWhole);
+                note(wholeFloats_, web, isWhole && form == Form::Float);
+                note(wholes_, web, isWhole && form == Form::Any);
                 note(loaded_, web, form == Form::Memory);
                 note(integers_, web, isInteger);
             }
@@ -334,11 +378,13 @@ private:
             const bool isHalf = CopiesHalf(il, d, s);
             const std::optional<uint32_t> constant = ConstantIn(il, s, component);
             const bool hasForm = constant ? *constant != 0 : !isHalf || TakesInteger(opcode, s);
+            const bool isNew =
+                InfoOf(opcode).data.copied.isBitwise || (hasForm && webs_.Read(number_, s, component) == 0);
+            CDynamicBitSet& others = IsFloatConstant(il, s, component) ? wholeFloats_ : wholes_;
             if (IsCopiedFloat(il, d, s, component))
                 Merge(status, floats_.Set(written));
-            else if (InfoOf(opcode).data.copied.isBitwise ||
-                     (hasForm && webs_.Read(number_, s, component) == 0))
-                Merge(status, (isHalf ? integers_ : wholes_).Set(written));
+            else if (isNew)
+                Merge(status, (isHalf ? integers_ : others).Set(written));
         });
         return status;
     }
@@ -353,7 +399,7 @@ private:
     }
 
     // Whether a web has integers of 16 bits: operations on such write or read it, or an operand asks for one
-    // where more than operations on halves may have written it.
+    // where more than operations on floats may have written it.
     bool HasIntegers(uint32_t web) const
     {
         return integers_.Test(web) || (numbers_.Test(web) && (wholes_.Test(web) || loaded_.Test(web)));
@@ -362,12 +408,28 @@ private:
     // their 16 bits, which every operation on floats converts: not every integer outlives a conversion.
     bool IsFloat(uint32_t web) const { return web != 0 && floats_.Test(web) && !HasIntegers(web); }
     bool HasBits(uint32_t web) const { return web != 0 && floats_.Test(web) && HasIntegers(web); }
+    // Whether only floats are copied, which may be rounded on the way. Of others each bit counts.
+    bool CopiesFloats(const CShaderInstruction& il) const
+    {
+        const auto isFloat = [this](uint32_t web) {
+            return web != 0 && floats_.Test(web) && !integers_.Test(web) && !numbers_.Test(web) &&
+                   !wholes_.Test(web);
+        };
+        bool copiesFloats = true;
+        ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
+            copiesFloats &= !il.GetDestinationRegister(d).Writes(c) ||
+                            isFloat(webs_.Written(number_, d, c)) ||
+                            isFloat(webs_.Read(number_, s, component));
+        });
+        return copiesFloats;
+    }
     // Whether an operation on floats finds 16 bits. One that asks for a whole float does, too, where nobody
     // wrote any.
     bool FindsBits(const CShaderInstruction& il, uint32_t source, uint32_t component) const
     {
         const uint32_t web = webs_.Read(number_, source, component);
-        return HasBits(web) && (IsHalf(il.GetSourceRegister(source)) || !wholes_.Test(web));
+        const bool hasWhole = wholes_.Test(web) || wholeFloats_.Test(web);
+        return HasBits(web) && (IsHalf(il.GetSourceRegister(source)) || !hasWhole);
     }
     template <class Test>
     static SShaderWriteMask ComponentsWhere(Test test)
@@ -420,13 +482,8 @@ private:
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && s < std::size(temporaries_); ++s) {
             const Op widens = WidensNumber(il, s);
             const SShaderWriteMask numbers = NumbersRead(il, s, widens);
-            if (isInMemory_)
-                ReadAs(FormOfSource(il, s), il, s, emit);
+            ReadAs(FormOfSource(il, s), il, s, emit);
             ReadConverted(il, s, widens, numbers, temporaries_[s], emit);
-        }
-        if (!isInMemory_) {
-            emit.Move(old, i);
-            return;
         }
         SShaderWriteMask arriving[4] = {0, 0, 0, 0}, leaving[4] = {0, 0, 0, 0};
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
@@ -494,7 +551,11 @@ private:
             if (step.Get())
                 step.Get()->SetSourceRegister(isField ? 2 : 0, whole);
         };
-        if (isInMemory_ && converted != SShaderWriteMask::XYZW) // else all that is read
+        const SShaderWriteMask others = ComponentsWhere([&](uint32_t c) {
+            const bool isRead = token.kind == ILRegister::Immediate || webs_.Read(number_, source, c) != 0;
+            return isRead && !converted[c];
+        });
+        if (others != 0)
             copy(Op::Move, SShaderWriteMask::XYZW);
         copy(convert, converted);
         token.kind = ILRegister::Temporary;
@@ -524,9 +585,8 @@ private:
     // Copies of bits have all that they copy, and those of floats all their bits.
     void Copy(CShaderInstruction& il) const
     {
-        const SShaderDestinationRegisterToken& to = il.GetDestinationRegister(0);
         SShaderOpcodeToken& header = il.GetHeader();
-        if (FloatsWritten(0) != to.WriteMask())
+        if (!CopiesFloats(il))
             il.ResetPrecision();
         if (FloatsWritten(0) != 0 && header.opcode == Op::LaneRead16)
             header.opcode = Op::LaneRead;
@@ -538,9 +598,9 @@ private:
     CValueWebs webs_;
     // Webs of floats; of what operands take for integers of 16 bits; of what operations on such write or read
     CDynamicBitSet floats_, numbers_, integers_;
-    // Webs that get whole registers, and 16 bits of memory
-    CDynamicBitSet wholes_, loaded_;
-    bool isInMemory_ = false, hasNumbers_ = false;
+    // Webs that get whole floats, whole registers of any other kind, and 16 bits of memory
+    CDynamicBitSet wholeFloats_, wholes_, loaded_;
+    bool hasBits_ = false;
     uint32_t number_ = 0;          // of the instruction
     uint32_t temporaries_[7] = {}; // for the bits of sources
 };
@@ -548,5 +608,6 @@ private:
 } // namespace
 
 ErrorCode ConvertHalfAccesses(SShaderILState& program) { return HalfConversion(program).Run(); }
+ErrorCode WidenCopiedIntegers(SShaderILState& program) { return HalfConversion(program).RunOnCopies(); }
 
 } // namespace OXA

@@ -180,8 +180,9 @@ ErrorCode LowerNarrowOperations(Preparation& p)
 
 ErrorCode ConvertHalves(Preparation& p)
 {
-    return p.IsClient({OpenCL}) && p.program.use.usesPrecision ? ConvertHalfAccesses(p.program)
-                                                               : ErrorCode::Success;
+    if (!p.program.use.usesPrecision || p.IsClient({Direct3D9})) // which has floats only
+        return ErrorCode::Success;
+    return p.IsClient({OpenCL}) ? ConvertHalfAccesses(p.program) : WidenCopiedIntegers(p.program);
 }
 
 ErrorCode LowerExtensions(Preparation& p)
@@ -407,7 +408,7 @@ constexpr Step kSteps[] = {
     // Its functions
     {"functions",                [](Preparation& p) { return SplitFunctions(p.shader); }},
     {"64-bit operations",        ExpandWideOperations},
-    {"halves in memory",         ConvertHalves},
+    {"halves",                   ConvertHalves},
     {"8 and 16 bits",            LowerNarrowOperations, Control::LowerPrecisionOpcodes},
     {"call graph",               Run<BuildCallGraph>},
     {"extensions",               LowerExtensions, Control::LowerExtensions},

@@ -21,8 +21,13 @@ ErrorCode BuildCallGraph(SShaderILState& program);
 // Computes with integers of 8 and 16 bits in 32.
 ErrorCode LowerNarrowIntegers(SShaderILState& program);
 
-// OpenCL: halves that pointers lead to become floats when they are loaded, and halves again when stored.
+// OpenCL: halves that pointers lead to become floats when they are loaded, and halves again when stored, or
+// when the program takes their bits.
 ErrorCode ConvertHalfAccesses(SShaderILState& program);
+
+// Copies keep all bits of what may be an integer, though the program says that 16 will do: only floats have a
+// smaller form.
+ErrorCode WidenCopiedIntegers(SShaderILState& program);
 
 // Writes out operations on 64-bit floats that the hardware does not have. Some has square roots.
 ErrorCode ExpandDoubles(SShaderILState& program, bool hasRoots);

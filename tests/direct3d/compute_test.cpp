@@ -84,6 +84,35 @@ void ExpectSharedNumbers(const Surface& results)
         EXPECT_EQ(results.Dword(i), i / kLanes * kLanes + kLanes - 1 - i % kLanes);
 }
 
+// They are no floats, which would be rounded.
+TEST_P(Direct3DCompute, ChoosesIntegersOfLessPrecision)
+{
+    constexpr uint32_t kSigned = 4, kUnsigned = 5;
+    const TokenList lane = MakeOperand(InputThreadIdInGroup, Select(0));
+    for (const uint32_t precision : {kSigned, kUnsigned}) {
+        const TokenList result = Modified(Masked(Temp, 1, 1), 0, precision),
+                        value = Modified(Selected(Temp, 1, 0), 0, precision);
+        BytecodeProgram program(ProgramType::Compute);
+        program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
+        program.Add(Opcode::DclInput, {MakeOperand(InputThreadIdInGroup, Mask(1))});
+        program.Add(Opcode::DclTemps, {}, {.words = {3}});
+        program.Add(Opcode::DclThreadGroup, {}, {.words = {kLanes, 1, 1}});
+        program.Add(Opcode::And, {Masked(Temp, 0, 1), lane, Immediate(1)});
+        program.Add(Opcode::MovC, {result, Selected(Temp, 0, 0), Immediate(55), Immediate(77)});
+        program.Add(Opcode::If, {Selected(Temp, 0, 0)}, {.controls = 1 << 18});
+        program.Add(Opcode::IAdd, {result, lane, Immediate(100)});
+        program.Add(Opcode::MovC, {result, lane, value, Immediate(3)});
+        program.Add(Opcode::EndIf);
+        program.Add(Opcode::IShl, {Masked(Temp, 0, 1), lane, Immediate(2)});
+        program.Add(Opcode::StoreRaw,
+                    {MakeOperand(UnorderedAccessView, Mask(1), {1}), Selected(Temp, 0, 0), value});
+        units.surfaces[kFirstView + 1] = Surface::Zeros(4 * kLanes);
+        RunProgram(program, 1);
+        for (uint32_t i = 0; i < kLanes; ++i)
+            EXPECT_EQ(units.surfaces[kFirstView + 1].Dword(i), i % 2 ? i + 100 : 77);
+    }
+}
+
 // Of a large array, some components have registers and the others lie in memory.
 TEST_P(Direct3DCompute, ElementsReplaceWhatChoseThem)
 {

@@ -283,6 +283,10 @@ TEST(OpenCLHalves, AreCarriedAnywhere)
         {"And half r1.x = half r3.x, 32767\nAddFloat half r4.x = r1.x, r1.x\nMove half r4.y = half r3.y",
          twice},
         {"StoreWord u0.x = r0.xy, r5.x, 4\nLoadWord r4.x = r0.xy, u0, 4\nMove half r4.y = half r3.y", twice},
+        {"PackWords r1.x = r5.x, r3.y\nUnpackWords half r4.x, half r4.y = r1.x", twice},
+        {"UInt8ToUInt r1.x = r5.x\nAnd r1.y = half r5.x, 65280\nOr r4.x = r1.x, r1.y\n"
+         "Move half r4.y = half r3.y",
+         twice},
         // Elements of an array may be of different types.
         {"AddFloat half x0[1].x = half r3.x, half r3.x\nUIntToFloat x0[2].x = v0.x\n"
          "IntToUInt16 x0[3].x = r3.y\nMoveFloat r1.x = x0[2].x\nAddFloat half r4.x = half x0[1].x, r1.x\n"

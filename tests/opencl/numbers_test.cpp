@@ -81,6 +81,17 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
         {"ShiftLeft r3.x = half r2.x, 4", [](uint16_t n) { return uint32_t{n} << 4; }},
         {"MultiplyAddUInt r3.x = half r1.x, 65536, half r2.x",
          [](uint16_t n) { return uint32_t{n} << 16 | n; }},
+        // Copies, where several ways meet
+        {"And r4.x = r1.x, 1\nMove half r3.x = 55\nIf.Zero r4.x\nMove half r3.x = half r1.x\nEndIf\n"
+         "Or r3.x = half r3.x, 0",
+         [](uint16_t n) { return n % 2 == 0 ? n : 55u; }},
+        {"Move half r3.x = half r1.x\nMove r4.x = 3\nLoop\nAddInt half r4.y = half r3.x, 1\n"
+         "Move half r3.x = half r4.y\nAddInt r4.x = r4.x, -1\nBreakConditional.Zero r4.x\nEndLoop\n"
+         "Or r3.x = half r3.x, 0",
+         [](uint16_t n) { return (n + 3u) & 0xFFFF; }},
+        {"And r4.x = r1.x, 1\nConditionalMove.NonZero half r3.x = r4.x, half r1.x, 55\nIf.NonZero r4.x\n"
+         "SwapConditional half r3.x, half r4.y = 1, half r3.x, 7\nEndIf\nUInt16ToUInt r3.x = half r3.x",
+         [](uint16_t n) { return n % 2 == 0 ? 55u : 7u; }},
     };
     for (const Case& c : kCases) {
         SCOPED_TRACE(c.text);
@@ -98,6 +109,36 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
                 client.Run({1, 1, 1});
                 for (uint32_t i = 0; i < kItems; ++i)
                     ASSERT_EQ(client.Buffer(0).Dword(i), c.expected(static_cast<uint16_t>(-37 * i - 3))) << i;
+            });
+    }
+}
+
+// Floats that the program wants with 16 bits have those for whatever takes their bits, also in kernels that
+// move none to or from memory.
+TEST(OpenCLNumbers, TakesTheBitsOfHalves)
+{
+    constexpr uint32_t kItems = 32;
+    for (const std::string take :
+         {"Or r3.x = half r2.x, 0", "UInt16ToUInt r3.x = r2.x", "PackWords r3.x = r2.x, 0",
+          "HalfToFloat r3.x = half r2.x\nFloatToHalf r3.x = r3.x",
+          "Move half r3.x = half r2.x\nAnd half r3.x = half r3.x, 32767\nUInt16ToUInt r3.x = half r3.x"}) {
+        SCOPED_TRACE(take);
+        ForEachKernel(
+            [&](KernelClient& client) {
+                client.DeclareItems(kItems);
+                client.kernel->DeclareTemporaryRegisters(4);
+                client.Write("ShiftLeft r0.x = v0.x, 2\nUIntToFloat half r2.x = v0.x\n" + take +
+                             "\nStoreRaw u0.x = r0.x, r3.x");
+            },
+            [](KernelClient& client) {
+                client.groupSize = {kItems, 1, 1};
+                client.Buffer(0) = Surface::Zeros(4 * kItems);
+                client.mayCopyUndefined = true; // beside halves
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < kItems; ++i)
+                    ASSERT_EQ(client.Buffer(0).Dword(i),
+                              TestTools::RoundToBits(i, TestTools::Type::F16, TestTools::Rounding::Even))
+                        << i;
             });
     }
 }

@@ -311,6 +311,18 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
             append(expected, item.registers[0]);
             append(expected, item.registers[1]);
         }
+        // Others come and go as parts of dwords: nothing in memory tells that the kernel has halves.
+        const bool isInMemory = seed % 2 == 0;
+        const std::string load = isInMemory ? "LoadElement half r3 = r0.xy, u0, 0\n"
+                                            : "LoadElement r8.xy = r0.xy, u0, 0\n"
+                                              "UnpackWords half r3.x, half r3.y = r8.x\n"
+                                              "UnpackWords half r3.z, half r3.w = r8.y\n";
+        const auto store = [isInMemory](const std::string& reg) {
+            return isInMemory
+                       ? "StoreElement u0 = r0.xy, half " + reg + ", 0\n"
+                       : "PackWords r8.x = half " + reg + ".x, half " + reg + ".y\nPackWords r8.y = half " +
+                             reg + ".z, half " + reg + ".w\nStoreElement u0.xy = r0.xy, r8.xy, 0\n";
+        };
         ForEachClient(kItems, [&](PointerClient& client) {
             if (seed % 3 == 2) // so that some halves wait in memory
                 client.compiler->hardware.generalRegisters =
@@ -321,11 +333,10 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareIndexedTemporaryArray(0, 3);
             client.Write("Move r7.x = 0\nAddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 16, 0\n" +
-                         AddOffset(client, "r2.x") +
-                         "LoadElement half r3 = r0.xy, u0, 0\nMove half r4 = half r3.yzwx\n"
+                         AddOffset(client, "r2.x") + load +
+                         "Move half r4 = half r3.yzwx\n"
                          "And r5.y = v0.x, 1\nMove half x0[r5.y] = half r3\nMove half x0[2] = half r4\n" +
-                         kernel.text + "StoreElement u0 = r0.xy, half r3, 0\n" + AddOffset(client, "8") +
-                         "StoreElement u0 = r0.xy, half r4, 0");
+                         kernel.text + store("r3") + AddOffset(client, "8") + store("r4"));
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
             client.Bind(0, values);
             client.mayCopyUndefined = true; // beside halves

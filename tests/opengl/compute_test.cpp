@@ -67,6 +67,33 @@ TEST(OpenGLCompute, TakesNegativeNumbersApart)
     }
 }
 
+// They are no floats, which would be rounded.
+TEST(OpenGLCompute, CopiesIntegersOfLessPrecision)
+{
+    ForEachClient(
+        {32, 1, 1},
+        [](ComputeClient& client) {
+            client.DeclareInput(0, Usage::ThreadID);
+            client.program->DeclareUAVRaw(0, false);
+            client.program->DeclareTemporaryRegisters(3);
+            client.Write(R"(
+                And r0.x = v0.x, 1
+                Move half r1.x = 77
+                If.NonZero r0.x
+                    AddInt half r2.x = v0.x, 100
+                    ConditionalMove.NonZero half r1.x = v0.x, half r2.x, 3
+                EndIf
+                ShiftLeft r0.x = v0.x, 2
+                StoreRaw u0.x = r0.x, half r1.x)");
+        },
+        [](ComputeClient& client) {
+            client.Buffer(0) = Surface::Zeros(4 * 32);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < 32; ++i)
+                EXPECT_EQ(client.Buffer(0).Dword(i), i % 2 ? i + 100 : 77) << i;
+        });
+}
+
 // Each lane writes the same value to its place among all that are dispatched.
 TEST(OpenGLCompute, KnowsWhereEachLaneStands)
 {

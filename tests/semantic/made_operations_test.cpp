@@ -8,6 +8,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <random>
+#include <span>
 
 namespace OXA {
 namespace {
@@ -159,6 +161,43 @@ TEST(MadeOperations, GiveWhatTheTableSays)
             << TestTools::NameOf(opcode);
         EXPECT_EQ(data.result == ILData::Double, made->gives == TestTools::Numbers::Doubles)
             << TestTools::NameOf(opcode);
+    }
+}
+
+// It also counts on which bits of integers matter, and what is a copy.
+TEST(MadeOperations, TakeTheBitsThatTheTableSays)
+{
+    constexpr auto isSmall = [](ILData data) { return data >= ILData::Int16 && data <= ILData::UInt8; };
+    std::mt19937 random;
+    for (uint32_t i = 0; i < kILOpcodeCount; ++i) {
+        const auto opcode = static_cast<ILOpcode>(i);
+        const TestTools::ILOperation* const operation = TestTools::FindILOperation(opcode);
+        const ILOperandData& data = InfoOf(opcode).data;
+        if (!operation || (data[0] == ILData::Float && !data.readsHalf))
+            continue;
+        bool takesLowest = true, keepsLowest = true, copies = true;
+        for (uint32_t trial = 0; trial < 500; ++trial) {
+            TestTools::ILLane lanes[2];
+            for (uint32_t s = 0; s < std::size(lanes[0].s); ++s) {
+                lanes[0].s[s] = random() << 16 * (random() % 2);
+                lanes[1].s[s] = lanes[0].s[s] ^ random() << 16;
+            }
+            uint32_t results[2][2] = {};
+            for (uint32_t lane = 0; lane < 2; ++lane) {
+                lanes[lane].comparison = ILComparison::Less;
+                lanes[lane].test = ILTest::NonZero;
+                operation->run(lanes[lane], results[lane]);
+            }
+            const uint32_t changed = (results[0][0] ^ results[1][0]) | (results[0][1] ^ results[1][1]);
+            takesLowest &= changed == 0;
+            keepsLowest &= (changed & 0xFFFF) == 0;
+            const std::span copied(lanes[0].s + data.copied.first, lanes[0].s + data.copied.end);
+            copies &= std::ranges::find(copied, results[0][0]) != copied.end();
+        }
+        const bool isNarrow = data.readsHalf || isSmall(data[0]);
+        EXPECT_TRUE(takesLowest ? isNarrow || isSmall(data.result) : !isNarrow) << TestTools::NameOf(opcode);
+        EXPECT_TRUE(keepsLowest || !(data.wraps || data.copied.isBitwise)) << TestTools::NameOf(opcode);
+        EXPECT_TRUE(copies || data.copied.end == 0 || data.copied.isBitwise) << TestTools::NameOf(opcode);
     }
 }
 
