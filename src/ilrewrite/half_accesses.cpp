@@ -164,8 +164,14 @@ Op WidensNumber(const CShaderInstruction& il, uint32_t s)
         keepsLowest || info.places.access == ILAccess::Updates || Contains(info.places.stored, s) ||
         info.opcode == Op::Switch) // which has cases of either sign
         return Op::None;
-    const bool isTypedMove = info.opcode == Op::TypedMoveInt || info.opcode == Op::TypedMoveUInt;
-    const ILData read = isTypedMove ? info.data.result : info.data[s];
+    // The types of some sources don't tell whether there is a sign.
+    constexpr std::pair<Op, ILData> kRead[] = {{Op::AddCarryUInt, ILData::UInt},
+                                               {Op::SubtractBorrowUInt, ILData::UInt},
+                                               {Op::FirstBitHighSigned, ILData::Int},
+                                               {Op::TypedMoveInt, ILData::Int},
+                                               {Op::TypedMoveUInt, ILData::UInt}};
+    const auto* const row = std::ranges::find(kRead, info.opcode, &std::pair<Op, ILData>::first);
+    const ILData read = row != std::end(kRead) ? row->second : info.data[s];
     return read == ILData::UInt ? Op::And : read == ILData::Int ? Op::BitFieldExtractInt : Op::None;
 }
 

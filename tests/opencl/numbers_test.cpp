@@ -81,6 +81,10 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
         {"ShiftLeft r3.x = half r2.x, 4", [](uint16_t n) { return uint32_t{n} << 4; }},
         {"MultiplyAddUInt r3.x = half r1.x, 65536, half r2.x",
          [](uint16_t n) { return uint32_t{n} << 16 | n; }},
+        {"AddCarryUInt r3.x, null = half r1.x, half r2.x", [](uint16_t n) { return 2u * n; }},
+        {"SubtractBorrowUInt r3.x, null = half r1.x, 1", [](uint16_t n) { return n - 1u; }},
+        {"FirstBitHighSigned r3.x = half r1.x",
+         [](uint16_t n) { return static_cast<uint32_t>(std::countl_zero(0xFFFFu - n)); }},
         // Copies, where several ways meet
         {"And r4.x = r1.x, 1\nMove half r3.x = 55\nIf.Zero r4.x\nMove half r3.x = half r1.x\nEndIf\n"
          "Or r3.x = half r3.x, 0",
