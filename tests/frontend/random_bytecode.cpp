@@ -788,12 +788,15 @@ LaneStep RandomBytecode::Conversion()
 
 LaneStep RandomBytecode::Derivative()
 {
+    constexpr Opcode kOpcodes[][2] = {{Opcode::DerivRtxFine, Opcode::DerivRtyFine},
+                                      {Opcode::DerivRtxCoarse, Opcode::DerivRtyCoarse},
+                                      {Opcode::DerivRtx, Opcode::DerivRty}};
     const bool isVertical = Below(2) == 0;
-    const uint32_t mask = 1 + Below(15), reg = Below(kNumbers);
+    const uint32_t mask = 1 + Below(15), reg = Below(kNumbers), form = Below(2) ? 0 : Below(3);
     const Source from = Float(true);
-    program_->Add(isVertical ? Opcode::DerivRtyFine : Opcode::DerivRtxFine,
-                  {Masked(Temp, kScratch, mask), from.token});
-    const uint32_t step = isVertical ? 2 : 1;
+    program_->Add(kOpcodes[form][isVertical], {Masked(Temp, kScratch, mask), from.token});
+    // All but the first form have one value for the four pixels.
+    const uint32_t step = isVertical ? 2 : 1, sides = form == 0 ? step : 3;
     const LaneStep bounded = Bounded(reg, mask, [](const LaneState& lane) { return lane.temps[kScratch]; });
     return [=](LanesState& state, LaneMask lanes) {
         std::array<Dwords, 32> values;
@@ -801,7 +804,8 @@ LaneStep RandomBytecode::Derivative()
             values[i] = from.read(state.lanes[i]);
         for (uint32_t i = 0; i < 32; ++i)
             for (uint32_t c = 0; c < 4; ++c)
-                state.lanes[i].temps[kScratch][c] = U(F(values[i | step][c]) - F(values[i & ~step][c]));
+                state.lanes[i].temps[kScratch][c] =
+                    U(F(values[(i & ~sides) | step][c]) - F(values[i & ~sides][c]));
         bounded(state, lanes);
     };
 }

@@ -238,7 +238,10 @@ private:
     LaneStep Block(uint32_t depth, uint32_t statements);
     LaneStep Statement(uint32_t depth);
     LaneStep BoundedHalf(uint32_t half, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
+    LaneStep Rounded(uint32_t reg, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
     LaneStep FloatOperation();
+    LaneStep MathOperation();
+    LaneStep Division();
     LaneStep IntegerOperation();
     LaneStep HalfOperation();
     LaneStep ShortOperation();

@@ -45,7 +45,9 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     else if (!isInFunction_ && MayCall() && Below(10) == 0)
         step = CallTwice(depth);
     else if (kind < 5)
-        step = Below(4) != 0                   ? FloatOperation()
+        step = Below(12) == 0                  ? Division()
+               : Below(8) == 0                 ? MathOperation()
+               : Below(4) != 0                 ? FloatOperation()
                : HasDoubles() && Below(2) == 0 ? DoubleOperation()
                                                : HalfOperation();
     else if (kind < 9)

@@ -358,13 +358,16 @@ LaneStep RandomBytecode::AccessMemory(uint32_t memory, Reach reach, const Owner&
         std::vector<TokenList> operands = {first};
         if (row.form == MemoryRow::Elements)
             operands = {elementSlots == kSlots ? lane : first, byte};
-        constexpr Opcode kOpcodes[][2] = {{Opcode::LdRaw, Opcode::StoreRaw},
-                                          {Opcode::LdStructured, Opcode::StoreStructured},
-                                          {Opcode::LdUavTyped, Opcode::StoreUavTyped},
-                                          {Opcode::LdUavTyped, Opcode::StoreUavTyped}};
+        // Loads may also tell what is mapped.
+        constexpr Opcode kOpcodes[][3] = {
+            {Opcode::LdRaw, Opcode::StoreRaw, Opcode::LdRawFeedback},
+            {Opcode::LdStructured, Opcode::StoreStructured, Opcode::LdStructuredFeedback},
+            {Opcode::LdUavTyped, Opcode::StoreUavTyped, Opcode::LdUavTypedFeedback},
+            {Opcode::LdUavTyped, Opcode::StoreUavTyped, Opcode::LdUavTypedFeedback}};
         operands.insert(operands.begin(), loads ? Masked(Temp, reg, mask) : view);
         operands.push_back(loads ? view : isCounted ? ImmediateBits(common) : Swizzled(Temp, reg, swizzle));
-        program_->Add(kOpcodes[row.form][stores], operands);
+        const bool tells = loads && row.type == UnorderedAccessView && MayTellMapping(operands);
+        program_->Add(kOpcodes[row.form][stores ? 1 : 2 * tells], operands);
         if (stores)
             return [=](LanesState& state, LaneMask lanes) {
                 ForEachLane(lanes & ~state.discarded, [&](uint32_t i) {
@@ -372,7 +375,8 @@ LaneStep RandomBytecode::AccessMemory(uint32_t memory, Reach reach, const Owner&
                         dwordOf(state, i, c) = given(state.lanes[i], isCounted ? c : from[c]);
                 });
             };
-        return [=](LanesState& state, LaneMask lanes) {
+        const LaneStep checked = CheckMapping();
+        const LaneStep loaded = [=](LanesState& state, LaneMask lanes) {
             ForEachLane(lanes, [&](uint32_t i) {
                 Dwords values;
                 for (uint32_t c = 0; c < 4; ++c)
@@ -382,6 +386,7 @@ LaneStep RandomBytecode::AccessMemory(uint32_t memory, Reach reach, const Owner&
                         state.lanes[i].temps[reg][c] = values[c];
             });
         };
+        return Behind(loaded, checked);
     }
 
     const bool returns = kind > 1;

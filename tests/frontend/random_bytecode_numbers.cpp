@@ -90,6 +90,29 @@ constexpr struct
     {Opcode::Not, 1, [](uint32_t a, uint32_t, uint32_t) { return ~a; }},
 };
 
+// Of a power of two, or of a number below 4.
+struct MathRow
+{
+    Opcode opcode;
+    bool isPower;
+    bool isRoot; // whose power is even
+    bool takesSign;
+    float (*compute)(float a, bool isSecond); // of two results
+};
+constexpr MathRow kMathOperations[] = {
+    {Opcode::Rcp, true, false, true, [](float a, bool) { return 1 / a; }},
+    {Opcode::Exp, false, false, true, [](float a, bool) { return std::exp2(a); }},
+    {Opcode::Log, true, false, false, [](float a, bool) { return std::log2(a); }},
+    {Opcode::Sqrt, true, true, false, [](float a, bool) { return std::sqrt(a); }},
+    {Opcode::Rsq, true, true, false, [](float a, bool) { return 1 / std::sqrt(a); }},
+    {Opcode::SinCos, false, false, true, // of quarters of a turn
+     [](float a, bool isCosine) {
+         constexpr float kSines[] = {0, 1, 0, -1, 0};
+         const float sine = kSines[static_cast<int>(std::abs(a)) + isCosine];
+         return a < 0 && !isCosine ? -sine : sine;
+     }},
+};
+
 } // namespace
 
 void RandomBytecode::BeginNumbers()
@@ -148,7 +171,12 @@ LaneStep RandomBytecode::DoubleOperation()
     };
     Wide a = source(), b = source();
     const Wide c = source();
-    switch (Below(6)) {
+    const auto limit = [&] { // what the register holds
+        const TokenList target = Masked(Temp, into, wideMask), value = Swizzled(Temp, into);
+        program_->Add(Opcode::DMin, {target, value, Immediates({kMost, kMost})});
+        program_->Add(Opcode::DMax, {target, value, Immediates({-kMost, -kMost})});
+    };
+    switch (Below(9)) {
     case 0: { // from floats
         const Source from = Float();
         program_->Add(Opcode::FToD, {Masked(Temp, into, wideMask), from.token});
@@ -191,15 +219,61 @@ LaneStep RandomBytecode::DoubleOperation()
         std::vector<TokenList> operands = {Masked(Temp, into, wideMask), a.token, b.token};
         operands.resize(1 + operation.sources);
         program_->Add(operation.opcode, operands);
-        const TokenList target = Masked(Temp, into, wideMask), value = Swizzled(Temp, into);
-        program_->Add(Opcode::DMin, {target, value, Immediates({kMost, kMost})});
-        program_->Add(Opcode::DMax, {target, value, Immediates({-kMost, -kMost})});
+        limit();
         return Store(into, wideMask, [=, &operation](const LaneState& lane) {
             const Pair left = a.read(lane), right = b.read(lane);
             Pair results;
             for (uint32_t i = 0; i < 2; ++i)
                 results[i] = std::clamp(operation.compute(left[i], right[i], 0), -kMost, kMost);
             return BitsOf(results);
+        });
+    }
+    case 4: { // from integers
+        const bool isSigned = Below(2) == 0;
+        const Source from = Integer(false, isSigned);
+        program_->Add(isSigned ? Opcode::IToD : Opcode::UToD, {Masked(Temp, into, wideMask), from.token});
+        limit();
+        return Store(into, wideMask, [=](const LaneState& lane) {
+            const Dwords values = from.read(lane);
+            const auto number = [&](uint32_t i) {
+                const double value = isSigned ? static_cast<double>(S(values[i])) : values[i];
+                return std::clamp(value, -kMost, kMost);
+            };
+            return BitsOf({number(0), number(1)});
+        });
+    }
+    case 5: { // to integers
+        const bool isSigned = Below(2) == 0;
+        const uint32_t reg = AnyInteger();
+        program_->Add(isSigned ? Opcode::DToI : Opcode::DToU, {Masked(Temp, reg, mask), a.token});
+        return Store(reg, mask, [=](const LaneState& lane) {
+            std::array<uint32_t, 2> results;
+            for (uint32_t i = 0; i < 2; ++i) {
+                const double value = a.read(lane)[i];
+                results[i] =
+                    static_cast<uint32_t>(static_cast<int32_t>(isSigned ? value : std::max(value, 0.0)));
+            }
+            return narrow(results);
+        });
+    }
+    case 6: { // by a small number, which takes the place of the integer that it comes from
+        const bool isReciprocal = Below(2) == 0;
+        const uint32_t reg = AnyInteger();
+        const TokenList divisor = Swizzled(Temp, kScratch);
+        program_->Add(Opcode::And, {Masked(Temp, kScratch), Swizzled(Temp, reg), Immediate(3)});
+        program_->Add(Opcode::IAdd, {Masked(Temp, kScratch), divisor, Immediate(1)});
+        program_->Add(Opcode::UToD, {Masked(Temp, kScratch), divisor});
+        if (isReciprocal)
+            program_->Add(Opcode::DRcp, {Masked(Temp, kScratch), divisor});
+        else
+            program_->Add(Opcode::DDiv, {Masked(Temp, kScratch), a.token, divisor});
+        program_->Add(Opcode::DToF, {Masked(Temp, kScratch, mask), divisor});
+        return Rounded(Below(kNumbers), mask, [=](const LaneState& lane) {
+            const Pair dividends = isReciprocal ? Pair{1, 1} : a.read(lane);
+            std::array<uint32_t, 2> results;
+            for (uint32_t i = 0; i < 2; ++i)
+                results[i] = U(static_cast<float>(dividends[i] / ((lane.temps[reg][i] & 3) + 1)));
+            return narrow(results);
         });
     }
     default:
@@ -216,6 +290,88 @@ LaneStep RandomBytecode::DoubleOperation()
         for (uint32_t i = 0; i < 2; ++i)
             results[i] = U(static_cast<float>(operation.compute(x[i], y[i], z[i])));
         return narrow(results);
+    });
+}
+
+// Of results that chips round in their own way. In truth they are quarters, or differ from all by more than
+// what is added here, so that all chips find the same quarter below.
+LaneStep RandomBytecode::Rounded(uint32_t reg, uint32_t mask, std::function<Dwords(const LaneState&)> compute)
+{
+    constexpr float kAbove = 1.0f / 64;
+    program_->Add(Opcode::Add, {Masked(Temp, kScratch, mask), Swizzled(Temp, kScratch),
+                                Immediate(std::array{kAbove, kAbove, kAbove, kAbove})});
+    return Bounded(reg, mask, [=](const LaneState& lane) {
+        Dwords values = compute(lane);
+        for (uint32_t& value : values)
+            value = U(F(value) + kAbove);
+        return values;
+    });
+}
+
+// What the math unit computes of small numbers.
+LaneStep RandomBytecode::MathOperation()
+{
+    const MathRow& row = kMathOperations[Below(static_cast<uint32_t>(std::size(kMathOperations)))];
+    const uint32_t mask = 1 + Below(15), from = AnyInteger(), swizzle = Below(256),
+                   modifier = Below(2)        ? 0
+                              : row.takesSign ? Below(4)
+                                              : 2,
+                   precision = Below(4) == 0 ? kHalfPrecision : 0;
+    const auto scratch = [&](uint32_t modifiers = 0) {
+        return Modified(Swizzled(Temp, kScratch), modifiers, precision);
+    };
+    const auto into = [&](uint32_t written) {
+        return Modified(Masked(Temp, kScratch, written), 0, precision);
+    };
+    program_->Add(Opcode::And,
+                  {Masked(Temp, kScratch), Swizzled(Temp, from, swizzle), Immediate(row.isRoot ? 6 : 3)});
+    if (row.isPower)
+        program_->Add(Opcode::IShl, {Masked(Temp, kScratch), Immediate(1), Swizzled(Temp, kScratch)});
+    program_->Add(Opcode::UToF, {into(15), Swizzled(Temp, kScratch)});
+    const uint32_t second = row.opcode == Opcode::SinCos ? Below(16) & mask : 0, first = mask & ~second;
+    if (row.opcode == Opcode::SinCos) { // both may replace what they come from
+        constexpr float kQuarter = 1.5707964f;
+        program_->Add(Opcode::Mul,
+                      {into(15), scratch(), Immediate(std::array{kQuarter, kQuarter, kQuarter, kQuarter})});
+        program_->Add(row.opcode, {first ? into(first) : MakeOperand(Null, 0),
+                                   second ? into(second) : MakeOperand(Null, 0), scratch(modifier)});
+    } else {
+        program_->Add(row.opcode, {into(mask), scratch(modifier)});
+    }
+    if (precision)
+        program_->Add(Opcode::Mov, {Masked(Temp, kScratch), scratch()});
+    return Rounded(Below(kNumbers), mask, [=, &row](const LaneState& lane) {
+        Dwords values = Swizzled(lane.temps[from], static_cast<uint8_t>(swizzle));
+        for (uint32_t c = 0; c < 4; ++c) {
+            const uint32_t number = values[c] & (row.isRoot ? 6 : 3);
+            const float value = row.isPower ? static_cast<float>(1u << number) : static_cast<float>(number);
+            values[c] = U(row.compute(modifier & 1 ? -value : value, (second >> c & 1) != 0));
+        }
+        return values;
+    });
+}
+
+// A quotient of the program's numbers and a power of two.
+LaneStep RandomBytecode::Division()
+{
+    const uint32_t mask = 1 + Below(15), from = AnyInteger();
+    const bool isCut = Below(6) == 0, isNegated = Below(3) == 0;
+    const Source dividend = Float();
+    const TokenList divisor = Swizzled(Temp, kScratch);
+    program_->Add(Opcode::And, {Masked(Temp, kScratch), Swizzled(Temp, from), Immediate(3)});
+    program_->Add(Opcode::IShl, {Masked(Temp, kScratch), Immediate(1), divisor});
+    program_->Add(Opcode::UToF, {Masked(Temp, kScratch), divisor});
+    program_->Add(Opcode::Div,
+                  {Masked(Temp, kScratch, mask), dividend.token, isNegated ? Modified(divisor, 1) : divisor},
+                  {.controls = isCut ? 1u << 13 : 0});
+    return Rounded(Below(kNumbers), mask, [=](const LaneState& lane) {
+        Dwords values = dividend.read(lane);
+        for (uint32_t c = 0; c < 4; ++c) {
+            const auto by = static_cast<float>(1u << (lane.temps[from][c] & 3));
+            const float quotient = F(values[c]) / (isNegated ? -by : by);
+            values[c] = U(isCut ? std::clamp(quotient, 0.0f, 1.0f) : quotient);
+        }
+        return values;
     });
 }
 

@@ -186,6 +186,14 @@ void RandomBytecode::BindTextures(std::map<uint32_t, Texture>& textures, uint32_
         if (shape.hasSamples)
             texture.SetSamples(static_cast<Family>(family), kSamples);
     }
+    // Kernels also ask there which parts of buffers and views are mapped.
+    constexpr uint32_t kViews = kFirstView - kFirstResource;
+    for (const uint32_t place : {kElements, kElements + 1, kViews + kView, kViews + kElementView,
+                                 kViews + kTexelView, kViews + kChosenView, kViews + kChosenView + 1})
+        if (family == RenderCoreFamily::FamD)
+            textures[first + place] = {.coordinates = 1, .levels = 0};
+    if (family == RenderCoreFamily::FamD)
+        textures[first + kViews + kPlaneView] = {};
 }
 
 void RandomBytecode::BindBuffers(std::map<uint32_t, Surface>& surfaces, RenderCoreFamily family)
@@ -555,13 +563,17 @@ LaneStep RandomBytecode::ReadBuffer()
     const TokenList place = Selected(Temp, kScratch, 0),
                     buffer = Bound(*program_, Resource, kElements + !hasElements, Swizzle(swizzle));
     program_->Add(Opcode::And, {Masked(Temp, kScratch, 1), Selected(Temp, from, channel), Immediate(last)});
-    if (hasElements) {
-        program_->Add(Opcode::LdStructured, {Masked(Temp, reg, mask), place, Immediate(4 * dword), buffer});
-    } else {
+    std::vector<TokenList> operands = {Masked(Temp, reg, mask), place, buffer};
+    if (hasElements)
+        operands.insert(operands.end() - 1, Immediate(4 * dword));
+    else
         program_->Add(Opcode::IMad, {Masked(Temp, kScratch, 1), place, Immediate(4), Immediate(4 * dword)});
-        program_->Add(Opcode::LdRaw, {Masked(Temp, reg, mask), place, buffer});
-    }
-    return Store(reg, mask, [=](const LaneState& lane) {
+    const bool tells = MayTellMapping(operands);
+    program_->Add(hasElements ? (tells ? Opcode::LdStructuredFeedback : Opcode::LdStructured)
+                              : (tells ? Opcode::LdRawFeedback : Opcode::LdRaw),
+                  operands);
+    const LaneStep checked = CheckMapping();
+    const LaneStep loaded = Store(reg, mask, [=](const LaneState& lane) {
         const uint32_t first =
             (lane.temps[from][channel] & last) * (hasElements ? kElementDwords : 1) + dword;
         Dwords values;
@@ -569,6 +581,7 @@ LaneStep RandomBytecode::ReadBuffer()
             values[c] = BufferDword(first + (swizzle >> 2 * c & 3));
         return values;
     });
+    return Behind(loaded, checked);
 }
 
 } // namespace OXA::TestTools
