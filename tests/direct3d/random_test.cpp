@@ -369,9 +369,8 @@ private:
         PixelThreads threads(client.family);
         for (uint32_t input = kPlace; input < kFace; ++input)
             threads.NoteAttribute(input, input != kPlace && input != kFloats);
-        const auto [primitive, channel] = PlaceOf(program, kPrimitive);
-        threads.NoteAttribute(primitive, true);
-        threads.inputs[primitive][channel].constant = std::bit_cast<float>(kPrimitiveNumber);
+        threads.NoteAttribute(PlaceOf(program, kPrimitive).first, true);
+        threads.primitive = kPrimitiveNumber;
         for (uint32_t reg = kChosen; reg < kFace; ++reg)
             for (uint32_t c = 0; c < 4; ++c)
                 threads.inputs[reg][c].constant = ChosenValue(reg, c);

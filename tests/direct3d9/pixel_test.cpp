@@ -268,8 +268,7 @@ TEST_P(Direct3D9Pixel, SamplesWhereTheProgramSays)
          {3, {{P::U, 0.75f}, {P::V, 0.65625f}}}},
         {"ps_1_2; texcoord t0; texdp3tex t1, t0; mov r0, t1", {1, {{P::U, 0.75f}}}},
     };
-    // The luminance of two stages and the matrices, of which the second one is stage 1's.
-    client.registers = {{}, {}, {0, 0, 0.25f, 0.125f}, {}, {}, {}, {}, {1, 2, 3, 4}};
+    client.bumpStages[1] = {{1, 2, 3, 4}, 0.25f, 0.125f};
     for (const TextureCase& c : kCases)
         Expect(c.text, c.question.Answer());
 }
@@ -292,8 +291,7 @@ TEST_P(Direct3D9Pixel, TextureInstructionsComputeValues)
         // The first channels of v1, turned by the matrix, on top of those of c0.
         {"ps_1_4; mov r1, v1; mov r0, c0; bem r0.rg, c0, r1", {0.5625f, 0.65625f, 0.125f, 1}},
     };
-    client.registers = std::vector<Vec4>(6);
-    client.registers.push_back({-0.125f, 1, 0.75f, 0.25f});
+    client.bumpStages[0].matrix = {-0.125f, 1, 0.75f, 0.25f};
     for (const auto& c : kCases)
         Expect(c.text, c.expected);
 }

@@ -1024,10 +1024,10 @@ TEST_P(Direct3D9Random, ProgramsComputeWhatTheySay)
         const Fog fog = {seed % 3 == 0 ? 1 + seed / 3 % 6 : 0, seed / 9 % 2 * 3};
         client.pixelState.fogMode = fog.mode;
         client.pixelState.fogSource = fog.source;
-        if (fog.mode != 0 && version != "vs_3_0")
-            client.registers = {Fog::kColor, Fog::kParameters};
+        client.fogColor = Fog::kColor;
+        client.fogParameters = Fog::kParameters;
         if (version == "vs_3_0")
-            client.registers = {std::begin(VertexState::kPlane), std::end(VertexState::kPlane)};
+            client.planes = {std::begin(VertexState::kPlane), std::end(VertexState::kPlane)};
         client.pixelState.isCached = isCached;
         client.pixels.units.hasSquares = !generator.samplesApart;
         std::vector<uint32_t> tokens = Assemble(text);

@@ -53,8 +53,7 @@ SampleRequest Ask(SampleOperation operation, uint32_t stage, std::vector<std::pa
 
 TEST_P(Direct3D9State, PlanesClipWhatTheProgramWrites)
 {
-    client.registers = {{1, 0, 0, 0}, {9, 9, 9, 9}, {0, 1, 0, -1},
-                        {9, 9, 9, 9}, {9, 9, 9, 9}, {0.5f, 0, 1, 2}};
+    client.planes = {{1, 0, 0, 0}, {9, 9, 9, 9}, {0, 1, 0, -1}, {9, 9, 9, 9}, {9, 9, 9, 9}, {0.5f, 0, 1, 2}};
     client.vertices.inputs[0] = {Vec4{1, 2, 3, 4}, Vec4{5, 6, 7, 1}};
     client.vertexState.clipPlanes = 0b10'0101;
     for (const std::string text :
@@ -74,14 +73,14 @@ TEST_P(Direct3D9State, PlanesClipWhatTheProgramWrites)
 
 TEST_P(Direct3D9State, FogHidesTheFirstColor)
 {
-    const Vec4 fog = {0.125f, 0.25f, 1, 0}, parameters = {1.25f, 0.75f, 1.5f, 0.5f};
+    const Vec4 fog = client.fogColor = {0.125f, 0.25f, 1, 0};
+    client.fogParameters = {1.25f, 0.75f, 1.5f, 0.5f};
     using Factor = float (*)(float distance);
     constexpr Factor kFactors[] = {[](float x) { return x; }, [](float x) { return std::exp2(-1.5f * x); },
                                    [](float x) { return std::exp2(-0.25f * x * x); },
                                    [](float x) { return 1.25f - 0.75f * x; },
                                    [](float x) { return 1.25f - 0.75f * x; }};
     constexpr uint32_t kFogInput = 4, kFree = 1; // where the program has another one
-    client.registers = {fog, parameters};
     PlaceInput(2, {0.5f, 0.5f, 0.5f, 0.5f});
     for (const std::string text :
          {"ps_1_1; mul r0, v0, c1", "ps_2_0; dcl v0; mov oC0, v0",
@@ -162,7 +161,8 @@ TEST_P(Direct3D9State, StagesDivideTheirCoordinates)
         {"ps_0_0; texcoord t0; texbem t1, t0; mov r0, t1", 0, {{P::U, 1.75f}, {P::V, 1}}},
         {"ps_0_0; texcoord t0; texbem t1, t0_dw; mov r0, t1", 0, {{P::U, 1.375f}, {P::V, 0.75f}}},
     };
-    client.registers = {{}, {}, {}, {}, {}, {}, {2, 0, 0, 2}, {1, 0, 0, 1}};
+    client.bumpStages[0].matrix = {2, 0, 0, 2};
+    client.bumpStages[1].matrix = {1, 0, 0, 1};
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.text + ", " + std::to_string(c.transform));
         client.pixelState.textureTransforms[1] = c.transform;

@@ -71,10 +71,18 @@ public:
     SD3D9ClipPlaneInfo* clipPlanes = nullptr;
     SD3D9ConstantOffsets* offsets = nullptr;
 
-    // Of the next run. The client's own constants lie in registers, in front of the others.
+    // Of the next run. The client's own constants lie in front of the others: planes for vertices, and for
+    // pixels what the record has places for.
     Direct3DThreads vertices;
     PixelThreads pixels;
-    std::vector<Vec4> registers;
+    std::vector<Vec4> planes;
+    Vec4 fogColor = {}, fogParameters = {}; // the latter in the order of SD3D9ConstantOffsets
+    struct BumpStage
+    {
+        Vec4 matrix = {};
+        float luminanceScale = 0, luminanceOffset = 0;
+    };
+    BumpStage bumpStages[SD3D9PixelCompileInput::kStages];
 
     bool Create(const std::vector<uint32_t>& tokens, SD3D9ShaderSummary* summary = nullptr)
     {
@@ -116,8 +124,9 @@ public:
     Vertices RunVertices()
     {
         std::vector<float> constants;
-        for (const Vec4& value : OwnConstants(clipPlanes->registers))
-            constants.insert(constants.end(), value.begin(), value.end());
+        planes.resize(2 * clipPlanes->registers);
+        for (const Vec4& plane : planes)
+            constants.insert(constants.end(), plane.begin(), plane.end());
         return vertices.Run(VertexRecord(), constants, FirstRow() + VertexRecord().outputCount);
     }
     // Of a vertex: the outputs lie behind so many pairs.
@@ -126,7 +135,7 @@ public:
     bool HasKernel(unsigned kernel) const { return PixelRecord().code.isPresent[kernel] != 0; }
     std::vector<PixelWrite> RunPixels(unsigned kernel)
     {
-        std::vector<Vec4> constants = OwnConstants(offsets->registers);
+        std::vector<Vec4> constants = PixelConstants();
         const std::vector<float> gathered = vertices.GatheredConstants(*output);
         for (size_t i = 0; i < gathered.size(); i += 4)
             constants.push_back({gathered[i], gathered[i + 1], gathered[i + 2], gathered[i + 3]});
@@ -144,11 +153,25 @@ public:
     }
 
 private:
-    // As many as the kernel asks for.
-    std::vector<Vec4> OwnConstants(uint32_t payloadRegisters) const
+    std::vector<Vec4> PixelConstants() const
     {
-        std::vector<Vec4> constants = registers;
-        constants.resize(2 * payloadRegisters);
+        Vec4 noise;
+        noise.fill(std::bit_cast<float>(kNoise));
+        std::vector<Vec4> constants(2 * offsets->registers, noise);
+        const auto put = [&](uint32_t offset, std::span<const float> values) {
+            for (uint32_t i = 0; i < values.size() && offset != SD3D9ConstantOffsets::kNone; ++i)
+                constants.at(offset / 16 + i / 4)[offset / 4 % 4 + i % 4] = values[i];
+        };
+        put(offsets->fogColor, std::span(fogColor).first(3));
+        const uint32_t places[] = {offsets->fogOffset, offsets->fogScale, offsets->fogDensity,
+                                   offsets->fogSquaredDensity};
+        for (uint32_t i = 0; i < 4; ++i)
+            put(places[i], {&fogParameters[i], 1});
+        for (uint32_t i = 0; i < std::size(bumpStages); ++i) {
+            put(offsets->stages[i].bumpMatrix, bumpStages[i].matrix);
+            put(offsets->stages[i].luminanceScale, {&bumpStages[i].luminanceScale, 1});
+            put(offsets->stages[i].luminanceOffset, {&bumpStages[i].luminanceOffset, 1});
+        }
         return constants;
     }
 };

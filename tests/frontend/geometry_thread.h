@@ -276,15 +276,20 @@ private:
         const uint32_t rowsOfVertex = IsLater()          ? Later().fullVertexRows
                                       : runsFirstProgram ? record.prefixVertexRows
                                                          : record.vertexRows;
+        const uint32_t headerRowsOfVertex =
+            (runsFirstProgram ? 0 : 2) + (record.clipDistances || record.cullDistances ? 2 : 0);
+        // By which the next stages find the outputs.
+        EXPECT_EQ(2 * (IsLater() ? Later().headerSize + Later().dataSize : record.entrySize),
+                  IsLater() ? rowsOfVertex : record.vertexRows);
+        EXPECT_TRUE(!IsLater() || 2 * Later().headerSize == headerRowsOfVertex) << Later().headerSize;
+        EXPECT_LE(headerRowsOfVertex + record.outputCount, rowsOfVertex);
         Emitted vertices(count);
         for (uint32_t i = 0; i < count; ++i) {
             const uint32_t bit = i * bits, row = firstMark + bit / 128;
             if (record.markBlocks != 0)
                 vertices[i].mark = rows.at(row)[bit / 32 % 4] >> bit % 32 & ((1 << bits) - 1);
             size_t at = firstMark + 2 * record.markBlocks + i * rowsOfVertex;
-            const uint32_t headerRows =
-                (runsFirstProgram ? 0 : 2) + (record.clipDistances || record.cullDistances ? 2 : 0);
-            for (uint32_t k = 0; k < headerRows; ++k)
+            for (uint32_t k = 0; k < headerRowsOfVertex; ++k)
                 vertices[i].header.push_back(std::bit_cast<Vec4>(rows.at(at++)));
             for (uint32_t k = 0; k < record.outputCount; ++k)
                 vertices[i].outputs.push_back(std::bit_cast<Vec4>(rows.at(at++)));

@@ -147,6 +147,10 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
     for (uint32_t patch = 0; patch < patches; ++patch)
         memory.push_back(units.stageData[kFirstHandle + patch]);
     EXPECT_FALSE(units.stageData.contains(kNoise));
+    // Points that have no outputs take nothing.
+    const uint32_t shared = 1 + record.patchConstantPairs,
+                   pairs = shared + record.outputControlPoints * record.entrySize;
+    EXPECT_THAT(record.entrySizeHalf, testing::AnyOf((shared + 1) / 2, (pairs + 1) / 2));
     for (const Rows& rows : memory)
         EXPECT_LE(rows.size(), 4 * record.entrySizeHalf);
     return memory;
@@ -217,6 +221,11 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
         vertices.push_back(units.stageData[kFirstHandle + i]);
     for (const Rows& rows : vertices)
         EXPECT_LE(rows.size(), 2 * record.entrySize);
+    if (family >= RenderCoreFamily::FamC) { // by which the next stages find the outputs
+        const auto& later = static_cast<const SCompilerOutputDomainShader_FamC&>(record);
+        EXPECT_EQ(later.vertexHeaderPairs, record.clipDistances || record.cullDistances ? 2 : 1);
+        EXPECT_EQ(later.vertexHeaderPairs + later.vertexOutputPairs, record.entrySize);
+    }
     return vertices;
 }
 inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& record, RenderCoreFamily family,

@@ -79,6 +79,7 @@ public:
     // one that the thread begins with.
     uint32_t samples = 0x67452301;
     bool isFrontFacing = true;
+    std::optional<uint32_t> primitive; // its number, which arrives where the record asks for it
     SharedUnits units;
     std::map<std::pair<unsigned, unsigned>, Vec4> held; // by target and pixel, as FamD reads it
 
@@ -308,6 +309,9 @@ private:
     {
         unsigned attributes = 0;
         const auto fill = [&](uint32_t reg) {
+            for (unsigned c = 0; c < 4 && primitive && core.readsPrimitiveId; ++c)
+                if (attributes == core.primitiveIdAttribute && core.primitiveIdChannels[c])
+                    inputs[reg][c] = {.constant = std::bit_cast<float>(*primitive)};
             const bool isConstant = (core.constantAttributes >> attributes++ & 1) != 0;
             EXPECT_EQ(isConstant, isConstant_[reg].value_or(isConstant)) << "input " << reg;
             SetAttribute(thread, next, inputs[reg], isConstant);

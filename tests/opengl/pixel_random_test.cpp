@@ -37,6 +37,7 @@ constexpr uint32_t kEvaluated = 5, kRead = 6, kFirstLong = 20; // temporaries th
 constexpr uint32_t kTextures = 2, kTableDwords = 64;           // of a buffer that is never written
 constexpr uint32_t kFogInput = 20, kPointInput = 21;           // that no program declares
 constexpr uint32_t kFirstFree = 31;                            // stands for the first one of these
+constexpr uint32_t kPrimitive = 37;                            // its number
 constexpr float kHeight = 480, kHeldScale = 1.0f / 256;        // of the colours in targets
 constexpr Vec4 kFog = {0.125f, 0.25f, 1, 8}, kFogParameters = {1.25f, 0.75f, 1.5f, 0.5f};
 constexpr Vec4 kPointEdge[2] = {{6.25f, 0, 0, 1}, {1.75f, -2.25f, -1.0625f, 0.9375f}};
@@ -717,7 +718,7 @@ private:
             return {U(x), U(TurnsPositions() ? 1 - y : y)};
         }
         case Usage::PrimitiveID:
-            value.fill(U(client_.inputs[input.reg][0].constant) >> state_.optionA);
+            value.fill(kPrimitive >> state_.optionA);
             return value;
         default:
             for (uint32_t c = 0; c < 4; ++c)
@@ -829,9 +830,8 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
             plane = {0.5f * start, 1 - start, start - 1};
             start += 0.25f;
         }
-        if (input.usage == Usage::PrimitiveID)
-            client.inputs[input.reg].fill({.constant = F(37)});
     }
+    client.primitive = kPrimitive;
     for (const uint32_t color : program.colors)
         client.program->DeclareOutput(color, Usage::Color, color, Mask::XYZW);
     if (program.depth != Usage::None)
@@ -899,16 +899,18 @@ void Declare(const Program& program, const Situation& situation, PixelClient& cl
 void PutDriverConstants(PixelClient& client)
 {
     const SPixelDriverConstants& places = client.output->driverConstants;
-    client.driverConstants.resize(client.output->driverConstantBytes / sizeof(Vec4));
-    const auto put = [&](uint32_t place, const Vec4& first, const Vec4& second = {}) {
-        if (place != kNoDriverConstants) {
-            client.driverConstants.at(place / 16) = first;
-            client.driverConstants.at(place / 16 + 1) = second;
-        }
+    client.driverConstants.resize(client.output->driverConstantBytes / sizeof(Vec4), kUnknown);
+    const auto put = [&](uint32_t place, std::span<const float> values) {
+        for (uint32_t i = 0; i < values.size() && place != kNoDriverConstants; ++i)
+            client.driverConstants.at((place / 4 + i) / 4)[(place / 4 + i) % 4] = values[i];
     };
-    put(places.fogColor, kFog, kFogParameters);
-    put(places.position, {kHeight});
-    put(places.screenPosition, kPointEdge[0], kPointEdge[1]);
+    put(places.fogColor, kFog);
+    for (uint32_t i = 0; i < 4; ++i)
+        put(places.fogValues[i], {&kFogParameters[i], 1});
+    put(places.position, {&kHeight, 1});
+    put(places.screenPosition, kPointEdge[0]);
+    if (places.screenPosition != kNoDriverConstants)
+        put(places.screenPosition + sizeof(Vec4), kPointEdge[1]);
 }
 
 std::string Describe(const Program& program)
