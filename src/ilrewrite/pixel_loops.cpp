@@ -96,6 +96,8 @@ private:
         Array<CILLoopAnalysis> records;
         Merge(status_, AnalyzeLoops(*function_.GetInstructions(),
                                     temporaries.GetCount() ? temporaries.GetMaxNumber() + 1 : 0, records));
+        if (!Ok(status_))
+            return status_; // a record may lack its counter
         for (const Loop& loop : loops_)
             if (MayKeep(loop) && (loop.record >= records.Size() || !records[loop.record].EndsByCounter()))
                 Merge(status_, found_.PushBack({loop.begin, loop.asksMemory}));

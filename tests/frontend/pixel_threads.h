@@ -124,7 +124,9 @@ public:
     // Has one value in the upper row of each quad, and another one in the lower.
     static Plane PlaneOfRows(float upper, float lower)
     {
-        return {.y = 2 * (lower - upper), .constant = upper};
+        // Integers may look like no numbers, which have no distance.
+        const bool isFlat = std::bit_cast<uint32_t>(upper) == std::bit_cast<uint32_t>(lower);
+        return {.y = isFlat ? 0 : 2 * (lower - upper), .constant = upper};
     }
     static float DepthOf(unsigned pixel) { return 0.5f + static_cast<float>(pixel) / 64; }
     static float WOf(unsigned pixel) { return static_cast<float>(1u << pixel % 4); }
