@@ -49,6 +49,27 @@ TEST(ConstantArms, StandInFrontOfTheOthers)
     EXPECT_THAT(Merge(kLoad, "ScalarLoadImmediate r10 = 5"), Not(HasSubstr("Else")));
 }
 
+TEST(ConstantArms, CopyRegistersInFrontOfTheOthersToo)
+{
+    constexpr const char* kCopy = "ScalarMove r10 = r1";
+    EXPECT_THAT(Merge(kCompute, kCopy), Not(HasSubstr("Else")));
+    EXPECT_THAT(Merge(kCompute, "RegisterMove r10 = r1"), Not(HasSubstr("Else")));
+    EXPECT_THAT(Merge(kCopy, kCompute), Not(HasSubstr("Else")));
+    // The other arm may write over the source, for its own channels.
+    EXPECT_THAT(Merge("ScalarAddS32 r1 = r1, 3 \n ScalarAddS32 r10 = r1, 2", kCopy), Not(HasSubstr("Else")));
+    EXPECT_THAT(Merge("ScalarAddS32 r10 = r10, 3", kCopy), HasSubstr("Else"));
+}
+
+TEST(ConstantArms, GoWhereNothingIsLeft)
+{
+    constexpr const char* kIdle = "RegisterMove r10 = r10";
+    EXPECT_THAT(Merge(kIdle, kIdle), Not(HasSubstr("If(")));
+    for (const std::string& text : {Merge(kCompute, kIdle), Merge(kIdle, kCompute)}) {
+        EXPECT_THAT(text, Not(HasSubstr("Else")));
+        EXPECT_THAT(text, HasSubstr("EndIf("));
+    }
+}
+
 TEST(ConstantArms, StayWhereTheOtherArmNeedsTheRegister)
 {
     for (const char* other : {

@@ -13,19 +13,22 @@ using enum IROpcode;
 // Longer ones are left alone.
 constexpr uint32_t kLongestArm = 300;
 
-bool LoadsConstant(const CIRInstruction& ir)
+// Fills a register with a constant, or from another register. What serves the whole thread is copied
+// whichever channels run, and stays.
+bool IsMove(const CIRInstruction& ir)
 {
-    return (ir.opcode == ScalarLoadImmediate || ir.opcode == ScalarMove) && ir.Source(0).isImmediate &&
-           ir.AllSourceCount() == 1 && ir.AllDestinationCount() == 1 && !ir.Destination(0).IsPacked();
+    return (ir.opcode == ScalarLoadImmediate || ir.opcode == ScalarMove || ir.opcode == RegisterMove) &&
+           ir.AllSourceCount() == 1 && ir.AllDestinationCount() == 1 && !ir.Destination(0).IsPacked() &&
+           !ir.ReadsDeclaredRegisters() && (!ir.noMask || ir.Source(0).isImmediate);
 }
 
 // The channels of one of its registers that it writes if only those in the arm run it.
-uint32_t FindMaskedFootprint(CIRInstruction& load, uint32_t part)
+uint32_t FindMaskedFootprint(CIRInstruction& move, uint32_t part)
 {
-    const bool noMask = load.noMask;
-    load.noMask = false;
-    const uint32_t footprint = load.GetDestinationFootprint(0, part);
-    load.noMask = noMask;
+    const bool noMask = move.noMask;
+    move.noMask = false;
+    const uint32_t footprint = move.GetDestinationFootprint(0, part);
+    move.noMask = noMask;
     return footprint;
 }
 
@@ -47,11 +50,11 @@ void CConstantArmsPass::VisitFunction(CIRFunction& function)
     for (CBasicBlock& block : function.flowGraph->Blocks())
         Check(blocks_.PushBack(&block));
     for (uint32_t i = 0; i < blocks_.Size() && Ok(Status()); ++i) {
-        for (const CIRInstruction& ir : blocks_[i]->Instructions()) {
+        for (CIRInstruction& ir : blocks_[i]->Instructions()) {
             if (!LeadsBlock(ir))
                 break;
             if (ir.opcode == EndIf && !open_.Empty())
-                Close(open_.PopBack(), i);
+                Close(open_.PopBack(), i, ir);
         }
         const FlowRole role = RoleOf(blocks_[i]->Instructions().Last());
         if (role == FlowRole::OpensBranch)
@@ -61,18 +64,28 @@ void CConstantArmsPass::VisitFunction(CIRFunction& function)
     }
 }
 
-void CConstantArmsPass::Close(const Branch& branch, uint32_t end)
+void CConstantArmsPass::Close(const Branch& branch, uint32_t end, CIRInstruction& endIf)
 {
+    const auto removeLast = [this](uint32_t block) {
+        blocks_[block]->RemoveInstruction(*blocks_[block]->Instructions().Last());
+    };
+    if (FindMoves({branch.start + 1, end}) && moves_.Empty()) { // neither arm does anything
+        if (branch.otherwise != 0)
+            removeLast(branch.otherwise - 1);
+        removeLast(branch.start);
+        endIf.block->RemoveInstruction(endIf);
+        return CountChange();
+    }
     if (branch.otherwise == 0)
         return;
     const Arm first = {branch.start + 1, branch.otherwise}, second = {branch.otherwise, end};
-    const bool isSecond = FindLoads(second) && IsWrittenIn(first);
+    const bool isSecond = FindMoves(second) && IsWrittenIn(first);
     const bool areBlocks = first.end - first.first == 1 && second.end - second.first == 1;
-    if (!isSecond && !(areBlocks && FindLoads(first) && IsWrittenIn(second)))
+    if (!isSecond && !(areBlocks && FindMoves(first) && IsWrittenIn(second)))
         return;
     CBasicBlock &before = *blocks_[branch.start], &behindFirst = *blocks_[branch.otherwise - 1];
-    MoveLoads(before);
-    behindFirst.RemoveInstruction(*behindFirst.Instructions().Last());
+    PutInFront(before);
+    removeLast(branch.otherwise - 1);
     if (!isSecond) { // the arms change places, for other widths need the edges of the blocks as they are
         CIRInstruction& jump = *before.Instructions().Last();
         jump.SetPredicateInverse(!jump.GetPredicateInverse(), jump.SourceCount());
@@ -82,16 +95,18 @@ void CConstantArmsPass::Close(const Branch& branch, uint32_t end)
     CountChange();
 }
 
-// Whether the arm does nothing else.
-bool CConstantArmsPass::FindLoads(const Arm& arm)
+// Whether the arm does nothing but move a few values.
+bool CConstantArmsPass::FindMoves(const Arm& arm)
 {
-    loads_.Clear();
+    // The second half of a wide thread has moves of its own.
+    const uint32_t most = program.simdWidth > 16 ? 2 * kMostMoves : kMostMoves;
+    moves_.Clear();
     filled_.Clear();
     for (uint32_t i = arm.first; i < arm.end; ++i)
         for (CIRInstruction& ir : blocks_[i]->Instructions()) {
             if (ir.kind == IRKind::Label || ir.opcode == Else || !HasCode(ir))
                 continue;
-            if (!LoadsConstant(ir) || loads_.Size() == kMostLoads || !Check(loads_.PushBack(&ir)))
+            if (!IsMove(ir) || moves_.Size() == most || !Check(moves_.PushBack(&ir)))
                 return false;
             for (uint32_t part = 0; part < ir.Destination(0).span; ++part) {
                 const uint32_t footprint = FindMaskedFootprint(ir, part);
@@ -100,7 +115,7 @@ bool CConstantArmsPass::FindLoads(const Arm& arm)
                     return false;
             }
         }
-    return !loads_.Empty();
+    return true;
 }
 
 // Whether all channels of an arm write the filled registers before they read them, and no others do.
@@ -145,11 +160,11 @@ bool CConstantArmsPass::Follow(const CIRInstruction& ir, bool isInBranch)
 }
 
 // Right in front of the branch: what joins flags for it overwrites a register that the arms don't need yet.
-void CConstantArmsPass::MoveLoads(CBasicBlock& before)
+void CConstantArmsPass::PutInFront(CBasicBlock& before)
 {
-    for (CIRInstruction* load : loads_) {
-        load->noMask = false;
-        before.MoveInstructionHere(*load, before.Instructions().Last());
+    for (CIRInstruction* move : moves_) {
+        move->noMask = false;
+        before.MoveInstructionHere(*move, before.Instructions().Last());
     }
 }
 

@@ -1,5 +1,5 @@
-// Where one arm of a branch only loads constants, all channels load them in front of it: those of the other
-// arm write over them. That arm then stands alone.
+// Where one arm of a branch only loads constants or copies registers, all channels do so in front of it:
+// those of the other arm write over the results. That arm then stands alone. Branches without any code go.
 //
 //     if; ...; r1 = a; else; r1 = 1; end-if
 //     r1 = 1; if; ...; r1 = a; end-if
@@ -16,9 +16,9 @@ public:
     using CPass::CPass;
 
 private:
-    static constexpr uint32_t kMostLoads = 2;
+    static constexpr uint32_t kMostMoves = 2;
 
-    // A register that a load fills, which the other arm has to write before it reads it.
+    // A register that a move fills, which the other arm has to write before it reads it.
     struct Filled
     {
         uint32_t reg;
@@ -38,15 +38,15 @@ private:
     };
 
     void VisitFunction(CIRFunction& function) override;
-    void Close(const Branch& branch, uint32_t end);
-    bool FindLoads(const Arm& arm);
+    void Close(const Branch& branch, uint32_t end, CIRInstruction& endIf);
+    bool FindMoves(const Arm& arm);
     bool IsWrittenIn(const Arm& arm);
     bool Follow(const CIRInstruction& ir, bool isInBranch);
-    void MoveLoads(CBasicBlock& before);
+    void PutInFront(CBasicBlock& before);
 
     Array<CBasicBlock*> blocks_;
     Array<Branch> open_;
-    Array<CIRInstruction*> loads_; // of the arm that FindLoads looked at
+    Array<CIRInstruction*> moves_; // of the arm that FindMoves looked at
     Array<Filled> filled_;         // by them
 };
 
