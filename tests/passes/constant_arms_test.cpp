@@ -70,6 +70,34 @@ TEST(ConstantArms, GoWhereNothingIsLeft)
     }
 }
 
+TEST(ConstantArms, LeaveLoopsUnderTheFlagOfTheBranch)
+{
+    for (const std::string jump : {"LoopBreak", "LoopContinue"}) {
+        const TestTools::IRProgramText program(R"(
+            b0 -> b1
+              LoopStart
+            b1 loop 1 -> b2, b3
+              If = L1, L2; r2
+            b2 loop 1 -> b4
+              )" + jump + R"( = L1, L4
+            b3 loop 1 -> b1, b4
+              L1:
+              L2:
+              EndIf = L3
+              ScalarAddS32 r1 = r1, 1
+              L3:
+              LoopEndConditional = 0; r2
+            b4
+              L4:
+              KeepAlive = r1)");
+        EXPECT_TRUE(Ok(RunPass<CConstantArmsPass>(*program)));
+        const std::string text = TestTools::ToText(program.Graph());
+        EXPECT_THAT(text, HasSubstr(jump + "Conditional(8) = 0x3, 0x4; r2"));
+        EXPECT_THAT(text, Not(HasSubstr("If(")));
+        EXPECT_THAT(text, Not(HasSubstr("EndIf(")));
+    }
+}
+
 TEST(ConstantArms, StayWhereTheOtherArmNeedsTheRegister)
 {
     for (const char* other : {

@@ -1,6 +1,8 @@
 #include "passes/late/constant_arms.h"
 
+#include "ir/classes/factories.h"
 #include "ir/graph/flow_roles.h"
+#include "ir/values/replacement.h"
 #include "passes/late/join_loops.h"
 
 #include <algorithm>
@@ -66,16 +68,8 @@ void CConstantArmsPass::VisitFunction(CIRFunction& function)
 
 void CConstantArmsPass::Close(const Branch& branch, uint32_t end, CIRInstruction& endIf)
 {
-    const auto removeLast = [this](uint32_t block) {
-        blocks_[block]->RemoveInstruction(*blocks_[block]->Instructions().Last());
-    };
-    if (FindMoves({branch.start + 1, end}) && moves_.Empty()) { // neither arm does anything
-        if (branch.otherwise != 0)
-            removeLast(branch.otherwise - 1);
-        removeLast(branch.start);
-        endIf.block->RemoveInstruction(endIf);
+    if (FindMoves({branch.start + 1, end}) && moves_.Empty() && Dissolve(branch, endIf))
         return CountChange();
-    }
     if (branch.otherwise == 0)
         return;
     const Arm first = {branch.start + 1, branch.otherwise}, second = {branch.otherwise, end};
@@ -85,7 +79,7 @@ void CConstantArmsPass::Close(const Branch& branch, uint32_t end, CIRInstruction
         return;
     CBasicBlock &before = *blocks_[branch.start], &behindFirst = *blocks_[branch.otherwise - 1];
     PutInFront(before);
-    removeLast(branch.otherwise - 1);
+    RemoveLast(branch.otherwise - 1);
     if (!isSecond) { // the arms change places, for other widths need the edges of the blocks as they are
         CIRInstruction& jump = *before.Instructions().Last();
         jump.SetPredicateInverse(!jump.GetPredicateInverse(), jump.SourceCount());
@@ -95,18 +89,59 @@ void CConstantArmsPass::Close(const Branch& branch, uint32_t end, CIRInstruction
     CountChange();
 }
 
-// Whether the arm does nothing but move a few values.
+void CConstantArmsPass::RemoveLast(uint32_t block)
+{
+    blocks_[block]->RemoveInstruction(*blocks_[block]->Instructions().Last());
+}
+
+// Without code, a branch goes. A jump alone runs under the flag of the branch.
+bool CConstantArmsPass::Dissolve(const Branch& branch, CIRInstruction& endIf)
+{
+    const CIRInstruction& test = *blocks_[branch.start]->Instructions().Last();
+    if (jump_ && (branch.otherwise != 0 || !JumpUnderFlag(test, endIf)))
+        return false;
+    if (branch.otherwise != 0)
+        RemoveLast(branch.otherwise - 1);
+    RemoveLast(branch.start);
+    endIf.block->RemoveInstruction(endIf);
+    return true;
+}
+
+// Execution without channels goes on where it would have gone from the end of the branch.
+bool CConstantArmsPass::JumpUnderFlag(const CIRInstruction& branch, const CIRInstruction& endIf)
+{
+    const IROpcode opcode = jump_->opcode == LoopBreak ? LoopBreakConditional : LoopContinueConditional;
+    RefPtr<CIRInstruction> jump = CreateInstruction(jump_->home, opcode, jump_->width, {});
+    if (jump) {
+        RunLike(*jump, *jump_);
+        jump->Source(0) = endIf.Source(0);
+        jump->Source(1) = jump_->Source(1);
+        jump->ExtraSource(0) = branch.ExtraSource(0);
+        jump->SetPredicateInverse(branch.GetPredicateInverse(), jump->SourceCount());
+    }
+    if (!Check(jump_->block->InsertInstructionBefore(jump_, std::move(jump))))
+        return false;
+    jump_->block->RemoveInstruction(*jump_);
+    return true;
+}
+
+// Whether the arm does nothing but move a few values, and maybe leave the loop or its round.
 bool CConstantArmsPass::FindMoves(const Arm& arm)
 {
     // The second half of a wide thread has moves of its own.
     const uint32_t most = program.simdWidth > 16 ? 2 * kMostMoves : kMostMoves;
+    jump_ = nullptr;
     moves_.Clear();
     filled_.Clear();
     for (uint32_t i = arm.first; i < arm.end; ++i)
         for (CIRInstruction& ir : blocks_[i]->Instructions()) {
             if (ir.kind == IRKind::Label || ir.opcode == Else || !HasCode(ir))
                 continue;
-            if (!IsMove(ir) || moves_.Size() == most || !Check(moves_.PushBack(&ir)))
+            if (!jump_ && (ir.opcode == LoopBreak || ir.opcode == LoopContinue)) {
+                jump_ = &ir;
+                continue;
+            }
+            if (jump_ || !IsMove(ir) || moves_.Size() == most || !Check(moves_.PushBack(&ir)))
                 return false;
             for (uint32_t part = 0; part < ir.Destination(0).span; ++part) {
                 const uint32_t footprint = FindMaskedFootprint(ir, part);
@@ -121,6 +156,8 @@ bool CConstantArmsPass::FindMoves(const Arm& arm)
 // Whether all channels of an arm write the filled registers before they read them, and no others do.
 bool CConstantArmsPass::IsWrittenIn(const Arm& arm)
 {
+    if (jump_ || filled_.Empty())
+        return !jump_;
     uint32_t depth = 0, length = 0;
     for (uint32_t i = arm.first; i < arm.end; ++i)
         for (const CIRInstruction& ir : blocks_[i]->Instructions()) {

@@ -1,5 +1,6 @@
 // Where one arm of a branch only loads constants or copies registers, all channels do so in front of it:
-// those of the other arm write over the results. That arm then stands alone. Branches without any code go.
+// those of the other arm write over the results. That arm then stands alone. Branches without any code go,
+// and where they only leave a loop, that is done under their flag.
 //
 //     if; ...; r1 = a; else; r1 = 1; end-if
 //     r1 = 1; if; ...; r1 = a; end-if
@@ -39,6 +40,9 @@ private:
 
     void VisitFunction(CIRFunction& function) override;
     void Close(const Branch& branch, uint32_t end, CIRInstruction& endIf);
+    bool Dissolve(const Branch& branch, CIRInstruction& endIf);
+    bool JumpUnderFlag(const CIRInstruction& branch, const CIRInstruction& endIf);
+    void RemoveLast(uint32_t block);
     bool FindMoves(const Arm& arm);
     bool IsWrittenIn(const Arm& arm);
     bool Follow(const CIRInstruction& ir, bool isInBranch);
@@ -46,8 +50,9 @@ private:
 
     Array<CBasicBlock*> blocks_;
     Array<Branch> open_;
-    Array<CIRInstruction*> moves_; // of the arm that FindMoves looked at
-    Array<Filled> filled_;         // by them
+    Array<CIRInstruction*> moves_;   // of the arm that FindMoves looked at
+    CIRInstruction* jump_ = nullptr; // behind them
+    Array<Filled> filled_;           // by the moves
 };
 
 } // namespace OXA
