@@ -137,7 +137,7 @@ ErrorCode CNativeCodeEmitter::AppendNativeInstruction(SNativeInstruction& instru
         sendsToDataPort_ = true;
     if (Ok(status)) {
         ForgetOtherRuns();
-        heldMoves_.Note(instruction, *decoder_);
+        heldMoves_.Note(instruction);
     }
     return status;
 }
@@ -154,7 +154,7 @@ ErrorCode CNativeCodeEmitter::AppendUnlessHeld(SNativeInstruction& instruction, 
 {
     if (code_)
         ForgetOtherRuns();
-    return code_ && !labels.HasAny() && heldMoves_.Holds(instruction, replacedElement)
+    return code_ && !labels.HasAny() && heldMoves_.Holds(instruction, replacedElement, *decoder_)
                ? ErrorCode::Success
                : AppendNativeInstruction(instruction, labels);
 }

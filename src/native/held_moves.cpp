@@ -22,15 +22,47 @@ uint32_t FindElement(const SNativeInstruction& instruction, CNativeDecoder& deco
 
 } // namespace
 
-void CHeldMoves::Note(const SNativeInstruction& instruction, CNativeDecoder& decoder)
+// The bit of `looks_` that belongs to a move, and to all that are the same.
+uint32_t CHeldMoves::LookOf(const SNativeInstruction& move)
 {
-    const bool isIdle = time_ < start_; // there is nothing yet that others could replace
-    if (isIdle && !IsMove(instruction))
-        return;
+    constexpr uint32_t kSpread = 0x9E3779B1;
+    uint32_t mixed = 0;
+    for (const uint32_t word : move.word)
+        mixed = (mixed ^ word) * kSpread;
+    return mixed >> (32 - kLookBits);
+}
+
+void CHeldMoves::Forget()
+{
+    unread_.Clear();
+    looks_.reset();
+    start_ = time_ + 1;
+}
+
+void CHeldMoves::Note(const SNativeInstruction& instruction)
+{
+    if (IsMove(instruction))
+        looks_.set(LookOf(instruction));
+    else if (unread_.Empty() && time_ < start_)
+        return; // there is nothing yet that others could replace
+    if (!Ok(unread_.PushBack(instruction)))
+        Forget();
+}
+
+InstructionFacts CHeldMoves::FactsOf(const SNativeInstruction& instruction, CNativeDecoder& decoder)
+{
     InstructionFacts facts;
     reader_.Read(instruction, decoder, LatenciesOf(GenerationOf(decoder.Family())), {}, facts);
-    if (facts.isBarrier)
-        return Forget();
+    return facts;
+}
+
+void CHeldMoves::Read(const SNativeInstruction& instruction, CNativeDecoder& decoder)
+{
+    const InstructionFacts facts = FactsOf(instruction, decoder);
+    if (facts.isBarrier) {
+        start_ = time_ + 1;
+        return;
+    }
     ++time_;
     const UnitRun result = facts.writes[0];
     if (IsMove(instruction) && result.count != 0 && result.first < Unit::kArchitecture) {
@@ -40,39 +72,44 @@ void CHeldMoves::Note(const SNativeInstruction& instruction, CNativeDecoder& dec
         const bool hasWhole = reg.whole.time >= start_ &&
                               (last == reg.whole.time || (last == reg.element.time && element == reg.place));
         if (element != kNoElement && hasWhole) {
-            reg.element = {instruction, facts, time_};
+            reg.element = {instruction, time_};
             reg.place = element;
         } else {
-            reg.whole = {instruction, facts, time_};
-            reg.place = kNoElement;
+            reg = {.whole = {instruction, time_}, .element = {}};
         }
     }
     ForEachUnit(facts.writes, [this](uint32_t unit) { written_[unit] = time_; });
 }
 
-// Whether nobody has written since what the move reads, nor what else it wrote than its first register.
-bool CHeldMoves::Stands(const Move& move, uint32_t lastWrite) const
+// Whether nobody has written since what a move reads, nor what else it wrote than its first register.
+bool CHeldMoves::Stands(const InstructionFacts& move, uint32_t time, uint32_t lastWrite) const
 {
-    const uint32_t first = move.facts.writes[0].first;
-    bool stands = move.time >= start_;
-    ForEachUnit(move.facts.reads, [&](uint32_t unit) { stands &= written_[unit] < move.time; });
-    ForEachUnit(move.facts.writes,
-                [&](uint32_t unit) { stands &= unit == first || written_[unit] == move.time; });
+    const uint32_t first = move.writes[0].first;
+    bool stands = time >= start_;
+    ForEachUnit(move.reads, [&](uint32_t unit) { stands &= written_[unit] < time; });
+    ForEachUnit(move.writes, [&](uint32_t unit) { stands &= unit == first || written_[unit] == time; });
     return stands && written_[first] == lastWrite;
 }
 
-bool CHeldMoves::Holds(const SNativeInstruction& instruction, uint32_t replacedElement) const
+bool CHeldMoves::Holds(const SNativeInstruction& instruction, uint32_t replacedElement,
+                       CNativeDecoder& decoder)
 {
     const uint32_t number = NativeFields::kDestinationRegister.Read(instruction);
-    if (!IsMove(instruction) || number >= registers_.size())
+    if (!IsMove(instruction) || number >= registers_.size() || !looks_.test(LookOf(instruction)))
         return false;
-    const Register& reg = registers_[number];
-    const bool hasElement = reg.place != kNoElement;
-    if (hasElement && reg.element.instruction == instruction)
-        return Stands(reg.element, reg.element.time);
-    return reg.whole.instruction == instruction &&
-           (Stands(reg.whole, reg.whole.time) ||
-            (hasElement && reg.place == replacedElement && Stands(reg.whole, reg.element.time)));
+    for (const SNativeInstruction& unread : unread_)
+        Read(unread, decoder);
+    unread_.Clear();
+    const auto& [whole, element, place] = registers_[number];
+    const bool hasElement = element.time != 0;
+    const bool isElement = hasElement && element.instruction == instruction;
+    if (!isElement && whole.instruction != instruction)
+        return false;
+    const InstructionFacts facts = FactsOf(instruction, decoder);
+    if (isElement)
+        return Stands(facts, element.time, element.time);
+    return Stands(facts, whole.time, whole.time) ||
+           (hasElement && place == replacedElement && Stands(facts, whole.time, element.time));
 }
 
 } // namespace OXA

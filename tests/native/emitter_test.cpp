@@ -117,6 +117,8 @@ TEST(NativeCodeEmitter, LeavesOutMovesOfWhatIsThere)
                              field = move(1, 5, 2, constant(7)), other = move(1, 5, 2, constant(8)),
                              third = move(1, 5, 3, constant(7)), ofSource = move(8, 1, 0, from(3)),
                              ofResult = move(8, 5, 0, from(3)), ofUpper = move(8, 21, 0, from(3));
+    const SNativeInstruction join =
+        code.Op(NativeOpcode::EndIf, 8, [](CNativeEncoder&) {}).instructions.back();
     constexpr uint32_t kField = 2;
     struct Case
     {
@@ -131,7 +133,9 @@ TEST(NativeCodeEmitter, LeavesOutMovesOfWhatIsThere)
              Case{"its result was replaced", {copy, ofResult, copy}, 3},
              Case{"one of two sources", {wide, ofUpper, wide}, 3},
              Case{"behind a label", {copy, copy}, 2, true},
+             Case{"for other channels", {copy, join, copy, copy}, 3},
              Case{"a header", {copy, field, copy, field}, 2},
+             Case{"a header, once more", {copy, field, copy, field, copy, field, copy, other}, 3},
              Case{"with another field", {copy, field, copy, other}, 3},
              Case{"that lacks one", {copy, third, copy, field}, 4},
          }) {
