@@ -137,7 +137,10 @@ ErrorCode CNativeCodeEmitter::AppendNativeInstruction(SNativeInstruction& instru
         sendsToDataPort_ = true;
     if (Ok(status)) {
         ForgetOtherRuns();
-        heldMoves_.Note(instruction);
+        if (labels.HasAny())
+            heldMoves_.Forget(); // of a move with a label, the distance is still to come
+        else
+            heldMoves_.Note(instruction);
     }
     return status;
 }
