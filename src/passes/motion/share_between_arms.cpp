@@ -2,8 +2,6 @@
 
 #include "ir/values/value_identity.h"
 
-#include <algorithm>
-
 namespace OXA {
 namespace {
 
@@ -45,15 +43,7 @@ bool CShareBetweenArmsPass::IsInSameLoops(const CBasicBlock& place, const CBasic
     return false;
 }
 
-bool CShareBetweenArmsPass::IsKnownIn(const CBasicBlock& place, const CIRInstruction& ir) const
-{
-    return std::ranges::all_of(ir.Sources(), [&](const SIRSource& source) {
-        const CIRInstruction* value = DefinitionOf(source);
-        return !value || !value->block || CFlowGraph::Dominates(*value->block, place);
-    });
-}
-
-// The last block that leads to both. Null where the value can't be computed there.
+// The last block that leads to both, where all that they read is known. Null where they can't move there.
 CBasicBlock* CShareBetweenArmsPass::FindPlace(const CIRInstruction& earlier, const CIRInstruction& ir) const
 {
     CBasicBlock* place = earlier.block;
@@ -62,7 +52,7 @@ CBasicBlock* CShareBetweenArmsPass::FindPlace(const CIRInstruction& earlier, con
     const auto reaches = [&](const CBasicBlock& block) {
         return IsInSameLoops(*place, block) && sections_.Reaches(*place, block);
     };
-    return place && reaches(*earlier.block) && reaches(*ir.block) && IsKnownIn(*place, ir) ? place : nullptr;
+    return place && reaches(*earlier.block) && reaches(*ir.block) ? place : nullptr;
 }
 
 // A phi would need a copy of a value that stays alive, which takes as long as to compute it.

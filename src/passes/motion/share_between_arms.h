@@ -34,7 +34,6 @@ private:
     CBasicBlock* FindPlace(const CIRInstruction& earlier, const CIRInstruction& ir) const;
     bool FeedsPhi(const CIRInstruction& ir) const;
     bool IsInSameLoops(const CBasicBlock& place, const CBasicBlock& block) const;
-    bool IsKnownIn(const CBasicBlock& place, const CIRInstruction& ir) const;
 
     uint32_t spareRegisters_;
     CValueTable values_; // of all blocks so far
