@@ -53,8 +53,18 @@ bool HeaderIsValid(const SShaderOpcodeToken& header)
     // The first two opcodes do nothing, and have no operand that could be wrong.
     return header.opcode != ILOpcode::None && header.opcode != ILOpcode::Unnamed405 &&
            static_cast<uint32_t>(header.opcode) < kILOpcodeCount &&
-           (!OpcodeNeedsComparison(header) || header.comparison != ILComparison::None) &&
-           (!OpcodeNeedsTest(header) || header.test != ILTest::None);
+           (!OpcodeNeedsComparison(header) ||
+            (header.comparison != ILComparison::None && header.comparison <= ILComparison::LessEqual)) &&
+           (!OpcodeNeedsTest(header) || (header.test != ILTest::None && header.test <= ILTest::NonZero));
+}
+
+// Messages have four bits for each.
+bool TexelOffsetsAreValid(const CShaderInstruction& instruction)
+{
+    const auto fits = [](int32_t offset) { return offset >= -8 && offset <= 7; };
+    return !instruction.GetSourceRegister(0).hasAddressOffsets ||
+           (fits(instruction.GetSourceAddressOffsetU()) && fits(instruction.GetSourceAddressOffsetV()) &&
+            fits(instruction.GetSourceAddressOffsetW()));
 }
 
 bool DestinationIsValid(const CShaderInstruction& instruction, uint32_t d)
@@ -197,7 +207,7 @@ ErrorCode CShaderInstruction::Compile(SHADER_VERSION_TYPE version)
 {
     uint32_t length = 0;
     const auto measure = [&](auto select) { length += sizeof(select(*this)); };
-    bool valid = HeaderIsValid(header_);
+    bool valid = HeaderIsValid(header_) && TexelOffsetsAreValid(*this);
     length += sizeof header_;
     // An invalid instruction stays too short, so that it can't be stored.
     for (uint32_t d = 0; d < GetOpcodeNumDestinations(header_); ++d) {

@@ -18,6 +18,10 @@ enum class Rule : uint8_t
     Declared, // as one of the row's kinds
     Constant,
     StageRegister,
+    // Of one stage
+    ControlPointNumber,
+    DomainPoint,
+    ThreadNumber,
     // Single kinds
     ConstantBuffer,
     PrimitiveID,
@@ -25,7 +29,6 @@ enum class Rule : uint8_t
     GeometryInstanceID,
     CycleCounter,
     StencilReference,
-    ThreadNumber,
 };
 
 struct RegisterRule
@@ -72,10 +75,10 @@ constexpr RegisterRule kSources[] = {
     {Rasterizer, Rule::Rasterizer, 2},
     {PatchConstant, Rule::StageRegister},
     {OutputControlPoint, Rule::StageRegister},
-    {OutputControlPointID, Rule::Always, 3},
-    {ForkInstanceID, Rule::Always, 3},
-    {JoinInstanceID, Rule::Always, 3},
-    {DomainPoint, Rule::Always, 3},
+    {OutputControlPointID, Rule::ControlPointNumber, 3},
+    {ForkInstanceID, Rule::ControlPointNumber, 3},
+    {JoinInstanceID, Rule::ControlPointNumber, 3},
+    {DomainPoint, Rule::DomainPoint, 3},
     {UAV, Rule::Declared, 2, {UAV}},
     {SharedMemory, Rule::Declared, 2, {SharedMemory}},
     {PrivateMemory, Rule::Declared, 2, {PrivateMemory}},
@@ -170,12 +173,19 @@ private:
                    token.writeMask == SShaderWriteMask::X && !token.saturate && !token.hasIndirect &&
                    !token.hasIndirectOffset;
         return Passes(rule, {token.kind, token.number, token.hasIndirect, token.hasIndirectOffset,
-                             instruction_.GetDestinationIndirectOffset(d)});
+                             instruction_.GetDestinationIndirectOffset(d)}) &&
+               (!token.hasIndirect || IndexPasses(instruction_.GetDestinationIndirectRegister(d),
+                                                  instruction_.GetDestinationIndirectRegisterOffset(d)));
     }
 
     bool SourcePasses(uint32_t s) const
     {
         const SShaderSourceRegisterToken& token = instruction_.GetSourceRegister(s);
+        if ((token.hasIndirect && !IndexPasses(instruction_.GetSourceIndirectRegister(s),
+                                               instruction_.GetSourceIndirectRegisterOffset(s))) ||
+            (token.hasAccess && !IndexPasses(instruction_.GetSourceAccessRegister(s),
+                                             instruction_.GetSourceAccessRegisterOffset(s))))
+            return false;
         const RegisterRule* rule = FindRule(kSources, token.kind);
         // One that is found at run time needs no declaration of its own.
         if (token.hasIndirect && (token.kind == Sampler || token.kind == Resource))
@@ -184,6 +194,15 @@ private:
             return IsSince(*rule);
         return Passes(rule, {token.kind, token.number, token.hasIndirect, token.hasIndirectOffset,
                              instruction_.GetSourceIndirectOffset(s)});
+    }
+
+    // A register whose value chooses another one. Its number is a vertex where the offset is the register.
+    bool IndexPasses(const SShaderSourceRegisterToken& index, int32_t offset) const
+    {
+        const bool isOfVertex =
+            index.hasIndirectOffset && (index.kind == Input || index.kind == OutputControlPoint);
+        return Passes(FindRule(kSources, index.kind),
+                      {index.kind, isOfVertex ? 0 : index.number, false, index.hasIndirectOffset, offset});
     }
 
     bool IsSince(const RegisterRule& rule) const
@@ -216,6 +235,14 @@ private:
             return program_.constantRegisters->IsDeclared(operand.number);
         case Rule::StageRegister:
             return shader_.HasStageRegister(operand.kind, operand.OffsetNumber(), operand.isIndexed);
+        case Rule::ControlPointNumber:
+            return shader_.stage == SHADER_TYPE::Hull;
+        case Rule::DomainPoint:
+            return shader_.stage == SHADER_TYPE::Domain;
+        case Rule::ThreadNumber: // each is declared as an input
+            return shader_.stage == SHADER_TYPE::Compute &&
+                   program_.inputs->IsDeclared(static_cast<uint32_t>(operand.kind) -
+                                               static_cast<uint32_t>(ThreadID));
         case Rule::ConstantBuffer:
             return header_.opcode == ILOpcode::InterfaceCall || header_.opcode == ILOpcode::LoadElement ||
                    program_.constantBuffers->IsDeclared(operand.number);
@@ -227,9 +254,6 @@ private:
             return program_.allowsGeometryInstanceId;
         case Rule::CycleCounter:
             return program_.allowsCycleCounter;
-        case Rule::ThreadNumber: // each is declared as an input
-            return program_.inputs->IsDeclared(static_cast<uint32_t>(operand.kind) -
-                                               static_cast<uint32_t>(ThreadID));
         default:
             return false;
         }

@@ -51,8 +51,11 @@ CShaderInstruction& Make(CShaderInstruction& instruction, SShaderOpcodeToken hea
     instruction.SetHeader(header);
     instruction.SetDestinationRegister(0, destination);
     uint32_t index = 0;
-    for (const Source& source : sources)
+    for (const Source& source : sources) {
+        instruction.SetSourceIndirectRegister(index, {Temporary, 1});
+        instruction.SetSourceAccessRegister(index, {Temporary, 1});
         instruction.SetSourceRegister(index++, source);
+    }
     return instruction;
 }
 
@@ -88,9 +91,12 @@ TEST(ShaderValidation, AcceptsWhatTheShaderHas)
         bool isValid;
         TestShaderSetup setup;
         Source source;
+        Source index = {Temporary, 1};
     };
     const TestShaderSetup v0 = {.version = V0}, v1 = {.version = V1}, v2 = {.version = V2}, v4 = {};
     const TestShaderSetup openGL = {.client = COMPILER_CLIENT_TYPE::OpenGL};
+    const TestShaderSetup hull = {.stage = SHADER_TYPE::Hull}, domain = {.stage = SHADER_TYPE::Domain},
+                          compute = {.stage = SHADER_TYPE::Compute};
     for (const Case& c : {
              Case{"temporary", true, v0, {Temporary, 1}},
              {"undeclared temporary", false, v4, {Temporary, 2}},
@@ -98,6 +104,7 @@ TEST(ShaderValidation, AcceptsWhatTheShaderHas)
              {"array by offset", true, v1, Offset({Temporary, 4})},
              {"array in the first version", false, v0, Indirect({Temporary, 4})},
              {"declared temporary as array", false, v4, Indirect({Temporary, 1})},
+             {"array by an undeclared index", false, v4, Indirect({Temporary, 4}), {Temporary, 2}},
              {"input", true, v0, {Input, 1}},
              {"undeclared input", false, v4, {Input, 2}},
              {"input without an indexed range", false, v4, Indirect({Input, 1})},
@@ -107,15 +114,27 @@ TEST(ShaderValidation, AcceptsWhatTheShaderHas)
              {"undeclared constant buffer", false, v4, {ConstantBuffer, 2}},
              {"constant buffer beyond the layout", false, v4, {ConstantBuffer, 16}},
              {"constant buffer chosen at run time", true, v4, Access({ConstantBuffer, 9})},
+             {"constant buffer by an undeclared input", false, v4, Access({ConstantBuffer, 9}), {Input, 2}},
              {"constant", true, v0, {Constant, 1}},
              {"undeclared constant", false, v0, {Constant, 2}},
              {"immediate", true, v0, {Immediate, 1}},
              {"primitive ID that nobody asked for", false, v4, {PrimitiveID, 0}},
-             {"domain point", true, {.version = V3}, {DomainPoint, 0}},
-             {"domain point too early", false, v2, {DomainPoint, 0}},
-             {"thread group's ID, which is input 1", true, v2, {ThreadGroupID, 0}},
-             {"thread group's ID too early", false, v1, {ThreadGroupID, 0}},
-             {"undeclared thread ID", false, v4, {ThreadID, 0}},
+             {"domain point", true, {.stage = SHADER_TYPE::Domain, .version = V3}, {DomainPoint, 0}},
+             {"domain point too early",
+              false,
+              {.stage = SHADER_TYPE::Domain, .version = V2},
+              {DomainPoint, 0}},
+             {"domain point of a control point", false, hull, {DomainPoint, 0}},
+             {"control point's number", true, hull, {OutputControlPointID, 0}},
+             {"control point's number in the domain", false, domain, {OutputControlPointID, 0}},
+             {"instance of a phase in the domain", false, domain, {ForkInstanceID, 0}},
+             {"thread group's ID, which is input 1", true, compute, {ThreadGroupID, 0}},
+             {"thread group's ID too early",
+              false,
+              {.stage = SHADER_TYPE::Compute, .version = V1},
+              {ThreadGroupID, 0}},
+             {"thread group's ID of a vertex", false, v4, {ThreadGroupID, 0}},
+             {"undeclared thread ID", false, compute, {ThreadID, 0}},
              {"register that the stage has", true, v4, {PatchConstant, 5}},
              {"register that the stage lacks", false, v4, {PatchConstant, 4}},
              {"any register of the stage", true, v4, Indirect({PatchConstant, 4})},
@@ -129,8 +148,10 @@ TEST(ShaderValidation, AcceptsWhatTheShaderHas)
         SCOPED_TRACE(c.what);
         const auto shader = MakeRef<StockedShader>(c.setup);
         CShaderInstruction move;
-        EXPECT_EQ(Ok(shader->ValidateInstruction(Make(move, ILOpcode::Move, kTemporary, {c.source}))),
-                  c.isValid);
+        Make(move, ILOpcode::Move, kTemporary, {c.source});
+        move.SetSourceIndirectRegister(0, c.index);
+        move.SetSourceAccessRegister(0, c.index);
+        EXPECT_EQ(Ok(shader->ValidateInstruction(move)), c.isValid);
     }
 }
 
