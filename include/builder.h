@@ -26,8 +26,8 @@ class OXA_EXPORT CShaderIfc : public s_shader
 public:
     SHADER_TYPE GetType() const;
 
-    // Inputs and outputs. The mask names the channels that the usage belongs to; a register may be
-    // declared in several calls.
+    // Inputs and outputs. The mask names the channels that the usage belongs to; a register may be declared
+    // in several calls. Inputs of pixel shaders need a mode: compiles fail without.
     void DeclareInput(uint32_t number, SHADER_USAGE usage, SHADER_MASK mask);
     void DeclareInput(uint32_t number, SHADER_USAGE usage, uint32_t usageIndex, SHADER_MASK mask,
                       SHADER_INTERPOLATION_MODE mode);

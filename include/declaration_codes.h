@@ -68,7 +68,7 @@ enum class SHADER_USAGE : uint32_t
 enum class SHADER_INTERPOLATION_MODE : uint32_t
 {
     None = 0,
-    Default = 1, // whatever the client's state asks for this usage
+    Default = 1, // as the client's state asks for colours, coordinates and fog; others are flat
     Constant = 2,
     Linear = 3,
     LinearCentroid = 4,

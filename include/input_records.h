@@ -208,8 +208,8 @@ struct SCompilerInputStatePixelShaderOpenGL
     ClientBool clampsColors = false;
     // A bit for each of eight; colours are cut behind fog and blending, both of dual sources by target 0's.
     uint32_t clampedTargets = 0;
-    ClientBool hasOutputPass = false;
-    uint32_t outputPass = 0;   // four bits
+    ClientBool hasOutputPass = false; // no kernel can do it: compiles fail
+    uint32_t outputPass = 0;          // four bits
     uint8_t renderTargets = 0; // a bit for each; those that the program doesn't write get its first colour
     ClientBool ignoresCoverageOutput = false;
     ClientBool optionA = false; // primitives were cut in two: their number is halved

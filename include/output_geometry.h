@@ -18,8 +18,8 @@ struct SCompilerOutputGeometryShader_FamA
     uint32_t mainBytes;
     uint32_t isSingleBlock; // no program branches
     uint32_t samplerGroups; // fours of samplers that the program declares, wherever their registers lie
-    // Up to the last entry in use, where ranges count whole if the program has indices for them. Both are 0
-    // in Direct3D 12, whose drivers lay out the table themselves.
+    // Up to the last entry that the program uses, with whole ranges if it has indices for them, without the
+    // driver's own surfaces. Both are 0 in Direct3D 12, whose drivers lay out the table themselves.
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t scratchBytes;       // for each thread

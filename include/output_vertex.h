@@ -27,12 +27,12 @@ struct SCompilerOutputVertexShader_FamA
 {
     SCompilerOutputCommon common;
 
-    void* kernel; // null for a shader without outputs
+    void* kernel; // null for a shader that has no outputs and writes no memory
     uint32_t kernelBytes;
     uint32_t reserved1DC;
     uint32_t samplerGroups; // fours of samplers that the program declares, wherever their registers lie
-    // Up to the last entry in use, where ranges count whole if the program has indices for them. Both are 0
-    // in Direct3D 12, whose drivers lay out the table themselves.
+    // Up to the last entry that the program uses, with whole ranges if it has indices for them, without the
+    // driver's own surfaces. Both are 0 in Direct3D 12, whose drivers lay out the table themselves.
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
     uint32_t isOfDirect3D9;
@@ -62,7 +62,7 @@ struct SCompilerOutputVertexShader_FamA
     // The register that writesScreenPosition adds behind all declared ones, for screenPositionInput of the
     // pixel shader. FamA and FamB.
     uint32_t extraAttributeOutput;
-    uint32_t inputEnd; // behind the highest declared input
+    uint32_t inputEnd; // behind the highest declared input; 1 without any
     uint32_t writesViewportIndex;
     uint32_t writesRenderTargetIndex;
     uint32_t reserved244;
