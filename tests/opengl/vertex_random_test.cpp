@@ -372,9 +372,14 @@ void Declare(const Program& program, VertexClient& client)
 {
     for (const Input& input : program.inputs)
         client.program->DeclareInput(input.reg, input.usage, static_cast<Mask>(input.channels));
-    for (const Output& output : program.outputs)
-        client.program->DeclareOutput(output.reg, output.usage, output.reg,
-                                      static_cast<Mask>(output.channels));
+    for (const Output& output : program.outputs) {
+        // The usage of the last channel counts for all.
+        const uint32_t first = output.channels & (0 - output.channels), others = output.channels ^ first;
+        client.program->DeclareOutput(output.reg,
+                                      others && output.reg % 3 == 1 ? Usage::ClipDistance : output.usage,
+                                      output.reg, static_cast<Mask>(first));
+        client.program->DeclareOutput(output.reg, output.usage, output.reg, static_cast<Mask>(others));
+    }
     client.program->DeclareConstantRegister(1);
     if (const Range& range = program.indexedInputs; range.HasSeveral())
         client.program->DeclareIndexedInput(range.first, range.last);
