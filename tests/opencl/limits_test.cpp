@@ -200,8 +200,8 @@ TEST(OpenCLLimits, RefusesArraysThatNoThreadHolds)
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareIndexedTemporaryArray(100, size);
             client.Write(R"(
-                           Move x100[0].x = v0.x
                            And r0.x = v0.x, 3
+                           Move x100[r0.x].x = v0.x
                            Move r0.x = x100[r0.x].x
                            ShiftLeft r1.x = v0.x, 2
                            StoreRaw u0.x = r1.x, r0.x)");
