@@ -348,19 +348,19 @@ std::span<const uint32_t> CRangePlacement::FindFreeStarts(const SRegisterGroup& 
 {
     if (startsOf_.Empty())
         freeStarts_.Clear();
-    const uint32_t* const known = startsOf_.Find(group.first);
-    const uint32_t first = known ? *known : freeStarts_.Size();
-    if (!known) {
-        Merge(status_, freeStarts_.PushBack(0));
-        file.ForEachStart(group, file.Size(), [&](uint32_t start, uint32_t occupant) {
-            if (occupant == COccupiedPlaces::kNone && file.IsFree(group, start))
-                Merge(status_, freeStarts_.PushBack(start));
-        });
-        Merge(status_, Ok(status_) ? startsOf_.Insert(group.first, first) : status_);
-        if (!Ok(status_))
-            return {};
-        freeStarts_[first] = freeStarts_.Size() - first - 1;
-    }
+    if (const uint32_t* const known = startsOf_.Find(group.first))
+        return {freeStarts_.begin() + *known + 1, freeStarts_[*known]};
+    const uint32_t first = freeStarts_.Size();
+    Merge(status_, freeStarts_.PushBack(0));
+    file.ForEachStart(group, file.Size(), [&](uint32_t start, uint32_t occupant) {
+        if (occupant == COccupiedPlaces::kNone && file.IsFree(group, start))
+            Merge(status_, freeStarts_.PushBack(start));
+    });
+    if (Ok(status_))
+        status_ = startsOf_.Insert(group.first, first);
+    if (!Ok(status_))
+        return {};
+    freeStarts_[first] = freeStarts_.Size() - first - 1;
     return {freeStarts_.begin() + first + 1, freeStarts_[first]};
 }
 
