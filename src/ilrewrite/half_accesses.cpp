@@ -33,6 +33,13 @@ bool IsHalf(const Token& token)
     return token.precision == ILPrecision::Bits16;
 }
 
+// How many bits of an integer the program wants.
+template <class Token>
+uint32_t BitsOf(const Token& token)
+{
+    return token.precision == ILPrecision::Bits8 ? 8 : IsHalf(token) ? 16 : 32;
+}
+
 bool IsLoad(Op opcode) { return InfoOf(opcode).places.access == ILAccess::Reads && MovesHalves(opcode); }
 bool IsStored(Op opcode, uint32_t source)
 {
@@ -71,7 +78,7 @@ bool ChangesNumber(const CShaderInstruction& il, const ILCopied& copied)
     const ILOperandData& data = InfoOf(il.GetHeader().opcode).data;
     for (uint32_t s = copied.first; s < copied.end; ++s) {
         const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-        const bool isResized = IsHalf(token) != IsHalf(il.GetDestinationRegister(0));
+        const bool isResized = BitsOf(token) != BitsOf(il.GetDestinationRegister(0));
         if ((IsInteger(data[s]) && (IsModified(token) || isResized)) ||
             (data[s] == ILData::Float && isResized))
             return true;
@@ -150,8 +157,8 @@ bool IsFloatConstant(const CShaderInstruction& il, uint32_t s, uint32_t componen
     return value && *value > kMost && *value < kLeast;
 }
 
-// Integers of 16 bits may leave others above them in their register, as sums and negative ones do. What reads
-// the number alone for an operation that minds them; None for others, as for sums that have 16 bits again.
+// Integers of 8 and 16 bits may leave others above them in their register, as sums and negative ones do. What
+// reads the number alone for an operation that minds them; None for others, as for sums that are no larger.
 // Memory gets whole registers.
 Op WidensNumber(const CShaderInstruction& il, uint32_t s)
 {
@@ -159,8 +166,8 @@ Op WidensNumber(const CShaderInstruction& il, uint32_t s)
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
     const ILCopied copied = CopiedBy(il);
     const bool keepsLowest = (info.data.copied.isBitwise || info.data.wraps) && // of the lowest bits
-                             IsHalf(il.GetDestinationRegister(0));
-    if (!IsHalf(token) || token.kind != ILRegister::Temporary || (s >= copied.first && s < copied.end) ||
+                             BitsOf(il.GetDestinationRegister(0)) <= BitsOf(token);
+    if (BitsOf(token) == 32 || token.kind != ILRegister::Temporary || (s >= copied.first && s < copied.end) ||
         keepsLowest || info.places.access == ILAccess::Updates || Contains(info.places.stored, s) ||
         info.opcode == Op::Switch) // which has cases of either sign
         return Op::None;
@@ -550,10 +557,10 @@ private:
             step.Dst({ILRegister::Temporary, into, components});
             const bool isField = opcode == Op::BitFieldExtractInt;
             if (isField)
-                step.Src(ILImmediate(16)).Src(ILImmediate(0));
+                step.Src(ILImmediate(BitsOf(token))).Src(ILImmediate(0));
             step.SrcOf(il, source);
             if (opcode == Op::And)
-                step.Src(ILImmediate(0xFFFF));
+                step.Src(ILImmediate((1u << BitsOf(token)) - 1));
             if (step.Get())
                 step.Get()->SetSourceRegister(isField ? 2 : 0, whole);
         };

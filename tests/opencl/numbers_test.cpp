@@ -85,6 +85,14 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
         {"SubtractBorrowUInt r3.x, null = half r1.x, 1", [](uint16_t n) { return n - 1u; }},
         {"FirstBitHighSigned r3.x = half r1.x",
          [](uint16_t n) { return static_cast<uint32_t>(std::countl_zero(0xFFFFu - n)); }},
+        // And with 8 bits
+        {"Or r3.x = byte r2.x, 65536", [](uint16_t n) { return (n & 0xFF) | 0x10000u; }},
+        {"MoveInt r3.x = byte r1.x",
+         [](uint16_t n) { return static_cast<uint32_t>(static_cast<int8_t>(n)); }},
+        {"AddUInt half r3.x = byte r2.x, 1\nOr r3.x = half r3.x, 0",
+         [](uint16_t n) { return (n & 0xFF) + 1u; }},
+        {"AddUInt byte r3.x = half r2.x, byte r1.x\nMove byte r3.x = byte r3.x\nUInt8ToUInt r3.x = r3.x",
+         [](uint16_t n) { return 2u * n & 0xFF; }},
         // Copies, where several ways meet
         {"And r4.x = r1.x, 1\nMove half r3.x = 55\nIf.Zero r4.x\nMove half r3.x = half r1.x\nEndIf\n"
          "Or r3.x = half r3.x, 0",

@@ -301,12 +301,16 @@ private:
         Expect("]");
     }
 
+    ILPrecision ReadPrecision()
+    {
+        return Skip("half ") ? ILPrecision::Bits16 : Skip("byte ") ? ILPrecision::Bits8 : ILPrecision::Full;
+    }
+
     void ReadDestination(CShaderInstruction& il, uint32_t d)
     {
         SShaderDestinationRegisterToken token;
         token.saturate = Skip("sat ");
-        if (Skip("half "))
-            token.precision = ILPrecision::Bits16;
+        token.precision = ReadPrecision();
         if (Skip("null"))
             token = {ILRegister::Null, 0, SShaderWriteMask::None};
         else if (!ReadRegister(token))
@@ -331,14 +335,13 @@ private:
     {
         SShaderSourceRegisterToken token;
         const char* begin = at_;
-        if (Skip("half "))
-            token.precision = ILPrecision::Bits16;
+        token.precision = ReadPrecision();
         token.negate = Skip("-");
         token.absolute = Skip("|");
         if (!ReadRegister(token)) {
             const ILPrecision precision = token.precision;
             at_ = begin;
-            Skip("half ");
+            ReadPrecision();
             ReadImmediate(il, s);
             il.GetSourceRegister(s).precision = precision;
             return;
@@ -448,6 +451,13 @@ std::string IndexText(const Token& token, const SShaderSourceRegisterToken& inde
     return text + (token.hasIndirectOffset ? std::to_string(offset) : "") + "]";
 }
 
+template <class Token>
+std::string PrecisionText(const Token& token)
+{
+    constexpr const char* kNames[] = {"", "half ", "byte ", ""};
+    return kNames[static_cast<uint32_t>(token.precision)];
+}
+
 std::string SourceText(const CShaderInstruction& il, uint32_t s)
 {
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
@@ -465,15 +475,14 @@ std::string SourceText(const CShaderInstruction& il, uint32_t s)
                        SwizzleText(token.Swizzle());
     if (token.absolute)
         text = "|" + text + "|";
-    return (token.precision == ILPrecision::Bits16 ? "half " : "") + ((token.negate ? "-" : "") + text);
+    return PrecisionText(token) + ((token.negate ? "-" : "") + text);
 }
 
 std::string DestinationText(const CShaderInstruction& il, uint32_t d)
 {
     const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
     std::string text =
-        std::string(token.saturate ? "sat " : "") + (token.precision == ILPrecision::Bits16 ? "half " : "") +
-        RegisterText(token) +
+        std::string(token.saturate ? "sat " : "") + PrecisionText(token) + RegisterText(token) +
         IndexText(token, il.GetDestinationIndirectRegister(d), il.GetDestinationIndirectRegisterOffset(d),
                   il.GetDestinationIndirectOffset(d));
     if (token.writeMask == SShaderWriteMask::XYZW)
