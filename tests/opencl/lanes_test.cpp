@@ -162,7 +162,9 @@ TEST(OpenCLLanes, MoveAWindow)
         LaneWindow r4.z = r0.x, r2.x, 15
         LaneWindow r4.w = r0.x, r2.x, 16
         LaneWindow r5.x = r0.x, r2.x, 20
-        LaneWindow r5.yz = r0.yyxx, r2.x, 1)",
+        LaneWindow r5.yz = r0.yyxx, r2.x, 1
+        LaneWindow r5.w = r0.z, r0.z, 13
+        AddInt r5.w = r5.w, 1)",
         32,
         [](uint32_t item, uint32_t width, std::array<uint32_t, kResults>& results) {
             const auto from = [&](uint32_t first) {
@@ -172,6 +174,7 @@ TEST(OpenCLLanes, MoveAWindow)
             results = {from(0), from(3), from(15), from(16), from(0)};
             results[5] = item % 16 == 15 ? from(1) : item % width + 1;
             results[6] = from(1);
+            results[7] = width + 1;
         },
         16);
 }

@@ -22,8 +22,8 @@ constexpr uint32_t kOneRun = 8; // channels
 bool HasNarrowForm(const CIRInstruction& ir)
 {
     switch (ir.kind) {
-    case IRKind::ScalarAlu: // a channel that is asked for may lie behind a narrow value
-        return ir.opcode != ScalarIndexedRead && ir.opcode != ScalarIndirectRead;
+    case IRKind::ScalarAlu: // another channel that it looks at may lie behind a narrow value
+        return !ir.Has(IRTrait::StopsSinking);
     case IRKind::PackWide:
     case IRKind::UnpackWide:
     case IRKind::MemoryMessage:
