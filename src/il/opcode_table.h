@@ -102,7 +102,7 @@ struct ILOperandData
     ILData classes[4];
     ILData result;
     ILCopied copied;
-    bool readsHalf = false;     // the 16 bits of one, whatever its modifiers do
+    bool readsHalf = false;     // no more than 16 bits, whatever the operands say
     bool wraps = false;         // the low bits of an integer come from those of others, whatever their sign
     bool mixesChannels = false; // each result comes from several of them
 };
