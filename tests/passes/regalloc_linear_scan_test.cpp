@@ -288,6 +288,33 @@ TEST(LinearScan, UsesScratchMemoryAgain)
     EXPECT_LE(spills(50), 2 * spills(2));
 }
 
+// What an access costs grows with each loop around it, up to infinity. The colouring would follow otherwise,
+// which takes many times as long.
+TEST(LinearScan, SpillsValuesOfAnyLoop)
+{
+    constexpr uint32_t kValues = 20;
+    const auto value = [](uint32_t number) { return "r" + std::to_string(number); };
+    for (const uint32_t depth : {1u, 20u, 38u, 39u, 500u}) {
+        SCOPED_TRACE(depth);
+        std::string text = "b0 -> b1 \n ChannelIndex r1 \n";
+        for (uint32_t i = 0; i < kValues; ++i)
+            text += "ScalarAddS32 " + value(100 + i) + " = r1, " + std::to_string(i) + "\n";
+        text += "ScalarMove r40 = 0 \n LoopStart \n b1 loop " + std::to_string(depth) +
+                " -> b2, b1 \n Phi r41 = r40, r42 \n ScalarAddS32 r42 = r41, 1 \n";
+        for (uint32_t i = 0; i < kValues; ++i)
+            text += "ScalarXor " + value(200 + i) + " = " + value(100 + i) + ", " +
+                    (i == 0 ? "r42" : value(199 + i)) + "\n";
+        text += "KeepAlive = " + value(199 + kValues) +
+                "\n ScalarCompareU32 ; r30 = r42, 3 {less} \n LoopEndConditional = 0; r30 \n b2 \n"
+                "KeepAlive = r42";
+        Allocation allocation(text, false);
+        allocation.Declare(PayloadKind::ThreadHeader, 0);
+        EXPECT_TRUE(allocation.Run({.registers = 14, .extraRegisters = 4}, Allocator::LinearScan));
+        EXPECT_TRUE(allocation.isScanned) << ToText(allocation.program.Graph());
+        EXPECT_NE(allocation.context->scratch.spills, 0u);
+    }
+}
+
 // Where the driver can do without the kernel, nobody analyses a long program again for each value that might
 // make room.
 TEST(LinearScan, GivesUpLongProgramsWhereManyRunsLackPlaces)

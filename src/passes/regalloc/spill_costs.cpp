@@ -25,6 +25,14 @@ void ForEachRegister(std::span<const Operand> operands, Visit visit)
             visit(operand.reg + i);
 }
 
+// What an access costs. Deeper loops cost no more: in dozens of them no value could leave its register, for
+// costs would be infinite.
+float CostOfAccess(const CBasicBlock& block)
+{
+    constexpr uint32_t kDeepest = 7;
+    return std::pow(10.0f, static_cast<float>(std::min(block.depths.loop, kDeepest)));
+}
+
 } // namespace
 
 std::span<const SIRSource> FindFixedSources(const CIRInstruction& ir)
@@ -94,7 +102,7 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
 
 void CSpillCosts::MeasureBlock(const CIRProgram& program, const UnionFind& classes, const CBasicBlock& block)
 {
-    const float weight = std::pow(10.0f, static_cast<float>(block.depths.loop));
+    const float weight = CostOfAccess(block);
     for (SPoint* point : {&ordinary_, &extra_}) {
         point->live.Clear();
         point->read.Clear();
