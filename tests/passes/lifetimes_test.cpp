@@ -138,22 +138,47 @@ std::string ChangingPlaces(uint32_t values, bool areMerged)
            "b2\n KeepAlive = " + (areMerged ? merged(0) : value(0));
 }
 
+// Loops within one another, each of which reads a value of its own. Their ends follow one another behind the
+// innermost one, and all lead out at their start.
+std::string LoopsWithOwnValues(uint32_t loops)
+{
+    const auto block = [](uint32_t i) { return "b" + std::to_string(i); };
+    std::string text = "b0 -> b1\n ScalarMove r1 = 0\n ScalarCompareU32 ; r2 = r1, 1 {less}\n", reads;
+    for (uint32_t i = 1; i <= loops; ++i) {
+        const std::string value = "r" + std::to_string(10 + i);
+        text += "ScalarMove " + value + " = " + std::to_string(i) + "\n";
+        reads += block(i) + " loop " + std::to_string(i) + " -> " + block(2 * loops - i + 2) + ", " +
+                 block(i + 1) + "\n KeepAlive = " + value + "\n LoopBreakConditional = 0, 0; r2\n";
+    }
+    text += reads;
+    for (uint32_t i = loops; i != 0; --i)
+        text += block(2 * loops - i + 1) + " loop " + std::to_string(i) + " -> " + block(i) + "\n";
+    return text + block(2 * loops + 1) + "\n KeepAlive = r11";
+}
+
 TEST(Lifetimes, GoRoundLoopsAgainAndAgain)
 {
-    for (const bool areMerged : {false, true}) {
-        SCOPED_TRACE(areMerged);
-        ExpectExact(ChangingPlaces(100, areMerged));
-        const auto secondsToFind = [areMerged](uint32_t values) {
+    const struct
+    {
+        std::string (*write)(uint32_t values);
+        uint32_t values;
+    } cases[] = {{[](uint32_t values) { return ChangingPlaces(values, false); }, 1000},
+                 {[](uint32_t values) { return ChangingPlaces(values, true); }, 1000},
+                 {LoopsWithOwnValues, 100}};
+    for (const auto& [write, few] : cases) {
+        SCOPED_TRACE(write(2));
+        ExpectExact(write(100));
+        const auto secondsToFind = [write](uint32_t values) {
             double least = 1e9;
             for (uint32_t run = 0; run < 3; ++run) {
-                const IRProgramText program(ChangingPlaces(values, areMerged));
+                const IRProgramText program(write(values));
                 const double start = TestTools::ProcessorSeconds();
                 EXPECT_TRUE(Ok(FindLifetimes(*program, {10 + 2 * values})));
                 least = std::min(least, TestTools::ProcessorSeconds() - start);
             }
             return least;
         };
-        EXPECT_LT(secondsToFind(10000), 80 * secondsToFind(1000));
+        EXPECT_LT(secondsToFind(10 * few), 80 * secondsToFind(few));
     }
 }
 

@@ -77,6 +77,7 @@ uint32_t CBlockWorklist::TakePosition()
     uint32_t turn = FindFrom(next_);
     if (turn == kNone) {
         isLaterRound_ = true;
+        next_ = 0;
         turn = FindFrom(0);
         if (turn == kNone)
             return kNone;

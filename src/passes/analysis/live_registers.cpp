@@ -17,7 +17,7 @@ class CLiveRegisters
 {
 public:
     CLiveRegisters(CIRProgram& program, const SOperandRegisters& registers)
-        : program_(program), registers_(registers)
+        : program_(program), registers_(registers), heads_(program.pool)
     {
     }
 
@@ -122,7 +122,7 @@ private:
             status = MakeRoom();
         // Sets that lack memory no longer grow: the loop ends without a look at their status, too.
         while (Ok(status) && Ok(program_.pool.Status())) {
-            const uint32_t position = blocks_.TakePosition();
+            const uint32_t position = TakePosition();
             if (position == CBlockWorklist::kNone)
                 break;
             if (blocks_.HasHandedOutAll()) {
@@ -140,6 +140,34 @@ private:
         return status;
     }
 
+    // The ends of loops only come again when nothing else waits, and those of inner loops behind the outer
+    // one's: what that keeps alive is so in all of them, which would otherwise hear of it bit by bit.
+    uint32_t TakePosition()
+    {
+        if (const uint32_t position = blocks_.TakePosition(); position != CBlockWorklist::kNone)
+            return position;
+        uint32_t end = 0; // of the loop before
+        for (uint32_t head = heads_.FindNextSetIndex(0); head < heads_.Size();
+             head = heads_.FindNextSetIndex(end + 1)) {
+            heads_.ClearBit(head);
+            end = head;
+            for (const uint32_t before : predecessors_.Of(head))
+                if (before >= head) {
+                    blocks_.Add(before);
+                    end = std::max(end, before);
+                }
+        }
+        return blocks_.TakePosition();
+    }
+    // Lets a predecessor of the block come again.
+    void AddBefore(uint32_t position, uint32_t before)
+    {
+        if (before < position)
+            blocks_.Add(before);
+        else
+            heads_.SetBit(position);
+    }
+
     ErrorCode MakeRoom()
     {
         nodes_.Clear();
@@ -147,6 +175,8 @@ private:
         predecessors_.Clear();
         phiReads_.Clear();
         firstPhiRead_.Clear();
+        heads_.ClearAll();
+        heads_.Resize(blocks_.Size());
         ErrorCode status = nodes_.Resize(blocks_.Size());
         Merge(status, phiReads_.Resize(1));
         Merge(status, merges_.Reset(blocks_.Size()));
@@ -405,7 +435,7 @@ private:
         if (blocks_.HasHandedOutAll() || node.isAsked)
             for (const uint32_t before : predecessors_.Of(position))
                 if (!Arriving(node).SharesWords(nodes_[before].liveOut))
-                    blocks_.Add(before);
+                    AddBefore(position, before);
         if (phase_ != Phase::FunctionInputs)
             return;
         const CFlowGraph& graph = *blocks_.At(position).graph;
@@ -497,20 +527,20 @@ private:
             // Predecessors that are still to be visited look at the phi themselves.
             const uint32_t before = CBlockWorklist::PositionOf(*predecessors[i]);
             if (HasCome(before, position) || before == position)
-                registers_.ForEach(phi.Source(i), [&](uint32_t reg) { TellOfRead(before, reg); });
+                registers_.ForEach(phi.Source(i), [&](uint32_t reg) { TellOfRead(position, before, reg); });
         }
     }
-    void TellOfRead(uint32_t position, uint32_t reg)
+    void TellOfRead(uint32_t position, uint32_t before, uint32_t reg)
     {
         const uint32_t added = phiReads_.Size();
-        ErrorCode status = phiReads_.PushBack({reg, firstPhiRead_.Get(position)});
+        ErrorCode status = phiReads_.PushBack({reg, firstPhiRead_.Get(before)});
         if (Ok(status))
-            status = firstPhiRead_.SetAt(position, added);
+            status = firstPhiRead_.SetAt(before, added);
         Merge(status_, status);
         if (!Ok(status))
             return;
-        nodes_[position].isToldOfPhis = true;
-        blocks_.Add(position);
+        nodes_[before].isToldOfPhis = true;
+        AddBefore(position, before);
     }
     void AddPhiReads(uint32_t position)
     {
@@ -564,6 +594,7 @@ private:
     const SOperandRegisters& registers_;
     WorkingSet live_;
     CBlockWorklist blocks_;
+    CTreeBitSet heads_;  // of loops whose ends lack some of what is alive there
     Array<SNode> nodes_; // by position
     CEdgeTable successors_, predecessors_;
     CMergeEdges merges_;
