@@ -334,6 +334,12 @@ bool CIsolatePhisPass::KeepsPlace(const CIRPhi& phi, const CMergeWebs& webs)
 void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const CMergeWebs& webs)
 {
     CBasicBlock& block = *phi.block;
+    const uint32_t result = phi.Destination(0).reg;
+    // The next round took its values from where they come, see MergeAtPhi.
+    if (IsBareLoopEnd(block) && !chains.HasUses(result)) {
+        block.RemoveInstruction(phi);
+        return;
+    }
     const bool keepsPlace = KeepsPlace(phi, webs);
     chains.Unregister(phi);
     const SValueApart* before = nullptr;
@@ -348,7 +354,6 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const 
             CopyAtEnd(phi, {block.predecessors[value.source], own, value.value});
         before = &value;
     }
-    const uint32_t result = phi.Destination(0).reg;
     if (!keepsPlace)
         phi.Destination(0).reg = program.NewRegister();
     Check(chains.Register(phi));
