@@ -221,6 +221,8 @@ const struct
 int64_t LongestOf(Shape shape)
 {
     switch (shape) {
+    case Shape::RoundValues: // each loop begins with a merge of all values that change inside
+        return 1000;
     case Shape::LoopValues:
     case Shape::IfValues:
     case Shape::NestedValues:
@@ -258,7 +260,7 @@ const bool g_isRegistered = [] {
                         LongestOf(shape));
     for (const Shape shape :
          {Shape::Loops, Shape::TightArrays, Shape::LoopValues, Shape::IfValues, Shape::ElseValues,
-          Shape::CaseValues, Shape::Procedures, Shape::Jumps, Shape::HalfValues})
+          Shape::CaseValues, Shape::RoundValues, Shape::Procedures, Shape::Jumps, Shape::HalfValues})
         add({OpenCL, Stage::Compute, shape, 0, RenderCoreFamily::FamC}, "FamC", OPTIMIZER_LEVEL::Default,
             LongestOf(shape));
     const Bench::ShaderSpec vertex = {OpenGL, Stage::Vertex, Shape::Branches, 0, RenderCoreFamily::FamA};

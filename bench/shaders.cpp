@@ -207,6 +207,7 @@ const Pattern kPatterns[] = {
      {Verb::EndSwitch},
      {},
      kOneForEach},
+    {Shape::RoundValues, {{0, Verb::Loop}, {2, Verb::BreakIf}}, 4, {}, {}, {Verb::EndLoop}, kOneForEach},
     {Shape::HalfValues, {{0, Verb::If}, {3, Verb::EndIf}}, 4, {}, {}, {}, kOneForEach},
 };
 
