@@ -21,12 +21,16 @@ bool IsInlined(const CShaderILFunction& function)
 ProgramPath PathOf(const CILTranslator& translator)
 {
     const STranslationSetup& setup = translator.setup;
+    const auto denormals = [&](OXA_FLOAT_DENORM_MODE mode) {
+        return setup.program ? FindDenormModes(setup, translator, mode) : 0;
+    };
+    const uint32_t kept = denormals(OXA_FLOAT_DENORM_MODE::Keep);
     return {.isVec4 = setup.isVec4,
             .hasHalfRegisters = setup.HasHalfRegisters(),
             .simdMode = setup.simdMode,
             .hasDiscard = translator.HasDiscard(),
-            .keptDenormals =
-                setup.program ? FindDenormModes(setup, translator, OXA_FLOAT_DENORM_MODE::Keep) : 0,
+            .keptDenormals = kept,
+            .setsDenormals = (kept | denormals(OXA_FLOAT_DENORM_MODE::Flush)) != 0,
             .hasInfinities = setup.client != COMPILER_CLIENT_TYPE::Direct3D9,
             .shader = setup.program,
             .bindings = setup.bindings};

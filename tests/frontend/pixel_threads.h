@@ -84,6 +84,7 @@ public:
     std::map<std::pair<unsigned, unsigned>, Vec4> held; // by target and pixel, as FamD reads it
 
     bool writesStencil = false;
+    bool flushesTinyHalves = false; // where the thread begins
     bool namesSamples = false; // the client's state, whether or not the program asks for them
     bool listsTargets = true;  // the record, those of the program; else it has those of the client's state
 
@@ -169,6 +170,8 @@ public:
         thread.hasInfinities = !core.isOfDirect3D9;
         if (core.isSingleBlock)
             ForbidBranches(thread);
+        if (flushesTinyHalves)
+            thread.SetArchitecture(kControlRegister, 0, 0);
         FillRegisters(thread);
         unsigned next = FillHardwareValues(thread, core, kernel);
         EXPECT_EQ(next, core.payloadRegisters[kernel]);

@@ -240,26 +240,30 @@ TEST(AgreeOnPrecision, ConvertsConstantsOnceForAllThatComputeHalves)
     }
 }
 
-// The program may keep halves that are nearly zero.
+// The program may keep halves that are nearly zero. Exact divisions, too, set a mode, but for themselves.
 TEST(AgreeOnPrecision, ConvertsConstantsInTheModeOfTheProgram)
 {
-    const ProgramOfPath program(R"(
-        DenormModeKeep = 1
+    const std::string mode = "DenormModeKeep = 1 \n ", code = R"(
         ChannelIndex r1
         ScalarU32ToF32 r2 = r1
         ScalarAdd r3:f32/word = r2, r20[1]/word
         ScalarMultiply r4:f32/word = r3/word, r20[6]/word
-        KeepAlive = r4/word)",
-                                false, RenderCoreFamily::FamD);
-    ErrorCode status = program.status;
-    const CIRInstruction* const constants =
-        program.context->DeclareSpecialRegister(status, {PayloadKind::PixelConstants}, 20);
-    ASSERT_TRUE(constants && Ok(program->chains.Register(*program->declarations.First())));
-    ASSERT_TRUE(Ok(RunPass<CAgreeOnPrecisionPass>(*program)));
-    const std::string text = TestTools::ToText(program.Graph());
-    const size_t mode = text.find("DenormModeKeep"), conversion = text.find("= r20 {no-mask}");
-    ASSERT_NE(conversion, std::string::npos) << text;
-    EXPECT_LT(mode, conversion) << text;
+        KeepAlive = r4/word
+    )";
+    for (const bool isOfProgram : {true, false}) {
+        const ProgramOfPath program(isOfProgram ? mode + code : code + mode, false, RenderCoreFamily::FamD);
+        program->path.setsDenormals = isOfProgram;
+        ErrorCode status = program.status;
+        const CIRInstruction* const constants =
+            program.context->DeclareSpecialRegister(status, {PayloadKind::PixelConstants}, 20);
+        ASSERT_TRUE(constants && Ok(program->chains.Register(*program->declarations.First())));
+        ASSERT_TRUE(Ok(RunPass<CAgreeOnPrecisionPass>(*program)));
+        const std::string text = TestTools::ToText(program.Graph());
+        const size_t conversion = text.find("= r20 {no-mask}");
+        ASSERT_NE(conversion, std::string::npos) << text;
+        EXPECT_EQ(text.find("DenormModeKeep") < conversion, isOfProgram) << text;
+        EXPECT_LT(conversion, text.find("r3:f32/word")) << text;
+    }
 }
 
 // Not every operation takes halves beside larger floats, nor halves as constants.

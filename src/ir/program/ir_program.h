@@ -150,6 +150,7 @@ struct ProgramPath
     uint32_t simdMode = 8;         // 4, 8 or 16 channels
     bool hasDiscard = false;
     uint32_t keptDenormals = 0; // a bit for each OXA_FLOAT_PRECISION whose denormals aren't flushed
+    bool setsDenormals = false; // in a block of its own, where the main program begins
     bool hasInfinities = true;  // not in the float mode of Direct3D 9
 
     SShaderILState* shader = nullptr; // null where a test has none

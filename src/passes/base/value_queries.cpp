@@ -226,7 +226,8 @@ CIRInstruction* CPass::FindSourceDefinition(const CIRInstruction& ir, uint32_t s
 CIRInstruction* CPass::FindEntryPlace() const
 {
     CIRInstruction* place = program.functions[0]->flowGraph->entry->FindFirstNonLeadingInstruction(true);
-    for (const CIRInstruction* ir = place; ir; ir = ir->next)
+    // The program's modes end that block. Divisions have some of their own, anywhere.
+    for (const CIRInstruction* ir = program.path.setsDenormals ? place : nullptr; ir; ir = ir->next)
         if (ir->opcode == IROpcode::DenormModeFlush || ir->opcode == IROpcode::DenormModeKeep)
             place = ir->next;
     return place;
