@@ -3,6 +3,8 @@
 #include "frontend/direct3d_client.h"
 #include "frontend/pixel_threads.h"
 #include "shared/allocation_failure.h"
+#include "shared/draws.h"
+#include "shared/random_programs.h"
 
 namespace OXA::TestTools {
 namespace {
@@ -210,6 +212,41 @@ TEST_F(Direct3DPixelPairs, AreTriedAgainAfterAFailure)
         }
     }
     client.functions.deletePixelOutput(&output, &extension);
+}
+
+// Pairs, and shaders that ask for something else, come in any order, and memory may run out in each compile.
+TEST_F(Direct3DPixelPairs, FindWhatTheCompilesBeforeThemLeft)
+{
+    constexpr uint32_t kNames = 2, kCompiles = 10, kMostAllocations = 2000;
+    Requests other;
+    other.Begin();
+    other.Add(Opcode::Ret);
+    for (const uint32_t seed : Seeds(15)) {
+        Draws draws(seed);
+        Direct3DClient client(RenderCoreFamily::FamD);
+        std::optional<uint32_t> waiting; // the name of a first shader
+        for (uint32_t i = 0; i < kCompiles; ++i) {
+            const uint32_t name = 1 + draws.Below(kNames), kind = draws.Below(3);
+            const bool isFirst = kind == 0, isSecond = kind == 1, isOther = kind == 2;
+            SCOPED_TRACE(testing::Message() << "program " << seed << ", compile " << i << ", kind " << kind);
+            const FailAllocation failure(draws.Chance() ? draws.Below(kMostAllocations) : ~0u);
+            const bool isCompiled = Compile(client, isFirst    ? FirstShader(name)
+                                                    : isSecond ? SecondShader(name)
+                                                               : other);
+            EXPECT_TRUE(isCompiled || failure.Happened() || (isOther && waiting));
+            if (!isCompiled)
+                continue;
+            EXPECT_FALSE(isOther && waiting);
+            if (isFirst) {
+                waiting = name;
+            } else if (isSecond) {
+                const bool isJoined = waiting == name;
+                EXPECT_EQ(output->declaredInputs, isJoined ? 3u : 1u);
+                waiting = isJoined ? std::nullopt : waiting;
+            }
+        }
+        client.functions.deletePixelOutput(&output, &extension);
+    }
 }
 
 } // namespace

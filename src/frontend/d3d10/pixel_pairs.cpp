@@ -76,7 +76,8 @@ ErrorCode NotePixelPair(const SD3D10Request& request, const CPixelShader& shader
     const LockGuard guard(first.lock);
     if (isFirst)
         return Keep(request.bytecode, *pairing.name, first);
-    first.bytecode = {};
+    if (first.name == pairing.name) // another thread may have begun the next pair
+        first.bytecode = {};
     return ErrorCode::Success;
 }
 
