@@ -520,6 +520,23 @@ TEST(FlowGraph, KeepsEndsOfCalleesApartFromManyAroundTheCall)
     EXPECT_EQ(end.predecessors.Size(), kCallees + kBranches);
 }
 
+// Where values meet, there is room for 65,535 of them.
+TEST(FlowGraph, FewerWaysLeadToABlockThanMergesHaveRoomFor)
+{
+    constexpr uint32_t kBranches = 70'000;
+    std::string code;
+    for (uint32_t i = 0; i < kBranches; ++i)
+        code += "If = L" + std::to_string(10 + i) + ", L1; r9\n";
+    code += "ScalarMove r1 = 1\n";
+    for (uint32_t i = kBranches; i-- > 0;)
+        code += "L" + std::to_string(10 + i) + ":\nEndIf = L1\n";
+    const IRProgramText program(code + "L1:\nEndOfThread\n");
+    ASSERT_TRUE(Ok(program.status));
+    for (const CBasicBlock& block : program.Graph().Blocks())
+        EXPECT_LT(block.predecessors.Size(), 0xFFFFu);
+    EXPECT_LT(program.Graph().BlockCount(), kBranches + 10) << "most ends share a block";
+}
+
 // Thousands of jumps to one label, and as many constructs inside each other.
 TEST(FlowGraph, StaysFastOnLongPrograms)
 {

@@ -270,6 +270,7 @@ ErrorCode CFlowGraphBuilder::PlaceFlow(RefPtr<CIRInstruction> instruction)
 ErrorCode CFlowGraphBuilder::JoinBranchEnds()
 {
     constexpr uint32_t kMany = 20; // where fewer meet one after the other, more is known of their values
+    constexpr uint32_t kMost = 30000; // each may bring two ways: merges have room for 65,535
     ErrorCode status = ErrorCode::Success;
     CBasicBlock* first = nullptr;
     uint32_t ends = 0; // from the first one on
@@ -280,7 +281,7 @@ ErrorCode CFlowGraphBuilder::JoinBranchEnds()
         if (ends++ == 0)
             first = &block;
         // Those of callees have their edges already: their ends stay apart.
-        if (!end->next && FindBranchEnd(block.next) && block.next->predecessors.Size() == 1)
+        if (ends < kMost && !end->next && FindBranchEnd(block.next) && block.next->predecessors.Size() == 1)
             continue;
         if (ends >= kMany)
             Merge(status, MoveBranchEnds(*first, block));
