@@ -65,69 +65,64 @@ SlotMask SlotsWritten(const CNativeDecoder& instruction)
 
 constexpr uint32_t kRegisters = 256; // what a register number can name
 
-// The last send that read each register as payload, as long as nothing has written there.
+// The last send that read each register as payload, as long as nothing has written there. A mark leaves it to
+// later messages to guard a payload, so that they have to read all of it again, in the same order.
 class PayloadReaders
 {
 public:
-    PayloadReaders(std::span<SNativeInstruction> code, CNativeDecoder& decoder)
-        : code_(code), decoder_(decoder)
-    {
-    }
-
-    void EnterBlock(uint32_t firstInstruction) { blockStart_ = firstInstruction; }
+    explicit PayloadReaders(std::span<SNativeInstruction> code) : code_(code) { readers_.fill(kNobody); }
 
     void Read(uint32_t reg, uint32_t send, bool marksEarlier)
     {
-        const uint32_t earlier = ReaderOf(reg);
-        if (earlier != kNobody && marksEarlier && Target(earlier) == Target(send))
-            NativeFields::kAccumulatorWrite.Write(code_[earlier], 1);
-        readers_[reg] = send + 1;
+        const uint32_t earlier = readers_[reg];
+        if (earlier != kNobody && earlier != send) {
+            if (marksEarlier && Target(earlier) == Target(send))
+                NativeFields::kAccumulatorWrite.Write(code_[earlier], 1);
+            else
+                Unmark(earlier);
+        }
+        readers_[reg] = send;
+        hasReaders_ = true;
     }
 
     void Write(uint32_t reg)
     {
-        const uint32_t send = ReaderOf(reg);
-        if (send == kNobody)
-            return;
-        NativeFields::kAccumulatorWrite.Write(code_[send], 0);
-        decoder_.Decode(code_[send]);
-        ForEachPayloadRegister(decoder_, [&](uint32_t other) {
-            if (readers_[other] == send + 1)
-                readers_[other] = 0;
-        });
+        if (readers_[reg] != kNobody)
+            Unmark(readers_[reg]);
     }
 
-    // For a message whose length only the run time knows.
+    // For a message whose length only the run time knows, and for what follows a block.
     void WriteAnything()
     {
-        for (uint32_t reg = 0; reg < kRegisters; ++reg)
+        for (uint32_t reg = 0; reg < kRegisters && hasReaders_; ++reg)
             Write(reg);
-    }
-
-    template <class Function>
-    static void ForEachPayloadRegister(const CNativeDecoder& send, Function function)
-    {
-        for (uint32_t source = 0; source < (send.IsSplitSend() ? 2u : 1u); ++source)
-            if (send.GetSrcRegFile(source) == RegisterFile::General)
-                for (uint32_t i = 0; i < send.GetSrcRegCount(source); ++i)
-                    if (send.GetSrcRegNumber(source) + i < kRegisters)
-                        function(send.GetSrcRegNumber(source) + i);
+        hasReaders_ = false;
     }
 
 private:
     static constexpr uint32_t kNobody = UINT32_MAX;
 
-    uint32_t ReaderOf(uint32_t reg) const
+    void Unmark(uint32_t send)
     {
-        return readers_[reg] > blockStart_ ? readers_[reg] - 1 : kNobody;
+        NativeFields::kAccumulatorWrite.Write(code_[send], 0);
+        std::ranges::replace(readers_, send, kNobody);
     }
     uint32_t Target(uint32_t send) const { return NativeFields::kFunction.Read(code_[send]); }
 
     std::span<SNativeInstruction> code_;
-    CNativeDecoder& decoder_;
-    uint32_t blockStart_ = 0;
-    std::array<uint32_t, kRegisters> readers_{}; // instruction + 1; older than the block means none
+    std::array<uint32_t, kRegisters> readers_; // instructions
+    bool hasReaders_ = false;
 };
+
+template <class Function>
+void ForEachPayloadRegister(const CNativeDecoder& send, Function function)
+{
+    for (uint32_t source = 0; source < (send.IsSplitSend() ? 2u : 1u); ++source)
+        if (send.GetSrcRegFile(source) == RegisterFile::General)
+            for (uint32_t i = 0; i < send.GetSrcRegCount(source); ++i)
+                if (send.GetSrcRegNumber(source) + i < kRegisters)
+                    function(send.GetSrcRegNumber(source) + i);
+}
 
 bool HasIndirectDestination(std::span<const SNativeInstruction> code, CNativeDecoder& decoder)
 {
@@ -180,16 +175,16 @@ void MarkSendPayloadReuse(std::span<SNativeInstruction> code, std::span<const ui
     // Such a write could change any payload.
     if (HasIndirectDestination(code, decoder))
         return;
-    PayloadReaders readers(code, decoder);
+    PayloadReaders readers(code);
     uint32_t i = 0;
     for (const uint32_t blockEnd : blockEnds) {
-        readers.EnterBlock(i);
         for (; i <= blockEnd && i < code.size(); ++i) {
             decoder.Decode(code[i]);
             if (decoder.IsAnySend()) {
-                const bool marksEarlier = !(skipsThreadEnd && EndsThread(decoder));
-                PayloadReaders::ForEachPayloadRegister(
-                    decoder, [&](uint32_t reg) { readers.Read(reg, i, marksEarlier); });
+                // Under a predicate, it may be that nothing is sent.
+                const bool marksEarlier = !(skipsThreadEnd && EndsThread(decoder)) &&
+                                          decoder.GetPredicateControl() == PredicateControl::None;
+                ForEachPayloadRegister(decoder, [&](uint32_t reg) { readers.Read(reg, i, marksEarlier); });
                 if (decoder.IsDescriptorInRegister()) {
                     readers.WriteAnything();
                     continue;
@@ -202,6 +197,7 @@ void MarkSendPayloadReuse(std::span<SNativeInstruction> code, std::span<const ui
             for (uint32_t reg = first; reg < end; ++reg)
                 readers.Write(reg);
         }
+        readers.WriteAnything();
     }
 }
 

@@ -13,9 +13,9 @@ bool EndsThread(const CNativeDecoder& instruction);
 // thread ends. Such writes switch threads, which waits for them.
 void MarkPendingWritesBeforeEndOfThread(std::span<SNativeInstruction> code, CNativeDecoder& decoder);
 
-// Marks every send whose payload a later send of the same target reads again, unchanged, in the
-// same block. Block ends are the ascending indices of each block's last instruction. Some products
-// don't count the send that ends the thread.
+// Marks every send whose whole payload later sends of the same target read again, unchanged, in the
+// same block: whoever writes there next waits for these. Block ends are the ascending indices of each
+// block's last instruction. Some products don't count the send that ends the thread.
 void MarkSendPayloadReuse(std::span<SNativeInstruction> code, std::span<const uint32_t> blockEnds,
                           bool skipsThreadEnd, CNativeDecoder& decoder);
 

@@ -145,19 +145,29 @@ TEST(CodeWalks, UnchangedPayloadsOfOneTargetAreReused)
     const Code::Change intoRegister = [](CNativeEncoder& encoder) {
         encoder.SetSourceOperand(1, RegisterFile::Architecture, 0x10, 0, NativeType::U32);
     };
+    const Code::Change predicated = [](CNativeEncoder& encoder) {
+        encoder.SetPredicateControl(PredicateControl::Normal);
+    };
     const auto first = [&] { return Code(FamC).Send(kSampler, 10, 2, kTwoRegisters | 1u << 20); };
+    const auto again = [&](Code code) { return code.Send(kSampler, 11, 2, kTwoRegisters); };
 
-    EXPECT_TRUE(IsMarkedAsReused(first().Move(20, 0, 2).Send(kSampler, 11, 3, kOneRegister), {2}));
-    EXPECT_FALSE(IsMarkedAsReused(first().Move(3, 0, 20).Send(kSampler, 11, 3, kOneRegister), {2}));
-    EXPECT_FALSE(IsMarkedAsReused(first().Send(MessageTarget::Memory, 11, 3, kOneRegister), {1}));
-    EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 11, 3, kOneRegister), {0, 1}));
-    // A later write to the rest of the payload counts, too.
+    EXPECT_TRUE(IsMarkedAsReused(again(first().Move(20, 0, 2)), {2}));
+    EXPECT_TRUE(IsMarkedAsReused(again(first().Send(kSampler, 11, 3, kOneRegister)), {2}));
+    EXPECT_TRUE(IsMarkedAsReused(again(first()).Move(2, 0, 20), {2}));
+    EXPECT_FALSE(IsMarkedAsReused(again(first().Move(3, 0, 20)), {2}));
+    EXPECT_FALSE(IsMarkedAsReused(again(first()), {0, 1}));
+    // Others don't wait for it, and nobody may be there to send.
+    EXPECT_FALSE(IsMarkedAsReused(first().Send(MessageTarget::Memory, 11, 2, kTwoRegisters), {1}));
+    EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 11, 2, kTwoRegisters, predicated), {1}));
+    // Whoever writes the rest of the payload would not wait, be it in the next block.
     EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 11, 3, kOneRegister).Move(2, 0, 20), {2}));
-    // A response of unknown length may lie anywhere.
+    EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 11, 3, kOneRegister).Move(2, 0, 20), {1, 2}));
     EXPECT_FALSE(IsMarkedAsReused(
-        first().Send(kSampler, 2, 30, 0, intoRegister).Send(kSampler, 11, 3, kOneRegister), {2}));
-    EXPECT_TRUE(IsMarkedAsReused(first().Send(kSampler, 0, 3, kThreadEnd), {1}));
-    EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 0, 3, kThreadEnd), {1}, true));
+        first().Send(kSampler, 11, 3, kOneRegister).Send(MessageTarget::Memory, 12, 2, kOneRegister), {2}));
+    // A response of unknown length may lie anywhere.
+    EXPECT_FALSE(IsMarkedAsReused(again(first().Send(kSampler, 2, 30, 0, intoRegister)), {2}));
+    EXPECT_TRUE(IsMarkedAsReused(first().Send(kSampler, 0, 2, kTwoRegisters | 1u << 31), {1}));
+    EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 0, 2, kTwoRegisters | 1u << 31), {1}, true));
 }
 
 } // namespace
