@@ -126,8 +126,10 @@ ErrorCode FarJumps::FindFarCalls()
     const uint32_t most = 3 * code_.Count(),
                    reach = ReachOfBranches(emitter_.GetGeneration(), emitter_.Limits());
     ErrorCode status = ErrorCode::Success;
+    // One that some chips want in front of the end leads to the next instruction, which stays there.
     for (const CNativeCode::Jump& jump : code_.Jumps())
-        if (OpcodeAt(jump.instruction) == NativeOpcode::Call && !form.Reaches(0, most, emitter_.Limits()))
+        if (OpcodeAt(jump.instruction) == NativeOpcode::Call && jump.jump != jump.instruction + 1 &&
+            !form.Reaches(0, most, emitter_.Limits()))
             Merge(status, farCalls_.PushBack(jump.instruction));
     std::ranges::sort(farCalls_);
     longest_ = reach / (farCalls_.Empty() ? 2 : 4);

@@ -1,5 +1,6 @@
 #include "native/far_jumps.h"
 
+#include "native/function_jumps.h"
 #include "native/instruction_map.h"
 #include "shared/emission.h"
 
@@ -56,6 +57,44 @@ TEST(FarJumps, SourcesBlocksAndSubroutinesMoveAlong)
         return position;
     };
     emission.code.subroutines.Relocate(expectJump, expectJump);
+}
+
+// Some chips want a call right in front of the main program's end.
+TEST(FarJumps, LeaveTheCallInFrontOfTheEnd)
+{
+    constexpr uint32_t kLength = 20000;
+    TestTools::Emission emission(RenderCoreFamily::FamA);
+    const uint32_t end = emission.code.NewLabel(), behind = emission.code.NewLabel();
+    CNativeEncoder& encoder = emission.emitter.Encoder(AccessMode::Align1);
+    const auto append = [&](NativeOpcode opcode, const JumpLabels& labels = {}) {
+        encoder.ResetToNop();
+        encoder.SetOpcode(opcode);
+        return emission.emitter.AppendNativeInstruction(encoder.Instruction(), labels);
+    };
+    ErrorCode status = append(NativeOpcode::If, {end, end});
+    for (uint32_t i = 0; i < kLength; ++i)
+        Merge(status, append(NativeOpcode::Move));
+    Merge(status, emission.code.MarkLabel(end));
+    Merge(status, append(NativeOpcode::EndIf, {behind}));
+    Merge(status, emission.code.MarkLabel(behind));
+    Merge(status, append(NativeOpcode::Send)); // the end
+    Merge(status, InsertCallBeforeLast(emission.emitter));
+    Merge(status, append(NativeOpcode::Return));
+    Merge(status, emission.code.BindLabels());
+    Merge(status, ReachFarTargets(emission.emitter));
+    ASSERT_EQ(status, ErrorCode::Success);
+
+    const std::span<const SNativeInstruction> code = emission.code.Instructions();
+    EXPECT_GT(code.size(), kLength + 5) << "some has moved";
+    const auto opcodeAt = [&](uint32_t i) {
+        return static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code[i]));
+    };
+    const auto call =
+        std::ranges::find(emission.code.Jumps(), NativeOpcode::Call,
+                          [&](const CNativeCode::Jump& jump) { return opcodeAt(jump.instruction); });
+    ASSERT_NE(call, emission.code.Jumps().end());
+    EXPECT_EQ(call->jump, call->instruction + 1);
+    EXPECT_EQ(opcodeAt(call->jump), NativeOpcode::Send);
 }
 
 } // namespace
