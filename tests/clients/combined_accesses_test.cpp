@@ -196,7 +196,8 @@ TEST(CombinedAccesses, ReachWhatStandsBehindTheFrontOfTheBuffer)
         "\n ShiftRightLogical r1 = r1, 2 \n AddInt r1 = r1, (0, 1, 2, 3) \n ShiftLeft r1 = r1, 2");
 }
 
-// Products and sums wrap around, so that the first of two neighbours is the last of all addresses.
+// Products, sums and what loops count wrap around, so that the first of two neighbours is the last of all
+// addresses.
 TEST(CombinedAccesses, ReachTheFrontFromTheEndOfAllAddresses)
 {
     struct Case
@@ -215,7 +216,17 @@ TEST(CombinedAccesses, ReachTheFrontFromTheEndOfAllAddresses)
           Case{"MaximumInt r1.x = r0.w, 0\nAddInt r1.x = r1.x, r1.x", 0x7FFFFFFE,
                [](uint32_t, uint32_t f) { return 2 * f; }},
           Case{"MaximumInt r1.x = r0.w, 0\nShiftLeft r1.x = r1.x, 2", 0x3FFFFFFF,
-               [](uint32_t, uint32_t f) { return 4 * f; }}})
+               [](uint32_t, uint32_t f) { return 4 * f; }},
+          Case{"AddInt r1.x = v0.x, 2\nMultiplyAddUInt r1.x = r1.x, 477218588, 0", 477218588,
+               [](uint32_t i, uint32_t f) { return (i + 2) * f; }},
+          Case{"Move r1.x = r0.w\nIf.NonZero v0.x\nLoadRaw r1.x = 4, u2.x\nEndIf", 0xFFFFFFFC,
+               [](uint32_t i, uint32_t f) { return i == 0 ? f : 0; }},
+          Case{"Move r1.x = 268435452\nLoop\nCompareInt.Equal r2.x = r1.x, r0.w\n"
+               "BreakConditional.NonZero r2.x\nAddInt r1.x = r1.x, 268435456\nEndLoop",
+               0xFFFFFFFC, [](uint32_t, uint32_t f) { return f; }},
+          Case{"Move r1.x = 1073741823\nLoop\nCompareInt.Equal r2.x = r1.x, r0.w\n"
+               "BreakConditional.NonZero r2.x\nAddInt r1.x = r1.x, r1.x\nEndLoop",
+               0xFFFFFFFC, [](uint32_t, uint32_t f) { return f; }}})
         for (const RenderCoreFamily family : TestTools::kFamilies) {
             SCOPED_TRACE(testing::Message() << test.place << ", family " << static_cast<int>(family));
             ComputeClient client(family, {kLanes, 1, 1});

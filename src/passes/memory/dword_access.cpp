@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <tuple>
 
 namespace OXA {
 namespace {
@@ -158,131 +159,190 @@ ByteAddress FindAddress(const CPass& pass, const CIRInstruction& access, uint32_
 
 // --- Bounds
 
-// Finds values that are never negative, and far from the last addresses. Numbers of threads are, and so are
-// their sums and products; others are judged by their bits.
-class CCountFinder
+constexpr uint32_t kNoMerge = UINT32_MAX;
+
+// How large a number may be that counts bytes or elements.
+struct NumberBounds
+{
+    int64_t most = INT32_MAX; // as a number with a sign
+    bool mayBeNegative = true;
+    // In a loop, a number may come from the round before. Then it is larger than the merge at the loop's
+    // begin, by so much at most.
+    uint32_t merge = kNoMerge; // the outermost one
+    int64_t added = 0;
+
+    static NumberBounds UpTo(int64_t most)
+    {
+        return most <= INT32_MAX ? NumberBounds{.most = most, .mayBeNegative = false} : NumberBounds();
+    }
+    bool IsFromRoundBefore() const { return merge != kNoMerge; }
+
+    // One of the two.
+    NumberBounds Or(const NumberBounds& other) const
+    {
+        return {std::max(most, other.most), mayBeNegative || other.mayBeNegative,
+                std::min(merge, other.merge), std::max(added, other.added)};
+    }
+    // Sums and products that may wrap around can be any number.
+    NumberBounds Plus(const NumberBounds& other) const
+    {
+        if ((mayBeNegative && other.mayBeNegative) || (IsFromRoundBefore() && other.IsFromRoundBefore()) ||
+            most + other.most > INT32_MAX)
+            return {};
+        return {most + other.most, mayBeNegative || other.mayBeNegative, std::min(merge, other.merge),
+                IsFromRoundBefore()         ? added + other.most
+                : other.IsFromRoundBefore() ? other.added + most
+                                            : 0};
+    }
+    NumberBounds Times(const NumberBounds& other) const
+    {
+        const bool isKnown =
+            !mayBeNegative && !other.mayBeNegative && !IsFromRoundBefore() && !other.IsFromRoundBefore();
+        return isKnown ? UpTo(most * other.most) : NumberBounds();
+    }
+    // A number without a sign that is no larger than either.
+    NumberBounds Least(const NumberBounds& other) const
+    {
+        const auto order = [](const NumberBounds& bounds) {
+            return std::tuple(bounds.mayBeNegative, bounds.IsFromRoundBefore(), bounds.most);
+        };
+        const NumberBounds& best = order(other) < order(*this) ? other : *this;
+        return best.mayBeNegative ? NumberBounds() : best;
+    }
+};
+
+// Follows a number to what it was computed from.
+class CBoundsFinder
 {
 public:
-    // Looks at 2^looks terms at most. The fewer there are, the more bits each may have: their sum, with a
-    // constant besides, stays in front of the last addresses.
-    CCountFinder(const CPass& pass, uint32_t looks)
-        : mostBits(31 - looks), pass_(pass), looksLeft_(1u << looks)
-    {
-    }
-    const uint32_t mostBits; // of a term
+    explicit CBoundsFinder(const CPass& pass) : pass_(pass) {}
 
-    // Whether a value has no sign. It may have all the other bits, so that it is no term of a sum.
-    bool IsNeverNegative(const SIRSource& value)
+    NumberBounds BoundsOf(const SIRSource& value)
     {
-        const CIRInstruction* const limit = FindLimit(value);
-        const auto isNot = [this](const SIRSource& source) { return IsNeverNegative(source); };
-        return !limit                              ? Fits(value, mostBits)
-               : limit->opcode == ScalarMaximumS32 ? std::ranges::any_of(limit->Sources(), isNot)
-                                                   : std::ranges::all_of(limit->Sources(), isNot);
-    }
-    // Whether a value has at most so many bits.
-    bool Fits(const SIRSource& value, uint32_t bits)
-    {
-        if (value.isImmediate)
-            return static_cast<uint32_t>(std::bit_width(value.Immediate())) <= bits;
-        const CIRInstruction* const ir = Look(value);
-        if (!ir)
-            return false;
-        const auto fits = [this, bits](const SIRSource& source) { return Fits(source, bits); };
+        if (value.isImmediate) {
+            const auto number = static_cast<int32_t>(value.Immediate());
+            return {.most = number, .mayBeNegative = number < 0};
+        }
+        const CIRInstruction* const ir = pass_.DefinitionOf(value);
+        if (!ir || value.HasModifier() || ir->IsPredicated() || ir->TiedSourceCount() != 0 || looksLeft_ == 0)
+            return {};
+        --looksLeft_;
+        const auto source = [this, ir](uint32_t i) { return BoundsOf(ir->Source(i)); };
         switch (ir->opcode) {
         case ScalarLoadImmediate:
         case RegisterMove:
         case ScalarMove:
         case BroadcastElement:
-        case ScalarAddS32:
-            return std::ranges::all_of(ir->Sources(), fits);
-        case ScalarMinimumS32:
-        case ScalarMaximumS32:
-            return IsNeverNegative(value) && IsBelow(value, bits);
+            return source(0);
         case DeclarePayloadRegister:
-            return IsNumberOfThread(As<CIRPayloadDeclaration>(*ir).payloadKind);
-        case ComputeScaledIndex:
-        case ComputeScaledIndexWord:
+            return BoundsOfPayload(As<CIRPayloadDeclaration>(*ir).payloadKind);
+        case ComputeScaledIndex: { // the number of a thread: its group's times the size, and its own there
+            const std::optional<uint32_t> size = pass_.GetConstantSourceValue(*ir, 2);
+            return size ? NumberBounds::UpTo(int64_t{kMostGroups} * *size - 1) : NumberBounds();
+        }
         case ComputeWidenWord:
-            return true;
-        case ScalarShiftRight: {
-            const uint32_t shift = pass_.GetConstantSourceValue(*ir, 1).value_or(0) & 31;
-            return bits + shift >= kAllBits || Fits(ir->Source(0), bits + shift);
-        }
+            return source(0).Least(NumberBounds::UpTo(UINT16_MAX));
+        case ScalarAddS32:
+            return source(0).Plus(source(1));
         case ScalarShiftLeft: {
-            const uint32_t shift = pass_.GetConstantSourceValue(*ir, 1).value_or(kAllBits);
-            return shift < bits && Fits(ir->Source(0), bits - shift);
+            const std::optional<uint32_t> shift = pass_.GetConstantSourceValue(*ir, 1);
+            return shift ? source(0).Times(NumberBounds::UpTo(int64_t{1} << (*shift & 31))) : NumberBounds();
         }
+        case ScalarShiftRight:
+            return ShiftRight(source(0), pass_.GetConstantSourceValue(*ir, 1).value_or(0) & 31);
         case ScalarAnd:
         case ScalarMinimumU32:
-            return std::ranges::any_of(ir->Sources(), fits);
-        case Phi: // in a loop, the sources may lead back to it
-            if (std::ranges::any_of(merges_, [&](const Merge& m) { return m.ir == ir && m.bits <= bits; }))
-                return true;
-            return Ok(merges_.PushBack({ir, bits})) && std::ranges::all_of(ir->Sources(), fits);
+            return source(0).Least(source(1));
+        case ScalarMinimumS32:
+            return LimitAbove(source(0), source(1));
+        case ScalarMaximumS32: {
+            const NumberBounds a = source(0), b = source(1);
+            NumberBounds larger = a.Or(b);
+            larger.mayBeNegative = a.mayBeNegative && b.mayBeNegative;
+            return larger;
+        }
         case ScalarMultiplyWideS32:
         case ScalarMultiplyWideU32:
-            return ir->Destination(1).IsRegister(value.reg) && ProductFits(*ir, bits);
+            return ir->Destination(1).IsRegister(value.reg) ? source(0).Times(source(1)) : NumberBounds();
         case ScalarMultiplyAddS32:
         case ScalarMultiplyAddU32:
-            return ir->Destination(0).IsRegister(value.reg) && ProductFits(*ir, bits) && fits(ir->Source(2));
+            return ir->Destination(0).IsRegister(value.reg) ? source(0).Times(source(1)).Plus(source(2))
+                                                            : NumberBounds();
+        case Phi:
+            return BoundsOfMerge(*ir);
         default:
-            return false;
+            return {};
         }
     }
 
 private:
-    static constexpr uint32_t kAllBits = 32;
-
-    // The instruction behind a value, if that is all there is to it.
-    const CIRInstruction* Look(const SIRSource& value)
-    {
-        const CIRInstruction* const ir = pass_.DefinitionOf(value);
-        if (!ir || value.HasModifier() || ir->IsPredicated() || ir->TiedSourceCount() != 0 || looksLeft_ == 0)
-            return nullptr;
-        --looksLeft_;
-        return ir;
-    }
-    // Limits hold on one side only.
-    const CIRInstruction* FindLimit(const SIRSource& value)
-    {
-        const CIRInstruction* const ir = pass_.DefinitionOf(value);
-        return ir && (ir->opcode == ScalarMinimumS32 || ir->opcode == ScalarMaximumS32) ? Look(value)
-                                                                                        : nullptr;
-    }
-    bool IsBelow(const SIRSource& value, uint32_t bits)
-    {
-        const CIRInstruction* const limit = FindLimit(value);
-        const auto isBelow = [this, bits](const SIRSource& source) { return IsBelow(source, bits); };
-        return !limit                              ? Fits(value, bits)
-               : limit->opcode == ScalarMinimumS32 ? std::ranges::any_of(limit->Sources(), isBelow)
-                                                   : std::ranges::all_of(limit->Sources(), isBelow);
-    }
-
-    static bool IsNumberOfThread(PayloadKind kind)
-    {
-        return kind == PayloadKind::ThreadHeader || kind == PayloadKind::ComputeLocalId ||
-               kind == PayloadKind::ComputeLocalIndex;
-    }
-
-    // Where no factor is constant, each may have half of the bits.
-    bool ProductFits(const CIRInstruction& ir, uint32_t bits)
-    {
-        const std::optional<uint32_t> factor = pass_.GetConstantSourceValue(ir, 1);
-        if (!factor)
-            return Fits(ir.Source(0), bits / 2) && Fits(ir.Source(1), bits / 2);
-        const auto width = static_cast<uint32_t>(std::bit_width(*factor));
-        return width < bits && Fits(ir.Source(0), bits - width);
-    }
+    static constexpr uint32_t kMostGroups = 1u << 16; // in a direction
+    static constexpr uint32_t kMostThreads = 1024;    // of a group
 
     struct Merge
     {
         const CIRInstruction* ir;
-        uint32_t bits;
+        NumberBounds bounds;
     };
+
+    static NumberBounds BoundsOfPayload(PayloadKind kind)
+    {
+        switch (kind) {
+        case PayloadKind::ThreadHeader:
+            return NumberBounds::UpTo(kMostGroups - 1);
+        case PayloadKind::ComputeLocalId:
+        case PayloadKind::ComputeLocalIndex:
+            return NumberBounds::UpTo(kMostThreads - 1);
+        default:
+            return {};
+        }
+    }
+
+    static NumberBounds ShiftRight(NumberBounds bounds, uint32_t shift)
+    {
+        if (bounds.mayBeNegative)
+            return shift != 0 ? NumberBounds::UpTo(UINT32_MAX >> shift) : NumberBounds();
+        bounds.most >>= shift;
+        return bounds;
+    }
+
+    // A limit above says nothing of negative numbers.
+    static NumberBounds LimitAbove(NumberBounds a, NumberBounds b)
+    {
+        const bool mayBeNegative = a.mayBeNegative || b.mayBeNegative;
+        a.mayBeNegative = b.mayBeNegative = false;
+        NumberBounds smaller = a.Least(b);
+        smaller.mayBeNegative = mayBeNegative;
+        return smaller;
+    }
+
+    // In a loop, a source leads back to the merge itself.
+    NumberBounds BoundsOfMerge(const CIRInstruction& phi)
+    {
+        // Threads end long before that, whatever the loop counts.
+        constexpr int64_t kMostRounds = 1 << 20;
+        for (const Merge& known : merges_)
+            if (known.ir == &phi)
+                return known.bounds;
+        const uint32_t index = merges_.Size();
+        if (!Ok(merges_.PushBack({&phi, {.most = INT32_MIN, .mayBeNegative = false, .merge = index}})))
+            return {};
+        NumberBounds all = {.most = INT32_MIN, .mayBeNegative = false};
+        for (const SIRSource& source : phi.Sources())
+            if (all = all.Or(BoundsOf(source)); all.mayBeNegative && all.most == INT32_MAX)
+                break;
+        if (all.mayBeNegative && (all.most == INT32_MAX || all.IsFromRoundBefore()))
+            all = {};
+        else if (all.merge == index)
+            all = NumberBounds::UpTo(all.most + kMostRounds * all.added);
+        // What belongs to a loop around is only known there.
+        merges_[index] = {all.IsFromRoundBefore() ? nullptr : &phi, all};
+        return all;
+    }
+
     const CPass& pass_;
     Array<Merge> merges_;
-    uint32_t looksLeft_;
+    uint32_t looksLeft_ = 64;
 };
 
 } // namespace
@@ -355,15 +415,13 @@ bool MayBeginTogether(const CPass& pass, const SReadKey& key, const SReadRange& 
     if (!base.IsRegister() && std::has_single_bit(key.further) &&
         elementOf(all.first) == elementOf(all.End() - 1))
         return true;
-    const auto scaleBits = static_cast<uint32_t>(std::bit_width(key.further - 1));
-    const auto isNearFront = [&](uint32_t looks) {
-        CCountFinder finder(pass, looks);
-        if (!base.IsRegister() && key.further == 1 && finder.IsNeverNegative(index))
-            return true;
-        return scaleBits < finder.mostBits && (!base.IsRegister() || finder.Fits(base, finder.mostBits)) &&
-               (!index.IsRegister() || finder.Fits(index, finder.mostBits - scaleBits));
-    };
-    return isNearFront(1) || isNearFront(3) || isNearFront(6);
+    // Numbers that are never negative end far from the last addresses, also with a constant besides.
+    CBoundsFinder finder(pass);
+    const NumberBounds none = NumberBounds::UpTo(0);
+    const NumberBounds from = base.IsRegister() ? finder.BoundsOf(base) : none;
+    const NumberBounds scaled =
+        index.IsRegister() ? finder.BoundsOf(index).Times(NumberBounds::UpTo(key.further)) : none;
+    return !from.Plus(scaled).mayBeNegative;
 }
 
 RefPtr<CIRInstruction> CreateDwordAccess(const CPass& pass, const CIRInstruction& like, uint8_t components)
