@@ -68,8 +68,8 @@ uint32_t CComputeCompileDriver::NeededWidth() const
             lanes = fits ? 8 : 16;
         }
     }
-    constexpr uint32_t kLargeGroup = 512;
-    const bool isLarge = GenerationOf(compiler_.platform) == Generation::FamD && size / 8 * 8 > kLargeGroup;
+    constexpr uint32_t kLargeGroup = 512; // 64 threads of eight lanes
+    const bool isLarge = GenerationOf(compiler_.platform) == Generation::FamD && size > kLargeGroup;
     return std::max(lanes, isLarge ? 16u : LeastWidth());
 }
 
