@@ -70,7 +70,7 @@ void DescribeDispatch(const CGeometryShader& shader, const CGeometryCompileDrive
                                                             : kTwoPrimitives;
     output.lastThread =
         CountThreads(hardware, hardware.minGeometryThreads, hardware.maxGeometryThreads >> isHalved,
-                     driver.scratchBytes << isHalved) -
+                     uint64_t{driver.scratchBytes} << isHalved) -
         1;
     output.isPresent = 1;
 }

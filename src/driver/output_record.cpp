@@ -188,11 +188,13 @@ ErrorCode CopyPlainKernel(CChunkBuffer& code, void*& kernel, uint32_t& bytes)
     return ErrorCode::Success;
 }
 
-uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t least, uint32_t most, uint32_t scratchBytes,
+uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t least, uint32_t most, uint64_t scratchBytes,
                       uint32_t sharers)
 {
-    return scratchBytes ? std::max(std::min(most, hardware.scratchBudget / scratchBytes / sharers), least)
-                        : most;
+    if (scratchBytes == 0)
+        return most;
+    const auto room = static_cast<uint32_t>(hardware.scratchBudget / scratchBytes / sharers);
+    return std::max(std::min(most, room), least);
 }
 
 } // namespace OXA

@@ -76,7 +76,7 @@ ErrorCode CopyKernel(CChunkBuffer& code, void*& kernel, uint32_t& bytes);
 // In a block of the heap, as OpenCL's runtime frees it.
 ErrorCode CopyPlainKernel(CChunkBuffer& code, void*& kernel, uint32_t& bytes);
 // Threads that may run at a time: as many as have room for their scratch memory.
-uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t least, uint32_t most, uint32_t scratchBytes,
+uint32_t CountThreads(const SHardwareInfo& hardware, uint32_t least, uint32_t most, uint64_t scratchBytes,
                       uint32_t sharers = 1);
 
 } // namespace OXA
