@@ -39,10 +39,7 @@ public:
     SFirstPixelShader firstPixelShader; // all else stays as it was created
 
     // Whether clients compile a shader several times. Others hand over its program each time anew.
-    bool KeepsShaders() const
-    {
-        return client == COMPILER_CLIENT_TYPE::Direct3D9 || client == COMPILER_CLIENT_TYPE::OpenCL;
-    }
+    bool KeepsShaders() const { return client == COMPILER_CLIENT_TYPE::OpenCL; }
 
     // preparation.cpp: brings the shader's program into the form that its stage translates. Once is enough:
     // further calls do nothing. The caller holds the shader's lock.
