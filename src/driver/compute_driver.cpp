@@ -85,6 +85,7 @@ ErrorCode CComputeCompileDriver::Build(uint32_t lanes, bool isRequired)
     } else {
         findings = before;
         scratchBytes = 0;
+        sourceMap.Drop(kernel);
     }
     return status;
 }

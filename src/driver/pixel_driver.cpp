@@ -74,9 +74,12 @@ ErrorCode CPixelCompileDriver::JoinPlainKernel(CCompileDriver& plain)
     for (uint32_t i = 0; i < kKernels; ++i) {
         SPixelKernel& second = static_cast<CPixelCompileDriver&>(plain).kernels[i];
         kernels[i].isBuilt &= second.isBuilt;
-        assert(!kernels[i].isBuilt || plain.findings.ReadsInputsOf(findings));
-        if (kernels[i].isBuilt &&
-            !Ok(JoinKernels(kernels[i].code.Bytes(), second.code.Bytes(), compiler_.platform)))
+        if (!kernels[i].isBuilt) {
+            sourceMap.Drop(i);
+            continue;
+        }
+        assert(plain.findings.ReadsInputsOf(findings));
+        if (!Ok(JoinKernels(kernels[i].code.Bytes(), second.code.Bytes(), compiler_.platform)))
             return ErrorCode::Failure;
     }
     return ErrorCode::Success;
@@ -107,6 +110,7 @@ ErrorCode CPixelCompileDriver::Build(uint32_t kernel, bool isRequired, bool isWi
     if (!built.isBuilt) {
         findings = before;
         scratchBytes = scratchBefore;
+        sourceMap.Drop(kernel);
     }
     // Without memory for a wider kernel, those that there are will do.
     return status == ErrorCode::OutOfMemory && !isFirst ? ErrorCode::Success : status;

@@ -70,6 +70,13 @@ ErrorCode CInstructionMapRecorder::FinishVariant(uint32_t variant)
     return status;
 }
 
+void CInstructionMapRecorder::Drop(uint32_t variant)
+{
+    Restart();
+    if (variant < variants_.Size())
+        variants_[variant] = {};
+}
+
 std::span<const uint32_t> CInstructionMapRecorder::GetMap() const
 {
     const Array<uint32_t>& map = variants_.Empty() ? running_ : variants_[0].map;

@@ -37,6 +37,8 @@ public:
     ErrorCode FinishVariant(uint32_t variant);
     // Forgets the kernel that is being emitted.
     void Restart() { running_.Clear(); }
+    // Forgets a kernel that is left out, finished or not.
+    void Drop(uint32_t variant);
 
     // The first closed map, or the running one before there is any.
     std::span<const uint32_t> GetMap() const;

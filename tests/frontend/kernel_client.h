@@ -98,10 +98,13 @@ public:
                                                   input.ignoresNonFinite, input.changesRounding,
                                                   input.fusesMultiplyAdds, false, recordA)
                 : CompileComputeShaderOpenCL_FamC(level, compiler, shader, input, recordC);
-        if (recordA)
+        if (recordA) {
             Read(*recordA);
+            ExpectOwnMap(recordA->common.instructionMaps);
+        }
         if (recordC) {
             Read(*recordC);
+            ExpectOwnMap(recordC->instructionMaps);
             ownRegistersFirst = recordC->ownRegistersFirst;
         }
         return status;
@@ -240,6 +243,12 @@ private:
         sharedMemoryBytes = record.sharedMemoryBytes;
         privateMemoryBytes = record.privateMemoryBytes;
         waitsForThreads = record.waitsForThreads;
+    }
+    // Measured kernels have a map, those of other widths that were given up have none.
+    void ExpectOwnMap(const uint32_t* const (&maps)[3]) const
+    {
+        for (uint32_t i = 0; i < std::size(maps); ++i)
+            EXPECT_TRUE(!maps[i] || 8u << i == width) << i;
     }
     void DeleteOutput()
     {
