@@ -303,32 +303,46 @@ TEST(Preparation, ReportsTheLackOfMemory)
 // Runtimes of OpenCL may go on with another GPU then, which keeps fewer arrays in registers.
 TEST(Preparation, BeginsAnewForAnotherGPU)
 {
-    constexpr uint32_t kRows = SShaderIndexedTempDeclType::kRows;
-    const char* const text = R"(Move r0.x = v1.x
-                                Move x0[r0.x] = v0
-                                Move o1 = x0[1]
-                                EndProgram)";
+    const auto create = [](const TestShaderSetup& setup) {
+        constexpr uint32_t kSize = 4; // for which there is room
+        auto shader = std::make_unique<ILShader>(R"(Move r0.x = v1.x
+                                                    Move x0[r0.x] = v0
+                                                    If.NonZero r0.x
+                                                    Move o1 = x0[1]
+                                                    EndIf
+                                                    Move o2 = x0[2]
+                                                    EndProgram)",
+                                                 setup);
+        shader->Program().indexedTemporaries->SetArraySize(0, kSize);
+        return shader;
+    };
+    const auto marks = [](const ILShader& shader) {
+        std::array<uint32_t, SShaderIndexedTempDeclType::kRows> counts;
+        for (uint32_t row = 0; row < counts.size(); ++row)
+            counts[row] = shader.Program().indexedTemporaries->GetMarkedCount(row);
+        return counts;
+    };
     TestShaderSetup setup = {.stage = SHADER_TYPE::Compute, .client = OpenCL};
     const RefPtr<CShaderCompiler> compiler = TestShader::CreateCompiler(setup);
-    ILShader fresh(text, setup);
-    ASSERT_EQ(Prepare(fresh), ErrorCode::Success);
+    const auto fresh = create(setup);
+    ASSERT_EQ(Prepare(*fresh), ErrorCode::Success);
     setup.family = RenderCoreFamily::FamC;
+    const auto other = create(setup);
+    ASSERT_EQ(Prepare(*other), ErrorCode::Success);
+    ASSERT_NE(marks(*other), marks(*fresh));
     bool isRefused = true;
     for (uint64_t allowed = 0; isRefused; ++allowed) {
-        const ILShader shader(text, setup);
+        const auto shader = create(setup);
         {
             const TestTools::FailAllocation failure(allowed);
-            (void)Prepare(shader);
+            (void)Prepare(*shader);
             isRefused = failure.Happened();
         }
-        if (shader.Program().isPacked)
+        if (shader->Program().isPacked)
             continue;
-        shader.shader->compiler = compiler.Get();
-        ASSERT_EQ(Prepare(shader), ErrorCode::Success);
-        for (uint32_t row = 0; row < kRows; ++row)
-            EXPECT_EQ(shader.Program().indexedTemporaries->GetMarkedCount(row),
-                      fresh.Program().indexedTemporaries->GetMarkedCount(row))
-                << allowed << " " << row;
+        shader->shader->compiler = compiler.Get();
+        ASSERT_EQ(Prepare(*shader), ErrorCode::Success);
+        EXPECT_EQ(marks(*shader), marks(*fresh)) << allowed;
     }
 }
 
