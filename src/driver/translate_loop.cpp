@@ -3,6 +3,7 @@
 // sections.
 #include "device/compiler.h"
 #include "driver/compile_driver.h"
+#include "driver/packing.h"
 #include "driver/return_places.h"
 #include "il/declarations_functions.h"
 #include "ilrewrite/rewrites.h"
@@ -137,10 +138,10 @@ ErrorCode CCompileDriver::Translate(Attempt& attempt)
 // Passes get the memory of their instructions. Another attempt, for which the packed form does, is rare.
 void CCompileDriver::PackLongFunctions()
 {
-    constexpr uint32_t kLong = 8192; // instructions
     for (const RefPtr<CShaderILFunctionList>& list : program_.functions)
         for (uint32_t i = 0; list && i < list->Size(); ++i)
-            if (CShaderILFunction& function = *list->GetFunction(i); function.Length() >= kLong)
+            if (CShaderILFunction& function = *list->GetFunction(i);
+                function.Length() >= SPackingLimits::shortest)
                 (void)function.Pack(); // it stays as it is where that fails
 }
 

@@ -68,6 +68,19 @@ struct Triangles
                     });
                 };
             }
+            // A loop may leave it to the last vertex to end it.
+            if (kind == 2 && !program.hasMemory && program.mostVertices >= program.topology.vertices) {
+                code.Add(Opcode::Loop);
+                emit(code, stream, false);
+                code.Add(Opcode::EndLoop);
+                return [=, most = program.mostVertices](LanesState& state, LaneMask lanes) {
+                    ForEachLane(lanes, [&](uint32_t i) {
+                        LaneState& lane = state.lanes[i];
+                        lane.vertices.resize(std::max<size_t>(lane.vertices.size(), most),
+                                             {lane.outputs, stream, false});
+                    });
+                };
+            }
             emit(code, stream, kind == 1);
             return [=](LanesState& state, LaneMask lanes) {
                 ForEachLane(lanes, [&](uint32_t i) {

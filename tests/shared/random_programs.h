@@ -1,6 +1,7 @@
 // How tests go through random programs: PROGRAMS=5000 tries more of them, FIRST=300 begins with that one.
 #pragma once
 
+#include "driver/packing.h"
 #include "ilrewrite/inlining.h"
 #include "shared/environment.h"
 #include "shared/platform.h"
@@ -66,6 +67,24 @@ private:
     const int64_t usual_ = SInliningLimits::mostCopies;
 };
 
+// While it lives, functions of any length are packed behind each translation, as only long ones are
+// otherwise.
+class PackedFunctions
+{
+public:
+    // In half of the programs.
+    explicit PackedFunctions(uint32_t seed)
+    {
+        if (seed * 0x9E3779B9 >> 29 & 1)
+            SPackingLimits::shortest = 1;
+    }
+    ~PackedFunctions() { SPackingLimits::shortest = usual_; }
+    PackedFunctions(const PackedFunctions&) = delete;
+
+private:
+    const uint32_t usual_ = SPackingLimits::shortest;
+};
+
 // TARGETS=1 in front of a test's call compiles each program for one target in place of all, and so tries many
 // more programs in the same time.
 inline bool IsLeftOut(uint32_t target, uint32_t targets, uint32_t seed)
@@ -82,6 +101,7 @@ void ExpectNoFaults(uint32_t usual, const FaultOf& faultOf)
     for (uint32_t seed = range.first, failures = 0; seed < range.end && failures < 3; ++seed) {
         TakeDeviceFor(seed);
         const KeptCalls kept = KeptCalls::Of(seed);
+        const PackedFunctions packed(seed);
         if (const std::string fault = faultOf(seed); !fault.empty()) {
             ADD_FAILURE() << "program " << seed << ", " << fault;
             ++failures;
