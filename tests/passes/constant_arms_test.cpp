@@ -79,6 +79,7 @@ TEST(ConstantArms, LeaveLoopsUnderTheFlagOfTheBranch)
             b1 loop 1 -> b2, b3
               If = L1, L2; r2
             b2 loop 1 -> b4
+              ScalarLoadImmediate r1 = 7
               )" + jump + R"( = L1, L4
             b3 loop 1 -> b1, b4
               L1:
@@ -92,6 +93,7 @@ TEST(ConstantArms, LeaveLoopsUnderTheFlagOfTheBranch)
               KeepAlive = r1)");
         EXPECT_TRUE(Ok(RunPass<CConstantArmsPass>(*program)));
         const std::string text = TestTools::ToText(program.Graph());
+        EXPECT_THAT(text, HasSubstr("r1:u32 = 0x7; r2 {predicated}"));
         EXPECT_THAT(text, HasSubstr(jump + "Conditional(8) = 0x3, 0x4; r2"));
         EXPECT_THAT(text, Not(HasSubstr("If(")));
         EXPECT_THAT(text, Not(HasSubstr("EndIf(")));

@@ -68,7 +68,7 @@ void CConstantArmsPass::VisitFunction(CIRFunction& function)
 
 void CConstantArmsPass::Close(const Branch& branch, uint32_t end, CIRInstruction& endIf)
 {
-    if (FindMoves({branch.start + 1, end}) && moves_.Empty() && Dissolve(branch, endIf))
+    if (FindMoves({branch.start + 1, end}) && Dissolve(branch, endIf))
         return CountChange();
     if (branch.otherwise == 0)
         return;
@@ -94,12 +94,24 @@ void CConstantArmsPass::RemoveLast(uint32_t block)
     blocks_[block]->RemoveInstruction(*blocks_[block]->Instructions().Last());
 }
 
-// Without code, a branch goes. A jump alone runs under the flag of the branch.
+// Without code, a branch goes. A jump runs under its flag, with the constants that are loaded in front of it.
 bool CConstantArmsPass::Dissolve(const Branch& branch, CIRInstruction& endIf)
 {
     const CIRInstruction& test = *blocks_[branch.start]->Instructions().Last();
-    if (jump_ && (branch.otherwise != 0 || !JumpUnderFlag(test, endIf)))
+    const bool hasOneFlag = test.ExtraSource(0).span == 1;
+    const auto mayRun = [&](const CIRInstruction* move) {
+        return jump_ && hasOneFlag && !move->noMask && move->Source(0).isImmediate;
+    };
+    if ((jump_ && branch.otherwise != 0) || !std::ranges::all_of(moves_, mayRun))
         return false;
+    for (CIRInstruction* move : moves_)
+        RunUnderFlag(*move, move->opcode, test);
+    if (jump_) {
+        // Execution without channels goes on where it would have gone from the end of the branch.
+        jump_->Source(0) = endIf.Source(0);
+        RunUnderFlag(*jump_, jump_->opcode == LoopBreak ? LoopBreakConditional : LoopContinueConditional,
+                     test);
+    }
     if (branch.otherwise != 0)
         RemoveLast(branch.otherwise - 1);
     RemoveLast(branch.start);
@@ -107,22 +119,20 @@ bool CConstantArmsPass::Dissolve(const Branch& branch, CIRInstruction& endIf)
     return true;
 }
 
-// Execution without channels goes on where it would have gone from the end of the branch.
-bool CConstantArmsPass::JumpUnderFlag(const CIRInstruction& branch, const CIRInstruction& endIf)
+void CConstantArmsPass::RunUnderFlag(CIRInstruction& ir, IROpcode opcode, const CIRInstruction& branch)
 {
-    const IROpcode opcode = jump_->opcode == LoopBreak ? LoopBreakConditional : LoopContinueConditional;
-    RefPtr<CIRInstruction> jump = CreateInstruction(jump_->home, opcode, jump_->width, {});
-    if (jump) {
-        RunLike(*jump, *jump_);
-        jump->Source(0) = endIf.Source(0);
-        jump->Source(1) = jump_->Source(1);
-        jump->ExtraSource(0) = branch.ExtraSource(0);
-        jump->SetPredicateInverse(branch.GetPredicateInverse(), jump->SourceCount());
+    const uint32_t registers = ir.DestinationCount() != 0 ? ir.Destination(0).span : 1;
+    RefPtr<CIRInstruction> next =
+        CreateInstruction(ir.home, opcode, ir.width, {.registers = registers, .predicated = true});
+    if (next) {
+        RunLike(*next, ir);
+        std::ranges::copy(ir.Destinations(), next->Destinations().begin());
+        std::ranges::copy(ir.Sources(), next->Sources().begin());
+        next->ExtraSource(0) = branch.ExtraSource(0);
+        next->SetPredicateInverse(branch.GetPredicateInverse(), next->SourceCount());
     }
-    if (!Check(jump_->block->InsertInstructionBefore(jump_, std::move(jump))))
-        return false;
-    jump_->block->RemoveInstruction(*jump_);
-    return true;
+    if (Check(ir.block->InsertInstructionBefore(&ir, std::move(next))))
+        ir.block->RemoveInstruction(ir);
 }
 
 // Whether the arm does nothing but move a few values, and maybe leave the loop or its round.

@@ -41,7 +41,7 @@ private:
     void VisitFunction(CIRFunction& function) override;
     void Close(const Branch& branch, uint32_t end, CIRInstruction& endIf);
     bool Dissolve(const Branch& branch, CIRInstruction& endIf);
-    bool JumpUnderFlag(const CIRInstruction& branch, const CIRInstruction& endIf);
+    void RunUnderFlag(CIRInstruction& ir, IROpcode opcode, const CIRInstruction& branch);
     void RemoveLast(uint32_t block);
     bool FindMoves(const Arm& arm);
     bool IsWrittenIn(const Arm& arm);
