@@ -318,6 +318,7 @@ private:
     bool MustStay() const { return togetherDepth_ != firstDepth_ && !isInSwitch_; }
     LaneStep Output();
     LaneStep StoreOutput(uint32_t output, uint32_t mask, std::function<Dwords(const LaneState&)> compute);
+    LaneStep LoadNumber(uint32_t reg, uint32_t mask);
     std::pair<LaneStep, LaneStep> ComputeOrLoad();
     LaneStep If(uint32_t depth);
     LaneStep Switch(uint32_t depth);

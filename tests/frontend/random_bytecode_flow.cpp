@@ -94,13 +94,19 @@ LaneStep RandomBytecode::Statement(uint32_t depth)
     return [](LanesState&, LaneMask) {};
 }
 
+LaneStep RandomBytecode::LoadNumber(uint32_t reg, uint32_t mask)
+{
+    const uint32_t number = Below(8);
+    program_->Add(Opcode::Mov, {Masked(Temp, reg, mask), Immediate(number)});
+    return Store(reg, mask, [=](const LaneState&) { return Dwords{number, number, number, number}; });
+}
+
 // The arms of a branch, of which one computes what is constant in the other.
 std::pair<LaneStep, LaneStep> RandomBytecode::ComputeOrLoad()
 {
-    const uint32_t reg = kFirstInteger + Below(kNumbers), mask = 1u << Below(4), number = Below(8);
+    const uint32_t reg = kFirstInteger + Below(kNumbers), mask = 1u << Below(4);
     const Source a = Integer(), b = Integer();
     program_->Add(Opcode::Xor, {Masked(Temp, reg, mask), a.token, b.token}).Add(Opcode::Else);
-    program_->Add(Opcode::Mov, {Masked(Temp, reg, mask), Immediate(number)});
     return {Store(reg, mask,
                   [=](const LaneState& lane) {
                       Dwords values = a.read(lane);
@@ -109,9 +115,7 @@ std::pair<LaneStep, LaneStep> RandomBytecode::ComputeOrLoad()
                           values[c] ^= others[c];
                       return values;
                   }),
-            Store(reg, mask, [=](const LaneState&) {
-                return Dwords{number, number, number, number};
-            })};
+            LoadNumber(reg, mask)};
 }
 
 LaneStep RandomBytecode::If(uint32_t depth)
@@ -125,6 +129,10 @@ LaneStep RandomBytecode::If(uint32_t depth)
         togetherDepth_ = depth;
     program_->Add(Opcode::If, {condition}, {.controls = test});
     const auto branch = [&] {
+        if (Below(8) == 0) {
+            const LaneStep load = LoadNumber(kFirstInteger + Below(kNumbers), 1u << Below(4));
+            return Behind(load, Jump());
+        }
         const LaneStep block = Block(depth, 1 + Below(3));
         return Below(6) == 0 ? Behind(block, Jump()) : block;
     };
