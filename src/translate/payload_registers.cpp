@@ -176,7 +176,7 @@ ErrorCode PlaceScalarArrays(CScalarTranslationContext& context, const SShaderILS
         return isIndexed ? declared.GetMaxNumber() + 1 : 0;
     };
     const bool indexesInputs =
-        inputsOfAll != kFetchedInputs && (program.inputs->HasIndexing() || program.use.indexesInputs);
+        inputsOfAll != kNoInputArray && (program.inputs->HasIndexing() || program.use.indexesInputs);
     context.indexedInputs =
         place(indexesInputs && inputsOfAll ? inputsOfAll : count(*program.inputs, indexesInputs),
               context.scratch.indexedInputs);

@@ -41,9 +41,10 @@ void DeclareScalarConstants(ErrorCode& status, CScalarTranslationContext& contex
 
 // Gives each array of temporaries registers of its own or a place in scratch memory.
 ErrorCode AssignVec4ArrayRegisters(CTranslationContext& context, const CShaderIndexedTempDecl& arrays);
-// On the scalar path all that an index reaches lies in scratch memory: arrays, inputs and outputs. Objects
-// with several vertices have the inputs of all of them there, unless the stage fetches what an index names.
-constexpr uint32_t kFetchedInputs = ~0u;
+// On the scalar path what an index reaches lies in scratch memory: arrays, inputs and outputs. Objects with
+// several vertices have the inputs of all of them there. Inputs have no place if the stage fetches what an
+// index names, or keeps them all in registers.
+constexpr uint32_t kNoInputArray = ~0u;
 ErrorCode PlaceScalarArrays(CScalarTranslationContext& context, const SShaderILState& program,
                             uint32_t inputsOfAll = 0);
 // Whether the compiler chose to keep a temporary array in registers for the vec4 path.

@@ -46,6 +46,45 @@ TEST(OpenGLPixel, InterpolatesInputs)
     });
 }
 
+// As many as there are, which registers have no room for.
+TEST(OpenGLPixel, LoopsReadAllInputsByAnIndex)
+{
+    for (const uint32_t count : {16u, 17u, 32u}) {
+        SCOPED_TRACE(count);
+        const auto write = [count](PixelClient& client) {
+            for (uint32_t i = 0; i < count; ++i) {
+                const auto value = static_cast<float>(i * i);
+                client.DeclareInput(i, Usage::None, Mode::Linear);
+                client.inputs[i] = {Plane{1, 0, value}, Plane{0, 1, value}, Plane{}, Plane{0, 0, 1}};
+            }
+            client.servesFewPixels = true;
+            client.program->DeclareIndexedInput(0, count - 1);
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareTemporaryRegisters(3);
+            client.Write(R"(
+                Move r0 = 0
+                Move r1 = 0
+                Loop
+                    AddFloat r1 = r1, v0[r0.x]
+                    AddInt r0.x = r0.x, 1
+                    CompareUInt.GreaterEqual r2.x = r0.x, )" +
+                         std::to_string(count) + R"(
+                    BreakConditional.NonZero r2.x
+                EndLoop
+                Move o0 = r1)");
+        };
+        ForEachKernel(write, [count](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            for (const PixelWrite& pixel : pixels) {
+                Vec4 expected = {};
+                for (uint32_t i = 0; i < count; ++i)
+                    for (unsigned c = 0; c < 4; ++c)
+                        expected[c] += client.inputs[i][c].At(PixelClient::PositionOf(pixel.pixel, 0));
+                EXPECT_EQ(ColorOf(pixel), expected) << "pixel " << pixel.pixel;
+            }
+        });
+    }
+}
+
 // Wider ones only save time.
 TEST(OpenGLPixel, NarrowKernelsRemainWhereMemoryEndsDuringWiderOnes)
 {

@@ -278,10 +278,10 @@ void TranslateAddressedStore(ScalarOperation& op)
 
 namespace {
 
-// The inputs of eight objects stay where they are: a table says in which register each lies.
+// Inputs without an array stay where they are: a table says in which register each lies.
 bool HasInputTable(const ScalarOperation& op)
 {
-    return RegistersPerElement(op) == kChannelCount && !op.stage.FetchesInputs() &&
+    return op.context.indexedInputs.registers == 0 && !op.stage.FetchesInputs() &&
            op.stage.GetVertexPitch() == 0;
 }
 
@@ -410,7 +410,7 @@ uint32_t ReadVertexInput(ScalarOperation& op, uint32_t source, uint8_t component
 
 void StoreIndexedInputs(ScalarOperation& op)
 {
-    for (uint32_t i = 0; !HasInputTable(op) && i < op.context.indexedInputs.registers; ++i)
+    for (uint32_t i = 0; i < op.context.indexedInputs.registers; ++i)
         if (IsReachedByIndex(op.stage, i))
             WriteElement(op, {op.context.indexedInputs, i, {}}, ReadFixedInput(op, i, op.FetchedSource(0)),
                          kAllComponents);

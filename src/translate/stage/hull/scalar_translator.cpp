@@ -38,7 +38,7 @@ ErrorCode CScalarHullShaderTranslator::DeclarePayloadRegisters()
 
 ErrorCode CScalarHullShaderTranslator::PrepareInputRegisters()
 {
-    return PlaceScalarArrays(hull_, *setup.program, kFetchedInputs);
+    return PlaceScalarArrays(hull_, *setup.program, kNoInputArray);
 }
 
 void CScalarHullShaderTranslator::ReadObjectId(ScalarOperation& op, ILRegister kind, uint32_t into)

@@ -28,9 +28,14 @@ ErrorCode CPixelShaderTranslator::Initialize()
     return SuccessIf(static_cast<bool>(scalar_), ErrorCode::OutOfMemory);
 }
 
+// Inputs that an index reaches can't be spilled. More of them, or those of wider kernels, would leave no
+// register to the program.
 ErrorCode CPixelShaderTranslator::PrepareInputRegisters()
 {
-    return PlaceScalarArrays(context_, *setup.program);
+    constexpr uint32_t kMostInRegisters = 16;
+    const bool staysInRegisters = context_.halves == 1 && context_.registersPerValue == 1 &&
+                                  setup.program->inputs->GetMaxIndexedInputRegisterNum() < kMostInRegisters;
+    return PlaceScalarArrays(context_, *setup.program, staysInRegisters ? kNoInputArray : 0);
 }
 
 bool CPixelShaderTranslator::HasDiscard() const

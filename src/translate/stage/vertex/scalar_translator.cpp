@@ -44,7 +44,7 @@ ErrorCode CScalarVertexShaderTranslator::DeclarePayloadRegisters()
 
 ErrorCode CScalarVertexShaderTranslator::PrepareInputRegisters()
 {
-    return PlaceScalarArrays(vertex_, *setup.program);
+    return PlaceScalarArrays(vertex_, *setup.program, FetchesInputs() ? 0 : kNoInputArray);
 }
 
 // --- Inputs
