@@ -257,7 +257,8 @@ constexpr struct
 } kSamples[] = {{"texld", SampleLevel::Implicit},
                 {"texldp", SampleLevel::Implicit, SampleParameter::U, true},
                 {"texldb", SampleLevel::Biased, SampleParameter::Bias},
-                {"texldl", SampleLevel::Given, SampleParameter::Level}};
+                {"texldl", SampleLevel::Given, SampleParameter::Level},
+                {"texldd", SampleLevel::Gradients}}; // whatever the client has its sampler do
 
 constexpr struct
 {
@@ -396,7 +397,7 @@ private:
         if (models_ == Vertex && Below(10) == 0)
             return Address();
         if (models_ == Pixel && Below(6) == 0)
-            return Below(4) == 0 ? Kill() : Sample();
+            return Below(4) == 0 ? Kill() : !isApart_ && Below(2) ? Slope() : Sample();
         return Arithmetic(AnyMask());
     }
 
@@ -444,6 +445,31 @@ private:
         };
     }
 
+    // Of the places, between pixels.
+    Step Slope()
+    {
+        const Guard guard = AnyGuard();
+        const uint32_t target = Below(kTemporaries), mask = AnyMask();
+        const bool isVertical = Below(4) != 0, isCut = Below(4) == 0, isNegated = Below(3) == 0,
+                   isAbsolute = Below(3) == 0;
+        text += std::string(isVertical ? "dsy" : "dsx") + (isCut ? "_sat r" : " r") + std::to_string(target) +
+                "." + MaskText(mask) + (isNegated ? ", -v3" : ", v3") + (isAbsolute ? "_abs" : "");
+        const std::array<uint32_t, 4> swizzle = AnySwizzle();
+        text += "\n";
+        return [=](State& state) {
+            for (uint32_t c = 0; c < 4; ++c) {
+                if (!(mask >> c & 1) || !guard(state, c))
+                    continue;
+                const float from = kPlaces[0][swizzle[c]], to = kPlaces[1][swizzle[c]],
+                            step = isAbsolute ? std::abs(to) - std::abs(from) : to - from,
+                            slope = !isVertical ? 0
+                                    : isNegated ? -step
+                                                : step;
+                state.temporaries[target][c] = isCut ? std::clamp(slope, 0.0f, 1.0f) : slope;
+            }
+        };
+    }
+
     Step Sample()
     {
         const Guard guard = AnyGuard();
@@ -457,9 +483,14 @@ private:
         const std::array<uint32_t, 4> swizzle = AnySwizzle();
         text += ", s" + std::to_string(slot);
         const std::array<uint32_t, 4> order = AnySwizzle(); // of the texel's channels
+        const bool hasGradients = kind.level == SampleLevel::Gradients;
+        uint32_t moves[2] = {};
+        for (uint32_t along = 0; along < 2 && hasGradients; ++along)
+            text += ", c" + std::to_string(moves[along] = Below(std::size(kConstants)));
         text += "\n";
-        const bool hasIgnoredLevel = (ignoredLevels >> texture & 1) && kind.level != SampleLevel::Implicit;
-        samplesApart |= isApart_ && (kind.level != SampleLevel::Given || hasIgnoredLevel);
+        const bool hasIgnoredLevel =
+            (ignoredLevels >> texture & 1) && kind.level != SampleLevel::Implicit && !hasGradients;
+        samplesApart |= isApart_ && !hasGradients && (kind.level != SampleLevel::Given || hasIgnoredLevel);
         return [=, &kind](State& state) {
             const auto coordinateAt = [&](uint32_t row, uint32_t c) {
                 const float place = kPlaces[row][swizzle[c]], positive = isAbsolute ? std::abs(place) : place;
@@ -473,7 +504,7 @@ private:
                 return at(1) - at(0);
             };
             const float divisor = kind.isProjected ? coordinate(3) : 1, u = coordinate(0) / divisor;
-            uint32_t mode = state.samplerModes ? state.samplerModes[slot] : kPlain;
+            uint32_t mode = state.samplerModes && !hasGradients ? state.samplerModes[slot] : kPlain;
             if (mode == kGathers && !state.isCached && kind.level == SampleLevel::Given)
                 mode = kPlain;
             const bool ignoresLevel = hasIgnoredLevel && mode == kPlain && !state.isCached;
@@ -497,6 +528,8 @@ private:
             for (uint32_t c = 0;
                  c < 2 && state.hasNeighbours && mode != kGathers && level != SampleLevel::Given; ++c)
                 request.SetMoves(c, {0, moveOf(c)});
+            for (uint32_t c = 0; c < 2 && hasGradients; ++c)
+                request.SetMoves(c, {kConstants[moves[0]][c], kConstants[moves[1]][c]});
             for (uint32_t c = 0; c < 4; ++c)
                 if ((mask >> c & 1) && guard(state, c))
                     state.temporaries[target][c] =

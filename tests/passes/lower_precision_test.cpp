@@ -322,6 +322,11 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
          "ScalarMove(16) r5..6:f32 = 2.0 \n ScalarAdd(16) r7..8:f32/word = r5..6, r5..6 \n "
          "ScalarLog2(16) r12..13:f32/word = r7..8/word \n KeepAlive(16) = r12..13/word",
          "ScalarMove(16) r14..15:f32 = r7/word/half\n  ScalarLog2(16) r15..16:f32 = r14..15", later},
+        {"what channels keep, over both registers",
+         "ScalarMove(16) r5..6:f32 = 2.0 \n ScalarAdd(16) r7..8:f32/word = r5..6, r5..6 \n "
+         "ScalarMove(16) r12..13:f32/word = r5..6, old r7..8/word; r9 {predicated} \n "
+         "KeepAlive(16) = r12..13/word",
+         "= r5..6, old r15..16; r9 {predicated}", later},
         {"elements in sums of products, early",
          "ScalarMultiplyAdd r4:f32/word = r3[2]/word, r3/word, r3/word \n KeepAlive = r4/word",
          "ScalarMultiplyAdd(8) r13:f32 = r11[2], r12, r12",

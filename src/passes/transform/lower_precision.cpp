@@ -422,6 +422,7 @@ void CLowerPrecisionPass::ConvertResult(CIRInstruction& ir, uint32_t index, cons
     if (index < ir.TiedSourceCount() && ir.TiedSource(index).IsRegister()) {
         ReadConverted(ir, ir.GetRegularSourceCount() + index, given);
         Store(ir.TiedSource(index), given, ir.width);
+        ir.TiedSource(index).span = result.span;
     }
     RefPtr<CIRInstruction> move =
         CreateConversion(ir, TypeOfValue(TypeOfResult(ir, index)), result.reg, value);
