@@ -431,6 +431,59 @@ TEST(Programs, FunctionsAndLoopsKeepTheirOwnValues)
         }
 }
 
+// Lanes that miss the second call of a function keep what the first one gave them, though all lanes of each
+// call got the same.
+TEST(Programs, KeepWhatAnEarlierCallFound)
+{
+    struct Case
+    {
+        const char* function;
+        uint32_t first, second; // what it finds
+    };
+    constexpr Case kCases[] = {{"LoadRaw r3.x = 16, u0", 0, 8},
+                               {"LaneRead r3.x = r4.x, 1", 32, 40},
+                               {"LaneRead r3.x = r4.x, 1\nMultiplyAddInt r3.x = r3.x, 2, 8", 72, 88}};
+    const TestTools::KeptCalls kept(TestTools::KeptCalls::kAll);
+    for (const COMPILER_CLIENT_TYPE client : {COMPILER_CLIENT_TYPE::Direct3D10, COMPILER_CLIENT_TYPE::OpenCL})
+        for (const RenderCoreFamily family :
+             {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+            for (const Case& row : kCases) {
+                SCOPED_TRACE(testing::Message() << "client " << int(client) << ", family " << int(family)
+                                                << ", " << row.function);
+                TestTools::NumberedObjects run(family, 8, client);
+                constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
+                ASSERT_TRUE(Ok(run->shader->SetCompileControl(kControl, 1)));
+                for (uint32_t i = 1; i < 6; ++i)
+                    run.Program().temporaries->Declare(i);
+                SStageBindingLayout& layout = run->shader->bindings.layout;
+                layout.firstUAV = layout.lastUAV = 32;
+                run.Program().DeclareUAV(0, SResourceProperties::Raw());
+                run->surfaces[32] = TestTools::Surface::Buffer(std::vector<uint32_t>(32));
+                run.Write(std::string(R"(
+                    And r2.x = r0.x, 1
+                    MoveInt r4.x = 32
+                    Call #0
+                    StoreRaw u0.x = 16, 8
+                    AddInt r4.x = r4.x, 8
+                    If.NonZero r2.x
+                    Call #0
+                    EndIf
+                    AddInt r5.x = r3.x, 32
+                    AtomicAdd u0 = r5.x, 1
+                    Move o0 = r3.x
+                    Return
+                    Label #0
+                    )") + row.function +
+                          "\nReturn");
+                ASSERT_EQ(run->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+                const std::vector<TestTools::ObjectOutputs> lanes = run.RunObjects(8);
+                for (uint32_t i = 0; i < lanes.size(); ++i)
+                    EXPECT_EQ(lanes[i][0][0], i % 2 ? row.second : row.first) << "lane " << i;
+                for (const uint32_t found : {row.first, row.second})
+                    EXPECT_EQ(run->surfaces[32].Dword((found + 32) / 4), 4u) << found;
+            }
+}
+
 // Only a branch that nobody takes calls this one, which goes on calling itself.
 TEST(Programs, LoseFunctionsThatNothingCalls)
 {

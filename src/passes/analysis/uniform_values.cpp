@@ -42,6 +42,7 @@ void CUniformValuesPass::VisitFunction(CIRFunction& function)
 {
     graph_ = function.flowGraph.Get();
     places_.Clear();
+    returns_.Clear();
     branchLevels_.Clear();
     if (!Check(decidingBranches_.Find(*graph_, kManyBranches)) ||
         !Check(places_.Resize(graph_->BlockCount())) || !Check(loops_.Resize(graph_->BlockCount())) ||
@@ -50,6 +51,9 @@ void CUniformValuesPass::VisitFunction(CIRFunction& function)
     hasLoops_ = false;
     for (CBasicBlock* block : graph_->ForwardOrder()) {
         FindLoop(*block);
+        if (const CIRInstruction* last = block->Instructions().Last();
+            last && last->opcode == IROpcode::SubroutineReturn)
+            Check(returns_.PushBack(block));
         block->controlLevel = kUniform;
         block->holdsUniformValue = false;
         if (function.knowsUniformity)
@@ -184,7 +188,8 @@ bool CUniformValuesPass::Holds(Level level, const CBasicBlock& block) const
     const CBasicBlock& from = BlockOf(level);
     const uint32_t depth = GetBlockLoopDepth(block);
     if (level <= block.order)
-        return CFlowGraph::Dominates(from, block) && IsInSameLoop(block, from);
+        return CFlowGraph::Dominates(from, block) && IsInSameLoop(block, from) &&
+               !IsBehindReturn(from, block);
     // The block lies before the level's, so a loop must lead back here. Other ways in would mix its rounds.
     if (!CFlowGraph::Dominates(block, from))
         return false;
@@ -194,6 +199,13 @@ bool CUniformValuesPass::Holds(Level level, const CBasicBlock& block) const
             return depthBefore < depth;
         return before != &from && CFlowGraph::Dominates(from, *before) && depthBefore >= depth &&
                IsInSameLoop(*before, from); // channels leave an inner loop in different rounds
+    });
+}
+
+bool CUniformValuesPass::IsBehindReturn(const CBasicBlock& from, const CBasicBlock& block) const
+{
+    return std::ranges::any_of(returns_, [&](const CBasicBlock* last) {
+        return last != &block && CFlowGraph::Dominates(from, *last) && CFlowGraph::Dominates(*last, block);
     });
 }
 
@@ -479,8 +491,8 @@ uint8_t CUniformValuesPass::ChooseClass(const CIRInstruction& ir, Level level, L
         return kNarrow;
     if (!marksClasses_ || ir.ExtraSourceCount() != 0 || ir.IsPredicated() || ir.MustKeep())
         return kNotNarrow;
-    // Channels that leave a loop keep the value of their last round.
-    if (GetBlockLoopDepth(*ir.block) != 0 && !HoldsForUsers(ir))
+    // Channels that leave a loop keep the value of their last round, and those that miss a call its results.
+    if ((GetBlockLoopDepth(*ir.block) != 0 || !returns_.Empty()) && !HoldsForUsers(ir))
         return kNotNarrow;
     return IsCarriedByLoop(ir, ways) ? kNarrowInLoop : kNarrow;
 }

@@ -47,6 +47,9 @@ private:
     void SettleAsVarying(const CIRInstruction& ir);
     CBasicBlock& BlockOf(Level level) const { return *graph_->ForwardOrder()[level]; }
     bool Holds(Level level, const CBasicBlock& block) const;
+    // Whether a subroutine has returned between the blocks. Channels that then miss a later call keep what an
+    // earlier one computed.
+    bool IsBehindReturn(const CBasicBlock& from, const CBasicBlock& block) const;
     Level Meet(Level a, Level b) const;
     Level MeetIn(const CBasicBlock& block, Level a, Level b) const;
 
@@ -81,6 +84,7 @@ private:
         uint32_t depth = 0;            // of loops
     };
     Array<Place> places_;
+    Array<const CBasicBlock*> returns_; // the last blocks of subroutines
     bool hasLoops_ = false;
     uint32_t rounds_ = 0;
     bool isStable_ = false;

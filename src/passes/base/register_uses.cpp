@@ -48,15 +48,25 @@ bool CPass::IsInSameRound(const CIRInstruction& value, const CIRInstruction& ir,
     if (!value.block || !ir.block || ir.block == reader.block || ir.block->controlLevel == kUniform)
         return true;
     const uint32_t loops = std::min(GetBlockLoopDepth(*value.block), GetBlockLoopDepth(*ir.block));
-    if (loops == 0)
+    const bool hasSubroutines = program.features.Has(IRFeature::SubroutineCall);
+    if (loops == 0 && !hasSubroutines)
         return true;
     // Channels that jump back go on with the next round before others are through with theirs.
     if (program.features.Has(IRFeature::Goto))
         return false;
+    // Behind the return of a subroutine, others may have called it again.
+    const auto returns = [hasSubroutines](const CBasicBlock& block) {
+        const CIRInstruction* const last = hasSubroutines ? block.Instructions().Last() : nullptr;
+        return last && last->opcode == IROpcode::SubroutineReturn;
+    };
     const CBasicBlock* block = reader.block;
-    for (uint32_t i = 0; block && i < kMostBlocks && GetBlockLoopDepth(*block) >= loops; ++i)
-        if ((block = block->ImmediateDominator()) == ir.block)
+    for (uint32_t i = 0; block && i < kMostBlocks && GetBlockLoopDepth(*block) >= loops; ++i) {
+        block = block->ImmediateDominator();
+        if (!block || returns(*block))
+            return false;
+        if (block == ir.block)
             return true;
+    }
     return false;
 }
 
