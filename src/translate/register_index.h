@@ -1,7 +1,6 @@
 // How an operand of the input program names a register of its kind.
 #pragma once
 
-#include "client_types.h"
 #include "il_instruction.h"
 
 #include <optional>
@@ -122,8 +121,8 @@ VertexRegister FindAddressingInput(Operation& op, const SShaderSourceRegisterTok
     return {};
 }
 
-// The vertex whose input a source reads, or what an index adds to. OpenGL's programs may name points that the
-// client's patches don't have, and get the last one instead. Others are refused.
+// The vertex whose input a source reads, or what an index adds to. Programs may name some that the client's
+// patches don't have, or that loops only count to once they are unrolled, and get the last one instead.
 template <class Operation>
 uint32_t NamedVertex(Operation& op, uint32_t source)
 {
@@ -132,9 +131,10 @@ uint32_t NamedVertex(Operation& op, uint32_t source)
     const uint32_t count = op.stage.CountVertices();
     if (token.hasAccess || vertex < count)
         return vertex;
-    if (count == 0 || op.translator.setup.client != COMPILER_CLIENT_TYPE::OpenGL)
-        op.Refuse();
-    return count ? count - 1 : 0;
+    if (count != 0)
+        return count - 1;
+    op.Refuse();
+    return 0;
 }
 
 // Hull: an output of a control point that the program names. Otherwise it is the object's own.

@@ -193,6 +193,40 @@ TEST(Direct3DGeometry, InputsOfAnyVertexChoose)
         }
 }
 
+// Loops may count beyond the vertices, as long as the program doesn't read them.
+TEST(Direct3DGeometry, UnrolledRoundsMayNameMissingVertices)
+{
+    static constexpr uint32_t kVertices = 3;
+    constexpr uint32_t kRounds = 5;
+    const TokenList round = Selected(OperandType::Temp, 0, 0);
+    for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
+        SCOPED_TRACE(int(family));
+        Direct3DClient client(family);
+        client.buffers[0] = {Vec4{std::bit_cast<float>(kVertices)}}; // in the payload, or read from memory
+        BytecodeProgram program = Begin(kPoints, kRounds);
+        program.Add(Opcode::DclConstantBuffer, {Element(OperandType::ConstantBuffer, 0, 1)});
+        program.Add(Opcode::DclTemps, {}, {.words = {2}});
+        program.Add(Opcode::Mov, {Masked(OperandType::Temp, 0, 1), Immediate(0)}).Add(Opcode::Loop);
+        program.Add(Opcode::IGe, {Masked(OperandType::Temp, 1, 1), round, Immediate(kRounds)});
+        program.Add(Opcode::BreakC, {Selected(OperandType::Temp, 1, 0)}, {.controls = kIfNotZero});
+        program.Add(Opcode::ILt, {Masked(OperandType::Temp, 1, 1), round,
+                                  Element(OperandType::ConstantBuffer, 0, 0, Select(0))});
+        program.Add(Opcode::If, {Selected(OperandType::Temp, 1, 0)}, {.controls = kIfNotZero});
+        program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15), Element(OperandType::Input, round, 0)});
+        program.Add(Opcode::Emit).Add(Opcode::EndIf);
+        program.Add(Opcode::IAdd, {Masked(OperandType::Temp, 0, 1), round, Immediate(1)});
+        program.Add(Opcode::EndLoop).Add(Opcode::Ret);
+        RunProgram({client, program}, [](GeometryThread& thread) {
+            thread.surfaces[kFirstConstantBuffer] = Surface::Zeros(32);
+            thread.surfaces[kFirstConstantBuffer].bytes[0] = kVertices;
+            const std::vector<Emitted> objects = thread.Run();
+            ASSERT_EQ(objects[0].size(), kVertices);
+            for (uint32_t vertex = 0; vertex < kVertices; ++vertex)
+                EXPECT_EQ(objects[0][vertex].outputs[0], thread.Input(0, vertex, 0));
+        });
+    }
+}
+
 // One of two results replaces the element that chose where the other goes, or each of them does.
 TEST(Direct3DGeometry, IndicesComeFromBeforeBothResults)
 {
