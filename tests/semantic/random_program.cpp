@@ -674,6 +674,36 @@ StatementText ProgramGenerator::Chain(Around around)
     return chain;
 }
 
+// The body of a loop, in which each of many ways changes something before it leaves.
+std::vector<StatementText> ProgramGenerator::Ways(Around around)
+{
+    std::vector<StatementText> ways;
+    const bool areCases = Chance(3);
+    for (uint32_t i = 0, count = 17 + Below(15); i < count; ++i) {
+        const std::string number = std::to_string(i);
+        std::vector<StatementText> way = {Operate()};
+        if (Chance(4))
+            way.push_back(Operate());
+        if (areCases && !Chance(8))
+            way.push_back({"Break"});
+        else if (!areCases)
+            way.push_back(Chance(6)
+                              ? Jump(around)
+                              : StatementText{around == Around::Loop && Chance() ? "Continue" : "Break"});
+        if (areCases)
+            ways.push_back({"Case " + number, std::move(way)});
+        else
+            ways.push_back({"IfCompareInt.Equal r11.x, " + number, std::move(way), {}, {}, "EndIf"});
+        if (!areCases && Chance(8))
+            ways.push_back(Operate());
+    }
+    const std::string choose = "And r11 = " + Temporary(kIntegers) + Components(1) + ", 31";
+    if (areCases)
+        return {{choose + "\nSwitch r11.x", std::move(ways), {}, {}, "EndSwitch"}};
+    ways.insert(ways.begin(), {choose});
+    return ways;
+}
+
 StatementText ProgramGenerator::Loop(uint32_t depth)
 {
     const std::string reg = "r" + std::to_string(firstCounter_ + depth) + ".";
@@ -695,7 +725,8 @@ StatementText ProgramGenerator::Loop(uint32_t depth)
     }
     const std::string fromZero = start + "MoveInt " + counter + " = 0\n";
     const std::string fromRounds = start + "MoveInt " + counter + " = " + rounds + "\n";
-    std::vector<StatementText> body = Block(depth - 1, form < 5 ? Around::Loop : Around::Breaks);
+    const Around around = form < 5 ? Around::Loop : Around::Breaks;
+    std::vector<StatementText> body = isCrowded_ && Chance() ? Ways(around) : Block(depth - 1, around);
     if (!turns_.empty()) // where a jump may come in with any counter
         body.insert(body.begin(), {TakeTurn()});
     switch (form) {
@@ -982,6 +1013,15 @@ std::vector<StatementText> ProgramGenerator::SamplingProgram(bool isPixel)
     hasNeighbours_ = isPixel;
     discards_ = isPixel && Chance();
     return Program();
+}
+
+std::vector<StatementText> ProgramGenerator::CrowdedProgram()
+{
+    isCrowded_ = true;
+    StatementText loop = Loop(1 + Below(2));
+    std::vector<StatementText> program = Program();
+    program.insert(program.begin() + keepsValues_, std::move(loop)); // behind what BeginKept writes
+    return program;
 }
 
 std::vector<StatementText> ProgramGenerator::JumpingProgram()

@@ -58,6 +58,8 @@ public:
     std::vector<StatementText> PixelProgram();
     // Some of whose values come from textures. Pixels may be discarded, too.
     std::vector<StatementText> SamplingProgram(bool isPixel = false);
+    // With loops that many ways lead out of, or into their next round.
+    std::vector<StatementText> CrowdedProgram();
     // That jump anywhere, into blocks and loops as well.
     std::vector<StatementText> JumpingProgram();
     // The main program may end early.
@@ -97,6 +99,7 @@ private:
     StatementText Sample();
     StatementText If(uint32_t depth, Around around);
     StatementText Chain(Around around);
+    std::vector<StatementText> Ways(Around around);
     StatementText Switch(uint32_t depth, Around around);
     StatementText Loop(uint32_t depth);
     StatementText Jump(Around around);
@@ -121,6 +124,7 @@ private:
     bool hasChosenIndex_ = false;
     bool isPrecise_ = false; // whose results may be rounded
     bool discards_ = false;
+    bool isCrowded_ = false;
     bool samples_ = false;
     bool hasNeighbours_ = false;            // from which levels follow
     std::vector<std::string> lastQuestion_; // to a texture

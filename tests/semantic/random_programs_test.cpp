@@ -75,6 +75,7 @@ struct Contents
     bool hasAnyDevice = false;
     bool jumps = false;
     uint32_t reach = 0; // of branches, as if they were of another sort
+    bool isCrowded = false;
 };
 
 std::string FaultOfKernels(uint32_t seed, const Contents& contents)
@@ -82,10 +83,11 @@ std::string FaultOfKernels(uint32_t seed, const Contents& contents)
     ProgramGenerator generator(seed, contents.hasHalves, contents.longs);
     generator.KeepValues();
     const bool isPixel = contents.stage == SHADER_TYPE::Pixel;
-    std::vector<StatementText> statements = contents.jumps     ? generator.JumpingProgram()
-                                            : contents.samples ? generator.SamplingProgram(isPixel)
-                                            : isPixel          ? generator.PixelProgram()
-                                                               : generator.Program();
+    std::vector<StatementText> statements = contents.jumps       ? generator.JumpingProgram()
+                                            : contents.isCrowded ? generator.CrowdedProgram()
+                                            : contents.samples   ? generator.SamplingProgram(isPixel)
+                                            : isPixel            ? generator.PixelProgram()
+                                                                 : generator.Program();
     const Origin origin{seed, contents.stage};
     const ShaderProgram program = WithoutRounding(statements, origin);
     uint32_t device = 0;
@@ -159,6 +161,14 @@ TEST(RandomPrograms, ComputeWhatTheySayWithJumps)
         for (const bool hasAnyDevice : {false, true})
             ExpectSoundPrograms(
                 40, {.hasFewRegisters = hasFewRegisters, .hasAnyDevice = hasAnyDevice, .jumps = true});
+}
+
+// Where most variables are the same on nearly all of the ways that meet.
+TEST(RandomPrograms, ComputeWhatTheySayWithManyWaysThatMeet)
+{
+    for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
+        for (const bool hasFewRegisters : {false, true})
+            ExpectSoundPrograms(3, {.hasFewRegisters = hasFewRegisters, .stage = stage, .isCrowded = true});
 }
 
 // Whose blocks and loops may be longer than branches reach. Code with calls has to find its functions.

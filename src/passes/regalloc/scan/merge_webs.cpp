@@ -305,11 +305,33 @@ bool CMergeWebs::TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi)
     const uint32_t own = FindWeb(web), other = WebOfPlainValue(reg, phi);
     if (other == own)
         return true;
-    if (other == 0 || webs_[own].count + webs_[other].count > kMostValues ||
-        !MayShare(webs_[own].first, webs_[other].first, 0))
+    if (other == 0 || webs_[own].count + webs_[other].count > kMostValues)
         return false;
+    SRoundCopy copy = FindRoundCopy(own, reg);
+    if (copy.value == 0)
+        copy = FindRoundCopy(other, phi.Destination(0).reg);
+    if (!MayShare(webs_[own].first, webs_[other].first, copy.value))
+        return false;
+    if (copy.value != 0)
+        webs_[copy.phi->value].holdsRepeated = true;
     Unite(own, other);
     return true;
+}
+
+// In a loop, one of both values is mostly what the next round takes from the other one's web. It needs no
+// copy there once it is in that web.
+CMergeWebs::SRoundCopy CMergeWebs::FindRoundCopy(uint32_t web, uint32_t reg) const
+{
+    for (uint32_t i = webs_[web].first; i != 0; i = values_[i].next) {
+        const SValue& value = values_[i];
+        if (value.place != 0 || value.reg == 0 || IsCrowded(*value.block))
+            continue;
+        const CIRPhi& phi = As<CIRPhi>(*program_.chains.Definition(value.reg));
+        for (uint32_t source = 0; source < phi.AllSourceCount() && Has(phi); ++source)
+            if (phi.Source(source).IsRegister(reg))
+                return {&phi, FindCopy(web, CopyingBlock(*value.block->predecessors[source]))};
+    }
+    return {};
 }
 
 bool CMergeWebs::AddCopies(SWeb& web, const CBasicBlock& predecessor)

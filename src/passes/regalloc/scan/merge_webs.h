@@ -117,6 +117,13 @@ private:
         const SValue* end() const { return all.begin() + count; }
     };
 
+    // Of what a phi gets from the end of its loop.
+    struct SRoundCopy
+    {
+        const CIRPhi* phi = nullptr;
+        uint32_t value = 0; // 0: none
+    };
+
     // Finds where copies for a phi of the block would stand. False where they can't be compared.
     bool FindCopies(const CBasicBlock& block);
     bool AddCopies(SWeb& web, const CBasicBlock& predecessor);
@@ -125,6 +132,7 @@ private:
     void AddToMany(CIRPhi& phi);
     void AddToUsualValue(CIRPhi& phi);
     bool TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi);
+    SRoundCopy FindRoundCopy(uint32_t web, uint32_t reg) const;
     bool Insert(SWeb& web, const SValue& value);
     uint32_t FindWeb(uint32_t web) const;
     uint32_t FindCopy(uint32_t web, const CBasicBlock& copying) const;
