@@ -228,6 +228,7 @@ int64_t LongestOf(Shape shape)
     case Shape::NestedValues:
     case Shape::ElseValues:
     case Shape::CaseValues:
+    case Shape::WayValues:
     case Shape::HalfValues:
     case Shape::Jumps:
     case Shape::Quotients:
@@ -258,9 +259,9 @@ const bool g_isRegistered = [] {
                 for (Shape shape = {}; !IsOfOpenGL(shape); shape = static_cast<Shape>(int(shape) + 1))
                     add({api, stage, shape, 0, generation.family}, generation.name, OPTIMIZER_LEVEL::Default,
                         LongestOf(shape));
-    for (const Shape shape :
-         {Shape::Loops, Shape::TightArrays, Shape::LoopValues, Shape::IfValues, Shape::ElseValues,
-          Shape::CaseValues, Shape::RoundValues, Shape::Procedures, Shape::Jumps, Shape::HalfValues})
+    for (const Shape shape : {Shape::Loops, Shape::TightArrays, Shape::LoopValues, Shape::IfValues,
+                              Shape::ElseValues, Shape::CaseValues, Shape::RoundValues, Shape::WayValues,
+                              Shape::Procedures, Shape::Jumps, Shape::HalfValues})
         add({OpenCL, Stage::Compute, shape, 0, RenderCoreFamily::FamC}, "FamC", OPTIMIZER_LEVEL::Default,
             LongestOf(shape));
     const Bench::ShaderSpec vertex = {OpenGL, Stage::Vertex, Shape::Branches, 0, RenderCoreFamily::FamA};

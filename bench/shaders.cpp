@@ -61,6 +61,7 @@ enum class Verb : uint8_t
     Loop,
     BreakIf,
     EndLoop,
+    Continue,
     Switch,
     Case,
     Break,
@@ -208,6 +209,13 @@ const Pattern kPatterns[] = {
      {},
      kOneForEach},
     {Shape::RoundValues, {{0, Verb::Loop}, {2, Verb::BreakIf}}, 4, {}, {}, {Verb::EndLoop}, kOneForEach},
+    {Shape::WayValues,
+     {{0, Verb::BreakIf}, {1, Verb::If}, {4, Verb::Continue}, {5, Verb::EndIf}},
+     6,
+     {Verb::Loop},
+     {Verb::EndLoop},
+     {},
+     kOneForEach},
     {Shape::HalfValues, {{0, Verb::If}, {3, Verb::EndIf}}, 4, {}, {}, {}, kOneForEach},
 };
 
@@ -398,6 +406,8 @@ std::string TextOf(const Statement& statement, Stage stage)
         return "BreakCompareFloat.Less " + from[0] + ".x, " + from[1] + ".y";
     case Verb::EndLoop:
         return "EndLoop";
+    case Verb::Continue:
+        return "Continue";
     case Verb::Else:
         return "Else";
     case Verb::Switch:
@@ -746,6 +756,7 @@ constexpr Opcode kOpcodes[] = {
     Opcode::Loop,      // Loop
     Opcode::BreakC,    // BreakIf
     Opcode::EndLoop,   // EndLoop
+    Opcode::Continue,  // Continue
     Opcode::Switch,    // Switch
     Opcode::Case,      // Case
     Opcode::Break,     // Break
@@ -807,6 +818,7 @@ void Add(BytecodeProgram& program, const Statement& statement, Stage stage, uint
     case Verb::EndIf:
     case Verb::Loop:
     case Verb::EndLoop:
+    case Verb::Continue:
     case Verb::Break:
     case Verb::EndSwitch:
         program.Add(opcode);

@@ -58,6 +58,7 @@ enum class Shape : uint8_t
     ElseValues,   // one for each if, in the else of the one before
     CaseValues,   // one for each case of a switch
     RoundValues,  // one for each loop, within the one before
+    WayValues,    // one for each break of a loop, behind which another way leads into the next round
     Quotients,    // of doubles: each is written out as a hundred instructions
     // Of OpenGL only
     Choices,   // textures that an index chooses
@@ -74,11 +75,11 @@ enum class Shape : uint8_t
                 // once and may stand for any class: the length counts every method that a call may reach
 };
 constexpr const char* kShapeNames[] = {
-    "Straight",    "Branches",  "Loops",       "Textures",  "Arrays",       "Breaks",     "ElseIfs",
-    "Cases",       "NestedIfs", "NestedLoops", "Returns",   "Literals",     "LargeArray", "ManyValues",
-    "TightArrays", "Doubles",   "LoopValues",  "IfValues",  "NestedValues", "ElseValues", "CaseValues",
-    "RoundValues", "Quotients", "Choices",     "Calls",     "CallPairs",    "Functions",  "SameCalls",
-    "Procedures",  "Jumps",     "HalfValues",  "Interfaces"};
+    "Straight",    "Branches",   "Loops",       "Textures",   "Arrays",       "Breaks",     "ElseIfs",
+    "Cases",       "NestedIfs",  "NestedLoops", "Returns",    "Literals",     "LargeArray", "ManyValues",
+    "TightArrays", "Doubles",    "LoopValues",  "IfValues",   "NestedValues", "ElseValues", "CaseValues",
+    "RoundValues", "WayValues",  "Quotients",   "Choices",    "Calls",        "CallPairs",  "Functions",
+    "SameCalls",   "Procedures", "Jumps",       "HalfValues", "Interfaces"};
 constexpr bool HasFunctions(Shape shape) { return shape >= Shape::Calls && shape <= Shape::Procedures; }
 constexpr bool IsOfOpenGL(Shape shape) { return shape >= Shape::Choices && shape < Shape::Procedures; }
 constexpr bool IsOfOpenCL(Shape shape) { return shape >= Shape::Procedures && shape < Shape::Interfaces; }

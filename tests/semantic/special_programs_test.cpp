@@ -7,6 +7,8 @@
 
 #include <gmock/gmock.h>
 
+#include <numeric>
+
 namespace OXA {
 namespace {
 
@@ -153,6 +155,69 @@ TEST_P(ChangedVariables, BeginAlike)
 INSTANTIATE_TEST_SUITE_P(Programs, ChangedVariables,
                          testing::Combine(testing::Values("Switch", "ElseIfs", "Ifs"), testing::Bool(),
                                           testing::Bool()));
+
+// Each of many ways into the next round changes a variable or two, and leaves the others as they are. Cases
+// of a switch meet before that, continues only there.
+TEST(Programs, ChangeVariablesInFrontOfTheNextRound)
+{
+    constexpr uint32_t kWays = 60, kStep = 7, kRoundStep = 11, kLeastRounds = 3;
+    const auto expected = [](uint32_t variables, uint32_t number) {
+        std::vector<uint32_t> values(variables);
+        std::iota(values.begin(), values.end(), number);
+        uint32_t chosen = number * kStep;
+        for (uint32_t round = 0; round < number % 4 + kLeastRounds; ++round) {
+            chosen += kRoundStep;
+            uint32_t& value = values[chosen < kWays ? chosen % variables : 0];
+            value = chosen < kWays ? value * 3 + chosen : value + 1;
+            if (chosen < kWays && chosen % 2 != 0)
+                values[(chosen + 1) % variables] = value;
+        }
+        uint32_t all = 0;
+        for (const uint32_t value : values)
+            all = all * 3 + value;
+        return all;
+    };
+    const auto text = [](uint32_t variables, bool isSwitch) {
+        const auto variable = [variables](uint32_t i) {
+            return "r" + std::to_string(i % variables + 3) + ".x";
+        };
+        std::string begin = "MoveInt r1 = 0\nMoveInt r2 = 0\nAnd r2.y = r0.x, 3\nAddInt r2.y = r2.y, " +
+                            std::to_string(kLeastRounds) + "\nMultiplyAddInt r1.y = r0.x, " +
+                            std::to_string(kStep) + ", 0\n";
+        std::string ways =
+            "Loop\nIfCompareInt.GreaterEqual r1.x, r2.y\nBreak\nEndIf\nAddInt r1.xy = r1, (1, " +
+            std::to_string(kRoundStep) + ", 0, 0)\n" + (isSwitch ? "Switch r1.y\n" : "");
+        std::string sum;
+        for (uint32_t i = 0; i < variables; ++i) {
+            begin += "AddInt " + variable(i) + " = r0.x, " + std::to_string(i) + "\n";
+            sum += "MultiplyAddInt r2.x = r2.x, 3, " + variable(i) + "\n";
+        }
+        for (uint32_t i = 0; i < kWays; ++i) {
+            const std::string number = std::to_string(i);
+            ways += (isSwitch ? "Case " : "IfCompareInt.Equal r1.y, ") + number + "\nMultiplyAddInt " +
+                    variable(i) + " = " + variable(i) + ", 3, " + number + "\n";
+            if (i % 2 != 0)
+                ways += "MoveInt " + variable(i + 1) + " = " + variable(i) + "\n";
+            ways += isSwitch ? "Break\n" : "Continue\nEndIf\n";
+        }
+        return begin + ways + (isSwitch ? "Default\n" : "") + "AddInt " + variable(0) + " = " + variable(0) +
+               ", 1\n" + (isSwitch ? "Break\nEndSwitch\n" : "") + "EndLoop\n" + sum + "Move o0 = r2.x";
+    };
+    for (const bool isSwitch : {false, true})
+        for (const uint32_t variables : {60u, 30u, 6u})
+            for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamC})
+                for (const uint32_t channels : {8u, 16u}) {
+                    SCOPED_TRACE(testing::Message() << variables << " variables, family " << int(family)
+                                                    << ", " << channels << " channels, " << isSwitch);
+                    TestTools::NumberedObjects compile(family, channels);
+                    compile.Program().temporaries->Declare(variables + 3);
+                    compile.Write(text(variables, isSwitch));
+                    ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
+                    uint32_t number = 0;
+                    for (const TestTools::ObjectOutputs& object : compile.RunObjects(8))
+                        EXPECT_EQ(object[0][0], expected(variables, number++));
+                }
+}
 
 // Some operations take them for zeros, and the compiler may know what is read.
 TEST(Programs, ReadDenormalConstantsAsTheHardwareDoes)

@@ -141,8 +141,13 @@ void CMergeWebs::AddMerges(CBasicBlock& block)
     for (CIRPhi& phi : block.Phis())
         phi.value = 0;
     if (!knowsLifetimes_ || block.Phis() == block.Phis().end() || &block == block.graph->entry ||
-        !HasNumber(block) || IsBareLoopEnd(block))
+        !HasNumber(block))
         return;
+    if (IsBareLoopEnd(block)) {
+        if (IsCrowded(block))
+            AddRounds(block);
+        return;
+    }
     if (!FindCopies(block)) {
         for (CIRPhi& phi : block.Phis()) {
             if (!IsCrowded(block) || !MayAddToMany(phi))
@@ -246,6 +251,53 @@ void CMergeWebs::AddToMany(CIRPhi& phi)
             return;
     phi.value = added;
     Merge(status_, webOf_.SetAt(merged.reg, added));
+}
+
+// Where hundreds of `continue`s meet at the end of a loop, most leave a variable as it was when the round
+// began.
+void CMergeWebs::AddRounds(const CBasicBlock& end)
+{
+    for (const CBasicBlock* start : end.successors) {
+        if (start->number >= end.number || !HasNumber(*start) || !Dominates(*start, end))
+            continue;
+        const auto from =
+            static_cast<uint32_t>(std::ranges::find(start->predecessors, &end) - start->predecessors.begin());
+        for (CIRPhi& begun : start->Phis()) {
+            CIRInstruction* const merged = program_.chains.Definition(begun.Source(from).reg);
+            if (merged && merged->IsPhi() && merged->block == &end && Ok(status_))
+                AddRound(begun, As<CIRPhi>(*merged));
+        }
+    }
+}
+
+// Lets a variable keep its register from one round to the next. Both phis are in one web, or in none: the end
+// of the loop has no place for a copy.
+void CMergeWebs::AddRound(CIRPhi& begun, CIRPhi& merged)
+{
+    if (Has(begun) || Has(merged) || begun.noMask || merged.noMask || !MayAddToMany(begun) ||
+        !MayAddToMany(merged))
+        return;
+    const SValue value{.block = begun.block, .reg = begun.Destination(0).reg};
+    SWeb web{.holdsRepeated = true};
+    for (const CBasicBlock* before : begun.block->predecessors)
+        if (before != merged.block && !AddCopies(web, *before))
+            return;
+    for (uint32_t i = web.first; i != 0; i = values_[i].next)
+        if (Dominates(*begun.block, *values_[i].block) && Meets(value, values_[i]))
+            return;
+    if (!Insert(web, value))
+        return;
+    begun.value = webs_.Size();
+    Merge(status_, webOf_.SetAt(value.reg, begun.value));
+    Merge(status_, webs_.PushBack(web));
+    if (Ok(status_))
+        AddToMany(merged);
+    if (Ok(status_) && Has(merged) && TakeRepeated(merged.value, value.reg, merged))
+        return;
+    for (CIRPhi* phi : {&begun, &merged}) {
+        phi->value = 0;
+        Merge(status_, webOf_.SetAt(phi->Destination(0).reg, 0));
+    }
 }
 
 // For a phi with too many different sources: only the usual one shares its register, the others get copies.

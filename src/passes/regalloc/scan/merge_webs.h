@@ -131,6 +131,8 @@ private:
     bool MayAddToMany(const CIRPhi& phi) const;
     void AddToMany(CIRPhi& phi);
     void AddToUsualValue(CIRPhi& phi);
+    void AddRounds(const CBasicBlock& end);
+    void AddRound(CIRPhi& begun, CIRPhi& merged);
     bool TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi);
     SRoundCopy FindRoundCopy(uint32_t web, uint32_t reg) const;
     bool Insert(SWeb& web, const SValue& value);
