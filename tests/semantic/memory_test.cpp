@@ -384,6 +384,7 @@ TEST(MemoryPrograms, TellWhatIsMapped)
         {"LoadStructured.status o0.xyw, o1.z = r0.x, 8, t1", 68, 5},
         {"LoadStructured.status o0, o1.z = r0.x, 4, t1.yxxy", 71, 5},
         {"LoadUavTyped.status o0.x, o1.z = r0, u0", 6, 6},
+        {"Move r0.y = 0\nLoadUavTyped.status o0.x, o1.z = r0, u1", 6, 6},
         {"Move o0 = 77\nLoadRaw.status null, o1.z = r1.x, t0", 47, 64}, // nobody's
     };
     constexpr uint32_t kStride = 12, kAnswer = 77;
@@ -395,22 +396,28 @@ TEST(MemoryPrograms, TellWhatIsMapped)
             SStageBindingLayout& layout = compile->shader->bindings.layout;
             layout.firstResource = kResources;
             layout.lastResource = kResources + 1;
-            layout.firstUAV = layout.lastUAV = kUAVs;
+            layout.firstUAV = kUAVs;
+            layout.lastUAV = kUAVs + 1;
             SShaderILState& program = compile.Program();
             program.DeclareResource(0, SResourceProperties::Raw());
             program.DeclareResource(1, SResourceProperties::Structured(kStride));
             program.DeclareUAV(0, {Buffer, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger});
+            program.DeclareUAV(1, {Texture2D, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger});
             program.temporaries->Declare(1);
             compile->shader->DeclareOutput(1, SHADER_USAGE::TextureCoordinate, SHADER_MASK::XYZW, 1);
             compile.Write("ShiftLeft r1 = r0, 4\nMove o1 = 1\n" + std::string(read.text));
             ASSERT_EQ(compile->Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
-            for (uint32_t binding : {kResources, kResources + 1, kUAVs}) {
+            for (uint32_t binding : {kResources, kResources + 1, kUAVs, kUAVs + 1}) {
+                const bool isPlane = binding == kUAVs + 1;
                 compile->surfaces[binding] = Surface::Buffer(std::vector(1024, kAnswer));
                 compile->surfaces[binding].extent = {256};
-                compile->textures[binding] = {.coordinates = 1, .levels = 0, .hole = read.hole};
+                compile->textures[binding] = {
+                    .coordinates = 1u + isPlane, .levels = isPlane, .hole = read.hole};
             }
             compile->surfaces[kResources + 1].stride = kStride;
             const std::vector<ObjectOutputs> objects = compile.RunObjects(0);
+            for (const SampleRequest& request : compile->samples)
+                EXPECT_EQ(request[SampleParameter::Level], 0u);
             for (uint32_t i = 0; i < channels; ++i) {
                 EXPECT_EQ(objects[i][0][0], kAnswer);
                 EXPECT_EQ(objects[i][1], (std::array{1u, 1u, i == read.object ? 0 : ~0u, 1u}))

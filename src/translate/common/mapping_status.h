@@ -19,6 +19,8 @@ uint32_t AskIfMapped(Operation& op, const MemoryOperand& memory, const IRValue& 
                            DescribeSampling(op.setup, memory, ShapeOf(memory.shape), op.il));
     request.SetTextureIndex(LoadMemoryIndex(op, memory));
     request.SetCoordinates(place);
+    if (!isBuffer)
+        request.Set(SamplerParameter::Level, IRValue::Immediate(0u)); // views have a single one
     const uint32_t mapped = op.NewValue();
     request.ReturnStatus(mapped);
     request.Send(op.NewValue());
