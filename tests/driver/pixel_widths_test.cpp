@@ -87,6 +87,17 @@ TEST(PixelWidths, DependOnTheProgram)
     EXPECT_EQ(PixelShader(KeepAlive(90)).Compile(), 0b001u);
 }
 
+// Where a client switches folding off, positions reach the code as they were translated.
+TEST(PixelWidths, NeedNoFolding)
+{
+    PixelShader shader("Move o0 = v1");
+    shader.shader->DeclareInput(1, SHADER_USAGE::Position, SHADER_MASK::XYZW, 0,
+                                SHADER_INTERPOLATION_MODE::LinearNoPerspective);
+    constexpr auto kFolding = static_cast<uint32_t>(CompileOption::LowerInstructions);
+    ASSERT_TRUE(Ok(shader.shader->SetCompileOption(kFolding, 0)));
+    EXPECT_EQ(shader.Compile(), 0b111u);
+}
+
 // There are as many as have room for their memory in each group of units.
 TEST(PixelWidths, ThreadsWithMuchMemoryAreFewer)
 {

@@ -104,8 +104,9 @@ void CPixelShaderTranslator::SetUpPosition(ScalarOperation& op, uint32_t into, S
     const bool isOpenGL = setup.client == COMPILER_CLIENT_TYPE::OpenGL;
     op.ForEachRegister(MaskFor(channel), [&](uint32_t, uint32_t half) {
         const uint32_t result = op.RegisterOf(into, number, half);
+        // Only the last operand may be a number.
         const auto add = [&](const IRValue& value) {
-            op.One(IROpcode::ScalarAdd, half).Dst(result).Src(value).Src(result);
+            op.One(IROpcode::ScalarAdd, half).Dst(result).Src(result).Src(value);
         };
         switch (channel) {
         case SHADER_CHANNEL::Z:
