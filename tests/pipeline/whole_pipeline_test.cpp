@@ -119,25 +119,80 @@ private:
     }
 };
 
-TEST(WholePipeline, FindsLifetimesAgainOnceTheyChange)
+// As long as dominators count as known, no way leads around them. Every reader of a value is known, too.
+class WaysCheck : public IPipelineObserver
 {
-    LifetimesCheck check;
+public:
+    void AfterStep(const char* step, const CIRProgram& program) override
+    {
+        if (!program.valid.dominators || !program.chains.enabled || testing::Test::HasFailure())
+            return;
+        ++checked;
+        const CFlowGraph& graph = *program.functions[0]->flowGraph;
+        const std::set<const CBasicBlock*> all = FindReached(graph, nullptr);
+        for (const CBasicBlock& block : graph.Blocks()) {
+            const std::set<const CBasicBlock*> around = FindReached(graph, &block);
+            for (const CBasicBlock* other : all)
+                EXPECT_EQ(CFlowGraph::Dominates(block, *other), !around.contains(other))
+                    << "b" << block.number << ", b" << other->number;
+            for (const CIRInstruction& ir : block.Instructions())
+                for (const SIRSource& source : ir.AllSources())
+                    EXPECT_TRUE(!source.IsRegister() || program.chains.IsUser(source.reg, ir))
+                        << TestTools::ToText(ir);
+        }
+        if (testing::Test::HasFailure())
+            ADD_FAILURE() << "after " << step << TestTools::ToText(graph);
+    }
+    uint32_t checked = 0;
+
+private:
+    // From the entry on, without passing through the other block.
+    static std::set<const CBasicBlock*> FindReached(const CFlowGraph& graph, const CBasicBlock* without)
+    {
+        std::set<const CBasicBlock*> reached;
+        std::vector<const CBasicBlock*> waiting = {graph.entry};
+        while (!waiting.empty()) {
+            const CBasicBlock* block = waiting.back();
+            waiting.pop_back();
+            if (block != without && reached.insert(block).second)
+                for (const CBasicBlock* next : block->successors)
+                    waiting.push_back(next);
+        }
+        return reached;
+    }
+};
+
+void ObserveRandomPrograms(IPipelineObserver& observer)
+{
     const TestTools::ProgramRange programs(100);
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
         const TranslatedProgram program(TestTools::RandomFlowProgram(seed, {.blocks = 3 + seed % 10}), false);
         ASSERT_TRUE(Ok(program.status));
         program->options[CompileOption::SchedulePressure] = seed % 2;
         const SExecutionLimits limits;
-        const SPipelineRequest request{.limits = limits, .simdWidth = 8, .observer = &check};
+        const SPipelineRequest request{.limits = limits, .simdWidth = 8, .observer = &observer};
         SPipelineResult result;
         CPipelineRun run(*program, request, result);
         for (const auto& steps : {kSetUpSteps, kMainSteps, kLateSteps, kMotionSteps, kBudgetSteps})
             run.Run(steps);
         EXPECT_TRUE(Ok(run.status));
-        if (HasFailure())
+        if (testing::Test::HasFailure())
             ADD_FAILURE() << "seed " << seed;
     }
+}
+
+TEST(WholePipeline, FindsLifetimesAgainOnceTheyChange)
+{
+    LifetimesCheck check;
+    ObserveRandomPrograms(check);
     EXPECT_GT(check.checked, 100u);
+}
+
+TEST(WholePipeline, KnowsWaysAndReadersBehindEachStep)
+{
+    WaysCheck check;
+    ObserveRandomPrograms(check);
+    EXPECT_GT(check.checked, 1000u);
 }
 
 // What was measured before counts copies apart from their values.
