@@ -218,6 +218,12 @@ bool CIsolatePhisPass::CopyAheadOf(CBasicBlock& block)
     return hasCopies;
 }
 
+// Whether calls lead to the block, which then has a phi for each argument.
+bool CIsolatePhisPass::IsFunctionEntry(const CBasicBlock& block)
+{
+    return &block == block.graph->entry || block.isSubroutineEntry;
+}
+
 // Fields of a message header or an answer, or words of flags: whether a channel is enabled says nothing about
 // the dword that has its number.
 bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& ir)
@@ -243,14 +249,16 @@ void CIsolatePhisPass::MarkArgumentsForAll(const CIRFunction& function)
         phi.SetPhiMark(true);
         Check(marked.PushBack(&phi));
     };
-    for (CIRPhi& phi : function.flowGraph->entry->Phis())
-        if (!phi.HasPhiMark() && isReadForAll(phi))
-            mark(phi);
+    for (CBasicBlock& block : function.flowGraph->Blocks())
+        if (IsFunctionEntry(block))
+            for (CIRPhi& phi : block.Phis())
+                if (!phi.HasPhiMark() && isReadForAll(phi))
+                    mark(phi);
     // Callers may pass on arguments of their own.
     while (Ok(Status()) && !marked.Empty())
         for (const SIRSource& source : marked.PopBack()->AllSources())
             if (CIRInstruction* value = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
-                value && value->IsPhi() && value->block == value->block->graph->entry && !value->HasPhiMark())
+                value && value->IsPhi() && IsFunctionEntry(*value->block) && !value->HasPhiMark())
                 mark(*value);
 }
 

@@ -55,6 +55,7 @@ private:
     void NoteInstructions(CBasicBlock& block);
     CBasicBlock* FindBlockAhead(const CIRPhi& phi, uint32_t value) const;
     bool CopyAheadOf(CBasicBlock& block);
+    static bool IsFunctionEntry(const CBasicBlock& block);
     static bool HoldsSharedData(const CIRInstruction& ir);
     void MarkArgumentsForAll(const CIRFunction& function);
     void MarkMergesOf(const CIRInstruction& value);
