@@ -342,7 +342,9 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
         source = "|" + source + "|";
     if (hasSign && Chance(4))
         source = "-" + source;
-    return hasHalves_ && data == ILData::Float && Chance(3) ? "half " + source : source;
+    const bool isNarrow = hasHalves_ && !Is64Bit(data) && numbers != kDoubles &&
+                          (data == ILData::Float ? Chance(3) : numbers == kIntegers && Chance(6));
+    return isNarrow ? "half " + source : source;
 }
 
 // Some that rules look for, and the limits of smaller numbers.
@@ -409,7 +411,9 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
             continue;
         }
         text += (operation.gives != kIntegers || saturatesIntegers_) && Chance(8) ? "sat " : "";
-        text += hasHalves_ && operation.gives == kFloats && Chance() ? "half " : "";
+        const bool isInteger = operation.gives == kIntegers && !givesPairs && !mayWritePredicate;
+        text +=
+            hasHalves_ && (operation.gives == kFloats || (isInteger && Chance())) && Chance() ? "half " : "";
         if (indexes_ && (i == element || isPair) && operation.gives != kDoubles) {
             if (chosen.empty() || Chance())
                 chosen = Element(operation.gives, false);

@@ -528,7 +528,7 @@ bool ILInterpreter::Runs(const CShaderInstruction& il, uint32_t channel) const
 
 namespace {
 
-// Kernels may round others to 16 bits, and small ones to zero.
+// Floats that kernels don't round to 16 bits, and small ones not to zero.
 bool IsHalf(uint32_t value)
 {
     constexpr float kSmallestHalf = 0x1p-14f;
@@ -537,12 +537,20 @@ bool IsHalf(uint32_t value)
            (number == 0 || std::fabs(number) >= kSmallestHalf);
 }
 
+// Whether a number stays what it is with 16 bits. Those of an integer may or may not have a sign.
+bool IsKept(uint32_t value, ILData data)
+{
+    const bool isShort = value <= 0x7FFF;
+    return data == ILData::Float ? IsHalf(value) : isShort || (!IsInteger(data) && IsHalf(value));
+}
+
 } // namespace
 
 ILInterpreter::Vector ILInterpreter::ReadNumbers(const CShaderInstruction& il, uint32_t source)
 {
     const Vector value = Read(il, source);
-    if (il.GetSourceRegister(source).precision == ILPrecision::Bits16 && !std::ranges::all_of(value, IsHalf))
+    const auto isKept = [data = InfoOf(il.GetHeader()).data[source]](uint32_t v) { return IsKept(v, data); };
+    if (il.GetSourceRegister(source).precision == ILPrecision::Bits16 && !std::ranges::all_of(value, isKept))
         NoteRounding();
     return value;
 }
@@ -571,7 +579,7 @@ void ILInterpreter::WriteTo(const Register& reg, const CShaderInstruction& il, u
             written[c] = std::bit_cast<uint32_t>(number > 0 ? std::fmin(number, 1.0f) : 0.0f);
         if (isFloat && !keepsSignOfZero && number == 0)
             written[c] = 0;
-        if (token.precision == ILPrecision::Bits16 && !IsHalf(written[c]))
+        if (token.precision == ILPrecision::Bits16 && !IsKept(written[c], InfoOf(il.GetHeader()).data.result))
             NoteRounding();
     }
     registers[reg] = written;
