@@ -58,15 +58,6 @@ bool HeaderIsValid(const SShaderOpcodeToken& header)
            (!OpcodeNeedsTest(header) || (header.test != ILTest::None && header.test <= ILTest::NonZero));
 }
 
-// Messages have four bits for each.
-bool TexelOffsetsAreValid(const CShaderInstruction& instruction)
-{
-    const auto fits = [](int32_t offset) { return offset >= -8 && offset <= 7; };
-    return !instruction.GetSourceRegister(0).hasAddressOffsets ||
-           (fits(instruction.GetSourceAddressOffsetU()) && fits(instruction.GetSourceAddressOffsetV()) &&
-            fits(instruction.GetSourceAddressOffsetW()));
-}
-
 bool DestinationIsValid(const CShaderInstruction& instruction, uint32_t d)
 {
     const SShaderDestinationRegisterToken& token = instruction.GetDestinationRegister(d);
@@ -207,7 +198,7 @@ ErrorCode CShaderInstruction::Compile(SHADER_VERSION_TYPE version)
 {
     uint32_t length = 0;
     const auto measure = [&](auto select) { length += sizeof(select(*this)); };
-    bool valid = HeaderIsValid(header_) && TexelOffsetsAreValid(*this);
+    bool valid = HeaderIsValid(header_);
     length += sizeof header_;
     // An invalid instruction stays too short, so that it can't be stored.
     for (uint32_t d = 0; d < GetOpcodeNumDestinations(header_); ++d) {

@@ -60,7 +60,8 @@ const Case kCases[] = {
     {"unknown test", ILOpcode::ConditionalMove, [](I& i) { i.GetHeader().test = static_cast<ILTest>(3); },
      false},
     {"texel offsets", ILOpcode::LoadTexel, [](I& i) { i.SetSourceAddressOffset(-8, 7, 0); }, true},
-    {"far texel", ILOpcode::LoadTexel, [](I& i) { i.SetSourceAddressOffset(0, 0, 8); }, false},
+    // OpenGL's applications may ask for it: they read some texel, but their programs work.
+    {"far texel", ILOpcode::LoadTexel, [](I& i) { i.SetSourceAddressOffset(0, 0, 8); }, true},
 
     {"input as destination", ILOpcode::Move,
      [](I& i) { i.GetDestinationRegister(0).kind = ILRegister::Input; }, false},
