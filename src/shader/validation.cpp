@@ -4,6 +4,7 @@
 #include "il/declarations_indexed_temp.h"
 #include "il/instruction_fields.h"
 #include "shader/shader.h"
+#include "shader/vertex_inputs.h"
 
 namespace OXA {
 namespace {
@@ -196,11 +197,12 @@ private:
                              instruction_.GetSourceIndirectOffset(s)});
     }
 
-    // A register whose value chooses another one. Its number is a vertex where the offset is the register.
+    // A register whose value chooses another one. The number of an input is a vertex where there are several,
+    // and the offset is the register.
     bool IndexPasses(const SShaderSourceRegisterToken& index, int32_t offset) const
     {
         const bool isOfVertex =
-            index.hasIndirectOffset && (index.kind == Input || index.kind == OutputControlPoint);
+            index.hasIndirectOffset && index.kind == Input && ReadsVertices(shader_.stage);
         return Passes(FindRule(kSources, index.kind),
                       {index.kind, isOfVertex ? 0 : index.number, false, index.hasIndirectOffset, offset});
     }

@@ -92,11 +92,12 @@ TEST(ShaderValidation, AcceptsWhatTheShaderHas)
         TestShaderSetup setup;
         Source source;
         Source index = {Temporary, 1};
+        int32_t indexOffset = 0;
     };
     const TestShaderSetup v0 = {.version = V0}, v1 = {.version = V1}, v2 = {.version = V2}, v4 = {};
     const TestShaderSetup openGL = {.client = COMPILER_CLIENT_TYPE::OpenGL};
-    const TestShaderSetup hull = {.stage = SHADER_TYPE::Hull}, domain = {.stage = SHADER_TYPE::Domain},
-                          compute = {.stage = SHADER_TYPE::Compute};
+    const TestShaderSetup geometry = {.stage = SHADER_TYPE::Geometry}, hull = {.stage = SHADER_TYPE::Hull},
+                          domain = {.stage = SHADER_TYPE::Domain}, compute = {.stage = SHADER_TYPE::Compute};
     for (const Case& c : {
              Case{"temporary", true, v0, {Temporary, 1}},
              {"undeclared temporary", false, v4, {Temporary, 2}},
@@ -115,6 +116,10 @@ TEST(ShaderValidation, AcceptsWhatTheShaderHas)
              {"constant buffer beyond the layout", false, v4, {ConstantBuffer, 16}},
              {"constant buffer chosen at run time", true, v4, Access({ConstantBuffer, 9})},
              {"constant buffer by an undeclared input", false, v4, Access({ConstantBuffer, 9}), {Input, 2}},
+             {"constant buffer by input 1", true, v4, Access({ConstantBuffer, 9}), Offset({Input, 3}), -2},
+             {"constant buffer by input 2", false, v4, Access({ConstantBuffer, 9}), Offset({Input, 1}), 1},
+             {"constant buffer by an input of vertex 3", true, geometry, Access({ConstantBuffer, 9}),
+              Offset({Input, 3}), 1},
              {"constant", true, v0, {Constant, 1}},
              {"undeclared constant", false, v0, {Constant, 2}},
              {"immediate", true, v0, {Immediate, 1}},
@@ -151,6 +156,7 @@ TEST(ShaderValidation, AcceptsWhatTheShaderHas)
         Make(move, ILOpcode::Move, kTemporary, {c.source});
         move.SetSourceIndirectRegister(0, c.index);
         move.SetSourceAccessRegister(0, c.index);
+        move.SetSourceAccessRegisterOffset(0, c.indexOffset);
         EXPECT_EQ(Ok(shader->ValidateInstruction(move)), c.isValid);
     }
 }

@@ -4,6 +4,7 @@
 #include "il/declarations_functions.h"
 #include "il/declarations_indexed_temp.h"
 #include "shader/shader.h"
+#include "shader/vertex_inputs.h"
 
 #include <bit>
 #include <iterator>
@@ -82,8 +83,7 @@ private:
     void DeclareInputsAndOutputs()
     {
         SShaderILState& current = shader_.Current();
-        const bool readsVertices = from_.stage == SHADER_TYPE::Hull || from_.stage == SHADER_TYPE::Domain ||
-                                   from_.stage == SHADER_TYPE::Geometry;
+        const bool readsVertices = ReadsVertices(from_.stage);
         ForEachInOut(from_.inputs, !readsVertices,
                      [&](uint32_t reg, SHADER_MASK mask, const SShaderIfcChannel& last,
                          const SShaderIfcChannel& first) {
