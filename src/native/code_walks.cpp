@@ -65,30 +65,47 @@ SlotMask SlotsWritten(const CNativeDecoder& instruction)
 
 constexpr uint32_t kRegisters = 256; // what a register number can name
 
+// A bit for each channel that a message is for. Where none of them is there, nothing is sent.
+uint32_t ChannelsOf(const CNativeDecoder& send)
+{
+    constexpr uint32_t kQuarter = 8;
+    if (send.GetMaskControl() == MaskControl::AllChannels)
+        return ~0u;
+    const auto channels = static_cast<uint32_t>((uint64_t{1} << send.GetChannels()) - 1);
+    return channels << (kQuarter * send.GetQuarterControl() + (send.GetNibControl() ? kQuarter / 2 : 0));
+}
+
+struct Sender
+{
+    uint32_t send; // instruction
+    uint32_t channels;
+};
+
 // The last send that read each register as payload, as long as nothing has written there. A mark leaves it to
-// later messages to guard a payload, so that they have to read all of it again, in the same order.
+// later messages to guard a payload, so that they have to read all of it again, in the same order, and to be
+// sent whenever the marked one is.
 class PayloadReaders
 {
 public:
     explicit PayloadReaders(std::span<SNativeInstruction> code) : code_(code) { readers_.fill(kNobody); }
 
-    void Read(uint32_t reg, uint32_t send, bool marksEarlier)
+    void Read(uint32_t reg, const Sender& sender, bool marksEarlier)
     {
-        const uint32_t earlier = readers_[reg];
-        if (earlier != kNobody && earlier != send) {
-            if (marksEarlier && Target(earlier) == Target(send))
+        const auto [earlier, channels] = readers_[reg];
+        if (earlier != kNone && earlier != sender.send) {
+            if (marksEarlier && Target(earlier) == Target(sender.send) && (channels & ~sender.channels) == 0)
                 NativeFields::kAccumulatorWrite.Write(code_[earlier], 1);
             else
                 Unmark(earlier);
         }
-        readers_[reg] = send;
+        readers_[reg] = sender;
         hasReaders_ = true;
     }
 
     void Write(uint32_t reg)
     {
-        if (readers_[reg] != kNobody)
-            Unmark(readers_[reg]);
+        if (readers_[reg].send != kNone)
+            Unmark(readers_[reg].send);
     }
 
     // For a message whose length only the run time knows, and for what follows a block.
@@ -100,17 +117,18 @@ public:
     }
 
 private:
-    static constexpr uint32_t kNobody = UINT32_MAX;
+    static constexpr uint32_t kNone = UINT32_MAX;
+    static constexpr Sender kNobody = {kNone, 0};
 
     void Unmark(uint32_t send)
     {
         NativeFields::kAccumulatorWrite.Write(code_[send], 0);
-        std::ranges::replace(readers_, send, kNobody);
+        std::ranges::replace(readers_, send, kNobody, &Sender::send);
     }
     uint32_t Target(uint32_t send) const { return NativeFields::kFunction.Read(code_[send]); }
 
     std::span<SNativeInstruction> code_;
-    std::array<uint32_t, kRegisters> readers_; // instructions
+    std::array<Sender, kRegisters> readers_;
     bool hasReaders_ = false;
 };
 
@@ -184,7 +202,9 @@ void MarkSendPayloadReuse(std::span<SNativeInstruction> code, std::span<const ui
                 // Under a predicate, it may be that nothing is sent.
                 const bool marksEarlier = !(skipsThreadEnd && EndsThread(decoder)) &&
                                           decoder.GetPredicateControl() == PredicateControl::None;
-                ForEachPayloadRegister(decoder, [&](uint32_t reg) { readers.Read(reg, i, marksEarlier); });
+                const Sender sender = {i, ChannelsOf(decoder)};
+                ForEachPayloadRegister(decoder,
+                                       [&](uint32_t reg) { readers.Read(reg, sender, marksEarlier); });
                 if (decoder.IsDescriptorInRegister()) {
                     readers.WriteAnything();
                     continue;

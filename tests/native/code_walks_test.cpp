@@ -159,6 +159,27 @@ TEST(CodeWalks, UnchangedPayloadsOfOneTargetAreReused)
     // Others don't wait for it, and nobody may be there to send.
     EXPECT_FALSE(IsMarkedAsReused(first().Send(MessageTarget::Memory, 11, 2, kTwoRegisters), {1}));
     EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 11, 2, kTwoRegisters, predicated), {1}));
+    // So it is where the second half of the channels went elsewhere, but not where others are for all of
+    // them.
+    const auto forChannels = [](uint32_t channels, uint32_t quarter, MaskControl mask) -> Code::Change {
+        return [=](CNativeEncoder& encoder) {
+            encoder.SetExecSize(ExecSizeToLog2(channels));
+            encoder.SetQuarterControl(quarter);
+            encoder.SetMaskControl(mask);
+        };
+    };
+    constexpr MaskControl kEnabled = MaskControl::EnabledChannels, kAll = MaskControl::AllChannels;
+    const auto inTurns = [&](const Code::Change& earlier, const Code::Change& later) {
+        return IsMarkedAsReused(Code(FamC)
+                                    .Send(kSampler, 10, 2, kTwoRegisters, earlier)
+                                    .Send(kSampler, 11, 2, kTwoRegisters, later),
+                                {1});
+    };
+    EXPECT_FALSE(inTurns(forChannels(8, 0, kEnabled), forChannels(8, 1, kEnabled)));
+    EXPECT_FALSE(inTurns(forChannels(16, 0, kEnabled), forChannels(8, 0, kEnabled)));
+    EXPECT_FALSE(inTurns(forChannels(8, 0, kAll), forChannels(8, 0, kEnabled)));
+    EXPECT_TRUE(inTurns(forChannels(8, 1, kEnabled), forChannels(16, 0, kEnabled)));
+    EXPECT_TRUE(inTurns(forChannels(8, 1, kEnabled), forChannels(8, 0, kAll)));
     // Whoever writes the rest of the payload would not wait, be it in the next block.
     EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 11, 3, kOneRegister).Move(2, 0, 20), {2}));
     EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 11, 3, kOneRegister).Move(2, 0, 20), {1, 2}));
