@@ -195,6 +195,101 @@ TEST(OpenCLAlgorithms, BitonicSort)
         });
 }
 
+// Lanes leave loops and rounds in their own time, with constants that tell why.
+TEST(OpenCLAlgorithms, SearchUntilSomethingIsFound)
+{
+    constexpr uint32_t kItems = 64, kMost = 20;
+    ForEachKernel(
+        [](KernelClient& client) {
+            Begin(client, kItems, Usage::ThreadIDInGroup, 1, 7);
+            client.Write(R"(
+                Move r1 = (0, 0, 0, 0)
+                Move r5.x = 0
+                Loop
+                    CompareUInt.Equal r3.x = r5.x, 3
+                    If.NonZero r3.x
+                        Break
+                    EndIf
+                    AddInt r5.x = r5.x, 1
+                    Move r2.x = 0
+                    Loop
+                        CompareUInt.GreaterEqual r3.x = r2.x, 20
+                        If.NonZero r3.x
+                            Move r1.x = 3
+                            Break
+                        EndIf
+                        AddInt r2.x = r2.x, r5.x
+                        ExclusiveOr r4.x = r2.x, v0.x
+                        And r4.y = r4.x, 7
+                        If.Zero r4.y
+                            Move r1.y = 5
+                            Continue
+                        EndIf
+                        AddInt r1.z = r1.z, r2.x
+                        And r4.z = r4.x, 4
+                        If.NonZero r4.z
+                            CompareUInt.Equal r3.x = r4.x, 21
+                            If.NonZero r3.x
+                                Move r1.x = 9
+                                Move r1.w = 1077936128
+                                Break
+                            EndIf
+                            AddInt r1.y = r1.y, 1
+                        Else
+                            CompareUInt.Equal r3.x = r4.x, 11
+                            If.NonZero r3.x
+                                Move r1.w = 8
+                                Continue
+                            EndIf
+                            AddInt r1.w = r1.w, 1
+                        EndIf
+                        AddInt r1.z = r1.z, r1.x
+                    EndLoop
+                EndLoop
+                ShiftLeft r0.x = v0.x, 4
+                StoreRaw u0 = r0.x, r1)");
+        },
+        [](KernelClient& client) {
+            client.Buffer(0) = Surface::Zeros(16 * kItems);
+            client.Run({1, 1, 1});
+            std::vector<uint32_t> expected;
+            for (uint32_t item = 0; item < kItems; ++item) {
+                uint32_t reason = 0, skipped = 0, sum = 0, last = 0;
+                for (uint32_t step = 1; step <= 3; ++step)
+                    for (uint32_t at = 0;;) {
+                        if (at >= kMost) {
+                            reason = 3;
+                            break;
+                        }
+                        at += step;
+                        const uint32_t found = at ^ item;
+                        if (found % 8 == 0) {
+                            skipped = 5;
+                            continue;
+                        }
+                        sum += at;
+                        if (found & 4) {
+                            if (found == 21) {
+                                reason = 9;
+                                last = 1077936128;
+                                break;
+                            }
+                            ++skipped;
+                        } else {
+                            if (found == 11) {
+                                last = 8;
+                                continue;
+                            }
+                            ++last;
+                        }
+                        sum += reason;
+                    }
+                expected.insert(expected.end(), {reason, skipped, sum, last});
+            }
+            EXPECT_EQ(client.Buffer(0).Dwords(), expected);
+        });
+}
+
 // Each group counts for itself first.
 TEST(OpenCLAlgorithms, Histogram)
 {
