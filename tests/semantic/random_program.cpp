@@ -322,8 +322,8 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
         return constant ? constant : std::to_string(Below(20));
     }
     if (indexes_ && numbers != kDoubles && Chance(3))
-        return (data == ILData::Int && Chance(4) ? "-" : "") + Element(numbers, true) +
-               (Chance() && !Is64Bit(data) ? Components(4) : "");
+        return PrecisionOf(data, numbers) + (data == ILData::Int && Chance(4) ? "-" : "") +
+               Element(numbers, true) + (Chance() && !Is64Bit(data) ? Components(4) : "");
     const std::string other = std::to_string(Below(2) + FirstRegisterOf(numbers));
     std::string source = kind < 4 ? Temporary(numbers) : (kind < 6 ? "v" : "c") + other;
     if (kind == 7 && Chance(4)) {
@@ -342,9 +342,15 @@ std::string ProgramGenerator::Source(ILData data, const Operation& operation)
         source = "|" + source + "|";
     if (hasSign && Chance(4))
         source = "-" + source;
+    return PrecisionOf(data, numbers) + source;
+}
+
+// Integers mostly want more than 16 bits.
+std::string ProgramGenerator::PrecisionOf(ILData data, Numbers numbers)
+{
     const bool isNarrow = hasHalves_ && !Is64Bit(data) && numbers != kDoubles &&
                           (data == ILData::Float ? Chance(3) : numbers == kIntegers && Chance(6));
-    return isNarrow ? "half " + source : source;
+    return isNarrow ? "half " : "";
 }
 
 // Some that rules look for, and the limits of smaller numbers.
@@ -634,9 +640,10 @@ StatementText ProgramGenerator::Access()
     } else if (!isRegister) {
         element += "[" + std::to_string(place) + "]";
     }
-    const std::string components = Chance() ? Components(3) : "";
-    return {before + (mayWrite ? "Move " + element + components + " = " + value
-                               : "Move " + value + " = " + element + components)};
+    const std::string components = Chance() ? Components(3) : "",
+                      move = hasHalves_ && Chance() ? "Move half " : "Move ";
+    return {before + move +
+            (mayWrite ? element + components + " = " + value : value + " = " + element + components)};
 }
 
 StatementText ProgramGenerator::If(uint32_t depth, Around around)

@@ -77,6 +77,7 @@ private:
     std::string Temporary(Numbers numbers);
     std::string WideComponents();
     std::string Source(ILData data, const Operation& operation);
+    std::string PrecisionOf(ILData data, Numbers numbers);
     std::string Constant(Numbers numbers);
     // That an index chooses.
     std::string Element(Numbers numbers, bool isRead);
