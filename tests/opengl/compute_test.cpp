@@ -70,28 +70,55 @@ TEST(OpenGLCompute, TakesNegativeNumbersApart)
 // They are no floats, which would be rounded.
 TEST(OpenGLCompute, CopiesIntegersOfLessPrecision)
 {
-    ForEachClient(
-        {32, 1, 1},
-        [](ComputeClient& client) {
-            client.DeclareInput(0, Usage::ThreadID);
-            client.program->DeclareUAVRaw(0, false);
-            client.program->DeclareTemporaryRegisters(3);
-            client.Write(R"(
-                And r0.x = v0.x, 1
-                Move half r1.x = 77
-                If.NonZero r0.x
-                    AddInt half r2.x = v0.x, 100
-                    ConditionalMove.NonZero half r1.x = v0.x, half r2.x, 3
-                EndIf
-                ShiftLeft r0.x = v0.x, 2
-                StoreRaw u0.x = r0.x, half r1.x)");
-        },
-        [](ComputeClient& client) {
-            client.Buffer(0) = Surface::Zeros(4 * 32);
-            client.Run({1, 1, 1});
-            for (uint32_t i = 0; i < 32; ++i)
-                EXPECT_EQ(client.Buffer(0).Dword(i), i % 2 ? i + 100 : 77) << i;
-        });
+    // Programs compute r1.x from the lane's number in r2.x, the last bit of which is in r0.x.
+    struct Case
+    {
+        const char* text;
+        uint32_t (*expected)(uint32_t lane);
+    };
+    constexpr Case kCases[] = {
+        {"Move half r1.x = 77\nIf.NonZero r0.x\nAddInt half r2.x = r2.x, 100\n"
+         "ConditionalMove.NonZero half r1.x = v0.x, half r2.x, 3\nEndIf",
+         [](uint32_t i) { return i % 2 ? i + 100 : 77; }},
+        {"AddInt half r2.x = r2.x, 100\nSwapConditional half r1.x, half r2.y = r0.x, half r2.x, 7\n"
+         "AddInt r1.x = half r1.x, half r2.y\nShiftLeft half r2.y = half r2.y, 8\nOr r1.x = r1.x, half r2.y",
+         [](uint32_t i) { return (i + 107) | (i % 2 ? i + 100 : 7) << 8; }},
+        {"MoveUInt half r1.x = r2.x\nIf.NonZero r0.x\nMoveUInt half r1.x = 32000\nEndIf\n"
+         "MoveUInt r1.x = half r1.x",
+         [](uint32_t i) { return i % 2 ? 32000 : i; }},
+        {"AddInt half r1.x = r2.x, 1000\nCompareUInt.Equal p0.x = r0.x, 0\n(p0.x) Move half r1.x = half r2.x",
+         [](uint32_t i) { return i % 2 ? i + 1000 : i; }},
+        {"Move half x0[0].x = half r2.x\nMove half x0[1].x = 5000\nMove half r1.x = half x0[r0.x].x",
+         [](uint32_t i) { return i % 2 ? 5000 : i; }},
+        {"AddInt half r1.x = r2.x, 1000\nLaneRead half r1.x = half r1.x, 3", [](uint32_t) { return 1003u; }},
+        // Beside a float that is rounded
+        {"UIntToFloat half r1.y = r2.x\nAddInt half r1.x = r2.x, 300\nIf.NonZero r0.x\n"
+         "Move half r1.xy = half r1.yx\nMove half r1.xy = half r1.yx\nEndIf\n"
+         "FloatToUInt half r1.y = half r1.y\nAddInt r1.x = half r1.x, half r1.y",
+         [](uint32_t i) { return 2 * i + 300; }},
+        {"Call #0", [](uint32_t i) { return i % 2 ? 900u : i; }},
+    };
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(c.text);
+        ForEachClient(
+            {16, 1, 1},
+            [&](ComputeClient& client) {
+                client.DeclareInput(0, Usage::ThreadID);
+                client.program->DeclareUAVRaw(0, false);
+                client.program->DeclareTemporaryRegisters(4);
+                client.program->DeclareIndexedTemporaryArray(0, 2);
+                client.Write("And r0.x = v0.x, 1\nMove r2.x = v0.x\n" + std::string(c.text) +
+                             "\nShiftLeft r0.x = v0.x, 2\nStoreRaw u0.x = r0.x, half r1.x\nReturn\n"
+                             "Label #0\nMove half r1.x = half r2.x\nIf.NonZero r0.x\nMove half r1.x = 900\n"
+                             "EndIf\nReturn");
+            },
+            [&](ComputeClient& client) {
+                client.Buffer(0) = Surface::Zeros(4 * 16);
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < 16; ++i)
+                    ASSERT_EQ(client.Buffer(0).Dword(i), c.expected(i)) << i;
+            });
+    }
 }
 
 // Each lane writes the same value to its place among all that are dispatched.
