@@ -31,6 +31,7 @@ void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultOf)
                 continue;
             const auto family =
                 static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
+            const CrowdedMerges crowded(seed);
             const KernelTarget target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3), seed};
             std::vector<Statement> statements = StatementGenerator(seed).Block(seed % 3);
             std::string fault = faultOf(statements, target);

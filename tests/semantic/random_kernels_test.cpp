@@ -308,6 +308,7 @@ private:
 void ExpectRandomKernelsToWork(uint32_t usual, bool hasMemory)
 {
     for (const uint32_t seed : TestTools::Seeds(usual)) {
+        const TestTools::CrowdedMerges crowded(seed);
         const auto family =
             static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
         const bool jumps = family >= RenderCoreFamily::FamC && seed / 4 % 4 == 1;
@@ -319,10 +320,12 @@ void ExpectRandomKernelsToWork(uint32_t usual, bool hasMemory)
         generator.KeepValues();
         if (!hasMemory && seed % 11 < 5)
             generator.LetMainReturn();
+        const bool isCrowded = seed % 11 > 8;
         const bool samples = seed % 3 == 0 && !hasHalves; // with places that are exact
-        std::vector<StatementText> statements = jumps     ? generator.JumpingProgram()
-                                                : samples ? generator.SamplingProgram()
-                                                          : generator.Program();
+        std::vector<StatementText> statements = jumps       ? generator.JumpingProgram()
+                                                : isCrowded ? generator.CrowdedProgram()
+                                                : samples   ? generator.SamplingProgram()
+                                                            : generator.Program();
         const bool readsLanes = seed % 2 != 0;
         if (hasMemory)
             TestTools::AccessGenerator(seed, readsLanes,

@@ -188,7 +188,8 @@ std::string FaultOnAnyProduct(uint32_t seed)
                                .samples = kind / 4 % 4 == 0,
                                .hasHalves = kind / 4 % 4 > 1,
                                .longs = static_cast<Longs>(kind / 16 % 3),
-                               .hasAnyDevice = true};
+                               .hasAnyDevice = true,
+                               .isCrowded = seed % 32 == 9};
     return FaultOfKernels(seed, contents);
 }
 

@@ -156,8 +156,8 @@ INSTANTIATE_TEST_SUITE_P(Programs, ChangedVariables,
                          testing::Combine(testing::Values("Switch", "ElseIfs", "Ifs"), testing::Bool(),
                                           testing::Bool()));
 
-// Each of many ways into the next round changes a variable or two, and leaves the others as they are. Cases
-// of a switch meet before that, continues only there.
+// Each of many ways into the next round changes a variable or two, or lets two change places, and leaves the
+// others as they are. Cases of a switch meet before that, continues only there.
 TEST(Programs, ChangeVariablesInFrontOfTheNextRound)
 {
     constexpr uint32_t kWays = 60, kStep = 7, kRoundStep = 11, kLeastRounds = 3;
@@ -171,6 +171,8 @@ TEST(Programs, ChangeVariablesInFrontOfTheNextRound)
             value = chosen < kWays ? value * 3 + chosen : value + 1;
             if (chosen < kWays && chosen % 2 != 0)
                 values[(chosen + 1) % variables] = value;
+            if (chosen < kWays && chosen % 3 == 0)
+                std::swap(value, values[(chosen + 2) % variables]);
         }
         uint32_t all = 0;
         for (const uint32_t value : values)
@@ -198,6 +200,9 @@ TEST(Programs, ChangeVariablesInFrontOfTheNextRound)
                     variable(i) + " = " + variable(i) + ", 3, " + number + "\n";
             if (i % 2 != 0)
                 ways += "MoveInt " + variable(i + 1) + " = " + variable(i) + "\n";
+            if (i % 3 == 0)
+                ways += "MoveInt r2.z = " + variable(i) + "\nMoveInt " + variable(i) + " = " +
+                        variable(i + 2) + "\nMoveInt " + variable(i + 2) + " = r2.z\n";
             ways += isSwitch ? "Break\n" : "Continue\nEndIf\n";
         }
         return begin + ways + (isSwitch ? "Default\n" : "") + "AddInt " + variable(0) + " = " + variable(0) +

@@ -3,6 +3,7 @@
 
 #include "driver/packing.h"
 #include "ilrewrite/inlining.h"
+#include "passes/regalloc/scan/merge_limits.h"
 #include "shared/environment.h"
 #include "shared/platform.h"
 #include "shared/ran_calls.h"
@@ -11,6 +12,7 @@
 
 #include <exception>
 #include <string>
+#include <utility>
 
 namespace OXA::TestTools {
 
@@ -43,15 +45,27 @@ private:
     const ProgramRange range_;
 };
 
+// While it lives, a limit of the compiler is another one.
+template <class Number>
+class ChangedLimit
+{
+public:
+    ChangedLimit(Number& limit, Number changed) : limit_(limit), usual_(std::exchange(limit, changed)) {}
+    ~ChangedLimit() { limit_ = usual_; }
+    ChangedLimit(const ChangedLimit&) = delete;
+
+private:
+    Number& limit_;
+    const Number usual_;
+};
+
 // While it lives, functions take the place of few calls.
-class KeptCalls
+class KeptCalls : ChangedLimit<int64_t>
 {
 public:
     static constexpr int64_t kAll = 0, kMost = 20; // instructions that may be copied
 
-    explicit KeptCalls(int64_t mostCopies) { SInliningLimits::mostCopies = mostCopies; }
-    ~KeptCalls() { SInliningLimits::mostCopies = usual_; }
-    KeptCalls(const KeptCalls&) = delete;
+    explicit KeptCalls(int64_t mostCopies) : ChangedLimit(SInliningLimits::mostCopies, mostCopies) {}
 
     // In half of the programs. CALLS=1 in front of a test's call has all programs keep all of theirs.
     static KeptCalls Of(uint32_t seed)
@@ -62,27 +76,29 @@ public:
         const uint32_t choice = seed * 0x9E3779B9 >> 30;
         return KeptCalls(choice == 0 ? kAll : choice == 1 ? kMost : SInliningLimits::mostCopies);
     }
-
-private:
-    const int64_t usual_ = SInliningLimits::mostCopies;
 };
 
 // While it lives, functions of any length are packed behind each translation, as only long ones are
-// otherwise.
-class PackedFunctions
+// otherwise. So are they in half of the programs.
+class PackedFunctions : ChangedLimit<uint32_t>
 {
 public:
-    // In half of the programs.
     explicit PackedFunctions(uint32_t seed)
+        : ChangedLimit(SPackingLimits::shortest, seed * 0x9E3779B9 >> 29 & 1 ? 1 : SPackingLimits::shortest)
     {
-        if (seed * 0x9E3779B9 >> 29 & 1)
-            SPackingLimits::shortest = 1;
     }
-    ~PackedFunctions() { SPackingLimits::shortest = usual_; }
-    PackedFunctions(const PackedFunctions&) = delete;
+};
 
-private:
-    const uint32_t usual_ = SPackingLimits::shortest;
+// While it lives, few ways that meet are merged as only many are otherwise. So are they in half of the
+// programs.
+class CrowdedMerges : ChangedLimit<uint32_t>
+{
+public:
+    explicit CrowdedMerges(uint32_t seed)
+        : ChangedLimit(SMergeLimits::mostWays,
+                       seed * 0x9E3779B9 >> 28 & 1 ? 1 + seed % 3 : SMergeLimits::mostWays)
+    {
+    }
 };
 
 // TARGETS=1 in front of a test's call compiles each program for one target in place of all, and so tries many
@@ -102,6 +118,7 @@ void ExpectNoFaults(uint32_t usual, const FaultOf& faultOf)
         TakeDeviceFor(seed);
         const KeptCalls kept = KeptCalls::Of(seed);
         const PackedFunctions packed(seed);
+        const CrowdedMerges crowded(seed);
         if (const std::string fault = faultOf(seed); !fault.empty()) {
             ADD_FAILURE() << "program " << seed << ", " << fault;
             ++failures;

@@ -171,8 +171,10 @@ bool CMergeWebs::FindCopies(const CBasicBlock& block)
 {
     const uint32_t first = values_.Size();
     SWeb web;
-    const bool hasFew = std::ranges::all_of(
-        block.predecessors, [&](const CBasicBlock* predecessor) { return AddCopies(web, *predecessor); });
+    const bool hasFew =
+        !IsCrowded(block) && std::ranges::all_of(block.predecessors, [&](const CBasicBlock* predecessor) {
+            return AddCopies(web, *predecessor);
+        });
     copies_.Clear();
     for (uint32_t i = web.first; i != 0 && hasFew; i = values_[i].next)
         Merge(status_, copies_.PushBack(values_[i]));
@@ -394,7 +396,7 @@ bool CMergeWebs::AddCopies(SWeb& web, const CBasicBlock& predecessor)
     const CBasicBlock& copying = CopyingBlock(predecessor);
     if (&copying != &predecessor || !IsBareLoopEnd(predecessor))
         return addAtEnd(copying);
-    return Insert(web, {.block = &predecessor}) &&
+    return !IsCrowded(predecessor) && Insert(web, {.block = &predecessor}) &&
            std::ranges::all_of(predecessor.predecessors,
                                [&](const CBasicBlock* before) { return addAtEnd(*before); });
 }

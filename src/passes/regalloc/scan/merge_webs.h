@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ir/program/ir_program.h"
+#include "passes/regalloc/scan/merge_limits.h"
 #include "support/bit_set.h"
 #include "support/sparse_set.h"
 
@@ -66,7 +67,10 @@ public:
     }
 
     // Whether so many ways meet in a block that the sources of a phi can't all be compared.
-    static bool IsCrowded(const CBasicBlock& block) { return block.predecessors.Size() > kMostValues; }
+    static bool IsCrowded(const CBasicBlock& block)
+    {
+        return block.predecessors.Size() > SMergeLimits::mostWays;
+    }
     // A source that arrives on several ways into such a block, if the phi can't share its register but could
     // share that of a copy. 0: none. `taken` collects such sources of the block's phis.
     uint32_t FindValueToCopy(const CIRPhi& phi, CSparseSet& taken);

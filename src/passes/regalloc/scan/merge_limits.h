@@ -1,0 +1,15 @@
+// How many ways may meet in a block until few of them are compared.
+#pragma once
+
+#include <cstdint>
+
+namespace OXA {
+
+struct SMergeLimits
+{
+    // Where more meet, variables share a register with what most ways leave as it is. Only tests set it: with
+    // few, short programs do as otherwise only those with hundreds of ways.
+    static inline uint32_t mostWays = 16;
+};
+
+} // namespace OXA
