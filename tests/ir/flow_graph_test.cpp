@@ -361,9 +361,6 @@ TEST(FlowGraph, LeadsSubroutinesBackToTheirCallers)
         ScalarMove r2 = 2
         SubroutineReturn)"));
     EXPECT_EQ(program.Graph().exit, &program.Block(2));
-    EXPECT_EQ(program.Block(1).continuation, &program.Block(2));
-    ASSERT_EQ(program.Block(3).subroutineBlocks.Size(), 1u);
-    EXPECT_EQ(program.Block(3).subroutineBlocks[0], &program.Block(4));
 }
 
 TEST(FlowGraph, CutsBlocksAgainWherePassesJoinedCode)

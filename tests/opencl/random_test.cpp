@@ -1,4 +1,5 @@
 // Random kernels with branches and loops, whose lanes each go their own way through buffers.
+#include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "shared/branching_program.h"
 #include "shared/kept_values.h"
@@ -97,6 +98,7 @@ struct Kernel
     Block statements;
     Block functions[kFunctions] = {}; // if something calls them
     bool mainJumps = false, functionsJump = false;
+    bool sharesFunctions = false; // they run in the registers of their callers, if calls are kept
 
     bool Calls() const { return !functions[0].empty(); }
     std::string Text() const
@@ -125,6 +127,9 @@ void ExpectMeaning(const Kernel& kernel, RenderCoreFamily family, uint32_t width
         buffers[1][i] = ~i * 0x85EBCA6B;
     }
     KernelClient client(family);
+    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
+    CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
+    ASSERT_TRUE(Ok(shader.SetCompileControl(kControl, kernel.sharesFunctions)));
     client.kernel->SetRequiredSimdWidth(width);
     client.Measure(measured, filters != 0, filters == 2);
     client.kernel->DeclareThreadGroupSize(kGroup, 1, 1);
@@ -177,7 +182,9 @@ RenderCoreFamily FamilyOf(uint32_t seed)
 TEST(OpenCLRandomKernels, DoWhatTheyMean)
 {
     for (const uint32_t seed : TestTools::Seeds(30)) {
+        const TestTools::KeptCalls kept = TestTools::KeptCalls::Of(seed);
         Kernel kernel{StatementGenerator(seed).Block(2)};
+        kernel.sharesFunctions = seed / 4 % 3 != 0;
         const bool mayJump = FamilyOf(seed) >= RenderCoreFamily::FamC;
         kernel.mainJumps = mayJump && seed / 4 % 2 != 0;
         if (seed % 5 != 0) {
@@ -212,6 +219,24 @@ TEST(OpenCLRandomKernels, TakeTurnsInOneArm)
     for (uint32_t family = 0; family < 4; ++family)
         for (const uint32_t width : {8, 16, 32})
             ExpectMeaning({statements}, FamilyOf(family), width);
+}
+
+// So they do in functions that share their callers' registers, where lanes that don't call wait with values.
+TEST(OpenCLRandomKernels, TakeTurnsInSharedFunctions)
+{
+    const TestTools::KeptCalls kept(TestTools::KeptCalls::kAll);
+    const Kernel kernel = {
+        .statements = {{.kind = Statement::kMix, .value = 3315160038},
+                       {.kind = Statement::kIf,
+                        .value = 0x400040,
+                        .inverse = true,
+                        .body = {{.kind = Statement::kMix, .value = 2 * kCalls}}}},
+        .functions = {{{.kind = Statement::kMix, .value = 1536}, {.kind = Statement::kMix, .value = 4718592}},
+                      {}},
+        .sharesFunctions = true};
+    for (uint32_t family = 0; family < 4; ++family)
+        for (const uint32_t width : {8, 16, 32})
+            ExpectMeaning(kernel, FamilyOf(family), width);
 }
 
 // Threads of 32 lanes send two messages, of which one may have no lane left. Each takes the buffer from a

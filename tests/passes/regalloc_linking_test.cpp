@@ -44,6 +44,23 @@ TEST(BlockLinking, FindsWhereOthersWait)
              Case{"jumps back to where others lead further back",
                   "b0 -> b1\nb1 -> b2\nb2 -> b1, b3\nb3 -> b2, b4\nb4\n", "b1: b3 b4\nb2: b3 b4\nb3: b4\n"},
              Case{"a straight way", "b0 -> b1\nb1 -> b2\nb2\n", ""},
+             Case{"behind a call, for all of the subroutine and for no other one", R"(
+                  b0 -> b7
+                    SubroutineCall = 8, 1, r61
+                  b1 -> b2, b3
+                  b2 -> b4
+                    SubroutineCall = 7, 0, r60
+                  b3
+                  b4 -> b5
+                    SubroutineEntry = 0
+                  b5 -> b6
+                  b6 -> b3
+                    SubroutineReturn = 0, r60
+                  b7 -> b8
+                    SubroutineEntry = 1
+                  b8 -> b1
+                    SubroutineReturn = 1, r61)",
+                  "b2: b3\nb4: b3\nb5: b3\nb6: b3\n"},
          }) {
         SCOPED_TRACE(c.what);
         const IRProgramText program(c.program);

@@ -146,9 +146,6 @@ public:
 
     bool halvesWideLogic = false; // emits logic on 64-bit integers as two halves
     uint32_t labelAttribute = 0;  // of the label that opened it
-    // Of a called subroutine: where its callers go on, and what belongs to it.
-    CBasicBlock* continuation = nullptr;
-    Array<CBasicBlock*> subroutineBlocks;
 
     // What a pass keeps to start over with another width.
     LinkedList<CIRInstruction> savedInstructions;

@@ -326,35 +326,28 @@ ErrorCode CFlowGraphBuilder::ConnectSubroutines()
 
     ErrorCode status = ErrorCode::Success;
     SmallStack<CBasicBlock*> entries;
-    CBasicBlock* inside = nullptr; // the subroutine whose body this is
     uint32_t exits = 0;
     for (CBasicBlock& block : graph_.Blocks()) {
-        if (inside)
-            Merge(status, inside->subroutineBlocks.PushBack(&block));
         const CIRInstruction* last = LastOf(block);
         if (EndsThread(last) || (last && EndsThread(last->previous))) {
             graph_.exit = &block;
             ++exits;
         }
         if (EndsWith(block, IROpcode::SubroutineEntry)) {
-            inside = &block;
             block.isSubroutineEntry = graph_.hasSubroutines = true;
             Merge(status, entries.Push(&block));
             for (uint32_t i = block.predecessors.Size(); i-- > 0;)
                 if (CBasicBlock* from = block.predecessors[i]; !EndsWith(*from, IROpcode::SubroutineCall))
                     (void)CFlowGraph::Disconnect(*from, block);
         } else if (EndsWith(block, IROpcode::SubroutineReturn)) {
-            inside = nullptr;
             while (!block.successors.Empty())
                 (void)CFlowGraph::Disconnect(block, *block.successors.Back());
             const CBasicBlock* entry = entries.Pop();
             if (!entry)
                 return ErrorCode::Failure;
-            for (CBasicBlock* caller : entry->predecessors) {
-                caller->continuation = caller->next;
+            for (const CBasicBlock* caller : entry->predecessors)
                 if (caller->next)
                     Merge(status, CFlowGraph::Connect(block, *caller->next));
-            }
         }
         if (!Ok(status))
             return status;
@@ -452,17 +445,12 @@ ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
         header.isLoopHeader = false;
     }
 
-    const auto keepReached = [&isLost](auto& blocks) {
-        CBasicBlock** kept = std::remove_if(blocks.begin(), blocks.end(), isLost);
-        while (blocks.end() != kept)
-            blocks.PopBack();
-    };
     CBasicBlock* before = nullptr;
     for (CBasicBlock& block : graph_.Blocks()) {
-        keepReached(block.predecessors);
-        keepReached(block.subroutineBlocks);
-        if (block.continuation && isLost(block.continuation))
-            block.continuation = nullptr;
+        CBasicBlock** const kept =
+            std::remove_if(block.predecessors.begin(), block.predecessors.end(), isLost);
+        while (block.predecessors.end() != kept)
+            block.predecessors.PopBack();
         if (isLost(&block))
             continue;
         if (before && block.predecessors.Empty()) // as if the code in front of it went on there

@@ -203,23 +203,25 @@ void CLinkBlocksPass::FindEmptyRuns()
     }
 }
 
-// Channels that wait while a block runs wait for the subroutines that it calls, too.
+// Channels that wait while a block runs wait for the subroutines that it calls, too. Each one ends with its
+// only return.
 void CLinkBlocksPass::LinkSubroutines()
 {
+    const auto findNext = [](const CBasicBlock& block) {
+        const CIRInstruction* const last = block.Instructions().Last();
+        return last && last->opcode == IROpcode::SubroutineReturn ? nullptr : block.next;
+    };
     Array<CBasicBlock*> callers;
     for (CBasicBlock* block : tables_->code)
         if (block->holdsSubroutineCall)
             Check(callers.PushBack(block));
     while (Ok(Status()) && !callers.Empty()) {
         const CBasicBlock& caller = *callers.PopBack();
-        for (CBasicBlock* entry : caller.successors) {
-            if (!entry->isSubroutineEntry)
-                continue;
-            AddWaiting(*entry, caller.elsewhere);
-            for (CBasicBlock* block : entry->subroutineBlocks)
+        for (CBasicBlock* entry : caller.successors)
+            for (CBasicBlock* block = entry->isSubroutineEntry ? entry : nullptr; block;
+                 block = findNext(*block))
                 if (AddWaiting(*block, caller.elsewhere) && block->holdsSubroutineCall)
                     Check(callers.PushBack(block));
-        }
     }
 }
 
