@@ -361,6 +361,28 @@ TEST(ClusterSamples, BringsTheirPartsTogether)
     TestTools::ExpectTrueChains(*program);
 }
 
+// r5 is what the call leaves.
+TEST(ClusterSamples, StayBehindCallsThatTheyNeed)
+{
+    const ProgramOfPath program(R"(
+        ChannelIndex r1
+        Sample r10..13 = r1, r1
+        RegisterSplit r14, r15, r16, r17 = r10..13
+        FunctionCall = 4, 0, r90
+        DeclareRegisterBlock r5
+        ScalarAdd r6 = r5, 1.0
+        Sample r20..23 = r6, r1
+        RegisterSplit r24, r25, r26, r27 = r20..23
+        KeepAlive = r14
+        KeepAlive = r24)",
+                                false);
+    ASSERT_TRUE(Ok(program.status) && Ok(RunPass<CNumberAccessesPass>(*program)) &&
+                Ok(RunPass<CClusterSamplesPass>(*program)));
+    const std::string text = TestTools::ToText(program.Graph());
+    EXPECT_LT(text.find("FunctionCall"), text.find("DeclareRegisterBlock")) << text;
+    EXPECT_LT(text.find("DeclareRegisterBlock"), text.find("r24")) << text;
+}
+
 // A sample goes up to what it needs, if there are registers for its answer on the way.
 TEST(HoistLatency, SendsEarly)
 {

@@ -28,8 +28,9 @@ bool CClusterSamplesPass::MoveWithSources(CIRInstruction& member, CIRInstruction
         const CIRInstruction& ir = *moved_[i];
         const bool readsMemory =
             !versions || versions->ItemOf(ir) != CAccessVersions::kUntracked || ir.IsScratchArrayRead();
-        if (ir.MustKeep() || ir.IsFlowBoundary() || ir.Has(IRTrait::VariesByPlace) || readsMemory ||
-            moved_.Size() > kMostMoved || --left == 0)
+        // A declaration stands behind the call whose result it names.
+        if (ir.kind == IRKind::Declaration || ir.MustKeep() || ir.IsFlowBoundary() ||
+            ir.Has(IRTrait::VariesByPlace) || readsMemory || moved_.Size() > kMostMoved || --left == 0)
             return false;
         for (const SIRSource& source : ir.AllSources()) {
             CIRInstruction* definition = DefinitionOf(source);
