@@ -132,13 +132,15 @@ TEST(RandomPrograms, ComputeWhatTheySayFromTextures)
             ExpectSoundPrograms(40, {hasFewRegisters, stage, true});
 }
 
-TEST(RandomPrograms, ComputeWhatTheySayInHalves)
+void ExpectSoundHalves(SHADER_TYPE stage)
 {
-    for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
-        for (const bool hasFewRegisters : {false, true})
-            for (const bool samples : {false, true})
-                ExpectSoundPrograms(50, {hasFewRegisters, stage, samples, true});
+    for (const bool hasFewRegisters : {false, true})
+        for (const bool samples : {false, true})
+            ExpectSoundPrograms(50, {hasFewRegisters, stage, samples, true});
 }
+
+TEST(RandomPrograms, ComputeWhatTheySayInHalves) { ExpectSoundHalves(SHADER_TYPE::Vertex); }
+TEST(RandomPrograms, ComputeWhatTheySayInHalvesForPixels) { ExpectSoundHalves(SHADER_TYPE::Pixel); }
 
 TEST(RandomPrograms, ComputeWhatTheySayForPixels) { ExpectSoundPrograms(200, {.stage = SHADER_TYPE::Pixel}); }
 
