@@ -189,6 +189,10 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
                     uint32_t addressBytes)
 {
     PointerClient client(target.family, addressBytes);
+    // Half of the functions run in the registers of their callers, if calls are kept.
+    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
+    CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
+    EXPECT_TRUE(Ok(shader.SetCompileControl(kControl, target.seed / 4 % 2)));
     client.level = target.level;
     if (target.level == OPTIMIZER_LEVEL::Full) // most values wait in memory
         client.compiler->hardware.generalRegisters = 20 * std::min(target.width, 16u) / 8;
@@ -240,6 +244,7 @@ TEST(OpenCLRandomPointers, LeadWhereTheyShould)
 {
     TestTools::ExpectRandomKernelsToWork(
         24, [](const std::vector<Statement>& statements, const TestTools::KernelTarget& target) {
+            const TestTools::KeptCalls kept = TestTools::KeptCalls::Of(target.seed);
             std::string fault = FaultOf(statements, target, 0);
             for (const uint32_t addressBytes : {4, 8})
                 if (fault.empty() && target.family >= RenderCoreFamily::FamC)

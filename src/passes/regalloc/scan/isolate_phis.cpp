@@ -238,9 +238,17 @@ bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& ir)
 // without it. So it gets the arguments of every call, but in recursive functions it may still need its own.
 void CIsolatePhisPass::MarkArgumentsForAll(const CIRFunction& function)
 {
-    const auto isReadForAll = [this](const CIRInstruction& phi) {
+    // Who asks for a channel that runs finds one of this call's. Others may still need what an earlier call
+    // had.
+    const auto readsRunningChannel = [this](const CIRInstruction& user) {
+        const CIRInstruction* const channel =
+            user.opcode == IROpcode::ChannelRead ? DefinitionOf(user.Source(1)) : nullptr;
+        return channel && channel->opcode == IROpcode::FirstEnabledChannel;
+    };
+    const auto isReadForAll = [&](const CIRInstruction& phi) {
         for (const CIRInstruction& user : chains.UsersOf(phi.Destination(0).reg))
-            if (user.noMask && user.narrowingClass != kNarrowedToOneRun && !user.IsPhi())
+            if (user.noMask && user.narrowingClass != kNarrowedToOneRun && !user.IsPhi() &&
+                !readsRunningChannel(user))
                 return true;
         return false;
     };
