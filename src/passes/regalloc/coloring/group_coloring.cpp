@@ -160,8 +160,6 @@ ErrorCode CGroupColoring::OrderGroups()
             continue;
         Merge(status, graph_.RemoveGroup(group, uncertain_));
         for (const uint32_t neighbour : graph_.LastNeighbours()) {
-            if (!uncertain_.Contains(neighbour))
-                continue;
             RemoveFromList(neighbour);
             if (IsCertain(neighbour)) {
                 uncertain_.Remove(neighbour);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <limits>
+#include <utility>
 
 namespace OXA {
 
@@ -55,30 +56,45 @@ void CInterferenceGraph::JoinGroups(uint32_t from, uint32_t into, uint32_t offse
         rows_.Move(gone.first + i, target + i);
 }
 
-ErrorCode CInterferenceGraph::ForgetNeighbours()
+// Visits the neighbours of one register from another one on, each with its first and last register there: in
+// a row, those of a group stand side by side.
+template <class Visitor>
+void CInterferenceGraph::ForEachRun(uint32_t reg, uint32_t from, Visitor visit) const
 {
-    noted_.Clear();
-    return neighbours_.Size() < GroupCount() ? neighbours_.Resize(GroupCount()) : ErrorCode::Success;
+    uint32_t group = kNoGroup, first = 0, last = 0;
+    rows_.ForEachFrom(reg, from, [&](uint32_t other) {
+        if (const uint32_t next = GroupOf(other); next != group) {
+            if (group != kNoGroup)
+                visit(group, first, last);
+            group = next;
+            first = other;
+        }
+        last = other;
+    });
+    if (group != kNoGroup)
+        visit(group, first, last);
 }
 
-// Notes the distance between two registers that interfere, each counted from the first one of its group.
-ErrorCode CInterferenceGraph::NoteNeighbour(uint32_t other, int32_t distance)
+// Notes the distances between registers that interfere, each counted from the first one of its group.
+ErrorCode CInterferenceGraph::NoteNeighbour(uint32_t other, int32_t low, int32_t high)
 {
     Neighbour& neighbour = neighbours_[other];
-    if (noted_.Contains(other)) {
-        neighbour = {std::min(neighbour.low, distance), std::max(neighbour.high, distance)};
-        return ErrorCode::Success;
-    }
-    neighbour = {distance, distance};
-    return noted_.Insert(other);
+    const bool isNew = neighbour.high < neighbour.low;
+    neighbour = isNew ? Neighbour{low, high}
+                      : Neighbour{std::min(neighbour.low, low), std::max(neighbour.high, high)};
+    return isNew ? noted_.PushBack(other) : ErrorCode::Success;
 }
 
-// Visits the noted neighbours, each with the number of places that the two groups can take from each other.
+// Visits the noted neighbours, each with the number of places that the two groups can take from each other,
+// and forgets them.
 template <class Visitor>
 void CInterferenceGraph::ForEachNoted(Visitor visit)
 {
-    for (const uint32_t other : noted_)
-        visit(other, static_cast<uint32_t>(neighbours_[other].high - neighbours_[other].low + 1));
+    for (const uint32_t other : noted_) {
+        const Neighbour neighbour = std::exchange(neighbours_[other], {});
+        visit(other, static_cast<uint32_t>(neighbour.high - neighbour.low + 1));
+    }
+    noted_.Clear();
 }
 
 // Visits the neighbours that have registers from the given one on, as ForEachNoted does.
@@ -86,14 +102,21 @@ template <class Visitor>
 ErrorCode CInterferenceGraph::ForEachNeighbour(uint32_t group, uint32_t firstRegister, Visitor visit)
 {
     const SRegisterGroup& asking = Group(group);
-    ErrorCode status = ForgetNeighbours();
-    for (uint32_t i = 0; i < asking.count && Ok(status); ++i) {
-        rows_.ForEachFrom(asking.first + i, firstRegister, [&](uint32_t reg) {
-            const uint32_t other = GroupOf(reg);
-            if (other != group && other != kNoGroup)
-                Merge(status, NoteNeighbour(other, static_cast<int32_t>(reg - Group(other).first - i)));
+    if (asking.count == 1) {
+        ForEachRun(asking.first, firstRegister, [&](uint32_t other, uint32_t first, uint32_t last) {
+            if (other != group)
+                visit(other, last - first + 1);
         });
+        return ErrorCode::Success;
     }
+    ErrorCode status = neighbours_.Resize(GroupCount());
+    for (uint32_t i = 0; i < asking.count && Ok(status); ++i)
+        ForEachRun(asking.first + i, firstRegister, [&](uint32_t other, uint32_t first, uint32_t last) {
+            const uint32_t zero = Group(other).first + i;
+            if (other != group)
+                Merge(status, NoteNeighbour(other, static_cast<int32_t>(first - zero),
+                                            static_cast<int32_t>(last - zero)));
+        });
     if (Ok(status))
         ForEachNoted(visit);
     return status;
@@ -119,20 +142,28 @@ ErrorCode CInterferenceGraph::RemoveGroup(uint32_t group, const CSparseSet& unce
     // A group has many neighbours, of which in the end hardly one is uncertain: then the uncertain ones are
     // tested.
     constexpr uint32_t kFewToAsk = 32;
-    const auto forget = [this](uint32_t other, uint32_t places) {
+    changed_.Clear();
+    ErrorCode status = ErrorCode::Success;
+    const auto forget = [&](uint32_t other, uint32_t places) {
+        if (!uncertain.Contains(other))
+            return;
         SRegisterGroup& neighbour = Group(other);
         neighbour.degree -= std::min(neighbour.degree, DegreeFrom(neighbour, places));
+        Merge(status, changed_.PushBack(other));
     };
     SRegisterGroup& gone = Group(group);
     gone.degree = 0;
-    if (uncertain.Size() > kFewToAsk)
-        return ForEachNeighbour(group, 0, forget);
-    ErrorCode status = ForgetNeighbours();
+    if (uncertain.Size() > kFewToAsk) {
+        const ErrorCode visited = ForEachNeighbour(group, 0, forget);
+        Merge(status, visited);
+        return status;
+    }
+    status = neighbours_.Resize(GroupCount());
     for (const uint32_t other : uncertain)
         for (uint32_t i = 0; i < gone.count; ++i)
             for (uint32_t k = 0; k < Group(other).count && Ok(status); ++k)
                 if (rows_.Test(gone.first + i, Group(other).first + k))
-                    status = NoteNeighbour(other, static_cast<int32_t>(k - i));
+                    status = NoteNeighbour(other, static_cast<int32_t>(k - i), static_cast<int32_t>(k - i));
     if (Ok(status))
         ForEachNoted(forget);
     return status;

@@ -29,10 +29,10 @@ public:
 
     // How many places the neighbours of each group can take away from it.
     ErrorCode ComputeDegrees();
-    // Takes the group out of the degrees of its neighbours, at least of those that may miss a place.
+    // Takes the group out of the degrees of its uncertain neighbours: those that may miss a place.
     ErrorCode RemoveGroup(uint32_t group, const CSparseSet& uncertain);
     // The neighbours whose degrees the last RemoveGroup changed.
-    const CSparseSet& LastNeighbours() const { return noted_; }
+    const Array<uint32_t>& LastNeighbours() const { return changed_; }
 
     // What spilling the group costs, relative to its degree; no value if all its registers are unspillable.
     static std::optional<float> SpillCost(const SRegisterGroup& group, const CDynamicBitSet& unspillable);
@@ -62,14 +62,15 @@ public:
 
 private:
     struct Candidate;
-    struct Neighbour
+    struct Neighbour // none while `high` is below `low`
     {
         int32_t low = 0;
-        int32_t high = 0;
+        int32_t high = -1;
     };
 
-    ErrorCode ForgetNeighbours();
-    ErrorCode NoteNeighbour(uint32_t other, int32_t distance);
+    template <class Visitor>
+    void ForEachRun(uint32_t reg, uint32_t from, Visitor visit) const;
+    ErrorCode NoteNeighbour(uint32_t other, int32_t low, int32_t high);
     template <class Visitor>
     void ForEachNoted(Visitor visit);
     template <class Visitor>
@@ -83,11 +84,11 @@ private:
 
     CObjectAllocator& pool_;
     InterferenceRows rows_;
-    // By group: the range of distances that NoteNeighbour was told. Valid for those in noted_.
-    Array<Neighbour> neighbours_;
-    CSparseSet noted_;
-    Array<uint8_t> blocked_; // by place
-    CSparseSet hemmedIn_;    // groups that found no other place when they were last asked to move
+    Array<Neighbour> neighbours_; // by group: the range of distances that NoteNeighbour was told
+    Array<uint32_t> noted_;       // groups that have one
+    Array<uint32_t> changed_;     // groups, by the last RemoveGroup
+    Array<uint8_t> blocked_;      // by place
+    CSparseSet hemmedIn_;         // groups that found no other place when they were last asked to move
 };
 
 } // namespace OXA
