@@ -134,6 +134,35 @@ TEST(IsolatedPhis, CopyOnceForBreaksInARow)
     }
 }
 
+// The last of many branches within one another leaves what its condition found: they share a copy. Of all
+// ways to the place where they end together, the one through that branch comes first, as in every program.
+TEST(IsolatedPhis, CopyOnceForTheLastOfManyBranches)
+{
+    constexpr uint32_t kBranches = 20;
+    const std::string end = "b" + std::to_string(kBranches + 1);
+    std::string text, merged;
+    for (uint32_t i = 0; i < kBranches; ++i) {
+        const std::string value = std::to_string(10 + i), flag = std::to_string(100 + i);
+        text += "b" + std::to_string(i) + " -> b" + std::to_string(i + 1) + ", " + end + "\n";
+        text += i == 0 ? " ChannelIndex r1\n" : "";
+        text += " ScalarAddS32 r" + value + " = r1, " + value + "\n ScalarCompareU32 ; r" + flag + " = r1, " +
+                std::to_string(90 - i) + " {less}\n If = 1; r" + flag + "\n";
+        merged += ", r" + value;
+    }
+    text += "b" + std::to_string(kBranches) + " -> " + end + "\n ScalarAddS32 r2 = r1, 1\n KeepAlive = r2\n";
+    text += end + "\n Phi r3 = r" + std::to_string(10 + kBranches - 1) + merged + "\n";
+    for (uint32_t i = 0; i < kBranches; ++i)
+        text += " EndIf = 1\n";
+    Allocation allocation(text + " KeepAlive = r3\n", false);
+    CBasicBlock& last = *allocation.program->functions[0]->flowGraph->Blocks().Last();
+    for (CBasicBlock& block : allocation.program->functions[0]->flowGraph->Blocks())
+        if (block.number < kBranches) {
+            ASSERT_TRUE(Ok(CFlowGraph::Disconnect(block, last)));
+            ASSERT_TRUE(Ok(CFlowGraph::Connect(block, last)));
+        }
+    EXPECT_EQ(CountCopies(allocation), kBranches + 1) << "with that of the result";
+}
+
 // Their registers change whatever channels run, so that they keep their copies where some wait.
 TEST(IsolatedPhis, KeepValuesOfTheThreadForWhoWaits)
 {

@@ -358,6 +358,10 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const 
     }
     const bool keepsPlace = KeepsPlace(phi, webs);
     chains.Unregister(phi);
+    // Of all ways into a block, that from the code in front of it comes first, but it lies behind the others:
+    // the copy for the last of them may serve it.
+    if (!apart.empty() && block.predecessors[apart.front().source] == block.previous)
+        std::ranges::rotate(apart, apart.begin() + 1);
     const SValueApart* before = nullptr;
     for (SValueApart& value : apart) {
         const uint32_t own = value.copy;
