@@ -7,6 +7,7 @@
 #include "shared/random_programs.h"
 
 #include <array>
+#include <bitset>
 #include <cmath>
 #include <span>
 #include <sstream>
@@ -46,8 +47,8 @@ struct Liberties
             return ignoresNonFinite || (std::isnan(before) ? std::isnan(now) : now == before);
         if (now == 0 && before == 0)
             return ignoresZeroSign || std::signbit(now) == std::signbit(before);
-        return now == before ||
-               (changesRounding && std::fabs(now - before) <= 1e-3f * std::max(1.0f, std::fabs(before)));
+        return now == before || ((changesRounding || fuses) &&
+                                 std::fabs(now - before) <= 1e-3f * std::max(1.0f, std::fabs(before)));
     }
     std::string Name() const
     {
@@ -58,13 +59,31 @@ struct Liberties
 
 using Inputs = std::array<std::array<uint32_t, 8>, kInputs>;
 
-std::string Run(const CIRProgram& program, const Inputs& inputs)
+struct Outcome
+{
+    std::string values;
+    std::bitset<8> lost; // channels in which some result wasn't finite, though later ones may be
+};
+
+// Masks look like no numbers. Channels that read one another are lost together.
+std::bitset<8> FindLost(const IRInterpreter& interpreter, uint32_t together)
+{
+    std::bitset<8> lost;
+    for (const auto& [reg, values] : interpreter.registers)
+        for (uint32_t channel = 0; channel < 8; ++channel)
+            if (values[channel] != UINT32_MAX && !std::isfinite(std::bit_cast<float>(values[channel])))
+                lost |= ((1u << together) - 1) << channel / together * together;
+    return lost;
+}
+
+Outcome Run(const CIRProgram& program, const Inputs& inputs, uint32_t together = 1)
 {
     IRInterpreter interpreter(program, 8);
     for (uint32_t i = 0; i < kInputs; ++i)
         for (uint32_t channel = 0; channel < 8; ++channel)
             interpreter.registers[kFirstInput + i][channel] = inputs[i][channel];
-    return interpreter.Run();
+    std::string values = interpreter.Run();
+    return {std::move(values), FindLost(interpreter, together)};
 }
 
 template <class Number>
@@ -91,11 +110,15 @@ void Simplify(const ProgramOfPath& program)
                     Ok(RunPass<CRewritePass>(*program, round)));
 }
 
-std::string FaultOf(const std::string& now, const std::string& before, const Liberties& liberties)
+std::string FaultOf(const std::string& now, const Outcome& before, const Liberties& liberties)
 {
-    std::istringstream a(now), b(before);
+    std::istringstream a(now), b(before.values);
+    uint32_t channel = 0;
     for (std::string x, y; a >> x && b >> y;) {
-        if (x == y || x.size() != 8 || y.size() != 8)
+        if (x.size() != 8 || y.size() != 8)
+            continue;
+        const bool isLost = before.lost[channel++ % 8];
+        if (x == y || (isLost && liberties.ignoresNonFinite))
             continue;
         const auto number = [](const std::string& text) {
             return std::bit_cast<float>(static_cast<uint32_t>(std::stoul(text, nullptr, 16)));
@@ -110,23 +133,26 @@ std::string FaultOf(const std::string& now, const std::string& before, const Lib
 std::string FaultOf(const std::string& text, bool isVec4, uint32_t seed, RenderCoreFamily family,
                     uint32_t& changed)
 {
+    const bool readsElements = text.find('[') != std::string::npos;
+    const uint32_t together = readsElements ? 8 : isVec4 ? 4 : 1;
     for (uint32_t set = 0; set < 16; ++set) {
         const Liberties liberties(set);
         const ProgramOfPath program(text, isVec4, family);
         liberties.SetOptions(*program);
         const std::string old = TestTools::ToText(program.Graph());
-        std::vector<std::pair<Inputs, std::string>> runs;
+        std::vector<std::pair<Inputs, Outcome>> runs;
         for (uint32_t i = 0; i < 4; ++i) {
             const Inputs inputs =
                 RandomInputs(4 * seed + i, std::span(kFloats).first(std::size(kFloats) -
                                                                     kNotFinite * liberties.ignoresNonFinite));
-            runs.emplace_back(inputs, Run(*program, inputs));
+            runs.emplace_back(inputs, Run(*program, inputs, together));
         }
         Simplify(program);
         const std::string now = TestTools::ToText(program.Graph());
         changed += now != old;
         for (const auto& [inputs, before] : runs)
-            if (const std::string fault = FaultOf(Run(*program, inputs), before, liberties); !fault.empty())
+            if (const std::string fault = FaultOf(Run(*program, inputs).values, before, liberties);
+                !fault.empty())
                 return fault + ", ignoring " + liberties.Name() + "\n" + text + "\n" + now;
     }
     return "";
@@ -153,9 +179,9 @@ std::string FaultOfIntegers(uint32_t seed)
     Liberties(0).SetOptions(*program);
     program->isOpenCL = seed / 2 % 2;
     const Inputs inputs = RandomInputs<uint32_t>(seed, kIntegers);
-    const std::string before = Run(*program, inputs);
+    const std::string before = Run(*program, inputs).values;
     Simplify(program);
-    const std::string now = Run(*program, inputs);
+    const std::string now = Run(*program, inputs).values;
     return now == before ? "" : now + "instead of\n" + before + text + TestTools::ToText(program.Graph());
 }
 

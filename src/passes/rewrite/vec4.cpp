@@ -197,7 +197,7 @@ bool JoinPartialWrites(CRewritePass& pass, CIRInstruction& later)
 
 // clang-format off
 constexpr RewriteRule kRules[] = {
-    {{Vec4Dot2, Vec4Dot4}, DropZeroTerms, kBeforeLastRound, Exactness::MayRound, {FoldDotProducts, IgnoreNonFinite, ChangeRounding}},
+    {{Vec4Dot2, Vec4Dot4}, DropZeroTerms, kBeforeLastRound, Exactness::MayRound, {FoldDotProducts, IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}},
     {Vec4Dot4, SumLastTerm,     kBeforeLastRound, Exactness::MayRound, {FoldDotProducts, ChangeRounding}},
     {Vec4Add,  AddToProducts,   kBeforeLastRound, Exactness::MayRound, {FoldDotProductAdds, ChangeRounding}},
     {Vec4Move, RemoveIdleMove,  kBeforeLastRound, Exactness::SameBits, {GatherComponents}},
