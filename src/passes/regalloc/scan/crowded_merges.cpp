@@ -1,0 +1,210 @@
+// Webs where very many ways meet: cases of a switch, breaks and `continue`s.
+#include "passes/regalloc/scan/merge_queries.h"
+#include "passes/regalloc/scan/merge_webs.h"
+
+#include <algorithm>
+
+namespace OXA {
+namespace {
+
+// The value that arrives on more than half of all ways; 0: none.
+uint32_t FindUsualValue(const CIRPhi& phi)
+{
+    uint32_t usual = 0, lead = 0; // over all others so far
+    for (const SIRSource& source : phi.AllSources()) {
+        const uint32_t reg = source.IsRegister() ? source.reg : 0;
+        if (lead == 0)
+            usual = reg;
+        lead += reg == usual ? 1 : -1;
+    }
+    const auto isUsual = [usual](const SIRSource& source) { return source.IsRegister(usual); };
+    const auto count = static_cast<uint32_t>(std::ranges::count_if(phi.AllSources(), isUsual));
+    return 2 * count > phi.AllSourceCount() ? usual : 0;
+}
+
+} // namespace
+
+bool CMergeWebs::SArrivals::Find(const CIRPhi& phi)
+{
+    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i) {
+        const SIRSource& source = phi.Source(i);
+        SValue* const last = all.begin() + count;
+        SValue* const known =
+            std::find_if(all.begin(), last, [&](const SValue& value) { return value.reg == source.reg; });
+        if (known != last)
+            known->isRepeated = true;
+        else if (count == kMost || !source.IsRegister())
+            return false;
+        else
+            all[count++] = {source.reg, i};
+    }
+    return true;
+}
+
+bool CMergeWebs::MayAddToMany(const CIRPhi& phi) const
+{
+    return phi.opcode == IROpcode::Phi && (!phi.noMask || ServesThread(phi)) && !phi.HasPhiMark() &&
+           IsReadPlainly(phi, *phi.block->graph);
+}
+
+// Where hundreds of cases of a switch meet, a phi mostly gets the same value from all of them but one. That
+// value joins at once: a copy in each case would take longer than all the rest of the program.
+void CMergeWebs::AddToMany(CIRPhi& phi)
+{
+    SArrivals arrivals;
+    if (!arrivals.Find(phi))
+        return;
+    const SValue merged{.block = phi.block, .reg = phi.Destination(0).reg};
+    SWeb web{.holdsRepeated = true};
+    for (const SArrivals::SValue& arrival : arrivals)
+        if (!arrival.isRepeated && !AddCopies(web, *phi.block->predecessors[arrival.source]))
+            return;
+    for (uint32_t i = web.first; i != 0; i = values_[i].next)
+        if (!MayWriteFor(phi, *values_[i].block) ||
+            (Dominates(*phi.block, *values_[i].block) && Meets(merged, values_[i])))
+            return;
+    const uint32_t added = webs_.Size();
+    if (!Insert(web, merged))
+        return;
+    Merge(status_, webs_.PushBack(web));
+    for (const SArrivals::SValue& arrival : arrivals)
+        if (!Ok(status_) || (arrival.isRepeated && !TakeRepeated(added, arrival.reg, phi)))
+            return;
+    phi.value = added;
+    Merge(status_, webOf_.SetAt(merged.reg, added));
+}
+
+// Where hundreds of `continue`s meet at the end of a loop, most leave a variable as it was when the round
+// began.
+void CMergeWebs::AddRounds(const CBasicBlock& end)
+{
+    for (const CBasicBlock* start : end.successors) {
+        if (start->number >= end.number || !HasNumber(*start) || !Dominates(*start, end))
+            continue;
+        const auto from =
+            static_cast<uint32_t>(std::ranges::find(start->predecessors, &end) - start->predecessors.begin());
+        for (CIRPhi& begun : start->Phis()) {
+            CIRInstruction* const merged = program_.chains.Definition(begun.Source(from).reg);
+            if (merged && merged->IsPhi() && merged->block == &end && Ok(status_))
+                AddRound(begun, As<CIRPhi>(*merged));
+        }
+    }
+}
+
+// Lets a variable keep its register from one round to the next. Both phis are in one web, or in none: the end
+// of the loop has no place for a copy.
+void CMergeWebs::AddRound(CIRPhi& begun, CIRPhi& merged)
+{
+    if (Has(begun) || Has(merged) || begun.noMask || merged.noMask || !MayAddToMany(begun) ||
+        !MayAddToMany(merged))
+        return;
+    const SValue value{.block = begun.block, .reg = begun.Destination(0).reg};
+    SWeb web{.holdsRepeated = true};
+    for (const CBasicBlock* before : begun.block->predecessors)
+        if (before != merged.block && !AddCopies(web, *before))
+            return;
+    for (uint32_t i = web.first; i != 0; i = values_[i].next)
+        if (Dominates(*begun.block, *values_[i].block) && Meets(value, values_[i]))
+            return;
+    if (!Insert(web, value))
+        return;
+    begun.value = webs_.Size();
+    Merge(status_, webOf_.SetAt(value.reg, begun.value));
+    Merge(status_, webs_.PushBack(web));
+    if (Ok(status_))
+        AddToMany(merged);
+    if (Ok(status_) && Has(merged) && TakeRepeated(merged.value, value.reg, merged))
+        return;
+    for (CIRPhi* phi : {&begun, &merged}) {
+        phi->value = 0;
+        Merge(status_, webOf_.SetAt(phi->Destination(0).reg, 0));
+    }
+}
+
+// For a phi with too many different sources: only the usual one shares its register, the others get copies.
+void CMergeWebs::AddToUsualValue(CIRPhi& phi)
+{
+    const uint32_t value = FindUsualValue(phi), result = phi.Destination(0).reg;
+    if (!reads_.byOneMerge.Test(value) || WebOfPlainValue(value, phi) == 0)
+        return;
+    const CBasicBlock& block = *phi.block;
+    const SValue usual{.block = program_.chains.Definition(value)->block, .reg = value};
+    const SValue merged{.block = &block, .reg = result};
+    bool isApart = !Meets(usual, merged);
+    for (uint32_t i = 0; i < phi.AllSourceCount() && isApart; ++i) {
+        const CBasicBlock& predecessor = *block.predecessors[i];
+        const SValue copy{.block = &predecessor, .place = EndOf(predecessor)};
+        if (!phi.Source(i).IsRegister(value))
+            isApart = !IsBareLoopEnd(predecessor) && MayWriteFor(phi, predecessor) && !Meets(usual, copy) &&
+                      !Meets(merged, copy);
+    }
+    if (!isApart)
+        return;
+    phi.value = webs_.Size();
+    Merge(status_, webs_.PushBack({.count = kMostValues, .holdsRepeated = true}));
+    Merge(status_, webOf_.SetAt(value, phi.value));
+    Merge(status_, webOf_.SetAt(result, phi.value));
+}
+
+uint32_t CMergeWebs::FindValueToCopy(const CIRPhi& phi, CSparseSet& taken)
+{
+    if (!MayAddToMany(phi) || Is64Bit(phi.Destination(0).type))
+        return 0;
+    SArrivals arrivals;
+    const bool hasFew = arrivals.Find(phi);
+    const auto needsCopy = [&](uint32_t value) {
+        const CIRInstruction* const definition = program_.chains.Definition(value);
+        if (!definition || !definition->block || definition->block->graph != phi.block->graph ||
+            definition->Has(IRTrait::Undefined) || reads_.behindCalls.Test(value) ||
+            reads_.byOneMerge.Test(value))
+            return false;
+        const bool isFree = !taken.Contains(value) && !ArrivingIn(*phi.block).TestBit(value);
+        const bool isPlain =
+            definition->IsPhi() || (IsPlainComputation(*definition) && IsWrittenLike(*definition, phi));
+        Merge(status_, taken.Insert(value));
+        return !isFree || !isPlain || !hasFew;
+    };
+    const uint32_t usual = FindUsualValue(phi);
+    if (usual != 0 && needsCopy(usual))
+        return usual;
+    for (const SArrivals::SValue& arrival : arrivals)
+        if (hasFew && arrival.isRepeated && arrival.reg != usual && needsCopy(arrival.reg))
+            return arrival.reg;
+    return 0;
+}
+
+bool CMergeWebs::TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi)
+{
+    const uint32_t own = FindWeb(web), other = WebOfPlainValue(reg, phi);
+    if (other == own)
+        return true;
+    if (other == 0 || webs_[own].count + webs_[other].count > kMostValues)
+        return false;
+    SRoundCopy copy = FindRoundCopy(own, reg);
+    if (copy.value == 0)
+        copy = FindRoundCopy(other, phi.Destination(0).reg);
+    if (!MayShare(webs_[own].first, webs_[other].first, copy.value))
+        return false;
+    if (copy.value != 0)
+        webs_[copy.phi->value].holdsRepeated = true;
+    Unite(own, other);
+    return true;
+}
+
+// In a loop, one of both values is mostly what the next round takes from the other one's web. It needs no
+// copy there once it is in that web.
+CMergeWebs::SRoundCopy CMergeWebs::FindRoundCopy(uint32_t web, uint32_t reg) const
+{
+    for (uint32_t i = webs_[web].first; i != 0; i = values_[i].next) {
+        const SValue& value = values_[i];
+        if (value.place != 0 || value.reg == 0 || IsCrowded(*value.block))
+            continue;
+        const CIRPhi& phi = As<CIRPhi>(*program_.chains.Definition(value.reg));
+        for (uint32_t source = 0; source < phi.AllSourceCount() && Has(phi); ++source)
+            if (phi.Source(source).IsRegister(reg))
+                return {&phi, FindCopy(web, CopyingBlock(*value.block->predecessors[source]))};
+    }
+    return {};
+}
+
+} // namespace OXA
