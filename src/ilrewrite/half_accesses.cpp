@@ -321,18 +321,18 @@ private:
     }
 
     // --- What values are
-    // Whether the program may want more of an operand than a float, or copy such a value. In all others there
+    // Whether the program may have more in an operand than a float, or copy such a value. In all others there
     // are only floats.
     bool TakesOrGivesBits(const CShaderInstruction& il) const
     {
-        const uint32_t sources = GetOpcodeNumSources(il.GetHeader());
-        bool hasBits =
-            MayCopyInteger(il) || (IsLoad(il.GetHeader().opcode) && IsHalf(il.GetDestinationRegister(0)));
-        for (uint32_t s = 0; s < sources && !hasBits; ++s) {
-            const Form form = FormOfSource(il, s);
-            hasBits = form == Form::Bits || form == Form::Memory || TakesPart(il, s) ||
-                      WidensNumber(il, s) != Op::None;
-        }
+        const auto isBits = [](Form form) {
+            return form == Form::Bits || form == Form::Small || form == Form::Memory;
+        };
+        bool hasBits = MayCopyInteger(il);
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()) && !hasBits; ++d)
+            hasBits = isBits(FormOfResult(il, d));
+        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && !hasBits; ++s)
+            hasBits = isBits(FormOfSource(il, s)) || TakesPart(il, s) || WidensNumber(il, s) != Op::None;
         return hasBits;
     }
 

@@ -136,6 +136,68 @@ TEST(OpenCLHalves, AreStoredAsTheyWereRounded)
     }
 }
 
+// Nothing else in the kernel tells that it has any: a whole float is loaded, and one is stored.
+TEST(OpenCLHalves, AreComputedWithoutMemory)
+{
+    constexpr const char* kCases[] = {
+        // From the whole float in r1.x
+        "FloatToHalf half r3.x = r1.x",
+        "FloatToHalfTowardZero half r3.x = r1.x",
+        "FloatToHalf r3.x = r1.x",
+        "FloatToHalf r3.y = r1.x\nMove r3.x = r3.y",
+        "Move r3.x = 0\nIf.NonZero v0.x\nFloatToHalf half r3.x = r1.x\nEndIf",
+        "Move r3.x = 3\nLoop\nFloatToHalf half r4.x = r1.x\nAddInt r3.x = r3.x, -1\n"
+        "BreakConditional.Zero r3.x\nEndLoop\nMove half r3.x = half r4.x",
+        "MoveFloat half r3.x = r1.x",
+        // From its 16 bits in the integer r2.x
+        "MoveUInt half r3.x = r2.x",
+        "IntToUInt16 half r3.x = r2.x",
+        "IntToInt16 r3.x = r2.x",
+        "UIntToInt16 half r3.x = r2.x",
+        "AddInt half r3.x = r2.x, 0",
+        "AddInt16 half r3.x = r2.x, 0",
+        "Or half r3.x = r2.x, 0",
+        "ShiftRightLogical half r3.x = r2.x, 0",
+        "UnpackWords half r3.x, half r3.y = r2.x",
+        "UIntToFloat r4.x = r2.x\nFloatToUInt half r3.x = r4.x",
+        "UIntToFloat r4.x = r2.x\nFloatToInt16 half r3.x = r4.x",
+        "UIntToFloat r4.x = r2.x\nFloatToUInt16 r3.x = r4.x",
+        "LoadWord r3.x = r0.xy, u0, 0",
+        "LoadWord half r3.x = r0.xy, u0, 0",
+        "DivideUInt half r3.x, r3.y = r2.x, 1",
+        "BitFieldInsert half r3.x = 16, 0, r2.x, 0",
+        "LaneIndex r4.x =\nMoveUInt half r3.y = r2.x\nLaneRead16 half r3.x = half r3.y, r4.x",
+        "Call #7",
+        "PackBytes half r3.x = r2.x, 0, 0, 0\nAnd half r4.x = r2.x, 65280\nOr half r3.x = half r3.x, half "
+        "r4.x",
+    };
+    for (const std::string text : kCases) {
+        SCOPED_TRACE(text);
+        ForEachClient([&](PointerClient& client) {
+            if (client.kernelWidth == 32 && text.find("LaneRead") != text.npos)
+                return; // it has none
+            client.kernel->DeclareUAVRaw(0, false);
+            client.Write("AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 4, 0\n" +
+                         AddOffset(client, "r2.x") +
+                         "LoadElement r2.x = r0.xy, u0, 0\n"
+                         "UIntToFloat r1.x = v0.x\n" +
+                         text +
+                         "\nAddFloat r4.x = half r3.x, 1.0\nStoreElement u0.x = r0.xy, r4.x, 0\n"
+                         "Return\nLabel #7\nFloatToHalf half r3.x = r1.x\nReturn");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            std::vector<uint32_t> values, expected;
+            for (uint32_t i = 0; i < 64; ++i) {
+                values.push_back(HalfOf(i));
+                expected.push_back(std::bit_cast<uint32_t>(static_cast<float>(i + 1)));
+            }
+            client.Bind(0, values);
+            client.mayCopyUndefined = true; // beside halves
+            client.Run({1, 1, 1});
+            EXPECT_EQ(client.Contents(0), expected);
+        });
+    }
+}
+
 uint32_t ShortOf(uint32_t i) { return i * 0x3C5 & 0x7FFF; }
 
 // What the program computes with as a half may go through anything else that takes halves, and its register

@@ -32,7 +32,7 @@ using Step = std::function<bool(Item&)>;
 class KernelWriter : Draws
 {
 public:
-    explicit KernelWriter(uint32_t seed) : Draws(seed) {}
+    KernelWriter(uint32_t seed, bool hasOnlyFloats) : Draws(seed), hasOnlyFloats_(hasOnlyFloats) {}
 
     Step WriteBlock(uint32_t depth, bool inLoop = false)
     {
@@ -234,6 +234,24 @@ private:
             return Write("Move", a.text, a.read);
         }
     }
+    // None that would tell the compiler of 16 bits, but for conversions.
+    Step WriteFloatOperation()
+    {
+        const Source a = MakeFloats(), b = MakeFloats();
+        switch (Below(5)) {
+        case 0:
+            return Write("MinimumFloat", a.text + ", " + b.text,
+                         Each(a, b, [](Half x, Half y) { return Order(x) < Order(y) ? x : y; }));
+        case 1:
+            Add("AddFloat half r2 = " + a.text + ", " + a.text);
+            return Write("MultiplyFloat", "half r2, 0.5", a.read);
+        case 2:
+            return Write("MoveFloat", a.text, a.read);
+        default:
+            Add("MoveFloat r2 = " + a.text);
+            return Write(Below(2) ? "FloatToHalf" : "FloatToHalfTowardZero", "r2", a.read);
+        }
+    }
     // Takes what an earlier round has left, if there was one, and leaves something for the next. Whether
     // there is anything says r7.x.
     Step WriteKept()
@@ -281,16 +299,48 @@ private:
                 return false;
             };
         }
+        if (hasOnlyFloats_)
+            return WriteFloatOperation();
         return kind == 3 ? WriteKept() : WriteOperation();
     }
+
+    const bool hasOnlyFloats_;
 };
+
+// How halves come to a kernel and leave it.
+struct Way
+{
+    const char* load;     // to r3
+    const char* store;    // from r3
+    bool isWhole = false; // as floats of 32 bits
+};
+constexpr Way kWays[] = {
+    {"LoadElement half r3 = r0.xy, u0, 0\n", "StoreElement u0 = r0.xy, half r3, 0\n"},
+    // Nothing in memory tells that the kernel has any.
+    {"LoadElement r8.xy = r0.xy, u0, 0\nUnpackWords half r3.x, half r3.y = r8.x\n"
+     "UnpackWords half r3.z, half r3.w = r8.y\n",
+     "PackWords r8.x = half r3.x, half r3.y\nPackWords r8.y = half r3.z, half r3.w\n"
+     "StoreElement u0.xy = r0.xy, r8.xy, 0\n"},
+    {"LoadElement r8 = r0.xy, u0, 0\nFloatToHalf half r3 = r8\n",
+     "MoveFloat r8 = half r3\nStoreElement u0 = r0.xy, r8, 0\n", true},
+};
+
+void Append(std::vector<uint32_t>& dwords, const Halves& halves, bool isWhole)
+{
+    for (uint32_t c = 0; c < kChannelCount; c += isWhole ? 1 : 2)
+        dwords.push_back(
+            isWhole ? std::bit_cast<uint32_t>(static_cast<float>(FromBits(halves[c], Type::F16).real))
+                    : halves[c] | halves[c + 1] << 16);
+}
 
 TEST(OpenCLRandomHalves, StayWhatTheyAre)
 {
     constexpr uint32_t kItems = 64, kFewRegisters = 20;
     const ProgramRange programs(12);
     for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
-        KernelWriter kernel(seed);
+        const Way& way = kWays[seed % std::size(kWays)];
+        const bool hasOnlyFloats = way.isWhole && seed % 2 == 0;
+        KernelWriter kernel(seed, hasOnlyFloats);
         const Step run = kernel.WriteBlock(2);
         SCOPED_TRACE(testing::Message() << "seed " << seed << "\n" << kernel.text);
         std::vector<uint32_t> values, expected;
@@ -301,30 +351,16 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
             std::ranges::rotate_copy(item.registers[0], item.registers[0].begin() + 1,
                                      item.registers[1].begin());
             std::copy_n(item.registers, 2, item.registers + 2);
-            const auto append = [](std::vector<uint32_t>& to, const Halves& halves) {
-                to.push_back(halves[0] | halves[1] << 16);
-                to.push_back(halves[2] | halves[3] << 16);
-            };
-            append(values, item.registers[0]);
-            append(values, {});
+            Append(values, item.registers[0], way.isWhole);
+            Append(values, {}, way.isWhole);
             run(item);
-            append(expected, item.registers[0]);
-            append(expected, item.registers[1]);
+            Append(expected, item.registers[0], way.isWhole);
+            Append(expected, item.registers[1], way.isWhole);
         }
-        // Others come and go as parts of dwords: nothing in memory tells that the kernel has halves.
-        const bool isInMemory = seed % 2 == 0;
-        const std::string load = isInMemory ? "LoadElement half r3 = r0.xy, u0, 0\n"
-                                            : "LoadElement r8.xy = r0.xy, u0, 0\n"
-                                              "UnpackWords half r3.x, half r3.y = r8.x\n"
-                                              "UnpackWords half r3.z, half r3.w = r8.y\n";
-        const auto store = [isInMemory](const std::string& reg) {
-            return isInMemory
-                       ? "StoreElement u0 = r0.xy, half " + reg + ", 0\n"
-                       : "PackWords r8.x = half " + reg + ".x, half " + reg + ".y\nPackWords r8.y = half " +
-                             reg + ".z, half " + reg + ".w\nStoreElement u0.xy = r0.xy, r8.xy, 0\n";
-        };
+        const std::string copy = hasOnlyFloats ? "\nMoveFloat half " : "\nMove half ";
+        const uint32_t bytes = way.isWhole ? 16 : 8; // of a register
         ForEachClient(kItems, [&](PointerClient& client) {
-            if (seed % 3 == 2) // so that some halves wait in memory
+            if (seed / 3 % 3 == 2) // so that some halves wait in memory
                 client.compiler->hardware.generalRegisters =
                     kFewRegisters * std::min(client.kernelWidth, 16u) / 8;
             client.kernel->DeclareTemporaryRegister(6);
@@ -332,11 +368,11 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
             client.kernel->DeclareTemporaryRegister(8);
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareIndexedTemporaryArray(0, 3);
-            client.Write("Move r7.x = 0\nAddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 16, 0\n" +
-                         AddOffset(client, "r2.x") + load +
-                         "Move half r4 = half r3.yzwx\n"
-                         "And r5.y = v0.x, 1\nMove half x0[r5.y] = half r3\nMove half x0[2] = half r4\n" +
-                         kernel.text + store("r3") + AddOffset(client, "8") + store("r4"));
+            client.Write("Move r7.x = 0\nAddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, " +
+                         std::to_string(2 * bytes) + ", 0\n" + AddOffset(client, "r2.x") + way.load +
+                         "And r5.y = v0.x, 1" + copy + "r4 = half r3.yzwx" + copy + "x0[r5.y] = half r3" +
+                         copy + "x0[2] = half r4\n" + kernel.text + way.store +
+                         AddOffset(client, std::to_string(bytes)) + copy + "r3 = half r4\n" + way.store);
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
             client.Bind(0, values);
             client.mayCopyUndefined = true; // beside halves
