@@ -172,7 +172,10 @@ void EmitWideMultiply(EmitContext& code, const AluEmission& row)
 
 void EmitWithCarry(EmitContext& code, const AluEmission& row)
 {
-    PutBothResults(code, row.As<NativeOpcode>(), row.type, code.Source(1));
+    code.ForEachHalf([&](uint32_t half) {
+        (WorksApart(code, half) ? PutBothResultsApart : PutBothResults)(code, row.As<NativeOpcode>(),
+                                                                        row.type, code.Source(1));
+    });
 }
 
 } // namespace OXA

@@ -22,7 +22,7 @@ constexpr SIROperandLayout kLayouts[] = {
     // Four masks, and the header that receives them.
     {ScalarMaskWordAnd, {1}, SIRSpans::Same(5, 1), PredicateSource::Never},
     // High half, low half, scratch.
-    {{ScalarMultiplyWideS32, ScalarMultiplyWideU32}, SIRSpans::Same(3, kValue), kTwoValues},
+    {{ScalarMultiplyWideS32, ScalarMultiplyWideU32}, kThreeValues, kTwoValues},
     {ScalarMultiplyAddS32, kTwoValues, kThreeValues},
     {ScalarMultiplyAddU32, kTwoValues, kThreeValues},
     {ScalarSelect, kOneValue, kTwoValues, PredicateSource::Always},
@@ -42,7 +42,8 @@ constexpr SIROperandLayout kLayouts[] = {
      PredicateSource::Never},
     {ScalarBitInsert, kOneValue, kFourValues},
     {ScalarBitMask, kOneValue, kTwoValues, PredicateSource::Never},
-    {{ScalarAddCarry, ScalarSubtractBorrow}, kTwoValues, kTwoValues, PredicateSource::Never},
+    // The sum, what it carries, scratch.
+    {{ScalarAddCarry, ScalarSubtractBorrow}, kThreeValues, kTwoValues, PredicateSource::Never},
     {ScalarInsertElement, {1}, {1, kNoRegister, 1}, PredicateSource::Never},
     {ScalarWidenWords, {2}, {1}, PredicateSource::Never},
     {ScalarScratchHeader, {1}, {1}, PredicateSource::Never},
