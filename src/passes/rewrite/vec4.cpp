@@ -44,7 +44,7 @@ SIRSource SelectTerms(SIRSource source, std::span<const uint8_t> terms)
     return source;
 }
 
-// Terms with a factor of zero are left out.
+// Terms with a factor of zero are left out, but where a product has no sum of two.
 bool DropZeroTerms(CRewritePass& pass, CIRInstruction& dot)
 {
     constexpr IROpcode kByTerms[] = {Vec4Move, Vec4Multiply, Vec4Dot2, Vec4Dot3};
@@ -53,7 +53,7 @@ bool DropZeroTerms(CRewritePass& pass, CIRInstruction& dot)
     for (uint32_t term = 0; term < CountTerms(dot); ++term)
         if (FindFactor(pass, dot, 0, term) != 0.0f && FindFactor(pass, dot, 1, term) != 0.0f)
             terms[count++] = static_cast<uint8_t>(term);
-    if (count == CountTerms(dot))
+    if (count == CountTerms(dot) || (count == 2 && dot.home.hardware.Has(Workaround::Dot2AsDot3)))
         return false;
     if (count == 0)
         return pass.Replace(dot, Vec4Move, {ImmediateSource(0)});

@@ -45,9 +45,16 @@ void TranslateNormalize(Vec4Operation& op)
 {
     op.Fetch(1, op.row.components);
     const IRValue vector = op.Source(0);
-    const IRValue plain(vector.reg, vector.swizzle);
+    IRValue plain(vector.reg, vector.swizzle);
     const uint32_t length = op.Scratch(0);
-    op.Intermediate(op.row.opcode, length).Src(plain).Src(plain);
+    IROpcode sumOfSquares = op.row.opcode;
+    if (sumOfSquares == IROpcode::Vec4Dot2 && op.setup.hardware.Has(Workaround::Dot2AsDot3)) {
+        sumOfSquares = IROpcode::Vec4Dot3;
+        op.Op(IROpcode::Vec4Move).Dst({length, 0b0011, IRDataType::F32}).Src(plain);
+        op.Op(IROpcode::Vec4Move).Dst({length, 0b0100, IRDataType::F32}).Src(IRValue::Immediate(0.0f));
+        plain = length;
+    }
+    op.Intermediate(sumOfSquares, length).Src(plain).Src(plain);
     op.Intermediate(IROpcode::Vec4Rsqrt, length).Src(length);
     op.Compute(IROpcode::Vec4Multiply).Src(vector).Src(length);
     op.Store();
