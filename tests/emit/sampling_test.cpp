@@ -180,9 +180,15 @@ std::ostream& operator<<(std::ostream& out, const Case& test)
 void Check(const Case& test, uint32_t channels = 0xB6DA)
 {
     SCOPED_TRACE(test);
+    const Sampling& sampling = test.sampling;
+    const IRHome place(test.family);
+    if (test.width > WidestSample(test.meaning->opcode, place.home.generation, sampling)) {
+        const SIRArguments arguments{.registers = test.width / 8, .sampling = &sampling};
+        EXPECT_FALSE(CreateInstruction(place, test.meaning->opcode, test.width, arguments));
+        return;
+    }
     SamplingHarness harness(test);
     ASSERT_TRUE(harness.ir);
-    const Sampling& sampling = test.sampling;
     SampleRequest asked{test.meaning->operation, test.meaning->level, harness.texture};
     if (!IsLoad(asked.operation))
         asked.sampler = kSampler + sampling.hasSamplerIndex * kFurtherSampler;
@@ -244,8 +250,6 @@ TEST(Sampling, AsksForWhatItsParametersSay)
                 test.sampling.isArray = shape.isArray;
                 for (uint32_t width : {8, 16})
                     for (bool isOverlaid : {false, true}) {
-                        if (width == 16 && TraitsOf(meaning.opcode).Has(IRTrait::FixedWidth))
-                            continue;
                         test.width = width;
                         test.group = width == 8 && isOverlaid;
                         test.isOverlaid = isOverlaid;

@@ -321,6 +321,9 @@ TEST(Textures, GiveSingleSamples)
                 ASSERT_EQ(program.compile.Compile(OPTIMIZER_LEVEL::Default), ErrorCode::Success);
                 const std::vector<ObjectOutputs> objects = program.compile.RunObjects();
                 ASSERT_EQ(program.compile.samples.size(), 2 * target.Objects());
+                std::ranges::stable_partition(program.compile.samples, [](const SampleRequest& request) {
+                    return request.operation == SampleOperation::LoadSampleControl;
+                });
                 for (uint32_t object = 0; object < target.Objects(); ++object) {
                     const Inputs v{object};
                     SampleRequest expected{SampleOperation::LoadSampleControl, kGiven,

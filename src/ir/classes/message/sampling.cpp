@@ -12,7 +12,8 @@ namespace {
 
 using Status = Sampling::Status;
 
-constexpr uint32_t kLongestMessage = 15;
+// In registers.
+constexpr uint32_t LongestMessage(uint32_t channels) { return channels == 16 ? 11 : 15; }
 
 // The message for level 0 that FamD has in place of one with a level; None where there is none.
 constexpr IROpcode AtLevelZero(IROpcode opcode)
@@ -51,7 +52,7 @@ constexpr bool NeedsNoMask(Generation generation, uint8_t components)
 uint32_t WidestSample(IROpcode opcode, Generation generation, const Sampling& sampling)
 {
     const SamplerForm* form = FindSamplerForm(opcode, generation);
-    const bool isLong = form && 1 + 2 * CountParameters(*form, sampling) > kLongestMessage;
+    const bool isLong = form && 1 + 2 * CountParameters(*form, sampling) > LongestMessage(16);
     return isLong || TraitsOf(opcode).Has(IRTrait::FixedWidth) ? 8 : 16;
 }
 
@@ -244,7 +245,7 @@ ErrorCode CIRSample::Initialize(const SIRArguments&)
         return ErrorCode::Failure;
     parameters_ = IsVec4() ? vec4Form_->sources : CountParameters(*form_, sampling);
     hasHeader_ = NeedsHeader();
-    if (PayloadRegisters() > kLongestMessage)
+    if (PayloadRegisters() > LongestMessage(width))
         return ErrorCode::Failure;
 
     const ErrorCode status = InitOperands({.sources = static_cast<uint16_t>(HeaderSource() + hasHeader_),
