@@ -7,12 +7,11 @@ namespace OXA {
 void SetFlagsOfEnabledChannels(EmitContext& code, uint32_t flag, bool value)
 {
     const NativeOperand same = GeneralRegister(0).Element(0);
-    const uint32_t channels = code.emitter.Hardware().Has(Workaround::FlagWritesInHalves) ? 8 : 16;
-    code.ForEachPart(channels, [&](uint32_t part) {
+    ForEachCompare(code, [&](uint32_t part) {
         code.Op(NativeOpcode::Compare, NativeType::U32)
             .NoMask(false)
             .Condition(value ? ConditionModifier::Equal : ConditionModifier::NotEqual,
-                       flag + part * channels / 16)
+                       flag + part * code.Width() / 16)
             .Dst(code.Null())
             .Src(same)
             .Src(same);
@@ -42,11 +41,15 @@ void CopyFlagsOfChannels(EmitContext& code, uint32_t to, uint32_t from, bool inv
     const NativeOperand one = Immediate(1);
     code.Op(NativeOpcode::Move, NativeType::U32).Dst(scratch).Src(Immediate(0));
     code.Op(NativeOpcode::Move, NativeType::U32).If(from, inverse).Dst(scratch).Src(one);
-    code.Op(NativeOpcode::Compare, NativeType::U32)
-        .Condition(ConditionModifier::Equal, to)
-        .Dst(code.Null().In(scratch.format))
-        .Src(scratch)
-        .Src(one);
+    ForEachCompare(code, [&](uint32_t part) {
+        NativeOperand value = scratch;
+        value.firstChannel += static_cast<uint8_t>(part * code.Width());
+        code.Op(NativeOpcode::Compare, NativeType::U32)
+            .Condition(ConditionModifier::Equal, to)
+            .Dst(code.Null().In(scratch.format))
+            .Src(value)
+            .Src(one);
+    });
 }
 
 } // namespace OXA

@@ -5,6 +5,18 @@
 
 namespace OXA {
 
+// Some products compare no more than eight channels at a time.
+inline uint32_t ChannelsOfCompare(const EmitContext& code)
+{
+    return code.emitter.Hardware().Has(Workaround::FlagWritesInHalves) ? 8 : 16;
+}
+// Inside, Op means as many channels as one compare takes.
+template <class Body>
+void ForEachCompare(EmitContext& code, Body body)
+{
+    code.ForEachPart(ChannelsOfCompare(code), body);
+}
+
 // Gives every enabled channel of the instruction the same flag, from this flag register on.
 void SetFlagsOfEnabledChannels(EmitContext& code, uint32_t flag, bool value);
 

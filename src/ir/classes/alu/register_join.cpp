@@ -1,6 +1,6 @@
 #include "ir/classes/alu/register_join.h"
 
-#include "ir/emit/emit_helpers.h"
+#include "ir/emit/emit_flags.h"
 #include "ir/type_codes.h"
 #include "ir/values/operand_runs.h"
 
@@ -223,15 +223,15 @@ void EmitFlagJoin(EmitContext& code, const CIRInstruction& ir)
     forEachMissing([&](const NativeOperand& scratch, uint32_t source, uint32_t, uint32_t quarter) {
         code.Op(NativeOpcode::Move, NativeType::U16).Quarter(quarter).If(source).Dst(scratch).Src(word(1));
     });
-    const bool switches = code.emitter.Hardware().Has(Workaround::SwitchAfterFlagCompare);
     forEachMissing([&](const NativeOperand& scratch, uint32_t, uint32_t target, uint32_t quarter) {
-        code.Op(NativeOpcode::Compare, NativeType::U16)
-            .Quarter(quarter)
-            .Condition(ConditionModifier::NotEqual, target)
-            .Thread(switches ? ThreadControl::Switch : ThreadControl::Normal)
-            .Dst(code.Null())
-            .Src(scratch)
-            .Src(word(0));
+        ForEachCompare(code, [&](uint32_t part) {
+            code.Op(NativeOpcode::Compare, NativeType::U16)
+                .Quarter(quarter + part)
+                .Condition(ConditionModifier::NotEqual, target)
+                .Dst(code.Null())
+                .Src(scratch.At(8 * part))
+                .Src(word(0));
+        });
     });
 }
 

@@ -75,9 +75,8 @@ void EmitCompareNotEqualToFlag(EmitContext& code)
 {
     const uint32_t flag = code.ir.ExtraDestination(0).reg;
     MoveFlags(code, flag, code.ir.ExtraSource(0).reg);
-    const uint32_t channels = code.emitter.Hardware().Has(Workaround::FlagWritesInHalves) ? 8 : 16;
     const NativeOperand shared = code.Source(1).Plain().Element(0); // the upper lanes read no further
-    code.ForEachPart(channels, [&] {
+    ForEachCompare(code, [&] {
         code.Op(NativeOpcode::Compare, NativeType::U32)
             .Condition(ConditionModifier::NotEqual, flag)
             .If(flag)

@@ -2,6 +2,7 @@
 // can't: the block is read, compared, and written back with the new bytes.
 #include "ir/classes/message/surface_access.h"
 
+#include "ir/emit/emit_flags.h"
 #include "ir/emit/emit_message.h"
 
 namespace OXA {
@@ -57,11 +58,14 @@ void EmitSurfaceByteCompareWrite(EmitContext& code, const CIRSurfaceAccess& ir)
     all(NativeOpcode::And).Dst(masked).Src(bytes).Src(mask);
     all(NativeOpcode::And).Dst(maskedReference).Src(reference).Src(mask);
     if (ir.access.test == SurfaceAccess::ByteTest::Compare)
-        all(NativeOpcode::Compare)
-            .Condition(ir.access.condition, flag)
-            .Dst(code.Null())
-            .Src(maskedReference)
-            .Src(masked);
+        ForEachCompare(code, [&](uint32_t half) {
+            code.SetUp(NativeOpcode::Compare, NativeType::U32, code.Width())
+                .Quarter(half)
+                .Condition(ir.access.condition, flag)
+                .Dst(code.Null())
+                .Src(maskedReference.Next(half))
+                .Src(masked.Next(half));
+        });
     else
         code.SetUp(NativeOpcode::Move, NativeType::U16, 1)
             .Dst(code.Flag(flag))

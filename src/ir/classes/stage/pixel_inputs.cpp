@@ -1,7 +1,7 @@
 // Registers of the payload that no interpolation is needed for.
 #include "ir/classes/stage/pixel_auxiliary.h"
 #include "ir/classes/stage/sample_positions.h"
-#include "ir/emit/emit_helpers.h"
+#include "ir/emit/emit_flags.h"
 
 namespace OXA {
 namespace {
@@ -46,11 +46,13 @@ void EmitPixelSampleOffset(EmitContext& code, const CIRPixelAuxiliary& ir)
 // The sign of the first word tells for all pixels.
 void EmitPixelFrontFacing(EmitContext& code, const CIRPixelAuxiliary&)
 {
-    code.Op(NativeOpcode::Compare, NativeType::S16)
-        .Condition(ConditionModifier::GreaterEqual)
-        .Dst(code.Null())
-        .Src(Payload(code, 0, NativeType::S16).Element(0))
-        .Src(Immediate(0));
+    ForEachCompare(code, [&] {
+        code.Op(NativeOpcode::Compare, NativeType::S16)
+            .Condition(ConditionModifier::GreaterEqual)
+            .Dst(code.Null())
+            .Src(Payload(code, 0, NativeType::S16).Element(0))
+            .Src(Immediate(0));
+    });
 }
 
 void EmitPixelMaskToFlag(EmitContext& code, const CIRPixelAuxiliary& ir)

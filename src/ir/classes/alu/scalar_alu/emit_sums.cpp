@@ -1,6 +1,7 @@
 // Sums over channels, and offsets that follow from them.
 #include "ir/classes/alu/header_mask.h"
 #include "ir/classes/alu/scalar_alu/emitters.h"
+#include "ir/emit/emit_flags.h"
 
 #include <optional>
 
@@ -82,11 +83,13 @@ void EmitConditionalOffsetUpdate(EmitContext& code, const AluEmission& row)
 {
     const uint32_t flag = code.ir.ExtraDestination(0).reg;
     const uint32_t condition = code.ir.opcode == IROpcode::ScalarOffsetUpdateIfFlagged ? 3 : 2;
-    code.Op(NativeOpcode::Compare, row.type)
-        .Condition(ConditionModifier::NotEqual, flag)
-        .Dst(code.Null())
-        .Src(condition)
-        .Src(Immediate(0));
+    ForEachCompare(code, [&] {
+        code.Op(NativeOpcode::Compare, row.type)
+            .Condition(ConditionModifier::NotEqual, flag)
+            .Dst(code.Null())
+            .Src(condition)
+            .Src(Immediate(0));
+    });
     UpdateOffset(code, row, flag);
 }
 

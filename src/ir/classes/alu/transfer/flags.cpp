@@ -20,12 +20,6 @@ void LoadFlag(EmitContext& code, NativeOpcode opcode, const NativeOperand& value
     code.SetUp(opcode, NativeType::U16, 1).Dst(code.Flag(code.ir.ExtraDestination(0).reg)).Src(value);
 }
 
-// Some products write the flags of eight channels at a time.
-bool WritesInHalves(const EmitContext& code)
-{
-    return code.emitter.Hardware().Has(Workaround::FlagWritesInHalves);
-}
-
 // How many channels of a value one flag register serves; 0 where the value tells nothing.
 uint32_t ChannelsOfFlag(const CIRInstruction& ir, const SIROperand& value)
 {
@@ -74,7 +68,7 @@ void EmitNonZeroToFlag(EmitContext& code, const CIRTransfer& ir)
     if (!code.Require(channels != 0))
         return;
     const SIRDestination& flags = ir.ExtraDestination(0);
-    const uint32_t step = WritesInHalves(code) ? std::min(channels, 8u) : channels;
+    const uint32_t step = std::min(channels, ChannelsOfCompare(code));
     for (uint32_t i = 0; i < flags.span; ++i)
         for (uint32_t first = 0; first < channels; first += step) {
             // Some products compare only into a register, which the instruction then has.
