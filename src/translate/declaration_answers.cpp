@@ -77,9 +77,9 @@ bool CILTranslator::HasSampledUAV(uint32_t uav) const
            (setup.program->use.plainUAVs >> uav % 32 & 1) != 0;
 }
 
-uint32_t CILTranslator::GetSharedMemoryOffset(uint32_t number) const
+SharedPlace CILTranslator::FindSharedVariable(uint32_t number) const
 {
-    return FindResources(ILRegister::SharedMemory)->GetOffset(number);
+    return {FindResources(ILRegister::SharedMemory)->GetOffset(number)};
 }
 
 uint32_t CILTranslator::GetInputCount() const { return setup.program->inputs->GetCount(); }

@@ -29,7 +29,7 @@ MemoryOperand Describe(CIRBuilder& ir, const STranslationSetup& setup, const ISt
     if (memory.kind == ILRegister::UAV)
         memory.format = stage.GetSurfaceFormat(number);
     if (memory.IsShared())
-        memory.base = stage.GetSharedMemoryOffset(number);
+        memory.variable = stage.FindSharedVariable(number);
     if (setup.client == COMPILER_CLIENT_TYPE::Direct3D12) {
         memory.address = ResolveRegisterLocation(setup, stage, location);
         if (!memory.address || (memory.HasAddress() && place == MemoryPlace::InTable))

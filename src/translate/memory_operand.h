@@ -6,6 +6,7 @@
 #include "support/binding_resolution.h"
 #include "translate/ir_building.h"
 #include "translate/register_index.h"
+#include "translate/stage_services.h"
 
 #include "declaration_codes.h"
 
@@ -13,7 +14,6 @@
 
 namespace OXA {
 
-class IStageServices;
 struct STranslationSetup;
 
 struct MemoryOperand
@@ -28,7 +28,7 @@ struct MemoryOperand
     SHADER_RESOURCE_RETURN_TYPE data = SHADER_RESOURCE_RETURN_TYPE::None;
     SURFACE_FORMAT format = SURFACE_FORMAT::Undeclared;
     uint32_t stride = 0; // of a structure
-    uint32_t base = 0;   // of the variable, in the memory of the thread group
+    SharedPlace variable;
 
     bool HasFormat() const { return HasTexels(data); }
     bool IsShared() const { return kind == ILRegister::SharedMemory; }

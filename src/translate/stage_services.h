@@ -2,6 +2,7 @@
 #pragma once
 
 #include "declaration_codes.h"
+#include "ir/program/translation_context.h"
 #include "support/binding_resolution.h"
 #include "translate/ir_building.h"
 #include "translate/label_stacks.h"
@@ -46,6 +47,14 @@ struct SPatchRegister
     ILRegister kind;
     uint32_t number;               // of a control point's registers: counted over all control points
     std::optional<uint32_t> index; // the register whose first component adds to it
+};
+
+// Where a variable lies in the memory of the thread group. The payload has a number of bytes to add where only
+// the dispatch knows how long others are.
+struct SharedPlace
+{
+    uint32_t bytes = 0;
+    std::optional<SRegisterPart> added = {};
 };
 
 // An input of one vertex among several. Registers that the program names add to both numbers: component x of
@@ -108,8 +117,7 @@ public:
     virtual SURFACE_FORMAT GetSurfaceFormat(uint32_t uav) const = 0;
     // Messages name the samples of its texels.
     virtual bool HasSampledUAV(uint32_t uav) const = 0;
-    // In bytes: where a variable lies in the memory of the thread group.
-    virtual uint32_t GetSharedMemoryOffset(uint32_t number) const = 0;
+    virtual SharedPlace FindSharedVariable(uint32_t number) const = 0;
 
     virtual uint32_t GetInputCount() const = 0;
     virtual uint32_t GetMaxInputRegister() const = 0;

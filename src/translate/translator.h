@@ -95,7 +95,7 @@ public:
     uint32_t GetResourceStride(ILRegister kind, uint32_t number) const override;
     SURFACE_FORMAT GetSurfaceFormat(uint32_t uav) const override;
     bool HasSampledUAV(uint32_t uav) const override;
-    uint32_t GetSharedMemoryOffset(uint32_t number) const override;
+    SharedPlace FindSharedVariable(uint32_t number) const override;
     uint32_t GetInputCount() const override;
     uint32_t GetMaxInputRegister() const override;
     bool IsInputDeclared(uint32_t input) const override;

@@ -87,7 +87,8 @@ private:
     {
         std::string name;
         uint32_t number, bytes, alignment;
-        bool isVariable; // its size
+        bool isVariable;     // its size
+        uint32_t stride = 0; // of structures, one for each item
     };
 
     std::vector<uint32_t> SomeInOrder(uint32_t most, uint32_t end, uint32_t first = 0)
@@ -167,8 +168,12 @@ private:
             Variable variable = {kind + std::to_string(number), number,
                                  4 * (kind == 'g' ? items_ : 1) + Below(20), 1u << Below(8),
                                  kind == 'g' && Below(2) == 0};
+            if (kind == 'g' && Below(4) == 0)
+                variable = {variable.name, number, 0, 4, false, 4 + 4 * Below(3)};
             if (kind == 'm')
                 client_.kernel->DeclareRawPrivateMemory(number, variable.bytes, variable.alignment);
+            else if (variable.stride != 0)
+                client_.kernel->DeclareStructuredSharedMemory(number, variable.stride, items_);
             else if (variable.isVariable)
                 client_.kernel->DeclareVariableSharedMemory(number, variable.alignment);
             else
@@ -217,18 +222,19 @@ private:
         text_ = "And r1.x = v0.x, 7\nMove r1.y = r1.x\nShiftLeft r1.x = r1.x, 4\n"
                 "ShiftLeft r1.z = v0.x, 2\nMove r2.xyzw = 0\n";
         for (const Variable& variable : variables_)
-            text_ += PointTo(variable) + "AddInt r3.x = v0.x, " + std::to_string(1000 * variable.number) +
-                     "\nStoreElement " + MemoryOf(variable.name) + ".x = r0.xy, r3.x, 4\n";
+            text_ +=
+                "AddInt r3.x = v0.x, " + std::to_string(1000 * variable.number) + "\n" + StoreTo(variable);
         const uint32_t count = 3 + Below(hasMany_ ? 100 : 10);
         for (uint32_t i = 0; i < count; ++i) {
             reads_.push_back(Read());
             text_ += "MultiplyAddUInt r2.xyzw = r2.xyzw, 3, r3.xyzw\n";
         }
         for (const Variable& variable : variables_) {
-            text_ += "AddressOf r0.xy = " + variable.name + "\nMove r3.xyzw = 0\nAnd r3.y = r0.x, " +
-                     std::to_string(variable.alignment - 1) + "\n" + PointTo(variable) +
-                     "LoadElement r3.x = r0.xy, " + MemoryOf(variable.name) +
-                     ", 4\nMultiplyAddUInt r2.xyzw = r2.xyzw, 3, r3.xyzw\n";
+            text_ += "Move r3.xyzw = 0\n";
+            if (variable.stride == 0)
+                text_ += "AddressOf r0.xy = " + variable.name + "\nAnd r3.y = r0.x, " +
+                         std::to_string(variable.alignment - 1) + "\n";
+            text_ += LoadFrom(variable) + "MultiplyAddUInt r2.xyzw = r2.xyzw, 3, r3.xyzw\n";
             reads_.push_back(
                 [first = 1000 * variable.number](uint32_t item) { return Dwords{first + item}; });
         }
@@ -241,6 +247,31 @@ private:
     {
         return "AddressOf r0.xy = " + variable.name + "\n" +
                (variable.name[0] == 'g' ? AddOffset(client_, "r1.z") : "");
+    }
+
+    // The item's dword is r3.x. Memory of the group is reached by place, too.
+    std::string StoreTo(const Variable& variable)
+    {
+        const std::string to = variable.name + ".x = ";
+        if (variable.stride != 0)
+            return "StoreStructured " + to + "v0.x, " + std::to_string(variable.stride - 4) + ", r3.x\n";
+        if (variable.name[0] == 'g' && Below(2) == 0)
+            return "StoreRaw " + to + "r1.z, r3.x\n";
+        return PointTo(variable) + "StoreElement " + MemoryOf(variable.name) + ".x = r0.xy, r3.x, 4\n";
+    }
+    std::string LoadFrom(const Variable& variable)
+    {
+        if (variable.stride != 0)
+            return "LoadStructured r3.x = v0.x, " + std::to_string(variable.stride - 4) + ", " +
+                   variable.name + ".x\n";
+        switch (variable.name[0] == 'g' ? Below(4) : 3) {
+        case 0:
+            return "LoadRaw r3.x = r1.z, " + variable.name + ".x\n";
+        case 1:
+            return "AtomicReturnOr r3.x, " + variable.name + " = r1.z, 0\n";
+        default:
+            return PointTo(variable) + "LoadElement r3.x = r0.xy, " + MemoryOf(variable.name) + ", 4\n";
+        }
     }
 
     // As an access through a pointer names it, whose address may tell all.

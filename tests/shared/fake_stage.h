@@ -56,7 +56,7 @@ public:
     uint32_t GetResourceStride(ILRegister, uint32_t) const override { return 0; }
     SURFACE_FORMAT GetSurfaceFormat(uint32_t) const override { return SURFACE_FORMAT::Undeclared; }
     bool HasSampledUAV(uint32_t) const override { return false; }
-    uint32_t GetSharedMemoryOffset(uint32_t) const override { return 0; }
+    SharedPlace FindSharedVariable(uint32_t) const override { return {}; }
 };
 
 } // namespace OXA::TestTools

@@ -54,10 +54,14 @@ IRValue AddressInBuffer(Operation& op, const MemoryOperand& memory, IRValue offs
                 .Src(offset.Channel(0));
             offset = into.reg;
         }
-        if (memory.base != 0) {
-            op.Op(Vec4AddS32).Dst(into).Src(offset.Channel(0)).Src(IRValue::Immediate(memory.base));
+        const auto add = [&](const IRValue& bytes) {
+            op.Op(Vec4AddS32).Dst(into).Src(offset.Channel(0)).Src(bytes);
             offset = into.reg;
-        }
+        };
+        if (memory.variable.bytes != 0)
+            add(IRValue::Immediate(memory.variable.bytes));
+        if (const std::optional<SRegisterPart>& added = memory.variable.added)
+            add(DwordOf(op, added->reg, added->element));
     });
     return offset;
 }
@@ -132,11 +136,12 @@ SurfaceAddress AddPlaceOfAccess(Operation& op, const MemoryOperand& memory, Memo
     constexpr uint32_t kMostStride = 62, kMostOffset = UINT16_MAX - 1;
     const std::optional<uint32_t> part = FindImmediate(op.il, 1, 0);
     if (!memory.IsShared() || !place.structure || !part || op.setup.generation < Generation::FamD ||
-        memory.stride == 0 || memory.stride > kMostStride || uint64_t{memory.base} + *part > kMostOffset)
+        memory.stride == 0 || memory.stride > kMostStride ||
+        uint64_t{memory.variable.bytes} + *part > kMostOffset)
         return AddBufferPlace(op, memory, request, place.offset, place.structure);
     request.Add(*place.structure);
     request.stride = static_cast<uint8_t>(memory.stride);
-    request.offset = static_cast<uint16_t>(memory.base + *part);
+    request.offset = static_cast<uint16_t>(memory.variable.bytes + *part);
     return SurfaceAddress::SharedStrided;
 }
 

@@ -72,23 +72,18 @@ void LoadBufferAddress(ScalarOperation& op, ILRegister kind, uint32_t number, ui
     Load(op, into, reg.Element(place), reg.Element(place + HasWideAddresses(op)));
 }
 
-// Variables whose size only the dispatch knows lie behind the others.
 IRValue OffsetOfShared(ScalarOperation& op, uint32_t number)
 {
-    const SComputeProperties& properties = StageOf(op).Properties();
-    const CShaderResourceDecl& variables = *properties.sharedMemory;
-    if (!variables.IsTGSMVariable(number))
-        return IRValue::Immediate(variables.GetOffset(number));
-    const auto end = IRValue::Immediate(properties.sharedBytes);
-    if (number == variables.GetMinNumber())
-        return end;
-    SBufferAddresses& places = static_cast<CComputeTranslationContext&>(op.context).sharedVariables;
+    const SharedPlace variable = op.stage.FindSharedVariable(number);
+    const auto bytes = IRValue::Immediate(variable.bytes);
+    if (!variable.added)
+        return bytes;
     const IRTarget offset(op.Scratch(1), kOnlyX);
     op.WithComponents(kOnlyX, [&] {
         op.Op(Vec4AddS32)
             .Dst(offset)
-            .Src(IRValue(places.registers(number)).Element(places.offsets[number]))
-            .Src(end);
+            .Src(IRValue(variable.added->reg).Element(variable.added->element))
+            .Src(bytes);
     });
     return IRValue(offset.reg).Channel(0);
 }

@@ -62,6 +62,18 @@ const SStageBindingLayout& CComputeShaderTranslator::Layout() const
     return bindings.IsPresent() ? bindings.Layout() : shader_.compiler->layout[SHADER_TYPE::Compute];
 }
 
+// Variables whose size only the dispatch knows lie behind the others.
+SharedPlace CComputeShaderTranslator::FindSharedVariable(uint32_t number) const
+{
+    const CShaderResourceDecl& variables = *properties_.sharedMemory;
+    if (!variables.IsTGSMVariable(number))
+        return CILTranslator::FindSharedVariable(number);
+    SharedPlace place = {properties_.sharedBytes};
+    if (number != variables.GetMinNumber())
+        place.added = {context_.sharedVariables.registers(number), context_.sharedVariables.offsets[number]};
+    return place;
+}
+
 uint32_t CComputeShaderTranslator::EmptyBinding() const { return Layout().defaultIndex; }
 
 bool CComputeShaderTranslator::KnowsMemoryAt(uint32_t binding) const

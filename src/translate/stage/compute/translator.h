@@ -49,6 +49,7 @@ public:
     ErrorCode PrepareInputRegisters() override;
     CNamedLabels* GetProgramLabels() override { return &programLabels_; }
     bool KnowsMemoryAt(uint32_t binding) const override;
+    SharedPlace FindSharedVariable(uint32_t number) const override;
 
     // Whether threads of the group have to wait for each other.
     bool HasSeveralThreads() const;
