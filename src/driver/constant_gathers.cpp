@@ -1,6 +1,7 @@
 #include "driver/constant_gathers.h"
 
 #include "driver/output_record.h"
+#include "il/gather_list.h"
 #include "il/pushed_constants.h"
 
 #include <bit>
@@ -8,7 +9,6 @@
 namespace OXA {
 namespace {
 
-constexpr uint32_t kRowsPerBuffer = 256;
 constexpr uint32_t kAllChannels = (1 << kChannelCount) - 1;
 
 uint32_t ChannelRun(uint32_t first, uint32_t count) { return ((1u << count) - 1) << first & kAllChannels; }
@@ -40,6 +40,8 @@ public:
         ++count_;
     }
 
+    // It names every constant.
+    bool IsSound() const { return isSound_; }
     uint32_t Count() const { return count_; }
     uint32_t Channels() const { return channels_; }
     uint16_t Buffers() const { return buffers_; }
@@ -53,14 +55,17 @@ private:
 
     uint32_t PlaceOf(const SBufferComponent& source)
     {
-        uint32_t buffer = source.buffer;
+        uint32_t buffer = source.buffer, row = source.row;
         if (hasLongBuffer_) {
-            buffer += source.row / kRowsPerBuffer;
-            buffers_ = 1;
-        } else {
-            buffers_ |= static_cast<uint16_t>(1u << buffer % 16);
+            buffer += row / kGatheredRows;
+            row %= kGatheredRows;
         }
-        return buffer % 16 | source.row % kRowsPerBuffer << 8;
+        if (buffer >= kGatheredBuffers || row >= kGatheredRows) {
+            isSound_ = false;
+            return 0;
+        }
+        buffers_ |= hasLongBuffer_ ? 1 : static_cast<uint16_t>(1u << buffer);
+        return buffer | row << 8;
     }
 
     void Add(uint32_t place, uint32_t channels)
@@ -84,6 +89,7 @@ private:
 
     uint16_t* entries_;
     bool hasLongBuffer_;
+    bool isSound_ = true;
     uint32_t count_ = 0;
     uint32_t channels_ = 0;
     uint16_t buffers_ = 0;
@@ -108,6 +114,8 @@ ErrorCode GatherConstants(const CPushedConstantTable& constants, bool hasLongBuf
     GatherList list(output.gathers, hasLongBuffer);
     for (uint32_t reg = first; reg < registers.Size(); ++reg)
         list.AddRegister(registers[reg]);
+    if (!list.IsSound())
+        return ErrorCode::Failure;
 
     constexpr uint32_t kChannelsPerRegister = 8;
     output.gatherCount = (list.Count() + 1) & ~1u;

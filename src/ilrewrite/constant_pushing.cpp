@@ -1,5 +1,6 @@
 // Constants that reach the kernel in registers need no load. The most useful ones of the program's constant
 // buffers take the registers that are left, and reads of them become reads of those.
+#include "il/gather_list.h"
 #include "il/nesting.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/registers.h"
@@ -15,17 +16,15 @@ namespace {
 
 using Op = ILOpcode;
 
-constexpr uint32_t kMostBuffers = 16;
-
 // Where a source reads a buffer, if that is known.
 struct Row
 {
     uint32_t buffer;
     uint32_t row;
 
-    uint32_t Key() const { return row * kMostBuffers + buffer; }
+    uint32_t Key() const { return row * kGatheredBuffers + buffer; }
     uint32_t KeyOf(uint32_t component) const { return Key() * kChannelCount + component; }
-    uint32_t Group() const { return row / 8 * kMostBuffers + buffer; } // that one message loads
+    uint32_t Group() const { return row / 8 * kGatheredBuffers + buffer; } // that one message loads
 };
 
 std::optional<Row> FindBufferRow(const CShaderInstruction& il, uint32_t source)
@@ -39,7 +38,7 @@ std::optional<Row> FindBufferRow(const CShaderInstruction& il, uint32_t source)
         token.hasIndirectOffset ? static_cast<uint32_t>(il.GetSourceIndirectOffset(source)) : 0;
     if (IsChosenAtRunTime(token) || token.hasAccessOffset || Contains(places.memory, source) ||
         Contains(places.moreResources, source) || il.GetHeader().opcode == Op::InterfaceCall ||
-        token.number >= kMostBuffers || row >= kMostRows)
+        token.number >= kGatheredBuffers || row >= kMostRows)
         return {};
     return Row{token.number, row};
 }
@@ -293,7 +292,7 @@ private:
                 if (token.kind != ILRegister::ConstantBuffer)
                     continue;
                 choosesBuffers |= token.hasAccess;
-                if (!ReplaceSource(il, s) && token.number < kMostBuffers)
+                if (!ReplaceSource(il, s) && token.number < kGatheredBuffers)
                     read |= 1u << token.number;
             }
             return ErrorCode::Success;
@@ -304,7 +303,7 @@ private:
             return IsWeighed(function) ? ErrorCode::Success : ForEachInstruction(function, replace);
         });
         // The client need not bind the others.
-        for (uint32_t buffer = 0; buffer < kMostBuffers && !choosesBuffers && Ok(status); ++buffer)
+        for (uint32_t buffer = 0; buffer < kGatheredBuffers && !choosesBuffers && Ok(status); ++buffer)
             if (!(read >> buffer & 1))
                 program_.constantBuffers->UnDeclare(buffer);
         return status;

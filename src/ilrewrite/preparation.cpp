@@ -1,6 +1,7 @@
 // The way of a shader's program from what its front end wrote to what its stage translates.
 #include "device/compiler.h"
 #include "il/declarations_indexed_temp.h"
+#include "il/gather_list.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/ordered_accesses.h"
 #include "ilrewrite/printf.h"
@@ -371,7 +372,7 @@ ErrorCode Push(Preparation& p)
         std::ranges::count_if(p.program.pushedConstants.Registers(), &SPushedRegister::isUsed));
     return PushConstants(p.program, {.registers = most - std::min(most, taken),
                                      .lastRegister = LastPushedRegister(p),
-                                     .rows = p.IsClient({Direct3D9}) ? 512u : 256u});
+                                     .rows = p.IsClient({Direct3D9}) ? 2 * kGatheredRows : kGatheredRows});
 }
 
 using Action = ErrorCode (*)(Preparation&);

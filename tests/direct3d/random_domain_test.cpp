@@ -77,7 +77,7 @@ struct Domains
                     [=](const LaneState&) { return PointOf(point, reg)[channel]; }};
         };
         const RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
-                                           .hasOwnConstants = HasOwnConstants(seed),
+                                           .ownConstants = CountOwnConstants(seed),
                                            .isRecursive = IsRecursive(seed),
                                            .hasMethods = HasMethods(seed),
                                            .indexesOutputs = program.indexesOutputs,
@@ -101,7 +101,7 @@ struct Domains
         if (program.hasMemory)
             RandomBytecode::DeclareViews(code);
         program.use.Declare(code);
-        RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
+        RandomBytecode::DeclareResources(code, CountOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(code, seed);
         program.use.Begin(code, program.result);
         code.Add(Opcode::FToI, {Masked(Temp, 6, 8), MakeOperand(InputDomainPoint, Swizzle(0))});

@@ -132,7 +132,7 @@ struct Triangles
         program.hasMemory = seed / 4 % 3 == 1;
         program.present = PresentIn(seed);
         RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
-                                     .hasOwnConstants = HasOwnConstants(seed),
+                                     .ownConstants = CountOwnConstants(seed),
                                      .isRecursive = IsRecursive(seed),
                                      .hasMethods = HasMethods(seed),
                                      .indexesOutputs = seed / 2 % 3 == 1,
@@ -172,7 +172,7 @@ struct Triangles
             code.Add(Opcode::DclGsInstanceCount, {}, {.words = {program.instances}});
             code.Add(Opcode::DclInput, {MakeOperand(InputGsInstanceId, 0)});
         }
-        RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
+        RandomBytecode::DeclareResources(code, CountOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(code, seed);
         program.use.Begin(code, program.result);
         StartFrom(code,

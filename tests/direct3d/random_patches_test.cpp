@@ -59,7 +59,7 @@ struct Patches
         program.domain = &kDomains[below(std::size(kDomains))];
         program.hasFactors = below(3) != 0;
         code.DeclarePatches(program.points, program.newPoints, program.domain->code);
-        RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
+        RandomBytecode::DeclareResources(code, CountOwnConstants(seed));
         if (HasMethods(seed))
             RandomBytecode::DeclareInterfaces(code, below(4));
         if (program.hasMemory)
@@ -242,8 +242,8 @@ private:
         const TokenList chosen =
             MakeOperand(Output, Mask(15), {Index(Selected(Temp, 6, 0), phase.firstOutput)});
         RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
-                                     .hasOwnConstants =
-                                         HasOwnConstants(phase.seed / RandomBytecode::kPhaseSeeds),
+                                     .ownConstants =
+                                         CountOwnConstants(phase.seed / RandomBytecode::kPhaseSeeds),
                                      .isRecursive = IsRecursive(phase.seed / RandomBytecode::kPhaseSeeds),
                                      .hasMethods = HasMethods(phase.seed / RandomBytecode::kPhaseSeeds),
                                      .sharedFunctions = &program.functions,

@@ -70,7 +70,7 @@ struct Pixels
             .hasMemory = true,
             .hasCounters = HasCounters(seed),
             .tellsMapping = TellsMapping(seed),
-            .hasOwnConstants = HasOwnConstants(seed),
+            .ownConstants = CountOwnConstants(seed),
             .isRecursive = IsRecursive(seed),
             .hasMethods = HasMethods(seed),
             .outputs = program.targets,
@@ -113,7 +113,7 @@ struct Pixels
             if (isWritten)
                 code.Add(Opcode::DclOutput, {MakeOperand(type, kOneComponent)})
                     .Add(Opcode::Mov, {MakeOperand(type, kOneComponent), Immediate(0)});
-        RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
+        RandomBytecode::DeclareResources(code, CountOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(code, seed);
         WriteStart(code, program.targets);
         const LaneStep run = generator.Write(code, CountStatements(seed));
@@ -474,7 +474,7 @@ struct VerticesOfPrograms
         RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
                                      .hasCounters = HasCounters(seed),
                                      .tellsMapping = TellsMapping(seed),
-                                     .hasOwnConstants = HasOwnConstants(seed),
+                                     .ownConstants = CountOwnConstants(seed),
                                      .isRecursive = IsRecursive(seed),
                                      .hasMethods = HasMethods(seed),
                                      .indexesOutputs = seed % 5 == 1};
@@ -483,7 +483,7 @@ struct VerticesOfPrograms
         setup.ownStatement = [&](RandomBytecode& generator, BytecodeProgram& code) {
             return indexesInputs && generator.Below(3)
                        ? ReadChosenInput(generator, code, chosen)
-                       : ReadSystemValue(generator, code, setup.hasOwnConstants);
+                       : ReadSystemValue(generator, code, setup.ownConstants != 0);
         };
         RandomBytecode generator(seed, leftOut, setup);
         for (uint32_t input = 0; input < kNumber; ++input)
@@ -498,7 +498,7 @@ struct VerticesOfPrograms
             RandomBytecode::DeclareViews(program.bytecode);
         program.use = VertexUse(seed, setup.indexesOutputs);
         program.use.Declare(program.bytecode);
-        RandomBytecode::DeclareResources(program.bytecode, HasOwnConstants(seed));
+        RandomBytecode::DeclareResources(program.bytecode, CountOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(program.bytecode, seed);
         program.use.Begin(program.bytecode, program.result);
         program.bytecode.Add(
@@ -676,7 +676,7 @@ struct Groups
             .elementSlots = 1u << seed / 3 % 3,
             .hasCounters = HasCounters(seed),
             .tellsMapping = TellsMapping(seed),
-            .hasOwnConstants = HasOwnConstants(seed),
+            .ownConstants = CountOwnConstants(seed),
             .isRecursive = IsRecursive(seed),
             .hasMethods = HasMethods(seed),
             .hasOutputs = false,
@@ -691,7 +691,7 @@ struct Groups
         DeclareBound(code, Opcode::DclUavRaw, UnorderedAccessView, kResults);
         DeclareNumbers(program);
         code.Add(Opcode::DclThreadGroup, {}, {.words = {program.size[0], program.size[1], program.size[2]}});
-        RandomBytecode::DeclareResources(code, HasOwnConstants(seed));
+        RandomBytecode::DeclareResources(code, CountOwnConstants(seed));
         RandomBytecode::DeclareTemporaries(code, seed);
         FindNumber(program);
         code.Add(Opcode::IAdd,

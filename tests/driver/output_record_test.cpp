@@ -226,6 +226,22 @@ TEST(OutputRecord, TheBufferOfDirect3D9CountsAsTwo)
     EXPECT_EQ(record.fields.gatheredBuffers, 1u);
 }
 
+// Drivers would take the constants of others.
+TEST(OutputRecord, ListsNothingThatItHasNoNumberFor)
+{
+    for (const auto& [client, constant, isListed] :
+         {std::tuple{COMPILER_CLIENT_TYPE::Direct3D10, SBufferComponent{15, 255}, true},
+          {COMPILER_CLIENT_TYPE::Direct3D10, {15, 256}, false},
+          {COMPILER_CLIENT_TYPE::Direct3D10, {16, 255}, false},
+          {COMPILER_CLIENT_TYPE::Direct3D9, {0, 4095}, true},
+          {COMPILER_CLIENT_TYPE::Direct3D9, {0, 4096}, false}}) {
+        SCOPED_TRACE(testing::Message() << "buffer " << constant.buffer << ", row " << constant.row);
+        const auto shader = TestShader::Create({.client = client});
+        ASSERT_TRUE(Ok(shader->program->pushedConstants.AddEntry(constant, 0, 0, 4)));
+        EXPECT_EQ(Ok(OutputRecord(*shader).status), isListed);
+    }
+}
+
 TEST(PushedConstants, FindTheRegisterThatHasAllComponents)
 {
     CPushedConstantTable table;

@@ -395,8 +395,9 @@ RandomBytecode::Source RandomBytecode::Integer(bool mayChoose, bool mayNegate)
                 }};
     }
     const uint32_t number = kind == 1 ? 4 + Below(4) : kFirstInteger + Below(kNumbers);
-    if (kind == 1 && mayChoose && setup_.hasOwnConstants && Below(2)) {
-        const uint32_t reg = AnyInteger(), channel = Below(4), first = 4 + Below(2);
+    if (kind == 1 && mayChoose && setup_.ownConstants && Below(2)) {
+        const uint32_t reg = AnyInteger(), channel = Below(4),
+                       first = Below(2) ? 4 + Below(2) : setup_.ownConstants - 2;
         const IndexPlace row = PlaceOfIndex(3);
         program_->Add(Opcode::And, {row.written, Selected(Temp, reg, channel), Immediate(1)});
         return {MakeOperand(ImmediateConstantBuffer, Swizzle(swizzle), {Index(row.read, first)}),

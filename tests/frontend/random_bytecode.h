@@ -91,7 +91,7 @@ struct RandomBytecodeSetup
     uint32_t elementSlots = 4; // dwords of an element in the memory of the group: a power of two
     bool hasCounters = false;  // of a view
     bool tellsMapping = false; // of textures, as the last chips do
-    bool hasOwnConstants = false;
+    uint32_t ownConstants = 0; // vectors, at least kRows if any
     bool hasFunctions = true;
     bool isRecursive = false; // functions call each other and themselves
     bool hasMethods = false;  // functions are called through an interface; see kMethods
@@ -151,7 +151,7 @@ public:
     static void DeclareViews(BytecodeProgram& program);
     static void DeclareGroupMemory(BytecodeProgram& program, uint32_t lanes, uint32_t elementSlots);
     // Behind the stage's own declarations; the latter for each part of a program.
-    static void DeclareResources(BytecodeProgram& program, bool hasOwnConstants = false);
+    static void DeclareResources(BytecodeProgram& program, uint32_t ownConstants = 0);
     static void DeclareTemporaries(BytecodeProgram& program, uint32_t seed);
     // Component w of temporary 6 has the number of the lane, and the others are free for the stage. Answers
     // what the statements do.

@@ -206,11 +206,11 @@ void RandomBytecode::BindBuffers(std::map<uint32_t, Surface>& surfaces, RenderCo
     surfaces[kFirstResource + kElements + 1] = Surface::Buffer(dwords);
 }
 
-void RandomBytecode::DeclareResources(BytecodeProgram& program, bool hasOwnConstants)
+void RandomBytecode::DeclareResources(BytecodeProgram& program, uint32_t ownConstants)
 {
-    if (hasOwnConstants) {
+    if (ownConstants) {
         TokenList values;
-        for (uint32_t row = 0; row < kRows; ++row)
+        for (uint32_t row = 0; row < ownConstants; ++row)
             for (const uint32_t value : ConstantOf(row, 1))
                 values.push_back(value);
         program.AddImmediateConstants(values);

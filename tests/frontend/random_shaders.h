@@ -72,7 +72,7 @@ struct Program
         usesCounters |= generator.UsesCounters();
         isRecursive |= generator.Setup().isRecursive;
         tellsMapping = generator.Setup().tellsMapping;
-        hasOwnConstants = generator.Setup().hasOwnConstants;
+        hasOwnConstants = generator.Setup().ownConstants != 0;
     }
 
     bool isUncertain = false; // in an earlier part
@@ -145,7 +145,12 @@ inline BytecodeProgram ProgramFor(ProgramType type, uint32_t seed)
 }
 inline bool IsRecursive(uint32_t seed) { return seed % 3 == 1 && !HasMethods(seed) && !HasRanges(seed); }
 inline bool HasCounters(uint32_t seed) { return seed % 5 == 2; }
-inline bool HasOwnConstants(uint32_t seed) { return seed % 7 == 4; }
+// Large tables end around the last vector that a driver can send with the threads, and far behind it.
+inline uint32_t CountOwnConstants(uint32_t seed)
+{
+    constexpr uint32_t kCounts[] = {RandomBytecode::kRows, 256, 253, 1000, 254, 300, 255};
+    return seed % 7 == 4 ? kCounts[seed / 7 % std::size(kCounts)] : 0;
+}
 inline bool TellsMapping(uint32_t seed) { return seed % 9 == 7 && !HasRanges(seed); }
 
 // By all lanes together.

@@ -1,5 +1,6 @@
 #include "passes/late/promote_constants.h"
 
+#include "il/gather_list.h"
 #include "il/il_state.h"
 #include "ir/classes/control/declaration.h"
 #include "ir/classes/factories.h"
@@ -173,14 +174,19 @@ bool CPromoteConstantsPass::Visit(CIRInstruction& ir)
 
 // --- Where they come from
 
-// The shader, if its client sends constants that the program did not ask for.
+// The shader, if its client sends constants that the program did not ask for. They come from the end of its
+// own table, as far as the client's list of them reaches.
 SShaderILState* CPromoteConstantsPass::FindSender() const
 {
-    constexpr uint32_t kMostRegisters = 16;
+    constexpr uint32_t kMostRegisters = 16, kMostOwnRows = kGatheredRows - kMostConstants / kChannelCount;
     const SCompileSubject& subject = program.subject;
     SShaderILState* shader = program.path.shader;
     if (!shader || !program.path.bindings || subject.client != COMPILER_CLIENT_TYPE::Direct3D10 ||
         subject.stage == SHADER_TYPE::Hull || subject.stage == SHADER_TYPE::Compute)
+        return nullptr;
+    if (shader->promotedConstants.count == 0 &&
+        (shader->immediateConstants.Size() > kMostOwnRows * kChannelCount ||
+         program.path.bindings->Layout().immediateConstantSlot >= kGatheredBuffers))
         return nullptr;
     const CShaderFiniteDecl& constants = *shader->constantRegisters;
     return constants.GetCount() == 0 || constants.GetMaxNumber() + 1 < kMostRegisters ? shader : nullptr;
