@@ -3,7 +3,6 @@
 #include "il/il_state.h"
 #include "il/nesting.h"
 #include "il/opcode_table.h"
-#include "il/token_builders.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/registers.h"
 #include "shader/pixel_shader.h"
@@ -45,27 +44,22 @@ public:
 
     ErrorCode Run(CShaderILFunction& function)
     {
-        CShaderInstructionList* old = function.GetInstructions();
-        if (!old)
-            return ErrorCode::OutOfMemory;
-        if (!MayPart(*old))
+        bool parts = false;
+        const ErrorCode status = ForEachInstruction(function, [&](const CShaderInstruction& il) {
+            parts |= CountPartingOperands(il) != 0;
             return ErrorCode::Success;
-        lowered_ = CShaderInstructionList::Create(program_.version);
-        ErrorCode status = SuccessIf(static_cast<bool>(lowered_), ErrorCode::OutOfMemory);
-        for (uint32_t i = 0; i < old->GetInstructionCount() && Ok(status); ++i) {
-            CShaderInstruction* instruction = old->GetInstruction(i);
-            if (!instruction)
-                return ErrorCode::Failure;
-            lowered_->SetCurrentILInstructionIndex(instruction->GetILInstructionIndex());
-            status = ReadChosenBuffers(*instruction);
-            if (Ok(status))
-                status = ReadElements(*instruction);
-            if (Ok(status))
-                status = Append(*instruction);
-        }
-        if (Ok(status))
-            function.SetInstructions(std::move(lowered_));
-        return status;
+        });
+        if (!Ok(status) || !parts)
+            return status;
+        return RewriteFunction(program_, function, [this](CShaderInstructionList& old, CILEmitter& emit) {
+            for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
+                CShaderInstruction& instruction = *old.GetInstruction(i);
+                emit.InPlaceOf(instruction);
+                ReadChosenBuffers(instruction, emit);
+                ReadElements(instruction, emit);
+                Append(instruction, emit);
+            }
+        });
     }
 
 private:
@@ -74,15 +68,6 @@ private:
         uint32_t first = 0;
         uint32_t last = 0;
     };
-
-    bool MayPart(const CShaderInstructionList& program) const
-    {
-        for (uint32_t i = 0; i < program.GetInstructionCount(); ++i)
-            if (const CShaderInstruction* instruction = program.GetInstruction(i);
-                instruction && CountPartingOperands(*instruction) != 0)
-                return true;
-        return false;
-    }
 
     static bool IsIndexed(const SShaderDestinationRegisterToken& token)
     {
@@ -150,20 +135,17 @@ private:
     // otherwise it would stand there once for each combination. What begins a branch, or ends a loop, can
     // only stand there once. So can what compares the pixel's value with those of its neighbours, which may
     // have chosen others.
-    ErrorCode ReadChosenBuffers(CShaderInstruction& instruction)
+    void ReadChosenBuffers(CShaderInstruction& instruction, CILEmitter& emit)
     {
         const uint32_t sources = GetOpcodeNumSources(instruction.GetHeader());
         const uint32_t most =
             NestingOf(instruction.GetHeader().opcode).All() == 0 && !ReadsNeighbours(instruction);
-        ErrorCode status = ErrorCode::Success;
-        for (uint32_t i = 0; i < sources && Ok(status) && CountPartingOperands(instruction) > most; ++i) {
-            SShaderSourceRegisterToken& token = instruction.GetSourceRegister(i);
-            if (token.kind != ILRegister::ConstantBuffer || !token.hasAccess ||
-                (token.precision != ILPrecision::Full && most != 0))
-                continue;
-            status = ReadBefore(instruction, i);
+        for (uint32_t i = 0; i < sources && CountPartingOperands(instruction) > most; ++i) {
+            const SShaderSourceRegisterToken& token = instruction.GetSourceRegister(i);
+            if (token.kind == ILRegister::ConstantBuffer && token.hasAccess &&
+                (token.precision == ILPrecision::Full || most == 0))
+                ReadBefore(instruction, i, emit);
         }
-        return status;
     }
 
     bool ReadsNeighbours(const CShaderInstruction& il) const
@@ -172,61 +154,59 @@ private:
     }
 
     // Elements are loaded for the pixels of a branch or round only, which needs those of all neighbours.
-    ErrorCode ReadElements(CShaderInstruction& instruction)
+    void ReadElements(CShaderInstruction& instruction, CILEmitter& emit)
     {
-        ErrorCode status = ErrorCode::Success;
         if (!ReadsNeighbours(instruction) || CountPartingOperands(instruction) == 0)
-            return status;
-        for (uint32_t i = 0; i < GetOpcodeNumSources(instruction.GetHeader()) && Ok(status); ++i) {
+            return;
+        for (uint32_t i = 0; i < GetOpcodeNumSources(instruction.GetHeader()); ++i) {
             const SShaderSourceRegisterToken& token = instruction.GetSourceRegister(i);
             const bool isValue = !IsBound(token.kind) || token.kind == ILRegister::ConstantBuffer;
             if (isValue && (token.hasIndirect || token.hasIndirectOffset))
-                status = ReadBefore(instruction, i);
+                ReadBefore(instruction, i, emit);
         }
-        return status;
     }
 
     // The source goes to a temporary of its own.
-    ErrorCode ReadBefore(CShaderInstruction& instruction, uint32_t source)
+    void ReadBefore(CShaderInstruction& instruction, uint32_t source, CILEmitter& emit)
     {
         SShaderSourceRegisterToken& token = instruction.GetSourceRegister(source);
         if (token.kind == ILRegister::ConstantBuffer) // which has 32 bits of everything
             token.precision = ILPrecision::Full;
-        const uint32_t value = DeclareNewTemporary(program_);
+        const ILPrecision precision = token.precision;
+        SShaderDestinationRegisterToken into(ILRegister::Temporary, DeclareNewTemporary(program_));
+        into.precision = precision;
         CShaderInstruction read;
         read.SetHeader(ILOpcode::Move);
-        SShaderDestinationRegisterToken into(ILRegister::Temporary, value);
-        into.precision = token.precision;
         read.SetDestinationRegister(0, into);
         read.CopySource(instruction, source, 0);
         SShaderSourceRegisterToken& whole = read.GetSourceRegister(0);
         whole.swizzle = SShaderSwizzle::XYZW;
         whole.negate = whole.absolute = false;
-
-        const ILPrecision precision = token.precision;
-        token = InPlaceOf(token, value);
+        token = InPlaceOf(token, into.number);
         token.precision = precision;
-        return Append(read);
+        Append(read, emit);
     }
 
     // An instruction may choose several operands; each choice stands in all branches of the one before.
-    ErrorCode Append(CShaderInstruction& instruction)
+    void Append(const CShaderInstruction& instruction, CILEmitter& emit)
     {
         const std::optional<IndexedOperand> operand = FindIndexedOperand(instruction);
         if (!operand) {
             program_.use.hasFlowControl |= CountPartingOperands(instruction) != 0;
-            return lowered_->AddInstruction(instruction);
+            emit.Copy(instruction);
+            if (CShaderInstruction* copy = emit.Last())
+                emit.Check(copy->Compile(program_.version));
+            return;
         }
 
         CShaderInstruction direct;
         Range range;
-        ErrorCode status = direct.CopyInstruction(instruction);
-        Merge(status, FindRange(operand->kind, operand->number, range));
-        if (!Ok(status))
-            return status;
+        emit.Check(direct.CopyInstruction(instruction));
+        emit.Check(FindRange(operand->kind, operand->number, range));
         const uint32_t more = range.last - range.first;
-        if (more > kMostResourceChoices - choices_)
-            return ErrorCode::Failure;
+        emit.Check(SuccessIf(more <= kMostResourceChoices - choices_, ErrorCode::Failure));
+        if (!emit)
+            return;
         choices_ += more;
         if (operand->isDestination) {
             SShaderDestinationRegisterToken& token = direct.GetDestinationRegister(operand->place);
@@ -237,51 +217,38 @@ private:
             token.hasAccess = false; // and keeps its mark: samples must know that lanes have parted for it
             token.hasAccessOffset = true;
         }
-        return Choose(direct, *operand, range);
+        Choose(direct, *operand, range, emit);
     }
 
-    ErrorCode Choose(CShaderInstruction& direct, const IndexedOperand& operand, Range range)
+    void Choose(CShaderInstruction& direct, const IndexedOperand& operand, Range range, CILEmitter& emit)
     {
+        if (!emit)
+            return;
         if (range.first == range.last) {
             if (operand.isDestination)
                 direct.SetDestinationIndirectOffset(operand.place, range.first);
             else
                 direct.SetSourceAccessOffset(operand.place, range.first);
-            return Append(direct);
+            return Append(direct, emit);
         }
         const uint32_t middle = range.first + (range.last - range.first) / 2;
         program_.use.hasFlowControl = true;
-        ErrorCode status =
-            AppendIf(operand, middle == range.first ? ILComparison::Equal : ILComparison::LessEqual,
-                     middle - operand.offset);
-        if (Ok(status))
-            status = Choose(direct, operand, {range.first, middle});
-        if (Ok(status))
-            status = AppendPlain(ILOpcode::Else);
-        if (Ok(status))
-            status = Choose(direct, operand, {middle + 1, range.last});
-        return Ok(status) ? AppendPlain(ILOpcode::EndIf) : status;
+        OpenBranch(operand, middle == range.first ? ILComparison::Equal : ILComparison::LessEqual,
+                   middle - operand.offset, emit);
+        Choose(direct, operand, {range.first, middle}, emit);
+        emit.Op(ILOpcode::Else);
+        Choose(direct, operand, {middle + 1, range.last}, emit);
+        emit.Op(ILOpcode::EndIf);
     }
 
     // The comparison has a sign: an offset may lead from below 0 into the range.
-    ErrorCode AppendIf(const IndexedOperand& operand, ILComparison comparison, uint32_t bound)
+    static void OpenBranch(const IndexedOperand& operand, ILComparison comparison, uint32_t bound,
+                           CILEmitter& emit)
     {
-        CShaderInstruction il;
-        SShaderOpcodeToken header = ILOpcode::IfCompareInt;
-        header.comparison = comparison;
-        il.SetHeader(header);
-        il.SetSourceRegister(0, operand.index);
-        il.SetSourceIndirectOffset(0, operand.indexOffset);
-        il.SetSourceRegister(1, MakeImmediateSourceOperand(bound).token);
-        for (uint32_t i = 0; i < kChannelCount; ++i)
-            il.SetSourceImmediateValue(1, i, &bound);
-        return lowered_->AddInstruction(il);
-    }
-    ErrorCode AppendPlain(ILOpcode opcode)
-    {
-        CShaderInstruction il;
-        il.SetHeader(opcode);
-        return lowered_->AddInstruction(il);
+        CILStep branch = emit.Op(Comparing(ILOpcode::IfCompareInt, comparison));
+        branch.Src(operand.index).Src(ILImmediate(bound));
+        if (branch.Get())
+            branch.Get()->SetSourceIndirectOffset(0, operand.indexOffset);
     }
 
     // What the index may reach, by the program's declaration and by the client's layout.
@@ -305,8 +272,7 @@ private:
     const SShaderInputDescriptor& bindings_;
     const bool hasNeighbours_;
     const bool takesIndices_;
-    RefPtr<CShaderInstructionList> lowered_; // the function's new program
-    uint32_t choices_ = 0;                   // instructions that the program got for them
+    uint32_t choices_ = 0; // instructions that the program got for them
 };
 
 } // namespace
@@ -315,11 +281,8 @@ ErrorCode LowerResourceIndices(SShaderILState& program, const SShaderInputDescri
                                SHADER_TYPE stage)
 {
     ResourceIndexLowering lowering(program, bindings, stage);
-    ErrorCode status = ErrorCode::Success;
-    for (const RefPtr<CShaderILFunctionList>& list : program.functions)
-        for (uint32_t i = 0; list && i < list->Size() && Ok(status); ++i)
-            status = lowering.Run(*list->GetFunction(i));
-    return status;
+    return ForEachFunction(program,
+                           [&lowering](CShaderILFunction& function) { return lowering.Run(function); });
 }
 
 } // namespace OXA

@@ -17,7 +17,7 @@ struct SShaderILState;
 struct SShaderInputDescriptor;
 
 // The most for all such accesses of a program together. With more a short one would compile for many seconds.
-constexpr uint32_t kMostResourceChoices = 0x4000;
+constexpr uint32_t kMostResourceChoices = 0x10000;
 
 // In all functions of the program. Messages of pixel and compute kernels take the index of a texture or
 // buffer, and those of all kernels that of a sampler. These stay, but for a choice between few that differs
