@@ -1,15 +1,16 @@
 // Stages know no switches. One becomes a loop that runs once, which its breaks leave, and each label an if:
 //
-//     Switch r0.x            active = 0, untaken = all ones
-//                            RepeatLoop
-//     Case 1                     active = r0.x == 1 ? all ones : active
-//         a                      If active; untaken = 0; a
-//         Break                  Break; EndIf
-//     Default                    active = active | untaken
-//         b                      If active; b; EndIf
+//     Switch r0.x            RepeatLoop
+//     Case 1                     active = r0.x == 1
+//         a                      If active; a; EndIf
+//     Case 2                     active = r0.x == 2 ? all ones : active
+//         b; Break               If active; b; Break; EndIf
+//     Default
+//         c                      c
 //     EndSwitch              EndRepeatLoop
 //
-// A channel that comes to the end of a case is still active at the next label.
+// A channel that comes to the end of a case is still active at the next label. At the default, all others
+// that are still there have taken no case. Only those that a case behind it wants must pass it by.
 #include "il/nesting.h"
 #include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
@@ -58,16 +59,20 @@ private:
 
         // Temporaries
         uint32_t active = 0;
-        uint32_t untaken = 0;
         uint32_t continues = 0;
 
-        bool isPastDefault = false;
         bool isInCase = false; // an if is open
     };
     struct LateCase
     {
         const CShaderInstruction* label;
         uint32_t next;
+    };
+    // Whether channels come to a construct, and past what was open last in it.
+    struct Way
+    {
+        bool isReached;
+        bool goesOn;
     };
 
     // Loops and switches that are open, the outermost first: the place of a switch, or kNone for a loop.
@@ -109,10 +114,13 @@ private:
     {
         uint32_t next = 0;
         open_.Clear();
+        isReached_ = true;
         for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
             const CShaderInstruction& il = *old.GetInstruction(i);
             const Op opcode = il.GetHeader().opcode;
             Switch* const current = Innermost();
+            const bool fallsThrough = isReached_;
+            emit.Check(Follow(il));
             emit.InPlaceOf(il);
             const bool isBeforeLabel =
                 i + 1 == old.GetInstructionCount() || EndsArm(old.GetInstruction(i + 1)->GetHeader().opcode);
@@ -123,7 +131,12 @@ private:
                     BeginCase(switches_[next], emit);
                 ++next;
             } else if (current && EndsArm(opcode)) {
-                opcode == Op::EndSwitch ? End(*current, emit) : Label(*current, il, isBeforeLabel, emit);
+                if (opcode == Op::EndSwitch)
+                    End(*current, emit);
+                else if (opcode == Op::Default)
+                    Default(*current, fallsThrough, isBeforeLabel, emit);
+                else
+                    Case(*current, il, fallsThrough, isBeforeLabel, emit);
             } else if (current && opcode == Op::Continue) {
                 Continue(*current, emit);
             } else if (current && opcode == Op::ContinueConditional) {
@@ -142,6 +155,27 @@ private:
         }
     }
 
+    // All may have left by a break or a `continue`.
+    ErrorCode Follow(const CShaderInstruction& il)
+    {
+        const Op opcode = il.GetHeader().opcode;
+        const ILNesting nesting = NestingOf(opcode);
+        if (nesting.opens == ILConstruct::Else && !ways_.Empty()) {
+            ways_.Back().goesOn = std::exchange(isReached_, ways_.Back().isReached);
+        } else if (nesting.opens != ILConstruct::None) {
+            const Way way = {isReached_, isReached_};
+            isReached_ &= opcode != Op::Switch; // whose channels go to the labels
+            return ways_.PushBack(way);
+        } else if (nesting.closes != ILConstruct::None && !ways_.Empty()) {
+            isReached_ |= ways_.PopBack().goesOn;
+        } else if (IsArmLabel(opcode)) {
+            isReached_ = true;
+        } else if ((opcode == Op::Break || opcode == Op::Continue) && !il.GetHeader().hasPredicate) {
+            isReached_ = false;
+        }
+        return ErrorCode::Success;
+    }
+
     // A function that comes back to itself has used the same registers. They hold what they do in any case
     // that runs.
     void Restore(CILEmitter& emit)
@@ -151,8 +185,6 @@ private:
                 continue;
             const Switch& s = switches_[place];
             emit.Op(Op::MoveInt).Dst(Write(s.active)).Src(ILImmediate(UINT32_MAX));
-            if (s.hasDefault && !s.isPastDefault)
-                emit.Op(Op::MoveInt).Dst(Write(s.untaken)).Src(ILImmediate(0));
             if (s.continuesLoop)
                 emit.Op(Op::MoveInt).Dst(Write(s.continues)).Src(ILImmediate(0));
         }
@@ -169,12 +201,6 @@ private:
     {
         s.active = DeclareNewTemporary(program_);
         Start(s.active, 0, emit);
-        if (s.hasDefault) {
-            s.untaken = DeclareNewTemporary(program_);
-            Start(s.untaken, UINT32_MAX, emit);
-            for (uint32_t i = s.lateCases; i != kNone; i = lateCases_[i].next)
-                Select(s, *lateCases_[i].label, s.untaken, 0, emit);
-        }
         if (s.continuesLoop) {
             s.continues = DeclareNewTemporary(program_);
             Start(s.continues, 0, emit);
@@ -195,20 +221,33 @@ private:
             .Src(Read(temporary));
     }
 
-    void Label(Switch& s, const CShaderInstruction& label, bool isEmpty, CILEmitter& emit)
+    void Case(Switch& s, const CShaderInstruction& label, bool fallsThrough, bool isEmpty, CILEmitter& emit)
     {
         EndCase(s, emit);
-        const bool isDefault = label.GetHeader().opcode == Op::Default;
-        if (isDefault)
-            emit.Op(Op::Or).Dst(Write(s.active)).Src(Read(s.active)).Src(Read(s.untaken));
-        else
+        if (fallsThrough)
             Select(s, label, s.active, UINT32_MAX, emit);
-        s.isPastDefault |= isDefault;
-        if (isEmpty)
+        else
+            emit.Op(Comparing(Op::CompareUInt, ILComparison::Equal))
+                .Dst(Write(s.active))
+                .SrcOf(*s.selector, 0)
+                .SrcOf(label, 0);
+        if (!isEmpty)
+            BeginCase(s, emit);
+    }
+
+    void Default(Switch& s, bool fallsThrough, bool isEmpty, CILEmitter& emit)
+    {
+        EndCase(s, emit);
+        if (s.lateCases == kNone)
             return;
-        BeginCase(s, emit);
-        if (s.hasDefault && !s.isPastDefault)
-            emit.Op(Op::MoveInt).Dst(Write(s.untaken)).Src(ILImmediate(0));
+        const uint32_t untaken = fallsThrough ? DeclareNewTemporary(program_) : s.active;
+        Start(untaken, UINT32_MAX, emit);
+        for (uint32_t i = s.lateCases; i != kNone; i = lateCases_[i].next)
+            Select(s, *lateCases_[i].label, untaken, 0, emit);
+        if (fallsThrough)
+            emit.Op(Op::Or).Dst(Write(s.active)).Src(Read(s.active)).Src(Read(untaken));
+        if (!isEmpty)
+            BeginCase(s, emit);
     }
 
     void BeginCase(Switch& s, CILEmitter& emit)
@@ -252,6 +291,8 @@ private:
     Array<Switch> switches_; // in the order of the program
     Array<LateCase> lateCases_;
     Array<uint32_t> open_;
+    Array<Way> ways_; // through the constructs that are open
+    bool isReached_ = true;
 };
 
 } // namespace
