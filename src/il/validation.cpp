@@ -20,12 +20,11 @@ constexpr bool In(uint64_t set, Value value)
 }
 
 // Registers that may address others.
-constexpr uint64_t kAddressesDestinations =
-    SetOf(ILRegister::Temporary, ILRegister::Input, ILRegister::Constant, ILRegister::OutputControlPointID,
-          ILRegister::ForkInstanceID, ILRegister::JoinInstanceID, ILRegister::PrimitiveID,
-          ILRegister::GeometryInstanceID, ILRegister::ThreadID, ILRegister::ThreadGroupID,
-          ILRegister::ThreadIDInGroup, ILRegister::ThreadIndexInGroup);
-constexpr uint64_t kAddressesResources = kAddressesDestinations | SetOf(ILRegister::ConstantBuffer);
+constexpr uint64_t kAddresses =
+    SetOf(ILRegister::Temporary, ILRegister::Input, ILRegister::ConstantBuffer, ILRegister::Constant,
+          ILRegister::OutputControlPointID, ILRegister::ForkInstanceID, ILRegister::JoinInstanceID,
+          ILRegister::PrimitiveID, ILRegister::GeometryInstanceID, ILRegister::ThreadID,
+          ILRegister::ThreadGroupID, ILRegister::ThreadIDInGroup, ILRegister::ThreadIndexInGroup);
 
 // Data with a sign.
 constexpr uint64_t kTakesModifiers = SetOf(ILData::Float, ILData::Int, ILData::Int16, ILData::Int8,
@@ -42,9 +41,9 @@ bool IsIndexed(const SShaderSourceRegisterToken& token)
 }
 
 // One component of a plain register.
-bool IsAddress(const SShaderSourceRegisterToken& token, uint64_t kinds)
+bool IsAddress(const SShaderSourceRegisterToken& token)
 {
-    return In(kinds, token.kind) && token.Swizzle().IsReplicate() && !HasModifiers(token) &&
+    return In(kAddresses, token.kind) && token.Swizzle().IsReplicate() && !HasModifiers(token) &&
            !token.hasAddressOffsets && !token.hasIndirect;
 }
 
@@ -68,8 +67,7 @@ bool DestinationIsValid(const CShaderInstruction& instruction, uint32_t d)
     case ILRegister::Temporary:
     case ILRegister::Output:
     case ILRegister::PatchOutput:
-        return !token.hasIndirect ||
-               IsAddress(instruction.GetDestinationIndirectRegister(d), kAddressesDestinations);
+        return !token.hasIndirect || IsAddress(instruction.GetDestinationIndirectRegister(d));
     case ILRegister::Predicate:
     case ILRegister::Null:
     case ILRegister::StencilReference:
@@ -108,13 +106,12 @@ bool RegisterFileIsValid(const CShaderInstruction& instruction, uint32_t s, SHAD
     const bool mayChooseBuffer =
         token.kind != ILRegister::ConstantBuffer || version == SHADER_VERSION_TYPE::V5;
     if (token.hasAccess) {
-        if (!IsAddress(instruction.GetSourceAccessRegister(s), kAddressesResources) ||
-            (!mayChooseBuffer && token.number != 0))
+        if (!IsAddress(instruction.GetSourceAccessRegister(s)) || (!mayChooseBuffer && token.number != 0))
             return false;
     } else if (token.hasAccessOffset && !mayChooseBuffer) {
         return false;
     }
-    return !token.hasIndirect || IsAddress(instruction.GetSourceIndirectRegister(s), kAddressesResources);
+    return !token.hasIndirect || IsAddress(instruction.GetSourceIndirectRegister(s));
 }
 
 // Samplers and resources: bound objects, which only an array of them can index.
@@ -127,7 +124,7 @@ bool BindingIsValid(const CShaderInstruction& instruction, uint32_t s, SHADER_VE
         return false;
     if (!token.hasIndirect)
         return !token.hasIndirectOffset;
-    return token.number == 0 && IsAddress(instruction.GetSourceIndirectRegister(s), kAddressesResources);
+    return token.number == 0 && IsAddress(instruction.GetSourceIndirectRegister(s));
 }
 
 bool ImmediateIsValid(const SShaderSourceRegisterToken& token)

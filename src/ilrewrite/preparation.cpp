@@ -2,6 +2,7 @@
 #include "device/compiler.h"
 #include "il/declarations_indexed_temp.h"
 #include "il/gather_list.h"
+#include "il/instruction_fields.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/ordered_accesses.h"
 #include "ilrewrite/printf.h"
@@ -49,7 +50,8 @@ using enum COMPILER_CLIENT_TYPE;
 
 enum class Occurrence : uint8_t
 {
-    Any, // runs for every program
+    Any,         // runs for every program
+    BufferIndex, // that lies in a constant buffer
     Jump,
     ConditionalCall,
     Return,
@@ -110,6 +112,22 @@ uint32_t FindIn(ILOpcode opcode)
     }
 }
 
+bool HasIndexInBuffer(const CShaderInstruction& il)
+{
+    const auto isInBuffer = [](const SShaderSourceRegisterToken& index) {
+        return index.kind == ILRegister::ConstantBuffer;
+    };
+    bool found = false;
+    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+        found |= il.GetDestinationRegister(d).hasIndirect && isInBuffer(il.GetDestinationIndirectRegister(d));
+    for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
+        const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+        found |= (token.hasIndirect && isInBuffer(il.GetSourceIndirectRegister(s))) ||
+                 (token.hasAccess && isInBuffer(il.GetSourceAccessRegister(s)));
+    }
+    return found;
+}
+
 ErrorCode FindOccurrences(Preparation& p)
 {
     p.found = BitOf(Occurrence::Any);
@@ -120,6 +138,8 @@ ErrorCode FindOccurrences(Preparation& p)
             if (opcode == ILOpcode::If && il.GetHeader().comparison == ILComparison::None &&
                 il.GetSourceRegister(0).kind == ILRegister::Temporary && !p.program.use.usesPredicates)
                 p.found |= BitOf(Occurrence::ShortIf);
+            if (HasIndexInBuffer(il))
+                p.found |= BitOf(Occurrence::BufferIndex);
             return ErrorCode::Success;
         });
     });
@@ -416,6 +436,7 @@ constexpr Step kSteps[] = {
     {"unread outputs",           RemoveOutputs, Control::RemoveUnconsumedOutputs},
     {"writes for a patch",       BranchToPatchWrites},
     {"occurrences",              FindOccurrences},
+    {"indices in buffers",       Run<LoadIndicesFromBuffers>, {}, BitOf(Occurrence::BufferIndex)},
     {"jumps",                    ConvertConstructs, {}, BitOf(Occurrence::Jump)},
 
     // Calls

@@ -65,6 +65,28 @@ TEST_P(Direct3DVertex, ReadsBuffersAndConstantsOfItsOwn)
     EXPECT_EQ(RunProgram(program), (Vec4{12, 24, 36, 48}));
 }
 
+// Of any buffer, and of any register that is chosen.
+TEST_P(Direct3DVertex, TakesIndicesFromBuffers)
+{
+    client.buffers[2] = {Vec4{1, 2, 3, 4}, Vec4{10, 20, 30, 40},
+                         std::bit_cast<Vec4>(std::array<uint32_t, 4>{9, 0, 1, 2})};
+    BytecodeProgram program = Begin();
+    program.AddImmediateConstants({7, 7, 7, 7, 7, 7, 7, 1});
+    program.Add(Opcode::DclConstantBuffer, {Element(ConstantBuffer, 2, 3)}, {1 << 11});
+    program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, 4, 4}});
+    const auto inBuffer = [](uint32_t channel) {
+        return MakeOperand(ConstantBuffer, Select(channel), {2, 2});
+    };
+    const TokenList inOwnConstants = MakeOperand(ImmediateConstantBuffer, Select(3), {1});
+    for (uint32_t i = 0; i < 4; ++i)
+        program.Add(Opcode::Mov, {MakeOperand(IndexableTemp, Mask(15), {0, i}), Immediate(0)});
+    program.Add(Opcode::Mov, {MakeOperand(IndexableTemp, Mask(15), {0, Index(inBuffer(2), 2)}), // x0[3]
+                              Element(ConstantBuffer, 2, Index(inOwnConstants, 0))});
+    program.Add(Opcode::Add, {kO1, Element(IndexableTemp, 0, Index(inBuffer(3), 1)),
+                              Element(ConstantBuffer, 2, Index(inBuffer(1), 0))});
+    EXPECT_EQ(RunProgram(program), (Vec4{11, 22, 33, 44}));
+}
+
 // Later generations get it in a channel that an input leaves free.
 TEST_P(Direct3DVertex, ChoosesByItsNumber)
 {
@@ -261,8 +283,8 @@ TEST_P(Direct3DVertex, MethodsFindTheDataOfTheirClass)
     program.Add(Opcode::Mov, {kO1, Swizzled(Temp, 0)}).Add(Opcode::Ret);
     const auto place = [](uint32_t channel) { return Selected(Temp, 1, channel); };
     program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {0})});
-    program.Add(Opcode::Mov, {Masked(Temp, 1), MakeOperand(ThisPointer, Swizzle(), {0})});
-    program.Add(Opcode::Mov, {kR0, Element(ConstantBuffer, {place(0), 0}, {place(1), 1})}).Add(Opcode::Ret);
+    const auto own = [](uint32_t channel) { return MakeOperand(ThisPointer, Select(channel), {0}); };
+    program.Add(Opcode::Mov, {kR0, Element(ConstantBuffer, {own(0), 0}, {own(1), 1})}).Add(Opcode::Ret);
     program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {1})});
     program.Add(Opcode::Mov, {Masked(Temp, 1), MakeOperand(ThisPointer, Swizzle(), {0})});
     program.Add(Opcode::SampleL,

@@ -135,11 +135,13 @@ TEST(ProgramReplay, InterfaceCallsReadTheCallBuffer)
     ASSERT_EQ(TestTools::AddProgram(builder, R"(
         InterfaceCall 2, 1 #0
         InterfaceCall r1.x, 0 #0
+        InterfaceCall x0[3].y, 0 #0
         InterfaceCall 0, 0 #3)"),
               ErrorCode::Success);
     ASSERT_EQ(replay.Run(), ErrorCode::Success);
     EXPECT_EQ(replay.Text(), "InterfaceCall cb15[5], 1 #0\n"
                              "InterfaceCall cb15[r1.x+0], 0 #0\n"
+                             "InterfaceCall cb15[x0[3].y+0], 0 #0\n"
                              "InterfaceCall cb15[6], 0 #3\n");
     EXPECT_EQ(replay.shader->program->functionTables->GetCount(), 2u);
     EXPECT_EQ(replay.shader->program->constantBufferMask, 1u << 15);

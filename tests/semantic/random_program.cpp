@@ -272,7 +272,8 @@ ILInterpreter::Vector RandomValues(const Operation& operation, const ILInterpret
             value = std::bit_cast<uint32_t>(number(value));
         else
             value = value % 2 ? value : value / 2 % 8;
-        if (reg.number == kIndexRegister || reg.number == kIndexRegister - 10) // see SharedInput
+        // The latter are buffers, and what pixels have in common: see SharedInput.
+        if (reg.number == kIndexRegister || reg.number == kIndexRegister - 10)
             value &= 1;
     }
     if (reg.number >= kFirstDouble && reg.number < kFirstDouble + 3)
@@ -377,9 +378,11 @@ std::string ProgramGenerator::Element(Numbers numbers, bool isRead)
     constexpr const char* kFloatKinds[] = {"x0", "o1", "v0", "cb0"};
     constexpr const char* kIntegerKinds[] = {"x1", "o4", "v4", "cb4"};
     const char* kind = (numbers == kFloats ? kFloatKinds : kIntegerKinds)[Below(isRead ? 4 : 2)];
-    const std::string index = hasChosenIndex_ && Chance() ? "x1[0]"
-                              : !Chance(4)                ? kIndex
-                                           : (Chance() ? "c" : "v") + std::to_string(kIndexRegister);
+    const std::string index =
+        hasChosenIndex_ && Chance() ? "x1[0]"
+        : !Chance(4)                ? kIndex
+        : Chance(3) ? "cb" + std::to_string(kIndexRegister - 10) + "[" + std::to_string(Below(8)) + "]"
+                    : (Chance() ? "c" : "v") + std::to_string(kIndexRegister);
     return std::string(kind) + "[" + index + Components(1) + "+" + std::to_string(Below(2)) + "]";
 }
 

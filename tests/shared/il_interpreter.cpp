@@ -389,7 +389,7 @@ uint32_t ILInterpreter::ReadAddress(const SShaderSourceRegisterToken& token, int
 {
     Register reg{token.kind, token.number};
     if (token.hasIndirectOffset)
-        reg.element = 1 + static_cast<uint32_t>(offset);
+        reg.element = (token.kind == ILRegister::Temporary) + static_cast<uint32_t>(offset);
     dependsOnMissing_ |= (MissingIn(reg) >> token.Selector(0) & 1) != 0;
     return Load(reg)[token.Selector(0)];
 }

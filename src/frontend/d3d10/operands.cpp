@@ -72,21 +72,33 @@ ILPrecision PrecisionOf(MinPrecision precision)
 constexpr uint32_t kDepthOutput = 8;
 constexpr uint32_t kCoverageOutput = 9;
 
-SShaderSourceRegisterToken IndexRegister(const OperandIndex& index)
+// The value of a register that is an index, and where that lies in a buffer or array.
+struct IndexValue
 {
-    Operand reg;
-    reg.token = index.registerToken;
-    SShaderSourceRegisterToken token(RegisterKindOf(reg.Type()), index.registerIndices[0],
-                                     SShaderSwizzle::Replicate(Bits(reg.token, 4, 2)));
-    token.hasIndirectOffset = reg.Dimension() == 2;
-    return token;
-}
+    SShaderSourceRegisterToken token;
+    int32_t element;
+
+    IndexValue(const OperandIndex& index, const SStageBindingLayout& layout)
+    {
+        Operand reg;
+        reg.token = index.registerToken;
+        const OperandType type = reg.Type();
+        const bool isOwnBuffer = type == ImmediateConstantBuffer || type == ThisPointer;
+        const uint32_t number = type == ImmediateConstantBuffer ? layout.immediateConstantSlot
+                                : type == ThisPointer           ? layout.interfaceCallSlot
+                                                                : index.registerIndices[0];
+        token = {RegisterKindOf(type), number, SShaderSwizzle::Replicate(Bits(reg.token, 4, 2))};
+        token.hasIndirectOffset = isOwnBuffer || reg.Dimension() == 2;
+        element = static_cast<int32_t>(index.registerIndices[isOwnBuffer ? 0 : 1]);
+    }
+};
 
 // Writes the places that a source has for indices.
 struct Source
 {
     CShaderInstruction& il;
     uint32_t index;
+    const SStageBindingLayout& layout;
     SShaderSourceRegisterToken token;
 
     // The register within the buffer, vertex or array.
@@ -104,9 +116,10 @@ struct Source
     }
     void ElementRegister(const OperandIndex& from)
     {
+        const IndexValue value(from, layout);
         token.hasIndirect = true;
-        il.SetSourceIndirectRegister(index, IndexRegister(from));
-        il.SetSourceIndirectRegisterOffset(index, static_cast<int32_t>(from.registerIndices[1]));
+        il.SetSourceIndirectRegister(index, value.token);
+        il.SetSourceIndirectRegisterOffset(index, value.element);
     }
     // Which buffer, vertex or place in a range it is.
     void Access(const OperandIndex& from)
@@ -116,9 +129,10 @@ struct Source
             il.SetSourceAccessOffset(index, static_cast<int32_t>(from.immediate));
         }
         if (from.forms & OperandIndex::HasRegister) {
+            const IndexValue value(from, layout);
             token.hasAccess = true;
-            il.SetSourceAccessRegister(index, IndexRegister(from));
-            il.SetSourceAccessRegisterOffset(index, static_cast<int32_t>(from.registerIndices[1]));
+            il.SetSourceAccessRegister(index, value.token);
+            il.SetSourceAccessRegisterOffset(index, value.element);
         }
     }
 };
@@ -197,9 +211,10 @@ void Translator::ConvertDestination(const Instruction& instruction, uint32_t ope
         il.SetDestinationIndirectOffset(index, static_cast<int32_t>(place.immediate));
     }
     if (place.forms & OperandIndex::HasRegister) {
+        const IndexValue value(place, shader_.bindings.Layout());
         token.hasIndirect = true;
-        il.SetDestinationIndirectRegister(index, IndexRegister(place));
-        il.SetDestinationIndirectRegisterOffset(index, static_cast<int32_t>(place.registerIndices[1]));
+        il.SetDestinationIndirectRegister(index, value.token);
+        il.SetDestinationIndirectRegisterOffset(index, value.element);
     }
     if (operand.HasFourComponents())
         token.writeMask = operand.IsMasked() ? operand.Mask() : 0;
@@ -214,7 +229,8 @@ ErrorCode Translator::ConvertSource(const Instruction& instruction, uint32_t ope
 {
     const Operand& operand = instruction.operands[operandIndex];
     const OperandType type = operand.Type();
-    Source source = {il, index, {RegisterKindOf(type), 0, operand.Swizzle()}};
+    const SStageBindingLayout& layout = shader_.bindings.Layout();
+    Source source = {il, index, layout, {RegisterKindOf(type), 0, operand.Swizzle()}};
     SShaderSourceRegisterToken& token = source.token;
     token.precision = PrecisionOf(operand.Precision());
     token.nonUniformIndex = reader_.HasRegisterSpaces() && operand.HasNonUniformIndex();
@@ -237,7 +253,6 @@ ErrorCode Translator::ConvertSource(const Instruction& instruction, uint32_t ope
     token.absolute = operand.IsAbsolute();
 
     constexpr OperandIndex kFirst = {OperandIndex::HasImmediate};
-    const SStageBindingLayout& layout = shader_.bindings.Layout();
     if (type == ThisPointer) {
         token.number = layout.interfaceCallSlot;
         source.Element(operand.indices[0]);

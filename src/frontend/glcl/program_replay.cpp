@@ -212,6 +212,7 @@ private:
         } else {
             place.hasIndirect = true;
             call.SetSourceIndirectRegister(0, element);
+            call.SetSourceIndirectRegisterOffset(0, call.GetSourceIndirectOffset(0));
         }
         call.SetSourceIndirectOffset(0, static_cast<int32_t>(offset));
         call.SetSourceRegister(0, place);
