@@ -157,6 +157,8 @@ constexpr SPipelineStep kLate[] = {
     Step("dead code",                Always,                                               DeadCode),
     Step("equal values",             On<ValueNumbering> && Is<&R::combinedLoads>,          NumberValues),
     Step("constant-offset loads",    On<CombineConstantOffsetLoads> && Has<RemovableRead>, Run<CMergeUniformReadsPass>),
+    // Of the new messages many have the same addresses.
+    Then("equal values",             LastChanged && On<ValueNumbering>,                    NumberValues),
     Then("component copies",         LastChanged && MayForwardCopies,                      ForwardCopies),
     Step("merged loads, late",       On<MergeLoadsLate> && Has<GroupedRead>,               MergeIndexedReads),
     Then("dead code",                AddedRegisters,                                       DeadCode),
