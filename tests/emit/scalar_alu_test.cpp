@@ -317,6 +317,34 @@ TEST(ScalarWriteElement, ChangesOneElement)
     EXPECT_EQ(harness.emitter.writtenRegister, ir->Source(0).reg);
 }
 
+// Offsets that grow in equal steps come from packed digits.
+TEST(ScalarConstantVector, TakesFewInstructionsForSteps)
+{
+    using Elements = std::array<uint32_t, 8>;
+    for (const auto& [elements, instructions] :
+         {std::pair{Elements{0, 1, 2, 3, 4, 5, 6, 7}, 2u},
+          {{56, 60, 64, 68, 72, 76, 76, 76}, 4},
+          {{0, 12, 24, 36, 48, 60, 72, 84}, 3},
+          {{95, 5, 15, 25, 35, 45, 155, 65}, 4},
+          {{0xFFFFFFF8, 0xFFFFFFFC, 0xFFFFFFF8, 0xFFFFFFFC, 0xFFFFFFF8, 0xFFFFFFFC, 0xFFFFFFF8, 0xFFFFFFFC},
+           4},
+          {{0, 4, 8, 12, 16, 20, 24, 64}, 8},
+          {{0, 0x10000, 0, 0, 0, 0, 0, 0}, 8},
+          {{9, 9, 9, 9, 9, 9, 9, 9}, 1}})
+        for (const RenderCoreFamily family : kFamilies) {
+            SCOPED_TRACE(testing::Message()
+                         << elements[0] << ", " << elements[1] << " ... on " << int(family));
+            EmitHarness harness(family);
+            const RefPtr<CIRInstruction> ir = harness.Create(ScalarConstantVector, 8, {.sources = 8});
+            for (uint32_t i = 0; i < elements.size(); ++i)
+                ir->Source(i).MakeImmediate(elements[i]);
+            const Registers after = harness.Run(*ir, 0b1010);
+            for (uint32_t i = 0; i < elements.size(); ++i)
+                EXPECT_EQ(after.Value(ir->Destination(0), i), elements[i]);
+            EXPECT_EQ(harness.LinesOf(*ir).size(), instructions);
+        }
+}
+
 // Where memory has two channels, bit 9 of an offset decides about bit 6.
 TEST(ScalarTiledOffset, TakesTurnsBetweenMemoryChannels)
 {

@@ -4,6 +4,9 @@
 #include "ir/classes/alu/scalar_alu/emitters.h"
 #include "ir/type_codes.h"
 
+#include <algorithm>
+#include <numeric>
+
 namespace OXA {
 namespace {
 
@@ -14,6 +17,33 @@ NativeOperand SideBySide(const NativeOperand& operand, NativeType type, uint32_t
     elements.hasLanes = false;
     return elements;
 }
+
+// Elements that are base + step * place, with places below 16: one immediate holds four of these.
+struct Steps
+{
+    uint32_t base = UINT32_MAX;
+    uint32_t step = 0;
+    uint32_t places[2] = {}; // a dword takes two of the eight digits
+
+    bool Find(const CIRInstruction& ir)
+    {
+        constexpr uint32_t kMostPlaces = 16, kTwice = 0x11;
+        const uint32_t count = ir.CountImmediateSources();
+        uint32_t last = 0;
+        for (uint32_t i = 0; i < count; ++i)
+            base = std::min(base, ir.Source(i).Immediate());
+        for (uint32_t i = 0; i < count; ++i) {
+            step = std::gcd(step, ir.Source(i).Immediate() - base);
+            last = std::max(last, ir.Source(i).Immediate() - base);
+        }
+        if (count != 2 * kChannelCount || step > UINT16_MAX || (step != 0 && last / step >= kMostPlaces))
+            return false;
+        for (uint32_t i = 0; i < count && step != 0; ++i)
+            places[i / kChannelCount] |= (ir.Source(i).Immediate() - base) / step * kTwice
+                                         << 8 * (i % kChannelCount);
+        return true;
+    }
+};
 
 } // namespace
 
@@ -28,6 +58,25 @@ void EmitIndexedRead(EmitContext& code, const AluEmission& row)
 void EmitConstantVector(EmitContext& code, const AluEmission& row)
 {
     const NativeOperand vector = code.Register(code.ir.Destination(0).reg);
+    if (Steps steps; steps.Find(code.ir)) {
+        if (steps.step == 0) {
+            code.SetUp(NativeOpcode::Move, row.type, 8).Dst(vector).Src(0);
+            return;
+        }
+        const auto places = [&](uint32_t half) {
+            return Immediate(steps.places[half]).As(ImmediateType::PackedU4);
+        };
+        code.SetUp(NativeOpcode::Move, row.type, 8).Dst(vector).Src(places(1));
+        code.SetUp(NativeOpcode::Move, row.type, 4).Dst(vector).Src(places(0));
+        if (steps.step != 1)
+            code.SetUp(NativeOpcode::Multiply, row.type, 8)
+                .Dst(vector)
+                .Src(vector)
+                .Src(Immediate(steps.step).As(ImmediateType::U16));
+        if (steps.base != 0)
+            code.SetUp(NativeOpcode::Add, row.type, 8).Dst(vector).Src(vector).Src(Immediate(steps.base));
+        return;
+    }
     for (uint32_t i = 0; i < code.ir.CountImmediateSources(); ++i)
         code.SetUp(NativeOpcode::Move, row.type, 1).Dst(vector.At(i)).Src(i);
 }
