@@ -1,12 +1,13 @@
 // Halves beside integers of 16 bits, and in the memory that pointers lead to. Integers and memory have their
 // bits, but registers have floats in a wider form: how precise these are is no more than a wish of the
-// program's. So each value is either a float, or the bits that the program took for what they are.
+// program's. So each value is either a float, or the bits that the program took for what they are: Content
+// tells which, by what the program does to all values that its readers may find.
 #include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/kept_indices.h"
 #include "ilrewrite/rewrites.h"
 #include "ilrewrite/value_webs.h"
-#include "support/bit_set.h"
+#include "support/arrays.h"
 
 #include <algorithm>
 #include <optional>
@@ -26,6 +27,39 @@ enum class Form : uint8_t
     Memory, // the 16 bits that stand there, whatever they are
     Copy,   // a result is what some of the sources are
 };
+constexpr bool IsNarrow(Form form)
+{
+    return form == Form::Bits || form == Form::Small || form == Form::Memory;
+}
+
+// What the program does to a web, a bit for each.
+enum Use : uint8_t
+{
+    ForFloats = 1 << 0,   // operations on floats read or write it
+    ForWords = 1 << 1,    // operations on integers of 16 bits do
+    AsksForWord = 1 << 2, // operands of others want 16 bits: an integer, or those of a half
+    GetsFloat = 1 << 3,   // whole floats are written
+    GetsWhole = 1 << 4,   // whole registers of any other kind are, which may also be floats
+    GetsLoaded = 1 << 5,  // 16 bits of memory are, which may also be integers
+};
+
+// What a web holds, and so its registers.
+enum class Content : uint8_t
+{
+    // What the program put there. No operation computes with it as a float.
+    Bits,
+    // Whole floats. Where the program takes 16 bits of one, or has them to give, they are converted.
+    Floats,
+    // Floats and integers, whose ways meet. A half has its 16 bits, and operations on floats convert them:
+    // not every integer outlives a conversion. Whole floats are whole.
+    Mixed,
+};
+constexpr Content ContentOf(uint8_t uses)
+{
+    // Where only operations on floats wrote a value, an operand that asks for 16 bits wants those of a half.
+    const bool hasWords = (uses & ForWords) || ((uses & AsksForWord) && (uses & (GetsWhole | GetsLoaded)));
+    return !(uses & ForFloats) ? Content::Bits : hasWords ? Content::Mixed : Content::Floats;
+}
 
 template <class Token>
 bool IsHalf(const Token& token)
@@ -235,11 +269,13 @@ private:
     ErrorCode FindForms()
     {
         ErrorCode status = webs_.Find(program_);
+        if (Ok(status))
+            status = uses_.Resize(webs_.Count());
         for (const bool isBitwise : {false, true}) {
             if (Ok(status))
                 status = ForEach([&](const CShaderInstruction& il) { return JoinCopies(il, isBitwise); });
             if (Ok(status))
-                status = ForEach([this](const CShaderInstruction& il) { return NoteForms(il); });
+                status = ForEach([this](const CShaderInstruction& il) { return NoteUses(il); });
         }
         return status;
     }
@@ -325,14 +361,11 @@ private:
     // are only floats.
     bool TakesOrGivesBits(const CShaderInstruction& il) const
     {
-        const auto isBits = [](Form form) {
-            return form == Form::Bits || form == Form::Small || form == Form::Memory;
-        };
         bool hasBits = MayCopyInteger(il);
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()) && !hasBits; ++d)
-            hasBits = isBits(FormOfResult(il, d));
+            hasBits = IsNarrow(FormOfResult(il, d));
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && !hasBits; ++s)
-            hasBits = isBits(FormOfSource(il, s)) || TakesPart(il, s) || WidensNumber(il, s) != Op::None;
+            hasBits = IsNarrow(FormOfSource(il, s)) || TakesPart(il, s) || WidensNumber(il, s) != Op::None;
         return hasBits;
     }
 
@@ -343,63 +376,65 @@ private:
             return ErrorCode::Success;
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
             const uint32_t read = webs_.Read(number_, s, component);
-            if (!isBitwise || !integers_.Test(read) || floats_.Test(read))
+            if (!isBitwise || (uses_[read] & (ForFloats | ForWords)) != ForWords)
                 webs_.Join(read, webs_.Written(number_, d, c));
         });
         return ErrorCode::Success;
     }
 
-    ErrorCode NoteForms(const CShaderInstruction& il)
+    ErrorCode NoteUses(const CShaderInstruction& il)
     {
-        ErrorCode status = NoteCopies(il);
-        const auto note = [&status](CDynamicBitSet& webs, uint32_t web, bool holds) {
-            if (holds)
-                Merge(status, webs.Set(web));
-        };
+        NoteCopies(il);
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
             const Form form = FormOfSource(il, s);
-            for (uint32_t c = 0; c < kChannelCount; ++c) {
-                note(floats_, webs_.Read(number_, s, c), form == Form::Float);
-                note(numbers_, webs_.Read(number_, s, c), form == Form::Bits);
-                note(integers_, webs_.Read(number_, s, c), form == Form::Any && TakesPart(il, s));
-            }
+            const uint8_t use = form == Form::Float                     ? ForFloats
+                                : form == Form::Bits                    ? AsksForWord
+                                : form == Form::Any && TakesPart(il, s) ? ForWords
+                                                                        : 0;
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                uses_[webs_.Read(number_, s, c)] |= use;
         }
-        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
-            const Form form = FormOfResult(il, d);
-            const bool isWhole = !IsHalf(il.GetDestinationRegister(d));
-            const bool isInteger = form == Form::Small ||
-                                   (form == Form::Bits && InfoOf(il.GetHeader()).data.result != ILData::Half);
-            for (uint32_t c = 0; c < kChannelCount; ++c) {
-                const uint32_t web = webs_.Written(number_, d, c);
-                note(floats_, web, form == Form::Float);
-                note(wholeFloats_, web, isWhole && form == Form::Float);
-                note(wholes_, web, isWhole && form == Form::Any);
-                note(loaded_, web, form == Form::Memory);
-                note(integers_, web, isInteger);
-            }
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                uses_[webs_.Written(number_, d, c)] |= UseOfResult(il, d);
+        return ErrorCode::Success;
+    }
+    uint8_t UseOfResult(const CShaderInstruction& il, uint32_t d) const
+    {
+        const bool isWhole = !IsHalf(il.GetDestinationRegister(d));
+        switch (FormOfResult(il, d)) {
+        case Form::Float:
+            return isWhole ? ForFloats | GetsFloat : ForFloats;
+        case Form::Any:
+            return isWhole ? GetsWhole : 0;
+        case Form::Bits:
+            return InfoOf(il.GetHeader()).data.result != ILData::Half ? ForWords : 0;
+        case Form::Small:
+            return ForWords;
+        case Form::Memory:
+            return GetsLoaded;
+        case Form::Copy:
+            break; // see NoteCopies
         }
-        return status;
+        return 0;
     }
     // A copy leaves something new where its source is no register, or is combined with others. 0 is the same
     // in every form.
-    ErrorCode NoteCopies(const CShaderInstruction& il)
+    void NoteCopies(const CShaderInstruction& il)
     {
-        ErrorCode status = ErrorCode::Success;
         const Op opcode = il.GetHeader().opcode;
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
-            const uint32_t written = webs_.Written(number_, d, c);
             const bool isHalf = CopiesHalf(il, d, s);
             const std::optional<uint32_t> constant = ConstantIn(il, s, component);
             const bool hasForm = constant ? *constant != 0 : !isHalf || TakesInteger(opcode, s);
             const bool isNew =
                 InfoOf(opcode).data.copied.isBitwise || (hasForm && webs_.Read(number_, s, component) == 0);
-            CDynamicBitSet& others = IsFloatConstant(il, s, component) ? wholeFloats_ : wholes_;
+            uint8_t& uses = uses_[webs_.Written(number_, d, c)];
             if (IsCopiedFloat(il, d, s, component))
-                Merge(status, floats_.Set(written));
+                uses |= ForFloats;
             else if (isNew)
-                Merge(status, (isHalf ? integers_ : others).Set(written));
+                uses |= isHalf ? ForWords : IsFloatConstant(il, s, component) ? GetsFloat : GetsWhole;
         });
-        return status;
     }
     static bool CopiesHalf(const CShaderInstruction& il, uint32_t d, uint32_t s)
     {
@@ -411,22 +446,12 @@ private:
                IsFloatConstant(il, s, component);
     }
 
-    // Whether a web has integers of 16 bits: operations on such write or read it, or an operand asks for one
-    // where more than operations on floats may have written it.
-    bool HasIntegers(uint32_t web) const
-    {
-        return integers_.Test(web) || (numbers_.Test(web) && (wholes_.Test(web) || loaded_.Test(web)));
-    }
-    // Where all take the web's values for floats, halves are whole floats, too. Beside integers they have
-    // their 16 bits, which every operation on floats converts: not every integer outlives a conversion.
-    bool IsFloat(uint32_t web) const { return web != 0 && floats_.Test(web) && !HasIntegers(web); }
-    bool HasBits(uint32_t web) const { return web != 0 && floats_.Test(web) && HasIntegers(web); }
+    Content ContentOf(uint32_t web) const { return web != 0 ? OXA::ContentOf(uses_[web]) : Content::Bits; }
     // Whether only floats are copied, which may be rounded on the way. Of others each bit counts.
     bool CopiesFloats(const CShaderInstruction& il) const
     {
         const auto isFloat = [this](uint32_t web) {
-            return web != 0 && floats_.Test(web) && !integers_.Test(web) && !numbers_.Test(web) &&
-                   !wholes_.Test(web);
+            return web != 0 && (uses_[web] & (ForFloats | ForWords | AsksForWord | GetsWhole)) == ForFloats;
         };
         bool copiesFloats = true;
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
@@ -436,14 +461,6 @@ private:
         });
         return copiesFloats;
     }
-    // Whether an operation on floats finds 16 bits. One that asks for a whole float does, too, where nobody
-    // wrote any.
-    bool FindsBits(const CShaderInstruction& il, uint32_t source, uint32_t component) const
-    {
-        const uint32_t web = webs_.Read(number_, source, component);
-        const bool hasWhole = wholes_.Test(web) || wholeFloats_.Test(web);
-        return HasBits(web) && (IsHalf(il.GetSourceRegister(source)) || !hasWhole);
-    }
     template <class Test>
     static SShaderWriteMask ComponentsWhere(Test test)
     {
@@ -452,11 +469,28 @@ private:
             components |= uint32_t{test(c)} << c;
         return components;
     }
+    SShaderWriteMask Written(uint32_t destination, Content content) const
+    {
+        return ComponentsWhere(
+            [&](uint32_t c) { return ContentOf(webs_.Written(number_, destination, c)) == content; });
+    }
+    // What operations on floats find with 16 bits. One that asks for a whole float does so, too, where nobody
+    // wrote any.
+    SShaderWriteMask HalvesRead(const CShaderInstruction& il, uint32_t source) const
+    {
+        return ComponentsWhere([&](uint32_t c) {
+            const uint32_t web = webs_.Read(number_, source, c);
+            return ContentOf(web) == Content::Mixed &&
+                   (IsHalf(il.GetSourceRegister(source)) || !(uses_[web] & (GetsFloat | GetsWhole)));
+        });
+    }
+    // What operations on 16 bits, and memory, find as a float.
     SShaderWriteMask FloatsRead(const CShaderInstruction& il, uint32_t source) const
     {
         const bool isStored = StoresHalf(il, source);
         return ComponentsWhere([&](uint32_t c) {
-            return IsFloat(webs_.Read(number_, source, c)) || (isStored && IsFloatConstant(il, source, c));
+            return ContentOf(webs_.Read(number_, source, c)) == Content::Floats ||
+                   (isStored && IsFloatConstant(il, source, c));
         });
     }
     // Floats have been read as 16 bits, which want a sign only.
@@ -467,7 +501,7 @@ private:
         const bool hasBits = widens == Op::BitFieldExtractInt && FormOfSource(il, source) == Form::Bits;
         return ComponentsWhere([&](uint32_t c) {
             const uint32_t web = webs_.Read(number_, source, c);
-            return web != 0 && (hasBits || !IsFloat(web));
+            return web != 0 && (hasBits || ContentOf(web) != Content::Floats);
         });
     }
     // Constants that a register with bits gets.
@@ -477,14 +511,11 @@ private:
             return SShaderWriteMask::None;
         uint32_t components = 0;
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
-            if (s == source && IsCopiedFloat(il, d, s, component) && HasBits(webs_.Written(number_, d, c)))
+            if (s == source && IsCopiedFloat(il, d, s, component) &&
+                ContentOf(webs_.Written(number_, d, c)) == Content::Mixed)
                 components |= 1u << component;
         });
         return components;
-    }
-    SShaderWriteMask FloatsWritten(uint32_t destination) const
-    {
-        return ComponentsWhere([&](uint32_t c) { return IsFloat(webs_.Written(number_, destination, c)); });
     }
 
     // --- The program
@@ -502,17 +533,16 @@ private:
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
         for (uint32_t d = 0; d < destinations && d < std::size(arriving); ++d)
             if (const Form form = FormOfResult(il, d); form == Form::Bits || form == Form::Memory)
-                arriving[d] = FloatsWritten(d);
+                arriving[d] = Written(d, Content::Floats);
             else if (form == Form::Float && IsHalf(il.GetDestinationRegister(d)))
-                leaving[d] =
-                    ComponentsWhere([&](uint32_t c) { return HasBits(webs_.Written(number_, d, c)); });
+                leaving[d] = Written(d, Content::Mixed);
         if (CopiedBy(il).end != 0)
             Copy(il);
         const auto* const rounded =
             std::ranges::find(kRounded, il.GetHeader().opcode, &std::pair<Op, Op>::first);
         const bool rounds = rounded != std::end(kRounded) && IsHalf(il.GetDestinationRegister(0));
         if (rounds) {
-            arriving[0] = FloatsWritten(0);
+            arriving[0] = Written(0, Content::Floats);
             il.ResetPrecision(); // the whole number comes first
         }
         const auto isAny = [](SShaderWriteMask components) { return components != 0; };
@@ -534,8 +564,7 @@ private:
     {
         const uint32_t into = temporaries_[source];
         if (form == Form::Float)
-            ReadConverted(il, source, Op::HalfToFloat,
-                          ComponentsWhere([&](uint32_t c) { return FindsBits(il, source, c); }), into, emit);
+            ReadConverted(il, source, Op::HalfToFloat, HalvesRead(il, source), into, emit);
         else if (form == Form::Copy)
             ReadConverted(il, source, Op::FloatToHalf, FloatsCopied(il, source), into, emit);
         else if (form == Form::Bits || form == Form::Memory)
@@ -601,18 +630,15 @@ private:
         SShaderOpcodeToken& header = il.GetHeader();
         if (!CopiesFloats(il))
             il.ResetPrecision();
-        if (FloatsWritten(0) != 0 && header.opcode == Op::LaneRead16)
+        if (Written(0, Content::Floats) != 0 && header.opcode == Op::LaneRead16)
             header.opcode = Op::LaneRead;
-        if (FloatsWritten(0) != 0 && header.opcode == Op::LaneReadRelative16)
+        if (Written(0, Content::Floats) != 0 && header.opcode == Op::LaneReadRelative16)
             header.opcode = Op::LaneReadRelative;
     }
 
     SShaderILState& program_;
     CValueWebs webs_;
-    // Webs of floats; of what operands take for integers of 16 bits; of what operations on such write or read
-    CDynamicBitSet floats_, numbers_, integers_;
-    // Webs that get whole floats, whole registers of any other kind, and 16 bits of memory
-    CDynamicBitSet wholeFloats_, wholes_, loaded_;
+    Array<uint8_t> uses_; // of each web
     bool hasBits_ = false;
     uint32_t number_ = 0;          // of the instruction
     uint32_t temporaries_[7] = {}; // for the bits of sources
