@@ -38,9 +38,11 @@ enum Use : uint8_t
     ForFloats = 1 << 0,   // operations on floats read or write it
     ForWords = 1 << 1,    // operations on integers of 16 bits do
     AsksForWord = 1 << 2, // operands of others want 16 bits: an integer, or those of a half
-    GetsFloat = 1 << 3,   // whole floats are written
-    GetsWhole = 1 << 4,   // whole registers of any other kind are, which may also be floats
-    GetsLoaded = 1 << 5,  // 16 bits of memory are, which may also be integers
+    AsksForHalf = 1 << 3, // operands of operations on floats want a half
+    GetsFloat = 1 << 4,   // whole floats are written
+    GetsInteger = 1 << 5, // whole integers are, as somebody computed them
+    GetsWhole = 1 << 6,   // whole registers of any other kind are, which may also be floats
+    GetsLoaded = 1 << 7,  // 16 bits of memory are, which may also be integers
 };
 
 // What a web holds, and so its registers.
@@ -57,7 +59,10 @@ enum class Content : uint8_t
 constexpr Content ContentOf(uint8_t uses)
 {
     // Where only operations on floats wrote a value, an operand that asks for 16 bits wants those of a half.
-    const bool hasWords = (uses & ForWords) || ((uses & AsksForWord) && (uses & (GetsWhole | GetsLoaded)));
+    // And one that asks for a half wants the bits of an integer, if there is nothing else.
+    const bool hasWords = (uses & ForWords) ||
+                          ((uses & AsksForWord) && (uses & (GetsInteger | GetsWhole | GetsLoaded))) ||
+                          ((uses & AsksForHalf) && (uses & GetsInteger) && !(uses & (GetsFloat | GetsWhole)));
     return !(uses & ForFloats) ? Content::Bits : hasWords ? Content::Mixed : Content::Floats;
 }
 
@@ -387,8 +392,9 @@ private:
         NoteCopies(il);
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
             const Form form = FormOfSource(il, s);
-            const uint8_t use = form == Form::Float                     ? ForFloats
-                                : form == Form::Bits                    ? AsksForWord
+            const bool isHalf = IsHalf(il.GetSourceRegister(s));
+            const uint8_t use = form == Form::Float  ? (isHalf ? ForFloats | AsksForHalf : ForFloats)
+                                : form == Form::Bits ? AsksForWord
                                 : form == Form::Any && TakesPart(il, s) ? ForWords
                                                                         : 0;
             for (uint32_t c = 0; c < kChannelCount; ++c)
@@ -399,6 +405,11 @@ private:
                 uses_[webs_.Written(number_, d, c)] |= UseOfResult(il, d);
         return ErrorCode::Success;
     }
+    static bool GivesInteger(const CShaderInstruction& il)
+    {
+        const ILOpcodeInfo& info = InfoOf(il.GetHeader());
+        return IsInteger(info.data.result) && !info.places.NameMemory();
+    }
     uint8_t UseOfResult(const CShaderInstruction& il, uint32_t d) const
     {
         const bool isWhole = !IsHalf(il.GetDestinationRegister(d));
@@ -406,7 +417,7 @@ private:
         case Form::Float:
             return isWhole ? ForFloats | GetsFloat : ForFloats;
         case Form::Any:
-            return isWhole ? GetsWhole : 0;
+            return !isWhole ? 0 : GivesInteger(il) ? GetsInteger : GetsWhole;
         case Form::Bits:
             return InfoOf(il.GetHeader()).data.result != ILData::Half ? ForWords : 0;
         case Form::Small:
@@ -433,7 +444,10 @@ private:
             if (IsCopiedFloat(il, d, s, component))
                 uses |= ForFloats;
             else if (isNew)
-                uses |= isHalf ? ForWords : IsFloatConstant(il, s, component) ? GetsFloat : GetsWhole;
+                uses |= isHalf                                             ? ForWords
+                        : IsFloatConstant(il, s, component)                ? GetsFloat
+                        : constant || InfoOf(opcode).data.copied.isBitwise ? GetsInteger
+                                                                           : GetsWhole;
         });
     }
     static bool CopiesHalf(const CShaderInstruction& il, uint32_t d, uint32_t s)
@@ -451,7 +465,8 @@ private:
     bool CopiesFloats(const CShaderInstruction& il) const
     {
         const auto isFloat = [this](uint32_t web) {
-            return web != 0 && (uses_[web] & (ForFloats | ForWords | AsksForWord | GetsWhole)) == ForFloats;
+            return web != 0 &&
+                   (uses_[web] & (ForFloats | ForWords | AsksForWord | GetsInteger | GetsWhole)) == ForFloats;
         };
         bool copiesFloats = true;
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
@@ -481,7 +496,8 @@ private:
         return ComponentsWhere([&](uint32_t c) {
             const uint32_t web = webs_.Read(number_, source, c);
             return ContentOf(web) == Content::Mixed &&
-                   (IsHalf(il.GetSourceRegister(source)) || !(uses_[web] & (GetsFloat | GetsWhole)));
+                   (IsHalf(il.GetSourceRegister(source)) ||
+                    !(uses_[web] & (GetsFloat | GetsInteger | GetsWhole)));
         });
     }
     // What operations on 16 bits, and memory, find as a float.

@@ -11,6 +11,12 @@ using TestTools::ForEachClient;
 using TestTools::PointerClient;
 using TestTools::Surface;
 
+uint32_t HalfOf(double value)
+{
+    return static_cast<uint32_t>(
+        TestTools::RoundToBits(value, TestTools::Type::F16, TestTools::Rounding::Even));
+}
+
 // Pointers lead to halves that the program computes with, and to small integers that stay as they are.
 TEST(OpenCLHalves, AreReadAndWritten)
 {
@@ -28,17 +34,13 @@ TEST(OpenCLHalves, AreReadAndWritten)
             AddInt r1.x = r1.x, 7
             StoreElement u0.xy = r0.xy, half r1.yx, 0)");
         ASSERT_EQ(client.Compile(), ErrorCode::Success);
-        const auto half = [](uint32_t value) {
-            return static_cast<uint32_t>(
-                TestTools::RoundToBits(value, TestTools::Type::F16, TestTools::Rounding::Even));
-        };
         std::vector<uint32_t> values, expected;
         for (uint32_t i = 0; i < 64; ++i) {
             const uint32_t small = i * 0x3C5 & 0x7FFF, other = i * 0x7C1 & 0x7FFF;
-            values.insert(values.end(),
-                          {half(i) | half(5) << 16, half(2) | half(3 * i) << 16, small | other << 16});
-            expected.insert(expected.end(), {half(4 * i) | half(7) << 16, half(i + 5) | half(3 * i) << 16,
-                                             other | (small + 7) << 16});
+            values.insert(values.end(), {HalfOf(i) | HalfOf(5) << 16, HalfOf(2) | HalfOf(3 * i) << 16,
+                                         small | other << 16});
+            expected.insert(expected.end(), {HalfOf(4 * i) | HalfOf(7) << 16,
+                                             HalfOf(i + 5) | HalfOf(3 * i) << 16, other | (small + 7) << 16});
         }
         client.Bind(0, values);
         client.mayCopyUndefined = true; // beside halves
@@ -50,10 +52,6 @@ TEST(OpenCLHalves, AreReadAndWritten)
 // Whatever an operation takes, what it gives decides whether a store converts it.
 TEST(OpenCLHalves, AreStoredAsConversionsGiveThem)
 {
-    const auto half = [](uint32_t value) {
-        return static_cast<uint32_t>(
-            TestTools::RoundToBits(value, TestTools::Type::F16, TestTools::Rounding::Even));
-    };
     const struct
     {
         const char* convert; // r1.x is a float, r2.x an integer
@@ -81,19 +79,13 @@ TEST(OpenCLHalves, AreStoredAsConversionsGiveThem)
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
             std::vector<uint32_t> expected;
             for (uint32_t i = 0; i < 64; ++i)
-                expected.push_back(0xABCD0000 | (c.givesHalf ? half(i) : i));
+                expected.push_back(0xABCD0000 | (c.givesHalf ? HalfOf(i) : i));
             client.Bind(0, std::vector<uint32_t>(64, 0xABCD0000));
             client.mayCopyUndefined = true; // beside halves
             client.Run({1, 1, 1});
             EXPECT_EQ(client.Contents(0), expected);
         });
     }
-}
-
-uint32_t HalfOf(double value)
-{
-    return static_cast<uint32_t>(
-        TestTools::RoundToBits(value, TestTools::Type::F16, TestTools::Rounding::Even));
 }
 
 // As the program asks for it, whatever the precision that its chip computes with.
@@ -159,6 +151,12 @@ TEST(OpenCLHalves, AreComputedWithoutMemory)
         "Or half r3.x = r2.x, 0",
         "ShiftRightLogical half r3.x = r2.x, 0",
         "UnpackWords half r3.x, half r3.y = r2.x",
+        // Operations on 32 bits that compute with the 16 of a half
+        "FloatToHalf r3.y = r1.x\nExclusiveOr r3.y = r3.y, 32768\nMultiplyFloat half r3.x = half r3.y, -1.0",
+        "LoadElement half r3.x = r0.xy, u0, 0\nExclusiveOr r3.x = r3.x, 32768\n"
+        "MultiplyFloat half r3.x = half r3.x, -1.0",
+        "AddInt r3.x = r2.x, 0",
+        "ShiftLeft r3.x = r2.x, 16\nShiftRightLogical r3.x = r3.x, 16",
         "UIntToFloat r4.x = r2.x\nFloatToUInt half r3.x = r4.x",
         "UIntToFloat r4.x = r2.x\nFloatToInt16 half r3.x = r4.x",
         "UIntToFloat r4.x = r2.x\nFloatToUInt16 r3.x = r4.x",
