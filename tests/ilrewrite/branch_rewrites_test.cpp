@@ -240,6 +240,91 @@ TEST(ConstantSwitches, KeepWhatTheyChoose)
         [](ILShader& shader) { return FoldConstantSwitches(shader); });
 }
 
+// Whoever is still there at a label has fallen into it, or taken no case before.
+TEST(Switches, AskOnlyWhatIsOpen)
+{
+    ExpectRewrites(
+        {
+            {"cases that all leave, each in its way", R"(
+                 Switch r0.x
+                 Case 1
+                     Move r1 = v0
+                     Break
+                 Case 2
+                     If.NonZero r0.y
+                         Break
+                     Else
+                         Move r2 = v0
+                         Break
+                     EndIf
+                 Case 3
+                     Move r3 = v0
+                     Break
+                 Default
+                     Move r4 = v0
+                 EndSwitch)",
+             R"(MoveInt r10 = 0
+                RepeatLoop
+                CompareUInt.Equal r10.x = r0.x, 1
+                If.NonZero r10.x
+                Move r1 = v0
+                Break
+                EndIf
+                CompareUInt.Equal r10.x = r0.x, 2
+                If.NonZero r10.x
+                If.NonZero r0.y
+                Break
+                Else
+                Move r2 = v0
+                Break
+                EndIf
+                EndIf
+                CompareUInt.Equal r10.x = r0.x, 3
+                If.NonZero r10.x
+                Move r3 = v0
+                Break
+                EndIf
+                Move r4 = v0
+                EndRepeatLoop.Zero 0)"},
+            {"cases that run on, and one behind the default", R"(
+                 Switch r0.x
+                 Case 1
+                     BreakConditional.NonZero r0.y
+                     Move r1 = v0
+                 Case 2
+                     Move r2 = v0
+                     Break
+                 Default
+                     Move r3 = v0
+                 Case 4
+                     Move r4 = v0
+                 EndSwitch)",
+             R"(MoveInt r10 = 0
+                RepeatLoop
+                CompareUInt.Equal r10.x = r0.x, 1
+                If.NonZero r10.x
+                BreakConditional.NonZero r0.y
+                Move r1 = v0
+                EndIf
+                CompareSelectUInt.Equal r10.x = r0.x, 2, -1, r10.x
+                If.NonZero r10.x
+                Move r2 = v0
+                Break
+                EndIf
+                MoveInt r10 = -1
+                CompareSelectUInt.Equal r10.x = r0.x, 4, 0, r10.x
+                If.NonZero r10.x
+                Move r3 = v0
+                EndIf
+                CompareSelectUInt.Equal r10.x = r0.x, 4, -1, r10.x
+                If.NonZero r10.x
+                Move r4 = v0
+                EndIf
+                EndRepeatLoop.Zero 0)"},
+        },
+        [](ILShader& shader) { return LowerSwitches(shader); });
+}
+
 TEST(EmptyBranches, Go)
 {
     ExpectRewrites(

@@ -20,6 +20,30 @@ TEST(OpenCLCompiles, KernelsMayDoNothing)
                   });
 }
 
+// One message reads both vectors for all items. Its addresses are the same behind each store.
+TEST(OpenCLCompiles, ReadsAtTheSamePlacesShareTheirAddresses)
+{
+    for (const RenderCoreFamily family : TestTools::kFamilies) {
+        const auto bytesOf = [&](uint32_t reads) {
+            KernelClient client(family);
+            client.DeclareItems(64);
+            client.kernel->SetRequiredSimdWidth(8);
+            client.kernel->DeclareTemporaryRegisters(4);
+            std::string text = "ShiftLeft r0.x = v0.x, 2\nMove r1 = 0\n";
+            for (uint32_t i = 0; i < reads; ++i)
+                text += "LoadRaw r2 = 56, u0\nLoadRaw r3 = 104, u0\nAddFloat r1.x = r2.x, r3.w\n"
+                        "StoreRaw u0.x = r0.x, r1.x\n";
+            client.Write(text);
+            EXPECT_EQ(client.Compile(), ErrorCode::Success);
+            return client.code.size();
+        };
+        // The sum and two messages, of which one wants the address beside the value.
+        constexpr uint32_t kInstructions = 4, kInstructionBytes = 16;
+        EXPECT_LE(bytesOf(9) - bytesOf(8), kInstructions * kInstructionBytes)
+            << static_cast<uint32_t>(family);
+    }
+}
+
 // Tables for these registers would take gigabytes.
 TEST(OpenCLCompiles, RefusesSenselessRegisters)
 {
