@@ -1,5 +1,6 @@
 // How many lanes a thread of a compute kernel has.
 #include "device/compiler.h"
+#include "device/products.h"
 #include "driver/compute_driver.h"
 #include "il/declarations_indexed_temp.h"
 #include "shader/compute_compile_state.h"
@@ -42,8 +43,7 @@ uint32_t CComputeCompileDriver::MostThreads() const
 {
     const SExecutionLimits& limits = compiler_.hardware;
     const uint32_t ordinary = limits.threadsPerUnit * limits.unitsInFirstGroup;
-    if (GenerationOf(compiler_.platform) != Generation::FamD ||
-        compiler_.platform.product != ProductFamily::LIM || !state_.limitsThreads)
+    if (!PoolsUnits(compiler_.platform) || !state_.limitsThreads)
         return ordinary;
     const uint32_t pooled = limits.pooledUnits != 0 ? limits.threadsPerUnit * limits.pooledUnits : ordinary;
     return state_.mostThreads != 0 ? std::min(pooled, state_.mostThreads) : pooled;
@@ -59,7 +59,7 @@ uint32_t CComputeCompileDriver::NeededWidth() const
     const uint32_t size = GroupSize(), most = MostThreads();
     uint32_t lanes = size <= 8 * most ? 8 : size <= 16 * most ? 16 : 32;
     if (GenerationOf(compiler_.platform) == Generation::FamA) {
-        if (lanes == 32 && compiler_.platform.product != ProductFamily::Product15 && !Synchronizes(32))
+        if (lanes == 32 && !KeepsWidestThreads(compiler_.platform) && !Synchronizes(32))
             lanes = 16;
         if (lanes == 16 && !Synchronizes(16)) {
             const uint32_t threads = (size + 7) / 8;

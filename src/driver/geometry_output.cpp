@@ -1,5 +1,6 @@
 #include "driver/geometry_output.h"
 
+#include "device/products.h"
 #include "driver/geometry_driver.h"
 #include "driver/vertex_stages.h"
 
@@ -60,10 +61,7 @@ void DescribeDispatch(const CGeometryShader& shader, const CGeometryCompileDrive
     constexpr uint32_t kOneObject = 0, kTwoInstances = 1, kTwoPrimitives = 2, kEightObjects = 3;
     const SHardwareInfo& hardware = shader.compiler->hardware;
     DescribeBindings(shader, driver.scratchBytes, output);
-    // Two of the products give each of its threads twice the memory.
-    const ProductFamily product = shader.compiler->platform.product;
-    const bool isHalved =
-        driver.scratchBytes != 0 && (product == ProductFamily::NEB || product == ProductFamily::TUL);
+    const bool isHalved = driver.scratchBytes != 0 && DoublesGeometryScratch(shader.compiler->platform);
     output.dispatchCode = driver.isScalar                   ? kEightObjects
                           : driver.dispatch.isAlone         ? kOneObject
                           : driver.dispatch.sharesPrimitive ? kTwoInstances

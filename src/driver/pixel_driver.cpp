@@ -1,6 +1,7 @@
 #include "driver/pixel_driver.h"
 
 #include "device/compiler.h"
+#include "device/products.h"
 #include "il/declarations_indexed_temp.h"
 #include "ir/program/scalar_contexts.h"
 #include "native/kernel_join.h"
@@ -186,12 +187,12 @@ bool CPixelCompileDriver::IsAlive(const SKernelFigures& figures, uint32_t percen
     return figures.pipeline.pressure > compiler_.hardware.generalRegisters * percent / 100;
 }
 
-// While all threads of a unit wait, wider ones get more done. Small products have threads to spare.
+// While all threads of a unit wait, wider ones get more done. Small chips have threads to spare.
 bool CPixelCompileDriver::WaitsLong(const SKernelFigures& figures) const
 {
     constexpr uint32_t kFewUnits = 6;
     const SExecutionLimits& limits = compiler_.hardware;
-    if (limits.executionUnits < kFewUnits || compiler_.platform.product == ProductFamily::LIM)
+    if (limits.executionUnits < kFewUnits || PrefersWidePixels(compiler_.platform))
         return true;
     return limits.threadsPerUnit * 3 <= figures.cyclesPerQuarter * 2;
 }

@@ -1,6 +1,7 @@
 #include "driver/pixel_output.h"
 
 #include "device/compiler.h"
+#include "device/products.h"
 #include "driver/pixel_driver.h"
 #include "shader/pixel_shader.h"
 
@@ -30,17 +31,14 @@ ErrorCode CopyKernels(CPixelCompileDriver& driver, const SHardwareInfo& hardware
     return status;
 }
 
-// As many as have room for their scratch memory, which groups of units share from the big chip of FamC on.
-// Some products keep one back.
+// As many as have room for their scratch memory.
 uint32_t LastThread(const CShaderCompiler& compiler, uint32_t scratchBytes)
 {
     const SHardwareInfo& hardware = compiler.hardware;
-    const ProductFamily product = compiler.platform.product;
-    const uint32_t sharers = product >= ProductFamily::NEB ? std::max(hardware.groups, 1u) : 1;
+    const uint32_t sharers = SharesPixelScratch(compiler.platform) ? std::max(hardware.groups, 1u) : 1;
     const uint32_t threads =
         CountThreads(hardware, hardware.minPixelThreads, hardware.maxPixelThreads, scratchBytes, sharers);
-    const bool keepsOne = product == ProductFamily::NEB || product == ProductFamily::TUL;
-    return threads - 1 - keepsOne;
+    return threads - 1 - KeepsPixelThreadBack(compiler.platform);
 }
 
 void DescribePlanes(const SVideoTextures& video, Record& output)

@@ -1,6 +1,7 @@
 #include "driver/system_routine.h"
 
 #include "device/compiler.h"
+#include "device/products.h"
 #include "driver/output_record.h"
 #include "driver/system_routine_code.h"
 #include "native/finishing.h"
@@ -19,31 +20,13 @@ bool Has(SYSTEM_THREAD_MODE_ENUM mode, SYSTEM_THREAD_MODE_ENUM part)
     return (static_cast<uint32_t>(mode) & static_cast<uint32_t>(part)) != 0;
 }
 
-std::string_view PlatformCode(ProductFamily product)
-{
-    switch (product) {
-    case ProductFamily::KRT:
-        return "KRT";
-    case ProductFamily::NEB:
-        return "NEB";
-    case ProductFamily::TUL:
-        return "TUL";
-    case ProductFamily::OSK:
-        return "OSK";
-    case ProductFamily::LIM:
-        return "LIM";
-    default:
-        return {};
-    }
-}
-
 // Resources are kernels without padding. A name is the platform's code or the start of it, an underscore, and
 // a bit for each revision that the kernel serves, in hexadecimal digits: NEB_0006.
 bool Serves(std::string_view name, const PLATFORM_STR& platform)
 {
     const size_t length = name.find('_');
     if (length == 0 || length == name.npos ||
-        !PlatformCode(platform.product).starts_with(name.substr(0, length)))
+        !SystemRoutineCode(platform).starts_with(name.substr(0, length)))
         return false;
     const char* const end = name.data() + name.size();
     uint32_t revisions = 0;

@@ -1,5 +1,6 @@
 // The way of a shader's program from what its front end wrote to what its stage translates.
 #include "device/compiler.h"
+#include "device/products.h"
 #include "il/declarations_indexed_temp.h"
 #include "il/gather_list.h"
 #include "il/instruction_fields.h"
@@ -181,9 +182,8 @@ ErrorCode SettlePrecision(Preparation& p)
 {
     if (!p.IsClient({OpenCL}) && !p.IsFrom(Generation::FamC))
         return p.program.ResetPrecision();
-    const bool hasHalfRate = p.compiler.platform.product == ProductFamily::TUL ||
-                             p.IsFrom(Generation::FamD) ||
-                             p.compiler.platform.renderCore == RenderCoreFamily::Next;
+    const bool hasHalfRate =
+        HasPackedHalves(p.compiler.platform) || p.compiler.platform.renderCore == RenderCoreFamily::Next;
     return hasHalfRate && p.IsClient({Direct3D10, Direct3D12}) ? p.program.ApplyPartialPrecision()
                                                                : ErrorCode::Success;
 }

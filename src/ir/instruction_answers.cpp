@@ -1,6 +1,7 @@
 // What an instruction answers unless its kind knows better.
 #include "ir/instruction.h"
 
+#include "device/products.h"
 #include "ir/classes/alu/fold/fold.h"
 #include "ir/graph/basic_block.h"
 #include "ir/graph/flow_graph.h"
@@ -266,9 +267,7 @@ SIRTie CIRInstruction::GetTiedSource(uint32_t destination, uint32_t offset) cons
 
 bool CIRInstruction::AcceptsByteSource() const
 {
-    const ProductFamily product = home.platform.product;
-    return Has(IRTrait::ByteSources) || (Has(IRTrait::ByteSourcesOnSome) &&
-                                         (product == ProductFamily::NEB || product == ProductFamily::OSK));
+    return Has(IRTrait::ByteSources) || (Has(IRTrait::ByteSourcesOnSome) && TakesByteFactors(home.platform));
 }
 
 } // namespace OXA

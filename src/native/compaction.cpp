@@ -1,6 +1,7 @@
 #include "native/compaction.h"
 
 #include "device/hardware_info.h"
+#include "device/products.h"
 #include "native/code_buffer.h"
 
 #include <algorithm>
@@ -287,7 +288,7 @@ const CompactedLayout* ThreeSourceLayoutOf(const PLATFORM_STR& platform)
 {
     switch (GenerationOf(platform)) {
     case Generation::FamC:
-        return platform.product == ProductFamily::TUL ? &kThreeSourceLayoutD : &kThreeSourceLayoutC;
+        return HasPackedHalves(platform) ? &kThreeSourceLayoutD : &kThreeSourceLayoutC;
     case Generation::FamD:
         return &kThreeSourceLayoutD;
     default:

@@ -1,5 +1,6 @@
 #include "native/decoder.h"
 
+#include "device/products.h"
 #include "native/opcode_table.h"
 
 #include <iterator>
@@ -50,8 +51,8 @@ constexpr uint32_t RegistersOfRegion(uint32_t firstByte, uint32_t elementSize, u
 CNativeDecoder::CNativeDecoder(const NativeGeneration& generation, const PLATFORM_STR& platform)
     : layout_(*generation.layout), generation_(generation),
       hasHalfElements_(layout_.threeSource.subregisterWord.width != 0 &&
-                       platform.product != ProductFamily::NEB),
-      packsHalves_(generation.family == RenderCoreFamily::FamD || platform.product == ProductFamily::TUL)
+                       !LacksHalvesInThreeSources(platform)),
+      packsHalves_(HasPackedHalves(platform))
 {
 }
 

@@ -1,6 +1,7 @@
 #include "native/send_ordering.h"
 
 #include "device/hardware_info.h"
+#include "device/products.h"
 
 #include <algorithm>
 #include <bitset>
@@ -153,7 +154,7 @@ public:
         : decoder_(decoder), hasLongPipe_(GenerationOf(platform) >= Generation::FamC),
           pairsUpperHalves_(platform.renderCore == RenderCoreFamily::FamD ||
                             platform.renderCore == RenderCoreFamily::Next),
-          splitsMultiplies_(platform.product == ProductFamily::TUL || platform.product == ProductFamily::LIM)
+          splitsMultiplies_(SplitsMultiplies(platform))
     {
     }
 

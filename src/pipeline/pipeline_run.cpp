@@ -1,5 +1,6 @@
 #include "pipeline/pipeline_run.h"
 
+#include "device/products.h"
 #include "il/declarations_functions.h"
 #include "il/il_state.h"
 #include "pipeline/step.h"
@@ -81,7 +82,7 @@ bool CPipelineRun::IsShortPixelShader() const
     constexpr uint32_t kShort = 50; // operations
     const SShaderILState* state = program.path.shader;
     return options[CompileOption::FoldShortPixelShaders] && stage == SHADER_TYPE::Pixel &&
-           program.platform.product >= ProductFamily::TUL && request.isPlainPixelShader && state &&
+           WritesSamplesAsColors(program.platform) && request.isPlainPixelShader && state &&
            state->mainProgram->GetInstructionCount() < kShort;
 }
 

@@ -1,6 +1,8 @@
 // Defaults of all switches, one row for each compile that turns one on. A switch without a row is off.
 #include "shader/compile_defaults.h"
 
+#include "device/products.h"
+
 namespace OXA {
 namespace {
 
@@ -320,15 +322,14 @@ Family FamilyOf(RenderCoreFamily family)
 
 uint32_t Describe(const SCompileProperties& compile)
 {
-    const ProductFamily product = compile.platform.product;
-    const bool isSlow = product == ProductFamily::TUL || product == ProductFamily::LIM;
     const auto lacks = [&compile](Property property, Workaround workaround) {
         return compile.flags.Has(workaround) ? 0 : Bit(property, 0);
     };
     return Bit(kLevel, compile.level) | Bit(kPath, compile.isVec4 ? Path::Vec4 : Path::Scalar) |
            Bit(kClient, compile.client) | Bit(kStage, compile.stage) |
            Bit(kFamily, FamilyOf(compile.platform.renderCore)) |
-           (compile.forbidsRefactoring ? Bit(kIsFixed, 0) : 0) | (isSlow ? 0 : Bit(kHasFastWideIntegers, 0)) |
+           (compile.forbidsRefactoring ? Bit(kIsFixed, 0) : 0) |
+           (HasSlowWideIntegers(compile.platform) ? 0 : Bit(kHasFastWideIntegers, 0)) |
            lacks(kNeverForcesExpansion, Workaround::ForcesMessageExpansion) |
            lacks(kNeverSetsExpansion, Workaround::SetsMessageExpansion) |
            (compile.flags.Has(Workaround::NoHullGeometryControl12) ? Bit(kCannotPush, 0) : 0);

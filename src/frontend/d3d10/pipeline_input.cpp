@@ -1,6 +1,7 @@
 #include "frontend/d3d10/pipeline_input.h"
 
 #include "device/compiler.h"
+#include "device/products.h"
 #include "support/binding_resolution.h"
 
 #include <algorithm>
@@ -199,8 +200,7 @@ void DescribeHardware(const PLATFORM_STR& platform, CCompilerInput& input)
     const Generation generation = GenerationOf(platform);
     input.constantsInRegisters = generation == Generation::FamB || generation == Generation::FamC;
     input.samplerTableDwords = 1;
-    input.rootDescriptorDwords =
-        generation == Generation::FamC && platform.product == ProductFamily::NEB ? 2 : 1;
+    input.rootDescriptorDwords = HasWideBufferAddresses(platform) ? 2 : 1;
 }
 
 ErrorCode SetPayloadPlaces(const SPipelineLayoutDesc& description, SHADER_TYPE stage, CCompilerInput& input)

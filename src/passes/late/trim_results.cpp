@@ -1,5 +1,6 @@
 #include "passes/late/trim_results.h"
 
+#include "device/products.h"
 #include "ir/classes/message/sampling.h"
 
 #include <bit>
@@ -70,10 +71,8 @@ bool CTrimResultsPass::TrimWideMultiply(CIRInstruction& ir)
     // A precise product stays though nothing reads it, and has to write somewhere.
     if (!chains.HasUses(ir.Destination(0).reg) && !chains.HasUses(ir.Destination(1).reg))
         return false;
-    const ProductFamily product = program.platform.product;
     const bool hasHighHalf = ir.Destination(0).IsRegister() && !IsUnused(ir.Destination(0));
-    const bool needsScratch = !FitsWord(ir.Source(1)) || hasHighHalf || product == ProductFamily::TUL ||
-                              product == ProductFamily::LIM;
+    const bool needsScratch = !FitsWord(ir.Source(1)) || hasHighHalf || SplitsMultiplies(program.platform);
     bool changed = false;
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
         if (!IsUnused(ir.Destination(i)) || (ir.IsScratchDestination(i) && needsScratch))

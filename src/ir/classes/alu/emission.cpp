@@ -1,6 +1,7 @@
 // The operations that both paths have, each a single native instruction or little more.
 #include "ir/classes/alu/emission.h"
 
+#include "device/products.h"
 #include "ir/opcode_twins.h"
 #include "ir/type_codes.h"
 #include "support/opcode_table.h"
@@ -11,14 +12,11 @@ namespace OXA {
 
 namespace {
 
-// Two products compute dense halves from sources of both sizes in vec4 form only.
-bool MixesSizesInVec4Form(const CIRInstruction& ir)
+bool NeedsVec4Form(const CIRInstruction& ir)
 {
     using enum IROpcode;
-    const ProductFamily product = ir.home.platform.product;
-    if ((product != ProductFamily::TUL && product != ProductFamily::LIM) ||
-        (ir.opcode != ScalarAdd && ir.opcode != ScalarMultiply) || !ir.Destination(0).halfStride ||
-        ir.HasImplicitDestination())
+    if (!MixesSizesInVec4Form(ir.home.platform) || (ir.opcode != ScalarAdd && ir.opcode != ScalarMultiply) ||
+        !ir.Destination(0).halfStride || ir.HasImplicitDestination())
         return false;
     bool areAllShort = true;
     for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i) {
@@ -34,8 +32,8 @@ bool MixesSizesInVec4Form(const CIRInstruction& ir)
 
 NativeStep AluStep(EmitContext& code, NativeOpcode opcode, NativeType type)
 {
-    return code.ir.kind == IRKind::Vec4Alu || MixesSizesInVec4Form(code.ir) ? code.Vec4Op(opcode, type)
-                                                                            : code.Op(opcode, type);
+    return code.ir.kind == IRKind::Vec4Alu || NeedsVec4Form(code.ir) ? code.Vec4Op(opcode, type)
+                                                                     : code.Op(opcode, type);
 }
 
 void PutCondition(EmitContext& code, NativeStep& step)

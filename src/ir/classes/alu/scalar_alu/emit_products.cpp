@@ -2,6 +2,8 @@
 // where a factor has no more than those.
 #include "ir/classes/alu/scalar_alu/emitters.h"
 
+#include "device/products.h"
+
 #include <utility>
 
 namespace OXA {
@@ -71,8 +73,7 @@ void EmitScalarWideMultiply(EmitContext& code, const AluEmission& row)
     const bool isNarrow = FindNarrowFactor(code, first, second);
     const bool hasWholeMultiplier = code.emitter.GetGeneration() >= Generation::FamC &&
                                     !code.emitter.Hardware().Has(Workaround::NoNarrowMultiplyHigh) &&
-                                    ir.home.platform.product != ProductFamily::TUL &&
-                                    ir.home.platform.product != ProductFamily::LIM;
+                                    !SplitsMultiplies(ir.home.platform);
     if (ir.Destination(0).IsRegister() || ir.Destination(1).saturate || (!isNarrow && !hasWholeMultiplier))
         return EmitWideMultiply(code, row);
     code.ForEachPart(ChannelsAtATime(code), [&] {

@@ -1,6 +1,8 @@
 // Which operations run on sixteen channels as two halves, because the hardware does not take them whole.
 #include "ir/classes/alu/scalar_alu/scalar_alu.h"
 
+#include "device/products.h"
+
 #include <algorithm>
 #include <array>
 
@@ -143,9 +145,7 @@ bool CIRScalarAlu::IsWidthLimited() const
                    isEarly && result.span == 2 && Source(0).span == 1 && !Source(0).elementSelected) ||
            applies(kNarrowMove, isEarly && GetDataTypeBytes(result.type) < 4) ||
            applies(kPartOfDword,
-                   (isEarly || home.platform.product == ProductFamily::TUL ||
-                    home.platform.product == ProductFamily::LIM) &&
-                       !result.IsPacked() &&
+                   (isEarly || HalvesPartsOfDwords(home.platform)) && !result.IsPacked() &&
                        (result.selectsSubElement ||
                         std::ranges::any_of(sources, [](const SIRSource& s) { return s.elementScaled; })));
 }

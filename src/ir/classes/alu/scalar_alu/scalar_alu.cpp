@@ -1,5 +1,6 @@
 #include "ir/classes/alu/scalar_alu/scalar_alu.h"
 
+#include "device/products.h"
 #include "ir/classes/alu/scalar_alu/emitters.h"
 #include "ir/classes/alu/wide_alu/scalar_wide_alu.h"
 #include "ir/operand_layout.h"
@@ -186,7 +187,7 @@ uint32_t CIRScalarAlu::GetDestinationFootprint(uint32_t destination, uint32_t pa
 bool CIRScalarAlu::IsOrdinaryComputation() const
 {
     const bool mayBeInVec4Form =
-        IsMathFunction() || (opcode == ScalarMultiplyAdd && home.platform.product == ProductFamily::NEB);
+        IsMathFunction() || (opcode == ScalarMultiplyAdd && LacksHalvesInThreeSources(home.platform));
     return CIRInstruction::IsOrdinaryComputation() && !(mayBeInVec4Form && HasTypedOperand()) &&
            std::ranges::none_of(Sources(), [](const SIRSource& source) { return source.elementScaled; });
 }

@@ -1,5 +1,6 @@
 #include "ir/classes/alu/vec4_alu/vec4_alu.h"
 
+#include "device/products.h"
 #include "ir/classes/alu/wide_alu/double_macros.h"
 #include "ir/operand_layout.h"
 #include "native/encoder.h"
@@ -104,8 +105,7 @@ constexpr SIROperandLayout kConversionsInCopy[] = {
 
 ErrorCode CIRVec4AluFamC::Initialize(const SIRArguments& arguments)
 {
-    const bool hasPackedHalves = home.generation >= Generation::FamD ||
-                                 home.platform.product == ProductFamily::TUL ||
+    const bool hasPackedHalves = HasPackedHalves(home.platform) ||
                                  (opcode == Vec4F32ToF16 && home.hardware.Has(Workaround::FloatToHalfAlign1));
     if (hasPackedHalves && FindLayout(kConversionsInCopy, opcode))
         return LayOutAlu(kConversionsInCopy, arguments);

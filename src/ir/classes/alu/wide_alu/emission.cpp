@@ -26,12 +26,6 @@ bool HasWideOperation(Generation generation, IROpcode opcode)
     return opcode != IROpcode::ScalarLoadImmediate64 || generation >= Generation::FamB;
 }
 
-bool AlignsWideOperands(const PLATFORM_STR& platform)
-{
-    return platform.product == ProductFamily::TUL || platform.product == ProductFamily::Product20 ||
-           platform.product == ProductFamily::LIM;
-}
-
 NativeOperand InComponents(NativeOperand operand)
 {
     operand.element += operand.firstChannel;

@@ -19,8 +19,6 @@ constexpr uint32_t WideRegisters(uint32_t width) { return width <= 8 ? 2 : width
 constexpr bool IsInteger64(IRDataType type) { return Is64Bit(type) && !IsFloat(type); }
 // 64-bit integers came with FamC.
 bool HasWideOperation(Generation generation, IROpcode opcode);
-// Products on which 64-bit operands stand only beside registers whose elements lie equally far apart.
-bool AlignsWideOperands(const PLATFORM_STR& platform);
 
 // An instruction on the values of the current part. The type has 64 bits, if only for a source.
 NativeStep WideStep(EmitContext& code, NativeOpcode opcode, NativeType type);

@@ -1,5 +1,6 @@
 #include "ir/classes/alu/wide_alu/scalar_wide_alu.h"
 
+#include "device/products.h"
 #include "ir/classes/alu/wide_alu/double_macros.h"
 #include "ir/graph/basic_block.h"
 #include "ir/operand_layout.h"

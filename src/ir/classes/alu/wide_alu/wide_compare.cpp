@@ -1,5 +1,6 @@
 #include "ir/classes/alu/wide_alu/wide_compare.h"
 
+#include "device/products.h"
 #include "ir/classes/alu/wide_alu/emission.h"
 #include "ir/emit/emit_flags.h"
 
