@@ -227,6 +227,44 @@ TEST(UniformValues, DifferWhereChannelsLeftALoopWithin)
     EXPECT_EQ(program->chains.Definition(3)->uniformity, kVarying);
 }
 
+// Nothing leads back to the start of the outer loop, which some channels enter. Of these, some leave the
+// inner one in its first round.
+TEST(UniformValues, DifferBehindLoopsWithinOneThatNeverGoesRound)
+{
+    const IRProgramText program(R"(
+        b0 -> b1, b8
+          ChannelIndex r1
+          ScalarMove r2 = 0
+          ScalarCompareU32 ; r3 = r1, 3 {less}
+          ScalarCompareU32 ; r10 = r1, 6 {less}
+          If = 0, 0; r10
+        b1 loop 1 -> b2, b7
+          ScalarCompareU32 ; r11 = 5, r2 {less}
+          LoopBreakConditional = 0, 0; r11
+        b2 loop 2 -> b3, b4
+          Phi r4 = r2, r5
+          ScalarAddS32 r5 = r4, 1
+          If = 0, 0; r3
+        b3 loop 2 -> b5
+          LoopBreak = 0, 0
+        b4 loop 2 -> b5, b2
+          ScalarCompareU32 ; r6 = r5, 3 {less}
+          LoopEndConditional = 0; r6
+        b5 loop 1 -> b6, b7
+          ScalarCompareU32 ; r7 = r5, 2 {less}
+          LoopBreakConditional = 0, 0; r7
+        b6 loop 1 -> b7
+          ScalarMove r8 = 9
+        b7 -> b8
+          Phi r9 = r2, r2, r8
+          KeepAlive = r9
+        b8)");
+    ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    ExpectOneWillDo(*program);
+    EXPECT_EQ(program->chains.Definition(9)->narrowingClass, 0);
+}
+
 TEST(UniformValues, MayBeComputedOnceWhereLoopsEndOneAfterTheOther)
 {
     uint32_t marked = 0;

@@ -191,7 +191,8 @@ bool CUniformValuesPass::Holds(Level level, const CBasicBlock& block) const
         return CFlowGraph::Dominates(from, block) && IsInSameLoop(block, from) &&
                !IsBehindReturn(from, block);
     // The block lies before the level's, so a loop must lead back here. Other ways in would mix its rounds.
-    if (!CFlowGraph::Dominates(block, from))
+    const auto isAhead = [&block](const CBasicBlock* before) { return before->order <= block.order; };
+    if (!CFlowGraph::Dominates(block, from) || std::ranges::all_of(block.predecessors, isAhead))
         return false;
     return std::ranges::all_of(block.predecessors, [&](const CBasicBlock* before) {
         const uint32_t depthBefore = GetBlockLoopDepth(*before);
