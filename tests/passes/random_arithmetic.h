@@ -232,17 +232,22 @@ private:
         const char* packing;
     };
 
+    // Often the same one again, for rules ask whether two are equal.
     std::string Constant()
     {
         static constexpr const char* kConstants[] = {"0",  "1",  "4",  "8",    "16",     "24",
                                                      "31", "32", "40", "0xff", "0xffff", "0xffffffff"};
-        return kConstants[Below(std::size(kConstants))];
+        if (Below(2))
+            constant_ = kConstants[Below(std::size(kConstants))];
+        return constant_;
     }
 
     std::string Value()
     {
         const uint32_t recent = std::min<uint32_t>(3, static_cast<uint32_t>(values_.size()));
-        const Stored& value = Below(4) ? values_[values_.size() - 1 - Below(recent)] : values_[Below(3)];
+        const Stored& value = Below(2)   ? values_.back()
+                              : Below(2) ? values_[values_.size() - 1 - Below(recent)]
+                                         : values_[Below(3)];
         const bool readsLess = isMixed_ && *value.packing == 0 && Below(16) == 0;
         return "r" + std::to_string(value.reg) + (Below(10) ? "" : "[" + std::to_string(Below(8)) + "]") +
                (readsLess ? kPackings[Below(2)] : value.packing);
@@ -413,6 +418,7 @@ private:
     const bool isMixed_; // integers become floats, and some readers take the lowest bits only
     std::vector<Stored> values_ = {{1, ""}, {2, ""}, {3, ""}};
     std::vector<std::string> flags_ = {"r9"};
+    const char* constant_ = "0";
     uint32_t names_ = 9;
 };
 

@@ -1,9 +1,8 @@
 // What rewrite rules make of small programs, and that they still do the same.
 #include "ir/classes/message/scalar_stage_message.h"
 #include "passes/random_arithmetic.h"
-#include "passes/rewrite/rewrite.h"
 #include "passes/rewrite/rewrite_values.h"
-#include "shared/program_of_path.h"
+#include "passes/rewriting.h"
 #include "shared/random_ir.h"
 #include "shared/random_programs.h"
 
@@ -13,50 +12,35 @@ namespace OXA {
 namespace {
 
 using testing::HasSubstr;
+using TestTools::kValuesToRewrite;
 using TestTools::ProgramOfPath;
-
-// r1 counts, r2 is the same as a float, r3 its power of 2 and r4 lies on both sides of 0.
-constexpr const char* kValues = R"(
-    ChannelIndex r1
-    ScalarU32ToF32 r2 = r1
-    ScalarExp2 r3 = r2
-    ScalarAdd r4 = r2, 0xc0400000
-)";
-
-std::string Fold(const std::string& text, RewriteRound round, bool isVec4 = false,
-                 RenderCoreFamily family = RenderCoreFamily::FamC)
-{
-    const ProgramOfPath program(text, isVec4, family);
-    for (uint32_t& option : program->options.values)
-        option = 1;
-    return TestTools::TextAfter<CRewritePass>(program, round);
-}
+using TestTools::Rewritten;
 
 TEST(Rewriting, KeepsWhatRandomProgramsDo)
 {
     for (const uint32_t seed : TestTools::Seeds(200))
-        Fold(TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1,
-                                               .length = 10 + seed % 50,
-                                               .hasBroadcasts = seed % 4 > 1,
-                                               .hasModifiers = true,
-                                               .partsInLoops = seed % 2 == 0}),
-             static_cast<RewriteRound>(seed % 3), seed % 2);
+        Rewritten(TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1,
+                                                    .length = 10 + seed % 50,
+                                                    .hasBroadcasts = seed % 4 > 1,
+                                                    .hasModifiers = true,
+                                                    .partsInLoops = seed % 2 == 0}),
+                  static_cast<RewriteRound>(seed % 3), seed % 2);
     for (const uint32_t seed : TestTools::Seeds(400)) {
         SCOPED_TRACE(seed);
-        Fold(TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50,
-                                               .hasControlFlow = seed % 4 > 1,
-                                               .hasModifiers = seed % 5 > 2,
-                                               .hasWideValues = seed % 3 != 0,
-                                               .hasBytes = seed % 3 != 1,
-                                               .hasPredicates = seed % 7 > 3}),
-             static_cast<RewriteRound>(seed / 8 % 3));
+        Rewritten(TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50,
+                                                    .hasControlFlow = seed % 4 > 1,
+                                                    .hasModifiers = seed % 5 > 2,
+                                                    .hasWideValues = seed % 3 != 0,
+                                                    .hasBytes = seed % 3 != 1,
+                                                    .hasPredicates = seed % 7 > 3}),
+                  static_cast<RewriteRound>(seed / 8 % 3));
     }
 }
 
 // Behind the loop, the element is that of its very last round.
 TEST(Rewriting, ComparesNoElementAgainThatALoopChanges)
 {
-    Fold(R"(
+    Rewritten(R"(
         b0 -> b1
           ChannelIndex r1
           ScalarMove r2 = 0
@@ -72,7 +56,7 @@ TEST(Rewriting, ComparesNoElementAgainThatALoopChanges)
           ScalarCompareS32 r10; r11 = r6, 0; r9 {predicated} {equal}
           ScalarSelect r12:s32 = r1, r2; r11
           KeepAlive = r12)",
-         RewriteRound::First);
+              RewriteRound::First);
 }
 
 // What else a loop makes of an element, and what is made of that behind it.
@@ -86,7 +70,7 @@ TEST(Rewriting, ReadsNoElementAgainThatALoopChanges)
     for (const Case& c :
          {Case{"ScalarU32ToS64 r6 = r5[7]", "ScalarAddS64 r10 = r6, r6\nScalarUnpack64 r11, r12 = r10"},
           {"UnpackByteLowest r6 = r5[7]", "PackBytes r11 = r6, r1, r6, r2"}})
-        Fold(std::string(R"(
+        Rewritten(std::string(R"(
             b0 -> b1
               ChannelIndex r1
               ScalarMove r2 = 0
@@ -94,17 +78,15 @@ TEST(Rewriting, ReadsNoElementAgainThatALoopChanges)
               Phi r3 = r2, r4
               ScalarAddS32 r4 = r3, 1
               ScalarAddS32 r5 = r1, r4
-              )") +
-                 c.inside +
-                 R"(
+              )") + c.inside +
+                      R"(
               ScalarCompareU32 ; r8 = r4, r1 {less}
               LoopEndConditional = 0; r8
             b2
-              )" +
-                 c.behind +
-                 R"(
+              )" + c.behind +
+                      R"(
               KeepAlive = r11)",
-             RewriteRound::First);
+                  RewriteRound::First);
 }
 
 // A word of which a byte is left, or read, is no word of its dword any more.
@@ -112,9 +94,9 @@ TEST(Rewriting, PacksNoMoreThanWasRead)
 {
     for (const char* words : {"UnpackWordLow r3 = r2 \n PackWords r4 = r3, r3/byte, 0, 0",
                               "UnpackWordLow r3/byte = r2 \n PackWords r4 = r3/byte, r1, 0, 0"})
-        Fold(std::string("ChannelIndex r1 \n ScalarXor r2 = r1, 0x12345678 \n ") + words +
-                 "\n KeepAlive = r4",
-             RewriteRound::First);
+        Rewritten(std::string("ChannelIndex r1 \n ScalarXor r2 = r1, 0x12345678 \n ") + words +
+                      "\n KeepAlive = r4",
+                  RewriteRound::First);
 }
 
 struct SRandomProgram
@@ -181,9 +163,12 @@ struct Case
 
 void Check(std::initializer_list<Case> cases, RewriteRound round = RewriteRound::Second)
 {
-    for (const Case& c : cases)
-        EXPECT_THAT(Fold(std::string(kValues) + c.program, round, false, c.family), HasSubstr(c.expected))
-            << c.what;
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        EXPECT_THAT(Rewritten(std::string(kValuesToRewrite) + c.program, round, false, c.family),
+                    HasSubstr(c.expected));
+        TestTools::ExpectSameOfVariations(c.program, round, c.family);
+    }
 }
 
 TEST(Rewriting, SavesMultiplications)
@@ -245,6 +230,14 @@ TEST(Rewriting, FindsSimplerArithmetic)
          "\n "
          "ScalarMultiplyAdd r6 = r7, r5, r3 \n KeepAlive = r6 \n KeepAlive = r5",
          "ScalarSelect(8) r6:f32 = r4, r3; r9"},
+        {"not by a weight other than 1",
+         "ScalarCompare ; r9 = r2, r3 {less} \n ScalarSelect r7:f32 = 2.0, 0.0; r9 \n "
+         "ScalarAdd r5 = r4, -r3 \n ScalarMultiplyAdd r6 = r7, r5, r3 \n KeepAlive = r6 \n KeepAlive = r5",
+         "ScalarMultiplyAdd(8) r6"},
+        {"nor other than 0",
+         "ScalarCompare ; r9 = r2, r3 {less} \n ScalarSelect r7:f32 = 1.0, 0.5; r9 \n "
+         "ScalarAdd r5 = r4, -r3 \n ScalarMultiplyAdd r6 = r7, r5, r3 \n KeepAlive = r6 \n KeepAlive = r5",
+         "ScalarMultiplyAdd(8) r6"},
         {"an interpolation between equals", "ScalarInterpolate r5 = r4, r3, r3 \n KeepAlive = r5",
          "ScalarMove(8) r5:f32 = r3"},
         {"an interpolation towards one", "ScalarInterpolate r5 = r4, r3, 1.0 \n KeepAlive = r5",
@@ -330,6 +323,20 @@ TEST(Rewriting, FindsSimplerIntegers)
         {"an inserted field",
          "ScalarBitInsert r5 = 8, 4, r1, 0 \n ScalarShiftRight r6 = r5, 4 \n KeepAlive = r6",
          "ScalarAnd(8) r6:b32 = r1, 0xff"},
+        {"not one inserted elsewhere",
+         "ScalarBitInsert r5 = 8, 4, r1, 0 \n ScalarShiftRight r6 = r5, 8 \n KeepAlive = r6",
+         "ScalarShiftRight(8) r6"},
+        {"not one inserted above a constant",
+         "ScalarBitInsert r5 = 8, 4, r1, 0x3000 \n ScalarShiftRight r6 = r5, 4 \n KeepAlive = r6",
+         "ScalarShiftRight(8) r6"},
+        {"not wide sums whose constant would get a sign",
+         "ScalarU32ToS64 r5 = r1 \n ScalarAddS64 r6 = r5, 0x7fffffff \n ScalarAddS64 r7 = r6, 1 \n "
+         "ScalarUnpack64 r8, r10 = r7 \n KeepAlive = r10",
+         "ScalarAddS64(8) r7:s64 = r6, 0x1"},
+        {"not a truth value with another bit",
+         "ScalarCompareS32 r5; r9 = r1, 4 {less} \n ScalarOr r6 = r5, 1 \n "
+         "ScalarCompareS32 ; r10 = r6, 0 {equal} \n ScalarSelect r7:s32 = r1, 5; r10 \n KeepAlive = r7",
+         "r10 = r6, 0x0"},
         {"a low half",
          "ScalarPack64 r20..21 = r1, r1 \n ScalarAddS64 r22..23 = r20..21, r20..21 \n "
          "ScalarUnpack64 r24, r25 = r22..23 \n KeepAlive = r24",
@@ -371,8 +378,9 @@ TEST(Rewriting, ReadsFlagsOfFormerCompares)
          "r2, r3; r10"},
     };
     for (const auto& c : cases)
-        EXPECT_THAT(Fold(kValues + mask + c.program + "\n KeepAlive = r6", RewriteRound::Second),
-                    HasSubstr(c.expected))
+        EXPECT_THAT(
+            Rewritten(kValuesToRewrite + mask + c.program + "\n KeepAlive = r6", RewriteRound::Second),
+            HasSubstr(c.expected))
             << c.what;
 }
 
@@ -380,7 +388,7 @@ TEST(Rewriting, JoinsWritesOfComponents)
 {
     const char* start = "ChannelIndex r1 \n Vec4U32ToF32 r2 = r1 \n ";
     const auto check = [start](const char* program, const char* expected) {
-        EXPECT_THAT(Fold(std::string(start) + program, RewriteRound::Second, true), HasSubstr(expected));
+        EXPECT_THAT(Rewritten(std::string(start) + program, RewriteRound::Second, true), HasSubstr(expected));
     };
     check("Vec4Multiply r3.xy = r2, r2 \n Vec4Multiply r4.zw = r2.wzyx, r2, old r3.xy \n KeepAlive = r4",
           "Vec4Multiply(8) r4:f32 = r2.xyyx, r2");
@@ -397,7 +405,7 @@ TEST(Rewriting, KeepsConstantsBehindVectors)
 {
     const char* start = "ChannelIndex r1 \n Vec4U32ToF32 r2 = r1 \n ";
     const auto check = [start](const char* program, const char* expected) {
-        EXPECT_THAT(Fold(std::string(start) + program, RewriteRound::Second, true), HasSubstr(expected));
+        EXPECT_THAT(Rewritten(std::string(start) + program, RewriteRound::Second, true), HasSubstr(expected));
     };
     check("Vec4Dot4 r4 = r2, 1.0 \n KeepAlive = r4", "Vec4Dot4(8) r4:f32 = r2, 0x3f800000");
     check("Vec4Dot3 r3.x = r2, 2.0 \n Vec4Add r4.x = r3.x, r2.w \n KeepAlive = r4.x",
@@ -413,13 +421,13 @@ TEST(Rewriting, KeepsConstantsBehindVectors)
 // What the scalar path does to each element of a register it does once to all.
 TEST(Rewriting, GathersSiblings)
 {
-    EXPECT_THAT(Fold(std::string(kValues) + R"(
+    EXPECT_THAT(Rewritten(std::string(kValuesToRewrite) + R"(
                     ScalarExp2 r5 = r2[1]
                     ScalarExp2 r6 = r2[3]
                     ScalarAdd r7 = r4, r5
                     ScalarAdd r8 = r7, r6
                     KeepAlive = r8)",
-                     RewriteRound::Second),
+                          RewriteRound::Second),
                 HasSubstr("ScalarExp2(8) r9:f32 = r2 {no-mask}\n  ScalarAdd(8) r7:f32 = r4, r9[1]"));
     // v * (a, b) * c multiplies the constants, whichever comes first.
     for (const char* program : {R"(
@@ -436,16 +444,16 @@ TEST(Rewriting, GathersSiblings)
                     ScalarMultiply r8 = r3[5], r7
                     KeepAlive = r6
                     KeepAlive = r8)"})
-        EXPECT_THAT(Fold(std::string(kValues) + program, RewriteRound::Second),
+        EXPECT_THAT(Rewritten(std::string(kValuesToRewrite) + program, RewriteRound::Second),
                     HasSubstr("ScalarMultiply(8) r9:f32 = r2, r3[5] {no-mask}\n  "
                               "ScalarMultiply(8) r6:f32 = r9[1], r4"));
     // Precise instructions stay, so that one more would save nothing.
-    EXPECT_THAT(Fold(std::string(kValues) + R"(
+    EXPECT_THAT(Rewritten(std::string(kValuesToRewrite) + R"(
                     ScalarExp2 r5 = r2[1] {precise}
                     ScalarExp2 r6 = r2[3] {precise}
                     ScalarAdd r7 = r5, r6
                     KeepAlive = r7)",
-                     RewriteRound::Second),
+                          RewriteRound::Second),
                 HasSubstr("ScalarAdd(8) r7:f32 = r5, r6"));
 }
 
@@ -454,7 +462,7 @@ TEST(Rewriting, ExpandsPowers)
 {
     for (const float exponent : {0.0f, 1.0f, -1.0f, 0.5f, -0.5f, 2.0f, 5.5f, -3.0f, 7.0f, 0.25f, 2000.0f}) {
         SCOPED_TRACE(exponent);
-        const ProgramOfPath program(std::string(kValues) + "ScalarPower r5 = r3, " +
+        const ProgramOfPath program(std::string(kValuesToRewrite) + "ScalarPower r5 = r3, " +
                                         std::to_string(exponent) + " \n KeepAlive = r5",
                                     false);
         for (uint32_t& option : program->options.values)
@@ -472,11 +480,11 @@ TEST(Rewriting, ExpandsPowers)
 TEST(Rewriting, JoinsProductsOfElements)
 {
     const auto products = [](const std::string& second) {
-        return Fold(std::string(kValues) +
-                        "ScalarMultiply r5 = r3[5], 2.0 \n ScalarMultiply r6 = r2[1], r5 \n "
-                        "ScalarMultiply r7 = r3[5], 3.0 \n " +
-                        second + " \n KeepAlive = r6 \n KeepAlive = r8",
-                    RewriteRound::Second);
+        return Rewritten(std::string(kValuesToRewrite) +
+                             "ScalarMultiply r5 = r3[5], 2.0 \n ScalarMultiply r6 = r2[1], r5 \n "
+                             "ScalarMultiply r7 = r3[5], 3.0 \n " +
+                             second + " \n KeepAlive = r6 \n KeepAlive = r8",
+                         RewriteRound::Second);
     };
     EXPECT_THAT(products("ScalarMultiply r8 = r2[2], r7"),
                 HasSubstr("ScalarMultiply(8) r6:f32 = r9[1], 0x40000000\n  "
@@ -503,7 +511,7 @@ TEST(Rewriting, JoinsInvariants)
          "ScalarMultiply(8) r10:f32 = -r3, r2\n  ScalarMultiply(8) r6:f32 = -r4, r10"},
     };
     for (const auto& c : cases)
-        EXPECT_THAT(Fold(R"(
+        EXPECT_THAT(Rewritten(R"(
         b0 -> b1
           ChannelIndex r1
           ScalarU32ToF32 r2 = r1
@@ -512,13 +520,13 @@ TEST(Rewriting, JoinsInvariants)
           Phi r4 = r2, r6
           Phi r7 = r1, r8
           )" + std::string(c.steps) +
-                             R"(
+                                  R"(
           ScalarAddS32 r8 = r7, 1
           ScalarCompareS32 ; r9 = r8, 9 {less}
           LoopEndConditional = 0; r9
         b2
           KeepAlive = r6)",
-                         RewriteRound::First),
+                              RewriteRound::First),
                     HasSubstr(c.expected));
 }
 
@@ -612,6 +620,8 @@ TEST(Rewriting, ReadsFlagsOfFormerVectorCompares)
         {"behind the write of another component",
          "Vec4CompareU32 r4.y; r9.y = r1, r2 {less} \n Vec4AddS32 r5.x = r1, r2, old r4.y",
          "Vec4CompareS32 ; r10 = r5.y, 0 {not equal}", "If(8) = 0x0, 0x0; r9.yyyy"},
+        {"not where they ask for the opposite", "Vec4CompareU32 r5; r9 = r1, r2 {less}",
+         "Vec4CompareS32 ; r10 = r5, 0 {equal}", "If(8) = 0x0, 0x0; r10.zzzz"},
         {"not of a component that wasn't compared", "Vec4CompareU32 r5.y; r9.y = r1, r2 {less}",
          "Vec4CompareS32 ; r10 = r5, 0 {not equal}", "If(8) = 0x0, 0x0; r10.zzzz"},
         {"not where other flags stay", "Vec4CompareU32 r5; r9 = r1, r2 {less}",
@@ -619,10 +629,10 @@ TEST(Rewriting, ReadsFlagsOfFormerVectorCompares)
          "If(8) = 0x0, 0x0; r10.zzzz"},
     };
     for (const auto& c : cases)
-        EXPECT_THAT(Fold("b0 -> b1, b2 \n ChannelIndex r1 \n Vec4ShiftRight r2 = r1, 1 \n " +
-                             std::string(c.compare) + "\n" + c.test +
-                             "\n If = 0, 0; r10.z \n b1 -> b2 \n KeepAlive = r1 \n b2 \n KeepAlive = r2",
-                         RewriteRound::Second, true),
+        EXPECT_THAT(Rewritten("b0 -> b1, b2 \n ChannelIndex r1 \n Vec4ShiftRight r2 = r1, 1 \n " +
+                                  std::string(c.compare) + "\n" + c.test +
+                                  "\n If = 0, 0; r10.z \n b1 -> b2 \n KeepAlive = r1 \n b2 \n KeepAlive = r2",
+                              RewriteRound::Second, true),
                     HasSubstr(c.expected))
             << c.what;
 }
@@ -657,7 +667,7 @@ TEST(Rewriting, FindsMovesThatChangeNothing)
 
 TEST(Rewriting, DropsMergesOfOneValue)
 {
-    EXPECT_THAT(Fold(R"(
+    EXPECT_THAT(Rewritten(R"(
         b0 -> b1, b2
           ChannelIndex r1
           ScalarCompareU32 ; r20 = r1, 3 {less}
@@ -667,16 +677,16 @@ TEST(Rewriting, DropsMergesOfOneValue)
         b2
           Phi r2 = r1, r1
           KeepAlive = r2)",
-                     RewriteRound::Last),
+                          RewriteRound::Last),
                 HasSubstr("b2\n  KeepAlive(8) = r1"));
 }
 
 TEST(Rewriting, KeepsTwoNarrowConstantsInOneRegister)
 {
-    const std::string moves = std::string(kValues) + "ScalarMove r5:f32/word = 0.5 {no-mask} \n "
-                                                     "ScalarMove r6:f32/word = 3.0 {no-mask} \n ";
-    const std::string integers = std::string(kValues) + "ScalarMove r5:s32/word = 5 {no-mask} \n "
-                                                        "ScalarMove r6:s32/word = 6 {no-mask} \n ";
+    const std::string moves = std::string(kValuesToRewrite) + "ScalarMove r5:f32/word = 0.5 {no-mask} \n "
+                                                              "ScalarMove r6:f32/word = 3.0 {no-mask} \n ";
+    const std::string integers = std::string(kValuesToRewrite) + "ScalarMove r5:s32/word = 5 {no-mask} \n "
+                                                                 "ScalarMove r6:s32/word = 6 {no-mask} \n ";
     const struct
     {
         const char* what;
@@ -698,7 +708,7 @@ TEST(Rewriting, KeepsTwoNarrowConstantsInOneRegister)
          RenderCoreFamily::FamC},
     };
     for (const auto& c : cases)
-        EXPECT_THAT(Fold(c.program + "\n KeepAlive = r7", RewriteRound::Second, false, c.family),
+        EXPECT_THAT(Rewritten(c.program + "\n KeepAlive = r7", RewriteRound::Second, false, c.family),
                     HasSubstr(c.expected))
             << c.what;
 }
@@ -773,28 +783,29 @@ TEST(Rewriting, SeesWhatBecameOfAValue)
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        Fold(kValues + c.program, RewriteRound::Second, false, c.family);
+        Rewritten(kValuesToRewrite + c.program, RewriteRound::Second, false, c.family);
     }
     SCOPED_TRACE("a zero beside older components");
-    Fold("ChannelIndex r1 \n Vec4ShiftRight r3 = r1, 1 \n Vec4Move r5.x:s32 = 0, old r1.yzw \n "
-         "Vec4CompareU32 r6; r9 = r1, r3 {less} \n Vec4CompareS32 ; r11 = r6, r5 {not equal} \n "
-         "Vec4Select r7 = r1, r3; r11 \n KeepAlive = r7",
-         RewriteRound::Second, true);
+    Rewritten("ChannelIndex r1 \n Vec4ShiftRight r3 = r1, 1 \n Vec4Move r5.x:s32 = 0, old r1.yzw \n "
+              "Vec4CompareU32 r6; r9 = r1, r3 {less} \n Vec4CompareS32 ; r11 = r6, r5 {not equal} \n "
+              "Vec4Select r7 = r1, r3; r11 \n KeepAlive = r7",
+              RewriteRound::Second, true);
 }
 
 TEST(Rewriting, LeavesExactComputationsAlone)
 {
-    const std::string text =
-        std::string(kValues) + "ScalarAdd r5 = r4, r4 \n ScalarAdd r6 = r5, r4 {precise} \n KeepAlive = r6";
-    EXPECT_THAT(Fold(text, RewriteRound::Second), HasSubstr("ScalarAdd(8) r6"));
+    const std::string text = std::string(kValuesToRewrite) +
+                             "ScalarAdd r5 = r4, r4 \n ScalarAdd r6 = r5, r4 {precise} \n KeepAlive = r6";
+    EXPECT_THAT(Rewritten(text, RewriteRound::Second), HasSubstr("ScalarAdd(8) r6"));
 
     // What is no number is neither less nor more.
     const auto askForOpposite = [](const std::string& mark) {
-        return Fold(std::string(kValues) +
-                        "ScalarCompareU32 ; r9 = r1, 5 {less} \n ScalarCompare r5; r10 = r3, 2.0 " + mark +
-                        " {less} \n ScalarCompareS32 r6; r11 = r5, 0; r9 {predicated} {equal} \n "
-                        "ScalarSelect r7:f32 = r2, r3; r11 \n KeepAlive = r7",
-                    RewriteRound::Second);
+        return Rewritten(std::string(kValuesToRewrite) +
+                             "ScalarCompareU32 ; r9 = r1, 5 {less} \n ScalarCompare r5; r10 = r3, 2.0 " +
+                             mark +
+                             " {less} \n ScalarCompareS32 r6; r11 = r5, 0; r9 {predicated} {equal} \n "
+                             "ScalarSelect r7:f32 = r2, r3; r11 \n KeepAlive = r7",
+                         RewriteRound::Second);
     };
     EXPECT_THAT(askForOpposite(""), HasSubstr("= r3, 0x40000000; r9"));
     EXPECT_THAT(askForOpposite("{precise}"), HasSubstr("= r5, 0x0; r9"));
@@ -919,8 +930,9 @@ TEST(Rewriting, CopiesAQuadOnce)
 TEST(Rewriting, FailsCleanlyWithoutMemory)
 {
     TestTools::ExpectCleanFailures<CRewritePass>(
-        std::string(kValues) + "ScalarMove r5:s32 = r1 \n ScalarAdd r6 = r4, r4 \n ScalarAdd r7 = r6, r4 \n "
-                               "KeepAlive = r7 \n KeepAlive = r5",
+        std::string(kValuesToRewrite) +
+            "ScalarMove r5:s32 = r1 \n ScalarAdd r6 = r4, r4 \n ScalarAdd r7 = r6, r4 \n "
+            "KeepAlive = r7 \n KeepAlive = r5",
         false, RewriteRound::Second);
 }
 

@@ -1,0 +1,206 @@
+// Programs that differ in one thing only from what a rewrite rule looks for. Rewritten, each would compute
+// something else, or have a form that the hardware lacks.
+#include "passes/rewriting.h"
+
+#include <gmock/gmock.h>
+
+namespace OXA {
+namespace {
+
+struct Refusal
+{
+    const char* what;
+    const char* program;   // behind kValuesToRewrite
+    const char* kept = ""; // in its text
+    RenderCoreFamily family = RenderCoreFamily::FamC;
+    RewriteRound round = RewriteRound::Second;
+};
+
+void ExpectRefusals(std::initializer_list<Refusal> refusals)
+{
+    for (const Refusal& r : refusals) {
+        SCOPED_TRACE(r.what);
+        EXPECT_THAT(TestTools::Rewritten(std::string(TestTools::kValuesToRewrite) + r.program, r.round, false,
+                                         r.family),
+                    testing::HasSubstr(r.kept));
+    }
+}
+
+TEST(RewriteRefusals, Products)
+{
+    ExpectRefusals({
+        {"a common factor that one product lacks",
+         "ScalarMultiply r5 = r4, r2 \n ScalarMultiply r6 = r5, r3 \n ScalarMultiply r7 = r2, r3 \n "
+         "ScalarMultiplyAdd r8 = r7, r2, r6 \n ScalarMultiply r9 = r4, r3 \n "
+         "ScalarMultiplyAdd r10 = r9, r3, r8 \n KeepAlive = r10"},
+        {"one whose sums would read constants",
+         "ScalarMultiply r5 = r4, r2 \n ScalarMultiply r6 = r5, r3 \n ScalarMultiply r7 = r4, 3.0 \n "
+         "ScalarMultiplyAdd r8 = r7, r2, r6 \n ScalarMultiply r9 = r4, r3 \n "
+         "ScalarMultiplyAdd r10 = r9, r3, r8 \n KeepAlive = r10",
+         "ScalarMultiplyAdd(8) r8:f32 = r7, r2, r6"},
+        {"a value and its square",
+         "ScalarMultiply r5 = r4, r4 \n ScalarAdd r6 = r4, r5 \n KeepAlive = r6 \n KeepAlive = r5"},
+        {"a value and its product with another",
+         "ScalarMultiply r5 = r4, r3 \n ScalarAdd r6 = r4, r5 \n KeepAlive = r6 \n KeepAlive = r5"},
+        {"a sum of a product and a constant",
+         "ScalarMultiply r5 = r2, r3 \n ScalarAdd r6 = r5, 2.0 \n KeepAlive = r6", "ScalarAdd(8) r6"},
+        {"an interpolation towards a constant",
+         "ScalarAdd r5 = -r3, 2.0 \n ScalarMultiplyAdd r6 = r2, r5, r3 \n KeepAlive = r6",
+         "ScalarMultiplyAdd(8) r6"},
+        {"a product with 2 or 0",
+         "ScalarCompare r5; r9 = r2, 4.0 {less} \n ScalarAnd r6 = r5, 2.0 \n ScalarMultiply r7 = r4, r6 \n "
+         "KeepAlive = r7"},
+        {"one with some bits of a number",
+         "ScalarAnd r6 = r3, 1.0 \n ScalarMultiply r7 = r4, r6 \n KeepAlive = r7"},
+        {"a fraction that is added",
+         "ScalarMultiply r8 = r4, 0.25 \n ScalarFraction r5 = r8 \n ScalarAdd r6 = r8, r5 \n KeepAlive = r6"},
+        {"factors that only limits share",
+         "ScalarMultiply r5 = r4, r3 \n ScalarMultiply r6 = r2, r3 \n ScalarMaximum r7 = r5, 5.0 \n "
+         "ScalarMaximum r8 = r6, 5.0 \n KeepAlive = r7 \n KeepAlive = r8"},
+        {"factors of what is added",
+         "ScalarMultiply r5 = r4, r3 \n ScalarMultiply r6 = r2, r3 \n ScalarMultiplyAdd r7 = r2, r2, r5 \n "
+         "ScalarMultiplyAdd r8 = r2, r2, r6 \n KeepAlive = r7 \n KeepAlive = r8"},
+        {"a precise product",
+         "ScalarMultiply r5 = r2, r3 {precise} \n ScalarAdd r6 = r5, r4 \n KeepAlive = r6",
+         "ScalarAdd(8) r6"},
+        {"the size of a number by another question",
+         "ScalarCompare ; r9 = r4, 0 {greater} \n ScalarSelect r5:f32 = |r4|, 0; r9 \n KeepAlive = r5"},
+        {"by another limit",
+         "ScalarCompare ; r9 = |r4|, 2.0 {greater} \n ScalarSelect r5:f32 = |r4|, 0; r9 \n KeepAlive = r5"},
+        {"where it is below",
+         "ScalarCompare ; r9 = |r4|, 0 {less} \n ScalarSelect r5:f32 = |r4|, 0; r9 \n KeepAlive = r5"},
+        {"or another number",
+         "ScalarCompare ; r9 = |r4|, 0 {greater} \n ScalarSelect r5:f32 = |r4|, 2.0; r9 \n KeepAlive = r5"},
+        {"an end of an interpolation elsewhere",
+         "ScalarCompare ; r9 = r2, 3.0 {equal} \n ScalarInterpolate r5 = r2, r4, r3 \n "
+         "ScalarSelect r6:f32 = r4, r5; r9 \n KeepAlive = r6"},
+        {"everywhere but there",
+         "ScalarCompare ; r9 = r2, 0 {not equal} \n ScalarInterpolate r5 = r2, r4, r3 \n "
+         "ScalarSelect r6:f32 = r3, r5; r9 \n KeepAlive = r6"},
+        {"a range up to 2", "ScalarMinimum r5 = r4, 2.0 \n ScalarMaximum r6 = r5, 0 \n KeepAlive = r6"},
+        {"siblings of which one saturates", "ScalarExp2 r5 = r2[1] \n ScalarExp2 r6.sat = r2[3] \n ScalarAdd "
+                                            "r7 = r4, r5 \n ScalarAdd r8 = r7, r6 \n "
+                                            "KeepAlive = r8"},
+    });
+}
+
+TEST(RewriteRefusals, Integers)
+{
+    ExpectRefusals({
+        {"a count of which some bits count",
+         "ScalarAnd r5 = r1, 3 \n ScalarShiftLeft r6 = r3, r5 \n KeepAlive = r6"},
+        {"a part that begins within a byte",
+         "ScalarShiftRight r5 = r3, 20 \n UnpackByteLowest r6 = r5 \n KeepAlive = r6"},
+        {"the same by a mask", "ScalarShiftRight r5 = r3, 20 \n ScalarAnd r6 = r5, 0xff \n KeepAlive = r6"},
+        {"less than a byte", "ScalarU8ToU32 r5 = r3<2> \n ScalarAnd r6 = r5, 0x7f \n KeepAlive = r6"},
+        {"a word that begins within one",
+         "ScalarShiftRight r5 = r3, 8 \n ScalarAnd r6 = r5, 0xffff \n KeepAlive = r6"},
+        {"less than a word", "ScalarShiftRight r5 = r4, 16 \n ScalarAnd r6 = r5, 0x7fff \n KeepAlive = r6"},
+        {"half a byte with its sign", "ScalarBitExtractS32 r5 = 4, 24, r3 \n KeepAlive = r5"},
+        {"a sum of registers", "ScalarAddS32 r5 = r1, r3 \n ScalarAddS32 r6 = r5, 4 \n KeepAlive = r6", "",
+         RenderCoreFamily::FamC, RewriteRound::First},
+        {"a sum of registers that is shifted",
+         "ScalarAddS32 r5 = r1, r3 \n ScalarShiftLeft r6 = r5, 2 \n KeepAlive = r6"},
+        {"both halves of a sum",
+         "ScalarPack64 r20..21 = r3, r1 \n ScalarAddS64 r22..23 = r20..21, r20..21 \n "
+         "ScalarUnpack64 r24, r25 = r22..23 \n KeepAlive = r24 \n KeepAlive = r25"},
+        {"a sum of a product on later generations",
+         "ScalarMultiplyWideS32 r20, r5, r21 = r1, r1 \n ScalarAddS32 r6 = r5, r1 \n KeepAlive = r6",
+         "ScalarAddS32(8) r6"},
+        {"a short number with its sign", "ScalarS16ToS32 r5 = r4 \n KeepAlive = r5"},
+        {"a number that would get a sign", "ScalarU32ToS32 r5.sat = r4 \n KeepAlive = r5"},
+        {"a wide sum whose constant would be shifted into its sign",
+         "ScalarU32ToS64 r5 = r1 \n ScalarAddS64 r6 = r5, 0x7fffffff \n ScalarShiftLeft64 r7 = r6, 2 \n "
+         "ScalarUnpack64 r8, r10 = r7 \n KeepAlive = r10"},
+    });
+}
+
+TEST(RewriteRefusals, Compares)
+{
+    const std::string truth = "ScalarCompareS32 r5; r9 = r1, 4 {less} \n ";
+    const std::string select = " \n ScalarSelect r7:s32 = r1, r3; r11 \n KeepAlive = r7";
+    const std::pair<const char*, std::string> programs[] = {
+        {"a square with another number",
+         "ScalarMultiply r5 = r4, r4 \n ScalarCompare ; r11 = r5, r2 {greater}"},
+        {"with the opposite of another number",
+         "ScalarMultiply r5 = r4, r4 \n ScalarCompare ; r11 = r5, -r2 {greater}"},
+        {"the size of a sum", "ScalarAdd r5 = r4, -2.0 \n ScalarCompare ; r11 = |r5|, 0 {greater}"},
+        {"a signed sum that gets too large",
+         "ScalarAddS32 r5 = r1, 0x7fffffff \n ScalarCompareS32 ; r11 = r5, 0 {less}"},
+        {"or larger than a constant",
+         "ScalarAddS32 r5 = r1, 0x7fffffff \n ScalarCompareS32 ; r11 = r5, 5 {less}"},
+        {"a choice of two constants with a third",
+         "ScalarCompareS32 ; r9 = r1, 4 {less} \n ScalarSelect r5:s32 = 3, 4; r9 \n "
+         "ScalarCompareS32 ; r11 = r5, 7 {equal}"},
+        {"both zeros", "ScalarCompareS32 ; r9 = r1, 4 {less} \n ScalarSelect r5:f32 = 0x80000000, 0; r9 \n "
+                       "ScalarCompare ; r11 = r5, 0 {equal}"},
+        {"a truth value with 1, for some channels",
+         truth + "ScalarCompareS32 ; r10 = r1, 6 {less} \n "
+                 "ScalarCompareS32 r12; r11 = r5, 1; r10 {predicated} {equal}"},
+        {"the same for what holds, for some channels",
+         truth + "ScalarCompareS32 ; r10 = r1, 6 {less} \n "
+                 "ScalarCompareS32 r12; r11 = r5, 0; r10 {predicated} {not equal}"},
+        {"the lowest bit of a number", "ScalarAnd r6 = r1, 1 \n ScalarCompareS32 ; r11 = r6, 0 {equal}"},
+        {"of a number that a truth value cuts",
+         truth + "ScalarAnd r8 = r5, r1 \n ScalarAnd r6 = r8, 1 \n ScalarCompareS32 ; r11 = r6, 0 {equal}"},
+        {"the other way round",
+         truth + "ScalarAnd r8 = r1, r5 \n ScalarAnd r6 = r8, 1 \n ScalarCompareS32 ; r11 = r6, 0 {equal}"},
+        {"of two truth values' sum",
+         truth +
+             "ScalarAddS32 r8 = r5, r5 \n ScalarAnd r6 = r8, 1 \n ScalarCompareS32 ; r11 = r6, 0 {equal}"},
+        {"of a truth value that some channels lack",
+         "ScalarCompareS32 ; r10 = r1, 6 {less} \n "
+         "ScalarCompareS32 r5; r9 = r1, 4, old r1; r10 {predicated} {less} \n ScalarAnd r6 = r5, 1 \n "
+         "ScalarCompareS32 ; r11 = r6, 0 {equal}"},
+        {"with 2", truth + "ScalarAnd r6 = r5, 1 \n ScalarCompareS32 ; r11 = r6, 2 {equal}"},
+        {"for being larger", truth + "ScalarAnd r6 = r5, 1 \n ScalarCompareS32 ; r11 = r6, 0 {greater}"},
+    };
+    for (const auto& [what, program] : programs) {
+        SCOPED_TRACE(what);
+        TestTools::Rewritten(TestTools::kValuesToRewrite + program + select, RewriteRound::Second);
+    }
+    const char* const byZero =
+        "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r3, r2; r9 \n KeepAlive = r10";
+    ExpectRefusals({
+        {"a choice by a sign before FamC", byZero, "ScalarSelect(8) r10", RenderCoreFamily::FamB},
+        {"one of a constant",
+         "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r3, 2.0; r9 \n KeepAlive = r10",
+         "ScalarSelect(8) r10"},
+        {"one whose second value may be an integer",
+         "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r2, r1; r9 \n KeepAlive = r10",
+         "ScalarSelect(8) r10"},
+    });
+}
+
+TEST(RewriteRefusals, Elements)
+{
+    for (const char* value : {"ScalarSqrt r5:f32/word = r3 {no-mask}",
+                              "ScalarMove r8:f32/word = r2 \n ScalarCompare ; r9 = r2, 3.0 {less} \n "
+                              "ScalarMove r5:f32/word = r3, old r8/word; r9 {predicated} {no-mask}"})
+        TestTools::Rewritten(
+            std::string(TestTools::kValuesToRewrite) + value +
+                " \n BroadcastElement r6:f32/word = r5[3]/word \n RegisterMove r7/word = r6/word \n "
+                "KeepAlive = r7/word",
+            RewriteRound::Second);
+    ExpectRefusals({
+        {"one whose place is unknown", "ScalarShiftLeft r8 = r1, 2 \n ScalarIndexedRead r5 = r3, r8 \n "
+                                       "ScalarAdd r6 = r5, r4 \n KeepAlive = r6"},
+        {"a byte of a constant in pairs",
+         "ScalarMove r5:s32/word = 0x1234 {no-mask} \n ScalarMove r6:s32/word = 0x5678 {no-mask} \n "
+         "ScalarAddS32 r7 = r5[0]/word, r6[0]/byte \n KeepAlive = r7",
+         "", RenderCoreFamily::FamD},
+    });
+    // What a pair of constants could be taken from, too.
+    for (const char* second :
+         {"ScalarNot r6:b32/word = 6 {no-mask}", "ScalarMove r6:s32/word = r1[2] {no-mask}",
+          "ScalarMove r6:f32 = 3.0 {no-mask}", "ScalarMove r6:f32/word.sat = 3.0 {no-mask}"}) {
+        SCOPED_TRACE(second);
+        TestTools::Rewritten(std::string(TestTools::kValuesToRewrite) +
+                                 "ScalarMove r5:s32/word = 5 {no-mask} \n " + second +
+                                 " \n ScalarAddS32 r7 = r5[0]/word, r6[0]/word \n KeepAlive = r7",
+                             RewriteRound::Second, false, RenderCoreFamily::FamD);
+    }
+}
+
+} // namespace
+} // namespace OXA

@@ -1,0 +1,105 @@
+#include "passes/rewriting.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <regex>
+#include <set>
+#include <sstream>
+#include <vector>
+
+namespace OXA::TestTools {
+namespace {
+
+// "ScalarAdd r5 = r4, r3" in its parts.
+struct Operation
+{
+    std::string name;
+    std::string results;
+    std::string sources;
+};
+
+std::vector<std::string> VariationsOf(const Operation& operation)
+{
+    static const std::set<std::string> kMayRunForSome = {
+        "ScalarAdd",    "ScalarMultiply",   "ScalarMultiplyAdd", "ScalarInterpolate",
+        "ScalarExp2",   "ScalarReciprocal", "ScalarFraction",    "ScalarAnd",
+        "ScalarAddS32", "ScalarShiftLeft",  "ScalarShiftRight"};
+    static const std::regex kRegister(R"((^|, )(r\d+)(?=$|,|;| ))");
+    const auto& [name, results, sources] = operation;
+    std::vector<std::string> variations;
+    if (!name.starts_with("Scalar") || name.find("64") != name.npos)
+        return variations;
+    const std::string start = name + " " + results, equals = " = ";
+    if (results.find_first_of(",;/") == results.npos && !name.starts_with("ScalarBit")) {
+        variations.push_back(start + ".sat" + equals + sources);
+        if (kMayRunForSome.contains(name) && sources.find_first_of(";{") == sources.npos)
+            variations.push_back(start + equals + sources + ", old r3; r90 {predicated}");
+    }
+    for (std::sregex_iterator i(sources.begin(), sources.end(), kRegister); i != std::sregex_iterator();
+         ++i) {
+        const std::string before = sources.substr(0, i->position(2)), reg = (*i)[2],
+                          after = sources.substr(before.size() + reg.size());
+        if (before.find(';') == before.npos)
+            for (const std::string& read : {"-" + reg, "|" + reg + "|", reg + "[2]"})
+                variations.push_back(start + equals + before + read + after);
+    }
+    return variations;
+}
+
+// Floats may differ by what rounding does to them, and by the sign of zero. Integers of a few bits are none.
+bool IsAlike(const std::string& actual, const std::string& expected)
+{
+    if (actual == expected || actual.size() != 8 || expected.size() != 8)
+        return actual == expected;
+    const auto number = [](const std::string& text) {
+        return std::bit_cast<float>(static_cast<uint32_t>(std::stoul(text, nullptr, 16)));
+    };
+    const float a = number(actual), b = number(expected);
+    return !std::isfinite(b) || (a == 0 && b == 0) ||
+           (std::fpclassify(a) != FP_SUBNORMAL && std::fpclassify(b) != FP_SUBNORMAL &&
+            std::fabs(a - b) <= 1e-3f * std::max(1.0f, std::fabs(b)));
+}
+
+bool AreAlike(const std::string& actual, const std::string& expected)
+{
+    std::istringstream a(actual), b(expected);
+    std::string x, y;
+    while (a >> x && b >> y)
+        if (!IsAlike(x, y))
+            return false;
+    return a.eof() && !(b >> y);
+}
+
+} // namespace
+
+void ExpectSameOfVariations(const std::string& program, RewriteRound round, RenderCoreFamily family)
+{
+    static const std::regex kOperation(R"(^\s*(\w+) ([^=]*?) = (.*?)\s*$)");
+    std::vector<std::string> lines;
+    std::istringstream text(program);
+    for (std::string line; std::getline(text, line);)
+        lines.push_back(line);
+    for (std::string& line : lines) {
+        std::smatch parts;
+        if (!std::regex_match(line, parts, kOperation))
+            continue;
+        const std::string original = line;
+        for (const std::string& variation : VariationsOf({parts[1], parts[2], parts[3]})) {
+            line = variation;
+            std::string varied = std::string(kValuesToRewrite) + "ScalarCompareS32 ; r90 = r1, 4 {less}\n";
+            for (const std::string& each : lines)
+                varied += each + "\n";
+            const ProgramOfPath changed = ProgramToRewrite(varied, false, family);
+            const std::string before = Behaviour(*changed);
+            EXPECT_TRUE(Ok(changed.status) && Ok(RunPass<CRewritePass>(*changed, round)));
+            const std::string after = Behaviour(*changed);
+            EXPECT_TRUE(AreAlike(after, before)) << varied << ToText(changed.Graph()) << after << before;
+        }
+        line = original;
+    }
+}
+
+} // namespace OXA::TestTools
