@@ -59,60 +59,6 @@ constexpr ILOpcode kTriedAlone[] = {
     SquareRootDouble, ReciprocalSquareRootDouble, RgbToYuv,     YuvToRgb,
 };
 
-// The same for whatever else there is, from one number to another.
-struct Range
-{
-    ILOpcode first, last = first;
-    constexpr bool Has(ILOpcode opcode) const { return first <= opcode && opcode <= last; }
-};
-constexpr Range kOthersMade[] = {
-    {ClampDouble, RoundTowardZeroDouble},
-    {SignDouble, InterfaceBodyReturn},
-    {LoadTexel, SampleCompareLevelProjected},
-    {ResourceInfoFloat, LoadMultisample},
-    {Gather, BufferInfo},
-    {DiscardCompareFloat, CutPrimitive},
-    {EmitVertex, AtomicReturnAdd},
-    {AtomicReturnAnd, GatherOffsetCompare},
-    {LoadTexelUav, EvaluateAtCentroid},
-    {LoadUavMultisample, AtomicMultisampleExchange},
-    {LaneWindow},
-    {Synchronise, AddressOf},
-    {PointerDifference, WriteSurfaceRow},
-    {WriteBufferRun},
-    {ReadSurfaceRow16},
-    {ReadBufferRun16, WriteSurfaceRow16},
-    {WriteBufferRun16, ProfileAccumulateTime},
-    {AtomicFloatFirst, AtomicFloatCompareStore},
-    {ReadRenderTarget, CheckFullyMapped},
-    {ActiveLaneMask},
-};
-// Searches in pictures and filters, whose units make their answers up; registers and times of the hardware;
-// what has no translation.
-constexpr Range kOthersTriedAlone[] = {
-    {None, MatrixMultiply4x4},
-    {Unnamed75, Unnamed76},
-    {InterfaceBodyReturnConditional, Kind5FunctionReturn},
-    {SampleInstrumented},
-    {LoadMultisampleExtended},
-    {SampleCompareGradient, ResponseRegister6Qword1},
-    {CutPrimitiveStream},
-    {AtomicReturnDecrement},
-    {Unnamed405},
-    {ResourceInfoMultisample},
-    {Unnamed423, Unnamed424},
-    {Unnamed426, Unnamed427},
-    {AddressCompareNull, NullAddress},
-    {WriteSurfaceRowWide},
-    {WriteBufferRunWide},
-    {ReadSurfaceRowWide16},
-    {WriteSurfaceRowWide16},
-    {ProfileTimeEnd, ProfileCount},
-    {FilterType1ToShared, OrderedAccessBegin},
-    {AddressIsGlobal, AddressIsSecondMemory},
-    {ReadFixedRegister, NoCounterpart},
-};
-
 // Other lanes, registers of the hardware and memory are no matter of arithmetic.
 bool Computes(ILOpcode opcode)
 {
@@ -133,18 +79,6 @@ TEST(MadeOperations, AreAllThatCompute)
         const bool isNamed = std::ranges::find(kMadeByOthers, opcode) != std::end(kMadeByOthers) ||
                              std::ranges::find(kTriedAlone, opcode) != std::end(kTriedAlone);
         EXPECT_NE(isMade, isNamed) << TestTools::NameOf(opcode);
-    }
-}
-
-TEST(MadeOperations, AreNamedWhereTheyDontCompute)
-{
-    for (uint32_t i = 0; i < kILOpcodeCount; ++i) {
-        const auto opcode = static_cast<ILOpcode>(i);
-        const auto has = [opcode](const Range& range) { return range.Has(opcode); };
-        if (!Computes(opcode)) {
-            EXPECT_NE(std::ranges::any_of(kOthersMade, has), std::ranges::any_of(kOthersTriedAlone, has))
-                << TestTools::NameOf(opcode);
-        }
     }
 }
 

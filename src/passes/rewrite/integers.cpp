@@ -93,7 +93,7 @@ bool ShiftInsteadOfInserting(CRewritePass& pass, CIRInstruction& insert)
         !insert.Source(2).IsRegister())
         return false;
     const uint32_t bits = *width & 31, first = *offset & 31;
-    if (first == 0 || bits + first < 32)
+    if (bits + first < 32)
         return false;
     const SIRSource field =
         pass.ComputeFor(insert, ScalarShiftLeft, {insert.Source(2), ImmediateSource(first)});
@@ -252,7 +252,7 @@ bool ShiftBeforeAdding(CRewritePass& pass, CIRInstruction& shift)
         if (!value || !TakesConstant(*sum) || pass.chains.OnlyUser(shift.Source(0).reg) != &shift)
             continue;
         const uint64_t addend = sum->Source(1).Immediate();
-        if (isWide && (count > 31 || !FitsConstant(shift, addend << count)))
+        if (isWide && !FitsConstant(shift, addend << count))
             return false;
         const SIRSource shifted = pass.ComputeFor(shift, shift.opcode, {*value, shift.Source(1)});
         pass.foundEqualValues = true;

@@ -81,8 +81,7 @@ bool FactorCommonMultiplier(CRewritePass& pass, CIRInstruction& sum)
     CIRInstruction* products[3];
     for (uint32_t i = 0; i < 3; ++i) {
         CIRInstruction* product = FindOwnOperand(pass, *terms[i], 0, ScalarMultiply);
-        if (!product || !pass.MayRound(*terms[i]) || terms[i]->Source(0).elementSelected ||
-            !product->Source(0).IsRegister() || !product->Source(1).IsRegister() ||
+        if (!product || !product->Source(0).IsRegister() || !product->Source(1).IsRegister() ||
             product->Source(0).HasModifier() || product->Source(0).elementSelected ||
             (i > 0 && product->Source(0) != products[0]->Source(0)))
             return false;
@@ -219,7 +218,7 @@ bool SelectByWeight(CRewritePass& pass, CIRInstruction& sum)
 {
     const CIRInstruction* weight = FindOperand(pass, sum, 0, ScalarSelect);
     const std::optional<Difference> difference = weight ? FindDifference(pass, sum, 1) : std::nullopt;
-    if (!difference || sum.IsPredicated() || sum.Source(0).HasModifier() || !sum.Source(2).IsRegister() ||
+    if (!difference || sum.IsPredicated() || sum.Source(0).HasModifier() ||
         FindNumber(pass, *weight, 0) != 1.0f || FindNumber(pass, *weight, 1) != 0.0f)
         return false;
     RefPtr<CIRInstruction> select = CreateReplacement(sum, ScalarSelect);

@@ -52,21 +52,14 @@ ErrorCode CPixelShaderTranslator::EndEmptyThread(CIRBlock& block)
     if (!mayBeEmpty_ || !scalar_->constructs.Empty())
         return ErrorCode::Success;
     mayBeEmpty_ = false;
-    constexpr uint32_t kRegisterDwords = 8;
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarOperation op(*scalar_, ir);
     uint32_t left = 0;
     for (uint32_t half = 0; half < op.HalfCount(); ++half) {
-        const uint32_t mask = ReadFlags(op, CPixelTranslationContext::kPixelMask, half);
-        if (half != 0)
-            ir.Op(IROpcode::ScalarOr, kRegisterDwords).NoMask().Dst(mask).Src(mask).Src(left);
-        left = mask;
+        const uint32_t mask = ReadFlags(op, kPixelMask, half);
+        left = half != 0 ? CombineBits(op, IROpcode::ScalarOr, mask, left) : mask;
     }
-    ir.Op(IROpcode::ScalarAnd, kRegisterDwords)
-        .NoMask()
-        .Dst(left)
-        .Src(left)
-        .Src(IRValue::Immediate((1u << setup.simdMode) - 1));
+    left = CombineBits(op, IROpcode::ScalarAnd, left, IRValue::Immediate((1u << setup.simdMode) - 1));
     counters.countsChannels = true;
     op.WithComponents(SShaderWriteMask::X, [&] {
         op.Compare(IROpcode::Vec4CompareU32, ILComparison::Equal, IRValue(left).Element(0),

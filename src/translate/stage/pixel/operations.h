@@ -9,9 +9,17 @@ namespace OXA {
 // Null for an operation that every stage has.
 const ScalarRow* FindPixelRow(ILOpcode opcode);
 
-// Of the flags: pixels whose values somebody may need, be it only for a derivative. Only some loops ask for
-// them, see KnowsNeeded.
-constexpr uint32_t kNeededPixels = CPixelTranslationContext::kPixelMask - 2;
+// Of the flags, up to the mask of pixels that the program has not discarded.
+enum PixelFlags : uint32_t
+{
+    kKeptNeededPixels = CPixelTranslationContext::kPixelMask - 3,
+    // Pixels whose values somebody may need, be it only for a derivative. Only some loops ask for them, see
+    // KnowsNeeded.
+    kNeededPixels,
+    kKeptPixelMask, // a sample may lose pixels for itself: the phase keeps both sets for the next one
+    kPixelMask,
+};
+static_assert(kPixelMask == CPixelTranslationContext::kPixelMask);
 
 // discard.cpp
 ScalarHandler TranslateDiscardOnCompare;

@@ -24,9 +24,8 @@ namespace {
 // Flags of pixels that a sample may lose for itself, and where the phase keeps them for the next one.
 constexpr struct
 {
-    uint32_t flags, kept;
-} kLostPixels[] = {{CPixelTranslationContext::kPixelMask, CPixelTranslationContext::kPixelMask - 1},
-                   {kNeededPixels, CPixelTranslationContext::kPixelMask - 3}};
+    PixelFlags flags, kept;
+} kLostPixels[] = {{kPixelMask, kKeptPixelMask}, {kNeededPixels, kKeptNeededPixels}};
 
 } // namespace
 
