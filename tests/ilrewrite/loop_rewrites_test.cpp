@@ -108,9 +108,8 @@ TEST(UnrolledLoops, DoSeveralRoundsInOne)
 {
     constexpr uint32_t kFactor = 3;
     const auto upTo = [](const std::string& bound, const std::string& body) {
-        return Loop("Move r5 = (0, 7, 2, 0)\nMove r0.x = 0",
-                    "CompareInt.GreaterEqual r1.x = r0.x, " + bound + "\nBreakConditional.NonZero r1.x\n" +
-                        body);
+        return Loop("Move r5 = (0, 7, 2, 0)\nMove r0.x = 0", "CompareInt.GreaterEqual r1.x = r0.x, " + bound +
+                                                                 "\nBreakConditional.NonZero r1.x\n" + body);
     };
     const std::string step = "AddInt r0.x = r0.x, 1\n";
     struct Case

@@ -269,7 +269,7 @@ ErrorCode CFlowGraphBuilder::PlaceFlow(RefPtr<CIRInstruction> instruction)
 // chain.
 ErrorCode CFlowGraphBuilder::JoinBranchEnds()
 {
-    constexpr uint32_t kMany = 20; // where fewer meet one after the other, more is known of their values
+    constexpr uint32_t kMany = 20;    // where fewer meet one after the other, more is known of their values
     constexpr uint32_t kMost = 30000; // each may bring two ways: merges have room for 65,535
     ErrorCode status = ErrorCode::Success;
     CBasicBlock* first = nullptr;

@@ -374,7 +374,7 @@ uint32_t ReadVertexInput(ScalarOperation& op, uint32_t source, uint8_t component
         if (const std::optional<uint32_t> known = op.translator.knownReads.Find(key, place))
             return *known;
         into = op.NewValue();
-        op.KeepResult(); // which may be the input itself
+        op.KeepResult();             // which may be the input itself
         components = kAllComponents; // the next reader may want others
         op.ir.Check(op.translator.knownReads.Note(key, place, into));
     }
