@@ -60,7 +60,8 @@ void ExpectDenseResultsOf(const CIRProgram& program)
     const SIRHome& home = program.home;
     ForEachBlock(program, [&home](const CBasicBlock& block) {
         for (const CIRInstruction& ir : block.Instructions()) {
-            if (ir.kind != IRKind::ScalarAlu || !ir.Destination(0).halfStride)
+            if (ir.kind != IRKind::ScalarAlu || !ir.Destination(0).halfStride ||
+                ir.opcode == IROpcode::ScalarF16ToF32) // which moves 16 bits
                 continue;
             const bool isFromInteger = ir.Destination(0).type == IRDataType::F32 &&
                                        TraitsOf(ir.opcode).resultType == IRDataType::F32 &&
@@ -199,6 +200,43 @@ TEST(AgreeOnPrecision, SettlesHowManyBitsAValueHas)
         ASSERT_TRUE(Ok(program.status) && Ok(RunPass<CAgreeOnPrecisionPass>(*program)));
         EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr(c.agreed)) << c.what;
     }
+}
+
+// Kernels compute with the halves of memory as they are, where nothing larger is among them.
+TEST(AgreeOnPrecision, KeepsHalvesOfMemory)
+{
+    constexpr struct
+    {
+        const char* what;
+        const char* program; // r2 is a whole float, r4 a half
+        const char* agreed;
+    } kCases[] = {
+        {"sums", "ScalarAdd r5:f32/word = r4/word, r4/word \n ScalarF32ToF16 r6 = r5 \n KeepAlive = r6",
+         "r5:f32/word = r4/word, r4/word"},
+        {"comparisons",
+         "ScalarCompare ; r9 = r4/word, r4/word {less} \n ScalarSelect r6 = 1, 2; r9 \n KeepAlive = r6",
+         "ScalarF16ToF32(8) r4:f32/word"},
+        {"not beside whole floats",
+         "ScalarAdd r5:f32/word = r4/word, r2 \n ScalarF32ToF16 r6 = r5 \n KeepAlive = r6",
+         "r5:f32 = r4, r2"},
+        {"nor for whole results", "ScalarAdd r5 = r4/word, r4/word \n KeepAlive = r5", "r5:f32 = r4, r4"},
+        {"sums of loops",
+         "ScalarMove r5:f32 = 0.0 \n b1 loop 1 -> b1, b2 \n Phi r6:f32 = r5, r7/word \n "
+         "ScalarAdd r7:f32/word = r6/word, r4/word \n b2 \n ScalarF32ToF16 r8 = r7 \n KeepAlive = r8",
+         "r7:f32/word = r6/word, r4/word"},
+    };
+    for (const auto& c : kCases)
+        for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+            const std::string code = c.program;
+            const ProgramOfPath program((code.find("b1") != code.npos ? "b0 -> b1 \n " : "") +
+                                            ("ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n "
+                                             "ScalarF16ToF32 r4 = r1 \n " +
+                                             code),
+                                        false, family);
+            program->isOpenCL = true;
+            ASSERT_TRUE(Ok(program.status) && Ok(RunPass<CAgreeOnPrecisionPass>(*program)));
+            EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr(c.agreed)) << c.what;
+        }
 }
 
 TEST(AgreeOnPrecision, ConvertsConstantsOnceForAllThatComputeHalves)

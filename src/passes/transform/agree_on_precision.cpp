@@ -25,6 +25,12 @@ bool MayBeHalfColor(const CIRInstruction& ir, uint32_t source)
     return ir.kind == IRKind::RenderTargetWrite && As<CIRRenderTargetWrite>(ir).MayBeHalf(source);
 }
 
+// Whether the instruction gives the bits of a half.
+bool GivesBitsOfHalf(const CIRInstruction& ir)
+{
+    return ir.opcode >= IROpcode::ScalarF32ToF16RoundToZero && ir.opcode <= IROpcode::ScalarF32ToF16RoundUp;
+}
+
 // Whether an operation on halves takes one number of a register as another one.
 bool WantsHalfOf(const CIRInstruction& ir, uint32_t source)
 {
@@ -47,6 +53,8 @@ void CAgreeOnPrecisionPass::VisitProgram()
     for (const CIRInstruction& payload : program.declarations)
         for (const SIRDestination& result : payload.Destinations())
             TellReaders(result, FindReads(result).asFloat);
+    if (program.isOpenCL && PrefersHalfFloats())
+        FindHalfPhis();
     ForEachBlock(program, [this](CBasicBlock& block) {
         for (CIRInstruction& ir : block.Instructions())
             Check(waiting_.PushBack(&ir));
@@ -105,7 +113,10 @@ CAgreeOnPrecisionPass::Reads CAgreeOnPrecisionPass::FindReads(const SIRDestinati
             reads.asFloat |= IsFloat(type);
             reads.asInteger |=
                 ReadsBits(reader, i) || (type != IRDataType::None && !IsFloat(type) && isArithmetic);
-            reads.asNarrow |= UseOfSource(reader, i) != PrecisionUse::Whole || MayBeHalfColor(reader, i);
+            const bool isRounded = GivesBitsOfHalf(reader);
+            reads.forBits |= isRounded;
+            reads.asNarrow |=
+                (UseOfSource(reader, i) != PrecisionUse::Whole && !isRounded) || MayBeHalfColor(reader, i);
             reads.packing = std::min(reads.packing, reader.Source(i).packing);
         }
     return reads;
@@ -121,12 +132,99 @@ bool CAgreeOnPrecisionPass::IsHalfConstant(const CIRInstruction& ir) const
     const uint32_t reg = ir.Destination(0).reg;
     for (const CIRInstruction& reader : chains.UsersOf(reg))
         for (uint32_t i = 0; i < reader.AllSourceCount(); ++i)
-            if (reader.Source(i).IsRegister(reg) &&
+            if (reader.Source(i).IsRegister(reg) && !IsHalfPhi(reader) &&
                 (UseOfSource(reader, i) != PrecisionUse::Any || !IsFloat(reader.GetSourceDataType(i)) ||
                  reader.DestinationCount() == 0 || reader.Destination(0).packing != Packing::Word))
                 return false;
     return true;
 }
+
+// --- Halves of OpenCL, which come from memory and go there
+
+bool CAgreeOnPrecisionPass::IsHalfPhi(const CIRInstruction& ir) const
+{
+    return ir.IsPhi() && halfPhis_.Test(ir.Destination(0).reg);
+}
+
+// Whether the source is a float that 16 bits hold exactly.
+bool CAgreeOnPrecisionPass::IsHalf(const SIRSource& source) const
+{
+    const CIRInstruction* const definition = DefinitionOf(source);
+    if (!definition)
+        return false;
+    if (definition->opcode == IROpcode::ScalarMove && definition->Source(0).isImmediate)
+        return !definition->IsPredicated() && !definition->Destination(0).saturate &&
+               FitsHalf(definition->Source(0).Immediate());
+    return definition->opcode == IROpcode::ScalarF16ToF32 || IsHalfPhi(*definition) ||
+           (definition->DestinationCount() == 1 && definition->Destination(0).packing == Packing::Word);
+}
+
+// Whether the instruction reads floats, and all of them are halves.
+bool CAgreeOnPrecisionPass::TakesHalves(const CIRInstruction& ir) const
+{
+    bool readsFloats = false;
+    for (const SIRSource& source : ir.AllSources()) {
+        const bool isFloat = source.IsRegister() && floats_.Test(source.reg);
+        if (isFloat && !IsHalf(source))
+            return false;
+        readsFloats |= isFloat;
+    }
+    return readsFloats;
+}
+
+// Whether all readers compute with halves only. Others would have to make a whole float of this one.
+bool CAgreeOnPrecisionPass::IsReadAsHalf(uint32_t reg) const
+{
+    const auto takesHalf = [this](const CIRInstruction& reader, uint32_t source) {
+        const bool givesHalf =
+            reader.DestinationCount() != 0 && reader.Destination(0).packing == Packing::Word;
+        if (reader.IsPhi())
+            return givesHalf || IsHalfPhi(reader);
+        return (givesHalf || reader.IsCompare() || GivesBitsOfHalf(reader)) &&
+               (reader.opcode == IROpcode::ScalarSelect || IsFloat(reader.GetSourceDataType(source))) &&
+               UseOfSource(reader, source) == PrecisionUse::Any && TakesHalves(reader);
+    };
+    for (const CIRInstruction& reader : chains.UsersOf(reg))
+        for (uint32_t i = 0; i < reader.AllSourceCount(); ++i)
+            if (reader.Source(i).IsRegister(reg) && !takesHalf(reader, i))
+                return false;
+    return true;
+}
+
+// Sums that loops carry begin with a constant, which would make whole floats of them. Phis that merge halves
+// only, for operations on such, hand halves on. Of those that depend on each other all do, or none.
+void CAgreeOnPrecisionPass::FindHalfPhis()
+{
+    Array<CIRInstruction*> phis, unsure;
+    ForEachBlock(program, [&](CBasicBlock& block) {
+        for (CIRInstruction& ir : block.Instructions())
+            if (ir.IsPhi() && floats_.Test(ir.Destination(0).reg) && !IsMergedAtLoopEnd(ir)) {
+                Check(halfPhis_.Set(ir.Destination(0).reg));
+                Check(phis.PushBack(&ir));
+                Check(unsure.PushBack(&ir));
+            }
+    });
+    while (!unsure.Empty() && Ok(Status())) {
+        CIRInstruction& phi = *unsure.PopBack();
+        const uint32_t reg = phi.Destination(0).reg;
+        const auto isHalf = [this](const SIRSource& source) { return IsHalf(source); };
+        if (!IsHalfPhi(phi) || (std::ranges::all_of(phi.AllSources(), isHalf) && IsReadAsHalf(reg)))
+            continue;
+        Check(halfPhis_.ClearBit(reg));
+        for (CIRInstruction& reader : chains.UsersOf(reg))
+            if (reader.IsPhi())
+                Check(unsure.PushBack(&reader));
+        for (const SIRSource& source : phi.AllSources())
+            if (CIRInstruction* const merged = DefinitionOf(source); merged && merged->IsPhi())
+                Check(unsure.PushBack(merged));
+    }
+    for (CIRInstruction* const phi : phis)
+        if (IsHalfPhi(*phi))
+            for (SIRSource& source : phi->AllSources())
+                source.packing = Packing::Word;
+}
+
+// --- Agreement
 
 bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
 {
@@ -144,11 +242,14 @@ bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
     const bool mayRound = isFloat || !(reads.asFloat || result.saturate);
     if (use == PrecisionUse::Any && reads.packing != Packing::ByteAlternate && mayRound)
         packing = std::max(packing, reads.packing);
-    if (IsHalfConstant(ir))
+    if (ir.opcode == IROpcode::ScalarF16ToF32 && !result.halfPrecision)
+        packing = program.isOpenCL && IsReadAsHalf(result.reg) ? Packing::Word : Packing::Dword;
+    if (IsHalfConstant(ir) || IsHalfPhi(ir))
         packing = Packing::Word;
     // Whole floats are always right, and integer operations find the bits in them that they expect. Halves
     // save less than a conversion costs.
-    const bool costsConversion = !result.halfPrecision && (use == PrecisionUse::Whole || !reads.asNarrow);
+    const bool staysHalf = reads.asNarrow || (program.isOpenCL && reads.forBits && TakesHalves(ir));
+    const bool costsConversion = !result.halfPrecision && (use == PrecisionUse::Whole || !staysHalf);
     const bool isWhole = reads.asInteger || !PrefersHalfFloats() || costsConversion;
     if ((use != PrecisionUse::Prescribed && reads.asFloat && isWhole) || IsMergedAtLoopEnd(ir))
         packing = Packing::Dword;

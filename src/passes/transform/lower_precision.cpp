@@ -76,6 +76,9 @@ bool ReadsOnlyNarrow(const CIRInstruction& ir)
     return std::ranges::all_of(ir.Sources().first(ir.GetRegularSourceCount()), &SIROperand::IsPacked);
 }
 
+// Whether the instruction makes a half of the bits of one, which it only moves.
+bool MovesHalf(const CIRInstruction& ir) { return ir.opcode == IROpcode::ScalarF16ToF32; }
+
 // Whether the instruction turns an integer into a float. As a half, this leaves the place beside it free.
 bool ConvertsInteger(const CIRInstruction& ir, uint32_t result)
 {
@@ -87,8 +90,9 @@ bool ConvertsInteger(const CIRInstruction& ir, uint32_t result)
 // Whether the instruction can write its narrow result side by side. Others leave a gap behind each channel.
 bool WritesDense(const CIRInstruction& ir, uint32_t result)
 {
-    return !ConvertsInteger(ir, result) &&
-           (ReadsOnlyNarrow(ir) || (OXA::IsFloat(TypeOfResult(ir, result)) && RoundsIntoDense(ir)));
+    return MovesHalf(ir) ||
+           (!ConvertsInteger(ir, result) &&
+            (ReadsOnlyNarrow(ir) || (OXA::IsFloat(TypeOfResult(ir, result)) && RoundsIntoDense(ir))));
 }
 
 void Store(SIROperand& operand, const StoredForm& form, uint32_t width)

@@ -3,6 +3,7 @@
 
 #include "ir/classes/alu/scalar_alu/scalar_alu.h"
 #include "ir/type_codes.h"
+#include "ir/values/operand_edits.h"
 
 #include <bit>
 
@@ -99,9 +100,14 @@ void EmitScaleRegisterOffset(EmitContext& code, const AluEmission& row)
         step.Src(0).Src(Immediate(std::bit_width(scale) - 1));
 }
 
-// FamC and FamD convert by moves, which leave the upper half of the dword as it was.
+// FamC and FamD convert by moves, which leave the upper half of the dword as it was. What is a half already
+// only gets zeros there.
 void EmitToHalfByMove(EmitContext& code, const AluEmission&)
 {
+    if (code.ir.Source(0).halfStride && !HasSourceModifiers(code.ir) && !code.ir.Destination(0).saturate) {
+        code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(0);
+        return;
+    }
     code.Op(NativeOpcode::Move, NativeType::F32).Dst(0, NativeType::F16).Src(0);
     code.Op(NativeOpcode::And, NativeType::U32)
         .Dst(0)

@@ -124,6 +124,8 @@ bool CIRScalarAlu::IsWidthLimited() const
         return true;
     if (opcode == ScalarBitInsert || opcode == ScalarBitMask)
         return home.hardware.Has(Workaround::BitFieldInsertInHalves);
+    if (opcode == ScalarF16ToF32 && Destination(0).halfStride)
+        return false; // moves 16 bits of each channel
     const uint8_t reasons = ReasonsOf(opcode);
     if (reasons == 0 || reasons == kAlways)
         return reasons != 0;
