@@ -38,6 +38,11 @@ TEST(RewriteRefusals, Products)
          "ScalarMultiplyAdd r8 = r7, r2, r6 \n ScalarMultiply r9 = r4, r3 \n "
          "ScalarMultiplyAdd r10 = r9, r3, r8 \n KeepAlive = r10",
          "ScalarMultiplyAdd(8) r8:f32 = r7, r2, r6"},
+        {"a common factor of a sum that saturates before it would be applied",
+         "ScalarExp2 r12 = -r2 \n ScalarMultiply r5 = r12, r2 \n ScalarMultiply r6 = r5, r3 \n "
+         "ScalarMultiply r7 = r12, r3 \n ScalarMultiplyAdd r8 = -r7, r2, r6 \n ScalarMultiply r9 = r12, r3 "
+         "\n "
+         "ScalarMultiplyAdd r10.sat = r9, r3, r8 \n KeepAlive = r10"},
         {"a value and its square",
          "ScalarMultiply r5 = r4, r4 \n ScalarAdd r6 = r4, r5 \n KeepAlive = r6 \n KeepAlive = r5"},
         {"a value and its product with another",
