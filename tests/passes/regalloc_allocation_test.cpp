@@ -3,6 +3,7 @@
 #include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/scalar_stage_message.h"
 #include "ir/classes/message/stage_message.h"
+#include "passes/random_flow.h"
 #include "passes/register_allocation.h"
 #include "shared/allocation_failure.h"
 #include "shared/emit_harness.h"
@@ -70,6 +71,18 @@ TEST_P(RegisterAllocation, KeepsWhatProgramsDo)
         ExpectKept(
             TestTools::RandomIRProgram(seed, {.isVec4 = isVec4, .length = 40, .hasBroadcasts = seed % 4 > 1}),
             isVec4, {.registers = seed % 3 ? 7u : 40u, .extraRegisters = seed % 5 ? 4u : 1u});
+        if (HasFailure())
+            return;
+    }
+}
+
+// Where many ways lead back, a variable shares its register with what most of them leave.
+TEST_P(RegisterAllocation, KeepsWhatRoundsLeave)
+{
+    for (const uint32_t seed : TestTools::Seeds(200)) {
+        SCOPED_TRACE(seed);
+        ExpectKept(TestTools::RandomRoundsProgram(seed, 14 + seed % 8, seed / 8 % 3 == 0), false,
+                   {.registers = seed % 3 ? 40u : 12u, .extraRegisters = 4});
         if (HasFailure())
             return;
     }

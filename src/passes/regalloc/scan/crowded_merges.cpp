@@ -128,9 +128,11 @@ void CMergeWebs::AddToUsualValue(CIRPhi& phi)
     if (!reads_.byOneMerge.Test(value) || WebOfPlainValue(value, phi) == 0)
         return;
     const CBasicBlock& block = *phi.block;
-    const SValue usual{.block = program_.chains.Definition(value)->block, .reg = value};
+    const CIRInstruction& definition = *program_.chains.Definition(value);
+    const SValue usual{.block = definition.block, .place = definition.position, .reg = value};
     const SValue merged{.block = &block, .reg = result};
-    bool isApart = !Meets(usual, merged);
+    // In a loop, the variable may still be read behind the place where the usual value is written.
+    bool isApart = !Meets(usual, merged) && !(Dominates(block, *definition.block) && Meets(merged, usual));
     for (uint32_t i = 0; i < phi.AllSourceCount() && isApart; ++i) {
         const CBasicBlock& predecessor = *block.predecessors[i];
         const SValue copy{.block = &predecessor, .place = EndOf(predecessor)};
