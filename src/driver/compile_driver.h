@@ -122,7 +122,7 @@ private:
 
     ErrorCode PrepareEmitter(const SKernelForm& form);
     bool SharesCallDistances(const SKernelForm& form) const;
-    ErrorCode Translate(Attempt& attempt);
+    ErrorCode Translate(Attempt& attempt, uint32_t spillRoom);
     void PackLongFunctions();
     RefPtr<CIRProgram> ProgramFor(const Attempt& attempt);
     ErrorCode FilterThreads(const CIRProgram& program);

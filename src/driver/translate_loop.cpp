@@ -19,6 +19,18 @@
 #include <bit>
 
 namespace OXA {
+namespace {
+
+// How much room the next translation has to leave for spills in front of its arrays. 0 where messages reach
+// all spills, or never will.
+uint32_t FindSpillRoom(const SScratchAreas& scratch, uint32_t reach)
+{
+    if (scratch.EndOfSpills() <= reach || scratch.spills > reach)
+        return 0;
+    return std::min(scratch.spills + scratch.spills / 8, reach); // elsewhere it may need a few more
+}
+
+} // namespace
 
 // Each member refers to those before it.
 struct CCompileDriver::Attempt
@@ -42,10 +54,11 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
             FindLoopsBeyond(program_, ReachOfBranches(emitter_->GetGeneration(), emitter_->Limits()), isLong);
     if (Ok(status) && isLong)
         status = DivideLoops(form, isDivided);
+    uint32_t spillRoom = 0;
     while (Ok(status)) {
         Attempt attempt;
         result = {};
-        status = Translate(attempt);
+        status = Translate(attempt, spillRoom);
         if (Ok(status))
             status = RunPassPipeline(
                 *attempt.program,
@@ -65,6 +78,11 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
         if (result.pipeline.overBudget && form.isRequired && without_.none() &&
             result.pipeline.retryWithout.any()) {
             without_ = result.pipeline.retryWithout;
+            continue;
+        }
+        const uint32_t room = FindSpillRoom(attempt.context->scratch, compiler_.hardware.spillRegisters);
+        if (room != 0 && !result.isGivenUp) {
+            spillRoom = room;
             continue;
         }
         result.isSingleBlock = attempt.program->IsSingleBlock();
@@ -116,11 +134,12 @@ bool CCompileDriver::SharesCallDistances(const SKernelForm& form) const
     return form.sharesCallDistances || shader_.profiling.HasFilters() || program_.interfaces->ShareTables();
 }
 
-ErrorCode CCompileDriver::Translate(Attempt& attempt)
+ErrorCode CCompileDriver::Translate(Attempt& attempt, uint32_t spillRoom)
 {
     attempt.context = CreateContext();
     if (!attempt.context)
         return ErrorCode::OutOfMemory;
+    attempt.context->scratch.spillRoom = spillRoom;
     const ErrorCode status = PlaceReturnAddresses(*this, *attempt.context);
     if (!Ok(status))
         return status;

@@ -165,10 +165,9 @@ ErrorCode PlaceScalarArrays(CScalarTranslationContext& context, const SShaderILS
                             uint32_t inputsOfAll)
 {
     const uint32_t element = kChannelCount * context.halves * context.registersPerValue;
-    const auto place = [&](uint32_t registers, uint32_t& area) -> SIndexedArray {
+    const auto place = [&](uint32_t registers, uint32_t first, uint32_t& area) -> SIndexedArray {
         if (registers == 0)
             return {};
-        const uint32_t first = context.scratch.indexedInputs;
         area = registers * element;
         return {.registers = registers, .scratchOffset = first, .components = kAllComponents};
     };
@@ -179,9 +178,9 @@ ErrorCode PlaceScalarArrays(CScalarTranslationContext& context, const SShaderILS
         inputsOfAll != kNoInputArray && (program.inputs->HasIndexing() || program.use.indexesInputs);
     context.indexedInputs =
         place(indexesInputs && inputsOfAll ? inputsOfAll : count(*program.inputs, indexesInputs),
-              context.scratch.indexedInputs);
-    context.indexedOutputs =
-        place(count(*program.outputs, program.outputs->HasIndexing()), context.scratch.indexedOutputs);
+              context.scratch.FirstInput(), context.scratch.indexedInputs);
+    context.indexedOutputs = place(count(*program.outputs, program.outputs->HasIndexing()),
+                                   context.scratch.FirstOutput(), context.scratch.indexedOutputs);
     const CShaderIndexedTempDecl& arrays = *program.indexedTemporaries;
     const uint32_t width = context.halves == 2 ? 2 : context.registersPerValue - 1; // 8, 16 or 32 channels
     return PlaceArrays(context, arrays, [&](uint32_t number, uint32_t size) {

@@ -274,15 +274,15 @@ TEST(OpenCLLimits, CombinesFloatsAtomically)
     });
 }
 
-// What finds no register waits in memory, beside an array of each item.
-TEST(OpenCLLimits, KeepsMoreValuesThanRegisters)
+void ExpectValuesBesideArray(uint32_t elements)
 {
     constexpr uint32_t kRows = 40;
+    const uint32_t step = elements / 4;
     ForEachKernel(
         [&](KernelClient& client) {
             client.DeclareItems(kItems);
             client.kernel->DeclareTemporaryRegisters(kRows + 4);
-            client.kernel->DeclareIndexedTemporaryArray(100, 4);
+            client.kernel->DeclareIndexedTemporaryArray(100, elements);
             std::string text = "MultiplyAddUInt r0.x = v0.x, " + std::to_string(16 * kRows) + ", 0\n";
             const auto each = [&](const std::string& line) {
                 for (uint32_t row = 0; row < kRows; ++row) {
@@ -294,8 +294,9 @@ TEST(OpenCLLimits, KeepsMoreValuesThanRegisters)
             };
             each("LoadRaw # = r0.x, u0");
             for (uint32_t i = 0; i < 4; ++i)
-                text += "Move x100[" + std::to_string(i) + "].x = r" + std::to_string(4 + i) + ".x\n";
-            text += "And r1.x = v0.x, 3\nMove r1.x = x100[r1.x].x\nSynchronise.group.shared\n";
+                text += "Move x100[" + std::to_string(i * step) + "].x = r" + std::to_string(4 + i) + ".x\n";
+            text += "And r1.x = v0.x, 3\nMultiplyAddUInt r1.x = r1.x, " + std::to_string(step) +
+                    ", 0\nMove r1.x = x100[r1.x].x\nSynchronise.group.shared\n";
             for (uint32_t row = 0; row + 1 < kRows; ++row)
                 text += "AddInt r" + std::to_string(4 + row) + ".xyzw = r" + std::to_string(4 + row) +
                         ".xyzw, r" + std::to_string(5 + row) + ".wzyx\n";
@@ -304,6 +305,9 @@ TEST(OpenCLLimits, KeepsMoreValuesThanRegisters)
             client.Write(text);
         },
         [&](KernelClient& client) {
+            if (elements > 4) { // and no more memory than both need
+                EXPECT_EQ(client.scratchBytes, std::bit_ceil(elements * 16 * client.width));
+            }
             std::vector<uint32_t> values(4 * kRows * kItems);
             for (uint32_t i = 0; i < values.size(); ++i)
                 values[i] = i * 0x9E3779B9;
@@ -321,6 +325,16 @@ TEST(OpenCLLimits, KeepsMoreValuesThanRegisters)
             }
             EXPECT_EQ(client.Buffer(0).Dwords(), values);
         });
+}
+
+// What finds no register waits in memory, beside an array of each item. Messages for values reach only the
+// first part of that, which has no room for an array like the second one.
+TEST(OpenCLLimits, KeepsMoreValuesThanRegisters)
+{
+    for (const uint32_t elements : {4, 700}) {
+        SCOPED_TRACE(elements);
+        ExpectValuesBesideArray(elements);
+    }
 }
 
 // Loops that are longer than branches reach call functions, from which they may be far away.

@@ -15,6 +15,7 @@
 #include "ir/values/register_classes.h"
 #include "support/hash_map.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace OXA {
@@ -63,14 +64,28 @@ struct SIndexedArray
 // Registers' worth of scratch memory, one area behind the other.
 struct SScratchAreas
 {
+    // In front of all others, for spills, whose messages don't reach as far as those of arrays. Spills that
+    // it has no room for lie behind the others.
+    uint32_t spillRoom = 0;
     uint32_t indexedInputs = 0;
     uint32_t indexedOutputs = 0;
     uint32_t arrays = 0;
-    uint32_t spills = 0;
+    uint32_t spills = 0; // with what they leave free in their room
 
-    uint32_t FirstArray() const { return indexedInputs + indexedOutputs; }
-    uint32_t FirstSpill() const { return FirstArray() + arrays; }
-    uint32_t Total() const { return FirstSpill() + spills; }
+    uint32_t FirstInput() const { return spillRoom; }
+    uint32_t FirstOutput() const { return FirstInput() + indexedInputs; }
+    uint32_t FirstArray() const { return FirstOutput() + indexedOutputs; }
+    uint32_t Total() const { return FirstArray() + arrays + std::max(spills, spillRoom) - spillRoom; }
+    uint32_t EndOfSpills() const { return spills <= spillRoom ? spills : Total(); }
+    // Returns the first of so many places side by side.
+    uint32_t AddSpill(uint32_t places)
+    {
+        if (spills < spillRoom && spills + places > spillRoom)
+            spills = spillRoom;
+        const uint32_t first = spills < spillRoom ? spills : Total();
+        spills += places;
+        return first;
+    }
 };
 
 // What the payload calls the constants of a stage.

@@ -133,7 +133,7 @@ public:
     uint32_t Take(const SRegisterGroup& group, uint32_t places, ErrorCode& status)
     {
         if (!ranges_ || places >= std::size(rows_))
-            return Add(places);
+            return areas_.AddSpill(places);
         int32_t last = ranges_->LastOf(group.first);
         for (uint32_t reg = group.first; reg < group.End(); ++reg)
             last = std::max(last, ranges_->LastOf(reg));
@@ -142,7 +142,7 @@ public:
             std::ranges::pop_heap(rows, std::greater(), &Row::last);
             rows.Back().last = last;
         } else {
-            Merge(status, rows.PushBack({last, Add(places)}));
+            Merge(status, rows.PushBack({last, areas_.AddSpill(places)}));
         }
         if (!Ok(status))
             return 0;
@@ -158,13 +158,6 @@ private:
         int32_t last; // where its value ends
         uint32_t place;
     };
-
-    uint32_t Add(uint32_t places)
-    {
-        const uint32_t first = areas_.Total();
-        areas_.spills += places;
-        return first;
-    }
 
     SScratchAreas& areas_;
     const CLiveRanges* const ranges_;

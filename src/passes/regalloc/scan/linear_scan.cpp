@@ -367,10 +367,11 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
     return Outcome::GaveUp;
 }
 
-// Counts the registers, and the places in the thread's memory that are still free.
+// Counts the registers, and the places in the thread's memory that are still free. Arrays make way for
+// spills.
 uint32_t CLinearScanRegisterPass::CountPlaces() const
 {
-    const uint32_t taken = std::min(context_.scratch.Total(), budget_.scratchRegisters);
+    const uint32_t taken = std::min(context_.scratch.spills, budget_.scratchRegisters);
     return budget_.registers + budget_.scratchRegisters - taken;
 }
 
