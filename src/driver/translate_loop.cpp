@@ -1,6 +1,6 @@
 // From a shader's program to a finished kernel. A program that needs too many registers is translated once
-// more, without the steps that raised the need, and one whose loops are too long for their branches in
-// sections.
+// more, without the steps that raised the need, or with its arrays farther off, and one whose loops are too
+// long for their branches in sections.
 #include "device/compiler.h"
 #include "driver/compile_driver.h"
 #include "driver/packing.h"

@@ -607,6 +607,47 @@ TEST_P(RegisterAllocation, StoresAllThatWasWritten)
     }
 }
 
+// Messages leave out channels by dword, for which 64-bit values have to come apart. They stay as they are
+// where no channel waits with another value.
+TEST_P(RegisterAllocation, StoresWideValuesAsTheyAre)
+{
+    for (const bool isBranch : {false, true}) {
+        SCOPED_TRACE(isBranch);
+        std::string text = isBranch
+                               ? "b0 -> b1, b2\n ChannelIndex r1\n ScalarCompareU32 ; r3 = r1, 4 {less}\n"
+                                 " If = 1; r3\nb1 -> b2\n"
+                               : "b0\n ChannelIndex r1\n";
+        std::string readers;
+        for (uint32_t reg = 10; reg < 50; reg += 4) {
+            const std::string value = "r" + std::to_string(reg) + ".." + std::to_string(reg + 1),
+                              low = "r" + std::to_string(reg + 2), high = "r" + std::to_string(reg + 3);
+            text += " ScalarPack64 " + value + " = r1, r1\n";
+            readers += " ScalarUnpack64 " + low + ", " + high + " = " + value + "\n KeepAlive = " + low +
+                       "\n KeepAlive = " + high + "\n";
+        }
+        Allocation allocation(text + readers + (isBranch ? "b2\n EndIf = 1\n" : ""), false);
+        allocation.Declare(PayloadKind::ThreadHeader, 1000);
+        const auto run = [&allocation] {
+            TestTools::IRInterpreter interpreter(*allocation.program);
+            interpreter.sharesRegisters = true;
+            return interpreter.Run();
+        };
+        const std::string before = run();
+        EXPECT_TRUE(Allocate(allocation, {.registers = 14, .extraRegisters = 2}));
+        EXPECT_EQ(run(), before);
+        uint32_t stores = 0;
+        ForEachBlock(*allocation.program, [&](const CBasicBlock& block) {
+            for (const CIRInstruction& ir : block.Instructions())
+                if (ir.IsSpill() && ir.Source(1).span == 2) {
+                    EXPECT_EQ(ir.IsWideData(), isBranch);
+                    EXPECT_EQ(ir.noMask, !isBranch);
+                    ++stores;
+                }
+        });
+        EXPECT_NE(stores, 0u) << ToText(allocation.program.Graph());
+    }
+}
+
 TEST_P(RegisterAllocation, FailsCleanlyWithoutMemory)
 {
     std::string crowd; // each value meets more others than there are registers

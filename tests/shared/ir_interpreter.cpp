@@ -307,14 +307,15 @@ void IRInterpreter::Execute(const CIRInstruction& ir)
 void IRInterpreter::MoveScratch(const CIRInstruction& ir)
 {
     const SIROperand& moved = ir.IsSpill() ? static_cast<const SIROperand&>(ir.Source(1)) : ir.Destination(0);
-    if (ir.width != kRegisterElements || moved.halfStride)
+    const bool isWhole = ir.noMask && !ir.IsWideData(); // registers, whatever they hold
+    if ((ir.width != kRegisterElements && !isWhole) || moved.halfStride)
         return Fail(ir, "the interpreter moves values of eight channels at a time");
     const uint32_t place = ir.Source(ir.SourceCount() - 1).Immediate();
     const uint32_t words = ir.IsWideData() ? 2 : 1; // of a value, which lie side by side
     for (uint32_t i = 0; i < moved.span; i += words) {
         Register& from = ir.IsSpill() ? registers[moved.reg + i] : scratch_[place + i];
         Register& to = ir.IsSpill() ? scratch_[place + i] : registers[moved.reg + i];
-        for (uint32_t word = 0; word < ir.width * words; ++word)
+        for (uint32_t word = 0; word < kRegisterElements * words; ++word)
             if (Runs(ir, word / words))
                 to[word] = from[word];
         if (sharesRegisters && ir.IsFill())

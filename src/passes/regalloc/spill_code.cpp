@@ -43,24 +43,6 @@ bool WritesAllChannels(const CIRInstruction& ir, uint32_t destination, uint32_t 
     return ir.noMask || isWider || std::ranges::find(kAlways, ir.opcode) != std::end(kAlways);
 }
 
-// Calls visit(first, count, data) for each run of registers that hold one kind of data.
-template <class Visit>
-void ForEachPiece(const Array<ScratchData>& data, uint32_t first, uint32_t count, Visit visit)
-{
-    for (uint32_t start = 0; start < count;) {
-        const ScratchData kind = data[first + start];
-        const auto belongs = [&](ScratchData other) {
-            return other == kind ||
-                   (TypeOf(kind) == IRDataType::Bits64 && TypeOf(other) == IRDataType::Bits64);
-        };
-        uint32_t end = start + 1;
-        while (end < count && belongs(data[first + end]))
-            ++end;
-        visit(first + start, end - start, kind);
-        start = end;
-    }
-}
-
 } // namespace
 
 bool UsesWholeFlag(const CIRInstruction& ir)
@@ -94,6 +76,30 @@ ErrorCode CSpillCode::Insert()
             Merge(status_, values_.stored.Set(reg));
     context_.allocated = context_.registers.Bound();
     return status_;
+}
+
+// How the register lies in scratch memory, also where an earlier round put it there.
+ScratchData CSpillCode::DataOf(uint32_t reg) const
+{
+    return values_.whole.Test(reg) ? ScratchData::WholeQwords : costs_.data[reg];
+}
+
+// Calls visit(first, count, data) for each run of registers that hold one kind of data.
+template <class Visit>
+void CSpillCode::ForEachPiece(uint32_t first, uint32_t count, Visit visit) const
+{
+    for (uint32_t start = 0; start < count;) {
+        const ScratchData kind = DataOf(first + start);
+        const auto belongs = [&](ScratchData other) {
+            return other == kind ||
+                   (TypeOf(kind) == IRDataType::Bits64 && TypeOf(other) == IRDataType::Bits64);
+        };
+        uint32_t end = start + 1;
+        while (end < count && belongs(DataOf(first + end)))
+            ++end;
+        visit(first + start, end - start, kind);
+        start = end;
+    }
 }
 
 // The instruction that loads the constant in the group; null where there is none.
@@ -167,6 +173,7 @@ private:
 ErrorCode CSpillCode::AssignPlaces()
 {
     ErrorCode status = values_.places.Resize(groups_.registerCount);
+    Merge(status, values_.whole.Resize(groups_.registerCount));
     Array<std::pair<int32_t, uint32_t>> groups; // the first position of each one that leaves, and its index
     for (uint32_t i = 0; i < groups_.GroupCount(); ++i) {
         const SRegisterGroup& group = groups_.Group(i);
@@ -186,16 +193,19 @@ ErrorCode CSpillCode::AssignPlaces()
 
 ErrorCode CSpillCode::AssignPlaces(const SRegisterGroup& group, CScratchPlaces& scratch)
 {
+    ErrorCode status = ErrorCode::Success;
     uint32_t places = 0;
     for (uint32_t reg = group.first; reg < group.End(); ++reg) {
         if (group.space == RegisterSpace::Extra)
             values_.places[reg] = program_.NewRegister(context_.registersPerValue);
         else
             places += PlacesOf(costs_.data[reg]);
+        // Messages leave out channels by dword, so values in parts have to come apart for them.
+        if (TypeOf(costs_.data[reg]) == IRDataType::Bits64 && !costs_.inParts.Test(reg))
+            Merge(status, values_.whole.Set(reg));
     }
     if (places == 0)
-        return ErrorCode::Success;
-    ErrorCode status = ErrorCode::Success;
+        return status;
     uint32_t place = scratch.Take(group, places, status);
     for (uint32_t reg = group.first; reg < group.End(); ++reg) {
         values_.places[reg] = place;
@@ -317,27 +327,27 @@ void CSpillCode::Store(CIRInstruction& ir, uint32_t destination)
         const bool isWhole = WritesAllChannels(ir, destination, part);
         for (end = part + 1; end < span && WritesAllChannels(ir, destination, end) == isWhole; ++end) {
         }
-        const auto insert = [&](uint32_t first, uint32_t count, uint32_t width) {
+        const auto insert = [&](uint32_t first, uint32_t count, uint32_t width, bool noMask) {
             if (count == 0)
                 return;
             const SScratchMove move{.reg = first,
                                     .registers = count,
                                     .place = values_.places[first],
                                     .width = width,
-                                    .data = TypeOf(costs_.data[first]),
+                                    .data = TypeOf(DataOf(first)),
                                     .channelGroup = channelGroup,
-                                    .noMask = isWhole};
+                                    .noMask = noMask};
             Insert(*ir.block, next, CreateSpill(program_, move), ir.sourceIndex);
         };
-        ForEachPiece(costs_.data, reg + part, end - part,
-                     [&](uint32_t first, uint32_t count, ScratchData data) {
-                         // Sixteen channels fill two registers. A third one must not be stored as if it
-                         // belonged to the first eight.
-                         const bool isWide = channels > 8 && data != ScratchData::Words;
-                         const uint32_t pairs = isWide && data == ScratchData::Dwords ? count & ~1u : count;
-                         insert(first, pairs, isWide ? 16 : 8);
-                         insert(first + pairs, count - pairs, 8);
-                     });
+        ForEachPiece(reg + part, end - part, [&](uint32_t first, uint32_t count, ScratchData data) {
+            // Sixteen channels fill two registers. A third one must not be stored as if it belonged to the
+            // first eight.
+            const bool areAll = data == ScratchData::WholeQwords;
+            const bool isWide = areAll || (channels > 8 && data != ScratchData::Words);
+            const uint32_t pairs = areAll || (isWide && data == ScratchData::Dwords) ? count & ~1u : count;
+            insert(first, pairs, isWide ? 16 : 8, isWhole || areAll);
+            insert(first + pairs, count - pairs, 8, isWhole || areAll);
+        });
     }
     const bool isReadLater = std::any_of(firstUse_.begin() + reg, firstUse_.begin() + reg + span,
                                          [](uint32_t use) { return use != kNone; });
@@ -362,7 +372,7 @@ void CSpillCode::StoreInputs(CBasicBlock& block)
         if (!isInput || !IsSpilled(stored) || values_.stored.Test(stored))
             continue;
         // The upper halves of 64-bit values go with the lower ones.
-        const ScratchData data = costs_.data[stored];
+        const ScratchData data = DataOf(stored);
         if (data == ScratchData::HighQwords)
             continue;
         const SScratchMove move{.reg = stored,
@@ -442,9 +452,9 @@ CSpillCode::Run CSpillCode::TakeRun(uint32_t reg)
         first = group.first;
         end = group.End();
     }
-    if (costs_.data[first] == ScratchData::HighQwords)
+    if (DataOf(first) == ScratchData::HighQwords)
         --first;
-    if (costs_.data[end - 1] == ScratchData::LowQwords)
+    if (DataOf(end - 1) == ScratchData::LowQwords)
         ++end;
     run.first = first;
     run.count = end - first;
@@ -454,7 +464,7 @@ CSpillCode::Run CSpillCode::TakeRun(uint32_t reg)
 
 void CSpillCode::Load(const Run& run)
 {
-    ForEachPiece(costs_.data, run.first, run.count, [&](uint32_t first, uint32_t count, ScratchData data) {
+    ForEachPiece(run.first, run.count, [&](uint32_t first, uint32_t count, ScratchData data) {
         const SScratchMove move{.reg = run.loaded + first - run.first,
                                 .registers = count,
                                 .place = values_.places[first],

@@ -17,6 +17,7 @@ class CIRProgram;
 class CLiveRanges;
 class CSpillCosts;
 class CTranslationContext;
+enum class ScratchData : uint8_t;
 struct SIRDestination;
 struct SIRSource;
 
@@ -28,6 +29,7 @@ struct SStoredValues
 {
     Array<uint32_t> places; // by register: in scratch memory, or the ordinary register that keeps a flag
     CDynamicBitSet stored;  // registers whose stores are in the code already
+    CDynamicBitSet whole;   // registers of 64-bit values that lie in scratch memory as they are
 };
 
 struct SSpillRequest
@@ -98,6 +100,9 @@ private:
     bool Stays(const SIRSource& source, const CIRInstruction& ir) const;
     bool WaitsForOthers(const CIRInstruction& ir, uint32_t index) const;
     bool LacksRoom(const CIRInstruction& ir, uint32_t index) const;
+    ScratchData DataOf(uint32_t reg) const;
+    template <class Visit>
+    void ForEachPiece(uint32_t first, uint32_t count, Visit visit) const;
     const SRegisterGroup& GroupOf(uint32_t reg) const { return groups_.Group(groups_.GroupOf(reg)); }
     void Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRInstruction> instruction,
                 uint32_t sourceIndex);

@@ -68,7 +68,7 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
                                bool sharesLoads)
 {
     const uint32_t registers = groups.registerCount;
-    for (CDynamicBitSet* set : {&unspillable, &scratchResults, &charged_})
+    for (CDynamicBitSet* set : {&unspillable, &scratchResults, &inParts, &charged_})
         Merge(status_, set->Resize(registers));
     Merge(status_, costs_.Resize(registers));
     Merge(status_, data.Resize(registers));
@@ -187,6 +187,8 @@ void CSpillCosts::NoteData(const CIRInstruction& ir, uint32_t index)
         ScratchData& known = data[destination.reg + i];
         const bool isHigh = written == ScratchData::LowQwords && i % 2 != 0;
         const ScratchData here = isHigh ? ScratchData::HighQwords : written;
+        if (isWide && !ir.noMask && ir.block->elsewhere)
+            Merge(status_, inParts.Set(destination.reg + i));
         if (known != ScratchData::Fixed)
             known = known == ScratchData::Unwritten || known == here ? here : ScratchData::Mixed;
     }

@@ -26,8 +26,9 @@ enum class ScratchData : uint8_t
     WideWords, // 16-bit values of 16 channels, which take two places
     LowQwords, // 64-bit values come in pairs of registers
     HighQwords,
-    Mixed, // several of these: stays a register
-    Fixed, // stays a register, see FindFixedSources
+    WholeQwords, // the same as they lie in registers, for values that are stored whatever channels run
+    Mixed,       // several of these: stays a register
+    Fixed,       // stays a register, see FindFixedSources
 };
 
 // Whether one of the sources is not alive behind its instruction, so that a register gets free. Spilled
@@ -56,7 +57,9 @@ public:
     // memory.
     CDynamicBitSet scratchResults;
     Array<ScratchData> data; // by register
-    uint32_t pressure = 0;   // ordinary registers alive at a time, at most
+    // Registers of 64-bit values that are written for some channels, while others need what they have there.
+    CDynamicBitSet inParts;
+    uint32_t pressure = 0; // ordinary registers alive at a time, at most
 
 private:
     // Registers of one file at a point of a block.
