@@ -154,6 +154,31 @@ TEST(OutputRecord, SubstitutesFormatsThatTheHardwareCannotRead)
     EXPECT_TRUE(shader->uavSubstitutes[2].isWide);
 }
 
+TEST(OutputRecord, SubstitutesStayOutOfOtherRanges)
+{
+    const auto shader = TestShader::Create();
+    shader->bindings.hasLayout = true;
+    SStageBindingLayout& layout = shader->bindings.layout;
+    layout.firstUAV = 8;
+    layout.lastUAV = 11;
+    const auto declare = [&](uint32_t uav, SURFACE_FORMAT format) {
+        shader->program->DeclareUAV(uav, {.type = SHADER_RESOURCE_TYPE::Texture2D, .format = format});
+    };
+    constexpr SURFACE_FORMAT kReadable{50}, kReplaced{26};
+    declare(1, kReplaced);
+    declare(3, kReadable);
+    EXPECT_TRUE(Ok(shader->FindUavSubstitutes()));
+    EXPECT_EQ(shader->uavSubstitutes[1].binding, 4u); // the client has nothing there
+
+    layout.firstResource = 12;
+    layout.lastResource = 40;
+    EXPECT_TRUE(Ok(shader->FindUavSubstitutes()));
+    EXPECT_EQ(shader->uavSubstitutes[1].binding, 0u);
+
+    declare(0, kReplaced); // one register is free, for two
+    EXPECT_EQ(shader->FindUavSubstitutes(), ErrorCode::Failure);
+}
+
 // --- Constants in registers
 
 struct Gather

@@ -291,18 +291,25 @@ std::string FaultOfTessellation(uint32_t seed, RenderCoreFamily family, OPTIMIZE
 {
     Program program(seed, family, family != RenderCoreFamily::FamA);
     program.text << "Move o0 = r2\nEndProgram\n";
-    Client client(PlatformOf(family),
-                  PlainLayout([](SStageBindingLayout& stage) { stage.lastUAV = kViews - 1; }));
+    // Buffers follow right behind: views that are bound twice have to find room in front of them.
+    constexpr uint32_t kFirstView = 6;
+    Client client(PlatformOf(family), PlainLayout([](SStageBindingLayout& stage) {
+                      stage.firstUAV = kFirstView;
+                      stage.lastUAV = kFirstBuffer - 1;
+                  }));
     declare(*client.program);
     std::map<uint32_t, std::vector<Vec4>> buffers;
     SharedUnits units;
     units.samplerStates = kSamplerStates;
-    program.Declare(*client.program, 0, units.textures, units.surfaces, buffers);
+    program.Declare(*client.program, kFirstView, units.textures, units.surfaces, buffers);
     client.Write(program.text.str());
     if (!CompileFor(program, client, level))
         return "doesn't compile\n" + program.text.str();
     const SCompilerOutputCommon& record = client.output->core->common;
-    program.BindPictures(record, 0, units.surfaces);
+    for (const SUAVSubstitute& view : std::span(record.uavSubstitutes, record.uavSubstituteCount))
+        if (view.isValid && kFirstView + view.binding >= kFirstBuffer)
+            return "a view lies among the buffers\n" + program.text.str();
+    program.BindPictures(record, kFirstView, units.surfaces);
     for (const StageRow& row :
          run(*client.output->core, units, ConstantRegistersOf(*client.output, program.Constants(), buffers)))
         if (row != program.Result(record))
