@@ -81,7 +81,7 @@ ErrorCode Fill(CHullShader& shader, CHullCompileDriver& driver, Record& output)
         findings.sendsToDataPort |= program->findings.sendsToDataPort;
         findings.emitsFence |= program->findings.emitsFence;
         findings.layeredUAVs |= program->findings.layeredUAVs;
-        findings.reportedMinimum = std::min(findings.reportedMinimum, program->findings.reportedMinimum);
+        findings.reportedMinimum = std::max(findings.reportedMinimum, program->findings.reportedMinimum);
     }
     if (Ok(status))
         status = FillCommonOutput(shader, findings, output.common);
