@@ -155,7 +155,8 @@ ErrorCode CreateSystemThreadKernel(const CShaderCompiler* compiler, SYSTEM_THREA
         record->prebuiltBytes = hardware.groups * kPrebuiltBytesPerGroup;
     if (hasGenerated)
         record->savedBytes =
-            routine.threadBytes * hardware.threadsPerUnit * hardware.unitsWithSaveArea + routine.extraBytes;
+            routine.threadBytes * CountSaveAreas(GenerationOf(compiler->platform), hardware) +
+            routine.extraBytes;
     status = CopyKernel(routine.code.Bytes(), record->kernel, record->kernelBytes);
     output = record;
     if (!Ok(status))

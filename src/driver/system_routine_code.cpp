@@ -1,5 +1,6 @@
 #include "driver/system_routine_code.h"
 
+#include <algorithm>
 #include <span>
 
 namespace OXA {
@@ -23,6 +24,8 @@ constexpr uint32_t kLeave = 0x8000;
 constexpr uint32_t kSeenExceptions = 0xffffff; // of element 1: those above them are over
 constexpr uint32_t kSeenWithoutSurface = 0xfffffff;
 constexpr uint32_t kServedByPrebuilt = 0x300; // of the upper half of element 1
+
+constexpr uint32_t kAreasOfRow = 28; // from FamC on, where units lie in rows
 
 struct SSavedRegister
 {
@@ -124,6 +127,16 @@ void CSystemRoutineWriter::Op(NativeOpcode opcode, uint32_t channels, const Nati
 
 // --- Memory
 
+uint32_t CountSaveAreas(Generation generation, const SExecutionLimits& limits)
+{
+    const uint32_t areas = limits.threadsPerUnit * limits.unitsWithSaveArea;
+    if (generation < Generation::FamC)
+        return areas;
+    constexpr uint32_t kRows = 8, kUnits = 24, kSlices = 4; // rows and units of each slice
+    const uint32_t slices = std::min((limits.executionUnits - 1) / kUnits + 1, kSlices);
+    return std::max(areas, slices * kRows * kAreasOfRow);
+}
+
 // The thread's number is made of its place in an execution unit and of the unit's place, which stand in the
 // first bytes of the state register.
 void CSystemRoutineWriter::LocateArea(const NativeOperand& result)
@@ -142,14 +155,13 @@ void CSystemRoutineWriter::LocateArea(const NativeOperand& result)
         Op(NativeOpcode::Multiply, 1, result, {low, units});
         return;
     }
-    constexpr uint32_t kUnitInGroup = 7;
-    constexpr uint32_t kGroupShift = 3;
-    constexpr uint32_t kThreadsPerGroup = 28; // of each step of the byte's upper bits
-    Op(NativeOpcode::And, 1, low, {unit, Immediate16(kUnitInGroup)});
+    constexpr uint32_t kUnitInRow = 7;
+    constexpr uint32_t kRowShift = 3;
+    Op(NativeOpcode::And, 1, low, {unit, Immediate16(kUnitInRow)});
     Op(NativeOpcode::Multiply, 1, low, {low, threads});
     Op(NativeOpcode::Add, 1, low, {thread, low});
-    Op(NativeOpcode::ShiftRight, 1, high, {unit, Immediate16(kGroupShift)});
-    Op(NativeOpcode::Multiply, 1, high, {high, Immediate16(kThreadsPerGroup)});
+    Op(NativeOpcode::ShiftRight, 1, high, {unit, Immediate16(kRowShift)});
+    Op(NativeOpcode::Multiply, 1, high, {high, Immediate16(kAreasOfRow)});
     Op(NativeOpcode::Add, 1, result, {low, high});
     Op(NativeOpcode::Multiply, 1, result, {result, units});
 }
@@ -308,8 +320,7 @@ void CSystemRoutineWriter::RestoreArchitectureRegisters()
 
 void CSystemRoutineWriter::WriteExtraMemory()
 {
-    const SExecutionLimits& limits = emitter_.Limits();
-    const uint32_t areas = limits.threadsPerUnit * limits.unitsWithSaveArea * area_.bytes;
+    const uint32_t areas = CountSaveAreas(emitter_.GetGeneration(), emitter_.Limits()) * area_.bytes;
     constexpr uint32_t kBlockBytes = kStagingCount * kRegisterBytes;
     Move(1, Base(), Immediate(areas / kOffsetUnit));
     for (uint32_t offset = 0; offset < area_.extraBytes; offset += kBlockBytes)

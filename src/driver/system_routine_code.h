@@ -20,6 +20,9 @@ struct SSaveArea
     uint32_t extraBytes; // written behind the areas of all threads, so that these leave the caches
 };
 
+// How many there must be: threads find theirs by the place of their unit, which leaves gaps.
+uint32_t CountSaveAreas(Generation generation, const SExecutionLimits& limits);
+
 class CSystemRoutineWriter
 {
 public:

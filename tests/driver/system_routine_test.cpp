@@ -155,6 +155,47 @@ TEST(SystemRoutine, ShowsTheDriverWhatAThreadHoldsAndRestoresIt)
     }
 }
 
+// The last threads of a chip save their registers far behind the first ones: units have gaps between them.
+TEST(SystemRoutine, HasRoomForTheLastThreadOfTheChip)
+{
+    struct Chip
+    {
+        RenderCoreFamily family;
+        uint32_t features, units;
+        uint32_t lastUnit; // slice, row and place
+    };
+    constexpr uint32_t kLevel9 = 1 << 9;
+    constexpr Chip kChips[] = {{RenderCoreFamily::FamA, 0, 0, 15},
+                               {RenderCoreFamily::FamB, 0, 0, 63},
+                               {RenderCoreFamily::FamC, 0, 0, 1 << 6 | 7 << 3 | 3},
+                               {RenderCoreFamily::FamC, 0, 72, 2 << 6 | 7 << 3 | 3},
+                               {RenderCoreFamily::FamD, kLevel9, 0, 2 << 6 | 7 << 3 | 3},
+                               {RenderCoreFamily::FamD, 0, 90, 3 << 6 | 7 << 3 | 3}};
+    for (const Chip& chip : kChips) {
+        SCOPED_TRACE(testing::Message()
+                     << "family " << uint32_t(chip.family) << ", " << chip.units << " units");
+        _SOxaAdapterInfo adapter = {};
+        adapter.features = chip.features;
+        adapter.executionUnits = chip.units;
+        adapter.threads = 7 * chip.units;
+        const auto compiler = CShaderCompiler::Create(COMPILER_CLIENT_TYPE::Direct3D12,
+                                                      TestTools::PlatformOf(chip.family), adapter, nullptr);
+        SSystemThreadKernelOutput* output = nullptr;
+        ASSERT_TRUE(Ok(CreateSystemThreadKernel(compiler.Get(), SaveAndRestore, kSurface, output)));
+        SharedUnits units;
+        units.surfaces[kSurface] = Surface::Zeros(output->savedBytes);
+        InterruptedThread program({static_cast<const uint8_t*>(output->kernel), output->kernelBytes},
+                                  chip.family, units);
+        program.thread.SetArchitecture(InterruptedThread::kState, 0,
+                                       chip.lastUnit << 8 | (compiler->hardware.threadsPerUnit - 1));
+        program.thread.RunTo(output->kernelBytes - kPaddingBytes);
+        for (unsigned reg = 0; reg < 128; ++reg)
+            program.ExpectRegister(reg, program.thread.Register(reg));
+        EXPECT_THAT(program.thread.notes, testing::IsEmpty());
+        DeleteSystemThread(output);
+    }
+}
+
 TEST(SystemRoutine, TakesThePrebuiltPartOfThePlatformAndItsRevision)
 {
     // Each kernel is one instruction that tells it from the others.
