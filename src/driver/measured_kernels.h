@@ -14,6 +14,8 @@ namespace OXA {
 template <class Driver, class Compile>
 RefPtr<Driver> CompileMeasured(CShader& shader, Compile compile)
 {
+    if (!shader.profiling.IsActive())
+        shader.profiling.filters = 0; // all threads run the one kernel that there is
     RefPtr<Driver> driver = compile(static_cast<const Driver*>(nullptr));
     if (!driver || !shader.profiling.HasPlainKernel())
         return driver;

@@ -37,16 +37,19 @@ struct Launch
     std::map<unsigned, Surface> surfaces;
 
     std::vector<uint32_t> results;
-    uint32_t width = 8; // channels of each thread
+    uint32_t width = 8;       // channels of each thread
+    uint32_t kernelBytes = 0; // of pixel and compute shaders
     uint32_t CountRecords() const
     {
         return surfaces.at(kThreadRecords).counter + surfaces.at(kRecordCount).Dword(0) - 2 * kOldRecords;
     }
 
+    bool IsMeasured() const { return profiling && profiling->mode != ProfilingMode::None; }
+
     // Those that write records want a view that the program doesn't have.
     void CheckViews(const SCompilerOutputCommon& output) const
     {
-        EXPECT_EQ(output.hasUAVs, profiling != nullptr);
+        EXPECT_EQ(output.hasUAVs, IsMeasured());
     }
 
     void Add(const auto& value)
@@ -150,6 +153,8 @@ void RunPixels(Launch& run)
     }
     const auto& record = *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
     const uint32_t kernel = callsMethod ? 0 : 1;
+    EXPECT_FALSE(record.accessesMemory); // the program doesn't
+    run.kernelBytes = record.code.kernelBytes[kernel];
     for (const PixelWrite& pixel : threads.Run(record, kernel, RowsOf(run.client.GatheredConstants(*output))))
         run.Add(pixel.color);
     run.width = threads.width;
@@ -195,7 +200,7 @@ void RunPatches(Launch& run)
                                                        run.profiling, OPTIMIZER_LEVEL::Default, &output));
     run.CheckViews(*output);
     EXPECT_EQ(output->instructionMaps[0] != nullptr,
-              run.profiling != nullptr && run.client.family <= RenderCoreFamily::FamB);
+              run.IsMeasured() && run.client.family <= RenderCoreFamily::FamB);
     SharedUnits units;
     units.surfaces = run.surfaces;
     if (calls != 0) {
@@ -298,6 +303,7 @@ void RunLanes(Launch& run)
     RunThreadGroup(PlatformOf(run.client.family), record, {}, {0, 0, 0}, units);
     run.Add(units.surfaces[kFirstView].Dwords());
     run.width = 8u << record.simdWidth;
+    run.kernelBytes = record.kernelBytes;
     run.surfaces = units.surfaces;
     run.client.functions.deleteComputeOutput(&output);
 }
@@ -503,6 +509,22 @@ TEST_P(MeasuredKernels, FilterThreads)
                                       stage.run == RunPatches<kPoints> || stage.run == RunPlaces);
             EXPECT_EQ(launch.CountRecords() != 0, filters.areMeasured || measuresAll);
         }
+    }
+}
+
+// Filters of a record that measures nothing leave the kernel as it is, too.
+TEST_P(MeasuredKernels, NeedSomethingToMeasure)
+{
+    SShaderProfilingInfo info = Measure(ProfilingMode::None);
+    info.filters = 1;
+    info.counterCount = 8;
+    for (const Stage& stage : kStages) {
+        SCOPED_TRACE(stage.name);
+        Launch plain(GetParam(), nullptr), launch(GetParam(), &info);
+        stage.run(plain);
+        stage.run(launch);
+        EXPECT_EQ(launch.results, plain.results);
+        EXPECT_EQ(launch.kernelBytes, plain.kernelBytes);
     }
 }
 
