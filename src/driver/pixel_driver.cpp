@@ -212,7 +212,7 @@ RefPtr<CTranslationContext> CPixelCompileDriver::CreateContext()
 
 RefPtr<CILTranslator> CPixelCompileDriver::CreateTranslator(CTranslationContext& context)
 {
-    if (!Ok(FindLoopsToLeave(pixelShader_, state_.Discards(), loopsToLeave_)))
+    if (!Ok(FindLoopsToLeave(pixelShader_, state_.Discards(program_.use.samplers), loopsToLeave_)))
         return {};
     return Initialized(
         MakeRef<CPixelShaderTranslator>(DescribeTranslation(context, false, kWidths[kernel_].simdMode),

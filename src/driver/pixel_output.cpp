@@ -181,7 +181,7 @@ ErrorCode Fill(CPixelShader& shader, CPixelCompileDriver& driver, const SPixelCo
     DescribeOutputs(shader, driver.payload, state, output);
     DescribeBindings(shader, state, driver.findings.asksAboutTargets, output);
     output.needsDerivatives = use.needsDerivatives;
-    output.discards = use.discards || state.Discards();
+    output.discards = use.discards || state.Discards(shader.program->use.samplers);
     output.accessesMemory = use.accessesMemory;
     output.queriesSamplePositions = use.queriesSamplePositions;
     output.samplers = shader.program->use.samplers;

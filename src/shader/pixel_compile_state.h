@@ -5,7 +5,6 @@
 #include "declaration_codes.h"
 #include "shader/video_textures.h"
 
-#include <algorithm>
 #include <cstdint>
 
 namespace OXA {
@@ -94,11 +93,13 @@ struct SPixelCompileState
     bool ignoresSourceAlpha = false;
     SVideoTextures video;
 
-    // Pixels go that the program does not discard.
-    bool Discards() const
+    // Pixels go that the program does not discard. It reads samplers that have a bit.
+    bool Discards(uint32_t samplers) const
     {
-        const auto isKeyed = [](ColorKey key) { return key != ColorKey::None; };
-        return roundsPoints || std::ranges::any_of(colorKeys, isKeyed);
+        bool isKeyed = false;
+        for (uint32_t i = 0; i < kKeyedSamplers; ++i)
+            isKeyed |= (samplers >> i & 1) != 0 && colorKeys[i] != ColorKey::None;
+        return roundsPoints || isKeyed;
     }
 };
 

@@ -161,6 +161,8 @@ TEST(Direct3D9Api, SummariesHaveNoGaps)
     ASSERT_TRUE(client.Create(Assemble("vs_1_1; dcl_position v0; mov oPos, v0"), &summary));
     EXPECT_EQ(std::memcmp(&summary, &expected, offsetof(SD3D9ShaderSummary, samplers)), 0);
     EXPECT_EQ(summary.samplers, ~0u) << "records of vertex shaders end in front of them";
+    ASSERT_TRUE(client.Create(Assemble("ps_1_1; mov r0, v0"), &summary));
+    EXPECT_EQ(std::memcmp(&summary, &expected, sizeof summary), 0);
 }
 
 // Constants of flow control have numbers, too; those of floats and declarations have none.
@@ -198,12 +200,14 @@ TEST(Direct3D9Api, OutputsWithoutAReaderGo)
     rankSource[106] = 0b101;
     rankSource[75] = 0xF;
     SD3D9SlotFlagRecord record;
+    std::memset(&record, 0xFF, sizeof record);
     const auto build = [&] {
         return client.functions.buildSlotFlagRecord(client.compiler, slotKeys, rankSource, keyTable, &record);
     };
     EXPECT_FALSE(build()) << "all that count are found";
     setKey(2, 5, 1, 6);
     EXPECT_TRUE(build());
+    EXPECT_EQ(std::memcmp(&record, std::array{1u}.data(), sizeof(uint32_t)), 0) << "with its gap";
     EXPECT_EQ(record.slots, 1u << 5);
     EXPECT_EQ(record.values[0], 0xF);
 

@@ -196,7 +196,7 @@ TEST_P(Direct3D9State, StagesHaveTransformsAndKeysOfTheirOwn)
     for (uint32_t program = NumberFrom("PROGRAMS", 60); program > 0 && !HasFailure(); --program) {
         std::string text = "ps_1_3";
         Vec4 expected[2] = {};
-        bool isDiscarded[2] = {};
+        bool isDiscarded[2] = {}, readsKeyed = false;
         for (uint32_t i = 0; i < kStages; ++i) {
             const uint32_t transform = random() % 4, key = random() % 3 ? 0 : random() % 4;
             const bool samples = random() % 4 != 0;
@@ -212,6 +212,7 @@ TEST_P(Direct3D9State, StagesHaveTransformsAndKeysOfTheirOwn)
                         Ask(key ? SampleOperation::Instrumented : SampleOperation::Sample, i,
                             {{P::U, place[0]}, {P::V, place[1]}});
                     isDiscarded[row] |= key && (place[0] == kKeyedPlace) == (key != 2);
+                    readsKeyed |= key != 0;
                     for (uint32_t c = 0; c < 4; ++c)
                         place[c] = std::bit_cast<float>(request.Component(c)) / 256;
                 } else if (!transform) {
@@ -224,6 +225,7 @@ TEST_P(Direct3D9State, StagesHaveTransformsAndKeysOfTheirOwn)
         text += "; add r0, t0, t1; add r1, t2, t3; add_d8 r0, r0, r1";
         SCOPED_TRACE(text);
         ASSERT_TRUE(client.Compile(text));
+        EXPECT_EQ(client.PixelRecord().discards, readsKeyed); // or the early depth test would be lost
         for (unsigned kernel = 0; kernel < 3; ++kernel) {
             if (!client.HasKernel(kernel))
                 continue;

@@ -4,6 +4,7 @@
 #include "frontend/d3d9/compiles.h"
 #include "frontend/d3d9/shader_object.h"
 
+#include <cstring>
 #include <utility>
 
 namespace OXA {
@@ -120,7 +121,9 @@ bool BuildSlotFlagRecord(SD3D9CompilerHandle*, const uint32_t* slotKeys, const u
     if (!record->isPresent)
         return false;
 
-    *record = {1, slots, {}};
+    std::memset(record, 0, sizeof *record); // its gap, too: clients may compare
+    record->isPresent = 1;
+    record->slots = slots;
     uint32_t count = 0;
     for (uint32_t slot = 0; slot < kSlots; ++slot)
         if (slots >> slot & 1)

@@ -49,13 +49,13 @@ ErrorCode CD3D9Shader::Summarize(SD3D9ShaderSummary& summary, bool isPixel)
         CollectConstants(Program(), false, defined);
     if (!Ok(constants.Fill(defined)))
         return ErrorCode::OutOfMemory;
-    std::memset(&summary, 0, offsetof(SD3D9ShaderSummary, samplers)); // its gaps, too: clients may compare
+    // Its gaps, too: clients may compare.
+    std::memset(&summary, 0, isPixel ? sizeof summary : offsetof(SD3D9ShaderSummary, samplers));
     summary.majorVersion = version.Major();
     summary.minorVersion = version.Minor();
     constants.Describe(summary);
     if (!isPixel)
         return ErrorCode::Success;
-    summary.samplers = 0;
     Reader reader(Program());
     for (Instruction instruction; reader.Next(instruction);)
         summary.samplers |= SamplersOf(instruction, reader.GetModel());

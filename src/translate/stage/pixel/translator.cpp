@@ -40,7 +40,8 @@ ErrorCode CPixelShaderTranslator::PrepareInputRegisters()
 
 bool CPixelShaderTranslator::HasDiscard() const
 {
-    return shader_.properties->use.discards || state_.Discards() || shader_.HasPhaseWithEffects();
+    return shader_.properties->use.discards || state_.Discards(setup.program->use.samplers) ||
+           shader_.HasPhaseWithEffects();
 }
 
 bool CPixelShaderTranslator::HasReplaceableComparisons() const { return state_.hasReplaceableComparisons; }
