@@ -135,7 +135,7 @@ struct Domains
         constexpr uint32_t kFactorRows = 2;
         if (program.hasMemory && target.family == RenderCoreFamily::FamA)
             return "";
-        Direct3DClient client(target.family, 0, target.revision);
+        StageClient client(target.family, SHADER_TYPE::Domain, target.revision);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
         const RandomPipeline pipeline(program, SHADER_TYPE::Domain, PlatformOf(target.family));
@@ -165,6 +165,7 @@ struct Domains
         const std::vector<Rows> vertices =
             RunDomain(*reinterpret_cast<const SCompilerOutputDomainShader_FamA*>(output), target.family,
                       patch, places, units, PayloadFor(pipeline, target, client, *output));
+        ExpectLastEntryOf(*output, units);
         std::ostringstream fault;
         for (uint32_t i = 0; i < vertices.size(); ++i)
             program.use.Compare(vertices[i], program.result.lanes[i].outputs, i, fault);

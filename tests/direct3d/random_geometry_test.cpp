@@ -215,12 +215,18 @@ struct Triangles
     {
         if (program.hasMemory && target.family == RenderCoreFamily::FamA)
             return "";
-        Direct3DClient client(target.family, 0, target.revision);
+        // Those with stream output look where compute shaders have their resources.
+        const bool streamsOut = !target.hasPipeline && program.seed % 4 == 1;
+        StageClient client(target.family, streamsOut ? SHADER_TYPE::Compute : SHADER_TYPE::Geometry,
+                           target.revision);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
         const RandomPipeline pipeline(program, SHADER_TYPE::Geometry, PlatformOf(target.family));
-        if (!Compile(program, target, client, pipeline, &SD3D10CompilerFunctions::compileGeometryShader,
-                     &SD3D12CompilerFunctions::compileGeometryShader, output))
+        const bool isCompiled = streamsOut ? CompileWithStreamOutput(program, target, client, output)
+                                           : Compile(program, target, client, pipeline,
+                                                     &SD3D10CompilerFunctions::compileGeometryShader,
+                                                     &SD3D12CompilerFunctions::compileGeometryShader, output);
+        if (!isCompiled)
             return "doesn't compile";
         const auto& record = *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output);
         BindMethods(program, client, SHADER_TYPE::Geometry, *output);
@@ -251,6 +257,15 @@ struct Triangles
     }
 
 private:
+    static bool CompileWithStreamOutput(Program& program, const Target& target, const Direct3DClient& client,
+                                        SCompilerOutputCommon*& output)
+    {
+        LimitRegisters(program, *client.compiler);
+        const SD3D10StreamOutput record = {program.bytecode.Tokens(), nullptr, 0, 0};
+        return client.functions.compileGeometryShaderWithStreamOutput(
+            client.compiler, &record, nullptr, &program.profiling, target.level, &output);
+    }
+
     // Instances have the primitive in common.
     static Vec4 InputOf(const Program& program, uint32_t reg, uint32_t vertex, uint32_t object)
     {

@@ -168,7 +168,7 @@ struct Patches
         constexpr uint32_t kFactorRows = 2;
         if (program.hasMemory && target.family == RenderCoreFamily::FamA)
             return "";
-        Direct3DClient client(target.family, 0, target.revision);
+        StageClient client(target.family, SHADER_TYPE::Hull, target.revision);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;
         const RandomPipeline pipeline(program, SHADER_TYPE::Hull, PlatformOf(target.family));
@@ -189,6 +189,7 @@ struct Patches
             (points.inputs.emplace_back(program.input, Vec4{9, 9, 9, 9})).push_back(InputOf(0, point));
         const std::vector<Rows> patches = RunHull(
             *reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output), target.family, points, units);
+        ExpectLastEntryOf(*output, units);
         std::ostringstream fault;
         for (uint32_t patch = 0; patch < patches.size(); ++patch) {
             for (uint32_t row = 0; row < program.patches[patch].size(); ++row) {

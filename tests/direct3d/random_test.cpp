@@ -131,7 +131,7 @@ struct Pixels
             return ""; // which don't test any
         if (program.callsMethods && target.hasPipeline)
             return ""; // which has no place for the client's choice
-        Direct3DClient client(target.family);
+        StageClient client(target.family, SHADER_TYPE::Pixel);
         // These kernels find centroids themselves.
         if (program.evaluatesCentroid && client.compiler->flags.Has(Workaround::CentroidFromPayload))
             return "";
@@ -519,7 +519,7 @@ struct VerticesOfPrograms
     {
         if (program.hasMemory && target.family == RenderCoreFamily::FamA)
             return "";
-        Direct3DClient client(target.family);
+        StageClient client(target.family, SHADER_TYPE::Vertex);
         LimitRegisters(program, *client.compiler);
         FillBuffers(client);
         client.inputs[0] = kInputs;
@@ -722,7 +722,7 @@ struct Groups
     {
         if (target.hasPipeline)
             return FaultOfPipeline(program, target);
-        Direct3DClient client(target.family, 0, target.revision);
+        StageClient client(target.family, SHADER_TYPE::Compute, target.revision);
         LimitThreads(*client.compiler, program.lanes, program.threadLanes, program.hasFewRegisters);
         FillBuffers(client);
         SCompilerOutputCommon* output = nullptr;

@@ -4,9 +4,35 @@
 
 #include "frontend/direct3d12_client.h"
 #include "frontend/random_shaders.h"
+#include "frontend/stage_layout.h"
 #include "shared/draws.h"
 
 namespace OXA::TestTools::RandomShaders {
+
+// For programs of one stage: the others have their resources elsewhere.
+class StageClient : public Direct3DClient
+{
+public:
+    StageClient(RenderCoreFamily family, SHADER_TYPE stage, uint16_t revision = 0)
+        : Direct3DClient(family, 0, revision, OnlyFor(stage, Direct3DLayout()))
+    {
+        firstConstantBuffer = kFirstConstantBuffer;
+        firstResource = kFirstResource;
+    }
+};
+
+// Drivers of Direct3D 12 fill the binding table up to the last entry that the kernel names.
+inline void ExpectLastEntryOf(const SCompilerOutputCommon& record, const SharedUnits& units)
+{
+    constexpr unsigned kUnitsWithTable = 1 << 2 | 1 << 4 | 1 << 5 | 1 << 9 | 1 << 10 | 1 << 12, kMemory = 10,
+                       kEnd = 250;
+    for (const Message& message : units.messages) {
+        const bool isScratch = message.target == kMemory && message.Field(18, 18);
+        const bool namesEntry = (kUnitsWithTable >> message.target & 1) && !isScratch;
+        const unsigned entry = message.Field(0, 7);
+        EXPECT_TRUE(!namesEntry || entry >= kEnd || entry <= record.reportedMinimum) << entry;
+    }
+}
 
 class RandomPipeline : Draws
 {
