@@ -85,11 +85,19 @@ enum class ILTest : uint32_t
     NonZero = 2,
 };
 
+// How large the number in an operand's register is. Graphics programs only say how precise a float has to be
+// there, and chips that save nothing by it ignore that. Kernels of OpenCL have halves and short integers: who
+// reads one says the same as who wrote it, also where ways meet that left different numbers in a register.
+// Operations on halves and those on integers then see each other's bits.
+//
+// FloatToHalf rounds, and so does the way to memory or to an integer. Until then other results may have more
+// digits than a half: always on FamA and FamB, now and then on FamC and FamD. Constants of operations on
+// floats are whole floats: with Bits16, too, 0x4000 isn't 2.0, but nearly 0.
 enum class ILPrecision : uint32_t
 {
     Full = 0,
-    Bits16 = 1,
-    Bits8 = 2,
+    Bits16 = 1, // a half, or an integer of that size
+    Bits8 = 2,  // an integer
 };
 
 enum class SHADER_RESOURCE_TYPE : uint32_t
