@@ -24,7 +24,8 @@ using Vector = ILInterpreter::Vector;
 
 constexpr uint32_t kFirstBuffer = 8; // in the binding table
 constexpr uint32_t kFewRegisters = 30;
-// Of memory that messages for values reach: arrays fill more.
+// Of memory that messages for vectors reach: arrays may fill more. Where channels are apart, values of some
+// arrays lie there, too.
 constexpr uint32_t kFewPlaces = 128;
 
 constexpr uint32_t kRenderTargets = 8;
@@ -607,7 +608,7 @@ std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, const Pixe
         if (target.hasFewRegisters) {
             const auto inputs = static_cast<uint32_t>(RegisterSets(text_)[ILRegister::Input].size());
             hardware.generalRegisters = kFewRegisters + 2 * inputs;
-            hardware.spillRegisters = kFewPlaces;
+            hardware.spillRegisters = 4 * kFewPlaces;
         }
         if (target.level == OPTIMIZER_LEVEL::None) // some kernels have the program's loops
             hardware.unrollBudget = 0;
@@ -697,7 +698,7 @@ std::string ShaderProgram::FaultOfVertices(const CompileTarget& target, const Ju
         }
         if (target.hasFewRegisters) {
             compile->compiler->hardware.generalRegisters = registers;
-            compile->compiler->hardware.spillRegisters = kFewPlaces * std::max(target.channels / 8, 1u);
+            compile->compiler->hardware.spillRegisters = kFewPlaces * std::max(target.channels / 2, 1u);
         }
         if (target.reach != 0)
             LimitBranches(compile->compiler->hardware, target.family, target.reach);
