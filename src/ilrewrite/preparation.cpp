@@ -3,7 +3,6 @@
 #include "device/products.h"
 #include "il/declarations_indexed_temp.h"
 #include "il/gather_list.h"
-#include "il/instruction_fields.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/ordered_accesses.h"
 #include "ilrewrite/printf.h"
@@ -51,8 +50,8 @@ using enum COMPILER_CLIENT_TYPE;
 
 enum class Occurrence : uint8_t
 {
-    Any,         // runs for every program
-    BufferIndex, // that lies in a constant buffer
+    Any, // runs for every program
+    IndexToLoad,
     Jump,
     ConditionalCall,
     Return,
@@ -113,22 +112,6 @@ uint32_t FindIn(ILOpcode opcode)
     }
 }
 
-bool HasIndexInBuffer(const CShaderInstruction& il)
-{
-    const auto isInBuffer = [](const SShaderSourceRegisterToken& index) {
-        return index.kind == ILRegister::ConstantBuffer;
-    };
-    bool found = false;
-    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
-        found |= il.GetDestinationRegister(d).hasIndirect && isInBuffer(il.GetDestinationIndirectRegister(d));
-    for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
-        const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-        found |= (token.hasIndirect && isInBuffer(il.GetSourceIndirectRegister(s))) ||
-                 (token.hasAccess && isInBuffer(il.GetSourceAccessRegister(s)));
-    }
-    return found;
-}
-
 ErrorCode FindOccurrences(Preparation& p)
 {
     p.found = BitOf(Occurrence::Any);
@@ -139,8 +122,8 @@ ErrorCode FindOccurrences(Preparation& p)
             if (opcode == ILOpcode::If && il.GetHeader().comparison == ILComparison::None &&
                 il.GetSourceRegister(0).kind == ILRegister::Temporary && !p.program.use.usesPredicates)
                 p.found |= BitOf(Occurrence::ShortIf);
-            if (HasIndexInBuffer(il))
-                p.found |= BitOf(Occurrence::BufferIndex);
+            if (HasIndexToLoad(il))
+                p.found |= BitOf(Occurrence::IndexToLoad);
             return ErrorCode::Success;
         });
     });
@@ -436,7 +419,7 @@ constexpr Step kSteps[] = {
     {"unread outputs",           RemoveOutputs, Control::RemoveUnconsumedOutputs},
     {"writes for a patch",       BranchToPatchWrites},
     {"occurrences",              FindOccurrences},
-    {"indices in buffers",       Run<LoadIndicesFromBuffers>, {}, BitOf(Occurrence::BufferIndex)},
+    {"indices",                  Run<LoadIndices>, {}, BitOf(Occurrence::IndexToLoad)},
     {"jumps",                    ConvertConstructs, {}, BitOf(Occurrence::Jump)},
 
     // Calls

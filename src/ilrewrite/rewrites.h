@@ -18,8 +18,9 @@ struct SPixelProperties;
 // Fills CShaderILFunction::Calls. A step that changes calls runs it again.
 ErrorCode BuildCallGraph(SShaderILState& program);
 
-// For programs that have some.
-ErrorCode LoadIndicesFromBuffers(SShaderILState& program);
+// Leaves only indices that stages read: no constant buffer has one.
+bool HasIndexToLoad(const CShaderInstruction& il);
+ErrorCode LoadIndices(SShaderILState& program);
 
 // Computes with integers of 8 and 16 bits in 32.
 ErrorCode LowerNarrowIntegers(SShaderILState& program);

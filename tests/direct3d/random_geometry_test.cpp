@@ -188,6 +188,9 @@ struct Triangles
         for (uint32_t i = 3; i < 6 && program.instances > 1; ++i)
             code.Add(Opcode::IAdd,
                      {Masked(Temp, i), Swizzled(Temp, i), MakeOperand(InputGsInstanceId, kOneComponent)});
+        const Index chosen(MakeOperand(InputGsInstanceId, kOneComponent)); // each object has a row
+        if (program.instances > 1)
+            code.Add(Opcode::IAdd, {Masked(Temp, 5), Swizzled(Temp, 5), RandomBytecode::RowOf(code, chosen)});
         const LaneStep run = generator.Write(code, CountStatements(seed));
         program.Note(generator);
         for (uint32_t i = 0; i < kObjects; ++i) {
@@ -195,8 +198,8 @@ struct Triangles
             StartLane(lane, InputOf(program, firstRegister, vertex, i));
             lane.temps[6][3] = i;
             for (uint32_t reg = 3; reg < 6 && program.instances > 1; ++reg)
-                for (uint32_t& value : lane.temps[reg])
-                    value += i;
+                for (uint32_t c = 0; c < 4; ++c)
+                    lane.temps[reg][c] += i + (reg == 5 ? RandomBytecode::ConstantOf(i)[c] : 0);
         }
         run(program.result, (1 << kObjects) - 1);
         for (uint32_t i = 0; i < kObjects; ++i) {

@@ -322,11 +322,10 @@ TokenList RandomBytecode::OutputAt(uint32_t number, uint32_t mask) const
                              : Masked(Temp, kOutputTemps + number, mask);
 }
 
-TokenList RandomBytecode::RowOf(const Index& row, uint8_t swizzle)
+TokenList RandomBytecode::RowOf(BytecodeProgram& program, const Index& row, uint8_t swizzle)
 {
-    return HasRanges(*program_)
-               ? MakeOperand(ConstantBuffer, Swizzle(swizzle), {0, program_->firstRegister, row})
-               : Element(ConstantBuffer, 0, row, Swizzle(swizzle));
+    return HasRanges(program) ? MakeOperand(ConstantBuffer, Swizzle(swizzle), {0, program.firstRegister, row})
+                              : Element(ConstantBuffer, 0, row, Swizzle(swizzle));
 }
 
 RandomBytecode::Source RandomBytecode::Float(bool isExact)

@@ -138,6 +138,8 @@ public:
     static constexpr uint32_t kLastTable = 5;
     static constexpr std::array<uint32_t, 5> kTables = {0, 1, 1, 0, kLastTable};
     static Dwords ConstantOf(uint32_t row, uint32_t buffer = 0);
+    static TokenList RowOf(BytecodeProgram& program, const Index& row,
+                           uint8_t swizzle = SShaderSwizzle::XYZW);
     // One of each shape, from the given place on.
     static void BindTextures(std::map<uint32_t, Texture>& textures, uint32_t first, RenderCoreFamily family);
     // Beside them, one with elements and one without. FamD has both bound alike.
@@ -226,7 +228,7 @@ private:
     };
     ChosenRegister ChooseRegister(const RegisterRange& range, uint32_t selection, const TokenList& row = {});
     bool MayChoose();
-    TokenList RowOf(const Index& row, uint8_t swizzle);
+    TokenList RowOf(const Index& row, uint8_t swizzle) { return RowOf(*program_, row, swizzle); }
     Source Float(bool isExact = false);
     TokenList OutputAt(uint32_t number, uint32_t mask) const;
     // One operand of an instruction may choose a row of constants, and arithmetic may negate them.

@@ -1,4 +1,4 @@
-// Indices that lie in a constant buffer go to temporaries, for stages don't look there:
+// Stages read indices from few registers. Others go to temporaries, as those that lie in a constant buffer:
 //
 //     Move r1 = x0[cb0[2].x]      MoveInt r7.x = cb0[2].x
 //                                 Move r1 = x0[r7.x]
@@ -8,6 +8,20 @@
 
 namespace OXA {
 namespace {
+
+bool IsLoaded(const SShaderSourceRegisterToken& index)
+{
+    switch (index.kind) {
+    case ILRegister::Temporary:
+    case ILRegister::Input:
+    case ILRegister::Constant:
+    case ILRegister::PrimitiveID:
+    case ILRegister::OutputControlPointID:
+        return false;
+    default:
+        return true;
+    }
+}
 
 class IndexLoader
 {
@@ -43,43 +57,39 @@ private:
 
     void LoadIndices(CShaderInstruction& il, CILEmitter& emit)
     {
-        bool changed = false;
-        const auto load = [&](bool isIndexed, SShaderSourceRegisterToken index, int32_t row, auto set) {
-            if (!isIndexed || index.kind != ILRegister::ConstantBuffer)
-                return;
-            set(Load(index, row, emit));
-            changed = true;
-        };
+        if (!HasIndexToLoad(il))
+            return;
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
-            load(il.GetDestinationRegister(d).hasIndirect, il.GetDestinationIndirectRegister(d),
-                 il.GetDestinationIndirectRegisterOffset(d), [&](const SShaderSourceRegisterToken& loaded) {
-                     il.SetDestinationIndirectRegister(d, loaded);
-                     il.SetDestinationIndirectRegisterOffset(d, 0);
-                 });
+            if (const SShaderSourceRegisterToken index = il.GetDestinationIndirectRegister(d);
+                il.GetDestinationRegister(d).hasIndirect && IsLoaded(index)) {
+                il.SetDestinationIndirectRegister(
+                    d, Load(index, il.GetDestinationIndirectRegisterOffset(d), emit));
+                il.SetDestinationIndirectRegisterOffset(d, 0);
+            }
         for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
             const SShaderSourceRegisterToken token = il.GetSourceRegister(s);
-            load(token.hasIndirect, il.GetSourceIndirectRegister(s), il.GetSourceIndirectRegisterOffset(s),
-                 [&](const SShaderSourceRegisterToken& loaded) {
-                     il.SetSourceIndirectRegister(s, loaded);
-                     il.SetSourceIndirectRegisterOffset(s, 0);
-                 });
-            load(token.hasAccess, il.GetSourceAccessRegister(s), il.GetSourceAccessRegisterOffset(s),
-                 [&](const SShaderSourceRegisterToken& loaded) {
-                     il.SetSourceAccessRegister(s, loaded);
-                     il.SetSourceAccessRegisterOffset(s, 0);
-                 });
+            if (const SShaderSourceRegisterToken index = il.GetSourceIndirectRegister(s);
+                token.hasIndirect && IsLoaded(index)) {
+                il.SetSourceIndirectRegister(s, Load(index, il.GetSourceIndirectRegisterOffset(s), emit));
+                il.SetSourceIndirectRegisterOffset(s, 0);
+            }
+            if (const SShaderSourceRegisterToken index = il.GetSourceAccessRegister(s);
+                token.hasAccess && IsLoaded(index)) {
+                il.SetSourceAccessRegister(s, Load(index, il.GetSourceAccessRegisterOffset(s), emit));
+                il.SetSourceAccessRegisterOffset(s, 0);
+            }
         }
-        if (changed)
-            emit.Check(il.Compile(program_.version));
+        emit.Check(il.Compile(program_.version));
     }
 
     SShaderSourceRegisterToken Load(SShaderSourceRegisterToken from, int32_t row, CILEmitter& emit)
     {
         const uint32_t index = DeclareNewTemporary(program_);
         CILStep read = emit.Op(ILOpcode::MoveInt);
-        from.hasAccessOffset = program_.version == SHADER_VERSION_TYPE::V5; // whose operands name a range
+        const bool isInBuffer = from.kind == ILRegister::ConstantBuffer;
+        from.hasAccessOffset = isInBuffer && program_.version == SHADER_VERSION_TYPE::V5; // which has ranges
         read.Dst({ILRegister::Temporary, index, SShaderWriteMask::X}).Src(from);
-        if (read.Get()) {
+        if (read.Get() && isInBuffer) {
             read.Get()->SetSourceIndirectOffset(0, row);
             read.Get()->SetSourceAccessOffset(
                 0, static_cast<int32_t>(program_.constantBuffers->GetLBound(from.number)));
@@ -94,7 +104,20 @@ private:
 
 } // namespace
 
-ErrorCode LoadIndicesFromBuffers(SShaderILState& program)
+bool HasIndexToLoad(const CShaderInstruction& il)
+{
+    bool found = false;
+    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+        found |= il.GetDestinationRegister(d).hasIndirect && IsLoaded(il.GetDestinationIndirectRegister(d));
+    for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
+        const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+        found |= (token.hasIndirect && IsLoaded(il.GetSourceIndirectRegister(s))) ||
+                 (token.hasAccess && IsLoaded(il.GetSourceAccessRegister(s)));
+    }
+    return found;
+}
+
+ErrorCode LoadIndices(SShaderILState& program)
 {
     return ForEachFunction(
         program, [&program](CShaderILFunction& function) { return IndexLoader(program, function).Run(); });
