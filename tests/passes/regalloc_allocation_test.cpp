@@ -621,7 +621,8 @@ TEST_P(RegisterAllocation, StoresWideValuesAsTheyAre)
         for (uint32_t reg = 10; reg < 50; reg += 4) {
             const std::string value = "r" + std::to_string(reg) + ".." + std::to_string(reg + 1),
                               low = "r" + std::to_string(reg + 2), high = "r" + std::to_string(reg + 3);
-            text += " ScalarPack64 " + value + " = r1, r1\n";
+            // Messages for sixteen channels begin with an even group.
+            text += " ScalarPack64 " + value + " = r1, r1" + (isBranch ? "" : " {group 1}") + "\n";
             readers += " ScalarUnpack64 " + low + ", " + high + " = " + value + "\n KeepAlive = " + low +
                        "\n KeepAlive = " + high + "\n";
         }
@@ -641,6 +642,7 @@ TEST_P(RegisterAllocation, StoresWideValuesAsTheyAre)
                 if (ir.IsSpill() && ir.Source(1).span == 2) {
                     EXPECT_EQ(ir.IsWideData(), isBranch);
                     EXPECT_EQ(ir.noMask, !isBranch);
+                    EXPECT_EQ(ir.channelGroup, 0);
                     ++stores;
                 }
         });

@@ -335,7 +335,7 @@ void CSpillCode::Store(CIRInstruction& ir, uint32_t destination)
                                     .place = values_.places[first],
                                     .width = width,
                                     .data = TypeOf(DataOf(first)),
-                                    .channelGroup = channelGroup,
+                                    .channelGroup = static_cast<uint8_t>(channelGroup & ~(width / 8 - 1)),
                                     .noMask = noMask};
             Insert(*ir.block, next, CreateSpill(program_, move), ir.sourceIndex);
         };
