@@ -5,11 +5,13 @@
 #include "passes/regalloc/copy_coalescing.h"
 #include "passes/regalloc/scan/range_building.h"
 #include "passes/regalloc/scan/range_placement.h"
+#include "passes/regalloc/spill_costs.h"
 #include "shared/ir_program_text.h"
 #include "shared/processor_time.h"
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <functional>
 #include <random>
 
@@ -402,6 +404,64 @@ TEST(RangePlacement, GoesBackForRunsWithoutPlaces)
         }
     }
     EXPECT_GT(placed[1], placed[0]);
+}
+
+// Messages of spills and what they load can't leave again. Where they fill the file, some run of them finds
+// no place in any order, unless those choose first that must stay.
+TEST(RangePlacement, BeginsWithThoseThatStay)
+{
+    constexpr uint32_t kRegisters = 1880, kFile = 40, kMostStaying = kFile * 19 / 20;
+    constexpr uint32_t kCounts[] = {4, 4, 4, 2, 3, 1};
+    const TestTools::IRProgramText program("KeepAlive = r0");
+    CTranslationContext context({}, 1);
+    program->context = &context;
+    const SCompileOptions options;
+    SPlacingRules rules(*program, {.registers = kFile}, options);
+    rules.repacks = true;
+    std::mt19937 random(1);
+    uint32_t placed[2] = {};
+    for (uint32_t run = 0; run < 20; ++run) {
+        SCOPED_TRACE(run);
+        CLiveRanges ranges(kRegisters + 4, nullptr);
+        CDynamicBitSet settled;
+        CSpillCosts costs;
+        ASSERT_TRUE(Ok(ranges.Initialize()) && Ok(settled.Resize(kRegisters + 4)) &&
+                    Ok(costs.unspillable.Resize(kRegisters + 4)) && Ok(costs.data.Resize(kRegisters + 4)));
+        std::vector<uint32_t> staying(kRegisters); // registers, by position
+        for (uint32_t reg = 0, tries = 0; reg < kRegisters && tries < 100 * kRegisters; ++tries) {
+            const uint32_t count = kCounts[random() % std::size(kCounts)];
+            const uint32_t start = random() % (kRegisters / 5), end = start + 1 + random() % 12;
+            const bool stays = random() % 3 != 0;
+            const auto isFull = [&](uint32_t alive) { return alive + count > kMostStaying; };
+            if (stays && std::any_of(&staying[start], &staying[end + 1], isFull))
+                continue;
+            for (uint32_t at = start; at <= end && stays; ++at)
+                staying[at] += count;
+            ASSERT_TRUE(Ok(ranges.AddRange(reg, count, RegisterSpace::Ordinary)));
+            for (const uint32_t last = reg + count; reg < last; ++reg) {
+                Live(ranges, reg, static_cast<int32_t>(start), static_cast<int32_t>(end));
+                ASSERT_TRUE(!stays || Ok(settled.Set(reg)));
+            }
+        }
+        ASSERT_TRUE(Ok(ranges.SortGroups()));
+        for (const bool beginsWithStaying : {false, true}) {
+            CSparseSet urgent;
+            bool hasPlaces = false;
+            for (uint32_t order = 0; order < 10 && !hasPlaces; ++order) {
+                CRangePlacement placement(context, ranges, rules, settled);
+                placement.beginsWithStaying = beginsWithStaying;
+                ASSERT_TRUE(Ok(placement.Run(&costs, nullptr, urgent)));
+                hasPlaces = placement.hasPlaces;
+                for (const uint32_t group : placement.homeless) {
+                    urgent.Remove(group);
+                    ASSERT_TRUE(Ok(urgent.Insert(group)));
+                }
+            }
+            placed[beginsWithStaying] += hasPlaces;
+        }
+    }
+    EXPECT_GT(placed[1], 16u);
+    EXPECT_LT(placed[0], 14u);
 }
 
 // A run begins where most of its copies have nothing to do.

@@ -353,16 +353,21 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
     if (!Check(ranges.Status()) || !Ok(Status()) ||
         !Check(costs.Measure(program, ranges, constants, settled_, sharesLoads)))
         return Outcome::GaveUp;
-    CSparseSet urgent;
-    for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
-        CRangePlacement placement(context_, ranges, rules, settled_);
-        if (!Check(placement.Run(&costs, constants, urgent)))
-            return Outcome::GaveUp;
-        if (placement.hasPlaces && placement.hasSpills)
-            return InsertSpills(ranges, costs, constants, placement);
-        if (placement.hasPlaces)
-            return Apply(ranges, placement) ? Outcome::Placed : Outcome::GaveUp;
-        homeless = AddTo(urgent, placement.homeless);
+    for (const bool beginsWithStaying : {false, true}) {
+        CSparseSet urgent;
+        if (beginsWithStaying && !rules.maySpill) // then hardly any group could make way
+            break;
+        for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
+            CRangePlacement placement(context_, ranges, rules, settled_);
+            placement.beginsWithStaying = beginsWithStaying;
+            if (!Check(placement.Run(&costs, constants, urgent)))
+                return Outcome::GaveUp;
+            if (placement.hasPlaces && placement.hasSpills)
+                return InsertSpills(ranges, costs, constants, placement);
+            if (placement.hasPlaces)
+                return Apply(ranges, placement) ? Outcome::Placed : Outcome::GaveUp;
+            homeless = AddTo(urgent, placement.homeless);
+        }
     }
     return Outcome::GaveUp;
 }

@@ -33,20 +33,42 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
             Merge(status_, homeless.PushBack(ranges_.lastMessage));
         return status_;
     }
-    if (rules_.keepsPlaces)
+    if (rules_.keepsPlaces && !beginsWithStaying)
         KeepPlaces();
-    for (uint32_t i = urgent.Size(); i-- > 0 && !IsOver();) {
-        const uint32_t group = urgent.begin()[i];
-        if (places[ranges_.Group(group).first] != unplaced_)
-            continue;
-        Merge(status_, ahead_.Set(group));
-        start_ = ranges_.StartOf(ranges_.Group(group));
-        if (!Place(ranges_.Group(group)))
-            Merge(status_, homeless.PushBack(group));
+    for (uint32_t i = urgent.Size(); i-- > 0 && !IsOver();)
+        PlaceAhead(urgent.begin()[i]);
+    if (beginsWithStaying) {
+        PlaceStaying();
+        if (rules_.keepsPlaces)
+            KeepPlaces();
     }
     PlaceOthers();
     hasPlaces = Ok(status_) && homeless.Empty();
     return status_;
+}
+
+// Before its turn in the order of the code.
+void CRangePlacement::PlaceAhead(uint32_t index)
+{
+    const SRegisterGroup& group = ranges_.Group(index);
+    if (places[group.first] != unplaced_)
+        return;
+    Merge(status_, ahead_.Set(index));
+    start_ = ranges_.StartOf(group);
+    if (!Place(group))
+        Merge(status_, homeless.PushBack(index));
+}
+
+void CRangePlacement::PlaceStaying()
+{
+    Array<uint32_t> staying;
+    for (const CLiveRanges::SStart& start : ranges_.order)
+        if (leavings_[ranges_.Group(start.group).first].surcharge != 0 && !ahead_.Test(start.group))
+            Merge(status_, staying.PushBack(start.group));
+    std::ranges::stable_sort(staying, std::greater(),
+                             [this](uint32_t index) { return ranges_.Group(index).count; });
+    for (uint32_t i = 0; i < staying.Size() && !IsOver(); ++i)
+        PlaceAhead(staying[i]);
 }
 
 // Groups whose old place is taken are placed later, so that they don't take that of another group.
@@ -56,7 +78,7 @@ void CRangePlacement::KeepPlaces()
         const SRegisterGroup& group = ranges_.Group(start.group);
         const std::optional<uint32_t> old = rules_.OldPlaceOf(group);
         if (!old || group.space != RegisterSpace::Ordinary || places[group.first] != unplaced_ ||
-            *old + group.count > rules_.registers || !MayStartAt(group, *old) ||
+            spilled.Test(group.first) || *old + group.count > rules_.registers || !MayStartAt(group, *old) ||
             !ordinary_.IsFree(group, *old))
             continue;
         OXA::Place(group, places, *old);

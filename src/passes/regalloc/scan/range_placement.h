@@ -39,6 +39,9 @@ public:
     // A group that finds no place is placed before those in front of it, which spares a long program another
     // order. Needs groups that may be repacked, and none that keep their places or are spilled.
     bool goesBack = false;
+    // Behind the urgent groups, those that can't leave the register file choose their places, long ones
+    // first. All others make way for them. Needs the costs.
+    bool beginsWithStaying = false;
     uint32_t registersUsed = 0;
     bool hasPlaces = false;   // for all that is not spilled
     Array<uint32_t> homeless; // the groups that found no place
@@ -81,6 +84,8 @@ private:
     bool PlaceFixedGroups();
     bool SpillInputs(uint32_t reg);
     bool IsOver() const { return !Ok(status_) || homeless.Size() > mostHomeless; }
+    void PlaceAhead(uint32_t index);
+    void PlaceStaying();
     void KeepPlaces();
     void PlaceOthers();
     uint32_t GoBack(uint32_t index);
