@@ -6,6 +6,7 @@
 #include "shared/random_programs.h"
 
 #include <functional>
+#include <limits>
 #include <set>
 
 namespace OXA::TestTools {
@@ -214,6 +215,36 @@ TEST_P(Direct3DPixel, TestsAndChangesAByteForEachPixel)
         EXPECT_TRUE(left != 0 && left != kPixels);
         EXPECT_EQ(pixels.size(), left);
     }
+}
+
+// What is no number is neither smaller nor larger, and no reason to discard a pixel. Where a pixel has to
+// pass, it is.
+TEST_P(Direct3DPixel, ComparesWithoutANumberBeforeItDiscards)
+{
+    constexpr uint32_t kNonZero = 1 << 18, kZero = 0;
+    for (const float value : {-1.0f, 1.0f, std::numeric_limits<float>::quiet_NaN()})
+        for (const Opcode compare : {Opcode::Lt, Opcode::Ge, Opcode::Eq, Opcode::Ne})
+            for (const uint32_t test : {kNonZero, kZero}) {
+                SCOPED_TRACE(testing::Message() << value << ", opcode " << static_cast<int>(compare)
+                                                << (test == kZero ? ", zero" : ""));
+                const Plane varying = {.constant = value};
+                inputs[0] = {varying, varying, varying, varying};
+                BytecodeProgram program(ProgramType::Pixel);
+                program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
+                program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+                program.Add(Opcode::DclTemps, {}, {.words = {1}});
+                program.Add(compare, {Masked(Temp, 0, 1), Swizzled(Input, 0),
+                                      Immediate(std::bit_cast<uint32_t>(-1.0f))});
+                program.Add(Opcode::Discard, {Selected(Temp, 0, 0)}, {test});
+                program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Input, 0)});
+                client.functions.deletePixelOutput(&output, &extension);
+                ASSERT_TRUE(Compile(program));
+                const bool holds = compare == Opcode::Lt   ? value < -1
+                                   : compare == Opcode::Ge ? value >= -1
+                                   : compare == Opcode::Eq ? value == -1
+                                                           : value != -1;
+                EXPECT_EQ(Run().empty(), holds == (test == kNonZero));
+            }
 }
 
 TEST_P(Direct3DPixel, WritesWherePipelinesSay)

@@ -229,7 +229,7 @@ constexpr const char* kKnownForms[] = {
     "ScalarAdd r10 = r3, r4 \n ScalarCompare r11; r9 = r10, 0 {greater}",
     "ScalarAdd r10 = r3, -r4 \n ScalarCompare r11; r9 = r10, 0 {equal}",
     "ScalarAdd r10 = r3, 2.0 \n ScalarCompare r11; r9 = r10, 1.0 {less}",
-    "ScalarCompareS32 ; r9 = r4, 5 {less} \n ScalarCompare r10; r11 = r3, 2.0 {less} \n"
+    "ScalarCompareS32 ; r9 = r4, 5 {less} \n ScalarCompare r10; r11 = r3, 2.0 {equal} \n"
     "ScalarCompareS32 r12; r13 = r10, 0; r9 {predicated} {equal} \n ScalarSelect r14:f32 = r5, r6; r13",
     "ScalarCompare r10; r9 = r3, r4 {less} \n ScalarAnd r11 = r10, 1.0 \n ScalarMultiply r12 = r11, r5",
     "ScalarCompare ; r9 = |r3|, 0 {greater} \n ScalarSelect r10:f32 = |r3|, 0; r9",

@@ -797,18 +797,21 @@ TEST(Rewriting, LeavesExactComputationsAlone)
     const std::string text = std::string(kValuesToRewrite) +
                              "ScalarAdd r5 = r4, r4 \n ScalarAdd r6 = r5, r4 {precise} \n KeepAlive = r6";
     EXPECT_THAT(Rewritten(text, RewriteRound::Second), HasSubstr("ScalarAdd(8) r6"));
+}
 
-    // What is no number is neither less nor more.
-    const auto askForOpposite = [](const std::string& mark) {
+// What is no number is neither less nor more: pixels would be discarded that fail neither comparison.
+TEST(Rewriting, AsksForTheOppositeWhereThereIsOne)
+{
+    const auto askForOpposite = [](const std::string& comparison) {
         return Rewritten(std::string(kValuesToRewrite) +
                              "ScalarCompareU32 ; r9 = r1, 5 {less} \n ScalarCompare r5; r10 = r3, 2.0 " +
-                             mark +
-                             " {less} \n ScalarCompareS32 r6; r11 = r5, 0; r9 {predicated} {equal} \n "
+                             comparison +
+                             " \n ScalarCompareS32 r6; r11 = r5, 0; r9 {predicated} {equal} \n "
                              "ScalarSelect r7:f32 = r2, r3; r11 \n KeepAlive = r7",
                          RewriteRound::Second);
     };
-    EXPECT_THAT(askForOpposite(""), HasSubstr("= r3, 0x40000000; r9"));
-    EXPECT_THAT(askForOpposite("{precise}"), HasSubstr("= r5, 0x0; r9"));
+    EXPECT_THAT(askForOpposite("{equal}"), HasSubstr("= r3, 0x40000000; r9"));
+    EXPECT_THAT(askForOpposite("{less}"), HasSubstr("= r5, 0x0; r9"));
 }
 
 // Another shader computes them, too, and both must come to the same bits. So does what decides how they are

@@ -303,7 +303,8 @@ bool ForwardTestedFlag(CRewritePass& pass, CIRInstruction& test)
     return pass.Rename(flag, tested->flag.reg);
 }
 
-// (a < b) == 0 under a flag asks for a >= b.
+// (a < b) == 0 under a flag asks for a >= b. Pixels are discarded so, and they must stay where a or b is no
+// number: that is neither smaller nor larger.
 bool CompareInversely(CRewritePass& pass, CIRInstruction& test)
 {
     if (!IsPlainCompare(test) || !test.IsPredicated() || test.GetComparison() != Comparison::Equal ||
@@ -314,9 +315,7 @@ bool CompareInversely(CRewritePass& pass, CIRInstruction& test)
         inner->Source(0).HasModifier() || !pass.FindsSameValues(*inner, test) ||
         pass.chains.HasUses(inner->ExtraDestination(0).reg) ||
         pass.chains.OnlyUser(test.Source(0).reg) != &test ||
-        // NaN is neither smaller nor larger.
-        (inner->opcode == ScalarCompare &&
-         (pass.program.options[IgnoreNonFinite] == 0 || !pass.MayRound(test) || !pass.MayRound(*inner))))
+        (inner->opcode == ScalarCompare && !AsksForEquality(*inner)))
         return false;
     const SIRSource a = inner->Source(0), b = inner->Source(1);
     test.opcode = inner->opcode;
