@@ -429,7 +429,7 @@ enum class ILOpcode : uint32_t
     GatherOffset = 403,                          // gather with run-time texel offsets
     GatherOffsetCompare = 404,                   // gather of comparison results with run-time texel offsets
     Unnamed405 = 405,
-    LoadTexelUav = 406,                          // reads a texel of a typed UAV through the sampler path
+    LoadTexelUav = 406,                          // reads a texel of a typed UAV through the sampler path, which may miss the kernel's own stores: Synchronise them with Fence in between, or take LoadUavTyped
     EvaluateAtOffset = 407,                      // interpolates an input at an offset from the pixel centre, in sixteenths: integers from -8 to 7
     EvaluateAtSample = 408,                      // interpolates an input at a sample position
     EvaluateAtCentroid = 409,                    // interpolates an input at the centroid

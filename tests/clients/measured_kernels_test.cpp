@@ -405,7 +405,11 @@ TEST_P(MeasuredKernels, TakeTheTimeAtInstructions)
             stage.run(launch);
             ASSERT_GT(launch.CountRecords(), 0u);
             const std::vector<uint32_t> records = launch.surfaces[kThreadRecords].Dwords();
+            // Threads of a patch end in any order, and some pass by where the counters stand.
             const uint32_t* record = &records[kOldRecords * DwordsOf(mode)];
+            for (uint32_t i = 1;
+                 i < launch.CountRecords() && record[mode == ProfilingMode::Counters ? 3 : 4] == 0; ++i)
+                record += DwordsOf(mode);
             if (mode == ProfilingMode::Counters) {
                 EXPECT_GT(record[3] & 0xFFFF, record[1]);
                 EXPECT_GT(record[3] >> 16, record[3] & 0xFFFF);

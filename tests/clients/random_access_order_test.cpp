@@ -535,6 +535,8 @@ void Bind(SharedUnits& units, uint32_t views, uint32_t resources)
     units.views[views + 7] = views + 4;
     units.surfaces[views + 5] = Surface::Zeros(8 * kLanes);
     units.meanwhile = [views](SharedUnits& shared) {
+        // Programs have no fences here. In question is the order in which memory is reached, by whatever way.
+        shared.unseenMemory.ShowWhere([](const auto&) { return true; });
         uint32_t count = shared.surfaces[views + 4].Dword(0) + 1;
         std::memcpy(shared.surfaces[views + 4].bytes.data(), &count, sizeof count);
     };

@@ -269,6 +269,10 @@ void AddViews(Client& client)
     client.Buffer(5) = Surface::Typed({(kLanes + 1) * kPlaces}, 1);
     for (const unsigned view : {4, 5})
         client.units.views[Client::kFirstUAV + view] = Client::kFirstUAV;
+    // Programs have no fences between these ways to the same memory. In question is the order of accesses.
+    client.units.meanwhile = [](auto& units) {
+        units.unseenMemory.ShowWhere([](const auto&) { return true; });
+    };
 }
 
 constexpr uint32_t kBuffers = 3;

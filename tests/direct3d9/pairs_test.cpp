@@ -2,7 +2,7 @@
 // how.
 #include "frontend/direct3d9_client.h"
 #include "shared/draws.h"
-#include "shared/environment.h"
+#include "shared/random_programs.h"
 
 #include <algorithm>
 #include <set>
@@ -335,8 +335,7 @@ void Connect(Direct3D9Client& vertices, Direct3D9Client& pixels)
 
 TEST(Direct3D9Pairs, PixelsGetWhatVerticesHandOn)
 {
-    const ProgramRange range(250);
-    for (uint32_t seed = range.first; seed < range.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : Seeds(250)) {
         const RandomPair pair(seed);
         Draws draws(seed);
         const RenderCoreFamily family = kFamilies[draws.Below(std::size(kFamilies))];

@@ -46,7 +46,7 @@ public:
     ScratchHarness(RenderCoreFamily family, const Case& c) : EmitHarness(family), c(c)
     {
         emitter.SetRegisterLayout(c.isPaired ? RegisterLayout::Pairs : RegisterLayout::Whole);
-        units.memory[kScratch].resize(4096 * 32);
+        units.PutScratch(kScratch, 4096 * 32);
     }
 
     Registers Run(CIRInstruction& ir, uint32_t channels = kAllChannels)

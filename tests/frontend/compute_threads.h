@@ -78,7 +78,7 @@ inline void RunThreadGroup(const PLATFORM_STR& platform, const SCompilerOutputCo
     units.forgivesBounds |= HasEmptyHalf(core.groupThreads, width);
     size_t place = family == RenderCoreFamily::FamA ? 0 : core.sharedRegisters * kRegisterBytes;
     for (uint32_t i = 0; i < core.threads; ++i) {
-        units.memory[kScratch + i * 0x100000].resize(core.scratchBytes);
+        units.PutScratch(kScratch + i * 0x100000, core.scratchBytes);
         threads[i].halfSpacing = HalfSpacingOf(platform);
         threads[i].SetRegister(0, ThreadHeader(*threads.barrier, group, kScratch + i * 0x100000));
         // Some bring everything in one piece, which the driver has filled.

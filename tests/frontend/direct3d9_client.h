@@ -139,7 +139,7 @@ public:
         const std::vector<float> gathered = vertices.GatheredConstants(*output);
         for (size_t i = 0; i < gathered.size(); i += 4)
             constants.push_back({gathered[i], gathered[i + 1], gathered[i + 2], gathered[i + 3]});
-        constants.resize((constants.size() + 1) & ~size_t{1});
+        constants.resize((constants.size() + 1) & ~size_t{1}, NoiseRow());
         vertices.PutConstantBuffers(*output, pixels.units);
         // Positions and faces come from the hardware. Before the last model, coordinates lie in the place of
         // the face.
@@ -155,9 +155,7 @@ public:
 private:
     std::vector<Vec4> PixelConstants() const
     {
-        Vec4 noise;
-        noise.fill(std::bit_cast<float>(kNoise));
-        std::vector<Vec4> constants(2 * offsets->registers, noise);
+        std::vector<Vec4> constants(2 * offsets->registers, NoiseRow());
         const auto put = [&](uint32_t offset, std::span<const float> values) {
             for (uint32_t i = 0; i < values.size() && offset != SD3D9ConstantOffsets::kNone; ++i)
                 constants.at(offset / 16 + i / 4)[offset / 4 % 4 + i % 4] = values[i];

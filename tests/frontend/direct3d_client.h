@@ -77,13 +77,13 @@ public:
     Vertices Run(const SCompilerOutputVertexShader_FamA& record, std::vector<float> payload = {},
                  std::optional<size_t> rows = {})
     {
-        constexpr uint32_t kScratch = 0x5400;
+        constexpr uint32_t kScratch = 0x5400, kFirstHandle = 0x100;
         SharedUnits units;
         units.memory = memory;
         units.pipeline = pipeline;
         units.forgivesBounds = forgivesBounds;
         units.surfaces = surfaces;
-        units.memory[kScratch].resize(record.scratchBytes);
+        units.PutScratch(kScratch, record.scratchBytes);
         PutConstantBuffers(record.common, units);
         for (const auto& [number, texture] : textures)
             units.textures[firstResource + number] = texture;
@@ -91,7 +91,8 @@ public:
                             static_cast<Family>(family), units.Target(), LanesOf(vertices, IsScalar(record)));
         thread.hasInfinities = !record.isOfDirect3D9;
         FillRegisters(thread);
-        thread.SetRegister(0, StageHeader(1, vertices == 1 ? kNoise : 2, 0, kScratch));
+        thread.SetRegister(
+            0, StageHeader(kFirstHandle, vertices == 1 ? Noise() : kFirstHandle + 1, 0, kScratch));
 
         const std::vector<float> gathered = GatheredConstants(record.common);
         payload.insert(payload.end(), gathered.begin(), gathered.end());
@@ -102,8 +103,8 @@ public:
             if (record.common.declaredInputs >> i & 1)
                 for (uint32_t vertex = 0; vertex < 2; ++vertex)
                     for (const float value : inputs[i][vertex])
-                        payload.push_back(vertex < vertices ? value : std::bit_cast<float>(kNoise));
-        payload.resize((payload.size() + 7) / 8 * 8);
+                        payload.push_back(vertex < vertices ? value : std::bit_cast<float>(Noise()));
+        payload.resize((payload.size() + 7) / 8 * 8, std::bit_cast<float>(Noise()));
         for (uint32_t i = 0; i < payload.size() / 8; ++i)
             thread.SetFloats(record.payloadStart + i, std::span<const float>(&payload[i * 8], 8));
         if (isScalar)

@@ -4,6 +4,7 @@
 #include "output_common.h"
 #include "shared/vertices.h"
 
+#include <bit>
 #include <map>
 #include <vector>
 
@@ -31,7 +32,7 @@ std::vector<float> GatheredConstants(const SCompilerOutputCommon& record, const 
             if (entry >> (4 + channel) & 1)
                 values.push_back(rows.at(entry >> 8)[channel]);
     }
-    values.resize(record.gatheredRegisters * 8);
+    values.resize(record.gatheredRegisters * 8, std::bit_cast<float>(Noise()));
     return values;
 }
 

@@ -75,19 +75,19 @@ public:
         if (record.isSingleBlock)
             ForbidBranches(thread);
         constexpr uint32_t kScratch = 0x15400;
-        units.memory[kScratch].resize(record.scratchBytes);
+        units.PutScratch(kScratch, record.scratchBytes);
         constexpr uint32_t kCounter = 3; // of finished threads
         const uint32_t primitive = kCounter << 24 | topology << 16 | 0x77;
         units.counters[{primitive, kCounter}] = finishedThreads;
         thread.SetRegister(
-            0, StageHeader(HandleOf(0), IsMissing(1) ? kNoise : HandleOf(1), primitive, kScratch));
+            0, StageHeader(HandleOf(0), IsMissing(1) ? Noise() : HandleOf(1), primitive, kScratch));
         next_ = 1;
         if (isScalar)
             FillScalarHeader(thread, units);
         else if (record.bringsPrimitiveId)
-            thread.SetRegister(next_++, std::array<uint32_t, 8>{PrimitiveIdOf(0), kNoise, kNoise, kNoise,
-                                                                IsMissing(1) ? kNoise : PrimitiveIdOf(1),
-                                                                kNoise, kNoise, kNoise});
+            thread.SetRegister(next_++, std::array<uint32_t, 8>{PrimitiveIdOf(0), Noise(), Noise(), Noise(),
+                                                                IsMissing(1) ? Noise() : PrimitiveIdOf(1),
+                                                                Noise(), Noise(), Noise()});
         if (record.pullsInputs && !isScalar)
             FillVec4Handles(thread, units);
         EXPECT_EQ(next_, record.payloadStart);
@@ -97,7 +97,7 @@ public:
         thread.Run();
         surfaces = units.surfaces;
         EXPECT_THAT(thread.notes, testing::IsEmpty());
-        EXPECT_FALSE(units.stageData.contains(kNoise) || units.stageData.contains(kNoise & 0x7FFFFFF));
+        EXPECT_FALSE(units.stageData.contains(Noise()) || units.stageData.contains(Noise() & 0x7FFFFFF));
         ExpectBindingsOf(record, units, family_);
         EXPECT_TRUE(!units.messages.empty() && units.messages.back().endOfThread);
         if (record.pullsInputs && !IsLater())
@@ -154,7 +154,7 @@ private:
     template <class ValueOf>
     void FillObjects(NativeThread& thread, ValueOf valueOf)
     {
-        Fill(thread, [&](uint32_t object) { return IsMissing(object) ? kNoise : valueOf(object); });
+        Fill(thread, [&](uint32_t object) { return IsMissing(object) ? Noise() : valueOf(object); });
     }
 
     void FillScalarHeader(NativeThread& thread, SharedUnits& units)
@@ -185,8 +185,8 @@ private:
             Fill(thread, [&](uint32_t dword) {
                 const uint32_t vertex = first + dword % perRegister, object = dword / perRegister;
                 const uint32_t handle =
-                    !HasPairs() && IsMissing(object) ? kNoise : InputHandle(vertex, object);
-                if (vertex < vertices_ && handle != kNoise)
+                    !HasPairs() && IsMissing(object) ? Noise() : InputHandle(vertex, object);
+                if (vertex < vertices_ && handle != Noise())
                     units.stageData[handle] = VertexData(vertex, object);
                 return handle;
             });
@@ -212,7 +212,7 @@ private:
 
     void FillConstants(NativeThread& thread)
     {
-        constants.resize((constants.size() + 1) / 2 * 2);
+        constants.resize((constants.size() + 1) / 2 * 2, NoiseRow());
         for (size_t i = 0; i < constants.size(); i += 2)
             thread.SetFloats(next_++, {constants[i].data(), 8});
     }
@@ -231,7 +231,7 @@ private:
                 };
                 Vec4 pair[2] = {input(i, 0), HasPairs() ? input(i + 1, 0) : input(i, 1)};
                 if (!HasPairs() && IsMissing(1))
-                    pair[1].fill(std::bit_cast<float>(kNoise));
+                    pair[1] = NoiseRow();
                 if (HasPairs() || !isScalar)
                     thread.SetFloats(next_++, {pair[0].data(), 8});
                 for (uint32_t c = 0; c < 4 && isScalar && !IsShared(); ++c)
@@ -252,7 +252,7 @@ private:
     Vec4 RowBehindHeader(const std::vector<Vec4>& rows, size_t place) const
     {
         const size_t row = headerRows.value_or(2 * record.inputReadOffset) + place;
-        return row < rows.size() ? rows[row] : std::bit_cast<Vec4>(StageRow{kNoise, kNoise, kNoise, kNoise});
+        return row < rows.size() ? rows[row] : NoiseRow();
     }
     std::vector<StageRow> VertexData(uint32_t vertex, uint32_t object) const
     {
@@ -263,7 +263,7 @@ private:
             return given;
         }
         std::vector<StageRow> rows(headerRows.value_or(2 * record.inputReadOffset),
-                                   {kNoise, kNoise, kNoise, kNoise});
+                                   {Noise(), Noise(), Noise(), Noise()});
         for (const uint32_t reg : DeclaredInputs())
             rows.push_back(std::bit_cast<StageRow>(Input(reg, vertex, object)));
         return rows;

@@ -174,7 +174,7 @@ private:
         threads.hasBarrier = waitsForThreads;
         units.forgivesBounds |= HasEmptyHalf(lanes, width);
         for (uint32_t i = 0; i < count; ++i) {
-            units.memory[kScratch + i * kScratchStep].resize(scratchBytes);
+            units.PutScratch(kScratch + i * kScratchStep, scratchBytes);
             std::vector<Register> payload = SharedRegisters();
             const std::vector<Register> own = OwnRegisters(i * width);
             payload.insert(ownRegistersFirst ? payload.begin() : payload.end(), own.begin(), own.end());

@@ -60,16 +60,15 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
     const bool bringsIds =
         isD && static_cast<const SCompilerOutputHullShader_FamD&>(record).bringsPrimitiveId;
     const uint32_t patches = std::min(mode == 2 ? 8 : mode + 1, points.mostPatches);
-    constexpr StageRow kNoiseRow = {kNoise, kNoise, kNoise, kNoise};
     const uint32_t headerRows = points.headerRows.value_or(2 * record.headerPairs);
     std::vector<std::vector<Vec4>> vertices = points.vertices;
     for (const std::vector<Vec4>& inputs : points.inputs) {
-        vertices.emplace_back(headerRows, std::bit_cast<Vec4>(kNoiseRow));
+        vertices.emplace_back(headerRows, NoiseRow());
         vertices.back().insert(vertices.back().end(), inputs.begin(), inputs.end());
     }
     const auto input = [&](uint32_t patch, uint32_t point, uint32_t reg) {
         const size_t row = headerRows + reg;
-        Vec4 value = row < vertices[point].size() ? vertices[point][row] : std::bit_cast<Vec4>(kNoiseRow);
+        Vec4 value = row < vertices[point].size() ? vertices[point][row] : NoiseRow();
         for (float& component : value)
             component += static_cast<float>(patch);
         return value;
@@ -79,10 +78,19 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
     for (uint32_t patch = 0; patch < patches; ++patch)
         for (uint32_t point = 0; point < count; ++point) {
             Rows& rows = units.stageData[kFirstInput + 32 * patch + point];
-            rows.resize(vertices[point].size(), kNoiseRow);
+            rows.resize(vertices[point].size(), std::bit_cast<StageRow>(NoiseRow()));
             for (uint32_t reg = 0; headerRows + reg < rows.size(); ++reg)
                 rows[headerRows + reg] = std::bit_cast<StageRow>(input(patch, point, reg));
         }
+
+    // The patch's memory is there from the beginning, with what earlier ones left. Points that have no
+    // outputs take nothing of it.
+    const uint32_t shared = 1 + record.patchConstantPairs,
+                   pairs = shared + record.outputControlPoints * record.entrySize;
+    EXPECT_THAT(record.entrySizeHalf, testing::AnyOf((shared + 1) / 2, (pairs + 1) / 2));
+    for (uint32_t patch = 0; patch < patches; ++patch)
+        units.stageData[kFirstHandle + patch].assign(std::min(2 * pairs, 4 * record.entrySizeHalf),
+                                                     std::bit_cast<StageRow>(NoiseRow()));
 
     ThreadGroup group({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
                       static_cast<Family>(family), units.Target(), record.threads,
@@ -92,12 +100,12 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
         NativeThread& thread = group[i];
         FillRegisters(thread);
         const uint32_t scratch = kScratch + (i << 16);
-        units.memory[scratch].resize(record.scratchBytes);
+        units.PutScratch(scratch, record.scratchBytes);
         // That of the barrier lies below that of the thread.
         const uint32_t numbers = (i << 4 | 5) << (family == RenderCoreFamily::FamA ? 12 : 13) | 0x9A5;
         thread.SetRegister(0, StageHeader(kFirstHandle,
                                           mode == 0      ? points.primitive
-                                          : patches == 1 ? kNoise
+                                          : patches == 1 ? Noise()
                                                          : kFirstHandle + 1,
                                           numbers, scratch));
         uint32_t next = 1;
@@ -105,7 +113,7 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
         const auto fill = [&](auto valueOf) {
             std::array<uint32_t, 8> values;
             for (uint32_t lane = 0; lane < 8; ++lane)
-                values[lane] = patchOf(lane) < patches ? valueOf(lane) : kNoise;
+                values[lane] = patchOf(lane) < patches ? valueOf(lane) : Noise();
             thread.SetRegister(next++, values);
         };
         if (mode == 2)
@@ -146,11 +154,7 @@ inline std::vector<Rows> RunHull(const SCompilerOutputHullShader_FamA& record, R
     ExpectBindingsOf(record, units, family);
     for (uint32_t patch = 0; patch < patches; ++patch)
         memory.push_back(units.stageData[kFirstHandle + patch]);
-    EXPECT_FALSE(units.stageData.contains(kNoise));
-    // Points that have no outputs take nothing.
-    const uint32_t shared = 1 + record.patchConstantPairs,
-                   pairs = shared + record.outputControlPoints * record.entrySize;
-    EXPECT_THAT(record.entrySizeHalf, testing::AnyOf((shared + 1) / 2, (pairs + 1) / 2));
+    EXPECT_FALSE(units.stageData.contains(Noise()));
     for (const Rows& rows : memory)
         EXPECT_LE(rows.size(), 4 * record.entrySizeHalf);
     return memory;
@@ -173,7 +177,7 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
     constexpr uint32_t kFirstHandle = 0x100, kPatchHandle = 0x900, kScratch = 0x5400;
     const bool isScalar = family >= RenderCoreFamily::FamC &&
                           static_cast<const SCompilerOutputDomainShader_FamC&>(record).dispatchMode != 0;
-    units.memory[kScratch].resize(record.scratchBytes);
+    units.PutScratch(kScratch, record.scratchBytes);
     units.stageData[kPatchHandle] = patch;
     const uint32_t count = std::min(static_cast<uint32_t>(places.size()), isScalar ? kMostVertices : 2);
     NativeThread thread({static_cast<const uint8_t*>(record.kernel), record.kernelBytes},
@@ -181,14 +185,14 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
     FillRegisters(thread);
     thread.SetRegister(0, StageHeader(isScalar ? kPatchHandle : kFirstHandle,
                                       isScalar     ? kPatchNumber
-                                      : count == 1 ? kNoise
+                                      : count == 1 ? Noise()
                                                    : kFirstHandle + 1,
                                       0, kScratch));
     uint32_t next = 1;
     if (isScalar) {
         for (uint32_t axis = 0; axis < 4; ++axis) {
             std::array<uint32_t, 8> values;
-            values.fill(kNoise);
+            values.fill(Noise());
             for (uint32_t i = 0; i < count; ++i)
                 values[i] = axis == 3 ? kFirstHandle + i : std::bit_cast<uint32_t>(places[i][axis]);
             thread.SetRegister(next++, values);
@@ -196,7 +200,7 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
     } else {
         std::array<Vec4, 2> both = {places[0], places[count - 1]};
         if (count == 1)
-            both[1].fill(std::bit_cast<float>(kNoise));
+            both[1] = NoiseRow();
         both[0][3] = std::bit_cast<float>(kPatchHandle);
         both[1][3] = std::bit_cast<float>(kPatchNumber);
         thread.SetFloats(next++, {both[0].data(), 8});
@@ -216,7 +220,7 @@ inline std::vector<Rows> RunDomain(const SCompilerOutputDomainShader_FamA& recor
     EXPECT_THAT(thread.notes, testing::IsEmpty());
     ExpectBindingsOf(record, units, family);
     std::vector<Rows> vertices;
-    EXPECT_FALSE(units.stageData.contains(kNoise));
+    EXPECT_FALSE(units.stageData.contains(Noise()));
     for (uint32_t i = 0; i < count; ++i)
         vertices.push_back(units.stageData[kFirstHandle + i]);
     for (const Rows& rows : vertices)

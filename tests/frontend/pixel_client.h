@@ -173,7 +173,8 @@ private:
         FillSampleConstants(reinterpret_cast<uint8_t*>(values.data()));
         const std::vector<Vec4> registers = ConstantRegistersOf(*output, constants, buffers);
         values.insert(values.end(), registers.begin(), registers.end());
-        values.resize((values.size() + constantsAtATime - 1) / constantsAtATime * constantsAtATime);
+        values.resize((values.size() + constantsAtATime - 1) / constantsAtATime * constantsAtATime,
+                      NoiseRow());
         return values;
     }
 

@@ -44,7 +44,7 @@ inline void SetAttribute(NativeThread& thread, unsigned reg, const std::array<Pl
         for (unsigned i = 0; i < 2; ++i) {
             const Plane& own = planes[2 * pair + i];
             const Plane plane = isFlat ? Plane{.constant = own.Flat()} : own;
-            std::ranges::copy(std::array{plane.x, plane.y, std::bit_cast<float>(kNoise), plane.constant},
+            std::ranges::copy(std::array{plane.x, plane.y, std::bit_cast<float>(Noise()), plane.constant},
                               &values[4 * i]);
         }
         thread.SetFloats(reg + pair, values);
@@ -85,8 +85,8 @@ public:
 
     bool writesStencil = false;
     bool flushesTinyHalves = false; // where the thread begins
-    bool namesSamples = false; // the client's state, whether or not the program asks for them
-    bool listsTargets = true;  // the record, those of the program; else it has those of the client's state
+    bool namesSamples = false;      // the client's state, whether or not the program asks for them
+    bool listsTargets = true; // the record, those of the program; else it has those of the client's state
 
     unsigned width = 0;           // of the last run, in pixels
     bool servesFewPixels = false; // the program needs messages for one width only
@@ -163,7 +163,7 @@ public:
             surface.resize(bytes.size());
             std::ranges::transform(bytes, surface.begin(), std::to_integer<uint8_t>);
         }
-        units.memory[kScratch].resize(core.scratchBytes);
+        units.PutScratch(kScratch, core.scratchBytes);
         NativeThread thread(KernelOf(core, kernel), static_cast<Family>(family), units.Target(),
                             RunningPixels(core));
         thread.halfSpacing = halfSpacing;
@@ -235,7 +235,7 @@ private:
         for (PixelWrite& write : units.pixels)
             for (unsigned c = 0; c < 4; ++c)
                 if (!(channels[listsTargets ? write.target : write.binding - kFirstTarget] >> c & 1))
-                    write.color[c] = kNoise;
+                    write.color[c] = Noise();
     }
 
     unsigned FillHardwareValues(NativeThread& thread, const SCompilerOutputPixelShader_FamA& core,
@@ -250,17 +250,17 @@ private:
         const uint32_t side = isFrontFacing == hasSide ? 0 : 0x8000,
                        squares = core.runsPerSample || namesSamples ? samples : ~samples;
         thread.SetRegister(
-            0, StageHeader((kNoise & 0xFFFF0000) | side | kFirstSample / 2 << 6, kNoise, 0, kScratch));
+            0, StageHeader((Noise() & 0xFFFF0000) | side | kFirstSample / 2 << 6, Noise(), 0, kScratch));
         unsigned next = 1;
         for (unsigned half = 0; half < halves; ++half) {
-            std::vector<uint32_t> header(8, kNoise);
+            std::vector<uint32_t> header(8, Noise());
             for (unsigned quad = 0; quad < 4; ++quad) {
                 const auto [x, y] = PlaceOf(half * channels + 4 * quad);
                 const bool isThere = (running >> (half * channels + 4 * quad) & 15) != 0;
-                header[2 + quad] = isThere ? x | y << 16 : kNoise;
+                header[2 + quad] = isThere ? x | y << 16 : Noise();
             }
-            header[0] = (squares >> 16 * half & 0xFFFF) | (kNoise & 0xFFFF0000);
-            header[7] = (covered >> half * channels & 0xFFFF) | (kNoise & 0xFFFF0000);
+            header[0] = (squares >> 16 * half & 0xFFFF) | (Noise() & 0xFFFF0000);
+            header[7] = (covered >> half * channels & 0xFFFF) | (Noise() & 0xFFFF0000);
             thread.SetRegister(next++, header);
         }
         for (unsigned half = 0; half < halves; ++half) {
@@ -269,7 +269,7 @@ private:
                     std::array<float, 8> values;
                     for (unsigned i = 0; i < 8; ++i) {
                         const unsigned pixel = half * channels + 8 * block + i;
-                        values[i] = runs(pixel) ? valueOf(pixel) : std::bit_cast<float>(kNoise);
+                        values[i] = runs(pixel) ? valueOf(pixel) : std::bit_cast<float>(Noise());
                     }
                     thread.SetFloats(next, values);
                 }
@@ -281,7 +281,7 @@ private:
                         for (unsigned i = 0; i < 8; ++i) {
                             const unsigned pixel = half * channels + 8 * block + i;
                             values[i] =
-                                runs(pixel) ? PositionOf(pixel, kind)[axis] : std::bit_cast<float>(kNoise);
+                                runs(pixel) ? PositionOf(pixel, kind)[axis] : std::bit_cast<float>(Noise());
                         }
                         thread.SetFloats(next, values);
                     }
@@ -290,7 +290,7 @@ private:
             if (core.bringsW)
                 fill(WOf);
             if (core.positionOffset != 0) {
-                std::vector<uint32_t> offsets(8, kNoise);
+                std::vector<uint32_t> offsets(8, Noise());
                 std::fill_n(offsets.begin(), channels / 2, 0);
                 for (unsigned i = 0; i < 2 * channels; ++i) {
                     const auto offset = PositionOfSample(SampleOf(half * channels + i / 2))[i % 2] * 16;
@@ -302,7 +302,7 @@ private:
                 std::vector<uint32_t> samples(8);
                 for (unsigned i = 0; i < 8; ++i) {
                     const unsigned pixel = half * channels + 8 * block + i;
-                    samples[i] = runs(pixel) ? SamplesCovered(pixel) : kNoise;
+                    samples[i] = runs(pixel) ? SamplesCovered(pixel) : Noise();
                 }
                 thread.SetRegister(next++, samples);
             }

@@ -296,7 +296,7 @@ private:
             } else if (parameter.type == Type::Constants) {
                 for (uint32_t i = 0; i < parameter.value.constants; ++i)
                     constants.push_back(
-                        parameter.place == kUnused ? kNoise : RandomBytecode::ConstantOf(i / 4)[i % 4]);
+                        parameter.place == kUnused ? Noise() : RandomBytecode::ConstantOf(i / 4)[i % 4]);
             } else {
                 const uint64_t address = 0x10000100 + 0x100000 * addresses.size() +
                                          (addressDwords_ == 2 ? uint64_t{3 + addresses.size()} << 32 : 0);
@@ -309,16 +309,16 @@ private:
         }
         AddStaticSamplers(tables);
         if (!tables.empty()) // there is always room for one more
-            tables.push_back(kNoise);
+            tables.push_back(Noise());
         for (std::vector<uint32_t>* part : {&constants, &addresses, &tables}) {
             payload.insert(payload.end(), part->begin(), part->end());
             payload.resize((payload.size() + kRegisterDwords - 1) / kRegisterDwords * kRegisterDwords,
-                           kNoise);
+                           Noise());
         }
         // The driver's own values: it has room for five addresses.
         const bool isCompute = stage_ == SHADER_TYPE::Compute;
         const uint32_t registers = isCompute ? 1 : hasOwnConstants ? addressDwords_ : 0;
-        payload.resize(payload.size() + kRegisterDwords * registers, kNoise);
+        payload.resize(payload.size() + kRegisterDwords * registers, Noise());
         if (!hasOwnConstants)
             return;
         constexpr uint64_t kOwnConstants = 0x900000100;
@@ -339,7 +339,7 @@ private:
         if (table.ranges[0].type != D3D12RangeType::Samplers)
             return;
         const uint32_t states = PlaceOfStates(samplerTables_);
-        pointers.resize(pointers.size() + table.ranges.size(), kNoise);
+        pointers.resize(pointers.size() + table.ranges.size(), Noise());
         pointers[samplerTables_++] = states;
         uint32_t next = 0;
         for (const SD3D12DescriptorRange& range : table.ranges) {

@@ -72,9 +72,10 @@ public:
         NativeThread thread({static_cast<const uint8_t*>(core.kernel), core.kernelBytes},
                             static_cast<Family>(family), units.Target(), LanesOf(vertices, IsScalar()));
         FillRegisters(thread);
-        constexpr uint32_t kScratch = 0x5400;
-        units.memory[kScratch].resize(core.scratchBytes);
-        thread.SetRegister(0, StageHeader(1, vertices == 1 ? kNoise : 2, 0, kScratch));
+        constexpr uint32_t kScratch = 0x5400, kFirstHandle = 0x100;
+        units.PutScratch(kScratch, core.scratchBytes);
+        thread.SetRegister(
+            0, StageHeader(kFirstHandle, vertices == 1 ? Noise() : kFirstHandle + 1, 0, kScratch));
         std::vector<Vec4> payload = driverConstants_;
         payload.resize(output->driverConstantBytes / sizeof(Vec4));
         const std::vector<Vec4> registers = ConstantRegistersOf(*output, constants, buffers);
@@ -86,7 +87,7 @@ public:
             if (core.common.declaredInputs >> i & 1) {
                 payload.insert(payload.end(), inputs[i].begin(), inputs[i].end());
                 if (vertices == 1)
-                    payload.back().fill(std::bit_cast<float>(kNoise));
+                    payload.back() = NoiseRow();
             }
         if (isScalar)
             FillScalarVertices(thread, units, inputs, core, firstInput, vertices);

@@ -202,6 +202,7 @@ TEST(Interpreter, PredicatesOfWideValues)
     const std::vector<uint32_t> values = {1, 2, 3, 4, 5, 6, 7, 8};
     const NativeThread thread =
         Code(Family::A)
+            .Op(1, 1, A(0x30, U32), {I(0)}, {.noMask = true})
             .Op(1, 8, R(10, F64), {R(2, F64)},
                 {.nibble = 1, .quarter = 1, .flag = 1, .predicate = 1, .inverse = true})
             .Run({{2, values}}, {}, 0xFFFF);
@@ -213,8 +214,9 @@ TEST(Interpreter, SpreadsHalvesBesideWiderConstants)
 {
     Operand halves = Masked(10, 15);
     halves.type = F16;
-    const NativeThread thread =
-        Code(Family::C).Op(1, 8, halves, {I(Bits(1), F32)}, {.align16 = true}).Run({});
+    const NativeThread thread = Code(Family::C)
+                                    .Op(1, 8, halves, {I(Bits(1), F32)}, {.align16 = true})
+                                    .Run({{10, std::vector<uint32_t>(8)}});
     const bool isPacked = thread.halfSpacing == 2;
     for (uint32_t i = 0; i < 8; ++i)
         EXPECT_EQ(thread.Register(10)[i], !isPacked ? 0x3C00u : i < 4 ? 0x3C003C00u : 0);

@@ -116,6 +116,8 @@ TEST(OpenCL, ReadsWhatItWroteByAnotherBinding)
                                             {true, "Synchronise.allUavs.fence\n"},
                                             {false, ""},
                                             {true, ""}}) {
+            if (read.starts_with("LoadTexel") && *fence == 0)
+                continue;
             SCOPED_TRACE(testing::Message() << read << (isLoop ? " in a loop" : "") << fence);
             const std::string round = read + "\nAddInt r3.x = r2.x, 1\nStoreRaw u0.x = r1.x, r3.x\n" + fence;
             ForEachKernel(

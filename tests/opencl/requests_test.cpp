@@ -110,7 +110,9 @@ TEST(OpenCLRequests, KeepHeadersInSmallGroups)
             client.Write("LoadRaw r0 = 32, u0\nHeaderSetDword8Bit7 r6.xyzw = r0.xyzw\nMove r5 = r6\n" + text +
                          R"(
                 ResponseRegister1Dword0 r7.x = r6.xyzw
+                And r7.x = r7.x, 132
                 ResponseRegister1Dword0 r1.x = r5.xyzw
+                And r1.x = r1.x, 128
                 ShiftLeft r1.x = r1.x, 8
                 AddInt r7.x = r7.x, r1.x
                 ShiftLeft r1.x = v0.x, 2
@@ -347,17 +349,16 @@ TEST(OpenCLRequests, FiltersAnswerToLanes)
                     client.Run({1, 1, 1});
 
                     const uint32_t lanes = std::min(client.width, 16u);
-                    std::vector<TestTools::Response> answers;
+                    std::map<uint32_t, TestTools::Response> answers; // by the first lane
                     for (const TestTools::Message& message : client.units.messages)
                         if (message.target == 2) {
-                            EXPECT_EQ(message.Dword(1, 2), answers.size() * lanes ^ 64);
                             EXPECT_EQ(message.Dword(1, 3), 7u);
-                            answers.push_back(MadeUpAnswer(message));
+                            answers[message.Dword(1, 2) ^ 64] = MadeUpAnswer(message);
                         }
                     ASSERT_EQ(answers.size(), 32 / lanes);
                     for (uint32_t i = 0; i < 32 * filter.components; ++i) {
                         const uint32_t lane = i % 32, texel = lane % lanes;
-                        const uint8_t* const row = answers[lane / lanes][i / 32].bytes.data();
+                        const uint8_t* const row = answers.at(lane - texel)[i / 32].bytes.data();
                         const uint32_t expected = filter.half
                                                       ? row[texel / 2 * 4 + 2 * *filter.half + texel % 2]
                                                       : row[2 * texel] | row[2 * texel + 1] << 8;

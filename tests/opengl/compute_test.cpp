@@ -323,8 +323,8 @@ TEST(OpenGLCompute, WaitsForWhatTheGroupWrote)
         }
 }
 
-// Images have two ways to their texels, and one of them is the sampler's. Both see what was written before,
-// and nothing that is written later, however long the place or the data takes.
+// Images have two ways to their texels, and one of them is the sampler's, which needs a fence to see what was
+// written before. Neither sees what is written later, however long the place or the data takes.
 TEST(OpenGLCompute, ReadsTexelsInTheirTurn)
 {
     constexpr uint32_t kLanes = 8, kOld = 100;
@@ -337,7 +337,7 @@ TEST(OpenGLCompute, ReadsTexelsInTheirTurn)
         for (const Case& test : {Case{" r2.x = r1.xxxx, u0\nStoreUavTyped u0 = v0.x, 7", kOld},
                                  Case{" r2.x = v0.xxxx, u0\nStoreUavTyped u0 = r1.x, 7", kOld},
                                  Case{" r2.x = v0.xxxx, u0", 0}}) {
-            const bool isBehind = test.first == 0;
+            const bool isBehind = test.first == 0, isFenced = read == "LoadTexelUav";
             SCOPED_TRACE(read + test.text);
             ForEachClient(
                 {kLanes, 1, 1},
@@ -350,7 +350,8 @@ TEST(OpenGLCompute, ReadsTexelsInTheirTurn)
                         client.program->DeclareUAVRaw(uav, false);
                     client.program->DeclareTemporaryRegisters(3);
                     client.Write("ShiftLeft r0.x = v0.x, 2\nLoadRaw r1.x = r0.x, u1\n" +
-                                 std::string(isBehind ? "StoreUavTyped u0 = v0.x, r1.x\n" : "") + read +
+                                 std::string(isBehind ? "StoreUavTyped u0 = v0.x, r1.x\n" : "") +
+                                 (isBehind && isFenced ? "Synchronise.allUavs.fence\n" : "") + read +
                                  test.text + "\nStoreRaw u2.x = r0.x, r2.x");
                     client.Buffer(0) = Surface::Typed({kLanes}, 4);
                     std::vector<uint32_t> numbers(kLanes), old;

@@ -78,7 +78,7 @@ public:
                             static_cast<Family>(family), units.Target());
         FillRegisters(thread);
         constexpr uint32_t kScratch = 0x15400;
-        units.memory[kScratch].resize(output->core->scratchBytes);
+        units.PutScratch(kScratch, output->core->scratchBytes);
         thread.SetRegister(0, StageHeader(isScalar ? kPatchHandle : kFirstHandle,
                                           runsSecondKernel ? kPatchHandle + 1
                                           : isScalar       ? kPrimitiveId
@@ -104,8 +104,7 @@ public:
         std::vector<Vec4> patches[2];
         for (uint32_t patch = 0; patch < 2; ++patch) {
             std::vector<Vec4>& rows = patches[patch];
-            rows.resize(2 * output->core->inputReadOffset,
-                        std::bit_cast<Vec4>(StageRow{kNoise, kNoise, kNoise, kNoise}));
+            rows.resize(2 * output->core->inputReadOffset, NoiseRow());
             const auto add = [&](uint32_t count, auto valueOf) {
                 for (uint32_t i = 0; i < (count + 1) / 2 * 2; ++i)
                     rows.push_back(valueOf(i));
@@ -140,8 +139,8 @@ private:
     void FillPoints(NativeThread& thread, uint32_t& next) const
     {
         if (runsSecondKernel)
-            thread.SetRegister(next++, std::array<uint32_t, 8>{kPrimitiveId, kNoise, kNoise, kNoise,
-                                                               kPrimitiveId + 1, kNoise, kNoise, kNoise});
+            thread.SetRegister(next++, std::array<uint32_t, 8>{kPrimitiveId, Noise(), Noise(), Noise(),
+                                                               kPrimitiveId + 1, Noise(), Noise(), Noise()});
         for (uint32_t axis = 0; axis < 3; ++axis) {
             std::array<float, 8> values;
             for (uint32_t i = 0; i < 8; ++i)

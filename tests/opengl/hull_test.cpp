@@ -655,21 +655,19 @@ TEST(OpenGLHull, ThreadsWaitForWhatOthersWriteForThePatch)
         client.program->DeclareOutputControlPointID();
         client.program->DeclarePatchConstant(0, Usage::None, Mask::XYZW);
         client.program->DeclarePatchConstant(1, Usage::None, Mask::XYZW);
+        client.program->DeclareTemporaryRegister(0);
         client.Write(R"(
             If.Zero point0.x
                 Move shared0 = 3.0
             EndIf
             Synchronise.group
-            Move shared1 = shared0
+            CompareInt.Equal r0.x = point0.x, 31
+            If.NonZero r0.x
+                Move shared1 = shared0
+            EndIf
             EndProgram)");
         ASSERT_TRUE(client.Compile());
-        SharedUnits units;
-        EXPECT_EQ(RowAt(RunHull(*client.output->core, family, MakePoints(1, 1), units)[0], 3),
-                  (Vec4{3, 3, 3, 3}));
-        // The first thread writes a register, and must have an answer in front of the signal.
-        ASSERT_GE(units.messages.size(), 2);
-        EXPECT_EQ(units.messages[0].Field(20, 24), 0);
-        EXPECT_NE(units.messages[1].Field(20, 24), 0);
+        EXPECT_EQ(RowAt(client.Run(MakePoints(1, 1)), 3), (Vec4{3, 3, 3, 3}));
     }
 }
 

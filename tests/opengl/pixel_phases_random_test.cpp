@@ -7,9 +7,9 @@
 #include "frontend/pixel_client.h"
 #include "frontend/random_objects.h"
 #include "il/program.h"
-#include "shared/environment.h"
 #include "shared/failures.h"
 #include "shared/il_interpreter.h"
+#include "shared/random_programs.h"
 
 #include <cmath>
 #include <numeric>
@@ -422,8 +422,7 @@ TEST(OpenGLPixelPhasesRandom, SamplesGoOnFromTheirPixel)
 {
     constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full,
                                            OPTIMIZER_LEVEL::None};
-    const TestTools::ProgramRange range(60);
-    for (uint32_t seed = range.first; seed < range.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(60)) {
         Program program = Generator(seed).Make();
         const OPTIMIZER_LEVEL level = kLevels[seed % 3];
         std::string fault;

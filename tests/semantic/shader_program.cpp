@@ -568,9 +568,26 @@ std::map<std::pair<uint32_t, uint32_t>, Vector> ShaderProgram::RunPixels(PixelCl
     return written;
 }
 
+namespace {
+
+// Squares of a thread may have no pixel that counts, and so may whole halves of it.
+uint32_t SomePixels(uint32_t width)
+{
+    constexpr uint32_t kSquare = 15, kHalf = 0xFF;
+    NoiseSource chance(width);
+    uint32_t pixels = chance.Bits() | chance.Bits();
+    for (uint32_t first = 0; first < 32; first += 4)
+        pixels &= chance.Bits() % 4 == 0 ? ~(kSquare << first) : ~0u;
+    for (uint32_t first = 0; first < 32; first += 8)
+        pixels &= chance.Bits() % 4 == 0 ? ~(kHalf << first) : ~0u;
+    return pixels | 1u << chance.Bits() % width;
+}
+
+} // namespace
+
 void ShaderProgram::ExpectPixels(PixelClient& client, uint32_t kernel, uint32_t steps) const
 {
-    client.covered = 0xDDB60FD0;
+    client.covered = SomePixels(PixelClient::kWidths[kernel]);
     const auto written = RunPixels(client, kernel);
     for (uint32_t pixel = 0; pixel < PixelClient::kWidths[kernel]; ++pixel)
         for (const auto& [output, expected] : outputs_[pixel % 4]) {

@@ -101,7 +101,7 @@ protected:
             return;
         const uint32_t* values = &shader->program->immediateConstants[promoted.firstImmediate];
         const auto sent = [&](uint32_t i) {
-            return i < promoted.count ? std::bit_cast<float>(values[i]) : 0.0f;
+            return std::bit_cast<float>(i < promoted.count ? values[i] : Noise());
         };
         set({sent(0), sent(1), sent(2), sent(3)}, {sent(4), sent(5), sent(6), sent(7)});
     }
@@ -110,6 +110,8 @@ private:
     // Some come from buffers.
     Vec4 ConstantAt(uint32_t reg)
     {
+        if (!shader->program->constantRegisters->IsDeclared(reg))
+            return NoiseRow();
         const SPushedRegister pushed = shader->program->pushedConstants.Registers().Get(reg);
         Vec4 value = constants[reg];
         for (uint32_t c = 0; c < kChannelCount; ++c)

@@ -5,6 +5,7 @@
 #include "ilrewrite/inlining.h"
 #include "passes/regalloc/scan/merge_limits.h"
 #include "shared/environment.h"
+#include "shared/kernel/noise.h"
 #include "shared/platform.h"
 #include "shared/ran_calls.h"
 
@@ -22,7 +23,11 @@ class Seeds
 public:
     struct Iterator
     {
-        uint32_t operator*() const { return seed; }
+        uint32_t operator*() const
+        {
+            TakeNoiseFor(seed);
+            return seed;
+        }
         Iterator& operator++()
         {
             RanCalls::EndProgram();
@@ -37,6 +42,7 @@ public:
     };
 
     explicit Seeds(uint32_t usual) : range_(usual) {}
+    ~Seeds() { TakeNoiseFor(0); }
     Iterator begin() const { return {range_.first}; }
     Iterator end() const { return {range_.end}; }
     uint32_t Count() const { return range_.end - range_.first; }
@@ -116,6 +122,7 @@ void ExpectNoFaults(uint32_t usual, const FaultOf& faultOf)
     const ProgramRange range(usual);
     for (uint32_t seed = range.first, failures = 0; seed < range.end && failures < 3; ++seed) {
         TakeDeviceFor(seed);
+        TakeNoiseFor(seed);
         const KeptCalls kept = KeptCalls::Of(seed);
         const PackedFunctions packed(seed);
         const CrowdedMerges crowded(seed);
@@ -126,6 +133,7 @@ void ExpectNoFaults(uint32_t usual, const FaultOf& faultOf)
         RanCalls::EndProgram();
     }
     TakeDeviceFor(0);
+    TakeNoiseFor(0);
 }
 
 // `faultOf(seed, family, level)`: on every generation, at a level that follows from the seed. What it throws

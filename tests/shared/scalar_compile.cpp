@@ -216,7 +216,7 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
     units.sharedMemory = kGroupMemory;
     std::vector<uint8_t>& memory = units.surfaces[kGroupMemory].bytes;
     memory.resize(kGroupBytes + outputs * kOutputBytes);
-    units.memory[kScratch].resize(driver_->scratchBytes);
+    units.PutScratch(kScratch, driver_->scratchBytes);
     const uint32_t count = lacksObjects ? channels - 3 : channels;
     NativeThread thread(Kernel(), static_cast<Family>(family), units.Target(), ~0u >> (32 - count));
     thread.halfSpacing = HalfSpacingOf(compiler->platform);
@@ -234,7 +234,7 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
         for (uint32_t first = firstObject; first < firstObject + objects; first += 8) {
             std::array<uint32_t, 8> values;
             for (uint32_t i = 0; i < 8; ++i)
-                values[i] = first + i < count ? valueOf(first + i) : kNoise;
+                values[i] = first + i < count ? valueOf(first + i) : Noise();
             thread.SetRegister(reg++, values);
         }
     };

@@ -69,18 +69,18 @@ public:
     // record, the constants from the program's declaration.
     Vertices Run()
     {
-        constexpr uint32_t kScratch = 0x5400;
+        constexpr uint32_t kScratch = 0x5400, kFirstHandle = 0x100;
         SharedUnits units;
         PutResources(units);
-        units.memory[kScratch].resize(output->scratchBytes);
+        units.PutScratch(kScratch, output->scratchBytes);
         const uint32_t count = !lacksObjects ? kMostVertices : IsScalar() ? kMostVertices - 3 : 1;
         NativeThread thread(Kernel(), static_cast<Family>(family), units.Target(),
                             LanesOf(count, IsScalar()));
         thread.halfSpacing = HalfSpacingOf(compiler->platform);
         FillRegisters(thread);
         units.samplerStates = 0x3000;
-        thread.SetRegister(0, std::array<uint32_t, 8>{1, count == 1 ? kNoise : 2, 0, *units.samplerStates, 0,
-                                                      kScratch, 0, 0});
+        thread.SetRegister(0, std::array<uint32_t, 8>{kFirstHandle, count == 1 ? Noise() : kFirstHandle + 1,
+                                                      0, *units.samplerStates, 0, kScratch, 0, 0});
         uint32_t reg = output->payloadStart;
         const auto set = [&](const Vec4& low, const Vec4& high) {
             thread.SetRegister(reg++, {low[0], low[1], low[2], low[3], high[0], high[1], high[2], high[3]});
@@ -88,11 +88,9 @@ public:
         PutConstants(set);
         for (const std::array<uint32_t, 8>& values : descriptors)
             thread.SetRegister(reg++, values);
-        Vec4 noise;
-        noise.fill(std::bit_cast<float>(kNoise));
         for (uint32_t i = 0; i < SCompilerOutputCommon::kInputs && !IsScalar(); ++i)
             if (output->common.declaredInputs >> i & 1)
-                set(inputs[i][0], count == 1 ? noise : inputs[i][1]);
+                set(inputs[i][0], count == 1 ? NoiseRow() : inputs[i][1]);
         if (IsScalar())
             FillScalarVertices(thread, units, inputs, *output, reg, count);
         thread.Run();

@@ -2,33 +2,31 @@
 #pragma once
 
 #include "output_vertex.h"
+#include "shared/kernel/noise.h"
 #include "shared/kernel/shared_units.h"
 
 #include <gtest/gtest.h>
 
 #include <array>
 #include <bit>
-#include <random>
 #include <vector>
 
 namespace OXA::TestTools {
 
 using Vec4 = std::array<float, 4>;
 
-// What a kernel does not write holds the bits of another thread.
+// Programs may hand on what they never wrote: it counts as written, with the bits of another thread.
 inline void FillRegisters(NativeThread& thread)
 {
-    std::mt19937 random;
-    for (uint32_t reg = 0; reg < 128; ++reg) {
-        std::array<uint32_t, 8> bits;
-        for (uint32_t& dword : bits)
-            dword = static_cast<uint32_t>(random());
-        thread.SetRegister(reg, bits);
-    }
+    for (uint32_t reg = 0; reg < 128; ++reg)
+        thread.SetRegister(reg, thread.Register(reg));
 }
 
-// What no program may rely on.
-constexpr uint32_t kNoise = 0xC25A96E7;
+inline Vec4 NoiseRow()
+{
+    const float noise = std::bit_cast<float>(Noise());
+    return {noise, noise, noise, noise};
+}
 
 constexpr uint32_t kSamplerStates = 0x5A5A5A5A; // where they lie
 
@@ -61,7 +59,7 @@ void FillScalarVertices(NativeThread& thread, SharedUnits& units, const Inputs& 
     const bool isInPayload = record.inputReadLength != 0;
     constexpr uint32_t kFirstHandle = 0x100;
     std::array<uint32_t, 8> handles;
-    handles.fill(kNoise);
+    handles.fill(Noise());
     for (uint32_t vertex = 0; vertex < vertices; ++vertex)
         handles[vertex] = kFirstHandle + vertex;
     thread.SetRegister(1, handles);
@@ -78,7 +76,7 @@ void FillScalarVertices(NativeThread& thread, SharedUnits& units, const Inputs& 
             if (!(channels >> component & 1))
                 continue;
             std::array<float, 8> values;
-            values.fill(std::bit_cast<float>(kNoise));
+            values.fill(std::bit_cast<float>(Noise()));
             for (uint32_t vertex = 0; vertex < vertices; ++vertex)
                 values[vertex] = pair[vertex % 2][component];
             thread.SetFloats(next++, values);
@@ -106,7 +104,7 @@ struct Vertices
         EXPECT_TRUE(last && last->endOfThread);
         if (!last)
             return;
-        EXPECT_EQ(units.stageData.count(kNoise), 0u);
+        EXPECT_EQ(units.stageData.count(Noise()), 0u);
         for (uint32_t vertex = 0; vertex < std::min(present, 2u); ++vertex)
             for (const StageRow& row : units.stageData.at(last->Dword(0, vertex)))
                 if (registers[vertex].size() < mostRows)

@@ -21,7 +21,7 @@ public:
     {
         EXPECT_TRUE(
             Ok(on.context->arrays.SetAt(kArray, {.registers = kElements, .scratchOffset = kFirstElement})));
-        machine.units.memory[kScratch].resize(4096);
+        machine.units.PutScratch(kScratch, 4096);
         auto& header =
             machine.registers.general[machine.emitter.MapRegisterIndex(on.context->threadHeader())];
         header[2] = 0;
@@ -113,10 +113,11 @@ TEST(Vec4Memory, KeepsWritesInTheirArray)
             write.SetDestinationIndirectRegister(0, {ILRegister::Temporary, kIndex, SShaderSwizzle::YYYY});
             write.SetDestinationRegister(0, target);
             write.SetSourceRegister(0, {ILRegister::Temporary, kFrom});
+            const std::vector<uint8_t> before = run.machine.units.memory.begin()->second;
             run.Run(write);
             const std::vector<uint8_t>& memory = run.machine.units.memory.begin()->second;
             for (size_t i = 0; i < memory.size(); ++i)
-                EXPECT_TRUE(memory[i] == 0 || i / 32 == kFirstElement + kElements - 1) << i;
+                EXPECT_TRUE(memory[i] == before[i] || i / 32 == kFirstElement + kElements - 1) << i;
         }
 }
 

@@ -20,8 +20,7 @@ public:
     {
         switch (sheet_.form) {
         case F::Fence:
-            Expect(1);
-            return Response(message_.ResponseLength());
+            return Fence();
         case F::Scratch:
             return Scratch();
         case F::Block2D:
@@ -36,21 +35,38 @@ public:
 private:
     void CopyOut(Response& response, unsigned byte, const uint8_t* from, unsigned size) const
     {
-        for (unsigned i = 0; i < size; ++i)
-            response.at((byte + i) / 32).Put((byte + i) % 32, from ? from[i] : 0, 1);
+        for (unsigned i = 0; i < size; ++i) {
+            uint8_t value = 0;
+            if (from)
+                Load(from + i, 1, &value);
+            response.at((byte + i) / 32).Put((byte + i) % 32, value, 1);
+        }
     }
     void CopyIn(uint8_t* to, unsigned byte, unsigned size) const
     {
         for (unsigned i = 0; i < size; ++i) {
             const uint8_t value = message_.payload.at(1 + (byte + i) / 32)[(byte + i) % 32];
             if (to)
-                to[i] = value;
+                Store(to + i, 1, &value);
         }
     }
     void NeedDefined(unsigned first, unsigned bytes) const
     {
         for (unsigned dword = 0; 4 * dword < bytes; ++dword)
             message_.Dword(first + dword / 8, dword % 8);
+    }
+
+    // It keeps the order of the accesses in any case. That they are done, only an answer tells.
+    Response Fence()
+    {
+        Expect(1);
+        Response response(message_.ResponseLength());
+        const auto isFenced = [who = Who()](const Accessor& writer) { return writer == who; };
+        if (response.empty())
+            units_.unseenMemory.ShowWhere(isFenced);
+        else
+            response.arrives = units_.unseenMemory.ShowLater(isFenced);
+        return response;
     }
 
     Response Block()
@@ -112,9 +128,10 @@ private:
                         continue;
                     if (!isRead)
                         value = message_.Dword(header_ + 1 + row, lane);
-                    if (bytes)
-                        std::memcpy(isRead ? reinterpret_cast<uint8_t*>(&value) : bytes + 4 * c,
-                                    isRead ? bytes + 4 * c : reinterpret_cast<uint8_t*>(&value), 4);
+                    if (bytes && isRead)
+                        Load(bytes + 4 * c, 4, &value);
+                    else if (bytes)
+                        Store(bytes + 4 * c, 4, &value);
                     if (isRead)
                         response[row].Put(4 * lane, value);
                 }

@@ -280,8 +280,10 @@ private:
         units_.forgivesBounds = forgives;
         const unsigned size = Size();
         uint32_t old = 0;
-        if (place)
+        if (place && IsAtomic())
             std::memcpy(&old, place, size);
+        else if (place && sheet_.access == A::Read)
+            Load(place, size, &old);
         if (sheet_.access == A::Read)
             return old;
         uint32_t value;
@@ -293,8 +295,12 @@ private:
             value =
                 (sheet_.access == A::FloatAtomic ? CombineFloats : Combine)(operation_, old, first, second);
         }
-        if (place)
+        if (place && IsAtomic()) {
             std::memcpy(place, &value, size);
+            units_.unseenMemory.Show(place, size);
+        } else if (place) {
+            Store(place, size, &value);
+        }
         return operation_ == kPreDecrement ? value : old;
     }
 

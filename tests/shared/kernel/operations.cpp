@@ -618,7 +618,11 @@ std::optional<int64_t> NativeThread::Compute(const Instruction& instruction)
     }
     for (const Write& write : effects.writes)
         StoreBits(write.place, SizeOf(write.type), write.raw, instruction);
+    // The accumulator has room for integers of eight lanes: the others are there for floats, with fewer bits.
+    constexpr unsigned kIntegerBytes = 32;
     for (const auto& [byte, value] : effects.accumulators) {
+        if (byte >= kIntegerBytes && !IsFloat(instruction.destination->type))
+            Undefined("an integer of lane " + std::to_string(byte / 4) + " in the accumulator");
         const uint32_t low = static_cast<uint32_t>(value);
         std::memcpy(accumulators_.data() + byte, &low, 4);
         accumulatorHigh_[byte] = static_cast<uint32_t>(value >> 32);

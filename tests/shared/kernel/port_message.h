@@ -4,7 +4,17 @@
 #include "shared/kernel/message_sheet.h"
 #include "shared/kernel/shared_units.h"
 
+#include <cstring>
+
 namespace OXA::TestTools {
+
+inline Accessor AccessorOf(const Message& message)
+{
+    using enum MemoryWay;
+    const bool isReadOnly =
+        message.target == 2 || message.target == 9 || (message.target == 4 && message.family != Family::D);
+    return {message.thread, isReadOnly ? ReadOnly : message.target == 5 ? Texels : Memory};
+}
 
 class PortMessage
 {
@@ -49,6 +59,28 @@ protected:
     uint8_t* Find(uint64_t address, unsigned size) const
     {
         return HasNoTable() ? units_.FindMemory(address, size) : units_.Find(binding_, address, size);
+    }
+
+    // The memory of a thread group has no cache in front of it, and scratch memory no other readers.
+    bool IsCached() const
+    {
+        return sheet_.form != PortForm::Scratch && binding_ != units_.sharedMemory &&
+               !((sheet_.flags & kStrided) && !header_);
+    }
+    Accessor Who() const { return AccessorOf(message_); }
+    void Load(const uint8_t* place, unsigned size, void* to) const
+    {
+        if (IsCached())
+            units_.unseenMemory.Load(Who(), place, size, to);
+        else
+            std::memcpy(to, place, size);
+    }
+    void Store(uint8_t* place, unsigned size, const void* from) const
+    {
+        if (IsCached())
+            units_.unseenMemory.Store(Who(), place, size, from);
+        else
+            std::memcpy(place, from, size);
     }
 
     SharedUnits& units_;

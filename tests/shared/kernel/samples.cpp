@@ -210,7 +210,7 @@ private:
             const uint8_t* bytes = units_.Find(request.texture, 16 * uint64_t{request[P::U]} + 4 * c, 4);
             uint32_t value = 0;
             if (bytes)
-                std::copy_n(bytes, 4, reinterpret_cast<uint8_t*>(&value));
+                units_.unseenMemory.Load({message_.thread, MemoryWay::ReadOnly}, bytes, 4, &value);
             return value;
         }
         if (request.operation == SampleOperation::Info)

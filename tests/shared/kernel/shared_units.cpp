@@ -1,5 +1,6 @@
 #include "shared/kernel/shared_units.h"
 
+#include "shared/kernel/noise.h"
 #include "shared/kernel/unit_answers.h"
 
 #include <cstring>
@@ -108,6 +109,13 @@ uint8_t* SharedUnits::FindMemory(uint64_t address, unsigned size)
                          std::to_string(address));
 }
 
+void SharedUnits::PutScratch(uint64_t address, size_t bytes)
+{
+    std::vector<uint8_t>& scratch = memory[address];
+    scratch.resize(bytes);
+    NoiseSource(static_cast<uint32_t>(address)).Fill(scratch.data(), bytes);
+}
+
 MessageHandler SharedUnits::Target()
 {
     return [this](const Message& message) { return Answer(message); };
@@ -118,6 +126,15 @@ Response SharedUnits::Answer(const Message& message)
     messages.push_back(message);
     if (meanwhile)
         meanwhile(*this);
+    Response response = AnswerOfUnit(message);
+    if (message.endOfThread)
+        for (UnseenWrites* writes : {&unseenMemory, &unseenStageData})
+            writes->ShowWhere([&](const Accessor& writer) { return writer.thread == message.thread; });
+    return response;
+}
+
+Response SharedUnits::AnswerOfUnit(const Message& message)
+{
     switch (message.target) {
     case 3: // threads that wait for each other form a ThreadGroup
         return message.Field(0, 2) == 3 ? MadeUpAnswer(message) : Response(message.ResponseLength());

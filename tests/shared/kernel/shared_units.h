@@ -12,14 +12,15 @@
 //     EXPECT_EQ(units.surfaces[3].Dword(7), 42u);
 //     EXPECT_EQ(units.pixels[0].color[0], ...);                 // what pixel kernels write
 //
-// A thread's scratch memory lies in `memory`, too, where dword 5 of its header says. The threads of a group
-// share whatever the table holds; for one that synchronises with others see thread_group.h.
+// A thread's scratch memory lies in `memory`, too, where dword 5 of its header says (PutScratch). The threads
+// of a group share whatever the table holds; for one that synchronises with others see thread_group.h.
 //
 // An access out of bounds, a payload or a response of the wrong length, and undefined registers end the run
 // with an ExecutionError. What the messages look like is told in message_sheet.h.
 #pragma once
 
 #include "shared/kernel/samples.h"
+#include "shared/kernel/unseen_writes.h"
 
 #include <functional>
 #include <set>
@@ -109,6 +110,7 @@ public:
     std::optional<PipelinePlaces> pipeline;
     // By its first address.
     std::map<uint64_t, std::vector<uint8_t>> memory;
+    void PutScratch(uint64_t address, size_t bytes);
     // The entry of the table that stands for the memory of a thread group.
     unsigned sharedMemory = 254;
 
@@ -134,6 +136,8 @@ public:
     std::map<uint32_t, std::vector<StageRow>> stageData;
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> counters; // by handle and offset
 
+    UnseenWrites unseenMemory, unseenStageData;
+
     // What other threads do in front of each message.
     std::function<void(SharedUnits&)> meanwhile;
 
@@ -154,6 +158,7 @@ public:
 
 private:
     Response Answer(const Message& message);
+    Response AnswerOfUnit(const Message& message);
 };
 
 // The answers of units whose purpose no kernel can tell from the values: a number from all that was sent.

@@ -23,7 +23,18 @@ public:
             Refuse("needs a header");
     }
 
+    // What the thread wrote before, others find when it has an answer to anything later.
     Response Answer()
+    {
+        Response response = AnswerOperation();
+        if (!response.empty())
+            response.arrives = units_.unseenStageData.ShowLater(
+                [thread = message_.thread](const Accessor& writer) { return writer.thread == thread; });
+        return response;
+    }
+
+private:
+    Response AnswerOperation()
     {
         switch (operation_) {
         case 0:
@@ -43,16 +54,34 @@ public:
         }
     }
 
-private:
     [[noreturn]] void Refuse(const std::string& what) const
     {
         throw ExecutionError("stage data operation " + std::to_string(operation_) + " " + what);
     }
 
+    struct Place
+    {
+        uint32_t handle, row;
+    };
+    uint64_t KeyOf(const Place& place, unsigned c) const
+    {
+        return uint64_t{place.handle} << 32 | (4 * place.row + c);
+    }
+    uint32_t Load(const StageRow& row, const Place& place, unsigned c) const
+    {
+        return units_.unseenStageData.SeenBy({message_.thread}, KeyOf(place, c), row[c]);
+    }
+    void Store(StageRow& row, const Place& place, unsigned c, uint32_t value) const
+    {
+        units_.unseenStageData.Note({message_.thread}, KeyOf(place, c), row[c]);
+        row[c] = value;
+    }
+
     // A row that a read must find and a write may add.
-    StageRow* Row(uint32_t handle, uint32_t row, bool mayAdd)
+    StageRow* Row(const Place& place, bool mayAdd)
     {
         constexpr uint32_t kMost = 1 << 14;
+        const auto [handle, row] = place;
         std::vector<StageRow>& rows = units_.stageData[handle];
         if (row >= (mayAdd ? kMost : rows.size())) {
             units_.OutOfBounds("row " + std::to_string(row) + " of " + std::to_string(rows.size()) +
@@ -86,15 +115,16 @@ private:
                 const unsigned wanted = isOneRow && !hasObjects && !isRead ? control >> 8 & 15 : mask;
                 if (!(message_.lanes >> 4 * half & wanted))
                     continue;
-                StageRow* found = Row(message_.Dword(0, object), row, !isRead);
+                const Place place = {message_.Dword(0, object), row};
+                StageRow* found = Row(place, !isRead);
                 for (unsigned c = 0; found && c < 4; ++c) {
                     const unsigned lane = 4 * half + c;
                     if (!(message_.lanes >> lane & wanted >> c & 1))
                         continue;
                     if (isRead)
-                        response[reg].Put(4 * lane, (*found)[c]);
+                        response[reg].Put(4 * lane, Load(*found, place, c));
                     else
-                        (*found)[c] = Raw(1 + reg, lane);
+                        Store(*found, place, c, Raw(1 + reg, lane));
                 }
             }
         return response;
@@ -139,11 +169,12 @@ private:
             for (unsigned i = 0; i < values; ++i) {
                 if (!(wanted >> i & 1))
                     continue;
-                StageRow* found = Row(message_.Dword(0, lane), row + i / 4, !isRead);
+                const Place place = {message_.Dword(0, lane), row + i / 4};
+                StageRow* found = Row(place, !isRead);
                 if (found && isRead)
-                    response[i].Put(4 * lane, (*found)[i % 4]);
+                    response[i].Put(4 * lane, Load(*found, place, i % 4));
                 else if (found)
-                    (*found)[i % 4] = Raw(first + i, lane);
+                    Store(*found, place, i % 4, Raw(first + i, lane));
             }
         }
         return response;

@@ -1,5 +1,6 @@
 #include "shared/kernel/thread.h"
 
+#include "shared/kernel/noise.h"
 #include "shared/platform.h"
 
 #include <algorithm>
@@ -56,10 +57,16 @@ void ResponseRegister::Put(unsigned byte, uint64_t value, unsigned size)
 }
 
 NativeThread::NativeThread(std::span<const uint8_t> code, Family family, MessageHandler target,
-                           uint32_t channels)
+                           uint32_t channels, unsigned number)
     : halfSpacing(HalfSpacingOf(PlatformOf(static_cast<RenderCoreFamily>(family)))),
-      code_(code.begin(), code.end()), family_(family), target_(std::move(target)), mask_(channels)
+      code_(code.begin(), code.end()), family_(family), target_(std::move(target)), number_(number),
+      mask_(channels)
 {
+    NoiseSource noise(number);
+    noise.Fill(registers_.data(), registers_.size());
+    noise.Fill(address_.data(), address_.size());
+    noise.Fill(accumulators_.data(), accumulators_.size());
+    noise.Fill(flags_.data(), flags_.size());
     for (unsigned reg : {kStateRegister, kControlRegister, kNotifyRegister, kTimeRegister})
         architecture_[reg] = {};
     SetArchitecture(kStateRegister, 0, kStateOfThread);
@@ -131,10 +138,10 @@ void NativeThread::Run()
         Undefined("the thread waits for a notification at " + std::to_string(pointer_));
 }
 
-bool NativeThread::Advance()
+bool NativeThread::Advance(uint32_t mostSteps)
 {
     isWaiting_ = false;
-    while (!ended_ && !isWaiting_)
+    for (uint32_t i = 0; i < mostSteps && !ended_ && !isWaiting_; ++i)
         Step();
     return ended_;
 }
@@ -251,10 +258,15 @@ void NativeThread::EndWrite(const Instruction& instruction)
         taken_.set(reg);
 }
 
-void NativeThread::Await(int64_t reg) const
+void NativeThread::Await(int64_t reg)
 {
     if (taken_.test(reg))
         Undefined("it waits forever for r" + std::to_string(reg) + ", which nothing sets free");
+    for (size_t i = answers_.size(); i-- > 0;)
+        if (answers_[i].first <= reg && reg < answers_[i].end) {
+            answers_[i].arrives();
+            answers_.erase(answers_.begin() + static_cast<ptrdiff_t>(i));
+        }
 }
 
 // Channels may only come back where flow control stands or has just stood.
@@ -358,7 +370,8 @@ void NativeThread::Send(const Instruction& instruction)
                     instruction.endOfThread || descriptor >> 31,
                     instruction.offset,
                     instruction.destination->reg,
-                    instruction.AwaitsEarlierThreads()};
+                    instruction.AwaitsEarlierThreads(),
+                    number_};
     // Where lanes are switched off, nobody needs their part of the payload.
     const bool isWhole = std::popcount(message.lanes) >= static_cast<int>(instruction.executionSize);
     for (unsigned number : numbers) {
@@ -390,6 +403,11 @@ void NativeThread::Send(const Instruction& instruction)
         for (unsigned i = 0; i < 32; ++i, ++byte)
             if (reg.written >> i & 1)
                 StoreBits({File::General, instruction.destination->reg, byte}, 1, reg.bytes[i], instruction);
+    if (response->arrives) {
+        const unsigned first = instruction.destination->reg;
+        answers_.push_back({first, first + static_cast<unsigned>(response->size()), response->arrives});
+    }
+    // Answers may be on their way still: threads give their inputs back by reads, and end.
     if (message.endOfThread) {
         ended_ = true;
         if (!waiting_.empty())

@@ -43,6 +43,7 @@ struct Message
     uint32_t offset;
     unsigned response; // register that its first one goes to
     bool awaitsEarlierThreads = false;
+    unsigned thread = 0; // of its group
 
     uint32_t Field(unsigned low, unsigned high) const
     {
@@ -62,7 +63,13 @@ struct ResponseRegister
 
     void Put(unsigned byte, uint64_t value, unsigned size = 4);
 };
-using Response = std::vector<ResponseRegister>;
+struct Response : std::vector<ResponseRegister>
+{
+    using vector::vector;
+
+    // What is sure when the thread has waited for the answer, and not before.
+    std::function<void()> arrives;
+};
 // Registers that Put fills; the rest of them stays as it is.
 inline Response EmptyResponse(size_t registers) { return Response(registers, {{}, 0}); }
 
@@ -73,7 +80,7 @@ class NativeThread
 {
 public:
     NativeThread(std::span<const uint8_t> code, Family family, MessageHandler target = {},
-                 uint32_t channels = 0xFF);
+                 uint32_t channels = 0xFF, unsigned number = 0);
 
     // From the first dword of the register on; longer values run on into the next registers.
     void SetRegister(unsigned reg, std::span<const uint32_t> dwords);
@@ -90,8 +97,10 @@ public:
     void Run();
     // Runs code without one: stops at the first instruction at or behind this offset.
     void RunTo(uint32_t offset);
-    // Runs to the end or to a wait without a notification, and tells whether it was the end.
-    bool Advance();
+    // Runs to the end, to a wait without a notification, or so many instructions, and tells whether it was
+    // the end.
+    bool Advance(uint32_t mostSteps = ~0u);
+    bool CanGoOn() const { return !ended_ && (!isWaiting_ || notifications != 0u); }
 
     // That nobody has waited for yet. Without a number, a wait passes at once.
     std::optional<unsigned> notifications;
@@ -149,7 +158,7 @@ private:
     void Execute(const Instruction& instruction);
     void BeginWrite(const Instruction& instruction);
     void EndWrite(const Instruction& instruction);
-    void Await(int64_t reg) const;
+    void Await(int64_t reg);
     const Instruction& At(int64_t offset);
     void Note(const Instruction& instruction, const std::string& text);
     void CheckJoin(const Instruction& instruction);
@@ -209,6 +218,7 @@ private:
     std::vector<uint8_t> code_;
     Family family_;
     MessageHandler target_;
+    unsigned number_;
     std::array<uint8_t, 32 * 128> registers_{};
     std::array<bool, 32 * 128> defined_{};
     std::array<uint8_t, 32> address_{};
@@ -219,8 +229,14 @@ private:
     std::map<std::pair<unsigned, unsigned>, std::pair<uint64_t, Real>>
         macros_; // extra precision by selector, channel
     uint32_t mask_;
-    bool passesBy_ = false;               // a branch led on because no channel was left
-    std::bitset<128> taken_;              // registers whose writer left it to another one to set them free
+    bool passesBy_ = false;  // a branch led on because no channel was left
+    std::bitset<128> taken_; // registers whose writer left it to another one to set them free
+    struct Answer
+    {
+        unsigned first, end; // registers
+        std::function<void()> arrives;
+    };
+    std::vector<Answer> answers_;         // on their way
     std::map<int64_t, uint32_t> waiting_; // offset -> channels that become enabled there
     // In a function only the channels of its call run: those that wait elsewhere stay there, though another
     // call of the same function passes them.

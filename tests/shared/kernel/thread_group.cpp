@@ -12,7 +12,7 @@ ThreadGroup::ThreadGroup(std::span<const uint8_t> code, Family family, MessageHa
             const auto response = ArriveAtBarrier(i, message);
             return response ? response : units(message);
         };
-        threads_.emplace_back(code, family, handler, channels & (i + 1 == threads ? lastChannels : ~0u))
+        threads_.emplace_back(code, family, handler, channels & (i + 1 == threads ? lastChannels : ~0u), i)
             .notifications = 0;
     }
 }
@@ -37,7 +37,8 @@ std::optional<Response> ThreadGroup::ArriveAtBarrier(unsigned thread, const Mess
         count_ += std::popcount(message.Dword(0, 3) & channels);
         counting_.emplace_back(thread, message.response);
     }
-    ++arrived_;
+    if (++arrived_ == threads_.size())
+        OpenBarrier();
     return EmptyResponse(message.ResponseLength());
 }
 
@@ -54,19 +55,26 @@ void ThreadGroup::OpenBarrier()
         ++*thread.notifications;
 }
 
+// Any of those that can go on; null when none can.
+NativeThread* ThreadGroup::NextThread(NoiseSource& chance)
+{
+    const size_t first = chance.Bits() % threads_.size();
+    for (size_t i = 0; i < threads_.size(); ++i)
+        if (NativeThread& thread = threads_[(first + i) % threads_.size()]; thread.CanGoOn())
+            return &thread;
+    return nullptr;
+}
+
 void ThreadGroup::Run()
 {
-    while (true) {
-        size_t ended = 0;
-        for (NativeThread& thread : threads_)
-            ended += thread.Advance();
-        if (ended == threads_.size())
-            return;
-        if (arrived_ != threads_.size())
-            throw ExecutionError(std::to_string(arrived_) + " of " + std::to_string(threads_.size()) +
-                                 " threads reached a barrier, " + std::to_string(ended) + " ended");
-        OpenBarrier();
-    }
+    constexpr uint32_t kLongestTurn = 10; // as a power of two
+    NoiseSource chance;
+    size_t ended = 0;
+    while (NativeThread* const thread = NextThread(chance))
+        ended += thread->Advance(1u << chance.Bits() % kLongestTurn);
+    if (ended != threads_.size())
+        throw ExecutionError(std::to_string(arrived_) + " of " + std::to_string(threads_.size()) +
+                             " threads reached a barrier, " + std::to_string(ended) + " ended");
 }
 
 } // namespace OXA::TestTools

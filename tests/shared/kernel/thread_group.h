@@ -1,11 +1,12 @@
-// The threads of one group, which run in turns up to each barrier. What they share are the units behind
-// their messages.
+// The threads of one group. Chips run them side by side, and each gets on as it can: here they take turns of
+// any length, in any order. What they share are the units behind their messages.
 //
 //     ThreadGroup group(code, Family::C, units.Target(), 4);
 //     group[2].SetRegister(1, ids);
 //     group.Run();
 #pragma once
 
+#include "shared/kernel/noise.h"
 #include "shared/kernel/thread.h"
 
 #include <deque>
@@ -31,6 +32,8 @@ public:
 private:
     std::optional<Response> ArriveAtBarrier(unsigned thread, const Message& message);
     void OpenBarrier();
+
+    NativeThread* NextThread(NoiseSource& chance);
 
     std::deque<NativeThread> threads_;
     unsigned arrived_ = 0;
