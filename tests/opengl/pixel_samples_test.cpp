@@ -402,33 +402,38 @@ TEST(OpenGLPixelSamples, KeepTheirPixelForItsColor)
     });
 }
 
-// Samplers of later products hand it to the target themselves.
+// Samplers of later products hand it to the target themselves. Pixels that only run for the derivatives of
+// their neighbours get no colour.
 TEST(OpenGLPixelSamples, BecomeTheColor)
 {
+    using TestTools::SampleLevel;
     constexpr unsigned kTexture = 32; // in the binding table
-    const auto write = [&](PixelClient& client) {
-        // Chips of the first steps do this for eight pixels only.
-        static_cast<CShaderCompiler*>(client.compiler)
-            ->flags.workarounds.Set(Workaround::OnlyPackedAtSimd16, false);
-        client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
-                                        SHADER_RESOURCE_RETURN_TYPE::Float);
-        client.program->DeclareSampler(3, {});
-        client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
-        client.Write("SampleLevel o0 = (0.25, 0.5, 0, 0), t0, s3, 0");
-        client.units.textures[kTexture] = {};
-    };
-    const auto expect = [&](PixelClient& client, const PixelWrite& pixel) {
-        TestTools::SampleRequest request{TestTools::SampleOperation::Sample, TestTools::SampleLevel::Given,
-                                         kTexture, 3};
-        request.Set(TestTools::SampleParameter::U, 0.25f).Set(TestTools::SampleParameter::V, 0.5f);
-        for (unsigned i = 0; i < 4; ++i)
-            EXPECT_EQ(pixel.color[i], request.Component(i));
-        EXPECT_TRUE(pixel.isLastTarget);
-        const ProductFamily product = static_cast<CShaderCompiler*>(client.compiler)->platform.product;
-        const bool isDirect = product >= ProductFamily::TUL && client.width != 32;
-        EXPECT_EQ(client.units.messages.size(), isDirect ? 1u : client.width == 32 ? 4u : 2u);
-    };
-    ForEachPixel(write, expect);
+    for (const SampleLevel level : {SampleLevel::Given, SampleLevel::Implicit}) {
+        const auto write = [&](PixelClient& client) {
+            // Chips of the first steps do this for eight pixels only.
+            static_cast<CShaderCompiler*>(client.compiler)
+                ->flags.workarounds.Set(Workaround::OnlyPackedAtSimd16, false);
+            client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                            SHADER_RESOURCE_RETURN_TYPE::Float);
+            client.program->DeclareSampler(3, {});
+            client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
+            client.Write(level == SampleLevel::Given ? "SampleLevel o0 = (0.25, 0.5, 0, 0), t0, s3, 0"
+                                                     : "Sample o0 = (0.25, 0.5, 0, 0), t0, s3");
+            client.units.textures[kTexture] = {};
+            client.covered = 0xFFFFFFF7;
+        };
+        const auto expect = [&](PixelClient& client, const PixelWrite& pixel) {
+            TestTools::SampleRequest request{TestTools::SampleOperation::Sample, level, kTexture, 3};
+            request.Set(TestTools::SampleParameter::U, 0.25f).Set(TestTools::SampleParameter::V, 0.5f);
+            for (unsigned i = 0; i < 4; ++i)
+                EXPECT_EQ(pixel.color[i], request.Component(i));
+            EXPECT_TRUE(pixel.isLastTarget);
+            const ProductFamily product = static_cast<CShaderCompiler*>(client.compiler)->platform.product;
+            const bool isDirect = product >= ProductFamily::TUL && client.width != 32;
+            EXPECT_EQ(client.units.messages.size(), isDirect ? 1u : client.width == 32 ? 4u : 2u);
+        };
+        ForEachPixel(write, expect);
+    }
 }
 
 // A target of integers would take them for numbers.

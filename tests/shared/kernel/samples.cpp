@@ -308,9 +308,12 @@ private:
         return response;
     }
 
-    // Without a response, the sample is the colour of the pixel in the target that the header names.
+    // Without a response, the sample is the colour of the pixel in the target that the header names. Pixels
+    // that only run for their neighbours have none.
     void SendToOutput(const SampleRequest& request, unsigned pixel) const
     {
+        if (!(units_.coveredPixels >> pixel & 1))
+            return;
         PixelWrite write{.binding = control_ >> 24, .pixel = pixel, .isLastTarget = message_.endOfThread};
         for (unsigned c = 0; c < 4; ++c)
             write.color[c] = Component(request, c);
