@@ -116,8 +116,8 @@ struct _SOxaAdapterInfo
     uint32_t useGroups; // FamD takes the group count only when this is set
     uint32_t groups;
     uint32_t carried[8];
-    // Bit 0 asks for comparedResources, from FamC on. Bit 1: in Direct3D 10 to 12 no program may be
-    // refactored.
+    // Bit 0 asks for comparedResources, from FamC on. Bit 1: in Direct3D 10 to 12 only programs that allow it
+    // are refactored; without the bit, all are.
     uint32_t workaroundOverrides;
 };
 static_assert(offsetof(_SOxaAdapterInfo, workaroundOverrides) == 52);
@@ -132,7 +132,7 @@ struct SStageBindingLayout
     uint32_t firstSecondaryConstantBuffer;
     uint32_t lastSecondaryConstantBuffer;
     uint32_t firstUAV;
-    uint32_t lastUAV;
+    uint32_t lastUAV; // FamA to FamC: images may take a second register, see SUAVSubstitute
     // FamA: the views' hidden counters, each the first dword of a buffer. From FamB on surfaces have them.
     uint32_t firstSecondaryUAV;
     uint32_t lastSecondaryUAV;

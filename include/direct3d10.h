@@ -16,7 +16,7 @@
 //     functions.deleteCompiler(&compiler);
 //
 // Programs are the plain tokens of shader models 4 and 5, as the runtime hands them over: from the version
-// on.
+// on. Those of Direct3D 12 that declare more than 128 ranges of textures don't compile.
 //
 // Functions that return a bool tell whether they succeeded. A failed one leaves nothing behind. Deleting
 // clears the caller's pointer; null is fine. Several threads may compile at once.
@@ -184,7 +184,8 @@ static_assert(sizeof(SPixelOutputExtension_FamA) == 32);
 struct SD3D10ComputeOptions
 {
     uint32_t reserved[3];
-    // Only where a table of FamD is used; records for other generations end here.
+    // Only where a table of FamD is used; records for other generations end here. How many threads a group
+    // may have: on LIM, others keep to their own number.
     uint8_t limitsThreads;
     uint32_t mostThreads; // 0 for no limit
 };
@@ -356,7 +357,8 @@ struct SD3D10CompilerFunctions
         compileVertexShader;
     D3D10DeleteOutput deleteVertexOutput;
     Compile compileGeometryShader;
-    // The record's form depends on the interface.
+    // The record's form depends on the interface. Such shaders find their resources where the layout has
+    // those of compute shaders, not of geometry shaders.
     D3D10Function<const void*, const SD3D10SignatureSet*, const SShaderProfilingInfo*, OPTIMIZER_LEVEL,
                   SCompilerOutputCommon**>
         compileGeometryShaderWithStreamOutput;

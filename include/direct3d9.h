@@ -61,7 +61,9 @@ struct SD3D9ConstantEntry
 };
 static_assert(sizeof(SD3D9ConstantEntry) == 20);
 
-// What a program says before any compile. The constants belong to the shader.
+// What a program says before any compile. The constants belong to the shader. Vertex shaders of version 1
+// have none here in client mode 1, only in SD3D9ShaderInfo. Pixel shaders of version 1 may have c9 and c10,
+// which the library computes with.
 struct SD3D9ShaderSummary
 {
     uint32_t reserved0;

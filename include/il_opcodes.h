@@ -20,6 +20,10 @@ namespace OXA {
 // whatever memory the operand names, and take the channels x and y of a register: before FamC, y names the
 // buffer. MemoryAtomicAdd and its like differ: the memory is source 0, in front of the address and the data,
 // and the old value is their only destination.
+//
+// A register that a round of a loop doesn't write keeps its value from the round before, and so takes room in
+// the whole loop. Where that value means nothing, write a 0 to the register on the other way, too: large
+// kernels may otherwise have hundreds of such values at a time.
 // clang-format off
 enum class ILOpcode : uint32_t
 {
@@ -81,8 +85,8 @@ enum class ILOpcode : uint32_t
     Tangent = 55,                                // tangent of a float
     DerivativeX = 56,                            // horizontal screen derivative of a float (coarse)
     DerivativeY = 57,                            // vertical screen derivative of a float (coarse)
-    DivideFloatMacro = 58,                       // float divide by a refinement sequence; refused before FamC
-    SquareRootFloatMacro = 59,                   // float square root by a refinement sequence; refused before FamC
+    DivideFloatMacro = 58,                       // float divide by a refinement sequence; refused before FamC, and in groups of 1,024 items with a barrier
+    SquareRootFloatMacro = 59,                   // float square root by a refinement sequence; refused as DivideFloatMacro is
     AddDouble = 60,                              // adds 64-bit floats
     MultiplyDouble = 61,                         // multiplies 64-bit floats
     MultiplyAddDouble = 62,                      // fused source 0 x source 1 + source 2, 64-bit floats
@@ -395,7 +399,7 @@ enum class ILOpcode : uint32_t
     EmitVertexStream = 369,                      // writes out the current vertex to a stream
     EmitVertexThenCut = 370,                     // EmitVertex, then CutPrimitive
     EmitVertexThenCutStream = 371,               // EmitVertexStream, then CutPrimitiveStream
-    LoadUavTyped = 372,                          // reads a texel of a typed UAV
+    LoadUavTyped = 372,                          // reads a texel of a typed UAV; cubes have to be declared as arrays
     StoreUavTyped = 373,                         // writes a texel of a typed UAV
     LoadRaw = 374,                               // reads 32-bit words at a byte address of a buffer
     LoadIndexedTemporary = 375,                  // reads an indexable temporary array at a byte address

@@ -46,9 +46,9 @@ struct SCompilerInputComputeShaderOpenCL_FamC
     uint32_t carried4 = 0;
     uint32_t addressBytes = 4; // of buffers: 4 or 8
     uint8_t carried12 = 0;
-    // Some chips of FamD keep threads free that a group could have; 0 for none.
+    // LIM may keep threads free that a group could have. Other chips have no such limit.
     uint8_t limitsThreads = 0;
-    uint32_t mostThreads = 0;
+    uint32_t mostThreads = 0; // 0 for all that the chip has
 };
 static_assert(sizeof(SCompilerInputComputeShaderOpenCL_FamC) == 20);
 static_assert(offsetof(SCompilerInputComputeShaderOpenCL_FamC, addressBytes) == 8);

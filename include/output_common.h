@@ -13,8 +13,11 @@ struct SUAVSubstitute
 {
     uint8_t isValid; // otherwise the UAV can be read as it is
     uint8_t isWide;  // 128 bits, which the kernel accesses in parts
+    uint8_t reserved2[2];
     uint32_t format;
-    uint32_t binding; // the UAV register that it takes
+    // The UAV register that it takes: behind those of the program, also behind lastUAV where the layout has
+    // nothing else, or one up to there that the program leaves free. Without any, the compile fails.
+    uint32_t binding;
 };
 static_assert(sizeof(SUAVSubstitute) == 12);
 
@@ -39,19 +42,22 @@ struct SCompilerOutputCommon
     uint16_t* gathers;
     uint32_t gatherCount; // even
     uint16_t gatheredBuffers;
-    uint32_t gatheredRegisters;  // of 32 bytes
-    uint32_t constantBufferMask; // a bit for each that the program declares: bind them, gathered or not
+    uint32_t gatheredRegisters; // of 32 bytes
+    // A bit for each that the program declares: bind them, gathered or not. Immediate constants have one,
+    // even where the library made them, and so have calls of methods.
+    uint32_t constantBufferMask;
     uint32_t uavSubstituteCount;
     SUAVSubstitute* uavSubstitutes; // by UAV register
     uint32_t reserved48[4];
     // Of measured kernels: the program's instruction behind each native one. From FamC on of compute shaders.
+    // Geometry shaders of FamA and FamB have that of mainKernel first.
     uint32_t* instructionMaps[3];
     uint32_t instructionMapBytes[3];
     uint8_t sendsToDataPort;
     // A bit for each resource; only for hardware with the workaround that needs it.
     uint32_t gatheredResources[4];
     uint32_t comparedResources[4];
-    uint32_t hasUAVs;      // or is measured
+    uint32_t hasUAVs;      // or is to be measured, in whatever mode
     uint8_t fetchesInputs; // 1 for vertex shaders of FamD; it doesn't change where their inputs arrive
     // For each bit of declaredInputs, from the lowest on: the channels that the kernel gets, and, of pixel
     // shaders and scalar vertex shaders, those among them that the program reads. The hardware brings scalar
@@ -67,7 +73,10 @@ struct SCompilerOutputCommon
     uint8_t hasIndexedHighSamplers;
     uint64_t usageMask; // FamA and FamB
     uint32_t reserved1C0;
+    // Of Direct3D 12: the last entry of the binding table that the kernel names. 255 where that isn't known,
+    // as of vertex shaders from FamC on, and of other clients.
     uint32_t reportedMinimum;
+    // On FamB, but for compute shaders: the program waits with ILScope::Fence for its accesses to UAVs.
     uint8_t emitsFence;
 };
 static_assert(sizeof(SCompilerOutputCommon) == 0x1D0);

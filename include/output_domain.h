@@ -22,9 +22,11 @@ struct SCompilerOutputDomainShader_FamA
     uint32_t payloadStart;       // registers of the thread before what the client's driver fills
     uint32_t inputReadLength;    // pairs of rows that come from the patch; see dispatchMode
     uint32_t inputReadOffset;    // pairs of rows in front of them
-    uint32_t lastThread;         // that may run at a time, counted from 0
-    uint32_t isPresent;          // always 1, as isEnabled
-    uint32_t reportsDispatch;    // early chips of FamC must know that a thread has eight points
+    // That may run at a time, counted from 0. From FamC on as many as the chip has, however much scratch
+    // memory they take.
+    uint32_t lastThread;
+    uint32_t isPresent;       // always 1, as isEnabled
+    uint32_t reportsDispatch; // early chips of FamC must know that a thread has eight points
     uint32_t isEnabled;
     // Of a vertex, in front of its outputs; in Direct3D distances add 1. From FamC on vertexHeaderPairs has
     // them all.

@@ -15,9 +15,11 @@ struct SCompilerOutputHullShader_FamA
     // driver's own surfaces. Both are 0 in Direct3D 12, whose drivers lay out the table themselves.
     uint32_t bindingTableEntries;
     uint32_t bindingTableGroups; // a bit for every 32 entries that are in use; from FamB on
-    uint32_t lastThread;         // that may run at a time, counted from 0
-    uint32_t isPresent;          // always 1
-    uint32_t threads;            // for each patch
+    // That may run at a time, counted from 0. From FamC on as many as the chip has, however much scratch
+    // memory they take.
+    uint32_t lastThread;
+    uint32_t isPresent; // always 1
+    uint32_t threads;   // for each patch
     void* kernel;
     uint32_t kernelBytes;
     uint32_t scratchBytes; // for each thread

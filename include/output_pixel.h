@@ -57,9 +57,9 @@ struct SCompilerOutputPixelShader_FamA
     uint32_t earlyDepthStencil; // 2 where the program wants it, 1 where it declares UAVs or that code
     uint32_t depthOutput;       // 0 none, 1 any, 2 not smaller, 3 not greater than the primitive's
     uint32_t discards;
-    uint32_t accessesMemory;
-    uint32_t renderTargets; // a bit for each that is written; OpenGL: that the client's state names
-    uint32_t hasNoEffect;   // neither colours nor unordered accesses, but perhaps a depth, or fewer pixels
+    uint32_t accessesMemory; // writes or changes it: reads alone don't count
+    uint32_t renderTargets;  // a bit for each that is written; OpenGL: that the client's state names
+    uint32_t hasNoEffect;    // neither colours nor unordered accesses, but perhaps a depth, or fewer pixels
     uint32_t runsPerSample;
     uint32_t bringsSampleInfo;
     uint32_t mixesCentroidAndSample; // FamA

@@ -24,6 +24,8 @@ struct SSystemThreadKernelOutputOpenCL_FamC
     void* kernel;
     uint32_t kernelBytes;
     uint32_t reserved0C[3];
+    // Threads have their places by their unit's number, which leaves gaps: there must be as many places as
+    // savedBytes above has room for.
     uint32_t savedBytesOfThread;
     uint32_t reserved1C;
 };

@@ -40,7 +40,9 @@ struct SCompilerOutputVertexShader_FamA
     uint32_t payloadStart;    // the first register behind the thread's header
     uint32_t inputReadLength; // pairs of rows that the hardware brings for each vertex
     uint32_t payloadSize;     // always 0
-    uint32_t lastThread;      // that may run at a time, counted from 0
+    // That may run at a time, counted from 0. From FamC on as many as the chip has, however much scratch
+    // memory they take.
+    uint32_t lastThread;
     // Pairs of rows in front of the outputs, where distances count in Direct3D 9 only. From FamC on other
     // clients have 0 here, and go by dispatchMode.
     uint32_t dispatchCode;

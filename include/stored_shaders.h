@@ -8,7 +8,8 @@
 // A shader that comes back compiles to the same kernel. Few have what no stream holds: constants of their own
 // that they index, phases, an early depth test, barriers that also ask all items something, reads that return
 // the mapping status, an array of interfaces with another interface behind it, a partitioning other than
-// Integer in hull shaders. Those are not written, and the driver keeps their source.
+// Integer in hull shaders, accesses in order (ILScope::Ordered), operands with nonUniformIndex, instructions
+// with carried17. Those are not written, and the driver keeps their source.
 //
 // Operations that return an int answer 1 for success and 0 for failure.
 #pragma once

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <type_traits>
 
 namespace OXA {
 namespace {
@@ -18,6 +19,7 @@ constexpr uint32_t kBytesPerRegister = 16;
 template <class Entry>
 ErrorCode CopyTable(const Array<Entry>& entries, size_t alignment, Entry*& table)
 {
+    static_assert(std::has_unique_object_representations_v<Entry>, "gaps would be different each time");
     if (entries.Empty())
         return ErrorCode::Success;
     table = static_cast<Entry*>(CopyToOutputBlock(entries.Data(), entries.Size() * sizeof(Entry), alignment));
