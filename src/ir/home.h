@@ -15,12 +15,6 @@ struct SIRHome
     const PLATFORM_STR& platform;
     const SHardwareFlags& hardware;
     const Generation generation = GenerationOf(platform);
-
-    // Whether operations on 16-bit floats take as many at a time as others, and mix them with larger ones.
-    bool HasPackedHalves() const
-    {
-        return generation >= Generation::FamD || platform.product == ProductFamily::TUL;
-    }
 };
 
 } // namespace OXA

@@ -1,5 +1,6 @@
 #include "translate/constant_buffers.h"
 
+#include "device/products.h"
 #include "ir/classes/alu/transfer/transfer.h"
 #include "ir/program/translation_context.h"
 #include "translate/operand_location.h"
@@ -25,7 +26,7 @@ std::optional<uint32_t> FindPayloadDword(const IStageServices& stage, const Regi
 
 bool ConstantOperand::HasWideAddress(const STranslationSetup& setup) const
 {
-    return memory.IsInPayload() && setup.HasWideAddresses();
+    return memory.IsInPayload() && HasWideBufferAddresses(setup.platform);
 }
 
 ConstantOperand FindConstantOperand(CIRBuilder& ir, const STranslationSetup& setup,

@@ -52,12 +52,6 @@ struct STranslationSetup
 
     // A register of the thread serves two objects, four channels for each.
     bool HasHalfRegisters() const { return isVec4 && simdMode == 4; }
-    // One chip finds buffers that are in no table by addresses of 64 bits. Elsewhere a header has the place,
-    // to which messages add 32 bits.
-    bool HasWideAddresses() const
-    {
-        return platform.renderCore == RenderCoreFamily::FamC && platform.product == ProductFamily::NEB;
-    }
 };
 
 // The root of the stage translators. It lives for one compile attempt, on one thread.

@@ -1,4 +1,5 @@
 // What passes ask about values.
+#include "device/products.h"
 #include "il/il_state.h"
 #include "ir/classes/control/declaration.h"
 #include "ir/constants.h"
@@ -251,7 +252,7 @@ bool CPass::PrefersHalfFloats() const
     // Programs must compute invariant outputs alike, but which values get 16 bits depends on all readers.
     const bool isInvariant = program.path.shader && program.path.shader->hasInvariantOutput;
     return program.isOpenCL ? program.home.generation >= Generation::FamC
-                            : program.home.HasPackedHalves() && !isInvariant;
+                            : HasPackedHalves(program.home.platform) && !isInvariant;
 }
 
 } // namespace OXA

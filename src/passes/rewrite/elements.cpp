@@ -1,5 +1,6 @@
 // The scalar path computes what is the same for all channels once for each element of a register. Such
 // siblings share one instruction that works on the whole register.
+#include "device/products.h"
 #include "ir/type_codes.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
@@ -281,7 +282,7 @@ bool IsNarrowConstant(const CRewritePass& pass, const CIRInstruction& ir)
         return false;
     const uint32_t reg = ir.Destination(0).reg;
     for (const CIRInstruction& reader : pass.chains.UsersOf(reg)) {
-        if (reader.GetRegularSourceCount() == 3 && !ir.home.HasPackedHalves())
+        if (reader.GetRegularSourceCount() == 3 && !HasPackedHalves(ir.home.platform))
             return false;
         for (uint32_t i = 0; i < reader.AllSourceCount(); ++i)
             if (reader.Source(i).IsRegister(reg) && !readsFirstWord(reader.Source(i)))

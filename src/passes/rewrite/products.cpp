@@ -1,4 +1,5 @@
 // Products of floats that need fewer operations than the program says.
+#include "device/products.h"
 #include "ir/values/operand_edits.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
@@ -134,7 +135,7 @@ bool FuseMultiplyAdd(CRewritePass& pass, CIRInstruction& sum)
             continue;
         const auto isPackedElement = [](const SIRSource& s) { return s.elementSelected && s.IsPacked(); };
         const SIRSource operands[] = {*a, *b, sum.Source(1 - i)};
-        if (!sum.home.HasPackedHalves() && std::ranges::any_of(operands, isPackedElement))
+        if (!HasPackedHalves(sum.home.platform) && std::ranges::any_of(operands, isPackedElement))
             return false;
         if (read.absolute)
             for (SIRSource* factor : {&*a, &*b}) {

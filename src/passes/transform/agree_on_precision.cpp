@@ -1,5 +1,6 @@
 #include "passes/transform/agree_on_precision.h"
 
+#include "device/products.h"
 #include "ir/classes/factories.h"
 #include "ir/classes/message/render_target_write.h"
 #include "ir/constants.h"
@@ -44,7 +45,7 @@ bool WantsHalfOf(const CIRInstruction& ir, uint32_t source)
 
 void CAgreeOnPrecisionPass::VisitProgram()
 {
-    if (program.home.HasPackedHalves() && PrefersHalfFloats())
+    if (HasPackedHalves(program.home.platform) && PrefersHalfFloats())
         for (const CIRInstruction& payload : program.declarations)
             for (const SIRDestination& constants : payload.Destinations())
                 ConvertConstants(constants.reg);
@@ -125,7 +126,7 @@ CAgreeOnPrecisionPass::Reads CAgreeOnPrecisionPass::FindReads(const SIRDestinati
 // Whether this is a constant that 16 bits hold exactly, and whose readers all compute halves.
 bool CAgreeOnPrecisionPass::IsHalfConstant(const CIRInstruction& ir) const
 {
-    if (ir.opcode != IROpcode::ScalarMove || !ir.home.HasPackedHalves() || ir.IsPredicated() ||
+    if (ir.opcode != IROpcode::ScalarMove || !HasPackedHalves(ir.home.platform) || ir.IsPredicated() ||
         !ir.Source(0).isImmediate || ir.Destination(0).type != IRDataType::F32 ||
         ir.Destination(0).saturate || !FitsHalf(ir.Source(0).Immediate()))
         return false;

@@ -1,5 +1,6 @@
 #include "passes/transform/lower_precision.h"
 
+#include "device/products.h"
 #include "ir/classes/factories.h"
 #include "ir/constants.h"
 #include "ir/type_codes.h"
@@ -64,7 +65,7 @@ bool WantsWholeSigns(const CIRInstruction& ir)
 // Whether floats of 32 bits can be rounded on their way into a register of halves.
 bool RoundsIntoDense(const CIRInstruction& ir)
 {
-    return ir.home.HasPackedHalves() &&
+    return HasPackedHalves(ir.home.platform) &&
            !(ir.width == 16 && ir.home.hardware.Has(Workaround::NoRoundedHalvesAtSimd16));
 }
 
@@ -177,7 +178,7 @@ bool CLowerPrecisionPass::ComputesDense(const CIRInstruction& ir) const
 // Whether floats may stay as stored: not every operation takes both sizes, and none without packed halves.
 bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
 {
-    const bool hasHalves = ir.home.HasPackedHalves();
+    const bool hasHalves = HasPackedHalves(ir.home.platform);
     if (ir.kind == IRKind::Transfer || ir.opcode == IROpcode::ScalarMove)
         return true;
     uint32_t whole = 0, narrow = 0;

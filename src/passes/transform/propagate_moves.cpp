@@ -1,5 +1,6 @@
 #include "passes/transform/propagate_moves.h"
 
+#include "device/products.h"
 #include "ir/type_codes.h"
 #include "ir/values/value_identity.h"
 
@@ -214,7 +215,7 @@ void CPropagateMovesPass::MergeIntoDefinition(CIRInstruction& move)
 bool CPropagateMovesPass::WidensColor(const CIRInstruction& move, const SIRDestination& half) const
 {
     const SIRDestination& result = move.Destination(0);
-    if (half.packing != Packing::Word || result.IsPacked() || !move.home.HasPackedHalves())
+    if (half.packing != Packing::Word || result.IsPacked() || !HasPackedHalves(move.home.platform))
         return false;
     for (const CIRInstruction& reader : chains.UsersOf(result.reg))
         if (reader.kind != IRKind::RenderTargetWrite)

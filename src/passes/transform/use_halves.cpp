@@ -1,5 +1,6 @@
 #include "passes/transform/use_halves.h"
 
+#include "device/products.h"
 #include "ir/classes/factories.h"
 #include "ir/classes/message/render_target_write.h"
 #include "ir/classes/message/sampling.h"
@@ -121,7 +122,7 @@ bool CUseHalvesPass::HasOnlyHalves(const CIRSample& sample)
 bool CUseHalvesPass::ReturnHalves(CIRSample& sample)
 {
     SIRDestination& texel = sample.Destination(0);
-    if (!sample.home.HasPackedHalves() || sample.IsPredicated() ||
+    if (!HasPackedHalves(sample.home.platform) || sample.IsPredicated() ||
         sample.sampling.status != Sampling::Status::None || sample.sampling.returnsIntegers ||
         !texel.IsRegister() || sample.ReturnsHalves() || !HasOnlyHalves(sample))
         return false;
@@ -169,7 +170,7 @@ bool CUseHalvesPass::WriteHalves(CIRRenderTargetWrite& write)
 void CUseHalvesPass::VisitProgram()
 {
     CTidyPass::VisitProgram();
-    if (program.path.simdMode != 16 || !program.home.HasPackedHalves() ||
+    if (program.path.simdMode != 16 || !HasPackedHalves(program.home.platform) ||
         !program.options[CompileOption::InterpolateInHalves] ||
         program.home.hardware.Has(Workaround::NoRoundedHalvesAtSimd16))
         return;

@@ -1,6 +1,7 @@
 // Buffers without a format, for both paths: dwords at a byte address, or at a byte within a structure.
 #pragma once
 
+#include "device/products.h"
 #include "translate/common/mapping_status.h"
 #include "translate/operand_location.h"
 #include "translate/translator.h"
@@ -93,7 +94,7 @@ SurfaceAddress AddBufferPlace(Operation& op, const MemoryOperand& memory, Memory
         if (memory.index)
             op.Refuse();
         const IRValue byte = AddressInBuffer(op, memory, offset, structure);
-        if (op.setup.HasWideAddresses()) {
+        if (HasWideBufferAddresses(op.setup.platform)) {
             request.Add(byte);
             return SurfaceAddress::Address64;
         }

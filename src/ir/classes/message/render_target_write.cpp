@@ -1,5 +1,6 @@
 #include "ir/classes/message/render_target_write.h"
 
+#include "device/products.h"
 #include "ir/emit/emit_message.h"
 #include "ir/values/replacement.h"
 
@@ -216,7 +217,7 @@ RefPtr<CIRInstruction> CIRRenderTargetWrite::Widened() const
 bool CIRRenderTargetWrite::MayBeHalf(uint32_t source) const
 {
     const PayloadPlan plan(opcode, access);
-    return !access.needsAllBits && home.HasPackedHalves() &&
+    return !access.needsAllBits && HasPackedHalves(home.platform) &&
            RenderTargetValuesOf(opcode).form != Lanes16Replicated && source < plan.Values().size() &&
            IsColor(plan.Values()[source].role);
 }
