@@ -9,9 +9,9 @@
 //     EndIf                  JumpTarget #1
 #include "il/nesting.h"
 #include "il/opcode_table.h"
+#include "ilrewrite/block_order.h"
 #include "ilrewrite/constants.h"
 #include "ilrewrite/functions.h"
-#include "ilrewrite/jump_labels.h"
 #include "ilrewrite/rewrites.h"
 
 #include <bit>
@@ -290,8 +290,10 @@ ErrorCode ConvertConstructsToJumps(SShaderILState& program)
 {
     FreeLabels labels;
     Array<CShaderILFunction*> jumping;
+    bool callsNeedAll = false;
     ErrorCode status = ForEachFunction(program, [&](CShaderILFunction& function) {
         return ForEachInstruction(function, [&](const CShaderInstruction& il) {
+            callsNeedAll |= function.Kind() != ILFunctionKind::Main && NeedsAllLanes(il);
             if (!IsJump(il.GetHeader().opcode))
                 return ErrorCode::Success;
             const bool isKnown = !jumping.Empty() && jumping.Back() == &function;
@@ -302,9 +304,12 @@ ErrorCode ConvertConstructsToJumps(SShaderILState& program)
     if (!Ok(status) || jumping.Empty())
         return status;
     const uint32_t condition = DeclareNewTemporary(program);
-    for (CShaderILFunction* function : jumping)
+    for (CShaderILFunction* function : jumping) {
         if (Ok(status))
             status = ConstructRewriter(program, *function, labels, condition).Run();
+        if (Ok(status))
+            status = OrderBlocks(program, *function, labels, callsNeedAll);
+    }
     return status;
 }
 

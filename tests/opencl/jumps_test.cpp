@@ -1,0 +1,193 @@
+// Kernels whose lanes jump, and meet at barriers, whatever order their blocks stand in.
+#include "frontend/kernel_client.h"
+#include "shared/branching_program.h"
+#include "shared/draws.h"
+#include "shared/failures.h"
+#include "shared/random_programs.h"
+
+#include <algorithm>
+#include <numeric>
+#include <sstream>
+
+namespace OXA::TestTools {
+namespace {
+
+constexpr uint32_t kItems = 40, kFactor = 1664525, kFunction = 9000, kFirstFreeLabel = 10000;
+
+using Block = std::vector<Statement>;
+
+struct Lane
+{
+    uint32_t state;
+    void Mix(uint32_t value) { state = state * kFactor + value; }
+    bool Has(uint32_t bits, uint32_t) const { return (state & bits) != 0; }
+};
+
+class Writer : public BranchingText
+{
+public:
+    Writer() : BranchingText("r1.x", 8) {}
+    std::string Mix(uint32_t value) const override
+    {
+        return "MultiplyAddUInt r0.x = r0.x, 1664525, " + std::to_string(value) + "\n";
+    }
+};
+
+void UseJumpsOnly(Block& block)
+{
+    for (Statement& statement : block) {
+        statement.form = 1;
+        UseJumpsOnly(statement.body);
+        UseJumpsOnly(statement.otherwise);
+    }
+}
+
+// All items go through it equally often. Behind the barrier, some go to the next round at once.
+struct Loop
+{
+    uint32_t rounds, skips;
+    Block before, after;
+};
+
+class JumpingKernel : Draws
+{
+public:
+    explicit JumpingKernel(uint32_t seed)
+        : Draws(seed), callsBarrier_(Below(3) == 0), isReordered_(Below(4) != 0)
+    {
+        for (uint32_t i = 0, count = 1 + Below(3); i < count; ++i) {
+            StatementGenerator generator(seed * 4 + i);
+            loops_.push_back({1 + Below(3), 1u << Below(32), generator.Block(Below(3)), generator.Block(1)});
+            if (isReordered_) {
+                UseJumpsOnly(loops_.back().before);
+                UseJumpsOnly(loops_.back().after);
+            }
+        }
+    }
+
+    std::string Text()
+    {
+        std::string text = "MultiplyAddUInt r0.x = v0.x, 40503, 12345\n";
+        for (uint32_t i = 0; i < loops_.size(); ++i) {
+            const Loop& loop = loops_[i];
+            Writer writer;
+            writer.UseJumps(1000 * (i + 1));
+            const std::string head = " #" + std::to_string(2 * i), end = " #" + std::to_string(2 * i + 1);
+            text += "Move r7.x = " + std::to_string(loop.rounds) + "\nJumpTarget" + head +
+                    "\nAddInt r7.x = r7.x, -1\n" + writer.Write(loop.before) +
+                    (callsBarrier_ ? "Call #" + std::to_string(kFunction) + "\n" : kExchange) +
+                    "JumpConditional.Zero r7.x" + end + "\nAnd r1.x = r0.x, " + std::to_string(loop.skips) +
+                    "\nJumpConditional.NonZero r1.x" + head + "\n" + writer.Write(loop.after) + "Jump" +
+                    head + "\nJumpTarget" + end + "\n";
+        }
+        text = isReordered_ ? Reorder(text) : text;
+        text += "ShiftLeft r1.x = v0.x, 2\nStoreRaw u0.x = r1.x, r0.x\n";
+        if (callsBarrier_)
+            text += "Return\nLabel #" + std::to_string(kFunction) + "\n" + kExchange + "Return";
+        return text;
+    }
+
+    std::vector<uint32_t> Results() const
+    {
+        std::vector<Lane> lanes;
+        for (uint32_t i = 0; i < kItems; ++i)
+            lanes.push_back({i * 40503 + 12345});
+        for (const Loop& loop : loops_)
+            for (uint32_t round = loop.rounds; round-- > 0;) {
+                for (Lane& lane : lanes)
+                    Follow(loop.before, lane);
+                const std::vector<Lane> shared = lanes;
+                for (uint32_t i = 0; i < kItems; ++i)
+                    lanes[i].Mix(shared[i ^ 1].state);
+                for (Lane& lane : lanes)
+                    if (round != 0 && !lane.Has(loop.skips, 0))
+                        Follow(loop.after, lane);
+            }
+        std::vector<uint32_t> results;
+        for (const Lane& lane : lanes)
+            results.push_back(lane.state);
+        return results;
+    }
+
+private:
+    // With the neighbour, which may be in another thread.
+    static constexpr const char* kExchange = "ShiftLeft r1.x = v0.x, 2\n"
+                                             "StoreRaw g0.x = r1.x, r0.x\n"
+                                             "Synchronise.group.shared\n"
+                                             "ExclusiveOr r1.x = r1.x, 4\n"
+                                             "LoadRaw r1.x = r1.x, g0\n"
+                                             "Synchronise.group.shared\n"
+                                             "MultiplyAddUInt r0.x = r0.x, 1664525, r1.x\n";
+
+    // The first and the last block stay.
+    std::string Reorder(const std::string& text)
+    {
+        struct Part
+        {
+            std::string label, body, next;
+        };
+        std::vector<Part> parts;
+        std::istringstream lines(text);
+        bool isOpen = false;
+        for (std::string line; std::getline(lines, line);) {
+            const bool isTarget = line.starts_with("JumpTarget ");
+            if (!isOpen || isTarget) {
+                const std::string label = "#" + std::to_string(kFirstFreeLabel + parts.size());
+                parts.push_back({isTarget ? line.substr(11) : label, "", ""});
+            }
+            isOpen = !line.starts_with("Jump") || isTarget;
+            if (line.starts_with("Jump "))
+                parts.back().next = line.substr(5);
+            else if (!isTarget)
+                parts.back().body += line + "\n";
+        }
+        for (size_t i = 0; i + 1 < parts.size(); ++i)
+            if (parts[i].next.empty())
+                parts[i].next = parts[i + 1].label;
+        for (size_t i = parts.size() - 2; i > 1; --i)
+            std::swap(parts[i], parts[1 + Below(static_cast<uint32_t>(i))]);
+        std::string reordered;
+        for (size_t i = 0; i < parts.size(); ++i) {
+            reordered += "JumpTarget " + parts[i].label + "\n" + parts[i].body;
+            if (i + 1 < parts.size() && parts[i].next != parts[i + 1].label)
+                reordered += "Jump " + parts[i].next + "\n";
+        }
+        return reordered;
+    }
+
+    const bool callsBarrier_, isReordered_;
+    std::vector<Loop> loops_;
+};
+
+TEST(OpenCLJumps, LeadToBarriersTogether)
+{
+    for (const uint32_t seed : Seeds(60)) {
+        const KeptCalls kept = KeptCalls::Of(seed);
+        JumpingKernel kernel(seed);
+        const std::string text = kernel.Text();
+        const std::vector<uint32_t> expected = kernel.Results();
+        for (const uint32_t width : {8, 16, 32}) {
+            if (IsLeftOut(width / 16, 3, seed))
+                continue;
+            SCOPED_TRACE(testing::Message() << "kernel " << seed << ", width " << width << "\n" << text);
+            KernelClient client(seed % 2 != 0 ? RenderCoreFamily::FamC : RenderCoreFamily::FamD);
+            client.level = static_cast<OPTIMIZER_LEVEL>(seed / 2 % 3);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.DeclareItems(kItems);
+            client.kernel->DeclareRawSharedMemory(0, 4 * kItems, 4);
+            client.kernel->DeclareTemporaryRegisters(14);
+            client.Write(text);
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(4 * kItems);
+            client.mayCopyUndefined = true;
+            if (const std::string failures = FailuresOf([&] { client.Run({1, 1, 1}); }); !failures.empty())
+                FAIL() << failures;
+            for (uint32_t i = 0; i < kItems; ++i)
+                ASSERT_EQ(client.Buffer(0).Dword(i), expected[i]) << i;
+        }
+    }
+}
+
+} // namespace
+} // namespace OXA::TestTools
