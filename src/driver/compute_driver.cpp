@@ -41,7 +41,7 @@ ErrorCode CComputeCompileDriver::Initialize(uint32_t onlyWidth)
     if (needed == 32 && properties_.use.excludesWidth32)
         return ErrorCode::Failure;
     ErrorCode status = ListRuntimeValues(computeShader_, state_.addressBytes, runtimeValues);
-    for (uint32_t lanes = first; Ok(status) && lanes >= 8 && width == 0; lanes /= 2) {
+    for (uint32_t lanes = first; Ok(status) && lanes >= 8 && width == 0 && HasRoom(lanes); lanes /= 2) {
         const bool isRequired = lanes == needed || lanes == 8;
         if (!isRequired && !AllowsWidth(lanes))
             continue;

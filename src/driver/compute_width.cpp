@@ -54,6 +54,12 @@ bool CComputeCompileDriver::Synchronizes(uint32_t lanes) const
     return properties_.use.sharesResults || (properties_.use.hasBarrier && GroupSize() > lanes);
 }
 
+// Threads that wait for each other have to run together. Runtimes that require a width know how many fit.
+bool CComputeCompileDriver::HasRoom(uint32_t lanes) const
+{
+    return properties_.requiredWidth != 0 || !Synchronizes(lanes) || GroupSize() <= lanes * MostThreads();
+}
+
 uint32_t CComputeCompileDriver::NeededWidth() const
 {
     const uint32_t size = GroupSize(), most = MostThreads();

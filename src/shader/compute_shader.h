@@ -67,7 +67,7 @@ struct SComputeProperties : RefCounted
 class CComputeShader : public CShader
 {
 public:
-    static constexpr uint32_t kInputs = 5; // one for each value that a lane can ask for
+    static constexpr uint32_t kInputs = 32; // as other stages have
 
     // Empty without memory.
     static RefPtr<CComputeShader> Create(CShaderCompiler* compiler, const SShaderInputDescriptor& bindings,

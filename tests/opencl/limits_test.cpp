@@ -182,6 +182,46 @@ TEST(OpenCLLimits, ThreadsThatWaitMayBeMany)
     EXPECT_TRUE(client.waitsForThreads);
 }
 
+// Without a width that the runtime requires, the library looks for one at which all find room.
+TEST(OpenCLLimits, ThreadsThatWaitRunTogether)
+{
+    struct Row
+    {
+        const char* text;
+        uint32_t units, threads; // of each
+        bool isCompiled;
+    };
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        for (const Row& row : {Row{"Synchronise.group", 4, 7, false}, Row{"Synchronise.group", 4, 8, true},
+                               Row{"Synchronise.shared", 4, 7, true}}) {
+            KernelClient client(family);
+            client.compiler->hardware.unitsInFirstGroup = row.units;
+            client.compiler->hardware.threadsPerUnit = row.threads;
+            client.kernel->DeclareThreadGroupSize(1024, 1, 1);
+            client.Write(row.text);
+            EXPECT_EQ(Ok(client.Compile()), row.isCompiled) << row.text << row.units * row.threads;
+        }
+}
+
+TEST(OpenCLLimits, InputsHaveAnyNumber)
+{
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+            client.kernel->DeclareInput(31, Usage::ThreadID, Mask::X);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareTemporaryRegisters(1);
+            client.Write("ShiftLeft r0.x = v31.x, 2\nStoreRaw u0.x = r0.x, v31.x");
+        },
+        [](KernelClient& client) {
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(4 * kItems);
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kItems; ++i)
+                EXPECT_EQ(client.Buffer(0).Dword(i), i);
+        });
+}
+
 TEST(OpenCLLimits, ThreadsDontKnowHowManyGroupsThereAre)
 {
     KernelClient client(RenderCoreFamily::FamC);
