@@ -187,7 +187,7 @@ struct SD3D10ComputeOptions
     // Only where a table of FamD is used; records for other generations end here. How many threads a group
     // may have: on LIM, others keep to their own number.
     uint8_t limitsThreads;
-    uint32_t mostThreads; // 0 for no limit
+    uint32_t mostThreads; // 0 for no limit. Groups with barriers that need more don't compile.
 };
 static_assert(sizeof(SD3D10ComputeOptions) == 20);
 static_assert(offsetof(SD3D10ComputeOptions, mostThreads) == 16);

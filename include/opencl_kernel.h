@@ -62,7 +62,8 @@ public:
     virtual void DeclareRawResource(uint32_t reg) = 0;
     virtual void DeclareStructuredResource(uint32_t reg, uint32_t stride) = 0;
 
-    // --- The thread group. The first size and the first width hold.
+    // --- The thread group. The first size and the first width hold. Threads that wait for each other at
+    // barriers run together. If the chip has too few, kernels compile only with a required width.
     virtual void DeclareThreadGroupSize(uint32_t x, uint32_t y, uint32_t z) = 0;
     virtual void DeclareVariableThreadGroupSize() = 0;     // the dispatch gives it
     virtual void SetRequiredSimdWidth(uint32_t lanes) = 0; // 8, 16 or 32; 0 leaves it to the library
@@ -82,7 +83,8 @@ public:
     virtual const uint32_t* GetThreadGroupSize() const = 0; // x, y and z
 
     // --- Instructions. A location has the line in its low 24 bits and the column above; 0 for none. None can
-    // be added once the program has been compiled.
+    // be added once the program has been compiled. Jumps may lead anywhere, but where lanes enter a
+    // loop at several places, they may reach barriers one by one.
     virtual ErrorCode AddInstruction(CShaderInstruction& instruction, uint32_t location,
                                      uint32_t fileIndex) = 0;
     virtual ErrorCode CopyInstructionTo(uint32_t index, CShaderInstruction& target) = 0;
