@@ -3,6 +3,7 @@
 //
 // - Its results may lie over its operands wherever nothing interferes: the code does the same there.
 // - Channels that wait elsewhere keep their values, but in registers that it claims as a whole.
+#include "device/products.h"
 #include "ir/classes/message/memory_message.h"
 #include "ir/classes/message/surface_access.h"
 #include "ir/values/operand_edits.h"
@@ -252,7 +253,7 @@ void MovedInstruction::PackNumbers()
     SIRDestination& result = ir_->Destination(0);
     if (result.type == IRDataType::None)
         result.type = Below(2) ? IRDataType::F32 : IRDataType::U32;
-    const bool isFloat = IsFloat(result.type), mayMix = isFloat && ir_->home.HasPackedHalves();
+    const bool isFloat = IsFloat(result.type), mayMix = isFloat && HasPackedHalves(ir_->home.platform);
     const uint32_t sources = ir_->GetRegularSourceCount();
     for (uint32_t i = 0; i < sources; ++i)
         if (UseOfSource(*ir_, i) != PrecisionUse::Any || !ir_->Source(i).IsRegister() ||

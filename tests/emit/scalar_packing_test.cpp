@@ -1,5 +1,6 @@
 // Operands may hold narrower values than the operation computes with: 16-bit floats, or integers of 8 and 16
 // bits, each in a dword of its own or two to a dword.
+#include "device/products.h"
 #include "ir/type_codes.h"
 #include "shared/ir_program_text.h"
 #include "shared/operation_harness.h"
@@ -106,7 +107,7 @@ void PackedOperation::ChoosePacking(CIRInstruction& ir)
     if (!operands[0].second && operands[1].second)
         ir.Destination(0).packing = Packing::Dword;
     // In vec4 form halves lie close together, on some chips only among themselves.
-    const bool isSpaced = !harness.home.HasPackedHalves();
+    const bool isSpaced = !HasPackedHalves(harness.home.platform);
     const bool isMixed = !std::ranges::all_of(operands, [](const auto& o) { return IsHalf(*o.first); });
     for (const auto& [operand, isFloat] : operands)
         if (isFloat)
@@ -246,8 +247,8 @@ bool PackedOperation::CheckCompare(CIRInstruction& ir)
     constexpr Packing kPackings[] = {Packing::Dword, Packing::Word, Packing::Byte};
     for (SIRSource& source : ir.Sources()) {
         source.packing = kPackings[harness.Next() % (isFloat ? 1 + hasHalves : 3)];
-        source.halfStride =
-            source.packing != Packing::Dword && (isFloat ? harness.home.HasPackedHalves() : harness.Chance());
+        source.halfStride = source.packing != Packing::Dword &&
+                            (isFloat ? HasPackedHalves(harness.home.platform) : harness.Chance());
         if (source.halfStride)
             source.span = static_cast<uint8_t>(std::max(ir.width / 16, 1));
     }

@@ -1,4 +1,5 @@
 // Values of 8 and 16 bits stay what they are, however they are stored.
+#include "device/products.h"
 #include "passes/random_arithmetic.h"
 #include "passes/transform/agree_on_precision.h"
 #include "passes/transform/lower_precision.h"
@@ -67,7 +68,8 @@ void ExpectDenseResultsOf(const CIRProgram& program)
                                        TraitsOf(ir.opcode).resultType == IRDataType::F32 &&
                                        !IsFloat(ir.GetSourceDataType(0));
             EXPECT_FALSE(isFromInteger) << TestTools::ToText(ir);
-            const bool mayRound = ir.Destination(0).type == IRDataType::F32 && home.HasPackedHalves() &&
+            const bool mayRound = ir.Destination(0).type == IRDataType::F32 &&
+                                  HasPackedHalves(home.platform) &&
                                   !(ir.width == 16 && home.hardware.Has(Workaround::NoRoundedHalvesAtSimd16));
             for (uint32_t i = 0; i < ir.GetRegularSourceCount(); ++i)
                 EXPECT_TRUE(mayRound || ir.Source(i).IsPacked()) << TestTools::ToText(ir);
@@ -82,7 +84,8 @@ void ExpectSizesThatFit(const CIRProgram& program)
     const SIRHome& home = program.home;
     ForEachBlock(program, [&home](const CBasicBlock& block) {
         for (const CIRInstruction& ir : block.Instructions()) {
-            const bool isProductSum = ir.opcode == IROpcode::ScalarMultiplyAdd && !home.HasPackedHalves();
+            const bool isProductSum =
+                ir.opcode == IROpcode::ScalarMultiplyAdd && !HasPackedHalves(home.platform);
             const bool isDivision =
                 ir.opcode == IROpcode::ScalarDivide && home.hardware.Has(Workaround::DivisionOfOneSize);
             for (const SIRSource& source : ir.Sources().first(ir.GetRegularSourceCount())) {
