@@ -18,7 +18,8 @@ NativeOperand SideBySide(const NativeOperand& operand, NativeType type, uint32_t
     return elements;
 }
 
-// Elements that are base + step * place, with places below 16: one immediate holds four of these.
+// Elements that are base + step * place, with places below 8: one immediate holds four of these. Early
+// generations have no packed digits without a sign.
 struct Steps
 {
     uint32_t base = UINT32_MAX;
@@ -27,7 +28,7 @@ struct Steps
 
     bool Find(const CIRInstruction& ir)
     {
-        constexpr uint32_t kMostPlaces = 16, kTwice = 0x11;
+        constexpr uint32_t kMostPlaces = 8, kTwice = 0x11;
         const uint32_t count = ir.CountImmediateSources();
         uint32_t last = 0;
         for (uint32_t i = 0; i < count; ++i)
@@ -64,7 +65,7 @@ void EmitConstantVector(EmitContext& code, const AluEmission& row)
             return;
         }
         const auto places = [&](uint32_t half) {
-            return Immediate(steps.places[half]).As(ImmediateType::PackedU4);
+            return Immediate(steps.places[half]).As(ImmediateType::PackedS4);
         };
         code.SetUp(NativeOpcode::Move, row.type, 8).Dst(vector).Src(places(1));
         code.SetUp(NativeOpcode::Move, row.type, 4).Dst(vector).Src(places(0));
