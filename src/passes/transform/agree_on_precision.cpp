@@ -118,7 +118,8 @@ CAgreeOnPrecisionPass::Reads CAgreeOnPrecisionPass::FindReads(const SIRDestinati
             reads.forBits |= isRounded;
             reads.asNarrow |=
                 (UseOfSource(reader, i) != PrecisionUse::Whole && !isRounded) || MayBeHalfColor(reader, i);
-            reads.packing = std::min(reads.packing, reader.Source(i).packing);
+            // What rounds the value, perhaps in a mode of its own, wants to find all of it.
+            reads.packing = std::min(reads.packing, isRounded ? Packing::Dword : reader.Source(i).packing);
         }
     return reads;
 }
