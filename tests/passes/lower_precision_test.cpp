@@ -226,6 +226,10 @@ TEST(AgreeOnPrecision, KeepsHalvesOfMemory)
         {"nor for what rounds them in its own way",
          "ScalarAdd r5 = r4/word, r4/word \n ScalarF32ToF16RoundToZero r6 = r5/word \n KeepAlive = r6",
          "r5:f32 = r4, r4"},
+        {"nor for copies of what others read whole",
+         "ScalarMove r5:f32/word = r4/word \n ScalarF32ToF16 r6 = r5 \n KeepAlive = r6 \n "
+         "ScalarAdd r7 = r4, r2 \n KeepAlive = r7",
+         "r5:f32 = r4\n"},
         {"sums of loops",
          "ScalarMove r5:f32 = 0.0 \n b1 loop 1 -> b1, b2 \n Phi r6:f32 = r5, r7/word \n "
          "ScalarAdd r7:f32/word = r6/word, r4/word \n b2 \n ScalarF32ToF16 r8 = r7 \n KeepAlive = r8",

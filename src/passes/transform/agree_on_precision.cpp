@@ -250,7 +250,12 @@ bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
         packing = Packing::Word;
     // Whole floats are always right, and integer operations find the bits in them that they expect. Halves
     // save less than a conversion costs.
-    const bool staysHalf = reads.asNarrow || (program.isOpenCL && reads.forBits && TakesHalves(ir));
+    const auto copiesWhole = [&] { // what other readers want as a whole float
+        return ir.opcode == IROpcode::ScalarMove && ir.Source(0).IsRegister() &&
+               !IsReadAsHalf(ir.Source(0).reg);
+    };
+    const bool staysHalf =
+        reads.asNarrow || (program.isOpenCL && reads.forBits && TakesHalves(ir) && !copiesWhole());
     const bool costsConversion = !result.halfPrecision && (use == PrecisionUse::Whole || !staysHalf);
     const bool isWhole = reads.asInteger || !PrefersHalfFloats() || costsConversion;
     if ((use != PrecisionUse::Prescribed && reads.asFloat && isWhole) || IsMergedAtLoopEnd(ir))
