@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 namespace OXA {
 
@@ -142,6 +143,17 @@ void ForEachPayloadRegister(const CNativeDecoder& send, Function function)
                     function(send.GetSrcRegNumber(source) + i);
 }
 
+// A descriptor that the run time completes is an immediate, too, up to its last sum. Tells whether the
+// message behind that ends the thread; none where the instruction writes no address.
+std::optional<bool> AddressEndsThread(const CNativeDecoder& instruction, const SNativeInstruction& code)
+{
+    if (!IsOfClass(instruction.GetDstRegFile(), instruction.GetDstRegNumber(), ArchitectureRegister::Address))
+        return std::nullopt;
+    const bool isImmediate = instruction.GetSrcRegFile(0) == RegisterFile::Immediate ||
+                             instruction.GetSrcRegFile(1) == RegisterFile::Immediate;
+    return isImmediate && NativeFields::kImmediate.Read(code) >> 31 != 0;
+}
+
 bool HasIndirectDestination(std::span<const SNativeInstruction> code, CNativeDecoder& decoder)
 {
     for (const SNativeInstruction& instruction : code) {
@@ -162,6 +174,7 @@ bool EndsThread(const CNativeDecoder& instruction)
 void MarkPendingWritesBeforeEndOfThread(std::span<SNativeInstruction> code, CNativeDecoder& decoder)
 {
     SNativeInstruction* pending[kFlagSlots + 1] = {};
+    bool endsByAddress = false;
     const auto set = [&](SlotMask slots, SNativeInstruction* writer) {
         for (uint32_t slot = 0; slot <= kAddressSlot; ++slot)
             if (slots >> slot & 1)
@@ -179,7 +192,8 @@ void MarkPendingWritesBeforeEndOfThread(std::span<SNativeInstruction> code, CNat
         if (decoder.IsDescriptorInRegister()) // predicated or not
             set(1u << kAddressSlot, nullptr);
         set(SlotsWritten(decoder), &instruction);
-        if (!EndsThread(decoder))
+        endsByAddress = AddressEndsThread(decoder, instruction).value_or(endsByAddress);
+        if (!EndsThread(decoder) && !(decoder.IsDescriptorInRegister() && endsByAddress))
             continue;
         for (SNativeInstruction* writer : pending)
             if (writer)

@@ -107,21 +107,31 @@ TEST(CodeWalks, WritesThatNobodyWaitedForSwitchThreadsBeforeTheEnd)
         }
 
     // A message takes its descriptor from the address register, predicated or not.
+    const auto sendByAddress = [](Code& code, uint32_t descriptor) -> Code& {
+        return code
+            .Op(NativeOpcode::Move, 1,
+                [&](CNativeEncoder& encoder) {
+                    encoder.SetDestinationArf(0x10, 0);
+                    encoder.SetSourceImmediate(0, descriptor, ImmediateType::U32);
+                })
+            .Send(MessageTarget::Surface, 20, 2, 0, [](CNativeEncoder& encoder) {
+                encoder.SetSourceOperand(1, RegisterFile::Architecture, 0x10, 0, NativeType::U32);
+                encoder.SetPredicateControl(PredicateControl::Normal);
+            });
+    };
     Code addressed(FamC);
-    addressed
-        .Op(NativeOpcode::Move, 1,
-            [](CNativeEncoder& encoder) {
-                encoder.SetDestinationArf(0x10, 0);
-                encoder.SetSourceImmediate(0, 0, ImmediateType::U32);
-            })
-        .Send(MessageTarget::Surface, 20, 2, 0,
-              [](CNativeEncoder& encoder) {
-                  encoder.SetSourceOperand(1, RegisterFile::Architecture, 0x10, 0, NativeType::U32);
-                  encoder.SetPredicateControl(PredicateControl::Normal);
-              })
-        .Send(MessageTarget::RenderTarget, 0, 2, kThreadEnd);
+    sendByAddress(addressed, 0).Send(MessageTarget::RenderTarget, 0, 2, kThreadEnd);
     MarkPendingWritesBeforeEndOfThread(addressed.instructions, *addressed.decoder);
     EXPECT_FALSE(Switches(addressed.instructions[0]));
+
+    // It may be the one that ends the thread.
+    for (const uint32_t descriptor : {kOneRegister, kThreadEnd}) {
+        Code last(FamC);
+        CompareIntoFlag(last, 1);
+        sendByAddress(last, descriptor);
+        MarkPendingWritesBeforeEndOfThread(last.instructions, *last.decoder);
+        EXPECT_EQ(Switches(last.instructions[0]), descriptor == kThreadEnd);
+    }
 
     // Without an end there is nothing to wait for.
     Code open(FamC);

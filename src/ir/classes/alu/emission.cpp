@@ -73,11 +73,21 @@ void EmitMath(EmitContext& code, const AluEmission& row)
         step.Src(code.Null().In(code.Source(0).format));
 }
 
+// A select goes by a flag or by its condition, never by both. So a predicate decides where the value goes
+// from the accumulator.
 void EmitSelectByValue(EmitContext& code, const AluEmission& row)
 {
-    NativeStep step = AluStep(code, NativeOpcode::Select, row.type);
-    step.Condition(row.As<ConditionModifier>());
-    PutOperands(code, step, row);
+    const bool isPredicated = code.ir.IsPredicated();
+    const NativeOperand result = code.Destination(0);
+    NativeOperand value = isPredicated ? code.Accumulator().At(result.element).In(result.format) : result;
+    value.writeMask = result.writeMask;
+    AluStep(code, NativeOpcode::Select, row.type)
+        .Condition(row.As<ConditionModifier>())
+        .Dst(value)
+        .Src(0, row.sourceType)
+        .Src(1, row.sourceType);
+    if (isPredicated)
+        AluStep(code, NativeOpcode::Move, row.type).Dst(0).Src(value);
 }
 
 namespace {
