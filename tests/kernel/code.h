@@ -63,6 +63,7 @@ struct Options
     bool saturate = false;
     bool align16 = false;
     unsigned dependency = 0;
+    unsigned thread = 0;
     std::optional<int> jump = {};
     int update = 0;
 };
@@ -80,7 +81,7 @@ public:
         std::array<uint32_t, 4> w{};
         w[0] = opcode | o.align16 << 8 | o.predicate << 16 | o.inverse << 20 | sizeCode << 21 |
                o.function << 24 | o.accumulator << 28 | static_cast<uint32_t>(o.saturate) << 31;
-        w[0] |= o.quarter << 12 | o.dependency << (isNew ? 9 : 10);
+        w[0] |= o.quarter << 12 | o.thread << 14 | o.dependency << (isNew ? 9 : 10);
         w[0] |= isNew ? o.nibble << 11 : static_cast<unsigned>(o.noMask) << 9;
         w[1] |= isNew ? o.flag | o.noMask << 2 : o.nibble << 15;
         w[2] |= isNew ? 0 : o.flag << 25;

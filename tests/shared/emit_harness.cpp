@@ -1,6 +1,7 @@
 #include "shared/emit_harness.h"
 
 #include "native/finishing.h"
+#include "shared/kernel/rules/rules.h"
 
 #include <bit>
 #include <cstdio>
@@ -189,6 +190,7 @@ Registers EmitHarness::RunCode(uint32_t channels)
 
     NativeThread thread(bytes, static_cast<Family>(platform.renderCore), target, channels);
     thread.halfSpacing = HalfSpacingOf(platform);
+    const KernelsFor chip(KernelChip(platform, hardware.workarounds));
     for (unsigned i = 0; i < registers.general.size(); ++i)
         thread.SetRegister(i, registers.general[i]);
     for (unsigned i = 0; i < 2; ++i)

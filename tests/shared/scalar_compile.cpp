@@ -4,6 +4,7 @@
 #include "driver/payload_layout.h"
 #include "ir/classes/message/surface_access.h"
 #include "ir/program/scalar_contexts.h"
+#include "shared/kernel/rules/rules.h"
 #include "translate/payload_registers.h"
 #include "translate/scalar/translator.h"
 
@@ -220,6 +221,7 @@ std::vector<ObjectOutputs> ScalarCompile::RunObjects()
     const uint32_t count = lacksObjects ? channels - 3 : channels;
     NativeThread thread(Kernel(), static_cast<Family>(family), units.Target(), ~0u >> (32 - count));
     thread.halfSpacing = HalfSpacingOf(compiler->platform);
+    const KernelsFor chip(KernelChip(compiler->platform, compiler->flags.workarounds));
     FillRegisters(thread);
     units.samplerStates = 0x3000;
     thread.SetRegister(0, std::array<uint32_t, 8>{1, 2, 0, *units.samplerStates, 0, kScratch, 0, 0});

@@ -1,6 +1,7 @@
 #include "shared/kernel/thread.h"
 
 #include "shared/kernel/noise.h"
+#include "shared/kernel/rules/rules.h"
 #include "shared/platform.h"
 
 #include <algorithm>
@@ -140,6 +141,8 @@ void NativeThread::Run()
 
 bool NativeThread::Advance(uint32_t mostSteps)
 {
+    if (steps_ == 0)
+        CheckRules(code_, Extent::Kernel);
     isWaiting_ = false;
     for (uint32_t i = 0; i < mostSteps && !ended_ && !isWaiting_; ++i)
         Step();
@@ -148,6 +151,8 @@ bool NativeThread::Advance(uint32_t mostSteps)
 
 void NativeThread::RunTo(uint32_t offset)
 {
+    if (steps_ == 0)
+        CheckRules(code_, Extent::Fragment);
     while (!ended_ && pointer_ < offset)
         Step();
     if (!ended_)

@@ -1,0 +1,96 @@
+// What chips don't allow. The model of a thread does whatever an instruction says; the hardware doesn't, so
+// kernels are held against these rules before they run. Each is a row: a name in words, which a breach
+// fails the test with, and a function that finds it.
+//
+//     EXPECT_EQ(FindBreach(kernel, KernelChip(platform, hardware.workarounds)), "");
+//
+// A rule of single instructions looks at nothing else. Those of whole kernels see all instructions in their
+// order, and where each of them begins.
+#pragma once
+
+#include "device/workarounds.h"
+#include "shared/kernel/decode.h"
+
+#include <span>
+#include <string>
+#include <utility>
+
+namespace OXA::TestTools {
+
+struct KernelChip
+{
+    Family family;
+    ProductFamily product;
+    WorkaroundTable faults;
+
+    KernelChip(const PLATFORM_STR& platform, const WorkaroundTable& faults)
+        : family(static_cast<Family>(platform.renderCore)), product(platform.product), faults(faults)
+    {
+    }
+    bool Has(Workaround fault) const { return faults.Has(fault); }
+};
+
+enum class Extent
+{
+    Fragment, // what a test cut out: emitters keep the rules of arithmetic for any operands
+    Kernel,   // all rules: earlier steps of the compiler see to the others
+};
+
+struct InstructionRule
+{
+    const char* name;
+    bool (*isBroken)(const Instruction& i, const KernelChip& chip);
+    Extent extent = Extent::Fragment;
+};
+
+class KernelView
+{
+public:
+    KernelView(std::span<const uint8_t> code, std::vector<Instruction> instructions, const KernelChip& chip);
+
+    const std::span<const uint8_t> code;
+    const std::vector<Instruction> instructions;
+    const KernelChip& chip;
+
+    // Null where none begins.
+    const Instruction* At(int64_t offset) const;
+
+private:
+    std::vector<uint32_t> numbers_; // by offset, in units of the shortest instruction
+};
+
+struct KernelRule
+{
+    const char* name;
+    const Instruction* (*findBreach)(const KernelView& kernel);
+};
+
+// By subject.
+extern const std::span<const InstructionRule> kFormatRules, kOperandRules, kMathRules, kMessageRules,
+    kFaultRules;
+extern const std::span<const KernelRule> kFlowRules;
+
+// The chip that the code of a test is for, as long as this lives. Without one nothing is checked: some tests
+// write code by hand to try the model itself.
+class KernelsFor
+{
+public:
+    explicit KernelsFor(const KernelChip& chip) : chip_(chip), before_(std::exchange(current, this)) {}
+    ~KernelsFor() { current = before_; }
+    KernelsFor(const KernelsFor&) = delete;
+
+    static const KernelChip* Current() { return current ? &current->chip_ : nullptr; }
+
+private:
+    static thread_local const KernelsFor* current;
+    const KernelChip chip_;
+    const KernelsFor* const before_;
+};
+
+// Throws when the code, which a thread is about to run, has a breach.
+void CheckRules(std::span<const uint8_t> code, Extent extent);
+
+// The first breach, with the rule's name and the instruction's text; empty for code that chips take.
+std::string FindBreach(std::span<const uint8_t> code, const KernelChip& chip, Extent extent = Extent::Kernel);
+
+} // namespace OXA::TestTools
