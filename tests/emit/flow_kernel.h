@@ -6,6 +6,7 @@
 #include "native/finishing.h"
 #include "shared/emission.h"
 #include "shared/ir_program_text.h"
+#include "shared/kernel/rules/rules.h"
 #include "shared/kernel/thread.h"
 #include "shared/plain_instruction.h"
 
@@ -120,6 +121,7 @@ struct FlowKernel : Emission
         thread.SetRegister(127, std::vector<uint32_t>(8));
         for (const auto& [reg, value] : registers)
             thread.SetRegister(reg, value);
+        const KernelsFor anything(std::nullopt);
         thread.Run();
         EXPECT_THAT(thread.notes, testing::IsEmpty());
         std::vector<uint32_t> results;

@@ -5,6 +5,7 @@
 #include "ir/values/folding.h"
 #include "ir/values/operand_edits.h"
 #include "shared/emit_harness.h"
+#include "shared/kernel/rules/rules.h"
 #include "shared/kernel/thread_group.h"
 #include "shared/platform.h"
 
@@ -481,6 +482,7 @@ TEST(MemoryMessages, ServeTheThreadsOfAGroup)
                         group[thread].SetRegister(Values + i * value + half, values[i]);
                 }
             }
+            const KernelsFor anything(std::nullopt);
             group.Run();
 
             uint32_t total = 0;

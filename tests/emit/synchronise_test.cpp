@@ -2,6 +2,7 @@
 #include "ir/classes/message/surface_access.h"
 #include "ir/classes/message/synchronise.h"
 #include "shared/emit_harness.h"
+#include "shared/kernel/rules/rules.h"
 #include "shared/kernel/thread_group.h"
 #include "shared/platform.h"
 
@@ -123,6 +124,7 @@ TEST(Synchronise, LetsThreadsExchangeValues)
                                                                isHull ? 5u << (family == FamA ? 12 : 13) : 0,
                                                                0, 0, 0, 0, 0});
             }
+            const KernelsFor anything(std::nullopt);
             group.Run();
             for (uint32_t i = 0; i < kThreads; ++i)
                 EXPECT_EQ(group[i].Register(40)[0], 100 + (i + 1) % kThreads);
@@ -149,6 +151,7 @@ TEST(Synchronise, CountsFlagsOfAllThreads)
             group[i].SetRegister(barrier->Source(0).reg, std::vector<uint32_t>(8));
             group[i].SetRegister(end->Source(0).reg, std::vector<uint32_t>(8));
         }
+        const KernelsFor anything(std::nullopt);
         group.Run();
         for (uint32_t i = 0; i < kThreads; ++i)
             EXPECT_EQ(group[i].Register(barrier->Destination(0).reg)[0] & 0xFFFF, expected)

@@ -2,6 +2,7 @@
 // encoder.
 #pragma once
 
+#include "shared/kernel/rules/rules.h"
 #include "shared/kernel/thread.h"
 
 #include <bit>
@@ -126,6 +127,7 @@ public:
                      uint32_t channels = 0xFF)
     {
         NativeThread thread(End(), family_, std::move(target), channels);
+        const KernelsFor anything(std::nullopt);
         thread.SetRegister(127, std::vector<uint32_t>(8));
         for (const auto& [reg, dwords] : registers)
             thread.SetRegister(reg, dwords);

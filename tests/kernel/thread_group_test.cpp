@@ -61,6 +61,7 @@ uint32_t CountMisses(Family family, const Way& way)
         units.surfaces[way.place] = Surface::Zeros(64);
         ThreadGroup group(Exchange(family, way).End(), family, units.Target(), kThreads);
         Start(group);
+        const KernelsFor anything(std::nullopt);
         group.Run();
         for (uint32_t i = 0; i < kThreads; ++i)
             misses += group[i].Register(20)[0] != 100 + (i + 1) % kThreads;
@@ -88,6 +89,7 @@ TEST(ThreadGroups, CountFlags)
         .Op(48, 1, A(0x90), {A(0x90, U32, 0)}, {.noMask = true});
     ThreadGroup group(code.End(), Family::D, units.Target(), kThreads);
     Start(group);
+    const KernelsFor anything(std::nullopt);
     for (uint32_t i = 0; i < kThreads; ++i)
         group[i].SetRegister(3, std::vector<uint32_t>{0, 0, 1 << 30, 0xFF00u | ((2u << i) - 1), 0, 0, 0, 0});
     group.Run();
@@ -101,6 +103,7 @@ TEST(ThreadGroups, FailWhereOthersNeverArrive)
     units.surfaces[kShared] = Surface::Zeros(64);
     ThreadGroup group(Exchange(Family::C, {.barrierMessages = 0}).End(), Family::C, units.Target(), kThreads);
     Start(group);
+    const KernelsFor anything(std::nullopt);
     EXPECT_THAT(Refusal([&] { group.Run(); }), testing::HasSubstr("0 of 3 threads reached a barrier"));
 }
 

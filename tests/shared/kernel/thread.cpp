@@ -142,7 +142,7 @@ void NativeThread::Run()
 bool NativeThread::Advance(uint32_t mostSteps)
 {
     if (steps_ == 0)
-        CheckRules(code_, Extent::Kernel);
+        CheckRules(code_, family_, Extent::Kernel);
     isWaiting_ = false;
     for (uint32_t i = 0; i < mostSteps && !ended_ && !isWaiting_; ++i)
         Step();
@@ -152,7 +152,7 @@ bool NativeThread::Advance(uint32_t mostSteps)
 void NativeThread::RunTo(uint32_t offset)
 {
     if (steps_ == 0)
-        CheckRules(code_, Extent::Fragment);
+        CheckRules(code_, family_, Extent::Fragment);
     while (!ended_ && pointer_ < offset)
         Step();
     if (!ended_)

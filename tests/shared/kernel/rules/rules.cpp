@@ -1,6 +1,7 @@
 #include "shared/kernel/rules/rules.h"
 
 #include "shared/kernel/thread.h"
+#include "shared/platform.h"
 
 #include <unordered_set>
 
@@ -9,12 +10,31 @@ namespace {
 
 constexpr uint32_t kShortest = 8;
 
+// Tests choose among the generation's chips and don't tell here: these faults are those of all.
+KernelChip AnyChipOf(RenderCoreFamily family)
+{
+    const std::vector<PLATFORM_STR>& sorts = SortsOfChips(family);
+    KernelChip common(Device{sorts.front()});
+    for (const PLATFORM_STR& platform : sorts) {
+        const KernelChip other(Device{platform});
+        for (uint32_t bit = 0; bit < 32 * kWorkaroundWords; ++bit)
+            common.faults.SetBit(bit, common.faults.TestBit(bit) && other.faults.TestBit(bit));
+    }
+    return common;
+}
+
 std::string Describe(const char* rule, const Instruction& instruction)
 {
     return std::string(rule) + ", unlike " + std::to_string(instruction.offset) + ": " + Text(instruction);
 }
 
 } // namespace
+
+KernelChip::KernelChip(const Device& device)
+    : family(static_cast<Family>(device.platform.renderCore)), product(device.platform.product)
+{
+    SetProductWorkarounds(device.platform, device.adapter.features, faults);
+}
 
 KernelView::KernelView(std::span<const uint8_t> code, std::vector<Instruction> all, const KernelChip& chip)
     : code(code), instructions(std::move(all)), chip(chip), numbers_(code.size() / kShortest, ~0u)
@@ -32,9 +52,20 @@ const Instruction* KernelView::At(int64_t offset) const
 
 thread_local const KernelsFor* KernelsFor::current = nullptr;
 
-void CheckRules(std::span<const uint8_t> code, Extent extent)
+std::optional<KernelChip> KernelsFor::Current(Family family, Extent extent)
 {
-    const KernelChip* chip = KernelsFor::Current();
+    if (current)
+        return current->chip_;
+    if (extent == Extent::Fragment)
+        return std::nullopt;
+    static const KernelChip chips[] = {AnyChipOf(RenderCoreFamily::FamA), AnyChipOf(RenderCoreFamily::FamB),
+                                       AnyChipOf(RenderCoreFamily::FamC), AnyChipOf(RenderCoreFamily::FamD)};
+    return chips[static_cast<int>(family) - static_cast<int>(Family::A)];
+}
+
+void CheckRules(std::span<const uint8_t> code, Family family, Extent extent)
+{
+    const std::optional<KernelChip> chip = KernelsFor::Current(family, extent);
     if (!chip)
         return;
     // Most kernels run many times.

@@ -1,8 +1,8 @@
 // What chips don't allow. The model of a thread does whatever an instruction says; the hardware doesn't, so
-// kernels are held against these rules before they run. Each is a row: a name in words, which a breach
+// every kernel that it runs is held against these rules first. Each is a row: a name in words, which a breach
 // fails the test with, and a function that finds it.
 //
-//     EXPECT_EQ(FindBreach(kernel, KernelChip(platform, hardware.workarounds)), "");
+//     EXPECT_EQ(FindBreach(kernel, KernelChip(device)), "");
 //
 // A rule of single instructions looks at nothing else. Those of whole kernels see all instructions in their
 // order, and where each of them begins.
@@ -17,12 +17,16 @@
 
 namespace OXA::TestTools {
 
+struct Device;
+
 struct KernelChip
 {
     Family family;
     ProductFamily product;
     WorkaroundTable faults;
 
+    explicit KernelChip(const Device& device);
+    // As a test has made it up.
     KernelChip(const PLATFORM_STR& platform, const WorkaroundTable& faults)
         : family(static_cast<Family>(platform.renderCore)), product(platform.product), faults(faults)
     {
@@ -70,25 +74,28 @@ extern const std::span<const InstructionRule> kFormatRules, kOperandRules, kMath
     kFaultRules;
 extern const std::span<const KernelRule> kFlowRules;
 
-// The chip that the code of a test is for, as long as this lives. Without one nothing is checked: some tests
-// write code by hand to try the model itself.
+// Kernels are for any chip of their generation, unless a test says for which as long as they run. Code that
+// it wrote by hand, to try the model itself, is for no chip at all.
 class KernelsFor
 {
 public:
-    explicit KernelsFor(const KernelChip& chip) : chip_(chip), before_(std::exchange(current, this)) {}
+    explicit KernelsFor(std::optional<KernelChip> chip)
+        : chip_(std::move(chip)), before_(std::exchange(current, this))
+    {
+    }
     ~KernelsFor() { current = before_; }
     KernelsFor(const KernelsFor&) = delete;
 
-    static const KernelChip* Current() { return current ? &current->chip_ : nullptr; }
+    static std::optional<KernelChip> Current(Family family, Extent extent);
 
 private:
     static thread_local const KernelsFor* current;
-    const KernelChip chip_;
+    const std::optional<KernelChip> chip_;
     const KernelsFor* const before_;
 };
 
 // Throws when the code, which a thread is about to run, has a breach.
-void CheckRules(std::span<const uint8_t> code, Extent extent);
+void CheckRules(std::span<const uint8_t> code, Family family, Extent extent);
 
 // The first breach, with the rule's name and the instruction's text; empty for code that chips take.
 std::string FindBreach(std::span<const uint8_t> code, const KernelChip& chip, Extent extent = Extent::Kernel);
