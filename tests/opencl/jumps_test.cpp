@@ -1,5 +1,5 @@
 // Kernels whose lanes jump, and meet at barriers, whatever order their blocks stand in.
-#include "frontend/kernel_client.h"
+#include "frontend/pointer_client.h"
 #include "shared/branching_program.h"
 #include "shared/draws.h"
 #include "shared/failures.h"
@@ -187,6 +187,54 @@ TEST(OpenCLJumps, LeadToBarriersTogether)
                 ASSERT_EQ(client.Buffer(0).Dword(i), expected[i]) << i;
         }
     }
+}
+
+// Some lanes go round more often, and have the loop's last block behind what follows the loop.
+TEST(OpenCLJumps, LeadToOperationsOfWholeThreadsTogether)
+{
+    constexpr uint32_t kCount = 64, kFirst = 1000;
+    struct Row
+    {
+        const char* text; // r0 is the address of 16 items' numbers
+        uint32_t (*expected)(uint32_t lane, uint32_t width);
+    };
+    constexpr Row kRows[] = {
+        {"ReadBufferRun r3.x = r0.xy, u0", [](uint32_t lane, uint32_t) { return kFirst + lane; }},
+        {"ActiveLaneMask r3.x =", [](uint32_t, uint32_t width) { return (1u << width) - 1; }},
+    };
+    for (const Row& row : kRows)
+        ForEachClient(kCount, [&row](PointerClient& client) {
+            if (client.family < RenderCoreFamily::FamC || client.kernelWidth == 32)
+                return;
+            SCOPED_TRACE(row.text);
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.Write("And r1.x = v0.x, 3\n"
+                         "JumpTarget #1\n"
+                         "JumpConditional.NonZero r1.x #2\n"
+                         "ShiftRightLogical r2.x = v0.x, 4\n"
+                         "ShiftLeft r2.x = r2.x, 6\n"
+                         "AddressOf r0.xyzw = u0\n" +
+                         AddOffset(client, "r2.x") + row.text +
+                         "\nShiftLeft r2.x = v0.x, 2\n"
+                         "AddressOf r0.xyzw = u1\n" +
+                         AddOffset(client, "r2.x") +
+                         "StoreElement u1.x = r0.xy, r3.x, 4\n"
+                         "Return\n"
+                         "JumpTarget #2\n"
+                         "AddInt r1.x = r1.x, -1\n"
+                         "Jump #1");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            std::vector<uint32_t> numbers(kCount);
+            for (uint32_t i = 0; i < kCount; ++i)
+                numbers[i] = kFirst + i % 16;
+            client.Bind(0, numbers);
+            client.Bind(1, std::vector<uint32_t>(kCount));
+            client.Run({1, 1, 1});
+            const std::vector<uint32_t> results = client.Contents(1);
+            for (uint32_t i = 0; i < kCount; ++i)
+                ASSERT_EQ(results[i], row.expected(i % client.width, client.width)) << i;
+        });
 }
 
 } // namespace
