@@ -1,7 +1,7 @@
 // Kernels that write requests for the unit that compares pictures, and read its answers. The unit itself is
 // not asked: sixteen lanes are the sixteen dwords of a header.
 #include "device/compiler.h"
-#include "frontend/kernel_client.h"
+#include "frontend/pointer_client.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,6 +10,7 @@ namespace OXA {
 namespace {
 
 using TestTools::KernelClient;
+using TestTools::PointerClient;
 using TestTools::Surface;
 
 constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamC, RenderCoreFamily::FamD};
@@ -307,6 +308,39 @@ TEST(OpenCLRequests, FiltersAnswerToSharedMemory)
                 for (uint32_t i = 0; i < 64; ++i)
                     EXPECT_EQ(client.Buffer(0).Dword(i) != 0, i >= 8 && i < 8 + 8 * filter.registers)
                         << filter.text << i;
+            }
+}
+
+// In kernels with pointers to any memory, that of the group has addresses. They may also give its bytes.
+TEST(OpenCLRequests, FiltersAnswerToAddresses)
+{
+    constexpr uint32_t kItems = 16, kWindow = 0x40000000, kWindowBytes = 0x10000;
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t addressBytes : {4, 8})
+            for (const char* const place : {"AddressOf r1.xy = g1", "Move r1.x = 64"}) {
+                SCOPED_TRACE(place);
+                PointerClient client(family, addressBytes);
+                Declare(client, kItems);
+                for (const uint32_t variable : {0, 1})
+                    client.kernel->DeclareRawSharedMemory(variable, 64, 4);
+                client.Write("AddressOf r2.xy = g0\n"
+                             "AddressIsShared r3.x = r2.xy\n"
+                             "Move r0.xy = (1, 2, 0, 0)\n" +
+                             std::string(place) + R"(
+                             FilterType2ToShared r1.x = r0.xy, t0
+                             Synchronise.group.shared
+                             ShiftLeft r2.x = v0.x, 2
+                             LoadRaw r4.x = r2.x, g1
+                             And r4.x = r4.x, r3.x
+                             StoreRaw u0.x = r2.x, r4.x)");
+                ASSERT_EQ(client.Compile(), ErrorCode::Success);
+                client.Bind(0, {0});
+                client.AddValue(kWindow, addressBytes);
+                client.AddValue(kWindowBytes, 4);
+                client.Buffer(0) = Surface::Zeros(4 * kItems);
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < kItems; ++i)
+                    EXPECT_EQ(client.Buffer(0).Dword(i) != 0, i < 8) << i;
             }
 }
 

@@ -9,12 +9,14 @@ namespace OXA {
 class SharedRows
 {
 public:
-    // Lane 0 of that register has the place of the first row.
+    // Lane 0 of that register has the place of the first row: an address, or its distance from the begin of
+    // the memory.
     SharedRows(ScalarOperation& op, uint32_t begin);
 
     void Write(uint32_t row, uint32_t reg);
 
 private:
+    uint32_t FindOffset(uint32_t begin);
     CIRStep Step(IROpcode opcode) { return op_.ir.Op(opcode, kLanes).NoMask(); }
 
     static constexpr uint32_t kLanes = 8;
