@@ -55,9 +55,17 @@ bool CComputeCompileDriver::Synchronizes(uint32_t lanes) const
 }
 
 // Threads that wait for each other have to run together. Runtimes that require a width know how many fit.
+// Chips that lack units may have more in other groups of units than in the first one.
 bool CComputeCompileDriver::HasRoom(uint32_t lanes) const
 {
-    return properties_.requiredWidth != 0 || !Synchronizes(lanes) || GroupSize() <= lanes * MostThreads();
+    if (properties_.requiredWidth != 0 || !Synchronizes(lanes))
+        return true;
+    const SHardwareInfo& chip = compiler_.hardware;
+    const uint32_t groups = std::max(chip.groups, 1u);
+    const uint32_t units = std::max(chip.pooledUnits, (chip.executionUnits + groups - 1) / groups);
+    const bool isLimited = PoolsUnits(compiler_.platform) && state_.limitsThreads;
+    const uint32_t most = isLimited ? MostThreads() : std::max(MostThreads(), chip.threadsPerUnit * units);
+    return GroupSize() <= lanes * most;
 }
 
 uint32_t CComputeCompileDriver::NeededWidth() const

@@ -188,14 +188,18 @@ TEST(OpenCLLimits, ThreadsThatWaitRunTogether)
     struct Row
     {
         const char* text;
-        uint32_t units, threads; // of each
+        uint32_t units, allUnits; // of two groups
+        uint32_t threads;         // of each
         bool isCompiled;
     };
     for (const RenderCoreFamily family : TestTools::kFamilies)
-        for (const Row& row : {Row{"Synchronise.group", 4, 7, false}, Row{"Synchronise.group", 4, 8, true},
-                               Row{"Synchronise.shared", 4, 7, true}}) {
+        for (const Row& row :
+             {Row{"Synchronise.group", 4, 8, 7, false}, Row{"Synchronise.group", 4, 8, 8, true},
+              Row{"Synchronise.group", 4, 9, 7, true}, Row{"Synchronise.shared", 4, 8, 7, true}}) {
             KernelClient client(family);
             client.compiler->hardware.unitsInFirstGroup = row.units;
+            client.compiler->hardware.executionUnits = row.allUnits;
+            client.compiler->hardware.groups = 2;
             client.compiler->hardware.threadsPerUnit = row.threads;
             client.kernel->DeclareThreadGroupSize(1024, 1, 1);
             client.Write(row.text);
