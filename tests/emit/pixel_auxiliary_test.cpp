@@ -116,10 +116,12 @@ TEST(PixelAuxiliary, TurnsThePayloadIntoFlags)
         const uint32_t channels = (1u << width) - 1;
         for (uint32_t sign : {0u, 0x8000u}) {
             EmitHarness harness(family);
+            harness.hardware.workarounds.Set(Workaround::FlagWritesInHalves);
             const auto ir = Create(harness, PixelFrontFacing, width);
             harness.registers.general[ir->Source(0).reg][0] = sign | 0x7FFF0123;
             const uint32_t flag = harness.Run(*ir).flags[ir->ExtraDestination(0).reg];
             EXPECT_EQ(flag & channels, sign ? 0 : channels);
+            EXPECT_EQ(harness.emittedInstructions, 1u);
         }
         for (IROpcode opcode : {PixelMaskToFlag, PixelMaskOrToFlag}) {
             EmitHarness harness(family);

@@ -1,7 +1,7 @@
 // Registers of the payload that no interpolation is needed for.
 #include "ir/classes/stage/pixel_auxiliary.h"
 #include "ir/classes/stage/sample_positions.h"
-#include "ir/emit/emit_flags.h"
+#include "ir/emit/emit_helpers.h"
 
 namespace OXA {
 namespace {
@@ -43,16 +43,15 @@ void EmitPixelSampleOffset(EmitContext& code, const CIRPixelAuxiliary& ir)
         .Src(Immediate(kSixteenth));
 }
 
-// The sign of the first word tells for all pixels.
+// The sign of the first word tells for all pixels. Chips that compare only eight channels at a time right may
+// take sixteen here, for both halves get the same flags.
 void EmitPixelFrontFacing(EmitContext& code, const CIRPixelAuxiliary&)
 {
-    ForEachCompare(code, [&] {
-        code.Op(NativeOpcode::Compare, NativeType::S16)
-            .Condition(ConditionModifier::GreaterEqual)
-            .Dst(code.Null())
-            .Src(Payload(code, 0, NativeType::S16).Element(0))
-            .Src(Immediate(0));
-    });
+    code.Op(NativeOpcode::Compare, NativeType::S16)
+        .Condition(ConditionModifier::GreaterEqual)
+        .Dst(code.Null())
+        .Src(Payload(code, 0, NativeType::S16).Element(0))
+        .Src(Immediate(0));
 }
 
 void EmitPixelMaskToFlag(EmitContext& code, const CIRPixelAuxiliary& ir)
