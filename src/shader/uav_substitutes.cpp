@@ -10,23 +10,26 @@
 namespace OXA {
 namespace {
 
-// Whether a stage has other surfaces there. The range of UAVs may end with those that programs have.
-bool IsOfOthers(const SStageBindingLayout& layout, SHADER_TYPE stage, uint32_t entry)
+// Whether other surfaces lie there. The range of UAVs may end with those that programs have. Where room is
+// short, textures and buffers that the program doesn't declare leave theirs: nobody binds them.
+bool IsOfOthers(const CShader& shader, uint32_t entry, bool isShort)
 {
-    using Entry = uint32_t SStageBindingLayout::*;
-    constexpr Entry kRanges[][2] = {
-        {&SStageBindingLayout::firstResource, &SStageBindingLayout::lastResource},
-        {&SStageBindingLayout::firstConstantBuffer, &SStageBindingLayout::lastConstantBuffer},
-        {&SStageBindingLayout::firstSecondaryUAV, &SStageBindingLayout::lastSecondaryUAV},
-        {&SStageBindingLayout::baseA, &SStageBindingLayout::baseA},
-        {&SStageBindingLayout::baseB, &SStageBindingLayout::baseB},
-        {&SStageBindingLayout::defaultIndex, &SStageBindingLayout::defaultIndex},
-        {&SStageBindingLayout::systemRoutine, &SStageBindingLayout::systemRoutine},
-    };
+    const SStageBindingLayout& layout = shader.bindings.layout;
     const auto isIn = [&](uint32_t first, uint32_t last) { return entry >= first && entry <= last; };
-    return std::ranges::any_of(
-               kRanges, [&](const Entry(&range)[2]) { return isIn(layout.*range[0], layout.*range[1]); }) ||
-           (stage == SHADER_TYPE::Pixel && isIn(layout.firstRenderTarget, layout.lastRenderTarget));
+    const auto isTaken = [&](uint32_t first, uint32_t last, const CShaderDecl& declared) {
+        return isIn(first, last) && (!isShort || declared.IsDeclared(entry - first));
+    };
+    const uint32_t single[] = {layout.baseA,
+                               layout.baseB,
+                               layout.defaultIndex,
+                               layout.systemRoutine,
+                               layout.firstConstantBuffer + layout.immediateConstantSlot,
+                               layout.firstConstantBuffer + layout.interfaceCallSlot};
+    return isTaken(layout.firstResource, layout.lastResource, *shader.program->resources) ||
+           isTaken(layout.firstConstantBuffer, layout.lastConstantBuffer, *shader.program->constantBuffers) ||
+           isIn(layout.firstSecondaryUAV, layout.lastSecondaryUAV) ||
+           std::ranges::find(single, entry) != std::end(single) ||
+           (shader.stage == SHADER_TYPE::Pixel && isIn(layout.firstRenderTarget, layout.lastRenderTarget));
 }
 
 // The register of the first one. An index that chooses among UAVs chooses among these, too, so all are as far
@@ -38,21 +41,23 @@ std::optional<uint32_t> FindRoom(const CShader& shader, uint32_t firstReplaced)
         return behindAll;
     const SStageBindingLayout& layout = shader.bindings.layout;
     const uint32_t last = std::min(layout.lastUAV - layout.firstUAV, kBindingTableEnd - 1);
-    const auto isFree = [&](uint32_t reg) {
-        return reg <= last ? !shader.program->uavs->IsDeclared(reg)
-                           : !IsOfOthers(layout, shader.stage, layout.firstUAV + reg);
-    };
-    const auto haveRoom = [&](uint32_t first) {
+    const auto haveRoom = [&](uint32_t first, bool isShort) {
+        const auto isFree = [&](uint32_t reg) {
+            return reg <= last ? !shader.program->uavs->IsDeclared(reg)
+                               : !IsOfOthers(shader, layout.firstUAV + reg, isShort);
+        };
         for (uint32_t uav = firstReplaced; uav < shader.uavSubstitutes.Size(); ++uav)
             if (shader.uavSubstitutes[uav].isValid && !isFree(first + uav - firstReplaced))
                 return false;
         return true;
     };
-    if (haveRoom(behindAll))
-        return behindAll;
-    for (uint32_t first = 0; first <= last; ++first)
-        if (haveRoom(first))
-            return first;
+    for (const bool isShort : {false, true}) {
+        if (haveRoom(behindAll, isShort))
+            return behindAll;
+        for (uint32_t first = 0; first <= last; ++first)
+            if (haveRoom(first, isShort))
+                return first;
+    }
     return {};
 }
 

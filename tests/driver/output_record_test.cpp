@@ -175,7 +175,14 @@ TEST(OutputRecord, SubstitutesStayOutOfOtherRanges)
     EXPECT_TRUE(Ok(shader->FindUavSubstitutes()));
     EXPECT_EQ(shader->uavSubstitutes[1].binding, 0u);
 
-    declare(0, kReplaced); // one register is free, for two
+    declare(0,
+            kReplaced); // one register is free, for two: textures that the program doesn't have leave theirs
+    EXPECT_TRUE(Ok(shader->FindUavSubstitutes()));
+    EXPECT_EQ(shader->uavSubstitutes[0].binding, 4u);
+    EXPECT_EQ(shader->uavSubstitutes[1].binding, 5u);
+
+    for (uint32_t texture = 0; texture < 8; ++texture)
+        shader->program->DeclareResource(texture, {.type = SHADER_RESOURCE_TYPE::Texture2D});
     EXPECT_EQ(shader->FindUavSubstitutes(), ErrorCode::Failure);
 }
 
