@@ -17,6 +17,7 @@ using enum OperandType;
 constexpr uint32_t kPixels = 8;
 constexpr uint32_t kFirstX = 4;
 constexpr uint32_t kConstantInput = 1 << 11, kLinearInput = 2 << 11;
+constexpr uint32_t kMayRefactor = 1 << 11; // a global flag: most compilers set it
 
 class Direct3DPixel : public testing::TestWithParam<RenderCoreFamily>
 {
@@ -40,12 +41,12 @@ protected:
     {
         return *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
     }
-    bool Compile(BytecodeProgram& program, const SD3D10PixelByteTest* byteTest = nullptr)
+    bool Compile(BytecodeProgram& program, const SD3D10PixelByteTest* byteTest = nullptr,
+                 OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default)
     {
         program.Add(Opcode::Ret);
-        return client.functions.compilePixelShader(client.compiler, program.Tokens(), nullptr, nullptr,
-                                                   OPTIMIZER_LEVEL::Default, SIMD_LEVEL::All, &byteTest,
-                                                   &output, &extension);
+        return client.functions.compilePixelShader(client.compiler, program.Tokens(), nullptr, nullptr, level,
+                                                   SIMD_LEVEL::All, &byteTest, &output, &extension);
     }
 
     // For generations that have it.
@@ -230,6 +231,7 @@ TEST_P(Direct3DPixel, ComparesWithoutANumberBeforeItDiscards)
                 const Plane varying = {.constant = value};
                 inputs[0] = {varying, varying, varying, varying};
                 BytecodeProgram program(ProgramType::Pixel);
+                program.Add(Opcode::DclGlobalFlags, {}, {kMayRefactor});
                 program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
                 program.Add(Opcode::DclOutput, {Masked(Output, 0)});
                 program.Add(Opcode::DclTemps, {}, {.words = {1}});
@@ -238,13 +240,53 @@ TEST_P(Direct3DPixel, ComparesWithoutANumberBeforeItDiscards)
                 program.Add(Opcode::Discard, {Selected(Temp, 0, 0)}, {test});
                 program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Input, 0)});
                 client.functions.deletePixelOutput(&output, &extension);
-                ASSERT_TRUE(Compile(program));
+                ASSERT_TRUE(Compile(program, nullptr, OPTIMIZER_LEVEL::Full));
                 const bool holds = compare == Opcode::Lt   ? value < -1
                                    : compare == Opcode::Ge ? value >= -1
                                    : compare == Opcode::Eq ? value == -1
                                                            : value != -1;
                 EXPECT_EQ(Run().empty(), holds == (test == kNonZero));
             }
+}
+
+// So it is where several conditions decide. The loop keeps the branch.
+TEST_P(Direct3DPixel, JoinsComparesWithoutANumber)
+{
+    constexpr uint32_t kNonZero = 1 << 18, kZero = 0;
+    constexpr float kNone = std::numeric_limits<float>::quiet_NaN();
+    for (const std::array<float, 2>& values :
+         {std::array{kNone, kNone}, {kNone, -2.0f}, {2.0f, kNone}, {-2.0f, 2.0f}, {2.0f, 2.0f}})
+        for (const Opcode join : {Opcode::Or, Opcode::And})
+            for (const uint32_t test : {kNonZero, kZero})
+                for (const bool branches : {false, true}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << values[0] << ", " << values[1] << (join == Opcode::Or ? " or" : " and")
+                                 << (test == kZero ? ", zero" : "") << (branches ? ", branches" : ""));
+                    inputs[0] = {Plane{.constant = values[0]}, Plane{.constant = values[1]}};
+                    BytecodeProgram program(ProgramType::Pixel);
+                    program.Add(Opcode::DclGlobalFlags, {}, {kMayRefactor});
+                    program.Add(Opcode::DclInputPs, {Masked(Input, 0)}, {kLinearInput});
+                    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+                    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+                    program.Add(Opcode::Lt, {Masked(Temp, 0, 3), Swizzled(Input, 0),
+                                             Immediate(std::bit_cast<uint32_t>(-1.0f))});
+                    program.Add(join, {Masked(Temp, 0, 1), Selected(Temp, 0, 0), Selected(Temp, 0, 1)});
+                    if (branches) {
+                        program.Add(Opcode::If, {Selected(Temp, 0, 0)}, {test});
+                        program.Add(Opcode::Loop);
+                        program.Add(Opcode::Discard, {Immediate(1)}, {kNonZero});
+                        program.Add(Opcode::Break);
+                        program.Add(Opcode::EndLoop);
+                        program.Add(Opcode::EndIf);
+                    } else {
+                        program.Add(Opcode::Discard, {Selected(Temp, 0, 0)}, {test});
+                    }
+                    program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Input, 0)});
+                    client.functions.deletePixelOutput(&output, &extension);
+                    ASSERT_TRUE(Compile(program, nullptr, OPTIMIZER_LEVEL::Full));
+                    const bool a = values[0] < -1, b = values[1] < -1;
+                    EXPECT_EQ(Run().empty(), (join == Opcode::Or ? a || b : a && b) == (test == kNonZero));
+                }
 }
 
 TEST_P(Direct3DPixel, WritesWherePipelinesSay)

@@ -14,7 +14,7 @@ using testing::Not;
 using TestTools::ProgramOfPath;
 
 // Some channels have no number in r3.
-std::string Chain(const std::string& conditions, bool ignoresNan = true, const char* reader = "")
+std::string Chain(const std::string& conditions, const char* reader = "")
 {
     const ProgramOfPath program("ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n "
                                 "ScalarCompare ; r9 = r2, 2.0 {less} \n "
@@ -23,11 +23,11 @@ std::string Chain(const std::string& conditions, bool ignoresNan = true, const c
                                     (*reader ? reader : "ScalarSelect r30:s32 = 1, 2; r20") +
                                     " \n KeepAlive = r30",
                                 false);
-    program->options[CompileOption::IgnoreNonFinite] = ignoresNan;
+    program->options[CompileOption::IgnoreNonFinite] = 1;
     return TestTools::TextAfter<CChainComparesPass>(program);
 }
 
-constexpr const char* kCompares = "ScalarCompare r10; r21 = r2, 5.0 {less} \n "
+constexpr const char* kCompares = "ScalarCompareU32 r10; r21 = r1, 5 {less} \n "
                                   "ScalarCompareS32 r11; r22 = r1, 1 {greater} \n ";
 
 TEST(ChainCompares, LeaveTheFlagWhereAllHold)
@@ -50,25 +50,24 @@ TEST(ChainCompares, LeaveTheFlagWhereAllHold)
                   "{greater or equal}", "{less or equal", "; r20 {inverse}"},
          }) {
         const std::string text = Chain(std::string(kCompares) + c.test);
-        EXPECT_THAT(text, HasSubstr(std::string("r21 = r2, 0x40a00000 ") + c.first));
+        EXPECT_THAT(text, HasSubstr(std::string("r21 = r1, 0x5 ") + c.first));
         EXPECT_THAT(text, HasSubstr(std::string("r20 = r1, 0x1; r21 {predicated} ") + c.last));
         EXPECT_THAT(text, HasSubstr(c.reader));
         EXPECT_THAT(text, Not(HasSubstr("r12")));
     }
 }
 
-// What isn't a number is neither smaller nor larger.
-TEST(ChainCompares, AskForTheOppositeOnlyWhereThatIsSure)
+// What isn't a number is neither smaller nor larger, whatever else arithmetic may do with it.
+TEST(ChainCompares, AskForTheOppositeOnlyWhereThereIsOne)
 {
-    const auto chain = [](const char* comparison, bool ignoresNan) {
-        return Chain(std::string("ScalarCompare r10; r21 = ") + (ignoresNan ? "r2" : "r3") + ", 4.0 {" +
-                         comparison + "} \n ScalarCompareS32 r11; r22 = r1, 1 {greater} \n " +
-                         "ScalarOr r12 = r10, r11 \n ScalarCompareS32 ; r20 = r12, 0 {equal}",
-                     ignoresNan);
+    const auto chain = [](const std::string& comparison, const std::string& join) {
+        return Chain("ScalarCompare r10; r21 = r3, 4.0 {" + comparison +
+                     "} \n ScalarCompareS32 r11; r22 = r1, 1 {greater} \n " + join +
+                     " r12 = r10, r11 \n ScalarCompareS32 ; r20 = r12, 0 {equal}");
     };
-    EXPECT_THAT(chain("less", true), Not(HasSubstr("r12")));
-    EXPECT_THAT(chain("less", false), HasSubstr("r12"));
-    EXPECT_THAT(chain("equal", false), Not(HasSubstr("r12")));
+    EXPECT_THAT(chain("less", "ScalarOr"), HasSubstr("r12"));
+    EXPECT_THAT(chain("equal", "ScalarOr"), Not(HasSubstr("r12")));
+    EXPECT_THAT(chain("less", "ScalarAnd"), Not(HasSubstr("r12")));
 }
 
 TEST(ChainCompares, LeaveOtherMasksAlone)
@@ -83,7 +82,7 @@ TEST(ChainCompares, LeaveOtherMasksAlone)
           "ScalarXor r13 = r10, r11 \n ScalarAnd r12 = r13, r1 \n " + test})
         EXPECT_THAT(Chain(kCompares + program), HasSubstr("r12")) << program;
     // Only a predicate can be inverted.
-    EXPECT_THAT(Chain(kCompares + join + test, true, "FlagToInteger r30 = ; r20"), HasSubstr("r12"));
+    EXPECT_THAT(Chain(kCompares + join + test, "FlagToInteger r30 = ; r20"), HasSubstr("r12"));
 }
 
 TEST(ChainCompares, KeepWhatRandomArithmeticComputes)

@@ -6,7 +6,6 @@
 #include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
 #include "ir/values/value_identity.h"
-#include "passes/analysis/exact_sources.h"
 #include "passes/late/fold_compares.h"
 
 #include <algorithm>
@@ -21,14 +20,15 @@ constexpr uint32_t kMostConditions = 4;
 // Compares move to the end of the chain, and what they read keeps its registers until then.
 constexpr uint32_t kFarthest = 32;
 
-} // namespace
-
-void CChainComparesPass::VisitProgram()
+// What is no number is neither smaller nor larger, and the branch would go the other way: pixels would be
+// discarded for it.
+bool HasOpposite(const CIRInstruction& compare)
 {
-    mayChangeNan_ = program.options[CompileOption::IgnoreNonFinite] != 0;
-    ForEachExactSource(program, [this](const SIRSource&) { mayChangeNan_ = false; });
-    CPass::VisitProgram();
+    return compare.GetComparison() != Comparison::Unnamed7 &&
+           (!IsFloat(compare.GetSourceDataType(0)) || AsksForEquality(compare.GetComparison()));
 }
+
+} // namespace
 
 bool CChainComparesPass::IsCondition(const CIRInstruction& compare) const
 {
@@ -79,14 +79,6 @@ bool CChainComparesPass::StandClose(const CIRInstruction& test)
     return end == conditions_.begin();
 }
 
-// NaN is neither smaller nor larger.
-bool CChainComparesPass::MayNegate(const CIRInstruction& compare) const
-{
-    return compare.GetComparison() != Comparison::Unnamed7 &&
-           (!IsFloat(compare.GetSourceDataType(0)) || AsksForEquality(compare.GetComparison()) ||
-            (mayChangeNan_ && !compare.precise));
-}
-
 bool CChainComparesPass::Visit(CIRInstruction& test)
 {
     const std::optional<ZeroTest> zero = FindZeroTest(*this, test);
@@ -97,7 +89,7 @@ bool CChainComparesPass::Visit(CIRInstruction& test)
     // A chain tells whether all hold. Whether any does, it tells by the opposites.
     const bool asksForAny = value->opcode == ScalarOr;
     const bool tellsOpposite = asksForAny == (zero->comparison == Comparison::NotEqual);
-    if (asksForAny && !std::ranges::all_of(conditions_, [this](const auto* ir) { return MayNegate(*ir); }))
+    if (asksForAny && !std::ranges::all_of(conditions_, [](const auto* ir) { return HasOpposite(*ir); }))
         return false;
     if (tellsOpposite && !InvertPredicates(chains, test.ExtraDestination(0).reg))
         return false;

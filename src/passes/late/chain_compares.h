@@ -15,17 +15,14 @@ public:
     explicit CChainComparesPass(CIRProgram& program) : CPass(program) { VisitOnly({IRKind::ScalarCompare}); }
 
 private:
-    void VisitProgram() override;
     bool Visit(CIRInstruction& test) override;
 
     bool FindConditions(const SIRSource& tested, const CIRInstruction& test);
     bool IsCondition(const CIRInstruction& compare) const;
     bool StandClose(const CIRInstruction& test);
-    bool MayNegate(const CIRInstruction& compare) const;
     void Chain(CIRInstruction& test, bool isNegated);
     RefPtr<CIRInstruction> CreateLink(const CIRInstruction& condition, uint32_t flag);
 
-    bool mayChangeNan_ = false;
     Array<CIRInstruction*> conditions_; // in the order of the code
     Array<CIRInstruction*> logic_;      // that brings their masks together
 };
