@@ -96,7 +96,7 @@ public:
 
     // Colours that the program writes.
     uint32_t CountRenderTargets() const;
-    // The usage of the first channel that has one of these; nothing for a register without.
+    // Whether a channel of the register is a colour.
     bool IsRenderTarget(uint32_t output) const;
 
     // The bytes that a test of each pixel changes: they are bound behind the render targets.

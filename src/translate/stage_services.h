@@ -49,8 +49,8 @@ struct SPatchRegister
     std::optional<uint32_t> index; // the register whose first component adds to it
 };
 
-// Where a variable lies in the memory of the thread group. The payload has a number of bytes to add where only
-// the dispatch knows how long others are.
+// Where a variable lies in the memory of the thread group. The payload has a number of bytes to add where
+// only the dispatch knows how long others are.
 struct SharedPlace
 {
     uint32_t bytes = 0;

@@ -47,10 +47,7 @@ struct Launch
     bool IsMeasured() const { return profiling && profiling->mode != ProfilingMode::None; }
 
     // Those that write records want a view that the program doesn't have.
-    void CheckViews(const SCompilerOutputCommon& output) const
-    {
-        EXPECT_EQ(output.hasUAVs, IsMeasured());
-    }
+    void CheckViews(const SCompilerOutputCommon& output) const { EXPECT_EQ(output.hasUAVs, IsMeasured()); }
 
     void Add(const auto& value)
     {

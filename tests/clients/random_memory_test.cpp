@@ -3,8 +3,8 @@
 #include "frontend/compute_client.h"
 #include "frontend/kernel_client.h"
 #include "shared/branching_program.h"
-#include "shared/environment.h"
 #include "shared/kept_values.h"
+#include "shared/random_programs.h"
 
 #include <array>
 
@@ -310,14 +310,14 @@ std::vector<Statement> StatementsOf(uint32_t seed)
     return statements;
 }
 
-const TestTools::ProgramRange kPrograms(24);
+const TestTools::Seeds kPrograms(24);
 
 // Whether other threads may write the buffers meanwhile.
 bool IsCoherent(uint32_t seed) { return seed % 3 == 0; }
 
 TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
 {
-    for (uint32_t seed = kPrograms.first; seed < kPrograms.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : kPrograms) {
         const std::vector<Statement> statements = StatementsOf(seed);
         const auto family =
             static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
@@ -366,7 +366,7 @@ TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenCL)
 
 TEST(RandomMemoryKernels, DoWhatTheyMeanInOpenGL)
 {
-    for (uint32_t seed = kPrograms.first; seed < kPrograms.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : kPrograms) {
         const std::vector<Statement> statements = StatementsOf(seed);
         const auto family =
             static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);

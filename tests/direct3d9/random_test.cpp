@@ -4,7 +4,7 @@
 #include "frontend/random_shaders.h"
 #include "ir/constants.h"
 #include "shared/draws.h"
-#include "shared/environment.h"
+#include "shared/random_programs.h"
 
 #include <cmath>
 #include <functional>
@@ -1120,8 +1120,7 @@ TEST_P(Direct3D9Random, DamagedProgramsDoNoHarm)
     std::vector<std::unique_ptr<Direct3D9Client>> clients;
     for (const RenderCoreFamily family : kFamilies)
         clients.push_back(std::make_unique<Direct3D9Client>(family));
-    const ProgramRange range(100);
-    for (uint32_t seed = range.first; seed < range.end; ++seed) {
+    for (const uint32_t seed : Seeds(100)) {
         Generator generator(version == "ps_1_4" ? First : version == "vs_3_0" ? Vertex : Pixel, seed);
         generator.Program();
         std::vector<uint32_t> tokens = Assemble(

@@ -12,10 +12,10 @@
 #include "passes/regalloc/spill_code.h"
 #include "passes/transform/precision_rules.h"
 #include "shared/emit_harness.h"
-#include "shared/environment.h"
 #include "shared/kernel/message_sheet.h"
 #include "shared/plain_instruction.h"
 #include "shared/program_of_path.h"
+#include "shared/random_programs.h"
 
 #include <gtest/gtest.h>
 
@@ -618,7 +618,8 @@ void ForEachInstruction(RenderCoreFamily family, void (MovedInstruction::*check)
         const auto needsMore = [&](uint32_t round) {
             return exists && runs == 0 && round < rounds.end + 100;
         };
-        for (uint32_t round = rounds.first; round < rounds.end || needsMore(round); ++round)
+        for (uint32_t round = rounds.first; round < rounds.end || needsMore(round); ++round) {
+            TakeNoiseFor(round);
             for (const uint32_t width : WidthsOf(opcode)) {
                 MovedInstruction instruction(family, opcode, width, number * 100 + round);
                 if (!instruction || !fault.empty())
@@ -628,6 +629,8 @@ void ForEachInstruction(RenderCoreFamily family, void (MovedInstruction::*check)
                 runs += instruction.runs;
                 fault = instruction.fault;
             }
+        }
+        TakeNoiseFor(0);
         EXPECT_EQ(fault, "");
         // Nobody knows what this function computes.
         EXPECT_TRUE(runs || !exists || opcode == IROpcode::Vec4MathFunction8) << TraitsOf(opcode).name;

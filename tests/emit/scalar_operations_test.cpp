@@ -2,6 +2,7 @@
 // soon as its kind has a class that creates it.
 #include "shared/ir_program_text.h"
 #include "shared/operation_harness.h"
+#include "shared/random_programs.h"
 
 #include <gtest/gtest.h>
 
@@ -87,7 +88,7 @@ TEST_P(ScalarOperations, ComputeWhatTheyMean)
 // Groups of a wider dispatch, disabled channels, predicates, and everything that operands may be.
 TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
 {
-    const ProgramRange rounds(24);
+    const Seeds rounds(24);
     const IRProgramText branch("b0");
     branch.Block(0).depths.branch = 1;
     branch.Block(0).halvesWideLogic = true;
@@ -95,7 +96,7 @@ TEST_P(ScalarOperations, ComputeTheSameWithAnyOperands)
         for (const uint32_t width : {4u, 8u, 16u, 32u}) {
             if (IsVec4(TraitsOf(opcode).kind) ? width > 8 : width < 8)
                 continue;
-            for (uint32_t round = rounds.first; round < rounds.end; ++round) {
+            for (const uint32_t round : rounds) {
                 const uint32_t seed = round * 10000 + width * 1000 + static_cast<uint32_t>(opcode);
                 OperationHarness harness(AnyDevice(GetParam().family, seed), seed);
                 harness.emitter.SetRegisterLayout(width == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);

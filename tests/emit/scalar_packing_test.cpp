@@ -5,6 +5,7 @@
 #include "shared/ir_program_text.h"
 #include "shared/operation_harness.h"
 #include "shared/operation_signature.h"
+#include "shared/random_programs.h"
 
 #include <gtest/gtest.h>
 
@@ -290,9 +291,9 @@ class PackedOperands : public testing::TestWithParam<RenderCoreFamily>
 
 TEST_P(PackedOperands, HoldNarrowValues)
 {
-    const ProgramRange rounds(64);
+    const Seeds rounds(64);
     for (const IROpcode opcode : kOperations)
-        for (uint32_t round = rounds.first; round < rounds.end; ++round) {
+        for (const uint32_t round : rounds) {
             PackedOperation operation(GetParam(), round * 10000 + static_cast<uint32_t>(opcode));
             const RefPtr<CIRInstruction> ir =
                 operation.harness.CreateFor(opcode, 8 << round % 2, operation.harness.Chance());
@@ -306,9 +307,9 @@ TEST_P(PackedOperands, HoldNarrowValues)
 // A flag for each channel, and a mask of 32 bits where somebody wants one.
 TEST_P(PackedOperands, AreCompared)
 {
-    const ProgramRange rounds(64);
+    const Seeds rounds(64);
     for (const IROpcode opcode : {ScalarCompare, ScalarCompareNan, ScalarCompareS32, ScalarCompareU32})
-        for (uint32_t round = rounds.first; round < rounds.end; ++round) {
+        for (const uint32_t round : rounds) {
             PackedOperation operation(GetParam(), round * 10000 + static_cast<uint32_t>(opcode));
             const RefPtr<CIRInstruction> ir =
                 operation.harness.CreateFor(opcode, 8 << round % 2, operation.harness.Chance());

@@ -360,8 +360,7 @@ void ExpectNoHarmFromDamage(uint32_t programs)
         clients.push_back(std::make_unique<Direct3DClient>(family, kInterface));
     for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC})
         newest.push_back(std::make_unique<Direct3D12Client>(family));
-    const ProgramRange range(programs);
-    for (uint32_t seed = range.first; seed < range.end; ++seed) {
+    for (const uint32_t seed : Seeds(programs)) {
         auto program = Stage::Make(seed, {});
         const auto type = static_cast<ProgramType>(*program.bytecode.Tokens() >> 16);
         DamagedRecords damage(seed);
@@ -379,8 +378,7 @@ void ExpectNoHarmFromDamage(uint32_t programs)
 template <class Stage>
 void ExpectNoHarmWithoutMemory(uint32_t programs)
 {
-    const ProgramRange range(programs);
-    for (uint32_t seed = range.first; seed < range.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : Seeds(programs)) {
         auto program = Stage::Make(seed, {});
         const uint32_t* const tokens = program.bytecode.Tokens();
         const Direct3DClient client(kFamilies[seed / 2 % std::size(kFamilies)]);

@@ -1,7 +1,7 @@
 // Programs in which something is wrong: they are refused, or become something that ends.
 #include "shared/damaged_il.h"
-#include "shared/environment.h"
 #include "shared/random_il.h"
+#include "shared/random_programs.h"
 #include "shared/test_shader.h"
 
 #include <gtest/gtest.h>
@@ -19,10 +19,10 @@ TEST(DamagedPrograms, AreRefusedOrPrepared)
     constexpr COMPILER_CLIENT_TYPE kClients[] = {Direct3D9, Direct3D10, Direct3D12, OpenGL, OpenCL};
     constexpr SHADER_TYPE kStages[] = {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel, SHADER_TYPE::Compute};
     constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamD};
-    const TestTools::ProgramRange programs(200);
-    const uint32_t count = programs.end - programs.first;
+    const TestTools::Seeds programs(200);
+    const uint32_t count = programs.Count();
     uint32_t prepared = 0;
-    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
+    for (const uint32_t seed : programs) {
         DamagedIL damage(seed);
         const RefPtr<TestShader> shader = TestShader::Create({.stage = damage.OneOf(kStages),
                                                               .client = damage.OneOf(kClients),

@@ -1,8 +1,8 @@
 // Constants that reach kernels in registers: programs read from those what stands in their buffers.
 #include "ilrewrite/rewrites.h"
-#include "shared/environment.h"
 #include "shared/il_interpreter.h"
 #include "shared/il_shader.h"
+#include "shared/random_programs.h"
 
 #include <random>
 
@@ -11,7 +11,7 @@ namespace {
 
 using TestTools::ILInterpreter;
 using TestTools::ILShader;
-using TestTools::ProgramRange;
+using TestTools::Seeds;
 
 constexpr uint32_t kBuffers = 3, kRows = 12;
 
@@ -64,9 +64,8 @@ std::string WriteProgram(std::mt19937& random)
 
 TEST(PushedConstants, HoldWhatProgramsRead)
 {
-    const ProgramRange programs(300);
     uint32_t highest = 0;
-    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
+    for (const uint32_t seed : Seeds(300)) {
         std::mt19937 random(seed);
         const std::string text = WriteProgram(random);
         ILShader shader(text);

@@ -2,15 +2,15 @@
 // what else writes it, and what else leaves the loop. Unrolled, wholly or partly, they do what they did.
 #include "ilrewrite/rewrites.h"
 #include "shared/draws.h"
-#include "shared/environment.h"
 #include "shared/il_interpreter.h"
 #include "shared/il_shader.h"
+#include "shared/random_programs.h"
 
 namespace OXA {
 namespace {
 
 using TestTools::ILShader;
-using TestTools::ProgramRange;
+using TestTools::Seeds;
 
 std::string DoneBy(SShaderILState& program, uint32_t seed)
 {
@@ -174,9 +174,9 @@ private:
 
 TEST(RandomLoops, DoTheSameWhenTheyAreUnrolled)
 {
-    const ProgramRange programs(1000);
+    const Seeds programs(1000);
     uint32_t unrolled = 0;
-    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
+    for (const uint32_t seed : programs) {
         const std::string text = LoopWriter(seed).Write();
         for (const uint32_t factor : {1, 2, 3, 5}) {
             ILShader shader(text);
@@ -196,14 +196,14 @@ TEST(RandomLoops, DoTheSameWhenTheyAreUnrolled)
                     << shader.Text();
         }
     }
-    EXPECT_GT(unrolled, programs.end - programs.first);
+    EXPECT_GT(unrolled, programs.Count());
 }
 
 TEST(RandomLoops, DoTheSameWhenTheyAreCut)
 {
-    const ProgramRange programs(1000);
+    const Seeds programs(1000);
     uint32_t cut = 0;
-    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
+    for (const uint32_t seed : programs) {
         ILShader shader(LoopWriter(seed).Write());
         const std::string before[] = {DoneBy(shader, 1), DoneBy(shader, 2)}, text = shader.Text();
         bool changed = false;
@@ -215,7 +215,7 @@ TEST(RandomLoops, DoTheSameWhenTheyAreCut)
                                                                       << text << "---- became\n"
                                                                       << shader.Text();
     }
-    EXPECT_GT(cut, (programs.end - programs.first) / 4);
+    EXPECT_GT(cut, (programs.Count()) / 4);
 }
 
 } // namespace

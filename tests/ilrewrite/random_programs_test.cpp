@@ -7,6 +7,7 @@
 #include "shared/il_interpreter.h"
 #include "shared/il_text.h"
 #include "shared/random_il.h"
+#include "shared/random_programs.h"
 #include "shared/test_shader.h"
 
 #include <gtest/gtest.h>
@@ -147,9 +148,8 @@ TEST(RandomPrograms, DoTheSameAfterEachRewrite)
 
 TEST(RandomPrograms, StillWriteWhatIsReadOfTheirOutputs)
 {
-    const TestTools::ProgramRange programs(200);
     bool changes = false;
-    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(200)) {
         const RefPtr<TestShader> shader = TestShader::Create();
         SShaderILState& program = *shader->program;
         TestTools::WriteRandomProgram(program, seed, {.readsOutputs = seed % 4 == 0, .depth = seed % 2});

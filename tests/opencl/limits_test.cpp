@@ -1,7 +1,7 @@
 // Kernels that have the most of something, or the least.
 #include "frontend/pointer_client.h"
 #include "shared/branch_reach.h"
-#include "shared/environment.h"
+#include "shared/random_programs.h"
 
 #include <algorithm>
 #include <functional>
@@ -435,8 +435,7 @@ TEST(OpenCLLimits, LongLoopsCallFunctions)
 // Threads bring what kernels ask for, in groups of any size: numbers of lanes, constants and addresses.
 TEST(OpenCLLimits, ThreadsKnowWhatTheyAskFor)
 {
-    const TestTools::ProgramRange programs(16);
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(16)) {
         std::mt19937 random(seed);
         const auto below = [&random](uint32_t limit) { return static_cast<uint32_t>(random() >> 4) % limit; };
         KernelClient::Size size = {1 + below(40), 1 + below(3), 1 + below(2)};

@@ -2,7 +2,7 @@
 // FIRST=300 begins with that one, PROGRAMS=5000 tries more of them.
 #include "frontend/kernel_client.h"
 #include "shared/branching_program.h"
-#include "shared/environment.h"
+#include "shared/random_programs.h"
 
 #include <array>
 #include <cstring>
@@ -11,7 +11,7 @@ namespace OXA {
 namespace {
 
 using TestTools::KernelClient;
-using TestTools::ProgramRange;
+using TestTools::Seeds;
 using TestTools::Statement;
 using TestTools::Surface;
 
@@ -139,9 +139,8 @@ bool AccessesMemoryOfLanes(const KernelClient& client)
 
 TEST(PrivateArrays, HoldWhatEachLaneWrites)
 {
-    const ProgramRange programs(48);
     uint32_t kernels = 0, inRegisters = 0;
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : Seeds(48)) {
         std::vector<Statement> statements;
         for (const Statement& statement : TestTools::StatementGenerator(seed).Block(2))
             if (statement.kind <= Statement::kLoop)

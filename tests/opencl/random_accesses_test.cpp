@@ -2,8 +2,8 @@
 #include "device/compiler.h"
 #include "frontend/pointer_client.h"
 #include "shared/draws.h"
-#include "shared/environment.h"
 #include "shared/kept_values.h"
+#include "shared/random_programs.h"
 
 #include <array>
 #include <bit>
@@ -309,8 +309,7 @@ private:
 
 TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
 {
-    const TestTools::ProgramRange programs(16);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(16))
         ForEachClient([seed](PointerClient& client) {
             constexpr const char* kMemories[] = {"u0", "g0", "m0", "any0"};
             constexpr uint64_t kPrivate = 0xE0000000, kShared = 0xF0000000;

@@ -1,8 +1,8 @@
 // Random kernels that hand halves of memory on as floats and as bits, through branches and loops.
 #include "frontend/pointer_client.h"
 #include "shared/draws.h"
-#include "shared/environment.h"
 #include "shared/kernel/number.h"
+#include "shared/random_programs.h"
 
 #include <gtest/gtest.h>
 
@@ -336,8 +336,7 @@ void Append(std::vector<uint32_t>& dwords, const Halves& halves, bool isWhole)
 TEST(OpenCLRandomHalves, StayWhatTheyAre)
 {
     constexpr uint32_t kItems = 64, kFewRegisters = 20;
-    const ProgramRange programs(12);
-    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
+    for (const uint32_t seed : Seeds(12)) {
         const Way& way = kWays[seed % std::size(kWays)];
         const bool hasOnlyFloats = way.isWhole && seed % 2 == 0;
         KernelWriter kernel(seed, hasOnlyFloats);

@@ -1,7 +1,7 @@
 // Compute shaders as OpenGL's driver meets them: from its calls to groups of threads that run.
 #include "frontend/compute_client.h"
-#include "shared/environment.h"
 #include "shared/platform.h"
+#include "shared/random_programs.h"
 
 #include <cstring>
 #include <numeric>
@@ -187,8 +187,7 @@ TEST(OpenGLCompute, KnowsWhereEachLaneStands)
 // Threads bring only the numbers that the program asks for, and put those of small groups side by side.
 TEST(OpenGLCompute, KnowsWhatItAsksFor)
 {
-    const TestTools::ProgramRange programs(64);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(64)) {
         std::minstd_rand random(seed + 1);
         const auto below = [&](uint32_t end) { return static_cast<uint32_t>(random() >> 4) % end; };
         Size size = {1, 1, 1};

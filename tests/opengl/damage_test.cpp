@@ -9,6 +9,7 @@
 #include "frontend/vertex_client.h"
 #include "shared/damaged_il.h"
 #include "shared/random_il.h"
+#include "shared/random_programs.h"
 #include "shared/test_shader.h"
 
 namespace OXA::TestTools {
@@ -194,8 +195,7 @@ void CompileKernel(RenderCoreFamily family, DamagedIL& damage, uint32_t seed)
 
 TEST(OpenGLDamage, DoesNoHarm)
 {
-    const ProgramRange programs(150);
-    for (uint32_t seed = programs.first; seed < programs.end; ++seed) {
+    for (const uint32_t seed : Seeds(150)) {
         DamagedIL damage(seed);
         const RenderCoreFamily family = damage.OneOf(kFamilies);
         if (damage.Below(7) == 0) {

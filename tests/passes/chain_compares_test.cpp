@@ -1,8 +1,8 @@
 // Conditions of several compares become a chain of them.
 #include "passes/late/chain_compares.h"
 #include "passes/random_arithmetic.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -87,8 +87,7 @@ TEST(ChainCompares, LeaveOtherMasksAlone)
 
 TEST(ChainCompares, KeepWhatRandomArithmeticComputes)
 {
-    const TestTools::ProgramRange programs(1000);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(1000)) {
         const ProgramOfPath program(TestTools::RandomIntegers(seed, true).Program(8), false);
         if (seed % 3 == 0)
             TestTools::RunOnSixteen(*program);

@@ -1,7 +1,7 @@
 #include "passes/analysis/deciding_branches.h"
 #include "passes/random_flow.h"
-#include "shared/environment.h"
 #include "shared/ir_program_text.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -21,8 +21,7 @@ std::vector<const CBasicBlock*> BranchesOf(const CDecidingBranches& deciding, co
 TEST(DecidingBranches, LoseNothingWhereTheyAreNotCut)
 {
     uint32_t cut = 0, whole = 0;
-    const TestTools::ProgramRange programs(500);
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(500)) {
         const IRProgramText program(TestTools::RandomFlowProgram(seed, {.blocks = 5 + seed % 40}));
         CFlowGraph& graph = program.Graph();
         ASSERT_TRUE(Ok(program.status) && Ok(graph.ComputeTrees()));

@@ -1,8 +1,8 @@
 // Compares with zero become part of the operation that computes the value.
 #include "passes/late/fold_compares.h"
 #include "passes/random_arithmetic.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -51,8 +51,7 @@ TEST(FoldCompares, SeesWhatPackingLeaves)
 
 TEST(FoldCompares, KeepsWhatRandomArithmeticComputes)
 {
-    const TestTools::ProgramRange programs(1000);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(1000)) {
         TestTools::TextAfter<CFoldComparesPass>(TestTools::RandomArithmetic(seed).Program(8), false, false);
         TestTools::TextAfter<CFoldComparesPass>(TestTools::RandomIntegers(seed, true).Program(8), false,
                                                 false);

@@ -1,9 +1,9 @@
 // Instructions that read constants become simpler, and what programs do stays.
 #include "passes/random_arithmetic.h"
 #include "passes/transform/fold.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -14,8 +14,7 @@ std::string Propagate(const std::string& text) { return TestTools::TextAfter<CFo
 
 TEST(Folding, KeepsWhatRandomProgramsDo)
 {
-    const TestTools::ProgramRange programs(300);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(300))
         Propagate(TestTools::RandomIRProgram(seed, {.isVec4 = true, .length = 10 + seed % 50}));
 }
 
@@ -92,8 +91,7 @@ TEST(Folding, TellsPartsFromTheWhole)
 
 TEST(Folding, KeepsWhatRandomIntegersAre)
 {
-    const TestTools::ProgramRange programs(2000);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(2000))
         TestTools::TextAfter<CFoldPass>(TestTools::RandomIntegers(seed).Program(4 + seed % 8), false);
 }
 

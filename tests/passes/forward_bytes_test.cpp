@@ -1,8 +1,8 @@
 // Conversions that read bytes where they are.
 #include "passes/transform/forward_bytes.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -130,8 +130,7 @@ TEST(ForwardedBytes, MergeWithoutThePayload)
 
 TEST(ForwardedBytes, KeepWhatRandomProgramsDo)
 {
-    const TestTools::ProgramRange programs(400);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(400))
         Forward(TestTools::RandomIRProgram(seed, {.length = 40,
                                                   .hasBroadcasts = seed % 3 == 0,
                                                   .partsInLoops = seed % 4 < 2,

@@ -1,8 +1,8 @@
 // Copies of single elements, and those who read them.
 #include "passes/transform/forward_components.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -18,8 +18,7 @@ std::string Forward(const std::string& text, bool isVec4)
 
 TEST(ComponentForwarding, KeepsWhatRandomProgramsDo)
 {
-    const TestTools::ProgramRange programs(200);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(200)) {
         const bool isVec4 = seed % 2;
         Forward(
             TestTools::RandomIRProgram(

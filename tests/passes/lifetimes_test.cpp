@@ -4,11 +4,11 @@
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/random_flow.h"
 #include "shared/allocation_failure.h"
-#include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 #include "shared/processor_time.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -107,8 +107,7 @@ void ExpectExact(const std::string& text)
 }
 TEST(Lifetimes, AreWhatASlowSearchFinds)
 {
-    const TestTools::ProgramRange programs(200);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(200)) {
         SCOPED_TRACE(seed);
         ExpectExact(TestTools::RandomFlowProgram(seed, {.blocks = 3 + seed % 10}));
         ExpectExact(TestTools::RandomIRProgram(seed, {.length = 40}));

@@ -3,9 +3,9 @@
 #include "passes/random_arithmetic.h"
 #include "passes/transform/agree_on_precision.h"
 #include "passes/transform/lower_precision.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -150,8 +150,7 @@ void ExpectSameBehaviour(const std::string& text, uint32_t seed, bool isFloat)
 
 TEST(LowerPrecision, KeepsWhatRandomProgramsDo)
 {
-    const TestTools::ProgramRange programs(2000);
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(2000)) {
         ExpectSameBehaviour(TestTools::RandomArithmetic(seed).Program(4 + seed % 12), seed, true);
         ExpectSameBehaviour(TestTools::RandomIntegers(seed).Program(4 + seed % 12), seed, false);
         ExpectSameBehaviour(TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50,

@@ -10,8 +10,8 @@
 #include "passes/random_flow.h"
 #include "passes/ssa/resolve_phis.h"
 #include "passes/ssa/unique_names.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
+#include "shared/random_programs.h"
 
 #include <bit>
 #include <gtest/gtest.h>
@@ -389,8 +389,7 @@ TEST(MergeReads, TakeConstantOffsetsOfBuffersAtOnce)
 
 TEST(MergeReads, SeeWhatOthersWriteBetween)
 {
-    const TestTools::ProgramRange programs(400);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(400)) {
         std::mt19937 random(seed);
         std::istringstream lines(
             TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 8, .operations = 12}));
@@ -449,8 +448,7 @@ TEST(MergeReads, ServeTheBlocksBehindThem)
 TEST(MergeReads, ServeRandomPrograms)
 {
     uint32_t merged = 0;
-    const TestTools::ProgramRange programs(400);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(400)) {
         std::mt19937 random(seed);
         std::istringstream lines(
             TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 8, .operations = 12}));

@@ -1,8 +1,8 @@
 // Pairs of words that merge as whole values.
 #include "passes/transform/merge_word_pairs.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -83,8 +83,7 @@ TEST(MergedWordPairs, GoRoundLoops)
 
 TEST(MergedWordPairs, KeepWhatRandomProgramsDo)
 {
-    const TestTools::ProgramRange programs(400);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(400))
         MergeWords(TestTools::RandomIRProgram(seed, {.length = 40,
                                                      .hasBroadcasts = seed % 3 == 0,
                                                      .partsInLoops = seed % 4 < 2,

@@ -9,9 +9,9 @@
 #include "passes/motion/share_between_arms.h"
 #include "passes/motion/sink_instructions.h"
 #include "passes/schedule/schedule_blocks.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -531,8 +531,7 @@ template <class Pass, class... Arguments>
 void ExpectTheSameOfRandomPrograms(Arguments... arguments)
 {
     uint32_t changed = 0;
-    const TestTools::ProgramRange programs(1500);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(1500)) {
         const bool isVec4 = seed % 4 == 3;
         const ProgramOfPath program(TestTools::RandomIRProgram(seed, {.isVec4 = isVec4,
                                                                       .length = 15 + seed % 40,

@@ -1,9 +1,9 @@
 // What is the same for all channels is computed once, and nobody sees a difference.
 #include "passes/analysis/uniform_values.h"
 #include "passes/transform/narrow_execution.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -118,8 +118,7 @@ bool ReadsUnwritten(const CIRProgram& program, uint32_t channels, const std::str
 TEST(NarrowExecution, KeepsWhatRandomProgramsDo)
 {
     uint32_t narrow = 0;
-    const TestTools::ProgramRange programs(3000);
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(3000)) {
         const bool isWide = seed % 2 != 0;
         const ProgramOfPath program(TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50,
                                                                       .hasBroadcasts = seed % 3 == 0,

@@ -1,9 +1,9 @@
 // Moves disappear, and what programs do stays.
 #include "passes/random_arithmetic.h"
 #include "passes/transform/propagate_moves.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -17,8 +17,7 @@ std::string Propagate(const std::string& text, bool isVec4)
 
 TEST(MovePropagation, KeepsWhatRandomProgramsDo)
 {
-    const TestTools::ProgramRange programs(400);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(400)) {
         const bool isVec4 = seed % 2;
         Propagate(TestTools::RandomIRProgram(seed, {.isVec4 = isVec4,
                                                     .length = 10 + seed % 50,
@@ -47,8 +46,7 @@ void Check(bool isVec4, std::initializer_list<Case> cases)
 
 TEST(MovePropagation, KeepsWhatRandomIntegersAre)
 {
-    const TestTools::ProgramRange programs(1000);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(1000))
         TestTools::TextAfter<CPropagateMovesPass>(TestTools::RandomIntegers(seed).Program(4 + seed % 8),
                                                   false);
 }

@@ -5,8 +5,8 @@
 #include "passes/transform/lower_precision.h"
 #include "passes/transform/use_halves.h"
 #include "shared/draws.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
+#include "shared/random_programs.h"
 
 namespace OXA {
 namespace {
@@ -114,9 +114,9 @@ std::string ColorsOf(const CIRProgram& program)
 TEST(RandomHalves, LookLikeWholeFloats)
 {
     constexpr float kTolerance = 0.01f;
-    const TestTools::ProgramRange programs(2000);
+    const TestTools::Seeds programs(2000);
     uint32_t changed = 0;
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : programs) {
         SCOPED_TRACE(seed);
         const uint32_t length = 2 + seed % 10;
         const RenderCoreFamily family = seed % 3 ? RenderCoreFamily::FamD : RenderCoreFamily::FamC;
@@ -144,7 +144,7 @@ TEST(RandomHalves, LookLikeWholeFloats)
         if (HasFailure())
             ADD_FAILURE() << expected << before << agreed << lowered << after;
     }
-    EXPECT_GT(changed * 20, programs.end - programs.first);
+    EXPECT_GT(changed * 20, programs.Count());
 }
 
 } // namespace

@@ -4,7 +4,6 @@
 #include "passes/regalloc/scan/range_placement.h"
 #include "passes/regalloc/scan/value_moves.h"
 #include "passes/register_allocation.h"
-#include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/random_ir.h"
 #include "shared/random_programs.h"
@@ -191,9 +190,9 @@ TEST(LinearScan, MovesValuesAsideForGood)
 TEST(LinearScan, MovesValuesOfRandomPrograms)
 {
     constexpr SRegisterBudget kBudget{.registers = 60, .extraRegisters = 60};
-    const TestTools::ProgramRange programs(1000);
+    const TestTools::Seeds programs(1000);
     uint32_t moved = 0;
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : programs) {
         SCOPED_TRACE(seed);
         const std::string text = TestTools::RandomIRProgram(seed, {.length = 10 + seed % 40,
                                                                    .hasBroadcasts = seed % 3 == 0,
@@ -238,7 +237,7 @@ TEST(LinearScan, MovesValuesOfRandomPrograms)
         if (HasFailure())
             ADD_FAILURE() << text << ToText(allocation.program.Graph());
     }
-    EXPECT_GT(moved * 4, programs.end - programs.first);
+    EXPECT_GT(moved * 4, programs.Count());
 }
 
 // Runs of registers get in each other's way, but most programs that fit find their places.

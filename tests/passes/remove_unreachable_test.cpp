@@ -1,8 +1,8 @@
 // Code behind conditions that are known goes.
 #include "passes/transform/remove_unreachable.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -89,8 +89,7 @@ TEST(UnreachableCode, KeepsBodiesOfCalls)
 
 TEST(UnreachableCode, KeepsWhatRandomProgramsDo)
 {
-    const TestTools::ProgramRange programs(200);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(200))
         TestTools::TextAfter<CRemoveUnreachablePass>(
             TestTools::RandomIRProgram(seed, {.length = 30,
                                               .hasBroadcasts = seed % 3 == 0,

@@ -1,8 +1,8 @@
 // Words of 64-bit values that need not be together.
 #include "passes/transform/separate_words.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -131,8 +131,7 @@ TEST(SeparateWords, EachOptionAllowsSome)
 
 TEST(SeparateWords, KeepsWhatRandomProgramsDo)
 {
-    const TestTools::ProgramRange programs(400);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(400))
         Separate(TestTools::RandomIRProgram(seed, {.length = 40,
                                                    .hasBroadcasts = seed % 3 == 0,
                                                    .partsInLoops = seed % 4 < 2,

@@ -1,8 +1,8 @@
 // Masks and conversions that change nothing.
 #include "passes/transform/small_numbers.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -47,8 +47,7 @@ TEST(SmallNumbers, NeedNoMasks)
 
 TEST(SmallNumbers, KeepWhatRandomProgramsDo)
 {
-    const TestTools::ProgramRange programs(400);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(400))
         Simplify(TestTools::RandomIRProgram(seed, {.length = 40,
                                                    .hasBroadcasts = seed % 5 == 0,
                                                    .partsInLoops = seed % 4 < 2,

@@ -7,10 +7,10 @@
 #include "passes/random_flow.h"
 #include "passes/ssa/resolve_phis.h"
 #include "passes/ssa/unique_names.h"
-#include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -72,8 +72,7 @@ uint32_t ExpectOneWillDo(const CIRProgram& program)
 TEST(UniformValues, AreTheSameInAllChannelsOfRandomPrograms)
 {
     uint32_t uniform = 0, marked = 0;
-    const TestTools::ProgramRange programs(2000);
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(2000)) {
         const std::string text = TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 12});
         const IRProgramText program(text);
         CTranslationContext context({}, 1);
@@ -268,8 +267,7 @@ TEST(UniformValues, DifferBehindLoopsWithinOneThatNeverGoesRound)
 TEST(UniformValues, MayBeComputedOnceWhereLoopsEndOneAfterTheOther)
 {
     uint32_t marked = 0;
-    const TestTools::ProgramRange programs(2000);
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(2000)) {
         const IRProgramText program(TestTools::RandomIRProgram(
             seed, {.length = 10 + seed % 50, .partsInLoops = true, .hasPredicates = seed % 3 == 0}));
         ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));

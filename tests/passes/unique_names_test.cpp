@@ -8,10 +8,10 @@
 #include "passes/ssa/unique_names.h"
 #include "shared/allocation_failure.h"
 #include "shared/compile_host.h"
-#include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -98,8 +98,7 @@ void ExpectSameProgram(const std::string& text)
 
 TEST(UniqueNames, KeepWhatRandomProgramsDo)
 {
-    const TestTools::ProgramRange programs(300);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(300)) {
         SCOPED_TRACE(seed);
         ExpectSameProgram(TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 14}));
         ExpectSameProgram(TestTools::RandomIRProgram(

@@ -1,8 +1,8 @@
 // Sums that only the next additions read need no register.
 #include "passes/late/use_accumulator.h"
 #include "passes/random_arithmetic.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
+#include "shared/random_programs.h"
 
 namespace OXA {
 namespace {
@@ -42,8 +42,7 @@ TEST(Accumulator, HoldsSumsForAdditions)
 
 TEST(Accumulator, KeepsWhatRandomArithmeticComputes)
 {
-    const TestTools::ProgramRange programs(2000);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(2000))
         Kept(TestTools::RandomArithmetic(seed).Program(8).substr(sizeof("ChannelIndex r1")));
 }
 

@@ -1,9 +1,9 @@
 // Equal values are computed once.
 #include "passes/analysis/number_accesses.h"
 #include "passes/transform/value_numbering.h"
-#include "shared/environment.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -21,8 +21,7 @@ std::string Number(const std::string& text, bool isVec4 = false, ValueScope scop
 
 TEST(ValueNumbering, KeepsWhatRandomProgramsDo)
 {
-    const TestTools::ProgramRange programs(300);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(300))
         Number(TestTools::RandomIRProgram(seed, {.isVec4 = seed % 2 == 1,
                                                  .length = 10 + seed % 50,
                                                  .hasBroadcasts = seed % 4 < 2,

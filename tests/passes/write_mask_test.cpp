@@ -2,10 +2,10 @@
 #include "passes/late/partial_writes.h"
 #include "passes/late/trim_write_masks.h"
 #include "shared/allocation_failure.h"
-#include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/ir_program_text.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 
 #include <gmock/gmock.h>
 
@@ -36,8 +36,7 @@ TYPED_TEST_SUITE(WriteMaskPass, Passes);
 
 TYPED_TEST(WriteMaskPass, KeepsWhatRandomProgramsDo)
 {
-    const TestTools::ProgramRange programs(200);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed)
+    for (const uint32_t seed : TestTools::Seeds(200))
         After<TypeParam>(RandomIRProgram(seed, {.isVec4 = true, .length = 10 + seed % 50}));
 }
 

@@ -5,9 +5,9 @@
 #include "pipeline/pipeline_steps.h"
 #include "pipeline/step_table.h"
 #include "shared/allocation_failure.h"
-#include "shared/environment.h"
 #include "shared/ir_interpreter.h"
 #include "shared/random_ir.h"
+#include "shared/random_programs.h"
 #include "shared/translated_program.h"
 
 #include <gtest/gtest.h>
@@ -48,8 +48,7 @@ private:
 TEST(WholePipeline, KeepsWhatProgramsDo)
 {
     uint32_t scanned = 0;
-    const TestTools::ProgramRange programs(200);
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(200)) {
         const bool isVec4 = seed % 2 == 1, hasWideValues = seed % 8 == 0;
         const std::string text = TestTools::RandomIRProgram(seed, {.isVec4 = isVec4,
                                                                    .length = 10 + seed % 60,
@@ -164,8 +163,7 @@ private:
 
 void ObserveRandomPrograms(IPipelineObserver& observer)
 {
-    const TestTools::ProgramRange programs(100);
-    for (uint32_t seed = programs.first; seed < programs.end && !testing::Test::HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(100)) {
         const TranslatedProgram program(TestTools::RandomFlowProgram(seed, {.blocks = 3 + seed % 10}), false);
         ASSERT_TRUE(Ok(program.status));
         program->options[CompileOption::SchedulePressure] = seed % 2;
@@ -322,8 +320,7 @@ private:
 TEST(WholePipeline, KeepsNarrowValues)
 {
     uint32_t checked = 0;
-    const TestTools::ProgramRange programs(400);
-    for (uint32_t seed = programs.first; seed < programs.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(400)) {
         const bool isFloat = seed % 2 != 0;
         const std::string text =
             isFloat ? TestTools::RandomArithmetic(seed).Program(4 + seed % 20)

@@ -1,7 +1,7 @@
 // Every operation, with any operands that it may have, computes the same in a kernel as in the program.
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
-#include "shared/environment.h"
+#include "shared/random_programs.h"
 
 #include <gtest/gtest.h>
 
@@ -27,13 +27,13 @@ void ExpectSoundOperations(SHADER_TYPE stage,
                            const std::vector<Operation>& operations = TestTools::kOperations,
                            bool hasHalves = false)
 {
-    const TestTools::ProgramRange rounds(3);
+    const TestTools::Seeds rounds(3);
     uint32_t number = 0, variants = 0;
     for (const Operation& operation : operations) {
         ++number;
         const bool givesHalves = hasHalves && operation.gives == TestTools::Numbers::Floats;
         const uint32_t steps = operation.steps * (givesHalves ? kHalfStep : 1);
-        for (uint32_t round = rounds.first; round < rounds.end; ++round) {
+        for (const uint32_t round : rounds) {
             const uint32_t seed = number + 1000 * round;
             TestTools::ProgramGenerator generator(seed, hasHalves);
             const ShaderProgram program(

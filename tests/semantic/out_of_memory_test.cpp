@@ -2,8 +2,8 @@
 #include "semantic/random_program.h"
 #include "semantic/shader_program.h"
 #include "shared/allocation_failure.h"
-#include "shared/environment.h"
 #include "shared/platform.h"
+#include "shared/random_programs.h"
 #include "shared/vertex_compile.h"
 
 #include <gtest/gtest.h>
@@ -63,8 +63,7 @@ TEST(OutOfMemory, EndsCompilesCleanly)
 // Longer ones, whose lists grow on the way. FIRST=300 begins with that program, PROGRAMS=5000 tries more.
 TEST(OutOfMemory, EndsCompilesOfRandomProgramsCleanly)
 {
-    const TestTools::ProgramRange seeds(16);
-    for (uint32_t seed = seeds.first; seed < seeds.end && !HasFailure(); ++seed) {
+    for (const uint32_t seed : TestTools::Seeds(16)) {
         const TestTools::ShaderProgram program(
             ToText(TestTools::ProgramGenerator(seed).Program()),
             [seed](const TestTools::ILInterpreter::Register& reg, uint32_t vertex) {

@@ -2,7 +2,7 @@
 // them.
 #include "semantic/numbered_objects.h"
 #include "shared/draws.h"
-#include "shared/environment.h"
+#include "shared/random_programs.h"
 
 #include <gtest/gtest.h>
 
@@ -328,8 +328,7 @@ private:
 
 TEST(SurfaceFormats, MixInRandomPrograms)
 {
-    const ProgramRange range(60);
-    for (uint32_t seed = range.first; seed < range.end && !HasFailure(); ++seed)
+    for (const uint32_t seed : Seeds(60))
         for (const RenderCoreFamily family : kFamilies)
             for (const uint32_t channels : {NumberedObjects::kVertices, 8u, 16u}) {
                 if (channels == NumberedObjects::kVertices && family == RenderCoreFamily::FamA)

@@ -11,13 +11,12 @@
 // predicates, t resources, s samplers, u UAVs, g memory of the thread group, cycles0 the time, primitive0
 // and instance0 the numbers of a geometry program, domain0 and patch0 what a domain program knows of its
 // patch, and of hull programs shared0 what all control points write, cp0 what they have written, point0 and
-// fork0 numbers. A destination saturates as "sat r0", 16 bits will do for "half r0" and 8 for "byte r0", and an
-// instruction with ".precise" keeps its rounding. One with
-// ".status" has a second result, which tells whether memory is mapped; one with a type such as ".2D" may
-// index its textures, and ".offset(3,-2,0)" moves its texels. An index may be an element itself:
-// "x1[x2[0].y+1]". An input of one vertex among several is "v0@[1]" or "v0@[r0.x+1]". Synchronise says what
-// it waits for:
-// ".group.uavs". Operations are named as in ILOpcode.
+// fork0 numbers. A destination saturates as "sat r0", 16 bits will do for "half r0" and 8 for "byte r0", and
+// an instruction with ".precise" keeps its rounding. One with ".status" has a second result, which tells
+// whether memory is mapped; one with a type such as ".2D" may index its textures, and ".offset(3,-2,0)" moves
+// its texels. An index may be an element itself: "x1[x2[0].y+1]". An input of one vertex among several is
+// "v0@[1]" or "v0@[r0.x+1]". Synchronise says what it waits for: ".group.uavs". Operations are named as in
+// ILOpcode.
 #pragma once
 
 #include "il/program.h"

@@ -62,8 +62,8 @@ private:
     bool Accepts(const Group& group, const CBasicBlock& block, const SReadRange& range) const override;
     void Merge(const Group& group) override;
 
-    // FindWidePlace is FindPlace for buffers whose address of 64 bits comes with the payload.
     bool IsThereWithoutChannels(const SIRSource& source) const;
+    // FindWidePlace is FindPlace for buffers whose address of 64 bits comes with the payload.
     std::optional<int32_t> FindWidePlace(const CIRInstruction& read, SReadKey& key) const;
 
     const uint32_t freedom_;
