@@ -80,7 +80,7 @@ void CIRInstruction::AddTiedSources()
         source.swizzle =
             forced ? kAllComponents : static_cast<uint8_t>(~destination.writeMask & kAllComponents);
     };
-    // A compare clears the flags that its predicate leaves out.
+    // Of a compare, the flags that its predicate leaves out are the predicate's.
     const bool keepsFlags = !(forced && IsCompare());
     for (uint32_t i = 0; keepsFlags && i < ExtraDestinationCount(); ++i) {
         AppendTiedExtraSource();

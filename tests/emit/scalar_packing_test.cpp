@@ -274,7 +274,7 @@ bool PackedOperation::CheckCompare(CIRInstruction& ir)
         const bool isMaskRight =
             !hasResult || !takesPart ||
             after.Value(ir.Destination(0), channel) == static_cast<uint32_t>(expected.values[0]);
-        if (flag == (takesPart && expected.flag) && isMaskRight)
+        if (flag == (takesPart ? expected.flag : ir.GetPredicateInverse()) && isMaskRight)
             continue;
         harness.code.Reset();
         ADD_FAILURE() << ToText(ir) << " channel " << channel << std::hex << " of " << run.sources[0][channel]

@@ -13,7 +13,7 @@ using testing::HasSubstr;
 using testing::Not;
 using TestTools::ProgramOfPath;
 
-// Some channels have no number in r3.
+// Some channels have no number in r3. Fails if the pass changes what channels compute.
 std::string Chain(const std::string& conditions, const char* reader = "")
 {
     const ProgramOfPath program("ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n "
@@ -27,47 +27,49 @@ std::string Chain(const std::string& conditions, const char* reader = "")
     return TestTools::TextAfter<CChainComparesPass>(program);
 }
 
-constexpr const char* kCompares = "ScalarCompareU32 r10; r21 = r1, 5 {less} \n "
+constexpr const char* kCompares = "ScalarCompare r10; r21 = r2, 5.0 {less} \n "
                                   "ScalarCompareS32 r11; r22 = r1, 1 {greater} \n ";
 
-TEST(ChainCompares, LeaveTheFlagWhereAllHold)
+TEST(ChainCompares, LeaveTheFlagWhereAllOrAnyHold)
 {
     struct Case
     {
         const char* test;
-        const char* first; // of the chain
-        const char* last;
-        const char* reader; // of its flag
+        const char* predicate; // of the last compare
+        const char* reader;    // of its flag
     };
     for (const Case& c : {
-             Case{"ScalarAnd r12 = r10, r11 \n ScalarCompareS32 ; r20 = r12, 0 {not equal}", "{less}",
-                  "{greater", "; r20\n"},
-             Case{"ScalarAnd r12 = r10, r11 \n ScalarCompareS32 ; r20 = r12, 0 {equal}", "{less}", "{greater",
+             Case{"ScalarAnd r12 = r10, r11 \n ScalarCompareS32 ; r20 = r12, 0 {not equal}", "{predicated}",
+                  "; r20\n"},
+             Case{"ScalarAnd r12 = r10, r11 \n ScalarCompareS32 ; r20 = r12, 0 {equal}", "{predicated}",
                   "; r20 {inverse}"},
-             Case{"ScalarOr r12 = r10, r11 \n ScalarCompareS32 ; r20 = r12, 0 {equal}", "{greater or equal}",
-                  "{less or equal", "; r20\n"},
              Case{"ScalarOr r12 = r10, r11 \n ScalarCompareS32 ; r20 = r12, 0 {not equal}",
-                  "{greater or equal}", "{less or equal", "; r20 {inverse}"},
+                  "{inversely predicated}", "; r20\n"},
+             Case{"ScalarOr r12 = r10, r11 \n ScalarCompareS32 ; r20 = r12, 0 {equal}",
+                  "{inversely predicated}", "; r20 {inverse}"},
          }) {
         const std::string text = Chain(std::string(kCompares) + c.test);
-        EXPECT_THAT(text, HasSubstr(std::string("r21 = r1, 0x5 ") + c.first));
-        EXPECT_THAT(text, HasSubstr(std::string("r20 = r1, 0x1; r21 {predicated} ") + c.last));
+        EXPECT_THAT(text, HasSubstr("r21 = r2, 0x40a00000 {less}"));
+        EXPECT_THAT(text, HasSubstr(std::string("r20 = r1, 0x1; r21 ") + c.predicate + " {greater}"));
         EXPECT_THAT(text, HasSubstr(c.reader));
         EXPECT_THAT(text, Not(HasSubstr("r12")));
     }
 }
 
 // What isn't a number is neither smaller nor larger, whatever else arithmetic may do with it.
-TEST(ChainCompares, AskForTheOppositeOnlyWhereThereIsOne)
+TEST(ChainCompares, AnswerWithoutANumber)
 {
-    const auto chain = [](const std::string& comparison, const std::string& join) {
-        return Chain("ScalarCompare r10; r21 = r3, 4.0 {" + comparison +
-                     "} \n ScalarCompareS32 r11; r22 = r1, 1 {greater} \n " + join +
-                     " r12 = r10, r11 \n ScalarCompareS32 ; r20 = r12, 0 {equal}");
-    };
-    EXPECT_THAT(chain("less", "ScalarOr"), HasSubstr("r12"));
-    EXPECT_THAT(chain("equal", "ScalarOr"), Not(HasSubstr("r12")));
-    EXPECT_THAT(chain("less", "ScalarAnd"), Not(HasSubstr("r12")));
+    for (const char* comparison : {"less", "greater or equal", "equal", "not equal"})
+        for (const char* join : {"ScalarOr", "ScalarAnd"})
+            for (const char* test : {"equal", "not equal"}) {
+                const std::string text = Chain(
+                    std::string(
+                        "ScalarCompareS32 r10; r21 = r1, 6 {less} \n ScalarCompare r11; r22 = r3, 4.0 {") +
+                    comparison + "} \n ScalarCompare r13; r23 = 3.0, r3 {greater} \n " + join +
+                    " r12 = r10, r11 \n " + join + " r14 = r13, r12 \n ScalarCompareS32 ; r20 = r14, 0 {" +
+                    test + "}");
+                EXPECT_THAT(text, Not(HasSubstr("r14"))) << text;
+            }
 }
 
 TEST(ChainCompares, LeaveOtherMasksAlone)

@@ -297,7 +297,7 @@ private:
             std::string predicate;
             if (Below(4) == 0) { // which takes a register to copy it
                 result += (result.empty() ? "r" : ", r") + std::to_string(++names_);
-                predicate = "; " + flags_.back() + " {predicated}";
+                predicate = "; " + flags_.back() + (Below(2) ? " {predicated}" : " {inversely predicated}");
             }
             flags_.push_back(flag);
             return std::string("ScalarCompare") + (Below(2) ? "S32 " : "U32 ") + result + "; " + flag +

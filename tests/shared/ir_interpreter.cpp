@@ -732,9 +732,10 @@ void IRInterpreter::WriteFlag(const CIRInstruction& ir, const Values& values)
     Channels& flag = flags[ir.Destination(index).reg];
     const uint32_t mask = ir.Destination(index).writeMask;
     for (uint32_t channel = 0; channel < ir.width; ++channel)
-        // A compare clears the flags that its predicate leaves out.
+        // Of a compare, the flags that its predicate leaves out are the predicate's.
         if ((ir.IsCompare() ? IsHere(ir, channel) : Runs(ir, channel)) && mask >> channel % 4 & 1)
-            flag[(FirstChannel(ir) + channel) % kMostChannels] = values[channel] != 0 && Runs(ir, channel);
+            flag[(FirstChannel(ir) + channel) % kMostChannels] =
+                Runs(ir, channel) ? values[channel] != 0 : ir.GetPredicateInverse();
 }
 
 } // namespace OXA::TestTools

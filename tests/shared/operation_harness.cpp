@@ -336,10 +336,14 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
             const uint32_t place = run.firstChannel % 16 + ChannelOf(ir, element);
             const bool flag = after.Flag(ir.ExtraDestination(0), place);
             const bool isCompared = isExecuting(element);
-            const bool expected = !isCompared ? registers.Flag(ir.ExtraDestination(0), place)
-                                              : takesPart(element) && meaning.compute(run, element).flag;
+            const auto compared =
+                [&](const OperationRun& values) { // or the predicate, where that is in the way
+                    return takesPart(element) ? meaning.compute(values, element).flag
+                                              : ir.GetPredicateInverse();
+                };
+            const bool expected = isCompared ? compared(run) : registers.Flag(ir.ExtraDestination(0), place);
             if (flag != expected && (isCompared || ir.TiedExtraSourceCount() == 0) &&
-                (!isCompared || flag != (takesPart(element) && meaning.compute(flushed, element).flag)))
+                (!isCompared || flag != compared(flushed)))
                 differs("flag", element, flag, expected);
         }
     if (!difference.empty()) {

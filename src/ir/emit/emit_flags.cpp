@@ -35,12 +35,11 @@ void MoveFlags(EmitContext& code, uint32_t to, uint32_t from)
     code.SetUp(NativeOpcode::Xor, NativeType::U16, 1).Dst(result).Src(result).Src(old);
 }
 
-void CopyFlagsOfChannels(EmitContext& code, uint32_t to, uint32_t from, bool inverse,
-                         const NativeOperand& scratch)
+void CopyFlagsOfChannels(EmitContext& code, uint32_t to, uint32_t from, const NativeOperand& scratch)
 {
     const NativeOperand one = Immediate(1);
     code.Op(NativeOpcode::Move, NativeType::U32).Dst(scratch).Src(Immediate(0));
-    code.Op(NativeOpcode::Move, NativeType::U32).If(from, inverse).Dst(scratch).Src(one);
+    code.Op(NativeOpcode::Move, NativeType::U32).If(from).Dst(scratch).Src(one);
     ForEachCompare(code, [&](uint32_t part) {
         NativeOperand value = scratch;
         value.firstChannel += static_cast<uint8_t>(part * code.Width());

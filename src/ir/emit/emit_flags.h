@@ -23,9 +23,7 @@ void SetFlagsOfEnabledChannels(EmitContext& code, uint32_t flag, bool value);
 // Enabled channels get their flags of the other register, unless it is the same.
 void MoveFlags(EmitContext& code, uint32_t to, uint32_t from);
 
-// Each channel gets its flag of the other register, or the opposite. The scratch register holds a value a
-// channel.
-void CopyFlagsOfChannels(EmitContext& code, uint32_t to, uint32_t from, bool inverse,
-                         const NativeOperand& scratch);
+// Each channel gets its flag of the other register. The scratch register holds a value a channel.
+void CopyFlagsOfChannels(EmitContext& code, uint32_t to, uint32_t from, const NativeOperand& scratch);
 
 } // namespace OXA

@@ -20,14 +20,6 @@ constexpr uint32_t kMostConditions = 4;
 // Compares move to the end of the chain, and what they read keeps its registers until then.
 constexpr uint32_t kFarthest = 32;
 
-// What is no number is neither smaller nor larger, and the branch would go the other way: pixels would be
-// discarded for it.
-bool HasOpposite(const CIRInstruction& compare)
-{
-    return compare.GetComparison() != Comparison::Unnamed7 &&
-           (!IsFloat(compare.GetSourceDataType(0)) || AsksForEquality(compare.GetComparison()));
-}
-
 } // namespace
 
 bool CChainComparesPass::IsCondition(const CIRInstruction& compare) const
@@ -86,18 +78,16 @@ bool CChainComparesPass::Visit(CIRInstruction& test)
     if (!value || (value->opcode != ScalarAnd && value->opcode != ScalarOr) ||
         !AsksForEquality(zero->comparison) || !FindConditions(zero->value, test) || !StandClose(test))
         return false;
-    // A chain tells whether all hold. Whether any does, it tells by the opposites.
     const bool asksForAny = value->opcode == ScalarOr;
-    const bool tellsOpposite = asksForAny == (zero->comparison == Comparison::NotEqual);
-    if (asksForAny && !std::ranges::all_of(conditions_, [](const auto* ir) { return HasOpposite(*ir); }))
-        return false;
+    const bool tellsOpposite = zero->comparison == Comparison::Equal;
     if (tellsOpposite && !InvertPredicates(chains, test.ExtraDestination(0).reg))
         return false;
     Chain(test, asksForAny);
     return true;
 }
 
-RefPtr<CIRInstruction> CChainComparesPass::CreateLink(const CIRInstruction& condition, uint32_t flag)
+RefPtr<CIRInstruction> CChainComparesPass::CreateLink(const CIRInstruction& condition, uint32_t flag,
+                                                      bool asksForAny)
 {
     RefPtr<CIRInstruction> link =
         CreateInstruction(condition.home, condition.opcode, condition.width,
@@ -110,15 +100,13 @@ RefPtr<CIRInstruction> CChainComparesPass::CreateLink(const CIRInstruction& cond
     link->SetComparison(condition.GetComparison());
     std::ranges::copy(condition.Sources(), link->Sources().begin());
     link->ExtraSource(0).reg = flag;
+    link->SetPredicateInverse(asksForAny, link->SourceCount());
     link->Destination(0).reg = NewRegister(link->Destination(0).span);
     return link;
 }
 
-void CChainComparesPass::Chain(CIRInstruction& test, bool isNegated)
+void CChainComparesPass::Chain(CIRInstruction& test, bool asksForAny)
 {
-    if (isNegated)
-        for (CIRInstruction* condition : conditions_)
-            condition->SetComparison(NegateComparison(condition->GetComparison()));
     for (CIRInstruction* ir : logic_)
         Remove(*ir);
     CIRInstruction& first = *conditions_[0];
@@ -126,7 +114,7 @@ void CChainComparesPass::Chain(CIRInstruction& test, bool isNegated)
     uint32_t flag = first.ExtraDestination(0).reg;
     for (uint32_t i = 1; i < conditions_.Size(); ++i) {
         const bool isLast = i + 1 == conditions_.Size();
-        RefPtr<CIRInstruction> link = CreateLink(*conditions_[i], flag);
+        RefPtr<CIRInstruction> link = CreateLink(*conditions_[i], flag, asksForAny);
         flag = isLast ? test.ExtraDestination(0).reg : NewRegister(first.ExtraDestination(0).span);
         if (link)
             link->ExtraDestination(0).reg = flag;

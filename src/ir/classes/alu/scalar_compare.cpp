@@ -179,7 +179,7 @@ ErrorCode CIRScalarCompare::Fold(SIRFolding& folding)
     if (!isKnown)
         return ErrorCode::Success;
     const std::optional<bool> holds = DecideComparison(type, *first, *second, comparison);
-    if (!holds || (*holds && IsPredicated()))
+    if (!holds || (IsPredicated() && *holds != predicateInverse_))
         return ErrorCode::Success;
     ++folding.constantCompares;
     return folding.constants.Insert(ExtraDestination(0).reg, {*holds});
@@ -221,13 +221,12 @@ void CIRScalarCompare::EmitCompare(EmitContext& code)
         const uint32_t flag = ExtraDestination(0).reg + further;
         if (predicated_) {
             const uint32_t predicate = ExtraSource(0).reg + further;
-            if (predicate != flag || predicateInverse_)
-                CopyFlagsOfChannels(code, flag, predicate, predicateInverse_,
-                                    code.Destination(DestinationCount() - 1).Plain());
+            if (predicate != flag)
+                CopyFlagsOfChannels(code, flag, predicate, code.Destination(DestinationCount() - 1).Plain());
         }
         NativeStep step = code.Op(form.opcode, form.type);
         if (predicated_)
-            step.If(flag);
+            step.If(flag, predicateInverse_);
         step.Condition(form.condition, flag)
             .Dst((hasResult ? code.Destination(0) : code.Null()).As(resultType))
             .Src(0)

@@ -23,7 +23,8 @@ public:
     }
     // With the argument `writesRegister` a destination receives the results as masks of 32 bits, too. A
     // predicated compare has a scratch register behind it. Where the predicate switches a channel off, the
-    // flag is clear and the mask stays as it was.
+    // flag is the predicate's, so that it tells whether both hold, or, with the inverse predicate, whether
+    // any does; and the mask stays as it was.
     ErrorCode Initialize(const SIRArguments& arguments);
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }

@@ -42,7 +42,7 @@ void EmitFlagCopyPerChannel(EmitContext& code, const CIRTransfer& ir)
     const uint32_t to = ir.ExtraDestination(0).reg;
     const uint32_t from = ir.ExtraSource(0).reg;
     if (to != from)
-        CopyFlagsOfChannels(code, to, from, false, code.Destination(0).Plain());
+        CopyFlagsOfChannels(code, to, from, code.Destination(0).Plain());
 }
 
 void EmitFlagToInteger(EmitContext& code, const CIRTransfer& ir)

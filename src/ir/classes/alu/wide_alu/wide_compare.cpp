@@ -67,18 +67,21 @@ void CIRScalarWideCompare::Emit(EmitContext& code)
     const bool hasResult = DestinationCount() > IsPredicated();
     // A flag register serves sixteen channels.
     const auto flagOf = [&](uint32_t part) { return ExtraDestination(0).reg + part * code.Width() / 16; };
+    // Flags stay where the predicate switches a channel off, so the second value of a mask can go by them.
+    const bool isInverse = IsPredicated() && GetPredicateInverse();
+    const NativeOperand masks[] = {Immediate(isInverse ? kAllOnes : 0), Immediate(isInverse ? 0 : kAllOnes)};
     MoveTiedSources(code);
     code.ForEachHalf([&](uint32_t part) {
         if (hasResult)
-            code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(Immediate(0));
+            code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(masks[0]);
         if (IsPredicated())
             CopyFlagsOfChannels(code, flagOf(part), ExtraSource(0).reg + part * code.Width() / 16,
-                                GetPredicateInverse(), code.Destination(DestinationCount() - 1).Plain());
+                                code.Destination(DestinationCount() - 1).Plain());
     });
     ForEachWidePart(code, [&](uint32_t part) {
         NativeStep step = code.Op(form.opcode, form.type);
         if (IsPredicated())
-            step.If(flagOf(part));
+            step.If(flagOf(part), isInverse);
         step.Condition(form.condition, flagOf(part))
             .Dst(code.Null())
             .Src(WideSource(code, 0, form.type))
@@ -86,7 +89,7 @@ void CIRScalarWideCompare::Emit(EmitContext& code)
     });
     if (hasResult)
         code.ForEachHalf([&](uint32_t part) {
-            code.Op(NativeOpcode::Move, NativeType::U32).If(flagOf(part)).Dst(0).Src(Immediate(kAllOnes));
+            code.Op(NativeOpcode::Move, NativeType::U32).If(flagOf(part), isInverse).Dst(0).Src(masks[1]);
         });
 }
 
