@@ -229,6 +229,22 @@ TEST(ScalarFold, RewritesByKnownIdentities)
     }
 }
 
+// A precise product stays though nothing reads it. What it became would write to any register.
+TEST(ScalarFold, LeavesProductsWithoutARegisterForTheLowHalf)
+{
+    IRHome home(FamC);
+    for (const char* type : {"S32", "U32"})
+        for (const char* factors : {"r1, r50", "r1, r51", "r1, r53", "r52, r53"}) {
+            CConstantRegisterTable constants;
+            for (const auto& [reg, constant] : kKnown)
+                ASSERT_EQ(constants.Insert(reg, constant), ErrorCode::Success);
+            const RefPtr<CIRInstruction> ir = ParseInstruction(
+                home, std::string("ScalarMultiplyWide") + type + " r10, -, r12 = " + factors + " {precise}");
+            ASSERT_TRUE(ir);
+            EXPECT_FALSE(Fold(ir, 1, constants, kStrict).isChanged) << type << " " << factors;
+        }
+}
+
 TEST(ScalarFold, ComparesAsBefore)
 {
     for (const RenderCoreFamily family : {FamA, FamD}) {

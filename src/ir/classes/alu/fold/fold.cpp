@@ -288,7 +288,8 @@ ErrorCode FoldAlu(CIRInstruction& ir, SIRFolding& propagation)
     const uint32_t destination = ir.DestinationCount() > 1 && !ir.IsScratchDestination(1);
     if (destination != 0 && !(propagation.chains && !propagation.chains->HasUses(ir.Destination(0).reg)))
         return ErrorCode::Success;
-    if (ir.Destination(destination).writeMask == 0)
+    // A precise operation stays though nothing reads it, and may have no register for that half.
+    if (!ir.Destination(destination).IsRegister() || ir.Destination(destination).writeMask == 0)
         return ErrorCode::Success;
 
     AluFolding folding(ir, propagation, destination);
