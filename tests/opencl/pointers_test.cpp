@@ -124,6 +124,47 @@ TEST(OpenCLPointers, ReadTheSameForAllLanes)
     });
 }
 
+// Vectors of small elements go to memory in dwords where the address allows it.
+TEST(OpenCLPointers, ShareMessagesWhereElementsFillDwords)
+{
+    struct Case
+    {
+        const char* load;
+        const char* store;
+        uint32_t bytes;
+    };
+    constexpr Case kCases[] = {
+        {"LoadElement half r3 = r0.xy, u0, ", "StoreElement u0 = r0.xy, half r3.wxyz, ", 2},
+        {"LoadWord r3 = r0.xy, u0, ", "StoreWord u0 = r0.xy, r3.wxyz, ", 2},
+        {"LoadByte r3 = r0.xy, u0, ", "StoreByte u0 = r0.xy, r3.wxyz, ", 1}};
+    for (const Case& c : kCases) {
+        std::vector<size_t> apart; // messages, for each client
+        for (const char* alignment : {"0\n", "4\n"}) {
+            size_t index = 0;
+            ForEachClient([&](PointerClient& client) {
+                client.kernel->DeclareUAVRaw(0, false);
+                client.Write("AddressOf r0.xyzw = u0\nShiftLeft r2.x = v0.x, " + std::to_string(1 + c.bytes) +
+                             "\n" + AddOffset(client, "r2.x") + c.load + alignment + c.store + alignment);
+                ASSERT_EQ(client.Compile(), ErrorCode::Success);
+                std::vector<uint32_t> values = Numbers(64 * c.bytes, 0x3C013800);
+                client.Bind(0, values);
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < 64; ++i) { // the last element comes first
+                    uint8_t* const element = reinterpret_cast<uint8_t*>(values.data()) + 4 * c.bytes * i;
+                    std::rotate(element, element + 3 * c.bytes, element + 4 * c.bytes);
+                }
+                EXPECT_EQ(client.Contents(0), values);
+                const size_t messages =
+                    std::ranges::count(client.units.messages, false, &TestTools::Message::endOfThread);
+                if (*alignment == '0')
+                    apart.push_back(messages);
+                else
+                    EXPECT_LT(2 * messages, apart[index++]);
+            });
+        }
+    }
+}
+
 // On request one message brings what all lanes want, unless the address has 64 bits or a lane misses it.
 TEST(OpenCLPointers, ReadBlocksForAllLanes)
 {

@@ -22,8 +22,8 @@ bool CRewritePass::IsOn(const RewriteRule& rule) const
 ErrorCode CRewritePass::IndexRules()
 {
     const std::span<const RewriteRule> tables[] = {
-        kElementRules, kVec4Rules,   kProductRules, kPowerRules,   kLimitRules,
-        kIntegerRules, kSelectRules, kCompareRules, kMessageRules, kDataMoveRules,
+        kElementRules, kVec4Rules,    kProductRules, kPowerRules,     kLimitRules,    kIntegerRules,
+        kSelectRules,  kCompareRules, kMessageRules, kDwordPartRules, kDataMoveRules,
     };
     if (!Ok(firstRules_.Resize(kIROpcodeCount)))
         return ErrorCode::OutOfMemory;

@@ -66,6 +66,7 @@ extern const std::span<const RewriteRule> kSelectRules;
 extern const std::span<const RewriteRule> kElementRules;
 extern const std::span<const RewriteRule> kVec4Rules;
 extern const std::span<const RewriteRule> kMessageRules;
+extern const std::span<const RewriteRule> kDwordPartRules;
 extern const std::span<const RewriteRule> kDataMoveRules;
 
 } // namespace OXA

@@ -119,6 +119,79 @@ void ForPredicatedLanes(ScalarOperation& op, uint32_t component, Body body)
     CloseConditional(op);
 }
 
+// Elements of 8 and 16 bits that fill dwords: a message has several dwords, but only one of such elements.
+struct FilledDwords
+{
+    uint32_t elements = 1; // of each
+    uint8_t dwords = 0, components = 0;
+};
+FilledDwords FindFilledDwords(const ScalarOperation& op, ILRegister memory, uint8_t components, uint8_t bytes)
+{
+    FilledDwords filled = {4u / bytes};
+    // Small arrays of a work item go to registers, where elements need no message.
+    if (bytes == 4 || !IsAligned(op) || memory == ILRegister::PrivateMemory)
+        return filled;
+    const uint32_t all = (1u << filled.elements) - 1;
+    for (uint32_t first = 0; first < kChannelCount; first += filled.elements)
+        if ((components >> first & all) == all) {
+            filled.dwords |= 1 << first / filled.elements;
+            filled.components |= all << first;
+        }
+    return filled;
+}
+
+// Words of integers have others above them. FamA and FamB pack two of them for sixteen channels in more steps
+// than the message takes that goes away, unless there are four.
+bool PaysToPack(const ScalarOperation& op, uint8_t components, uint8_t bytes)
+{
+    const bool hasOthersAbove = bytes == 2 && BytesOf(op.il.GetHeader().opcode, ILPrecision::Full) == 2;
+    return op.setup.generation >= Generation::FamC || op.setup.simdMode == 8 || !hasOthersAbove ||
+           components == kAllComponents;
+}
+
+void LoadFilledDwords(ScalarOperation& op, ILRegister memory, PointerAccess access,
+                      const FilledDwords& filled, uint32_t into)
+{
+    const uint32_t packed = op.NewValue();
+    access.form.components = filled.dwords;
+    access.form.elementBytes = 4;
+    AccessMemory(op, memory, access, packed);
+    const auto first =
+        static_cast<uint32_t>(filled.elements == 2 ? IROpcode::UnpackWordLow : IROpcode::UnpackByteLowest);
+    for (uint32_t c = 0; c < kChannelCount; ++c) {
+        const auto component = static_cast<uint8_t>(filled.components & 1u << c);
+        if (component != 0)
+            op.WithComponents(component, [&] {
+                op.Op(static_cast<IROpcode>(first + c % filled.elements))
+                    .Dst({into, component, IRDataType::U32})
+                    .Src(IRValue(packed).Channel(c / filled.elements));
+            });
+    }
+}
+
+void StoreFilledDwords(ScalarOperation& op, ILRegister memory, PointerAccess access,
+                       const FilledDwords& filled, const IRValue& data)
+{
+    const uint32_t packed = op.NewValue();
+    access.form.components = filled.dwords;
+    access.form.elementBytes = 4;
+    for (uint32_t d = 0; d < kChannelCount; ++d) {
+        const auto dword = static_cast<uint8_t>(filled.dwords & 1u << d);
+        if (dword == 0)
+            continue;
+        op.WithComponents(dword, [&] {
+            ScalarStep pack = op.Op(filled.elements == 2 ? IROpcode::PackWords : IROpcode::PackBytes);
+            pack.Dst({packed, dword, IRDataType::U32});
+            for (uint32_t i = 0; i < filled.elements; ++i)
+                pack.Src(data.Channel(d * filled.elements + i));
+            for (uint32_t i = 0; i < filled.elements; ++i)
+                pack.Src(IRValue::Immediate(0u)); // the part of each that counts
+        });
+        access.Add(IRValue(packed).Channel(d));
+    }
+    AccessMemory(op, memory, access, 0);
+}
+
 } // namespace
 
 void TranslatePointerLoad(ScalarOperation& op)
@@ -129,14 +202,21 @@ void TranslatePointerLoad(ScalarOperation& op)
     const Place place = ReadPlace(op);
     for (uint8_t left = op.il.GetDestinationRegister(0).writeMask; left != 0;) { // a message for each flag
         const uint8_t part = ComponentsOfFirstFlag(op.il, left);
+        const uint8_t components = ComponentsOfResult(op.il, memory.Swizzle(), part);
+        const FilledDwords filled = FindFilledDwords(op, memory.kind, components, bytes);
         const PointerAccess access = {
             .opcode = IROpcode::MemoryRead,
-            .form = {.components = ComponentsOfResult(op.il, memory.Swizzle(), part),
+            .form = {.components = static_cast<uint8_t>(components & ~filled.components),
                      .elementBytes = bytes,
                      .isAligned = IsAligned(op)},
             .address = place.address,
             .element = place.element};
-        ForPredicatedLanes(op, std::countr_zero(left), [&] { AccessMemory(op, memory.kind, access, value); });
+        ForPredicatedLanes(op, std::countr_zero(left), [&] {
+            if (filled.dwords != 0)
+                LoadFilledDwords(op, memory.kind, access, filled, value);
+            if (access.form.components != 0)
+                AccessMemory(op, memory.kind, access, value);
+        });
         left &= ~part;
     }
     StoreMemoryResult(op, value, memory.Swizzle());
@@ -152,8 +232,12 @@ void TranslatePointerStore(ScalarOperation& op)
     const bool hasPredicate = op.il.GetHeader().hasPredicate;
     for (uint8_t left = memory.writeMask; left != 0;) { // a message for each flag
         const auto first = static_cast<uint32_t>(std::countr_zero(left));
+        const uint8_t components = ComponentsOfFirstFlag(op.il, left);
+        const FilledDwords filled = PaysToPack(op, components, bytes)
+                                        ? FindFilledDwords(op, memory.kind, components, bytes)
+                                        : FilledDwords{};
         PointerAccess access = {.opcode = IROpcode::MemoryWrite,
-                                .form = {.components = ComponentsOfFirstFlag(op.il, left),
+                                .form = {.components = static_cast<uint8_t>(components & ~filled.components),
                                          .elementBytes = bytes,
                                          .isAligned = IsAligned(op),
                                          .isPredicated = hasPredicate},
@@ -161,11 +245,14 @@ void TranslatePointerStore(ScalarOperation& op)
                                 .element = place.element};
         if (hasPredicate)
             access.predicate = first;
+        if (filled.dwords != 0)
+            StoreFilledDwords(op, memory.kind, access, filled, data);
         for (uint32_t c = first; c < kChannelCount; ++c)
             if (access.form.components >> c & 1)
                 access.Add(data.Channel(c));
-        left &= ~access.form.components;
-        AccessMemory(op, memory.kind, access, 0);
+        left &= ~components;
+        if (access.form.components != 0)
+            AccessMemory(op, memory.kind, access, 0);
     }
 }
 
