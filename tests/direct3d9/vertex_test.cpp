@@ -295,7 +295,7 @@ TEST_P(Direct3D9Vertex, SamplesTexturesAtALevel)
     client.vertices.textures[3] = {};
     ASSERT_TRUE(client.Compile("vs_3_0; dcl_position v0; dcl_normal v1; dcl_2d s3; dcl_position o0; "
                                "dcl_texcoord o1; mov o0, v0; texldl o1, v1, s3"));
-    SampleRequest request{SampleOperation::Sample, SampleLevel::Given, kFirstResource + 3, 3};
+    SampleRequest request{SampleOperation::Sample, SampleLevel::Given, client.vertices.firstResource + 3, 3};
     request.Set(SampleParameter::U, 0.5f).Set(SampleParameter::V, -2.0f).Set(SampleParameter::Level, 4.0f);
     for (uint32_t c = 0; c < 4; ++c)
         EXPECT_EQ(Run()[c], std::bit_cast<float>(request.Component(c)));

@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <optional>
 #include <vector>
 
 namespace OXA::TestTools {
@@ -39,6 +40,7 @@ public:
     CShaderCompiler* compiler = nullptr;
     SPipelineLayoutDesc description = {};
 
+    std::optional<SHADER_TYPE> onlyStage; // which has its bindings; the tables of others are empty
     uint32_t signatureFlags = 0;
     std::vector<SD3D12StaticSampler> staticSamplers;
 
@@ -89,8 +91,10 @@ public:
                       .staticSamplers = staticSamplers.data(),
                       .flags = signatureFlags};
         description.rootSignature = &signature_;
-        for (const uint32_t table : description.tables)
-            description.bindingTables[table] = {static_cast<uint32_t>(bindings_.size()), bindings_.data()};
+        for (uint32_t stage = 0; stage < kShaderTypeCount; ++stage)
+            if (static_cast<SHADER_TYPE>(stage) == onlyStage.value_or(static_cast<SHADER_TYPE>(stage)))
+                description.bindingTables[description.tables[stage]] = {
+                    static_cast<uint32_t>(bindings_.size()), bindings_.data()};
         return &description;
     }
 

@@ -14,6 +14,7 @@
 #include "direct3d9.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/pixel_threads.h"
+#include "frontend/stage_layout.h"
 #include "frontend/token_assembler.h"
 
 namespace OXA::TestTools {
@@ -37,6 +38,10 @@ public:
             stage.firstRenderTarget = PixelThreads::kFirstTarget;
             stage.lastRenderTarget = PixelThreads::kFirstTarget + 3;
         }
+        layout = OnlyFor(SHADER_TYPE::Pixel, layout);
+        PlaceThreadRecords(layout.stages[0]);
+        vertices.firstConstantBuffer = layout[SHADER_TYPE::Vertex].firstConstantBuffer;
+        vertices.firstResource = layout[SHADER_TYPE::Vertex].firstResource;
         const _SOxaAdapterInfo adapter = AdapterOf(platform);
         EXPECT_EQ(functions.createCompiler(&platform, &layout, &adapter, clientMode, &compiler), 1);
         vertices.hasLongBuffer = true;
@@ -140,7 +145,7 @@ public:
         for (size_t i = 0; i < gathered.size(); i += 4)
             constants.push_back({gathered[i], gathered[i + 1], gathered[i + 2], gathered[i + 3]});
         constants.resize((constants.size() + 1) & ~size_t{1}, NoiseRow());
-        vertices.PutConstantBuffers(*output, pixels.units);
+        vertices.PutConstantBuffers(*output, pixels.units, kFirstConstantBuffer);
         // Positions and faces come from the hardware. Before the last model, coordinates lie in the place of
         // the face.
         constexpr uint32_t kFace = 12, kFrontFacing = 13;

@@ -121,9 +121,13 @@ public:
     // --- The same for all stages: what the record asks the driver for.
     void PutConstantBuffers(const SCompilerOutputCommon& record, SharedUnits& units) const
     {
+        PutConstantBuffers(record, units, firstConstantBuffer);
+    }
+    void PutConstantBuffers(const SCompilerOutputCommon& record, SharedUnits& units, uint32_t first) const
+    {
         for (uint32_t slot = 0; slot < 16; ++slot) {
             const std::vector<Vec4> rows = BufferAt(record, slot);
-            std::vector<uint8_t>& bytes = units.surfaces[firstConstantBuffer + slot].bytes;
+            std::vector<uint8_t>& bytes = units.surfaces[first + slot].bytes;
             bytes.resize(std::max<size_t>(rows.size() * sizeof(Vec4), 4096));
             std::ranges::copy(std::as_bytes(std::span(rows)), reinterpret_cast<std::byte*>(bytes.data()));
         }

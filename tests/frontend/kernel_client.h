@@ -9,6 +9,7 @@
 #pragma once
 
 #include "frontend/compute_threads.h"
+#include "frontend/stage_layout.h"
 #include "frontend/vertex_client.h"
 #include "opencl.h"
 #include "opencl_kernel.h"
@@ -36,7 +37,8 @@ public:
             stage.registerKind21Memory = kPrivateMemory;
         }
         const _SOxaAdapterInfo adapter = AdapterOf(platform);
-        if (CreateShaderCompilerOpenCL(platform, layout, &adapter, nullptr, compiler) &&
+        if (CreateShaderCompilerOpenCL(platform, OnlyFor(SHADER_TYPE::Compute, layout), &adapter, nullptr,
+                                       compiler) &&
             CreateComputeShaderOpenCL(SHADER_VERSION_TYPE::V4, shader))
             kernel = &KernelOf(shader);
     }

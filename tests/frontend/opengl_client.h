@@ -3,6 +3,7 @@
 #pragma once
 
 #include "device/compiler.h"
+#include "frontend/stage_layout.h"
 #include "frontend/thread_records.h"
 #include "opengl.h"
 #include "shared/il_text.h"
@@ -66,8 +67,10 @@ public:
         : family(platform.renderCore), compiler(given)
     {
         const _SOxaAdapterInfo adapter = AdapterOf(platform);
-        isCreated = (compiler || CreateShaderCompilerOpenGL(&platform, &layout, &adapter, compiler)) &&
-                    Ok(Stage::Builder::Create(SHADER_VERSION_TYPE::V4, program)) &&
+        if (!Ok(Stage::Builder::Create(SHADER_VERSION_TYPE::V4, program)))
+            return;
+        const SBindingTableLayout own = OnlyFor(program->GetType(), layout);
+        isCreated = (compiler || CreateShaderCompilerOpenGL(&platform, &own, &adapter, compiler)) &&
                     Stage::Create(program, compiler, shader);
     }
     ~OpenGLClient()

@@ -162,7 +162,7 @@ private:
     }
     static void* CompilerFor(const Device& device, COMPILER_CLIENT_TYPE rules)
     {
-        const SBindingTableLayout layout = Layout();
+        const SBindingTableLayout layout = OnlyFor(SHADER_TYPE::Pixel, Layout());
         return CShaderCompiler::Create(rules, device.platform, device.adapter, &layout).Detach();
     }
 

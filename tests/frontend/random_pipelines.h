@@ -65,8 +65,11 @@ public:
         client.description.driverSurfaces[0] = kThreadRecords;
         client.description.driverSurfaces[1] = kRecordCount;
         client.description.nullSurface = kNullPlace;
-        for (uint32_t& table : client.description.tables) // the others are empty
-            table = static_cast<uint32_t>(parameters_.size()) % kShaderTypeCount;
+        const auto own = static_cast<uint32_t>(stage_);
+        for (uint32_t stage = 0; stage < kShaderTypeCount; ++stage)
+            client.description.tables[stage] =
+                static_cast<uint32_t>(parameters_.size() + (stage != own)) % kShaderTypeCount;
+        client.onlyStage = stage_;
         if (stage_ != SHADER_TYPE::Compute)
             client.description.firstConstantBlocks[static_cast<uint32_t>(stage_)] = ownConstants_;
         client.signatureFlags = 0x3F & ~kDenials[static_cast<uint32_t>(stage_)];
