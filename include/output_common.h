@@ -11,12 +11,12 @@ class CVFuncOffsets;
 // For a UAV whose format the hardware can't read: the driver binds it once more, in another format.
 struct SUAVSubstitute
 {
-    uint8_t isValid; // otherwise the UAV can be read as it is
+    uint8_t isValid; // otherwise the UAV can be read as it is, or the program only writes it
     uint8_t isWide;  // 128 bits, which the kernel accesses in parts
     uint8_t reserved2[2];
     uint32_t format;
-    // The UAV register that it takes: behind those of the program, also behind lastUAV where the layout has
-    // nothing else, or one up to there that the program leaves free. Without any, the compile fails.
+    // The UAV register that it takes: behind those of the program, or a free one among them. Behind lastUAV
+    // it keeps out of the textures and buffers that the program declares. Without room, the compile fails.
     uint32_t binding;
 };
 static_assert(sizeof(SUAVSubstitute) == 12);

@@ -68,6 +68,8 @@ struct SProgramUse
     bool indexesWrittenSamples = false; // single ones, in such UAVs
     bool indexesSamplers = false;
     bool indexesConstantBuffers = false; // or the constants in them
+    // Textures or buffers with constants, by an index: it may reach those that the program doesn't declare.
+    bool choosesSurfaces = false;
 
     bool usesPrecision = false;  // instructions ask for a precision of their own
     bool usesNarrowData = false; // 8 or 16 bits, in operations that are made of wider ones
@@ -86,6 +88,7 @@ struct SProgramUse
     SResourceSet notGathered; // read by other operations, too
     SResourceSet compared;
     SResourceSet notCompared;
+    SResourceSet readUAVs;
     uint32_t plainUAVs = 0xFFFFFFFF; // without atomics on single samples
 };
 

@@ -79,20 +79,21 @@ private:
         constexpr uint32_t kGreen = 1;
         if (Has(Workaround::ReportsSampledResources) && IsGather(header_.opcode) &&
             sampler.Selector(0) == kGreen)
-            AddResource(use_.gatheredFromGreen, resource);
+            AddResource(use_.gatheredFromGreen, resource, *program_.resources);
         if (Has(Workaround::ReportsResourceUse) && OpcodeComparesTexels(header_))
-            AddResource(use_.compared, resource);
+            AddResource(use_.compared, resource, *program_.resources);
     }
 
     // One that is chosen at run time may be any.
-    void AddResource(SResourceSet& set, const SShaderSourceRegisterToken& resource) const
+    static void AddResource(SResourceSet& set, const SShaderSourceRegisterToken& resource,
+                            const CShaderDecl& declared)
     {
         if (!resource.hasIndirect) {
             set.Add(resource.number);
             return;
         }
         for (uint32_t number = 0; number < SResourceSet::kResources; ++number)
-            if (program_.resources->IsDeclared(number))
+            if (declared.IsDeclared(number))
                 set.Add(number);
     }
 
@@ -113,6 +114,7 @@ private:
             break;
         case ILRegister::ConstantBuffer:
             use_.indexesConstantBuffers |= isIndexed;
+            use_.choosesSurfaces |= source.hasAccess;
             break;
         case ILRegister::Sampler:
             use_.indexesSamplers |= isIndexed;
@@ -123,11 +125,15 @@ private:
             break;
         case ILRegister::Resource:
             if (Has(Workaround::ReportsSampledResources) && !IsGather(header_.opcode))
-                AddResource(use_.notGathered, source);
+                AddResource(use_.notGathered, source, *program_.resources);
             if (Has(Workaround::ReportsResourceUse) && !OpcodeComparesTexels(header_))
-                AddResource(use_.notCompared, source);
-            [[fallthrough]];
+                AddResource(use_.notCompared, source, *program_.resources);
+            use_.indexesResources |= isIndexed;
+            use_.choosesSurfaces |= isIndexed;
+            break;
         case ILRegister::UAV:
+            if (InfoOf(header_).places.access == ILAccess::Reads)
+                AddResource(use_.readUAVs, source, *program_.uavs);
             use_.indexesResources |= isIndexed;
             break;
         default:

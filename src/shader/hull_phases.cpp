@@ -68,8 +68,6 @@ public:
                 status = HandOnConstants(*properties_.programs[i - 1]->program, *program.program);
             if (Ok(status))
                 status = shader_.compiler->PrepareShader(program);
-            if (Ok(status) && ReplacesFormats())
-                status = program.FindUavSubstitutes();
             AddUse(program.program->use);
         }
         if (Ok(status))
@@ -77,7 +75,7 @@ public:
         if (shader_.program->use.indexesSamplers && !IsOpenGL())
             for (uint32_t sampler = 0; sampler < 16; ++sampler)
                 shader_.program->samplers->Declare(sampler);
-        return Ok(status) && ReplacesFormats() ? shader_.FindUavSubstitutes() : status;
+        return Ok(status) && ReplacesFormats() ? ReplaceFormats() : status;
     }
 
 private:
@@ -88,6 +86,20 @@ private:
         const CShaderCompiler& compiler = *shader_.compiler;
         return compiler.client != COMPILER_CLIENT_TYPE::Direct3D12 &&
                GenerationOf(compiler.platform) < Generation::FamD;
+    }
+
+    // One record tells of all programs.
+    ErrorCode ReplaceFormats()
+    {
+        ErrorCode status = shader_.FindUavSubstitutes();
+        const Array<SUAVSubstitute>& found = shader_.uavSubstitutes;
+        for (const RefPtr<CHullPhase>& program : properties_.programs) {
+            if (Ok(status))
+                status = program->uavSubstitutes.Resize(found.Size());
+            if (Ok(status))
+                std::ranges::copy(found, program->uavSubstitutes.begin());
+        }
+        return status;
     }
 
     // Constants that reach the kernel in registers: a program adds to those that the others need.
@@ -114,6 +126,8 @@ private:
         use.indexesResources |= of.indexesResources;
         use.indexesSamplers |= of.indexesSamplers;
         use.indexesConstantBuffers |= of.indexesConstantBuffers;
+        use.choosesSurfaces |= of.choosesSurfaces;
+        use.readUAVs.Add(of.readUAVs);
         use.plainUAVs &= of.plainUAVs;
         use.gatheredFromGreen.Add(of.gatheredFromGreen);
         use.notGathered.Add(of.notGathered);

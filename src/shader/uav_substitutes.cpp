@@ -11,13 +11,14 @@ namespace OXA {
 namespace {
 
 // Whether other surfaces lie there. The range of UAVs may end with those that programs have. Where room is
-// short, textures and buffers that the program doesn't declare leave theirs: nobody binds them.
+// short, textures and buffers that the program doesn't reach leave theirs: nobody binds them.
 bool IsOfOthers(const CShader& shader, uint32_t entry, bool isShort)
 {
     const SStageBindingLayout& layout = shader.bindings.layout;
+    const bool takesAll = !isShort || shader.program->use.choosesSurfaces;
     const auto isIn = [&](uint32_t first, uint32_t last) { return entry >= first && entry <= last; };
     const auto isTaken = [&](uint32_t first, uint32_t last, const CShaderDecl& declared) {
-        return isIn(first, last) && (!isShort || declared.IsDeclared(entry - first));
+        return (takesAll && isIn(first, last)) || (entry >= first && declared.IsDeclared(entry - first));
     };
     const uint32_t single[] = {layout.baseA,
                                layout.baseB,
@@ -25,39 +26,46 @@ bool IsOfOthers(const CShader& shader, uint32_t entry, bool isShort)
                                layout.systemRoutine,
                                layout.firstConstantBuffer + layout.immediateConstantSlot,
                                layout.firstConstantBuffer + layout.interfaceCallSlot};
-    return isTaken(layout.firstResource, layout.lastResource, *shader.program->resources) ||
+    return entry >= kBindingTableEnd ||
+           isTaken(layout.firstResource, layout.lastResource, *shader.program->resources) ||
            isTaken(layout.firstConstantBuffer, layout.lastConstantBuffer, *shader.program->constantBuffers) ||
            isIn(layout.firstSecondaryUAV, layout.lastSecondaryUAV) ||
            std::ranges::find(single, entry) != std::end(single) ||
            (shader.stage == SHADER_TYPE::Pixel && isIn(layout.firstRenderTarget, layout.lastRenderTarget));
 }
 
+uint32_t FindFirstReplaced(const CShader& shader)
+{
+    const Array<SUAVSubstitute>& substitutes = shader.uavSubstitutes;
+    const auto isReplaced = [](const SUAVSubstitute& substitute) { return substitute.isValid != 0; };
+    return static_cast<uint32_t>(std::ranges::find_if(substitutes, isReplaced) - substitutes.begin());
+}
+
 // The register of the first one. An index that chooses among UAVs chooses among these, too, so all are as far
 // from their own. Nothing where there is no room for them.
-std::optional<uint32_t> FindRoom(const CShader& shader, uint32_t firstReplaced)
+std::optional<uint32_t> FindRoom(const CShader& shader, bool isShort)
 {
-    const uint32_t behindAll = shader.uavSubstitutes.Size();
-    if (!shader.bindings.hasLayout)
+    const uint32_t behindAll = shader.uavSubstitutes.Size(), firstReplaced = FindFirstReplaced(shader);
+    if (!shader.bindings.hasLayout || firstReplaced == behindAll)
         return behindAll;
     const SStageBindingLayout& layout = shader.bindings.layout;
     const uint32_t last = std::min(layout.lastUAV - layout.firstUAV, kBindingTableEnd - 1);
-    const auto haveRoom = [&](uint32_t first, bool isShort) {
+    const auto hasRoom = [&](uint32_t first) {
         const auto isFree = [&](uint32_t reg) {
             return reg <= last ? !shader.program->uavs->IsDeclared(reg)
                                : !IsOfOthers(shader, layout.firstUAV + reg, isShort);
         };
-        for (uint32_t uav = firstReplaced; uav < shader.uavSubstitutes.Size(); ++uav)
+        for (uint32_t uav = firstReplaced; uav < behindAll; ++uav)
             if (shader.uavSubstitutes[uav].isValid && !isFree(first + uav - firstReplaced))
                 return false;
         return true;
     };
-    for (const bool isShort : {false, true}) {
-        if (haveRoom(behindAll, isShort))
-            return behindAll;
-        for (uint32_t first = 0; first <= last; ++first)
-            if (haveRoom(first, isShort))
-                return first;
-    }
+    if (hasRoom(behindAll))
+        return behindAll;
+    const uint32_t lastOfOthers = std::max(layout.lastResource, layout.lastConstantBuffer);
+    for (uint32_t first = 0; first <= last || (isShort && layout.firstUAV + first <= lastOfOthers); ++first)
+        if (hasRoom(first))
+            return first;
     return {};
 }
 
@@ -73,21 +81,26 @@ ErrorCode CShader::FindUavSubstitutes()
     if (!Ok(uavSubstitutes.Resize(count)))
         return ErrorCode::OutOfMemory;
 
-    uint32_t firstReplaced = count;
     for (uint32_t uav = 0; uav < count; ++uav) {
         const std::optional<SurfaceFormat> format =
             FindSurfaceFormat(uavs.GetSurfaceFormat(uav), Generation::FamA);
         if (!uavs.IsDeclared(uav) || !format || format->readable == format->code)
             continue;
-        firstReplaced = std::min(firstReplaced, uav);
         SUAVSubstitute& substitute = uavSubstitutes[uav];
         substitute.isValid = 1;
         substitute.isWide = format->fields == TexelFields::Wide;
         substitute.format = format->readable;
     }
-    if (firstReplaced == count)
-        return ErrorCode::Success;
-    const std::optional<uint32_t> first = FindRoom(*this, firstReplaced);
+    std::optional<uint32_t> first = FindRoom(*this, false);
+    if (!first) {
+        // Drivers may expect a second one of all, but kernels only read through it.
+        for (uint32_t uav = 0; uav < count; ++uav)
+            if (!program->use.readUAVs.Contains(uav))
+                uavSubstitutes[uav] = {};
+        for (const bool isShort : {false, true})
+            first = first ? first : FindRoom(*this, isShort);
+    }
+    const uint32_t firstReplaced = FindFirstReplaced(*this);
     for (uint32_t uav = firstReplaced; uav < count && first; ++uav)
         if (uavSubstitutes[uav].isValid)
             uavSubstitutes[uav].binding = *first + uav - firstReplaced;

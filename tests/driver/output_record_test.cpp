@@ -175,14 +175,29 @@ TEST(OutputRecord, SubstitutesStayOutOfOtherRanges)
     EXPECT_TRUE(Ok(shader->FindUavSubstitutes()));
     EXPECT_EQ(shader->uavSubstitutes[1].binding, 0u);
 
-    declare(0,
-            kReplaced); // one register is free, for two: textures that the program doesn't have leave theirs
+    // One register is free, for two: those that nobody reads do without.
+    declare(0, kReplaced);
+    shader->program->use.readUAVs.Add(1);
+    EXPECT_TRUE(Ok(shader->FindUavSubstitutes()));
+    EXPECT_FALSE(shader->uavSubstitutes[0].isValid);
+    EXPECT_EQ(shader->uavSubstitutes[1].binding, 2u);
+
+    // Textures that the program doesn't have leave theirs. An index may reach any.
+    shader->program->use.readUAVs.Add(0);
     EXPECT_TRUE(Ok(shader->FindUavSubstitutes()));
     EXPECT_EQ(shader->uavSubstitutes[0].binding, 4u);
     EXPECT_EQ(shader->uavSubstitutes[1].binding, 5u);
-
-    for (uint32_t texture = 0; texture < 8; ++texture)
-        shader->program->DeclareResource(texture, {.type = SHADER_RESOURCE_TYPE::Texture2D});
+    shader->program->use.choosesSurfaces = true;
+    EXPECT_EQ(shader->FindUavSubstitutes(), ErrorCode::Failure);
+    shader->program->use.choosesSurfaces = false;
+    const auto declareTextures = [&](uint32_t count) {
+        for (uint32_t texture = 0; texture < count; ++texture)
+            shader->program->DeclareResource(texture, {.type = SHADER_RESOURCE_TYPE::Texture2D});
+    };
+    declareTextures(8);
+    EXPECT_TRUE(Ok(shader->FindUavSubstitutes()));
+    EXPECT_EQ(shader->uavSubstitutes[0].binding, 12u);
+    declareTextures(layout.lastResource - layout.firstResource + 1);
     EXPECT_EQ(shader->FindUavSubstitutes(), ErrorCode::Failure);
 }
 

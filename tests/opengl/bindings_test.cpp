@@ -6,6 +6,7 @@
 #include "shared/draws.h"
 #include "shared/random_programs.h"
 
+#include <optional>
 #include <sstream>
 
 namespace OXA::TestTools {
@@ -355,6 +356,107 @@ std::string FaultOfPoints(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVE
                 rows.push_back(vertex.at(kHeaderRows));
             return rows;
         });
+}
+
+// Writes eight images, reads some and samples all textures, which lie right behind so many free registers.
+// Tells which images need a second binding.
+template <class Client, class Declare>
+std::optional<uint32_t> FindReplacedImages(RenderCoreFamily family, uint32_t freeRegisters,
+                                           const std::string& reads, const Declare& declare)
+{
+    constexpr uint32_t kImages = 8, kTextures = 16, kFirstImage = 64;
+    const uint32_t firstTexture = kFirstImage + kImages + freeRegisters;
+    Client client(PlatformOf(family), PlainLayout([&](SStageBindingLayout& stage) {
+                      stage.firstUAV = kFirstImage;
+                      stage.lastUAV = firstTexture - 1;
+                      stage.firstResource = firstTexture;
+                      stage.lastResource = firstTexture + kTextures - 1;
+                  }));
+    declare(*client.program);
+    for (const uint32_t i : {0, 1})
+        client.program->DeclareTemporaryRegister(i);
+    std::string text = "Move r0 = 0\nMove r1 = 0\n";
+    for (uint32_t i = 0; i < kImages; ++i) {
+        client.program->DeclareUAVTyped(i, SHADER_RESOURCE_TYPE::Buffer, kSignedBytes, {},
+                                        SHADER_RESOURCE_RETURN_TYPE::SignedInteger, false);
+        text += "StoreUavTyped u" + std::to_string(i) + " = r0.x, r0\n";
+    }
+    for (uint32_t i = 0; i < kTextures; ++i)
+        client.program->DeclareResource(i, SHADER_RESOURCE_TYPE::Texture2D,
+                                        SHADER_RESOURCE_RETURN_TYPE::Float);
+    client.Write(text + reads + "Move o0 = r1\nEndProgram\n");
+    if (!client.Compile())
+        return {};
+    const SCompilerOutputCommon& record = client.output->core->common;
+    uint32_t replaced = 0;
+    for (uint32_t i = 0; i < record.uavSubstituteCount; ++i)
+        if (const SUAVSubstitute& image = record.uavSubstitutes[i]; image.isValid) {
+            replaced |= 1u << i;
+            EXPECT_GE(image.binding, kImages);
+            EXPECT_LT(image.binding, kImages + freeRegisters);
+        }
+    return replaced;
+}
+
+TEST(OpenGLBindings, OnlyImagesThatAreReadNeedTwoPlaces)
+{
+    struct Case
+    {
+        uint32_t freeRegisters;
+        const char* reads;
+        std::optional<uint32_t> replaced;
+    };
+    constexpr uint32_t kAll = 0xFF;
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC})
+        for (const Case& c : {Case{0, "", 0},
+                              {1, "LoadUavTyped r1 = 0, u3\n", 1 << 3},
+                              {0, "LoadUavTyped r1 = 0, u3\n", {}},
+                              {3, "LoadUavTyped r1 = 0, u3\nLoadUavTyped r1 = r1.x, u5\n", 1 << 3 | 1 << 5},
+                              {7, "LoadUavTyped r1 = 0, u0[r0.x]\n", {}},
+                              {8, "LoadUavTyped r1 = 0, u0[r0.x]\n", kAll},
+                              {8, "", kAll}}) { // drivers may expect it where there is room
+            SCOPED_TRACE(testing::Message() << c.freeRegisters << " free, " << c.reads);
+            EXPECT_EQ(FindReplacedImages<DomainClient>(family, c.freeRegisters, c.reads,
+                                                       [](CDomainShaderIfc& program) {
+                                                           program.DeclareInputControlPointCount(1);
+                                                           program.DeclareOutput(0, SHADER_USAGE::Position, 0,
+                                                                                 Mask::XYZW);
+                                                       }),
+                      c.replaced);
+            EXPECT_EQ(FindReplacedImages<HullClient>(family, c.freeRegisters, c.reads,
+                                                     [](CHullShaderIfc& program) {
+                                                         program.DeclareInputControlPointCount(1);
+                                                         program.DeclareOutputControlPointCount(1);
+                                                         program.DeclareOutputControlPointID();
+                                                         program.DeclareOutput(0, SHADER_USAGE::None, 0,
+                                                                               Mask::XYZW);
+                                                     }),
+                      c.replaced);
+        }
+}
+
+// The last of four textures is nobody's: two are planes of the first one.
+TEST(OpenGLBindings, ImagesLeavePlanesOfVideoAlone)
+{
+    constexpr uint32_t kTexture = 65;
+    OpenGLClient<PixelStage> client(PlatformOf(RenderCoreFamily::FamC),
+                                    PlainLayout([](SStageBindingLayout& stage) {
+                                        stage.firstUAV = stage.lastUAV = kTexture - 1;
+                                        stage.firstResource = kTexture;
+                                        stage.lastResource = kTexture + 3;
+                                    }));
+    client.program->DeclareTemporaryRegister(0);
+    client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, Mask::XYZW);
+    client.program->DeclareSampler(0, {});
+    client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float);
+    client.program->DeclareUAVTyped(0, SHADER_RESOURCE_TYPE::Buffer, kSignedBytes, {},
+                                    SHADER_RESOURCE_RETURN_TYPE::SignedInteger, false);
+    client.Write("LoadUavTyped r0 = 0, u0\nSampleLevel.2D o0 = r0, t0, s0, 0\nEndProgram\n");
+    SCompilerInputStatePixelShaderOpenGL state = {};
+    state.videoPlanes[0] = 1;
+    ASSERT_TRUE(client.Compile(&state, OPTIMIZER_LEVEL::Default, SIMD_LEVEL{}));
+    ASSERT_EQ(client.output->core->common.uavSubstituteCount, 1u);
+    EXPECT_EQ(client.output->core->common.uavSubstitutes[0].binding, 4u);
 }
 
 TEST(OpenGLBindings, PixelsFindTheirResourcesInAnySlots) { ExpectNoFaultsOnFamilies(60, FaultOfPixels); }
