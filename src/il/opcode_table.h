@@ -200,6 +200,8 @@ struct ILOpcodeInfo
         UpdatesSample = 1u << 31,  // of a multisampled surface
         Needs16Lanes = 1ull << 32, // at least
         Excludes32Lanes = 1ull << 33,
+        // Sees what other lanes hold or whether they are there, or is one message for all of them.
+        OfWholeThread = 1ull << 34,
     };
 
     constexpr bool Has(Flags flag) const { return (flags & flag) == flag; }

@@ -26,18 +26,6 @@ namespace {
 using Op = ILOpcode;
 constexpr uint32_t kNone = 0xFFFFFFFF;
 
-// Operations that see what other lanes hold or whether they are there, and messages for all at once: their
-// place is that of the first lane. The first and the last of each kind.
-constexpr std::pair<Op, Op> kOfWholeThreads[] = {
-    {Op::RequestToShared, Op::ResponseRegister6Qword1},
-    {Op::LaneWindow, Op::LaneWindow},
-    {Op::SynchroniseWithResult, Op::SynchroniseWithResult},
-    {Op::LaneBallot, Op::WriteBufferRunWide16},
-    {Op::ReadBlock4Elements8Bit, Op::WriteBlock16},
-    {Op::FilterType1ToShared, Op::FilterType6SecondToShared},
-    {Op::ActiveLaneMask, Op::ActiveLaneMask},
-};
-
 class BlockOrder
 {
 public:
@@ -471,9 +459,7 @@ bool NeedsAllLanes(const CShaderInstruction& il)
 {
     const SShaderOpcodeToken& header = il.GetHeader();
     return (header.opcode == Op::Synchronise && (header.scope & ILScope::ThreadsInGroup) != 0) ||
-           std::ranges::any_of(kOfWholeThreads, [&header](const auto& operations) {
-               return header.opcode >= operations.first && header.opcode <= operations.second;
-           });
+           InfoOf(header).Has(ILOpcodeInfo::OfWholeThread);
 }
 
 ErrorCode OrderBlocks(SShaderILState& program, CShaderILFunction& function, FreeLabels& labels,

@@ -21,20 +21,13 @@ bool MayDiffer(const SShaderSourceRegisterToken& token)
     return token.kind == ILRegister::Temporary || token.kind == ILRegister::Input;
 }
 
-// What needs so many lanes, or can't do with too many, has to do with others than its own.
-bool SeesOtherLanes(const CShaderInstruction& il)
-{
-    using Info = ILOpcodeInfo;
-    const ILOpcodeInfo& info = InfoOf(il.GetHeader());
-    return info.opcode == Op::LaneBallot || info.opcode == Op::ActiveLaneMask ||
-           info.Has(Info::ReadsNeighbours) || info.Has(Info::Needs16Lanes) || info.Has(Info::Excludes32Lanes);
-}
-
 bool SeesOtherLanes(const CShaderInstructionList& instructions, const CILLoopAnalysis& loop)
 {
-    for (uint32_t i = loop.open; i < loop.close; ++i)
-        if (SeesOtherLanes(*instructions.GetInstruction(i)))
+    for (uint32_t i = loop.open; i < loop.close; ++i) {
+        const ILOpcodeInfo& info = InfoOf(instructions.GetInstruction(i)->GetHeader());
+        if (info.Has(ILOpcodeInfo::OfWholeThread) || info.Has(ILOpcodeInfo::ReadsNeighbours))
             return true;
+    }
     return false;
 }
 

@@ -142,6 +142,7 @@ TEST(UnrolledLoops, DoSeveralRoundsInOne)
              {"pixels that look at others", upTo("r5.y", step + "DerivativeX r2 = v0"), false},
              {"pixels that look at others with the same bound", upTo("c1.x", step + "DerivativeX r2 = v0"),
               true},
+             {"what has no form for 32 lanes", upTo("r5.y", step + "DivideFloatMacro r2 = v0, v1"), true},
          }) {
         SCOPED_TRACE(c.name);
         ILShader shader(c.program);
@@ -152,7 +153,9 @@ TEST(UnrolledLoops, DoSeveralRoundsInOne)
         EXPECT_EQ(changed, c.isUnrolled);
         EXPECT_EQ(Behaviour(shader), before) << shader.Text();
     }
-    for (const char* question : {"LaneBallot r2.x = r0.x", "ActiveLaneMask r2.x ="}) {
+    for (const char* question :
+         {"LaneBallot r2.x = r0.x", "ActiveLaneMask r2.x =", "SynchroniseWithResult.group r2.x = r0.x",
+          "ReadSurfaceRow r2 = v0, u1", "WriteSurfaceRow u1 = v0, r0"}) {
         ILShader shader(upTo("r5.y", step + question));
         bool changed = true;
         EXPECT_EQ(UnrollLoops(shader.Split(), {.function = 4096, .partialFactor = kFactor}, changed),
