@@ -40,14 +40,21 @@ public:
         FindBlocks();
         if (!Ok(status_))
             return false;
-        FindWaysInto();
         FindReached();
+        FindWaysInto();
         FindWhatLeadsToAll();
-        Sort([](const Block& block) { return block.leadsToAll; });
-        bool isWrong = !std::ranges::is_sorted(order_) ||
-                       std::ranges::any_of(loops_, [this](const Loop& loop) { return NeedsEnd(loop); });
+        if (!blocks_[0].leadsToAll)
+            return false;
+        FindLoops();
+        ListLoops();
+        if (!Ok(status_))
+            return false;
+        Sort(&Block::leadsToAll);
+        bool isWrong = !std::ranges::is_sorted(order_);
+        for (uint32_t loop = 1; loop < loops_.Size(); ++loop)
+            isWrong |= NeedsEnd(loop);
         if (isWrong)
-            Sort([](const Block& block) { return block.isReached; });
+            Sort(&Block::isReached);
         return isWrong && Ok(status_);
     }
     ErrorCode Status() const { return status_; }
@@ -74,25 +81,43 @@ private:
         uint32_t into = kNone;                 // the last way, see ways_
         bool needsAll = false, leadsToAll = false, isReached = false;
 
-        // While blocks are sorted
-        uint32_t region = 0, number = 0, lowest = 0;
-        uint32_t component = kNone;
-        uint32_t loop = kNone; // the innermost
-        uint32_t position = kNone;
+        // In the order in which ways lead to blocks for the first time: its own number, and that of the last
+        // one that was found from here.
+        uint32_t number = kNone, lastNumber = 0;
+
+        // While loops are found: the outermost head so far, another head right around it, and ways into its
+        // loop that pass by the head.
+        uint32_t outermost = kNone, around = kNone, passing = kNone;
+        bool isHead = false;
+
+        uint32_t loop = 0; // the innermost; a head's own
+        uint32_t nextMember = kNone;
+        uint32_t waits = 0; // for so many before it may follow
     };
     struct Loop
     {
-        uint32_t first, end; // positions; the head stands first
-        bool needsAll;
-        uint32_t label = kNone; // of an end that it needs
-    };
-    struct Range
-    {
-        uint32_t first, end;
+        uint32_t around = 0;
+        uint32_t head = kNone;  // stands first
+        uint32_t first = kNone; // where the program began
+        bool needsAll = false;
+        uint32_t count = 1;                // of loops, with those within
+        uint32_t number = 0, nextFree = 1; // those within have the next ones
+        uint32_t members = kNone;          // blocks, and heads of loops within
+        uint32_t label = kNone;            // of an end that it needs
     };
     struct Step
     {
         uint32_t block, way;
+    };
+    struct Ready
+    {
+        uint32_t loop, block; // the number of the loop that it is a member of
+
+        // What comes first is the greatest.
+        bool operator<(const Ready& other) const
+        {
+            return loop != other.loop ? loop < other.loop : block > other.block;
+        }
     };
     // What follows a block: another place may follow without a jump.
     struct End
@@ -107,10 +132,15 @@ private:
         return way == 0 ? blocks_[block].next : blocks_[block].target;
     }
     template <class Visit>
-    void ForEachBefore(uint32_t block, Visit visit) const
+    void ForEachWayInto(uint32_t block, Visit visit) const
     {
         for (uint32_t way = blocks_[block].into; way != kNone; way = ways_[way])
-            visit(way / 2);
+            visit(way);
+    }
+    template <class Visit>
+    void ForEachBefore(uint32_t block, Visit visit) const
+    {
+        ForEachWayInto(block, [&visit](uint32_t way) { visit(way / 2); });
     }
 
     // --- The flow of the function
@@ -151,238 +181,256 @@ private:
         }
     }
 
+    // The end is always there: functions return from it.
+    void FindReached()
+    {
+        const auto open = [this](uint32_t block) {
+            if (std::exchange(blocks_[block].isReached, true))
+                return;
+            blocks_[block].number = found_.Size();
+            Check(found_.PushBack(block));
+            Check(open_.PushBack({block, 0}));
+        };
+        for (const uint32_t first : {0u, blocks_.Size() - 1}) {
+            open(first);
+            while (Ok(status_) && !open_.Empty()) {
+                Step& step = open_.Back();
+                if (step.way == 2)
+                    blocks_[open_.PopBack().block].lastNumber = found_.Size() - 1;
+                else if (const uint32_t to = Way(step.block, step.way++); to != kNone)
+                    open(to);
+            }
+        }
+    }
+
     void FindWaysInto()
     {
         Check(ways_.Resize(2 * blocks_.Size()));
         for (uint32_t way = 0; way < ways_.Size(); ++way)
-            if (const uint32_t to = Way(way / 2, way % 2); to != kNone)
+            if (const uint32_t to = Way(way / 2, way % 2); to != kNone && blocks_[way / 2].isReached)
                 ways_[way] = std::exchange(blocks_[to].into, way);
     }
 
-    // The end is always there: functions return from it.
-    void FindReached()
-    {
-        for (const uint32_t first : {0u, blocks_.Size() - 1})
-            Spread(first, &Block::isReached, [this](uint32_t block, const auto& visit) {
-                for (uint32_t way = 0; way < 2; ++way)
-                    if (Way(block, way) != kNone)
-                        visit(Way(block, way));
-            });
-    }
     void FindWhatLeadsToAll()
     {
-        for (uint32_t i = 0; i < blocks_.Size(); ++i)
-            if (blocks_[i].needsAll && blocks_[i].isReached)
-                Spread(i, &Block::leadsToAll, [this](uint32_t block, const auto& visit) {
-                    ForEachBefore(block, [&](uint32_t before) {
-                        if (blocks_[before].isReached)
-                            visit(before);
-                    });
-                });
-    }
-    template <class ForEach>
-    void Spread(uint32_t first, bool Block::*mark, ForEach forEach)
-    {
+        Array<uint32_t> open;
         const auto visit = [&](uint32_t block) {
-            if (!std::exchange(blocks_[block].*mark, true))
-                Check(open_.PushBack({block, 0}));
+            if (!std::exchange(blocks_[block].leadsToAll, true))
+                Check(open.PushBack(block));
         };
-        visit(first);
-        while (Ok(status_) && !open_.Empty())
-            forEach(open_.PopBack().block, visit);
+        for (const uint32_t block : found_)
+            if (blocks_[block].needsAll)
+                visit(block);
+        while (Ok(status_) && !open.Empty())
+            ForEachBefore(open.PopBack(), visit);
+    }
+
+    // --- Loops
+
+    // A block heads a loop if ways lead back to it from blocks that were found from there. What leads to
+    // those is in the loop, too. Loops within have been found before, and are one with their heads.
+    void FindLoops()
+    {
+        Check(passing_.Resize(ways_.Size()));
+        for (uint32_t i = found_.Size(); i-- > 0 && Ok(status_);) {
+            const uint32_t head = found_[i];
+            ForEachWayInto(head, [&](uint32_t way) { blocks_[head].isHead |= TakeIntoLoop(head, way / 2); });
+            while (Ok(status_) && !members_.Empty()) {
+                const uint32_t member = members_.PopBack();
+                const auto take = [&](uint32_t way) {
+                    if (!TakeIntoLoop(head, way / 2))
+                        passing_[way] = std::exchange(blocks_[head].passing, way);
+                };
+                ForEachWayInto(member, take);
+                for (uint32_t way = blocks_[member].passing; way != kNone;) {
+                    const uint32_t next = passing_[way];
+                    take(way);
+                    way = next;
+                }
+            }
+        }
+    }
+    bool TakeIntoLoop(uint32_t head, uint32_t block)
+    {
+        if (blocks_[block].number < blocks_[head].number || blocks_[block].number > blocks_[head].lastNumber)
+            return false;
+        while (blocks_[block].outermost != kNone) {
+            uint32_t& outermost = blocks_[block].outermost;
+            if (blocks_[outermost].outermost != kNone)
+                outermost = blocks_[outermost].outermost;
+            block = outermost;
+        }
+        if (block != head) {
+            blocks_[block].outermost = blocks_[block].around = head;
+            Check(members_.PushBack(block));
+        }
+        return true;
+    }
+
+    // The first one is the whole function.
+    void ListLoops()
+    {
+        Check(loops_.PushBack({}));
+        for (uint32_t i = 0; i < found_.Size() && Ok(status_); ++i) {
+            Block& block = blocks_[found_[i]];
+            block.loop = block.around == kNone ? 0 : blocks_[block.around].loop;
+            if (block.isHead) {
+                Check(loops_.PushBack({.around = block.loop, .head = found_[i]}));
+                block.loop = loops_.Size() - 1;
+            }
+            Loop& loop = loops_[block.loop];
+            loop.needsAll |= block.needsAll;
+            loop.first = std::min(loop.first, found_[i]);
+        }
+        if (!Ok(status_))
+            return;
+        for (uint32_t i = loops_.Size(); i-- > 1;) {
+            Loop& around = loops_[loops_[i].around];
+            around.count += loops_[i].count;
+            around.needsAll |= loops_[i].needsAll;
+            around.first = std::min(around.first, loops_[i].first);
+        }
+        for (uint32_t i = 1; i < loops_.Size(); ++i) {
+            Loop& loop = loops_[i];
+            loop.number =
+                std::exchange(loops_[loop.around].nextFree, loops_[loop.around].nextFree + loop.count);
+            loop.nextFree = loop.number + 1;
+        }
+        for (uint32_t i = 1; i < loops_.Size(); ++i)
+            ChooseHead(i);
+        for (const uint32_t block : found_)
+            blocks_[block].nextMember = std::exchange(loops_[LoopAround(block)].members, block);
+    }
+
+    // A loop whose condition stands at its end may begin behind that.
+    void ChooseHead(uint32_t loop)
+    {
+        const uint32_t first = loops_[loop].first;
+        for (uint32_t block = loops_[loop].head; block != kNone; block = FindOnlyNext(loop, block))
+            if (block == first) {
+                loops_[loop].head = first;
+                return;
+            }
+    }
+    // The only block of the loop that this one leads to, if no other leads there.
+    uint32_t FindOnlyNext(uint32_t loop, uint32_t block) const
+    {
+        const uint32_t next = blocks_[block].next, target = blocks_[block].target;
+        const bool goesOn = next != kNone && IsIn(loop, next);
+        if (goesOn == (target != kNone && IsIn(loop, target)))
+            return kNone;
+        const uint32_t only = goesOn ? next : target;
+        uint32_t count = 0;
+        ForEachBefore(only, [&](uint32_t before) { count += IsIn(loop, before); });
+        return count == 1 ? only : kNone;
+    }
+
+    bool IsIn(uint32_t loop, uint32_t block) const
+    {
+        return loops_[blocks_[block].loop].number - loops_[loop].number < loops_[loop].count;
+    }
+    uint32_t LoopAround(uint32_t block) const
+    {
+        const uint32_t loop = blocks_[block].loop;
+        return loops_[loop].head == block ? loops_[loop].around : loop;
     }
 
     // --- Order
 
-    // Blocks that the program has in a right order keep it.
-    template <class Takes>
-    void Sort(Takes takes)
+    // Blocks follow all that lead to them, but for the ways back to a loop's head. Of those that may follow,
+    // the ones in the innermost loop come first, and the others as they stood: a right order stays.
+    void Sort(bool Block::*isWanted)
     {
         order_.Clear();
-        loops_.Clear();
-        for (uint32_t i = 0; i < blocks_.Size(); ++i) {
-            blocks_[i].loop = blocks_[i].position = kNone;
-            if (takes(blocks_[i]))
-                Check(order_.PushBack(i));
-        }
-        Check(ranges_.PushBack({0, order_.Size()}));
-        while (Ok(status_) && !ranges_.Empty())
-            SortRange(ranges_.PopBack());
-        if (!Ok(status_))
-            return;
-        for (uint32_t i = 0; i < order_.Size(); ++i)
-            blocks_[order_[i]].position = i;
-    }
-
-    // Blocks that lead to each other become neighbours, in front of those that they lead to.
-    void SortRange(const Range& range)
-    {
-        ++region_;
-        sorted_.Clear();
-        for (uint32_t i = range.first; i < range.end; ++i) {
-            Block& block = blocks_[order_[i]];
-            block.region = region_;
-            block.number = 0;
-            block.component = kNone;
-            Check(sorted_.PushBack(order_[i]));
-        }
-        ends_.Clear();
-        uint32_t count = 0;
-        for (uint32_t i = sorted_.Size(); i-- > 0 && Ok(status_);)
-            if (blocks_[sorted_[i]].number == 0)
-                FindComponents(sorted_[i], count);
-        if (!Ok(status_))
-            return;
-        // The last component comes first.
-        uint32_t begin = range.first;
-        for (uint32_t i = ends_.Size(); i-- > 0;)
-            begin += std::exchange(ends_[i], begin);
-        for (const uint32_t block : sorted_)
-            order_[ends_[blocks_[block].component]++] = block;
-        begin = range.first;
-        for (uint32_t i = ends_.Size(); i-- > 0; begin = ends_[i])
-            AddLoop({begin, ends_[i]});
-    }
-
-    // Blocks get numbers as they are found. `ends_` tells how many each component has.
-    void FindComponents(uint32_t first, uint32_t& count)
-    {
-        const auto open = [&](uint32_t block) {
-            blocks_[block].number = blocks_[block].lowest = ++count;
-            Check(open_.PushBack({block, 0}));
-            Check(waiting_.PushBack(block));
+        const auto release = [&](uint32_t block) {
+            if (!(blocks_[block].*isWanted) || --blocks_[block].waits != 0)
+                return;
+            Check(ready_.PushBack({loops_[LoopAround(block)].number, block}));
+            std::push_heap(ready_.begin(), ready_.end());
         };
-        open(first);
-        while (Ok(status_) && !open_.Empty()) {
-            Step& step = open_.Back();
-            Block& block = blocks_[step.block];
-            if (step.way < 2) {
-                const uint32_t to = Way(step.block, step.way++);
-                if (to == kNone || blocks_[to].region != region_)
-                    continue;
-                if (blocks_[to].number == 0)
-                    open(to);
-                else if (blocks_[to].component == kNone)
-                    block.lowest = std::min(block.lowest, blocks_[to].number);
+        const auto releaseMembers = [&](uint32_t loop) {
+            for (uint32_t block = loops_[loop].members; block != kNone; block = blocks_[block].nextMember)
+                release(block);
+        };
+        for (const uint32_t block : found_)
+            blocks_[block].waits = 1; // for the loop's head
+        for (const uint32_t block : found_)
+            ForEachBehind(block, [this](uint32_t behind) { ++blocks_[behind].waits; });
+        releaseMembers(0);
+        while (Ok(status_) && !ready_.Empty()) {
+            std::pop_heap(ready_.begin(), ready_.end());
+            const uint32_t block = ready_.PopBack().block;
+            Check(order_.PushBack(block));
+            ForEachBehind(block, release);
+            if (loops_[blocks_[block].loop].head == block)
+                releaseMembers(blocks_[block].loop);
+        }
+    }
+    // A loop that a way leads into has its head in front.
+    template <class Visit>
+    void ForEachBehind(uint32_t block, Visit visit) const
+    {
+        for (uint32_t way = 0; way < 2; ++way) {
+            const uint32_t to = Way(block, way);
+            if (to == kNone)
                 continue;
-            }
-            const uint32_t done = open_.PopBack().block;
-            if (!open_.Empty()) {
-                Block& before = blocks_[open_.Back().block];
-                before.lowest = std::min(before.lowest, blocks_[done].lowest);
-            }
-            if (blocks_[done].lowest != blocks_[done].number)
-                continue;
-            Check(ends_.PushBack(0));
-            for (uint32_t last = kNone; last != done && Ok(status_); ++ends_.Back()) {
-                last = waiting_.PopBack();
-                blocks_[last].component = ends_.Size() - 1;
+            uint32_t loop = blocks_[to].loop;
+            if (!IsIn(loop, block)) {
+                while (!IsIn(loops_[loop].around, block))
+                    loop = loops_[loop].around;
+                visit(loops_[loop].head);
+            } else if (loops_[loop].head != to) {
+                visit(to);
             }
         }
-    }
-
-    bool IsIn(const Range& range, uint32_t block) const
-    {
-        return blocks_[block].region == region_ &&
-               blocks_[block].component == blocks_[order_[range.first]].component;
-    }
-
-    // Of blocks that lead to each other, those behind the head are sorted without the ways to it.
-    void AddLoop(const Range& range)
-    {
-        const uint32_t first = order_[range.first];
-        if (range.end - range.first == 1 && blocks_[first].next != first && blocks_[first].target != first)
-            return;
-        const uint32_t head = FindHead(range);
-        Loop loop = {range.first, range.end, false};
-        for (uint32_t i = range.first; i < range.end; ++i) {
-            blocks_[order_[i]].loop = loops_.Size();
-            loop.needsAll |= blocks_[order_[i]].needsAll;
-        }
-        Check(loops_.PushBack(loop));
-        uint32_t* const begin = order_.begin() + range.first;
-        uint32_t* const at = std::find(begin, order_.begin() + range.end, head);
-        std::rotate(begin, at, at + 1);
-        Check(ranges_.PushBack({range.first + 1, range.end}));
-    }
-
-    // Where lanes enter the loop. A loop whose condition stands at its end may begin behind that.
-    uint32_t FindHead(const Range& range) const
-    {
-        const uint32_t first = order_[range.first];
-        uint32_t entry = kNone;
-        for (uint32_t i = range.first; i < range.end && entry == kNone; ++i) {
-            bool isEntered = order_[i] == 0;
-            ForEachBefore(order_[i], [&](uint32_t before) {
-                isEntered |= blocks_[before].isReached && !IsIn(range, before);
-            });
-            entry = isEntered ? order_[i] : entry;
-        }
-        for (uint32_t block = entry; block != kNone; block = FindOnlyNext(range, block))
-            if (block == first)
-                return first;
-        return entry == kNone ? first : entry;
-    }
-    // The only block of the range that this one leads to, if no other leads there.
-    uint32_t FindOnlyNext(const Range& range, uint32_t block) const
-    {
-        const uint32_t next = blocks_[block].next, target = blocks_[block].target;
-        const bool goesOn = next != kNone && IsIn(range, next);
-        if (goesOn == (target != kNone && IsIn(range, target)))
-            return kNone;
-        const uint32_t only = goesOn ? next : target;
-        uint32_t count = 0;
-        ForEachBefore(only, [&](uint32_t before) { count += IsIn(range, before); });
-        return count == 1 ? only : kNone;
-    }
-
-    bool Has(const Loop& loop, uint32_t block) const
-    {
-        return blocks_[block].position >= loop.first && blocks_[block].position < loop.end;
     }
 
     // Lanes that have done a round wait for the others if all come back from the same place.
-    bool NeedsEnd(const Loop& loop) const
+    bool NeedsEnd(uint32_t loop) const
     {
         uint32_t count = 0;
         bool isWithin = false; // another loop
-        ForEachBefore(order_[loop.first], [&](uint32_t before) {
-            if (!Has(loop, before))
-                return;
-            ++count;
-            isWithin |= blocks_[before].loop != blocks_[order_[loop.first]].loop;
+        ForEachBefore(loops_[loop].head, [&](uint32_t before) {
+            count += IsIn(loop, before);
+            isWithin |= IsIn(loop, before) && blocks_[before].loop != loop;
         });
-        return loop.needsAll && (count > 1 || isWithin);
+        return loops_[loop].needsAll && (count > 1 || isWithin);
     }
 
     // --- The new program: blocks, and behind them ends of loops
 
     void ListPlaces()
     {
+        Array<uint32_t> last;           // places in the order, by loop
         Array<uint32_t> lastAt, before; // of the loops that end there, the outermost first
+        Check(last.Resize(loops_.Size()));
         Check(lastAt.Resize(order_.Size()));
         Check(before.Resize(loops_.Size()));
         if (!Ok(status_))
             return;
-        for (uint32_t i = 0; i < loops_.Size(); ++i)
-            if (NeedsEnd(loops_[i])) {
+        for (uint32_t i = 0; i < order_.Size(); ++i)
+            last[blocks_[order_[i]].loop] = i;
+        for (uint32_t i = loops_.Size(); i-- > 1;)
+            last[loops_[i].around] = std::max(last[loops_[i].around], last[i]);
+        for (uint32_t i = 1; i < loops_.Size(); ++i)
+            if (NeedsEnd(i)) {
                 loops_[i].label = labels_.Take();
-                before[i] = std::exchange(lastAt[loops_[i].end - 1], i + 1);
+                before[i] = std::exchange(lastAt[last[i]], i);
             }
         for (uint32_t i = 0; i < order_.Size(); ++i) {
             Check(places_.PushBack(order_[i]));
-            for (uint32_t loop = lastAt[i]; loop != 0; loop = before[loop - 1])
-                Check(places_.PushBack(blocks_.Size() + loop - 1));
+            for (uint32_t loop = lastAt[i]; loop != 0; loop = before[loop])
+                Check(places_.PushBack(blocks_.Size() + loop));
         }
     }
 
     uint32_t PlaceOf(uint32_t from, uint32_t to) const
     {
-        if (to == kNone || blocks_[to].loop == kNone)
+        if (to == kNone)
             return to;
-        const Loop& loop = loops_[blocks_[to].loop];
-        const bool isRound = loop.label != kNone && order_[loop.first] == to && Has(loop, from);
-        return isRound ? blocks_.Size() + blocks_[to].loop : to;
+        const uint32_t loop = blocks_[to].loop;
+        const bool isRound = loops_[loop].label != kNone && loops_[loop].head == to && IsIn(loop, from);
+        return isRound ? blocks_.Size() + loop : to;
     }
     uint32_t LabelOf(uint32_t place) const
     {
@@ -395,7 +443,7 @@ private:
         const uint32_t place = places_[index],
                        following = places_.Size() > index + 1 ? places_[index + 1] : kNone;
         if (place >= blocks_.Size())
-            return {kNone, order_[loops_[place - blocks_.Size()].first]};
+            return {kNone, loops_[place - blocks_.Size()].head};
         const uint32_t next = PlaceOf(place, blocks_[place].next),
                        target = PlaceOf(place, blocks_[place].target);
         const uint32_t jump = next == following ? kNone : next;
@@ -442,15 +490,16 @@ private:
     ErrorCode status_ = ErrorCode::Success;
     Array<Block> blocks_;
     Array<uint32_t> ways_;  // two of each block: the one before into the same
-    Array<uint32_t> order_; // blocks
+    Array<uint32_t> found_; // blocks, by number
     Array<Loop> loops_;     // those that others are in come first
+    Array<uint32_t> order_; // blocks
     Array<uint32_t> places_;
 
-    // While blocks are sorted
-    uint32_t region_ = 0;
-    Array<Range> ranges_; // still to do
-    Array<uint32_t> sorted_, ends_, waiting_;
+    // While loops are found, and blocks are sorted
     Array<Step> open_;
+    Array<uint32_t> passing_; // as ways_
+    Array<uint32_t> members_; // of the loop, that weren't looked at
+    Array<Ready> ready_;      // a heap
 };
 
 } // namespace

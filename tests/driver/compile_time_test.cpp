@@ -1,5 +1,7 @@
 // Long programs take their time, but no more than their length explains. The processor's time of this thread
 // counts, so that other work on the machine hardly matters, and the limit is generous.
+#include "ilrewrite/rewrites.h"
+#include "shared/il_shader.h"
 #include "shared/il_text.h"
 #include "shared/processor_time.h"
 #include "shared/scalar_compile.h"
@@ -195,6 +197,45 @@ TEST(CompileTime, FollowsTheLengthOfThePrograms)
                      SecondsToCompile(c.write(c.length), c.isScalar, c.keepsCalls);
         EXPECT_LT(growth, kMostGrowth) << c.what;
     }
+}
+
+// Loops within one another, whose lanes meet within the innermost. Behind the head of each stands where its
+// lanes leave it.
+std::string NestedJumps(uint32_t loops)
+{
+    const auto head = [](uint32_t loop) { return 3 * loop; };
+    const auto exit = [](uint32_t loop) { return 3 * loop + 1; };
+    const auto next = [](uint32_t loop) { return 3 * loop + 2; }; // round
+    std::string heads = "Move r0 = v0\n", ends;
+    for (uint32_t i = 0; i < loops; ++i) {
+        heads += WithLabel("JumpTarget", head(i)) + "AddInt r0.x = r0.x, -1\n" +
+                 WithLabel("JumpConditional.NonZero r0.x", head(i + 1)) + WithLabel("JumpTarget", exit(i)) +
+                 WithLabel("Jump", i == 0 ? exit(loops) : next(i - 1));
+        ends = WithLabel("JumpTarget", next(i)) + WithLabel("Jump", head(i)) + ends;
+    }
+    return heads + WithLabel("JumpTarget", head(loops)) + "LaneBallot r1.x = r0.x\n" + ends +
+           WithLabel("JumpTarget", exit(loops));
+}
+
+TEST(CompileTime, OfDeepLoopsThatJumpFollowsTheirNumber)
+{
+    constexpr uint32_t kLoops = 300;
+    constexpr double kMostGrowth = 40;
+    const auto seconds = [](uint32_t loops) {
+        double least = 1e9;
+        for (uint32_t run = 0; run < 3; ++run) {
+            TestTools::ILShader shader(NestedJumps(loops));
+            shader.Split();
+            const double start = ProcessorSeconds();
+            EXPECT_EQ(ConvertConstructsToJumps(shader), ErrorCode::Success);
+            least = std::min(least, ProcessorSeconds() - start);
+        }
+        return least;
+    };
+    double growth = 1e9;
+    for (uint32_t attempt = 0; attempt < 4 && growth >= kMostGrowth; ++attempt)
+        growth = seconds(10 * kLoops) / seconds(kLoops);
+    EXPECT_LT(growth, kMostGrowth);
 }
 
 // Following every path through the calls would take days.
