@@ -26,7 +26,7 @@ using TestTools::Statement;
 using TestTools::Surface;
 
 constexpr std::array<uint32_t, 4> kCommon = {0x2545F491, 5, 60, 700}; // numbers that all have
-constexpr uint32_t kMostItems = 50, kBins = 8, kFactor = 1664525, kElements = 4, kFirstKept = 15;
+constexpr uint32_t kMostItems = 1024, kBins = 8, kFactor = 1664525, kFirstKept = 15;
 
 // What a number stands for, by its remainder.
 enum Step : uint32_t
@@ -97,12 +97,42 @@ uint32_t MixedBits(uint32_t state)
     return SumOf(a) + SumOf({a[0] ^ 30, a[1] ^ 50, a[2] ^ 70, a[3] ^ 90});
 }
 
+// What a kernel's number decides beside its statements.
+struct Shape
+{
+    std::array<uint32_t, 3> size;
+    bool votes;        // whether they can
+    uint32_t elements; // of each item's array: a power of two
+
+    explicit Shape(const KernelTarget& target) : votes(target.family == RenderCoreFamily::FamD)
+    {
+        // Each clears a bin. Some groups fit one thread, some have several rows in it, and some end within
+        // one.
+        constexpr std::array<uint32_t, 3> kSizes[] = {
+            {9, 1, 1},  {50, 1, 1}, {16, 3, 1}, {11, 3, 1}, {8, 1, 1}, {1, 32, 1}, {2, 16, 1},
+            {1, 1, 16}, {3, 2, 5},  {32, 1, 1}, {1, 8, 1},  {4, 4, 3}, {1, 48, 1}};
+        // The largest groups take turns with arrays that no register file holds.
+        constexpr std::array<uint32_t, 3> kLargeSizes[] = {{kMostItems, 1, 1}, {32, 32, 1}, {500, 2, 1}};
+        const bool isLarge = target.seed % 8 == 5;
+        size = isLarge ? kLargeSizes[target.seed / 8 % std::size(kLargeSizes)]
+                       : kSizes[target.seed % std::size(kSizes)];
+        elements = isLarge ? 16u << target.seed / 8 % 3 * 2 : 4;
+    }
+    uint32_t Items() const { return size[0] * size[1] * size[2]; }
+};
+
 struct Group
 {
-    uint32_t items, width, height;
-    bool votes; // whether they can
+    explicit Group(const Shape& shape)
+        : items(shape.Items()), width(shape.size[0]), height(shape.size[1]), votes(shape.votes),
+          arrays(items, std::vector<uint32_t>(shape.elements))
+    {
+    }
+
+    const uint32_t items, width, height;
+    const bool votes;
     std::array<uint32_t, kMostItems> states = {};
-    std::array<std::array<uint32_t, kElements>, kMostItems> arrays = {};
+    std::vector<std::vector<uint32_t>> arrays;
     std::array<KeptValues, kMostItems> kept = {};
     uint32_t common = kCommon[0];
 
@@ -146,12 +176,11 @@ struct Group
     {
         const std::array<uint32_t, kMostItems> before = states;
         const auto other = [&](uint32_t i) { return before[(i + value / StepCount) % items]; };
-        const auto inBin = [&](uint32_t i, auto combine) {
-            uint32_t result = 0;
-            for (uint32_t j = 0; j < items; ++j)
-                if (before[j] % kBins == i)
-                    result = combine(result, before[j]);
-            return result;
+        const auto mixBins = [&](auto combine) {
+            std::array<uint32_t, kBins> bins = {};
+            for (uint32_t i = 0; i < items; ++i)
+                bins[before[i] % kBins] = combine(bins[before[i] % kBins], before[i]);
+            ForEach([&](uint32_t i, uint32_t state) { return state * kFactor + bins[i % kBins]; });
         };
         switch (value % StepCount) {
         case Exchange:
@@ -159,14 +188,9 @@ struct Group
         case ExchangeBytes:
             return ForEach([&](uint32_t i, uint32_t state) { return state * kFactor + (other(i) & 0xFF); });
         case Count:
-            return ForEach([&](uint32_t i, uint32_t state) {
-                return state * kFactor + inBin(i % kBins, [](uint32_t a, uint32_t b) { return a + b; });
-            });
+            return mixBins([](uint32_t a, uint32_t b) { return a + b; });
         case Greatest:
-            return ForEach([&](uint32_t i, uint32_t state) {
-                return state * kFactor +
-                       inBin(i % kBins, [](uint32_t a, uint32_t b) { return std::max(a, b); });
-            });
+            return mixBins([](uint32_t a, uint32_t b) { return std::max(a, b); });
         case Append: {
             const uint32_t sum = std::accumulate(before.begin(), before.begin() + items, 0u);
             return ForEach([&](uint32_t, uint32_t state) { return state * kFactor + sum; });
@@ -177,8 +201,9 @@ struct Group
             });
         case Remember:
             return ForEach([&](uint32_t i, uint32_t state) {
-                arrays[i][state % kElements] = state;
-                return state * kFactor + arrays[i][state / 8 % kElements];
+                const auto elements = static_cast<uint32_t>(arrays[i].size());
+                arrays[i][state % elements] = state;
+                return state * kFactor + arrays[i][state / 8 % elements];
             });
         case Keep:
             return ForEach([&](uint32_t i, uint32_t state) {
@@ -205,8 +230,9 @@ struct Group
 };
 
 // The state is in r0.x, four times the item's number in r1.x, the number itself in r1.y, its row in r1.z.
-std::string TextOf(uint32_t value, uint32_t items, bool votes, bool hasBytes)
+std::string TextOf(uint32_t value, const Shape& shape, bool hasBytes)
 {
+    const uint32_t items = shape.Items();
     const std::string next = "MultiplyAddUInt r0.x = r0.x, 1664525, ",
                       distance = std::to_string(value / StepCount % items);
     const std::string place =
@@ -259,15 +285,15 @@ std::string TextOf(uint32_t value, uint32_t items, bool votes, bool hasBytes)
         )" + next +
                "r2.x\n";
     case Remember:
-        return "And r2.x = r0.x, 3\nMove x20[r2.x].x = r0.x\nShiftRightLogical r2.x = r0.x, 3\n"
-               "And r2.x = r2.x, 3\nMove r2.x = x20[r2.x].x\n" +
-               next + "r2.x\n";
+        return "And r2.x = r0.x, " + std::to_string(shape.elements - 1) +
+               "\nMove x20[r2.x].x = r0.x\nShiftRightLogical r2.x = r0.x, 3\nAnd r2.x = r2.x, " +
+               std::to_string(shape.elements - 1) + "\nMove r2.x = x20[r2.x].x\n" + next + "r2.x\n";
     case Keep:
         return KeptValues::Text(kFirstKept, value / StepCount, "r0.x");
     case Call:
         return "Call #0\n";
     case Vote:
-        if (votes)
+        if (shape.votes)
             return "And r2.x = r0.x, " + std::to_string(1u << value / StepCount % 32) +
                    "\nSynchroniseWithResult.group.uavs.allUavs r2.x = r2.x\n" + next + "r2.x\n";
         [[fallthrough]];
@@ -279,8 +305,7 @@ std::string TextOf(uint32_t value, uint32_t items, bool votes, bool hasBytes)
 class Writer
 {
 public:
-    Writer(uint32_t items, bool votes, bool hasBytes, bool jumps)
-        : items_(items), votes_(votes), hasBytes_(hasBytes), jumps_(jumps)
+    Writer(const Shape& shape, bool hasBytes, bool jumps) : shape_(shape), hasBytes_(hasBytes), jumps_(jumps)
     {
     }
 
@@ -294,7 +319,7 @@ public:
                 text += s.value == 0 ? "Move r2.x = 1\n" : "And r2.x = r12.x, " + bits + "\n";
             }
             if (s.kind == Statement::kMix)
-                text += TextOf(s.value, items_, votes_, hasBytes_);
+                text += TextOf(s.value, shape_, hasBytes_);
             else if (s.kind == Statement::kLoop)
                 text += WriteLoop(s);
             else if (s.kind == Statement::kIf && IsCommon(s))
@@ -347,41 +372,41 @@ private:
                "Jump" + next + "\nJumpTarget" + end + "\n";
     }
 
-    const uint32_t items_;
-    const bool votes_, hasBytes_, jumps_;
+    const Shape& shape_;
+    const bool hasBytes_, jumps_;
     uint32_t labels_ = 0;
     std::vector<Loop> loops_;
 };
 
-std::array<uint32_t, 3> SizeFor(const KernelTarget& target)
+std::string ClearArray(uint32_t elements)
 {
-    // Each clears a bin. Some groups fit one thread, some have several rows in it, and some end within one.
-    constexpr std::array<uint32_t, 3> kSizes[] = {
-        {9, 1, 1},  {kMostItems, 1, 1}, {16, 3, 1}, {11, 3, 1}, {8, 1, 1}, {1, 32, 1}, {2, 16, 1},
-        {1, 1, 16}, {3, 2, 5},          {32, 1, 1}, {1, 8, 1},  {4, 4, 3}, {1, 48, 1}};
-    return kSizes[target.seed % std::size(kSizes)];
+    std::string text;
+    for (uint32_t i = 0; i < elements && elements <= 16; ++i)
+        text += "Move x20[" + std::to_string(i) + "].x = 0\n";
+    if (elements > 16)
+        text = "Move r2.x = " + std::to_string(elements) +
+               "\nLoop\nAddInt r2.x = r2.x, -1\nMove x20[r2.x].x = 0\nBreakConditional.Zero r2.x\nEndLoop\n";
+    return text;
 }
-bool Votes(const KernelTarget& target) { return target.family == RenderCoreFamily::FamD; }
 
 // Both clients declare inputs, variables of the group and typed buffers in their own way.
 template <class Client, class Program>
 std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget& target, Client& client,
                     Program& program, bool hasBytes, const std::function<bool()>& compile)
 {
-    const std::array<uint32_t, 3> size = SizeFor(target);
-    const uint32_t items = size[0] * size[1] * size[2];
-    const bool votes = Votes(target);
+    const Shape shape(target);
+    const uint32_t items = shape.Items();
     program.DeclareTemporaryRegisters(kFirstKept + KeptValues::kRegisters);
-    program.DeclareIndexedTemporaryArray(20, kElements);
+    program.DeclareIndexedTemporaryArray(20, shape.elements);
     for (const uint32_t buffer : {0, 1, 2, 4})
         program.DeclareUAVRaw(buffer, false);
     const bool jumps = target.family >= RenderCoreFamily::FamC && target.seed / 4 % 3 != 0;
-    const std::string text = Writer(items, votes, hasBytes, jumps).Write(statements);
+    const std::string text = Writer(shape, hasBytes, jumps).Write(statements);
     std::string function;
     if (text.find("Call") != text.npos) {
         function = "\nReturn\nLabel #0\n";
         for (const uint32_t step : StepsOfFunction())
-            function += TextOf(step, items, votes, hasBytes);
+            function += TextOf(step, shape, hasBytes);
         function += "Return";
     }
     client.Write(R"(
@@ -391,13 +416,9 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
         ShiftLeft r1.x = v0.x, 2
         Move r1.y = v0.x
         Move r1.z = v2.y
-        Move x20[0].x = 0
-        Move x20[1].x = 0
-        Move x20[2].x = 0
-        Move x20[3].x = 0
         LoadRaw r12.x = 0, u2
-        )" + KeptValues::Begin(kFirstKept) +
-                 text +
+        )" + ClearArray(shape.elements) +
+                 KeptValues::Begin(kFirstKept) + text +
                  R"(
         ShiftLeft r2.x = r1.w, 2
         StoreRaw u0.x = r2.x, r0.x)" +
@@ -417,7 +438,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
         return error.what() + (" after\n" + text);
     }
     for (uint32_t number = 0; number < 2; ++number) {
-        Group group{items, size[0], size[1], votes};
+        Group group(shape);
         for (uint32_t i = 0; i < items; ++i)
             group.states[i] = (number * items + i) * 40503 + 12345;
         group.Run(statements);
@@ -434,8 +455,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
 
 std::string FaultInOpenCL(const std::vector<Statement>& statements, const KernelTarget& target)
 {
-    const std::array<uint32_t, 3> size = SizeFor(target);
-    const uint32_t items = size[0] * size[1] * size[2];
+    const std::array<uint32_t, 3> size = Shape(target).size;
+    const uint32_t items = Shape(target).Items();
     KernelClient client(target.family);
     client.level = target.level;
     client.groupSize = size;
@@ -460,8 +481,8 @@ std::string FaultInOpenGL(const std::vector<Statement>& statements, const Kernel
                           bool hasFewRegisters)
 {
     const TestTools::KeptCalls kept = TestTools::KeptCalls::Of(target.seed);
-    const std::array<uint32_t, 3> size = SizeFor(target);
-    const uint32_t items = size[0] * size[1] * size[2];
+    const std::array<uint32_t, 3> size = Shape(target).size;
+    const uint32_t items = Shape(target).Items();
     ComputeClient client(target.family, size);
     TestTools::LimitThreads(*static_cast<CShaderCompiler*>(client.compiler), items, target.width,
                             hasFewRegisters);

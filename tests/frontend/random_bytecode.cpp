@@ -183,11 +183,12 @@ void RandomBytecode::DeclareTemporaries(BytecodeProgram& program, uint32_t seed)
     program.Add(Opcode::DclIndexableTemp, {}, {.words = {1, kSecondArray, 4}});
 }
 
-// In registers, in part, and in memory.
+// In registers, in part, and in memory. Every second program for a group of 1,024 has a long one.
 RandomBytecode::ArraySize RandomBytecode::ArrayOf(uint32_t seed)
 {
     constexpr ArraySize kSizes[] = {{5, 4}, {15, 4}, {50, 4}, {9, 8}, {15, 14}, {27, 26}, {41, kRandomArray}};
-    return kSizes[seed % std::size(kSizes)];
+    constexpr ArraySize kLong = {1000, kRandomArray};
+    return seed % 34 == 3 ? kLong : kSizes[seed % std::size(kSizes)];
 }
 
 // An index is in a register, or in the last element of the array, which nothing else reads.
