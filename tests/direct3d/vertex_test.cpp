@@ -415,6 +415,52 @@ TEST(Direct3D12Vertex, FindsItsBuffersWhereThePipelineSays)
         }
 }
 
+// What chooses a register may lie in a buffer itself, which has a place in its range.
+TEST(Direct3D12Vertex, TakesIndicesFromItsBuffers)
+{
+    constexpr uint32_t kEntry = 20, kOwnConstants = 0x20000;
+    const TokenList own = {7, 7, 7, 7, 7, 7, 7, 1};
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamB, RenderCoreFamily::FamC}) {
+        SCOPED_TRACE(testing::Message() << "generation " << static_cast<uint32_t>(family));
+        BytecodeProgram program(ProgramType::Vertex, 5, 1);
+        program.AddImmediateConstants(own);
+        program.Add(Opcode::DclConstantBuffer, {MakeOperand(ConstantBuffer, Swizzle(), {1, 3, 3})},
+                    {.words = {8, 0}});
+        program.Add(Opcode::DclOutputSiv, {Masked(Output, 0)}, {.words = {kPosition}});
+        program.Add(Opcode::DclOutput, {Masked(Output, 1)});
+        program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, 4, 4}});
+        const auto inBuffer = [](uint32_t reg, uint32_t channel) {
+            return MakeOperand(ConstantBuffer, Select(channel), {1, reg, 2});
+        };
+        const TokenList inOwnConstants = MakeOperand(ImmediateConstantBuffer, Select(3), {1});
+        const auto row = [](const Index& index) {
+            return MakeOperand(ConstantBuffer, Swizzle(), {1, 3, index});
+        };
+        for (uint32_t i = 0; i < 4; ++i)
+            program.Add(Opcode::Mov, {MakeOperand(IndexableTemp, Mask(15), {0, i}), Immediate(0)});
+        program.Add(Opcode::Mov,
+                    {MakeOperand(IndexableTemp, Mask(15), {0, Index(inBuffer(3, 2), 2)}), // x0[3]
+                     row(Index(inOwnConstants, 0))});
+        program.Add(Opcode::Mov, {Masked(Output, 0), Immediate({1, 2, 3, 4})});
+        program.Add(Opcode::Add, {Masked(Output, 1), Element(IndexableTemp, 0, Index(inBuffer(3, 3), 1)),
+                                  row(Index(inBuffer(3, 1)))});
+        program.Add(Opcode::Ret);
+
+        Direct3DClient client(family); // for its way to run kernels
+        Direct3D12Client newer(family);
+        newer.Bind(D3D12RangeType::ConstantBuffers, SPipelineBinding::Kind::ConstantBuffers, 0, 4, kEntry);
+        ASSERT_TRUE(newer.functions.compileVertexShader(newer.compiler, program.Tokens(), newer.Pipeline(),
+                                                        nullptr, nullptr, OPTIMIZER_LEVEL::Default,
+                                                        &client.output));
+        client.buffers[kEntry + 3 - kFirstConstantBuffer] = {
+            Vec4{1, 2, 3, 4}, Vec4{10, 20, 30, 40}, std::bit_cast<Vec4>(std::array<uint32_t, 4>{9, 0, 1, 2})};
+        client.memory[kOwnConstants].resize(64); // reads take whole blocks
+        std::memcpy(client.memory[kOwnConstants].data(), own.data(), own.size() * sizeof(uint32_t));
+        client.prepared = {kOwnConstants, 0, 0, 0, 0, 0, 0, 0};
+        EXPECT_EQ(client.Run().registers[0].at(kHeaderRows + 1), (Vec4{11, 22, 33, 44}));
+    }
+}
+
 // Which buffer decides may itself be known at run time only.
 TEST(Direct3D12Vertex, BranchesByABufferThatItChooses)
 {

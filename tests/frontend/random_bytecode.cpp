@@ -205,9 +205,11 @@ bool RandomBytecode::MayChoose() { return HasRanges(*program_) && Below(2) == 0;
 // The register of that number, by a sum of which the client's buffer has one part.
 Index RandomBytecode::CommonIndex(uint32_t channel, uint32_t number)
 {
-    constexpr uint32_t kIndices = 21, kNumbersRow = 4;
+    constexpr uint32_t kIndices = 21;
     const uint32_t part = Below(std::min(number, 3u) + 1);
     callsMethods_ = true; // only they need it
+    if (Below(2) == 0)
+        return {RowOf(kNumbersRow, SShaderSwizzle::Replicate(part).value), number - part};
     program_->Add(Opcode::Mov, {Masked(Temp, kIndices, 1 << channel),
                                 RowOf(kNumbersRow, SShaderSwizzle::Replicate(part).value)});
     return {Selected(Temp, kIndices, channel), number - part};

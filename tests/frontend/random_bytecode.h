@@ -183,6 +183,7 @@ private:
     // where nobody knows. The next register, which all share, tells in a component for each which have one.
     static constexpr uint32_t kFirstKept = 25, kUnsure = kFirstKept + kFunctions + 1, kTold = kUnsure + 1;
     static constexpr uint32_t kIfNotZero = 1 << 18; // of a condition
+    static constexpr uint32_t kNumbersRow = 4;      // of buffers: 0 to 3
 
     struct ArraySize
     {

@@ -320,9 +320,9 @@ struct OperandIndex
 
     uint32_t forms = 0;
     uint32_t immediate = 0;
-    // The register to add: one value of it, at up to two indices.
+    // The register to add: one value of it.
     uint32_t registerToken = 0;
-    uint32_t registerIndices[2] = {};
+    uint32_t registerIndices[3] = {};
 
     bool IsImmediate() const { return forms == HasImmediate; }
 };

@@ -65,6 +65,21 @@ void ReadExtendedTokens(const Instruction& instruction, CShaderInstruction& il)
     }
 }
 
+// An index that lies in a buffer has no room for where that is in its range, and takes the first one.
+bool HasIndicesInPlace(const Instruction& instruction, const CShaderConstantBufferDecl& buffers)
+{
+    for (const Operand& operand : instruction.operands)
+        for (const OperandIndex& index : operand.indices) {
+            Operand reg;
+            reg.token = index.registerToken;
+            const uint32_t number = index.registerIndices[0], place = index.registerIndices[1];
+            if (reg.Dimension() == 3 && (reg.Type() != OperandType::ConstantBuffer ||
+                                         !buffers.IsDeclared(number) || place != buffers.GetLBound(number)))
+                return false;
+        }
+    return true;
+}
+
 } // namespace
 
 ErrorCode Translator::Translate(const Instruction& instruction)
@@ -98,6 +113,8 @@ ErrorCode Translator::TranslateAs(const Instruction& instruction, ILOpcode opcod
 {
     if (opcode == ILOpcode::None)
         return ErrorCode::Success;
+    if (!HasIndicesInPlace(instruction, *shader_.program->constantBuffers))
+        return ErrorCode::Failure;
     const OpcodeInfo& info = *instruction.info;
     CShaderInstruction il;
     SShaderOpcodeToken& header = il.GetHeader();

@@ -1,6 +1,7 @@
 // From the operands of a bytecode instruction to those of the input language.
 #include "frontend/d3d10/translator.h"
 
+#include <algorithm>
 #include <iterator>
 
 namespace OXA::Bytecode {
@@ -88,8 +89,9 @@ struct IndexValue
                                 : type == ThisPointer           ? layout.interfaceCallSlot
                                                                 : index.registerIndices[0];
         token = {RegisterKindOf(type), number, SShaderSwizzle::Replicate(Bits(reg.token, 4, 2))};
-        token.hasIndirectOffset = isOwnBuffer || reg.Dimension() == 2;
-        element = static_cast<int32_t>(index.registerIndices[isOwnBuffer ? 0 : 1]);
+        const uint32_t last = std::max(reg.Dimension(), 1u) - 1;
+        token.hasIndirectOffset = isOwnBuffer || last != 0;
+        element = token.hasIndirectOffset ? static_cast<int32_t>(index.registerIndices[last]) : 0;
     }
 };
 

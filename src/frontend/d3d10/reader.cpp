@@ -165,7 +165,7 @@ void Reader::ReadRegister(OperandIndex& index)
     reg.token = index.registerToken = Next();
     if (IsExtended(reg.token))
         Next();
-    isBroken_ |= !IsRegister(reg.Type()) || reg.Dimension() > std::size(index.registerIndices);
+    isBroken_ |= !IsRegister(reg.Type());
     if (isBroken_)
         return;
     for (uint32_t i = 0; i < reg.Dimension(); ++i) {
