@@ -419,8 +419,8 @@ constexpr Step kSteps[] = {
     {"unread outputs",           RemoveOutputs, Control::RemoveUnconsumedOutputs},
     {"writes for a patch",       BranchToPatchWrites},
     {"occurrences",              FindOccurrences},
-    {"indices",                  Run<LoadIndices>, {}, BitOf(Occurrence::IndexToLoad)},
     {"jumps",                    ConvertConstructs, {}, BitOf(Occurrence::Jump)},
+    {"indices",                  Run<LoadIndices>, {}, BitOf(Occurrence::IndexToLoad)},
 
     // Calls
     {"conditional calls",        Run<LowerConditionalCalls>, {}, BitOf(Occurrence::ConditionalCall)},

@@ -237,5 +237,43 @@ TEST(OpenCLJumps, LeadToOperationsOfWholeThreadsTogether)
         });
 }
 
+// Every second lane enters the loop behind its begin. A buffer says which element ends it.
+TEST(OpenCLJumps, LeadIntoLoops)
+{
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const uint32_t width : {8, 16, 32}) {
+            SCOPED_TRACE(testing::Message()
+                         << "generation " << static_cast<int>(family) << ", width " << width);
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.DeclareItems(kItems);
+            client.kernel->DeclareConstantBuffer(0);
+            client.kernel->DeclareTemporaryRegisters(4);
+            client.kernel->DeclareIndexedTemporaryArray(0, 4);
+            client.Write(R"(
+                Move x0[0] = 0
+                Move x0[3] = 5
+                Move r1.x = 0
+                And r0.x = v0.x, 1
+                JumpConditional.NonZero r0.x #1
+                RepeatLoop
+                    AddInt r1.x = r1.x, 100
+                    JumpTarget #1
+                    AddInt r1.x = r1.x, 1
+                    AddInt x0[3].x = x0[3].x, -1
+                EndRepeatLoop.Zero x0[cb0[0].y].x
+                ShiftLeft r0.x = v0.x, 2
+                StoreRaw u0.x = r0.x, r1.x)");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(4 * kItems);
+            client.units.surfaces[PlainLayout().stages[0].firstConstantBuffer] =
+                Surface::Buffer({0, 3, 0, 0, 0, 0, 0, 0});
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kItems; ++i)
+                ASSERT_EQ(client.Buffer(0).Dword(i), i % 2 ? 405u : 505u) << i;
+        }
+}
+
 } // namespace
 } // namespace OXA::TestTools
