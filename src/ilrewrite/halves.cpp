@@ -5,12 +5,14 @@
 #include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/kept_indices.h"
+#include "ilrewrite/loops.h"
 #include "ilrewrite/rewrites.h"
 #include "ilrewrite/value_webs.h"
 #include "support/arrays.h"
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 namespace OXA {
 namespace {
@@ -241,6 +243,9 @@ public:
             temporary = DeclareNewTemporary(program_);
         number_ = 0;
         return ForEachFunction(program_, [this](CShaderILFunction& function) {
+            const ErrorCode found = FindConditions(function);
+            if (!Ok(found))
+                return found;
             return RewriteFunction(program_, function, [this](CShaderInstructionList& old, CILEmitter& emit) {
                 for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i, ++number_)
                     Rewrite(old, i, emit);
@@ -534,16 +539,59 @@ private:
         return components;
     }
 
+    // --- Conditions of loops. Lanes come there from the loop's end and from each `continue`, too, so what
+    // they read is converted in front of all these, into temporaries that nothing in the loop writes.
+    struct Loop
+    {
+        uint32_t condition; // the number of its instruction
+        uint32_t temporaries[3] = {};
+    };
+
+    ErrorCode FindConditions(CShaderILFunction& function)
+    {
+        Array<ILLoop> found;
+        loops_.Clear();
+        openLoops_.Clear();
+        nextLoop_ = 0;
+        conditions_ = CShaderInstructionList::Create(program_.version);
+        ErrorCode status = conditions_ ? FindLoops(function, found) : ErrorCode::OutOfMemory;
+        for (uint32_t i = 0; i < found.Size() && Ok(status); ++i) {
+            const uint32_t place = found[i].closing == Op::EndRepeatLoop ? found[i].end : found[i].begin;
+            status = loops_.PushBack({number_ + place});
+            Merge(status, conditions_->AddInstruction(*function.GetInstructions()->GetInstruction(place)));
+        }
+        return status;
+    }
+    void ReadCondition(uint32_t loop, CILEmitter& emit)
+    {
+        CShaderInstruction& il = *conditions_->GetInstruction(loop);
+        const uint32_t number = std::exchange(number_, loops_[loop].condition);
+        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
+            const SShaderSourceRegisterToken token = il.GetSourceRegister(s);
+            ReadNumber(il, s, WidensNumber(il, s), &loops_[loop], emit);
+            il.SetSourceRegister(s, token);
+        }
+        number_ = number;
+    }
+
     // --- The program
     void Rewrite(CShaderInstructionList& old, uint32_t i, CILEmitter& emit)
     {
         CShaderInstruction& il = *old.GetInstruction(i);
         emit.InPlaceOf(il);
+        const int32_t change = NestingOf(il.GetHeader().opcode).Loops();
+        if (change > 0)
+            emit.Check(openLoops_.PushBack(nextLoop_++));
+        Loop* const loop = openLoops_.Empty() ? nullptr : &loops_[openLoops_.Back()];
+        const bool isCondition = loop && loop->condition == number_;
+        if (loop && !isCondition && (change < 0 || IsContinue(il.GetHeader().opcode)))
+            ReadCondition(openLoops_.Back(), emit);
+        if (loop && change < 0)
+            openLoops_.PopBack();
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && s < std::size(temporaries_); ++s) {
             const Op widens = WidensNumber(il, s);
-            const SShaderWriteMask numbers = NumbersRead(il, s, widens);
             ReadAs(FormOfSource(il, s), il, s, emit);
-            ReadConverted(il, s, widens, numbers, temporaries_[s], emit);
+            ReadNumber(il, s, widens, isCondition ? loop : nullptr, emit);
         }
         SShaderWriteMask arriving[4] = {0, 0, 0, 0}, leaving[4] = {0, 0, 0, 0};
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
@@ -585,6 +633,17 @@ private:
             ReadConverted(il, source, Op::FloatToHalf, FloatsCopied(il, source), into, emit);
         else if (form == Form::Bits || form == Form::Memory)
             ReadConverted(il, source, Op::FloatToHalf, FloatsRead(il, source), into, emit);
+    }
+
+    void ReadNumber(CShaderInstruction& il, uint32_t source, Op widens, Loop* loop, CILEmitter& emit)
+    {
+        const SShaderWriteMask numbers = NumbersRead(il, source, widens);
+        if (numbers == 0)
+            return;
+        uint32_t& into = loop ? loop->temporaries[source] : temporaries_[source];
+        if (into == 0)
+            into = DeclareNewTemporary(program_);
+        ReadConverted(il, source, widens, numbers, into, emit);
     }
 
     // Copies a source in front of the instruction that wants it otherwise.
@@ -658,6 +717,12 @@ private:
     bool hasBits_ = false;
     uint32_t number_ = 0;          // of the instruction
     uint32_t temporaries_[7] = {}; // for the bits of sources
+
+    // Of the function that is being rewritten
+    Array<Loop> loops_;                         // in the order of their begins
+    RefPtr<CShaderInstructionList> conditions_; // theirs, as the program has them
+    Array<uint32_t> openLoops_;
+    uint32_t nextLoop_ = 0;
 };
 
 } // namespace

@@ -648,5 +648,48 @@ TEST(OpenCLNumbers, KeepsWordsForTheNextRound)
     }
 }
 
+// Every second item continues where it could go on, and comes to the condition without what stands in front.
+TEST(OpenCLNumbers, LoopsAskSmallIntegers)
+{
+    constexpr uint32_t kItems = 40;
+    constexpr std::pair<const char*, const char*> kLoops[] = {
+        {"WhileLoop.NonZero half r1.x", "EndWhileLoop"},
+        {"RepeatLoop", "EndRepeatLoop.Zero half r1.x"},
+        {"CountedLoop r5.x = 0, half r2.x, 1", "EndCountedLoop"},
+    };
+    for (const auto& [begin, end] : kLoops) {
+        SCOPED_TRACE(begin);
+        ForEachKernel(
+            [&](KernelClient& client) {
+                client.DeclareItems(kItems);
+                client.kernel->DeclareTemporaryRegisters(7);
+                client.Write(std::string(R"(
+                    Move half r1.x = 5
+                    AddInt half r2.x = half r1.x, 65536
+                    Move r3.x = 0
+                    And r4.x = v0.x, 1
+                    )") + begin +
+                             R"(
+                        AddInt r3.x = r3.x, 1
+                        AddInt half r1.x = half r1.x, 65535
+                        CompareInt.Less r6.x = r3.x, half r1.x
+                        ContinueConditional.NonZero r4.x
+                        AddInt r3.x = r3.x, 100
+                    )" + end +
+                             R"(
+                    ShiftLeft r0.x = v0.x, 2
+                    AddInt r3.x = r3.x, r6.x
+                    StoreRaw u0.x = r0.x, r3.x)");
+            },
+            [&](KernelClient& client) {
+                client.groupSize = {kItems, 1, 1};
+                client.Buffer(0) = Surface::Zeros(4 * kItems);
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < kItems; ++i)
+                    EXPECT_EQ(client.Buffer(0).Dword(i), i % 2 ? 5u : 505u) << i;
+            });
+    }
+}
+
 } // namespace
 } // namespace OXA

@@ -269,6 +269,36 @@ private:
     }
     static int32_t Order(Half value) { return value & 0x8000 ? -(value & 0x7FFF) : value; }
 
+    // Some lanes continue in front of the end. Where there are short integers, one counts the rounds, and has
+    // other bits above it in its register.
+    Step WriteLoop(uint32_t depth)
+    {
+        const uint32_t rounds = 1 + Below(3), form = hasOnlyFloats_ ? 0 : Below(4);
+        const std::string place = std::string(1, "yzw"[depth]), counter = "r1." + place,
+                          half = "half " + counter, next = "AddInt " + half + " = " + half + ", 65535";
+        if (form == 0)
+            Add("Move " + counter + " = " + std::to_string(rounds));
+        else
+            Add("Move " + half + " = " + std::to_string(rounds + 1) + "\n" + next);
+        const std::string ends[] = {"EndLoop", "EndWhileLoop", "EndRepeatLoop.Zero " + half,
+                                    "EndCountedLoop"};
+        Add(form == 0
+                ? "Loop\nBreakConditional.Zero " + counter + "\nAddInt " + counter + " = " + counter + ", -1"
+            : form == 1 ? "WhileLoop.NonZero " + half + "\n" + next
+            : form == 2 ? "RepeatLoop\n" + next
+                        : "CountedLoop r9." + place + " = 0, " + half + ", 1");
+        const Step body = WriteBlock(depth - 1, true);
+        const auto continues = WriteCondition();
+        Add("ContinueConditional.NonZero r1.x");
+        const Step rest = WriteBlock(depth - 1, true);
+        Add(ends[form]);
+        return [=](Item& item) {
+            for (uint32_t i = 0; i < rounds && !body(item) && (continues(item) || !rest(item)); ++i)
+                ;
+            return false;
+        };
+    }
+
     Step WriteStep(uint32_t depth, bool inLoop)
     {
         const uint32_t kind = Below(8);
@@ -286,19 +316,8 @@ private:
             Add("EndIf");
             return [=](Item& item) { return (holds(item) ? body : otherwise)(item); };
         }
-        if (kind == 2 && depth != 0) {
-            const uint32_t rounds = 1 + Below(3);
-            const std::string counter = std::string("r1.") + "yzw"[depth];
-            Add("Move " + counter + " = " + std::to_string(rounds) + "\nLoop\nBreakConditional.Zero " +
-                counter + "\nAddInt " + counter + " = " + counter + ", -1");
-            const Step body = WriteBlock(depth - 1, true);
-            Add("EndLoop");
-            return [=](Item& item) {
-                for (uint32_t i = 0; i < rounds && !body(item); ++i)
-                    ;
-                return false;
-            };
-        }
+        if (kind == 2 && depth != 0)
+            return WriteLoop(depth);
         if (hasOnlyFloats_)
             return WriteFloatOperation();
         return kind == 3 ? WriteKept() : WriteOperation();
@@ -365,6 +384,7 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
             client.kernel->DeclareTemporaryRegister(6);
             client.kernel->DeclareTemporaryRegister(7);
             client.kernel->DeclareTemporaryRegister(8);
+            client.kernel->DeclareTemporaryRegister(9);
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareIndexedTemporaryArray(0, 3);
             client.Write("Move r7.x = 0\nAddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, " +
