@@ -264,13 +264,16 @@ void CSystemRoutineWriter::SaveChannels(const NativeOperand& result)
     const NativeOperand zeros = GeneralRegister(kHeader).As(NativeType::U16);
     Op(NativeOpcode::Move, 16, zeros, {Immediate16(0)});
     Move(1, Architecture(Flag), Immediate(0));
+    const uint32_t quarters = emitter_.Hardware().Has(Workaround::FlagWritesInHalves) ? 1 : 2; // at a time
     for (uint32_t half = 0; half < 2; ++half) {
-        Op(NativeOpcode::Compare, 16, Architecture(Null).As(NativeType::U16), {zeros, Immediate16(0)},
-           {.thread = switches ? ThreadControl::Switch : ThreadControl::Normal,
-            .mask = MaskControl::EnabledChannels,
-            .quarter = 2 * half,
-            .flag = half,
-            .condition = ConditionModifier::Equal});
+        for (uint32_t first = 0; first < 2; first += quarters)
+            Op(NativeOpcode::Compare, 8 * quarters, Architecture(Null).As(NativeType::U16),
+               {zeros, Immediate16(0)},
+               {.thread = switches ? ThreadControl::Switch : ThreadControl::Normal,
+                .mask = MaskControl::EnabledChannels,
+                .quarter = 2 * half + first,
+                .flag = half,
+                .condition = ConditionModifier::Equal});
         Op(NativeOpcode::Move, 1, GeneralRegister(result.reg, half).As(NativeType::U16),
            {Architecture(Flag, 0, half).As(NativeType::U16)});
     }

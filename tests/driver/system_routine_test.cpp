@@ -6,6 +6,7 @@
 #include "opencl.h"
 #include "opengl.h"
 #include "shared/allocation_failure.h"
+#include "shared/kernel/rules/rules.h"
 #include "shared/kernel/shared_units.h"
 #include "shared/platform.h"
 
@@ -17,6 +18,8 @@ namespace OXA {
 namespace {
 
 using TestTools::Family;
+using TestTools::KernelChip;
+using TestTools::KernelsFor;
 using TestTools::NativeThread;
 using TestTools::SharedUnits;
 using TestTools::Surface;
@@ -141,6 +144,7 @@ TEST(SystemRoutine, ShowsTheDriverWhatAThreadHoldsAndRestoresIt)
             const uint32_t value = 42;
             std::memcpy(area + 32 * kChanged, &value, 4);
         };
+        const KernelsFor chip(KernelChip(compiler->platform, compiler->flags.workarounds));
         program.thread.RunTo(static_cast<uint32_t>(code.size()));
         EXPECT_TRUE(hasWaited);
         program.values[kChanged][0] = 42;
