@@ -1,5 +1,6 @@
 // Kernels that carry halves and small integers between memory, registers and textures.
 #include "frontend/pointer_client.h"
+#include "shared/processor_time.h"
 
 #include <array>
 
@@ -536,6 +537,35 @@ TEST(OpenCLHalves, AreCarriedThroughTextures)
             EXPECT_EQ(client.Contents(0), expected);
         });
     }
+}
+
+// Each copy of a half goes by what the others who read it want.
+TEST(OpenCLHalves, WithManyCopiesCompileInTheTimeOfTheirNumber)
+{
+    constexpr uint32_t kCopies = 1000;
+    constexpr double kMostGrowth = 40;
+    const auto seconds = [](uint32_t copies) {
+        std::string text = "AddressOf r0.xyzw = u0\nLoadElement half r1.x = r0.xy, u0, 4\n"
+                           "AddFloat half r1.y = half r1.x, 1.0\n";
+        for (uint32_t i = 0; i < copies; ++i)
+            text += "Move half r2.x = half r1.x\nStoreElement u0.x = r0.xy, half r2.x, 4\n"
+                    "StoreElement u0.x = r0.xy, half r1.x, 4\n";
+        PointerClient client(RenderCoreFamily::FamD, 4);
+        client.DeclareItems(64);
+        client.kernel->DeclareTemporaryRegisters(3);
+        client.Write(text);
+        double least = 1e9;
+        for (uint32_t run = 0; run < 3; ++run) {
+            const double start = TestTools::ProcessorSeconds();
+            EXPECT_EQ(client.Compile(), ErrorCode::Success);
+            least = std::min(least, TestTools::ProcessorSeconds() - start);
+        }
+        return least;
+    };
+    double growth = 1e9;
+    for (uint32_t attempt = 0; attempt < 4 && growth >= kMostGrowth; ++attempt)
+        growth = seconds(10 * kCopies) / seconds(kCopies);
+    EXPECT_LT(growth, kMostGrowth);
 }
 
 } // namespace

@@ -250,9 +250,10 @@ bool CAgreeOnPrecisionPass::Agree(CIRInstruction& ir, SIRDestination& result)
         packing = Packing::Word;
     // Whole floats are always right, and integer operations find the bits in them that they expect. Halves
     // save less than a conversion costs.
-    const auto copiesWhole = [&] { // what other readers want as a whole float
+    const auto copiesWhole = [&] {            // what other readers want as a whole float
+        constexpr uint32_t kMostReaders = 64; // for every copy looks at all of them
         return ir.opcode == IROpcode::ScalarMove && ir.Source(0).IsRegister() &&
-               !IsReadAsHalf(ir.Source(0).reg);
+               (chains.HasMoreUsesThan(ir.Source(0).reg, kMostReaders) || !IsReadAsHalf(ir.Source(0).reg));
     };
     const bool staysHalf =
         reads.asNarrow || (program.isOpenCL && reads.forBits && TakesHalves(ir) && !copiesWhole());
