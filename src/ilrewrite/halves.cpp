@@ -209,8 +209,7 @@ Op WidensNumber(const CShaderInstruction& il, uint32_t s)
     const bool keepsLowest = (info.data.copied.isBitwise || info.data.wraps) && // of the lowest bits
                              BitsOf(il.GetDestinationRegister(0)) <= BitsOf(token);
     if (BitsOf(token) == 32 || token.kind != ILRegister::Temporary || (s >= copied.first && s < copied.end) ||
-        keepsLowest || info.places.access == ILAccess::Updates || Contains(info.places.stored, s) ||
-        info.opcode == Op::Switch) // which has cases of either sign
+        keepsLowest || info.places.access == ILAccess::Updates || Contains(info.places.stored, s))
         return Op::None;
     // The types of some sources don't tell whether there is a sign.
     constexpr std::pair<Op, ILData> kRead[] = {{Op::AddCarryUInt, ILData::UInt},
@@ -568,7 +567,7 @@ private:
         const uint32_t number = std::exchange(number_, loops_[loop].condition);
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
             const SShaderSourceRegisterToken token = il.GetSourceRegister(s);
-            ReadNumber(il, s, WidensNumber(il, s), &loops_[loop], emit);
+            ReadNumber(il, s, WidensNumber(il, s), loops_[loop].temporaries[s], emit);
             il.SetSourceRegister(s, token);
         }
         number_ = number;
@@ -579,20 +578,32 @@ private:
     {
         CShaderInstruction& il = *old.GetInstruction(i);
         emit.InPlaceOf(il);
-        const int32_t change = NestingOf(il.GetHeader().opcode).Loops();
+        const Op opcode = il.GetHeader().opcode;
+        const int32_t change = NestingOf(opcode).Loops();
         if (change > 0)
             emit.Check(openLoops_.PushBack(nextLoop_++));
         Loop* const loop = openLoops_.Empty() ? nullptr : &loops_[openLoops_.Back()];
         const bool isCondition = loop && loop->condition == number_;
-        if (loop && !isCondition && (change < 0 || IsContinue(il.GetHeader().opcode)))
+        if (loop && !isCondition && (change < 0 || IsContinue(opcode)))
             ReadCondition(openLoops_.Back(), emit);
         if (loop && change < 0)
             openLoops_.PopBack();
+        uint32_t selector = 0; // of a switch: each label asks it, behind all cases in front
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && s < std::size(temporaries_); ++s) {
             const Op widens = WidensNumber(il, s);
             ReadAs(FormOfSource(il, s), il, s, emit);
-            ReadNumber(il, s, widens, isCondition ? loop : nullptr, emit);
+            ReadNumber(il, s, widens,
+                       opcode == Op::Switch ? selector
+                       : isCondition        ? loop->temporaries[s]
+                                            : temporaries_[s],
+                       emit);
         }
+        if (opcode == Op::Switch)
+            emit.Check(selectorBits_.PushBack(selector != 0 ? BitsOf(il.GetSourceRegister(0)) : 32));
+        else if (opcode == Op::EndSwitch && !selectorBits_.Empty())
+            selectorBits_.PopBack();
+        else if (opcode == Op::Case && !selectorBits_.Empty())
+            DropSign(il, selectorBits_.Back());
         SShaderWriteMask arriving[4] = {0, 0, 0, 0}, leaving[4] = {0, 0, 0, 0};
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
         for (uint32_t d = 0; d < destinations && d < std::size(arriving); ++d)
@@ -635,15 +646,22 @@ private:
             ReadConverted(il, source, Op::FloatToHalf, FloatsRead(il, source), into, emit);
     }
 
-    void ReadNumber(CShaderInstruction& il, uint32_t source, Op widens, Loop* loop, CILEmitter& emit)
+    void ReadNumber(CShaderInstruction& il, uint32_t source, Op widens, uint32_t& into, CILEmitter& emit)
     {
         const SShaderWriteMask numbers = NumbersRead(il, source, widens);
         if (numbers == 0)
             return;
-        uint32_t& into = loop ? loop->temporaries[source] : temporaries_[source];
         if (into == 0)
             into = DeclareNewTemporary(program_);
         ReadConverted(il, source, widens, numbers, into, emit);
+    }
+
+    // Selectors are read without one.
+    static void DropSign(CShaderInstruction& label, uint32_t bits)
+    {
+        const uint32_t mask = ~0u >> (32 - bits), value = label.GetSourceImmediateValue(0, 0) & mask;
+        if (label.GetSourceImmediateValue(0, 0) >= ~(mask >> 1))
+            label.SetSourceImmediateValue(0, 0, &value);
     }
 
     // Copies a source in front of the instruction that wants it otherwise.
@@ -723,6 +741,7 @@ private:
     RefPtr<CShaderInstructionList> conditions_; // theirs, as the program has them
     Array<uint32_t> openLoops_;
     uint32_t nextLoop_ = 0;
+    Array<uint32_t> selectorBits_; // of switches that are open
 };
 
 } // namespace

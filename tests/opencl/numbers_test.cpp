@@ -85,6 +85,9 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
         {"SubtractBorrowUInt r3.x, null = half r1.x, 1", [](uint16_t n) { return n - 1u; }},
         {"FirstBitHighSigned r3.x = half r1.x",
          [](uint16_t n) { return static_cast<uint32_t>(std::countl_zero(0xFFFFu - n)); }},
+        {"Move r3.x = 1\nSwitch half r1.x\nCase -3\nMove r3.x = 2\nEndSwitch\nSwitch half r2.x\nCase 65533\n"
+         "AddInt r3.x = r3.x, 5\nEndSwitch",
+         [](uint16_t n) { return n == 65533 ? 7u : 1u; }},
         // And with 8 bits
         {"Or r3.x = byte r2.x, 65536", [](uint16_t n) { return (n & 0xFF) | 0x10000u; }},
         {"MoveInt r3.x = byte r1.x",

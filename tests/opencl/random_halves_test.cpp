@@ -299,6 +299,30 @@ private:
         };
     }
 
+    // By a short integer, which has other bits above it, and may be -1.
+    Step WriteSwitch(uint32_t depth)
+    {
+        const uint32_t bits = Below(4), first = Below(3);
+        Add("And r8.x = v0.x, " + std::to_string(bits) + "\nAddInt half r8.x = half r8.x, 65535\n" +
+            "Switch half r8.x\nCase " +
+            (first != 0 ? std::to_string(first - 1)
+             : Below(2) ? "-1"
+                        : "65535"));
+        const Step body = WriteBlock(depth - 1, false);
+        const bool goesOn = Below(2);
+        Add(goesOn ? "Default" : "Break\nDefault");
+        const Step otherwise = WriteBlock(depth - 1, false);
+        Add("EndSwitch");
+        return [=](Item& item) {
+            const bool isFirst = (item.number & bits) == first;
+            if (isFirst)
+                body(item);
+            if (!isFirst || goesOn)
+                otherwise(item);
+            return false;
+        };
+    }
+
     Step WriteStep(uint32_t depth, bool inLoop)
     {
         const uint32_t kind = Below(8);
@@ -320,6 +344,8 @@ private:
             return WriteLoop(depth);
         if (hasOnlyFloats_)
             return WriteFloatOperation();
+        if (kind == 4 && depth != 0)
+            return WriteSwitch(depth);
         return kind == 3 ? WriteKept() : WriteOperation();
     }
 
