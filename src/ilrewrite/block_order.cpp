@@ -10,8 +10,9 @@
 //     a                                        Synchronise
 //     Jump #1                                  Return
 //
-// Blocks stay where they are if none behind which lanes have to be together stands wrong. Where lanes enter a
-// loop at several places, no order suits all of them.
+// Blocks stay where they are if none behind which lanes have to be together stands wrong. So do the arms of a
+// loop, through which some of its lanes leave: what these see of others there belongs to their round. Where
+// lanes enter a loop at several places, no order suits all of them.
 #include "ilrewrite/block_order.h"
 
 #include "il/opcode_table.h"
@@ -29,8 +30,8 @@ constexpr uint32_t kNone = 0xFFFFFFFF;
 class BlockOrder
 {
 public:
-    BlockOrder(CShaderInstructionList& program, FreeLabels& labels, bool callsNeedAll)
-        : program_(program), labels_(labels), callsNeedAll_(callsNeedAll)
+    BlockOrder(CShaderInstructionList& program, FreeLabels& labels, Company calls)
+        : program_(program), labels_(labels), calls_(calls)
     {
     }
 
@@ -47,8 +48,11 @@ public:
             return false;
         FindLoops();
         ListLoops();
+        if (Ok(status_))
+            TakeArmsIntoLoops();
         if (!Ok(status_))
             return false;
+        ListMembers();
         Sort(&Block::leadsToAll);
         bool isWrong = !std::ranges::is_sorted(order_);
         for (uint32_t loop = 1; loop < loops_.Size(); ++loop)
@@ -79,7 +83,8 @@ private:
         uint32_t label = kNone, newLabel = kNone;
         uint32_t next = kNone, target = kNone; // of a conditional jump
         uint32_t into = kNone;                 // the last way, see ways_
-        bool needsAll = false, leadsToAll = false, isReached = false;
+        Company needs = Company::None;
+        bool leadsToAll = false, isReached = false;
 
         // In the order in which ways lead to blocks for the first time: its own number, and that of the last
         // one that was found from here.
@@ -90,20 +95,27 @@ private:
         uint32_t outermost = kNone, around = kNone, passing = kNone;
         bool isHead = false;
 
-        uint32_t loop = 0; // the innermost; a head's own
+        uint32_t loop = 0;              // the innermost; a head's own
+        uint32_t outermostOpen = kNone; // see TakeArmsIntoLoops
         uint32_t nextMember = kNone;
         uint32_t waits = 0; // for so many before it may follow
     };
     struct Loop
     {
         uint32_t around = 0;
-        uint32_t head = kNone;  // stands first
-        uint32_t first = kNone; // where the program began
-        bool needsAll = false;
-        uint32_t count = 1;                // of loops, with those within
-        uint32_t number = 0, nextFree = 1; // those within have the next ones
+        uint32_t head = kNone;           // stands first
+        uint32_t first = kNone;          // where the program began
+        uint32_t last = 0, farthest = 0; // where it ended, and where lanes go on behind that
+        Company needs = Company::None;
+        uint32_t count = 0;                // of loops, with those within
+        uint32_t number = 0, nextFree = 0; // those within have the next ones
         uint32_t members = kNone;          // blocks, and heads of loops within
         uint32_t label = kNone;            // of an end that it needs
+    };
+    struct OpenLoop
+    {
+        uint32_t loop;
+        uint32_t outermost; // place in the list of open ones
     };
     struct Step
     {
@@ -160,7 +172,7 @@ private:
             Block& block = blocks_.Back();
             isOpen = opcode != Op::Jump && opcode != Op::JumpConditional;
             (isOpen ? block.end : block.jump) = isOpen ? i + 1 : i;
-            block.needsAll |= NeedsAllLanes(il) || (callsNeedAll_ && IsCall(opcode));
+            block.needs = std::max(block.needs, IsCall(opcode) ? calls_ : CompanyOf(il));
             if (opcode == Op::JumpTarget) {
                 block.label = il.GetLabel();
                 Check(places.Insert(il.GetLabel(), blocks_.Size() - 1));
@@ -219,7 +231,7 @@ private:
                 Check(open.PushBack(block));
         };
         for (const uint32_t block : found_)
-            if (blocks_[block].needsAll)
+            if (blocks_[block].needs != Company::None)
                 visit(block);
         while (Ok(status_) && !open.Empty())
             ForEachBefore(open.PopBack(), visit);
@@ -279,23 +291,96 @@ private:
                 block.loop = loops_.Size() - 1;
             }
             Loop& loop = loops_[block.loop];
-            loop.needsAll |= block.needsAll;
             loop.first = std::min(loop.first, found_[i]);
+            loop.last = std::max(loop.last, found_[i]);
+            for (const uint32_t to : {block.next, block.target})
+                loop.farthest = std::max(loop.farthest, to == kNone ? 0 : to);
         }
         if (!Ok(status_))
             return;
         for (uint32_t i = loops_.Size(); i-- > 1;) {
             Loop& around = loops_[loops_[i].around];
-            around.count += loops_[i].count;
-            around.needsAll |= loops_[i].needsAll;
             around.first = std::min(around.first, loops_[i].first);
+            around.last = std::max(around.last, loops_[i].last);
+            around.farthest = std::max(around.farthest, loops_[i].farthest);
         }
-        for (uint32_t i = 1; i < loops_.Size(); ++i) {
+        NumberLoops();
+    }
+
+    void NumberLoops()
+    {
+        for (Loop& loop : loops_) {
+            loop.count = 1;
+            loop.needs = Company::None;
+        }
+        for (const uint32_t block : found_) {
+            Company& needs = loops_[blocks_[block].loop].needs;
+            needs = std::max(needs, blocks_[block].needs);
+        }
+        for (uint32_t i = loops_.Size(); i-- > 1;) {
+            Loop& around = loops_[loops_[i].around];
+            around.count += loops_[i].count;
+            around.needs = std::max(around.needs, loops_[i].needs);
+        }
+        for (uint32_t i = 0; i < loops_.Size(); ++i) {
             Loop& loop = loops_[i];
-            loop.number =
-                std::exchange(loops_[loop.around].nextFree, loops_[loop.around].nextFree + loop.count);
+            if (i != 0)
+                loop.number =
+                    std::exchange(loops_[loop.around].nextFree, loops_[loop.around].nextFree + loop.count);
             loop.nextFree = loop.number + 1;
         }
+    }
+
+    // An arm stands in the midst of a loop and leads only out of it, while other lanes leave the loop
+    // elsewhere. It counts as if it led back, but for one with barriers, where lanes of all rounds have to
+    // meet. Clients that write a loop as a construct tell by this alone what belongs to it.
+    void TakeArmsIntoLoops()
+    {
+        Array<OpenLoop> open;
+        Array<uint32_t> beginning;
+        Check(open.PushBack({0, 0}));
+        for (uint32_t i = 0; i < blocks_.Size() && Ok(status_); ++i) {
+            if (!blocks_[i].isReached)
+                continue;
+            while (loops_[open.Back().loop].last < i)
+                open.PopBack();
+            uint32_t loop = blocks_[i].loop;
+            for (; loop != 0 && loops_[loop].first == i; loop = loops_[loop].around)
+                Check(beginning.PushBack(loop));
+            while (Ok(status_) && !beginning.Empty()) {
+                Loop& inner = loops_[beginning.Back()];
+                const uint32_t outermost = TakeArm(inner.head, inner.needs, inner.around, open);
+                Check(open.PushBack({beginning.PopBack(), outermost}));
+            }
+            if (Ok(status_))
+                blocks_[i].outermostOpen = TakeArm(i, blocks_[i].needs, blocks_[i].loop, open);
+        }
+        NumberLoops();
+    }
+    // Gives the outermost open loop that this block or loop is in, with all between.
+    uint32_t TakeArm(uint32_t first, Company needs, uint32_t& around, const Array<OpenLoop>& open) const
+    {
+        const uint32_t loop = open.Back().loop, outermost = open.Back().outermost;
+        if (around == loop)
+            return outermost;
+        const uint32_t own = blocks_[first].loop;
+        bool isArm = needs != Company::Group && HasOtherEnd(loops_[loop]);
+        ForEachBefore(first, [&](uint32_t before) {
+            isArm &= IsIn(loop, before) || (own != around && IsIn(own, before)) ||
+                     (before >= loops_[loop].first && blocks_[before].outermostOpen < open.Size());
+        });
+        if (!isArm)
+            return open.Size();
+        around = loop;
+        return outermost;
+    }
+    bool HasOtherEnd(const Loop& loop) const
+    {
+        return loop.farthest > loop.last || !labels_.IsUsed(blocks_[loop.head].label);
+    }
+
+    void ListMembers()
+    {
         for (uint32_t i = 1; i < loops_.Size(); ++i)
             ChooseHead(i);
         for (const uint32_t block : found_)
@@ -394,7 +479,7 @@ private:
             count += IsIn(loop, before);
             isWithin |= IsIn(loop, before) && blocks_[before].loop != loop;
         });
-        return loops_[loop].needsAll && (count > 1 || isWithin);
+        return loops_[loop].needs != Company::None && (count > 1 || isWithin);
     }
 
     // --- The new program: blocks, and behind them ends of loops
@@ -486,7 +571,7 @@ private:
 
     CShaderInstructionList& program_;
     FreeLabels& labels_;
-    const bool callsNeedAll_;
+    const Company calls_;
     ErrorCode status_ = ErrorCode::Success;
     Array<Block> blocks_;
     Array<uint32_t> ways_;  // two of each block: the one before into the same
@@ -504,17 +589,18 @@ private:
 
 } // namespace
 
-bool NeedsAllLanes(const CShaderInstruction& il)
+Company CompanyOf(const CShaderInstruction& il)
 {
     const SShaderOpcodeToken& header = il.GetHeader();
-    return (header.opcode == Op::Synchronise && (header.scope & ILScope::ThreadsInGroup) != 0) ||
-           InfoOf(header).Has(ILOpcodeInfo::OfWholeThread);
+    if (header.opcode == Op::SynchroniseWithResult ||
+        (header.opcode == Op::Synchronise && (header.scope & ILScope::ThreadsInGroup) != 0))
+        return Company::Group;
+    return InfoOf(header).Has(ILOpcodeInfo::OfWholeThread) ? Company::Thread : Company::None;
 }
 
-ErrorCode OrderBlocks(SShaderILState& program, CShaderILFunction& function, FreeLabels& labels,
-                      bool callsNeedAll)
+ErrorCode OrderBlocks(SShaderILState& program, CShaderILFunction& function, FreeLabels& labels, Company calls)
 {
-    BlockOrder order(*function.GetInstructions(), labels, callsNeedAll);
+    BlockOrder order(*function.GetInstructions(), labels, calls);
     if (!order.IsWrong())
         return order.Status();
     return RewriteFunction(program, function,

@@ -4,11 +4,17 @@
 
 namespace OXA {
 
-// Lanes have to be together for what only a group or a thread does as a whole.
-bool NeedsAllLanes(const CShaderInstruction& il);
+// Who has to come together for what only a thread or a group does as a whole.
+enum class Company : uint8_t
+{
+    None,
+    Thread,
+    Group,
+};
+Company CompanyOf(const CShaderInstruction& il);
 
-// Of a function without constructs. Calls may lead to something that needs all lanes.
+// Of a function without constructs. Calls may lead to something that needs others.
 ErrorCode OrderBlocks(SShaderILState& program, CShaderILFunction& function, FreeLabels& labels,
-                      bool callsNeedAll);
+                      Company calls);
 
 } // namespace OXA

@@ -14,6 +14,7 @@
 #include "ilrewrite/functions.h"
 #include "ilrewrite/rewrites.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace OXA {
@@ -290,10 +291,11 @@ ErrorCode ConvertConstructsToJumps(SShaderILState& program)
 {
     FreeLabels labels;
     Array<CShaderILFunction*> jumping;
-    bool callsNeedAll = false;
+    Company calls = Company::None;
     ErrorCode status = ForEachFunction(program, [&](CShaderILFunction& function) {
         return ForEachInstruction(function, [&](const CShaderInstruction& il) {
-            callsNeedAll |= function.Kind() != ILFunctionKind::Main && NeedsAllLanes(il);
+            if (function.Kind() != ILFunctionKind::Main)
+                calls = std::max(calls, CompanyOf(il));
             if (!IsJump(il.GetHeader().opcode))
                 return ErrorCode::Success;
             const bool isKnown = !jumping.Empty() && jumping.Back() == &function;
@@ -308,7 +310,7 @@ ErrorCode ConvertConstructsToJumps(SShaderILState& program)
         if (Ok(status))
             status = ConstructRewriter(program, *function, labels, condition).Run();
         if (Ok(status))
-            status = OrderBlocks(program, *function, labels, callsNeedAll);
+            status = OrderBlocks(program, *function, labels, calls);
     }
     return status;
 }

@@ -20,6 +20,7 @@ public:
     {
         return used_.Find(label) ? ErrorCode::Success : used_.Insert(label, true);
     }
+    bool IsUsed(uint32_t label) const { return used_.Find(label) != nullptr; }
     uint32_t Take()
     {
         while (used_.Find(next_))

@@ -275,5 +275,44 @@ TEST(OpenCLJumps, LeadIntoLoops)
         }
 }
 
+// Even lanes leave the loop in its first round, odd ones in the second. What they see on their way out
+// belongs to their round.
+TEST(OpenCLJumps, LeaveLoopsRoundByRound)
+{
+    constexpr uint32_t kCount = 32, kEven = 0x55555555;
+    struct Row
+    {
+        const char *begin, *arm, *end;
+    };
+    constexpr Row kRows[] = {
+        {"Loop\nBreakConditional.Zero r1.x", "LaneBallot r1.z = r1.y\nJump #1", "EndLoop"},
+        {"JumpTarget #2\nJumpConditional.Zero r1.x #1", "LaneBallot r1.z = r1.y\nJump #1", "Jump #2"},
+        {"Loop", "LaneBallot r1.z = r1.y\nBreak", "EndLoop"},
+        {"Loop\nBreakConditional.Zero r1.x",
+         "Move r1.w = 3\nRepeatLoop\nAddInt r1.w = r1.w, -1\nEndRepeatLoop.NonZero r1.w\n"
+         "LaneBallot r1.z = r1.y\nJump #1",
+         "EndLoop"},
+    };
+    for (const Row& row : kRows)
+        for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+            for (const uint32_t width : {8, 16, 32}) {
+                SCOPED_TRACE(testing::Message() << row.begin << "\n" << row.arm << "\nwidth " << width);
+                KernelClient client(family);
+                client.kernel->SetRequiredSimdWidth(width);
+                client.DeclareItems(kCount);
+                client.kernel->DeclareTemporaryRegisters(4);
+                client.Write(std::string("And r0.x = v0.x, 1\nMove r1 = (3, 1, 0, 0)\n") + row.begin +
+                             "\nAddInt r1.x = r1.x, -1\nJumpConditional.NonZero r0.x #0\n" + row.arm +
+                             "\nJumpTarget #0\nMove r0.x = 0\n" + row.end +
+                             "\nJumpTarget #1\nShiftLeft r2.x = v0.x, 2\nStoreRaw u0.x = r2.x, r1.z");
+                ASSERT_EQ(client.Compile(), ErrorCode::Success);
+                client.groupSize = {kCount, 1, 1};
+                client.Buffer(0) = Surface::Zeros(4 * kCount);
+                client.Run({1, 1, 1});
+                for (uint32_t i = 0; i < kCount; ++i)
+                    ASSERT_EQ(client.Buffer(0).Dword(i), kEven << i % 2 & ~0u >> (32 - width)) << i;
+            }
+}
+
 } // namespace
 } // namespace OXA::TestTools
