@@ -1,6 +1,6 @@
 // Other formats for UAVs whose own the hardware can't read.
-#include "shader/shader.h"
-
+#include "device/compiler.h"
+#include "shader/pixel_shader.h"
 #include "shader/surface_formats.h"
 #include "support/binding_resolution.h"
 
@@ -20,6 +20,12 @@ bool IsOfOthers(const CShader& shader, uint32_t entry, bool isShort)
     const auto isTaken = [&](uint32_t first, uint32_t last, const CShaderDecl& declared) {
         return (takesAll && isIn(first, last)) || (entry >= first && declared.IsDeclared(entry - first));
     };
+    // Where kernels ask about the targets' samples, and what they need to test a byte for each pixel.
+    const bool isOfTargets = isIn(layout.firstRenderTarget, layout.lastRenderTarget) ||
+                             (shader.compiler->client == COMPILER_CLIENT_TYPE::OpenGL
+                                  ? entry == layout.renderTargetBaseOpenGL
+                                  : entry == layout.lastRenderTarget + 1 ||
+                                        entry == layout.firstConstantBuffer + CPixelShader::kByteTestBuffer);
     const uint32_t single[] = {layout.baseA,
                                layout.baseB,
                                layout.defaultIndex,
@@ -31,7 +37,7 @@ bool IsOfOthers(const CShader& shader, uint32_t entry, bool isShort)
            isTaken(layout.firstConstantBuffer, layout.lastConstantBuffer, *shader.program->constantBuffers) ||
            isIn(layout.firstSecondaryUAV, layout.lastSecondaryUAV) ||
            std::ranges::find(single, entry) != std::end(single) ||
-           (shader.stage == SHADER_TYPE::Pixel && isIn(layout.firstRenderTarget, layout.lastRenderTarget));
+           (shader.stage == SHADER_TYPE::Pixel && isOfTargets);
 }
 
 uint32_t FindFirstReplaced(const CShader& shader)

@@ -201,6 +201,35 @@ TEST(OutputRecord, SubstitutesStayOutOfOtherRanges)
     EXPECT_EQ(shader->FindUavSubstitutes(), ErrorCode::Failure);
 }
 
+// Kernels ask about the targets' samples in one entry, and test bytes with a buffer and what follows the
+// targets.
+TEST(OutputRecord, SubstitutesStayOutOfWhatPixelsNeed)
+{
+    struct Row
+    {
+        COMPILER_CLIENT_TYPE client;
+        uint32_t firstRenderTarget, binding;
+    };
+    constexpr uint32_t kView = 64;
+    for (const Row& row : {Row{COMPILER_CLIENT_TYPE::OpenGL, kView + 2, 10},
+                           Row{COMPILER_CLIENT_TYPE::Direct3D10, kView + 1, 11}}) {
+        const auto shader = TestShader::Create({.stage = SHADER_TYPE::Pixel, .client = row.client});
+        shader->bindings.hasLayout = true;
+        SStageBindingLayout& layout = shader->bindings.layout;
+        layout.firstUAV = layout.lastUAV = kView;
+        layout.renderTargetBaseOpenGL = kView + 1;
+        layout.firstRenderTarget = row.firstRenderTarget;
+        layout.lastRenderTarget = row.firstRenderTarget + 7;
+        layout.firstConstantBuffer = kView - 4;
+        layout.lastConstantBuffer = kView + 11;
+        shader->program->DeclareUAV(0,
+                                    {.type = SHADER_RESOURCE_TYPE::Texture2D, .format = SURFACE_FORMAT{26}});
+        shader->program->use.readUAVs.Add(0);
+        EXPECT_TRUE(Ok(shader->FindUavSubstitutes()));
+        EXPECT_EQ(shader->uavSubstitutes[0].binding, row.binding);
+    }
+}
+
 // --- Constants in registers
 
 struct Gather
