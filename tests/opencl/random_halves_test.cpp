@@ -361,6 +361,7 @@ struct Way
 };
 constexpr Way kWays[] = {
     {"LoadElement half r3 = r0.xy, u0, 0\n", "StoreElement u0 = r0.xy, half r3, 0\n"},
+    {"LoadElement half r3 = r0.xy, u0, 4\n", "StoreElement u0 = r0.xy, half r3, 4\n"}, // in dwords
     // Nothing in memory tells that the kernel has any.
     {"LoadElement r8.xy = r0.xy, u0, 0\nUnpackWords half r3.x, half r3.y = r8.x\n"
      "UnpackWords half r3.z, half r3.w = r8.y\n",
@@ -382,8 +383,9 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
 {
     constexpr uint32_t kItems = 64, kFewRegisters = 20;
     for (const uint32_t seed : Seeds(12)) {
+        const uint32_t round = seed / std::size(kWays);
         const Way& way = kWays[seed % std::size(kWays)];
-        const bool hasOnlyFloats = way.isWhole && seed % 2 == 0;
+        const bool hasOnlyFloats = way.isWhole && round % 2 == 0;
         KernelWriter kernel(seed, hasOnlyFloats);
         const Step run = kernel.WriteBlock(2);
         SCOPED_TRACE(testing::Message() << "seed " << seed << "\n" << kernel.text);
@@ -404,7 +406,7 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
         const std::string copy = hasOnlyFloats ? "\nMoveFloat half " : "\nMove half ";
         const uint32_t bytes = way.isWhole ? 16 : 8; // of a register
         ForEachClient(kItems, [&](PointerClient& client) {
-            if (seed / 3 % 3 == 2) // so that some halves wait in memory
+            if (round % 3 == 2) // so that some halves wait in memory
                 client.compiler->hardware.generalRegisters =
                     kFewRegisters * std::min(client.kernelWidth, 16u) / 8;
             client.kernel->DeclareTemporaryRegister(6);
