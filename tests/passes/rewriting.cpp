@@ -1,5 +1,7 @@
 #include "passes/rewriting.h"
 
+#include "ir/type_codes.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -63,6 +65,19 @@ bool IsAlike(const std::string& actual, const std::string& expected)
             std::fabs(a - b) <= 1e-3f * std::max(1.0f, std::fabs(b)));
 }
 
+// Whether only integers follow: what rules make of them is the same to the bit, even where those bits would
+// be no number as a float.
+bool IsExactBehind(const CIRInstruction& start)
+{
+    for (const CIRInstruction* ir = start.next; ir; ir = ir->next) {
+        const SIROpcodeTraits& traits = TraitsOf(ir->opcode);
+        if (IsFloat(traits.sourceType) || IsFloat(traits.resultType) ||
+            (ir->DestinationCount() != 0 && IsFloat(ir->Destination(0).type)))
+            return false;
+    }
+    return true;
+}
+
 bool AreAlike(const std::string& actual, const std::string& expected)
 {
     std::istringstream a(actual), b(expected);
@@ -77,28 +92,37 @@ bool AreAlike(const std::string& actual, const std::string& expected)
 
 void ExpectSameOfVariations(const std::string& program, RewriteRound round, RenderCoreFamily family)
 {
-    static const std::regex kOperation(R"(^\s*(\w+) ([^=]*?) = (.*?)\s*$)");
-    std::vector<std::string> lines;
-    std::istringstream text(program);
-    for (std::string line; std::getline(text, line);)
-        lines.push_back(line);
-    for (std::string& line : lines) {
-        std::smatch parts;
-        if (!std::regex_match(line, parts, kOperation))
-            continue;
-        const std::string original = line;
-        for (const std::string& variation : VariationsOf({parts[1], parts[2], parts[3]})) {
-            line = variation;
-            std::string varied = std::string(kValuesToRewrite) + "ScalarCompareS32 ; r90 = r1, 4 {less}\n";
-            for (const std::string& each : lines)
-                varied += each + "\n";
-            const ProgramOfPath changed = ProgramToRewrite(varied, false, family);
-            const std::string before = Behaviour(*changed);
-            EXPECT_TRUE(Ok(changed.status) && Ok(RunPass<CRewritePass>(*changed, round)));
-            const std::string after = Behaviour(*changed);
-            EXPECT_TRUE(AreAlike(after, before)) << varied << ToText(changed.Graph()) << after << before;
+    static const std::regex kOperation(R"(^\s*(\w+) ([^=]*?) = (.*?)\s*$)"), kCount(R"(\br1\b)");
+    const auto expectSame = [&](const std::vector<std::string>& lines) {
+        std::string varied = std::string(kValuesToRewrite) + "ScalarCompareS32 ; r90 = r1, 4 {less}\n";
+        for (const std::string& each : lines)
+            varied += each + "\n";
+        const ProgramOfPath changed = ProgramToRewrite(varied, false, family);
+        const bool isExact = IsExactBehind(*changed->chains.Definition(90));
+        const std::string before = Behaviour(*changed);
+        EXPECT_TRUE(Ok(changed.status) && Ok(RunPass<CRewritePass>(*changed, round)));
+        const std::string after = Behaviour(*changed);
+        EXPECT_TRUE(isExact ? after == before : AreAlike(after, before))
+            << varied << ToText(changed.Graph()) << after << before;
+    };
+    // Shifts and masks leave nothing of small numbers; the bits of r4 reach from the first to the last.
+    for (const std::string& text : {program, std::regex_replace(program, kCount, "r4")}) {
+        std::vector<std::string> lines;
+        std::istringstream stream(text);
+        for (std::string line; std::getline(stream, line);)
+            lines.push_back(line);
+        expectSame(lines);
+        for (std::string& line : lines) {
+            std::smatch parts;
+            if (!std::regex_match(line, parts, kOperation))
+                continue;
+            const std::string original = line;
+            for (const std::string& variation : VariationsOf({parts[1], parts[2], parts[3]})) {
+                line = variation;
+                expectSame(lines);
+            }
+            line = original;
         }
-        line = original;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "ir/values/replacement.h"
 
 #include "ir/classes/factories.h"
+#include "ir/type_codes.h"
 
 #include <algorithm>
 
@@ -42,6 +43,19 @@ RefPtr<CIRInstruction> CreateReplacement(const CIRInstruction& old, IROpcode opc
         replacement->TiedSource(0) = old.TiedSource(destination);
     }
     return replacement;
+}
+
+IRDataType TypeOfCopy(const CIRInstruction& reader, uint32_t index)
+{
+    const IRDataType type = reader.GetSourceDataType(index);
+    if (IsFloat(type))
+        return IRDataType::F32;
+    if (GetDataTypeBytes(type) != 4)
+        return type;
+    // A move of 32 bits may change the sign, but must widen a narrow value as its reader did.
+    const SIRSource& source = reader.Source(index);
+    const bool isUnsigned = (source.IsPacked() || source.elementScaled) && !IsSigned(type);
+    return isUnsigned ? IRDataType::U32 : IRDataType::S32;
 }
 
 } // namespace OXA

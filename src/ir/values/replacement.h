@@ -14,4 +14,7 @@ void RunLike(CIRInstruction& ir, const CIRInstruction& other);
 RefPtr<CIRInstruction> CreateReplacement(const CIRInstruction& old, IROpcode opcode,
                                          uint32_t destination = 0);
 
+// The type by which a move makes of a source what its reader does.
+IRDataType TypeOfCopy(const CIRInstruction& reader, uint32_t source);
+
 } // namespace OXA

@@ -25,14 +25,24 @@ std::optional<uint32_t> FindInteger(const CRewritePass& pass, const CIRInstructi
 
 uint32_t LowBits(uint32_t count) { return count >= 32 ? kAllBits : (1u << count) - 1; }
 
-bool Copy(CRewritePass& pass, CIRInstruction& ir, const SIRSource& source)
+bool Copy(CRewritePass& pass, CIRInstruction& ir, const SIRSource& source, IRDataType type)
 {
     RefPtr<CIRInstruction> move = CreateReplacement(ir, TwinOf(ir, ScalarMove));
     if (move) {
-        move->Destination(0).type = IRDataType::U32;
+        move->Destination(0).type = type;
         move->Source(0) = source;
     }
     return pass.Replace(ir, std::move(move));
+}
+
+bool CopyFirstSource(CRewritePass& pass, CIRInstruction& ir)
+{
+    return Copy(pass, ir, ir.Source(0), TypeOfCopy(ir, 0));
+}
+
+bool BecomeZero(CRewritePass& pass, CIRInstruction& ir)
+{
+    return Copy(pass, ir, ImmediateSource(0), IRDataType::U32);
 }
 
 // --- Shifts and masks
@@ -64,7 +74,7 @@ bool ReadCountUnmasked(CRewritePass& pass, CIRInstruction& shift)
         if ((*kept & read) == read)
             return pass.SetSource(shift, 1, *count);
         return (*kept & read) == 0 && read == 31 && !shift.IsPredicated() && !shift.Destination(0).saturate &&
-               Copy(pass, shift, shift.Source(0));
+               CopyFirstSource(pass, shift);
     }
     return false;
 }
@@ -130,7 +140,7 @@ bool ExtractMaskedPart(CRewritePass& pass, CIRInstruction& mask)
     if (!bits || mask.Source(0).HasModifier())
         return false;
     if ((*bits & 0xFF) == 0xFF && !mask.IsPredicated() && FindOperand(pass, mask, 0, ScalarU8ToU32))
-        return Copy(pass, mask, mask.Source(0)); // the value has no more bits
+        return CopyFirstSource(pass, mask); // the value has no more bits
     const CIRInstruction* shift = FindOperand(pass, mask, 0, ScalarShiftRight);
     if (!shift)
         return false;
@@ -168,7 +178,7 @@ bool JoinExtracts(CRewritePass& pass, CIRInstruction& extract)
     if (joined.width == 0 && isSigned && first->width != 0 && second->width != 0) // copies of the sign
         joined = {1, first->offset + first->width - 1};
     if (joined.width == 0)
-        return Copy(pass, extract, ImmediateSource(0));
+        return BecomeZero(pass, extract);
     const SIRSource width = pass.ComputeFor(extract, ScalarMove, {ImmediateSource(joined.width)});
     const SIRSource offset = pass.ComputeFor(extract, ScalarMove, {ImmediateSource(joined.offset)});
     return Ok(pass.Status()) && pass.Replace(extract, extract.opcode, {width, offset, *value});
@@ -311,7 +321,7 @@ bool ComputeLowHalf(CRewritePass& pass, CIRInstruction& unpack)
         if (!b->isImmediate)
             return false;
         if ((b->Immediate() & 63) > 31)
-            return Copy(pass, unpack, ImmediateSource(0));
+            return BecomeZero(pass, unpack);
     }
     return pass.Replace(unpack, row->narrow, {*a, *b});
 }

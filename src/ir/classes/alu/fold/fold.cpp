@@ -108,15 +108,8 @@ ErrorCode AluFolding::BecomeSource(uint32_t index, bool negate)
         return Become(Operation(ir.opcode == ScalarAddBaseOffset ? BroadcastElementAligned : BroadcastElement,
                                 {&index, 1}));
     const ErrorCode status = Become(Operation(Vec4Move, {&index, 1}, negate));
-    if (Ok(status)) {
-        const IRDataType type = ir.GetSourceDataType(index);
-        // A move of 32 bits may change the sign, but must widen a narrow value as its reader did.
-        const bool isUnsigned = (source.IsPacked() || source.elementScaled) && !IsSigned(type);
-        propagation.replacement->Destination(0).type = IsFloat(type)                 ? IRDataType::F32
-                                                       : GetDataTypeBytes(type) != 4 ? type
-                                                       : isUnsigned                  ? IRDataType::U32
-                                                                                     : IRDataType::S32;
-    }
+    if (Ok(status))
+        propagation.replacement->Destination(0).type = TypeOfCopy(ir, index);
     return status;
 }
 
