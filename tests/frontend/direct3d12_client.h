@@ -6,6 +6,7 @@
 #pragma once
 
 #include "direct3d10.h"
+#include "shared/kernel/rules/rules.h"
 #include "shared/platform.h"
 
 #include <gtest/gtest.h>
@@ -30,6 +31,7 @@ public:
         OpenCompiler12(&arguments);
         const _SOxaAdapterInfo adapter = AdapterOf(platform);
         EXPECT_TRUE(functions.createCompiler(&platform, nullptr, &adapter, &compiler));
+        chip_.emplace(KernelChip(Device{platform, adapter}));
         description.threadGroupMemory = kThreadGroupMemory;
         description.nullSurface = kNullSurface;
     }
@@ -103,6 +105,7 @@ private:
     std::vector<SD3D12RootParameter> parameters_;
     std::vector<SPipelineBinding> bindings_;
     SD3D12RootSignature signature_ = {};
+    std::optional<KernelsFor> chip_;
 };
 
 } // namespace OXA::TestTools

@@ -44,6 +44,7 @@ public:
         vertices.firstResource = layout[SHADER_TYPE::Vertex].firstResource;
         const _SOxaAdapterInfo adapter = AdapterOf(platform);
         EXPECT_EQ(functions.createCompiler(&platform, &layout, &adapter, clientMode, &compiler), 1);
+        chip_.emplace(KernelChip(Device{platform, adapter}));
         vertices.hasLongBuffer = true;
         pixelState.colorInterpolation = pixelState.textureInterpolation = pixelState.fogInterpolation = 1;
     }
@@ -177,6 +178,8 @@ private:
         }
         return constants;
     }
+
+    std::optional<KernelsFor> chip_;
 };
 
 } // namespace OXA::TestTools

@@ -13,6 +13,7 @@
 #include "frontend/gathered_constants.h"
 #include "frontend/record_checks.h"
 #include "frontend/thread_records.h"
+#include "shared/kernel/rules/rules.h"
 #include "shared/platform.h"
 #include "shared/vertices.h"
 
@@ -170,7 +171,8 @@ inline SD3D10Signature SignatureOf(const std::vector<SD3D10SignatureElement>& el
 class Direct3DClient : public Direct3DThreads
 {
 public:
-    explicit Direct3DClient(RenderCoreFamily family, uint32_t interfaceVersion = 0, uint16_t revision = 0,
+    explicit Direct3DClient(RenderCoreFamily family, uint32_t interfaceVersion = 0,
+                            std::optional<uint16_t> revision = {},
                             const SBindingTableLayout& layout = Direct3DLayout())
         : Direct3DThreads(family)
     {
@@ -180,11 +182,12 @@ public:
         arguments.functions = &functions;
         OpenCompiler10(&arguments);
         PLATFORM_STR platform = PlatformOf(family);
-        platform.revision = revision;
+        platform.revision = revision.value_or(platform.revision);
         firstConstantBuffer = layout[SHADER_TYPE::Vertex].firstConstantBuffer;
         firstResource = layout[SHADER_TYPE::Vertex].firstResource;
         const _SOxaAdapterInfo adapter = AdapterOf(platform);
         EXPECT_TRUE(functions.createCompiler(&platform, &layout, &adapter, &compiler));
+        chip_.emplace(KernelChip(Device{platform, adapter}));
     }
     ~Direct3DClient()
     {
@@ -212,6 +215,9 @@ public:
         return *reinterpret_cast<const SCompilerOutputVertexShader_FamA*>(output);
     }
     Vertices Run() { return Direct3DThreads::Run(Record()); }
+
+private:
+    std::optional<KernelsFor> chip_;
 };
 
 } // namespace OXA::TestTools

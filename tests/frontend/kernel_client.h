@@ -41,6 +41,7 @@ public:
                                        compiler) &&
             CreateComputeShaderOpenCL(SHADER_VERSION_TYPE::V4, shader))
             kernel = &KernelOf(shader);
+        chip_.emplace(KernelChip(Device{platform, adapter}));
     }
     ~KernelClient()
     {
@@ -257,6 +258,8 @@ private:
         DeleteCompilerOutputComputeShaderOpenCL_FamA(recordA);
         DeleteCompilerOutputComputeShaderOpenCL_FamC(recordC);
     }
+
+    std::optional<KernelsFor> chip_;
 };
 
 // Compiles for every generation and width.

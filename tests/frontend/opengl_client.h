@@ -7,12 +7,14 @@
 #include "frontend/thread_records.h"
 #include "opengl.h"
 #include "shared/il_text.h"
+#include "shared/kernel/rules/rules.h"
 #include "shared/platform.h"
 #include "shared/vertices.h"
 
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <optional>
 #include <tuple>
 #include <utility>
 
@@ -72,6 +74,8 @@ public:
         const SBindingTableLayout own = OnlyFor(program->GetType(), layout);
         isCreated = (compiler || CreateShaderCompilerOpenGL(&platform, &own, &adapter, compiler)) &&
                     Stage::Create(program, compiler, shader);
+        if (const auto* created = static_cast<const CShaderCompiler*>(compiler))
+            chip_.emplace(KernelChip(created->platform, created->flags.workarounds));
     }
     ~OpenGLClient()
     {
@@ -141,6 +145,7 @@ private:
 
     typename Stage::Output view_ = {};
     typename Stage::Records records_ = {};
+    std::optional<KernelsFor> chip_;
 };
 
 } // namespace OXA::TestTools

@@ -13,7 +13,7 @@ namespace OXA::TestTools::RandomShaders {
 class StageClient : public Direct3DClient
 {
 public:
-    StageClient(RenderCoreFamily family, SHADER_TYPE stage, uint16_t revision = 0)
+    StageClient(RenderCoreFamily family, SHADER_TYPE stage, std::optional<uint16_t> revision = {})
         : Direct3DClient(family, 0, revision, OnlyFor(stage, Direct3DLayout()))
     {
         firstConstantBuffer = kFirstConstantBuffer;

@@ -98,6 +98,10 @@ const Case kCases[] = {
      Family::A,
      {64, 16, R(2), {R(4), R(6)}},
      [](Line& line) { line.to->type = U16; }},
+    {"the lower half of the lanes writes nothing that the upper half reads",
+     Family::C,
+     {64, 16, R(4), {R(4), R(6)}},
+     [](Line& line) { line.to->reg = 5; }},
     {"elements begin at a multiple of their size, and long ones at a dword",
      Family::B,
      {1, 1, R(2), {R(4, F32, 4)}},
@@ -184,6 +188,16 @@ const Case kCases[] = {
      {16, 8, kNull, {R(4), R(6)}, {.function = 1, .thread = 2}},
      [](Line& line) { line.options.thread = 0; },
      Workaround::SwitchAfterFlagCompare},
+    {"this chip makes whole numbers of halves for eight lanes",
+     Family::D,
+     {1, 8, R(2), {R(4, F16)}},
+     [](Line& line) { line.lanes = 16; },
+     Workaround::MixedPackingInHalves},
+    {"this chip rounds to halves side by side for eight lanes",
+     Family::D,
+     {1, 8, R(2, F16), {R(4)}},
+     [](Line& line) { line.lanes = 16; },
+     Workaround::NoRoundedHalvesAtSimd16},
     {"this chip makes bit fields for eight lanes",
      Family::C,
      {25, 8, R(2, U32), {R(4, U32), R(6, U32)}},
@@ -251,22 +265,112 @@ TEST(Rules, FindWhatChipsRefuse)
     }
 }
 
-// Behind a move, a branch of three lines, and the end of the thread.
-TEST(Rules, FollowBranches)
+// --- Several lines
+
+const Options kIf{.predicate = 1, .jump = 48, .update = 48}, kEndIf{.jump = 16};
+const Line kMove{1, 8, R(2), {R(4)}};
+
+Line Send(unsigned target, unsigned payload, unsigned answer, const Options& options = {}, unsigned type = 0)
 {
-    const auto find = [](Family family, const Options& branch, size_t space = 512) {
-        return FindBreach(
-            KernelOf(family, {{34, 8, {}, {}, branch}, {1, 8, R(2), {R(4)}}, {37, 8, {}, {}, {.jump = 16}}},
-                     space),
-            ChipWith(family));
-    };
-    for (const Family family : kFamilies) {
-        EXPECT_EQ(find(family, {.predicate = 1, .jump = 32, .update = 32}), "");
-        EXPECT_THAT(find(family, {.predicate = 1, .jump = 32, .update = 16}),
-                    StartsWith("branches name the ends"));
-        EXPECT_THAT(find(family, {.predicate = 1, .jump = 24, .update = 32}), StartsWith("branches lead to"));
-        EXPECT_THAT(find(family, {.predicate = 1, .jump = 32, .update = 32}, 496), StartsWith("512 bytes"));
+    Line line{49, 8, R(answer, U32), {R(payload, U32), I(0x02180000 | type << 14)}, options};
+    line.options.function = target;
+    return line;
+}
+Line End(unsigned target, unsigned payload)
+{
+    return {49, 8, A(0), {R(payload, U32), I(0x82000010)}, {.function = target}};
+}
+Line AtAnAddress(Line line)
+{
+    line.from[0].addressPerLane = true;
+    return line;
+}
+
+struct LongCase
+{
+    const char* rule;
+    Family family;
+    std::vector<Line> good;
+    void (*spoil)(std::vector<Line>& lines);
+    std::optional<Workaround> fault = {};
+};
+void SwapInner(std::vector<Line>& lines) { std::swap(lines[1], lines[2]); }
+
+const LongCase kLongCases[] = {
+    {"branches name the ends",
+     Family::A,
+     {{34, 8, {}, {}, kIf}, kMove, kMove, {37, 8, {}, {}, kEndIf}},
+     [](std::vector<Line>& lines) { lines[0].options.update = 32; }},
+    {"branches lead to",
+     Family::D,
+     {{34, 8, {}, {}, kIf}, kMove, kMove, {37, 8, {}, {}, kEndIf}},
+     [](std::vector<Line>& lines) { lines[0].options.jump = 40; }},
+    {"no jump passes a place where lanes wait",
+     Family::B,
+     {{34, 8, {}, {}, kIf},
+      {34, 8, {}, {}, {.predicate = 1, .jump = 16, .update = 16}},
+      {37, 8, {}, {}, kEndIf},
+      {37, 8, {}, {}, kEndIf}},
+     [](std::vector<Line>& lines) { lines[2].options.jump = 32; }},
+    {"no jump passes a place where lanes wait",
+     Family::D,
+     {{46, 8, {}, {}, {.predicate = 1, .jump = 16, .update = 32}},
+      {47, 8, {}, {}, kEndIf},
+      {47, 8, {}, {}, kEndIf}},
+     [](std::vector<Line>& lines) {
+         lines[1] = {46, 8, {}, {}, {.predicate = 1, .jump = 32, .update = 32}};
+     }},
+    {"a thread ends whatever its lanes do",
+     Family::C,
+     {End(7, 127)},
+     [](std::vector<Line>& lines) { lines[0].options.predicate = 1; }},
+    {"this chip reads no address right behind a branch",
+     Family::C,
+     {{34, 8, {}, {}, kIf}, kMove, AtAnAddress(kMove), {37, 8, {}, {}, kEndIf}},
+     SwapInner,
+     Workaround::NopAfterBranchToIndirect},
+
+    {"messages that go together run in their order",
+     Family::A,
+     {{34, 8, {}, {}, kIf}, Send(2, 3, 4, {.thread = 1}), kMove, {37, 8, {}, {}, kEndIf}},
+     SwapInner},
+    {"nothing is sent before a fence has answered",
+     Family::A,
+     {Send(10, 3, 4, {}, 7),
+      Send(5, 3, 5, {}, 7),
+      {1, 8, R(4, U32), {R(4, U32)}},
+      {1, 8, R(5, U32), {R(5, U32)}},
+      Send(2, 3, 6)},
+     [](std::vector<Line>& lines) { std::swap(lines[3], lines[4]); }},
+    {"who leaves its payload to later messages",
+     Family::D,
+     {Send(2, 3, 4, {.accumulator = true}), kMove, Send(2, 3, 5)},
+     [](std::vector<Line>& lines) { lines[1].to->reg = 3; }},
+    {"who leaves its payload to later messages",
+     Family::D,
+     {Send(7, 127, 4, {.accumulator = true}), Send(7, 127, 5)},
+     [](std::vector<Line>& lines) { lines.pop_back(); },
+     Workaround::NoReuseMarkBeforeThreadEnd},
+    {"this chip's threads switch at flags and addresses that nobody reads",
+     Family::D,
+     {{16, 8, kNull, {R(4), R(6)}, {.function = 1, .thread = 2}}, kMove, End(5, 120)},
+     [](std::vector<Line>& lines) { lines[0].options.thread = 0; },
+     Workaround::MarksWritesBeforeThreadEnd},
+};
+
+TEST(Rules, FindWhatStandsInTheWrongPlace)
+{
+    for (const LongCase& c : kLongCases) {
+        const KernelChip chip = ChipWith(c.family, c.fault);
+        std::vector<Line> lines = c.good;
+        EXPECT_EQ(FindBreach(KernelOf(c.family, lines), chip), "") << c.rule;
+        c.spoil(lines);
+        EXPECT_THAT(FindBreach(KernelOf(c.family, lines), chip), StartsWith(c.rule));
+        if (c.fault) {
+            EXPECT_EQ(FindBreach(KernelOf(c.family, lines), ChipWith(c.family)), "") << c.rule;
+        }
     }
+    EXPECT_THAT(FindBreach(KernelOf(Family::A, {kMove}, 496), ChipWith(Family::A)), StartsWith("512 bytes"));
 }
 
 } // namespace

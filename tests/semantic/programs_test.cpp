@@ -24,6 +24,9 @@ const Row kPrograms[] = {
         Move r0.y = -|r1.z|
         AddFloat r2 = r0.xxyy, r0.wzyx
         Move r1.yw = r1.wy)"},
+    {"products with two terms that aren't zero", R"(
+        Dot4 r0 = r0, (2.0, 0, 0, 3.0)
+        Dot3 r1 = (0, 1.5, -1.0, 0), r1)"},
     {"sizes of integers by powers of two", R"(
         And r1 = r6, 0
         MultiplyAddInt r4 = |r5|, 4, r1

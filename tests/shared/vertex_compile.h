@@ -11,6 +11,7 @@
 
 #include "driver/vertex_output.h"
 #include "shader/vertex_compile_state.h"
+#include "shared/kernel/rules/rules.h"
 #include "shared/program_compile.h"
 
 #include <gmock/gmock.h>
@@ -77,6 +78,7 @@ public:
         NativeThread thread(Kernel(), static_cast<Family>(family), units.Target(),
                             LanesOf(count, IsScalar()));
         thread.halfSpacing = HalfSpacingOf(compiler->platform);
+        const KernelsFor chip(KernelChip(compiler->platform, compiler->flags.workarounds));
         FillRegisters(thread);
         units.samplerStates = 0x3000;
         thread.SetRegister(0, std::array<uint32_t, 8>{kFirstHandle, count == 1 ? Noise() : kFirstHandle + 1,

@@ -52,6 +52,20 @@ const InstructionRule kRules[] = {
          return chip.Has(Workaround::ThreeSourcesInHalves) && i.form == Instruction::Form::ThreeSource &&
                 i.executionSize > 8;
      }},
+    // Sums and products take them as they are.
+    {"this chip makes whole numbers of halves for eight lanes",
+     [](const Instruction& i, const KernelChip& chip) {
+         const bool chooses = i.opcode == kMove || i.opcode == kSelect || IsCompare(i);
+         return chip.Has(Workaround::MixedPackingInHalves) && chooses && i.executionSize > 8 &&
+                i.destination->file == File::General && i.destination->type == Type::F32 && MixesHalves(i);
+     }},
+    {"this chip rounds to halves side by side for eight lanes",
+     [](const Instruction& i, const KernelChip& chip) {
+         return chip.Has(Workaround::NoRoundedHalvesAtSimd16) && i.executionSize == 16 && i.destination &&
+                i.destination->file == File::General && i.destination->type == Type::F16 &&
+                i.destination->horizontalStride == 1 && MixesHalves(i);
+     },
+     Extent::Kernel},
     {"this chip makes bit fields for eight lanes",
      [](const Instruction& i, const KernelChip& chip) {
          return chip.Has(Workaround::BitFieldInsertInHalves) && IsBitField(i) && i.executionSize > 8;

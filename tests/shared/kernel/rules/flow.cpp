@@ -1,28 +1,15 @@
-// What needs the whole kernel: where branches lead, and what follows the code.
-#include "shared/kernel/rules/rules.h"
+// What needs the whole kernel: where branches lead, how threads end, and what follows the code.
+#include "shared/kernel/rules/branches.h"
 
 #include <algorithm>
+#include <set>
 
 namespace OXA::TestTools {
 namespace {
 
-constexpr unsigned kJump = 32, kIf = 34, kElse = 36, kEndIf = 37, kLoopEnd = 39, kLoopExit = 40,
-                   kLoopContinue = 41, kCall = 44;
-
-// Where else an instruction leads than to the next one. 0 where it has no such target.
-struct Targets
-{
-    int64_t jump = 0, update = 0;
-};
-Targets TargetsOf(const Instruction& i)
-{
-    Targets targets;
-    if (i.jumpTarget && i.opcode != kCall)
-        targets.jump = i.offset + i.JumpBytes(*i.jumpTarget);
-    if (i.updateTarget && *i.updateTarget != 0)
-        targets.update = i.offset + i.JumpBytes(*i.updateTarget);
-    return targets;
-}
+constexpr unsigned kIf = 34, kBranch = 35, kElse = 36, kEndIf = 37, kLoopEnd = 39, kLoopExit = 40,
+                   kLoopContinue = 41, kCall = 44, kReturn = 45, kGoto = 46, kJoin = 47;
+constexpr unsigned kRenderTarget = 5;
 
 const Instruction* Find(const KernelView& kernel, auto isBroken)
 {
@@ -38,10 +25,12 @@ bool LeadsTo(const KernelView& kernel, int64_t offset, unsigned opcode)
 
 const Instruction* FindLostBranch(const KernelView& kernel)
 {
+    // Behind the end of a thread one may lead past all functions.
+    const int64_t end = kernel.instructions.back().Next();
+    const auto isLost = [&](int64_t target) { return target != 0 && target != end && !kernel.At(target); };
     return Find(kernel, [&](const Instruction& i) {
         const Targets targets = TargetsOf(i);
-        return (targets.jump != 0 && !kernel.At(targets.jump)) ||
-               (targets.update != 0 && !kernel.At(targets.update));
+        return isLost(targets.jump) || isLost(targets.update);
     });
 }
 
@@ -64,6 +53,53 @@ const Instruction* FindWrongEnd(const KernelView& kernel)
     });
 }
 
+// The `else` that ends right at an offset.
+std::optional<int64_t> ElseBefore(const KernelView& kernel, int64_t offset)
+{
+    for (const unsigned size : {8, 16})
+        if (const Instruction* i = kernel.At(offset - size); i && i->opcode == kElse && i->size == size)
+            return i->offset;
+    return std::nullopt;
+}
+
+// Lanes that branched off wait at the place that their branch names. A jump that no lane is left for goes on
+// behind it, so they would wait for ever. Those of jumps to any place wait at joins, which only such jumps
+// may leave without a lane. Jumps that never happen have lost theirs.
+const Instruction* FindJumpPastWaitingLanes(const KernelView& kernel)
+{
+    std::set<int64_t> ends, joins;
+    for (const Instruction& i : kernel.instructions) {
+        if (!i.jumpTarget || i.opcode == kBranch || i.opcode == kCall || i.opcode == kReturn ||
+            i.opcode == kJoin)
+            continue;
+        const Targets targets = TargetsOf(i);
+        const auto isPassed = [&](const std::set<int64_t>& places) {
+            const auto place = places.upper_bound(i.offset);
+            return place != places.end() && *place < targets.jump;
+        };
+        if (isPassed(ends) || (i.opcode == kGoto && isPassed(joins)))
+            return &i;
+        if (i.opcode == kIf)
+            ends.insert(ElseBefore(kernel, targets.jump).value_or(targets.jump));
+        else if (i.opcode == kElse)
+            ends.insert(targets.jump);
+        else if (i.opcode == kLoopExit || i.opcode == kLoopContinue)
+            ends.insert(targets.update);
+        else if (i.opcode == kGoto && LeadsTo(kernel, targets.update, kJoin))
+            joins.insert(targets.update);
+    }
+    return nullptr;
+}
+
+// Without one of its lanes the thread would stay. Pixels that are gone may be left out of their colours.
+const Instruction* FindEndForSomeLanes(const KernelView& kernel)
+{
+    return Find(kernel, [&](const Instruction& i) {
+        return i.endOfThread && i.predicate != 0 &&
+               (i.function != kRenderTarget || kernel.chip.Has(Workaround::HeaderForDiscard));
+    });
+}
+
 // The hardware fetches ahead.
 const Instruction* FindMissingSpace(const KernelView& kernel)
 {
@@ -82,13 +118,15 @@ const Instruction* FindAddressBehindBranch(const KernelView& kernel)
         return nullptr;
     return Find(kernel, [&](const Instruction& i) {
         const Instruction* next = kernel.At(i.Next());
-        return (i.jumpTarget || i.opcode == kJump) && next && HasAddress(*next);
+        return Branches(i) && next && HasAddress(*next);
     });
 }
 
 const KernelRule kRules[] = {
     {"branches lead to instructions", FindLostBranch},
     {"branches name the ends of what they leave", FindWrongEnd},
+    {"no jump passes a place where lanes wait", FindJumpPastWaitingLanes},
+    {"a thread ends whatever its lanes do", FindEndForSomeLanes},
     {"512 bytes of zeros follow", FindMissingSpace},
     {"this chip reads no address right behind a branch", FindAddressBehindBranch},
 };

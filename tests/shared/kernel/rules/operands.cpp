@@ -7,17 +7,17 @@ namespace {
 
 constexpr unsigned kMove = 1, kPlane = 90;
 
-// Whether a test holds for one of the operands that lie in general registers.
-template <class Test>
-bool AnyPlace(const Instruction& i, Test test)
+// Whether a test holds for one of the operands that lie in general registers, from a number on.
+bool AnyPlace(const Instruction& i, auto test, unsigned first = 0)
 {
     if (i.IsSend())
         return false;
-    for (unsigned operand = 0; operand <= i.sources.size(); ++operand)
+    for (unsigned operand = first; operand <= i.sources.size(); ++operand)
         if (const std::optional<OperandPlace> place = PlaceOf(i, operand); place && test(*place))
             return true;
     return false;
 }
+bool AnySource(const Instruction& i, auto test) { return AnyPlace(i, test, 1); }
 
 const InstructionRule kRules[] = {
     {"operands end with the last register",
@@ -43,6 +43,15 @@ const InstructionRule kRules[] = {
                 AnyPlace(i, [&](const OperandPlace& place) {
                     return !place.isShared && place.Registers() > result->Registers();
                 });
+     }},
+    // It runs first.
+    {"the lower half of the lanes writes nothing that the upper half reads",
+     [](const Instruction& i, const KernelChip&) {
+         const std::optional<OperandPlace> result = PlaceOf(i, 0);
+         const auto isOverwritten = [&](const OperandPlace& source) {
+             return source.upperFirst < result->lowerEnd && result->first < source.end;
+         };
+         return i.opcode != kPlane && result && result->Registers() == 2 && AnySource(i, isOverwritten);
      }},
     {"elements begin at a multiple of their size, and long ones at a dword",
      [](const Instruction& i, const KernelChip&) {

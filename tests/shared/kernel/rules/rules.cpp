@@ -10,16 +10,20 @@ namespace {
 
 constexpr uint32_t kShortest = 8;
 
-// Tests choose among the generation's chips and don't tell here: these faults are those of all.
+thread_local std::vector<const KernelsFor*> alive;
+
+void KeepCommonFaults(KernelChip& chip, const KernelChip& other)
+{
+    for (uint32_t bit = 0; bit < 32 * kWorkaroundWords; ++bit)
+        chip.faults.SetBit(bit, chip.faults.TestBit(bit) && other.faults.TestBit(bit));
+}
+
 KernelChip AnyChipOf(RenderCoreFamily family)
 {
     const std::vector<PLATFORM_STR>& sorts = SortsOfChips(family);
     KernelChip common(Device{sorts.front()});
-    for (const PLATFORM_STR& platform : sorts) {
-        const KernelChip other(Device{platform});
-        for (uint32_t bit = 0; bit < 32 * kWorkaroundWords; ++bit)
-            common.faults.SetBit(bit, common.faults.TestBit(bit) && other.faults.TestBit(bit));
-    }
+    for (const PLATFORM_STR& platform : sorts)
+        KeepCommonFaults(common, KernelChip(Device{platform}));
     return common;
 }
 
@@ -50,14 +54,24 @@ const Instruction* KernelView::At(int64_t offset) const
     return begins ? &instructions[numbers_[place]] : nullptr;
 }
 
-thread_local const KernelsFor* KernelsFor::current = nullptr;
+KernelsFor::KernelsFor(std::optional<KernelChip> chip) : chip_(std::move(chip)) { alive.push_back(this); }
+KernelsFor::~KernelsFor() { std::erase(alive, this); }
 
 std::optional<KernelChip> KernelsFor::Current(Family family, Extent extent)
 {
-    if (current)
-        return current->chip_;
-    if (extent == Extent::Fragment)
-        return std::nullopt;
+    std::optional<KernelChip> named;
+    for (const KernelsFor* each : alive) {
+        if (!each->chip_)
+            return std::nullopt;
+        if (each->chip_->family != family)
+            continue;
+        if (named)
+            KeepCommonFaults(*named, *each->chip_);
+        else
+            named = each->chip_;
+    }
+    if (named || extent == Extent::Fragment)
+        return named;
     static const KernelChip chips[] = {AnyChipOf(RenderCoreFamily::FamA), AnyChipOf(RenderCoreFamily::FamB),
                                        AnyChipOf(RenderCoreFamily::FamC), AnyChipOf(RenderCoreFamily::FamD)};
     return chips[static_cast<int>(family) - static_cast<int>(Family::A)];
@@ -98,9 +112,10 @@ std::string FindBreach(std::span<const uint8_t> code, const KernelChip& chip, Ex
     if (extent == Extent::Fragment)
         return {};
     const KernelView kernel(code, std::move(instructions), chip);
-    for (const KernelRule& rule : kFlowRules)
-        if (const Instruction* breach = rule.findBreach(kernel))
-            return Describe(rule.name, *breach);
+    for (const auto rules : {kFlowRules, kOrderRules})
+        for (const KernelRule& rule : rules)
+            if (const Instruction* breach = rule.findBreach(kernel))
+                return Describe(rule.name, *breach);
     return {};
 }
 

@@ -72,26 +72,22 @@ struct KernelRule
 // By subject.
 extern const std::span<const InstructionRule> kFormatRules, kOperandRules, kMathRules, kMessageRules,
     kFaultRules;
-extern const std::span<const KernelRule> kFlowRules;
+extern const std::span<const KernelRule> kFlowRules, kOrderRules;
 
-// Kernels are for any chip of their generation, unless a test says for which as long as they run. Code that
-// it wrote by hand, to try the model itself, is for no chip at all.
+// As long as one lives, the generation's kernels are for its chip. With several, or with none, they may be
+// for any of them, or of all that the generation has. Code that a test wrote by hand, to try the model
+// itself, is for no chip at all.
 class KernelsFor
 {
 public:
-    explicit KernelsFor(std::optional<KernelChip> chip)
-        : chip_(std::move(chip)), before_(std::exchange(current, this))
-    {
-    }
-    ~KernelsFor() { current = before_; }
+    explicit KernelsFor(std::optional<KernelChip> chip);
+    ~KernelsFor();
     KernelsFor(const KernelsFor&) = delete;
 
     static std::optional<KernelChip> Current(Family family, Extent extent);
 
 private:
-    static thread_local const KernelsFor* current;
     const std::optional<KernelChip> chip_;
-    const KernelsFor* const before_;
 };
 
 // Throws when the code, which a thread is about to run, has a breach.

@@ -1,0 +1,55 @@
+#include "shared/kernel/rules/branches.h"
+
+namespace OXA::TestTools {
+namespace {
+
+constexpr unsigned kJump = 32, kLastBranch = 47, kAdd = 64;
+
+// Jumps that are too far for a branch add to the instruction pointer.
+bool AddsToPointer(const Instruction& i)
+{
+    return i.opcode == kAdd && i.destination->file == File::Architecture &&
+           (i.destination->reg & 0xF0) == kInstructionPointer;
+}
+
+} // namespace
+
+Targets TargetsOf(const Instruction& i)
+{
+    Targets targets;
+    if (i.opcode == kJump && i.sources[1].file == File::Immediate)
+        targets.jump = i.Next() + i.JumpBytes(static_cast<int32_t>(i.sources[1].immediate));
+    if (AddsToPointer(i) && i.sources[1].file == File::Immediate)
+        targets.jump = i.offset + static_cast<int32_t>(i.sources[1].immediate);
+    if (i.jumpTarget)
+        targets.jump = i.offset + i.JumpBytes(*i.jumpTarget);
+    if (i.updateTarget && *i.updateTarget != 0)
+        targets.update = i.offset + i.JumpBytes(*i.updateTarget);
+    return targets;
+}
+
+bool Branches(const Instruction& i)
+{
+    return (i.opcode >= kJump && i.opcode <= kLastBranch) || AddsToPointer(i);
+}
+
+std::vector<bool> FindStarts(const KernelView& kernel)
+{
+    std::vector<bool> starts(kernel.instructions.size());
+    const auto note = [&](int64_t offset) {
+        if (const Instruction* i = kernel.At(offset))
+            starts[static_cast<size_t>(i - kernel.instructions.data())] = true;
+    };
+    note(0);
+    for (const Instruction& i : kernel.instructions) {
+        if (!Branches(i))
+            continue;
+        const Targets targets = TargetsOf(i);
+        note(i.Next());
+        note(targets.jump);
+        note(targets.update);
+    }
+    return starts;
+}
+
+} // namespace OXA::TestTools

@@ -1,0 +1,23 @@
+// Where the instructions of a kernel lead.
+#pragma once
+
+#include "shared/kernel/rules/rules.h"
+
+#include <vector>
+
+namespace OXA::TestTools {
+
+// Where else an instruction leads than to the next one. 0 where it has no such target.
+struct Targets
+{
+    int64_t jump = 0, update = 0;
+};
+Targets TargetsOf(const Instruction& instruction);
+
+// Whether another instruction than the next one may follow.
+bool Branches(const Instruction& instruction);
+
+// By number, instructions to which others lead than the one in front of them. All others run when that has.
+std::vector<bool> FindStarts(const KernelView& kernel);
+
+} // namespace OXA::TestTools
