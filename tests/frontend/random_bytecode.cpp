@@ -219,15 +219,23 @@ RandomBytecode::ChosenRegister RandomBytecode::ChooseRegister(const RegisterRang
                                                               const TokenList& row)
 {
     constexpr uint32_t kIndices = 21, kDiffers = 8; // a register, and a mark beside the precision
+    const auto tokenOf = [&](const Index& place) {
+        return row.empty() ? MakeOperand(range.type, selection, {range.first, place})
+                           : MakeOperand(range.type, selection, {range.first, place, row[0]});
+    };
+    if (Below(4) == 0) { // that the client's buffer names
+        const uint32_t part = Below(std::min(range.count, 4u));
+        return {tokenOf({RowOf(kNumbersRow, SShaderSwizzle::Replicate(part).value),
+                         program_->firstRegister + range.first}),
+                [part](const LaneState&) { return part; }};
+    }
     // Other calls of a function may have left its counter anywhere.
     const bool isShared = loops_ % kDepth != 0 && (!isInFunction_ || setup_.hasMethods) && Below(2) == 0;
     const uint32_t from = isShared ? Counter(loops_ - 1) : AnyInteger(), channel = isShared ? 0 : Below(4),
                    into = static_cast<uint32_t>(range.type) % 4, last = range.count - 1;
     program_->Add(Opcode::And,
                   {Masked(Temp, kIndices, 1 << into), Selected(Temp, from, channel), Immediate(last)});
-    const Index place(Selected(Temp, kIndices, into), program_->firstRegister + range.first);
-    TokenList token = row.empty() ? MakeOperand(range.type, selection, {range.first, place})
-                                  : MakeOperand(range.type, selection, {range.first, place, row[0]});
+    TokenList token = tokenOf({Selected(Temp, kIndices, into), program_->firstRegister + range.first});
     if (!isShared)
         token = Modified(token, 0, kDiffers);
     return {token, [=](const LaneState& lane) { return lane.temps[from][channel] & last; }};
