@@ -116,6 +116,7 @@ private:
     RefPtr<CIRInstruction> Create(IROpcode opcode, uint32_t width);
     void ChooseOperands();
     void PackNumbers();
+    void ReadBytes();
     void ReadSharedNumbers();
     void NameRegisters();
     std::optional<ResourceBinding> Find(ILRegister, uint32_t, uint32_t) const override
@@ -158,7 +159,8 @@ private:
 MovedInstruction::MovedInstruction(RenderCoreFamily family, IROpcode opcode, uint32_t width, uint32_t seed)
     : harness_(AnyDevice(family, seed), seed), random_(seed),
       isVec4_(width == 4 || IsVec4(opcode) || TraitsOf(opcode).kind == IRKind::IndexedArray),
-      registerBytes_(width == 4 ? 16 : 32), hasSmallValues_(seed % 2 == 0)
+      registerBytes_(width == 4 ? 16 : 32),
+      hasSmallValues_(seed % 2 == 0 || opcode == IROpcode::ArrayElementReadIndexed)
 {
     harness_.emitter.SetRegisterLayout(width == 4 ? RegisterLayout::Pairs : RegisterLayout::Whole);
     harness_.emitter.stage.resources = this;
@@ -237,6 +239,8 @@ void MovedInstruction::ChooseOperands()
     }
     if (ir_->kind == IRKind::ScalarAlu && ir_->home.generation >= Generation::FamC && Below(2))
         PackNumbers();
+    if (ir_->AcceptsByteSource())
+        ReadBytes();
     if (Below(2))
         ir_->AddTiedSources();
     ReadSharedNumbers();
@@ -264,6 +268,21 @@ void MovedInstruction::PackNumbers()
             MakeDense(ir_->Source(i));
     if (!mayMix || Below(2))
         MakeDense(result);
+}
+
+// Of an integer, one of the bytes in each dword.
+void MovedInstruction::ReadBytes()
+{
+    for (uint32_t i = 0; i < ir_->GetRegularSourceCount(); ++i) {
+        SIRSource& source = ir_->Source(i);
+        const IRDataType type = ir_->GetSourceDataType(i);
+        if (!source.IsRegister() || source.IsPacked() || IsFloat(type) || GetDataTypeBytes(type) != 4 ||
+            Below(2))
+            continue;
+        source.packing = Packing::Byte;
+        source.element = static_cast<uint8_t>(Below(4));
+        source.elementScaled = source.readUnsigned = true;
+    }
 }
 
 // Some sources are the same for all channels: a constant, or an element of a register.

@@ -158,6 +158,8 @@ bool CIRScalarAlu::RequiresDistinctDestination() const
     case ScalarMaximumS32:
     case ScalarMaximumU32:
         return HasPartialWriteMask();
+    case ScalarMultiplyWideU32: // copies a packed factor in front of the product
+        return Source(1).IsPacked();
     default:
         return false;
     }
