@@ -68,7 +68,8 @@ std::optional<uint32_t> FindRoom(const CShader& shader, bool isShort)
     };
     if (hasRoom(behindAll))
         return behindAll;
-    const uint32_t lastOfOthers = std::max(layout.lastResource, layout.lastConstantBuffer);
+    const uint32_t lastOfOthers =
+        std::min(std::max(layout.lastResource, layout.lastConstantBuffer), kBindingTableEnd - 1);
     for (uint32_t first = 0; first <= last || (isShort && layout.firstUAV + first <= lastOfOthers); ++first)
         if (hasRoom(first))
             return first;

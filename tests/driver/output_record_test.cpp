@@ -199,6 +199,10 @@ TEST(OutputRecord, SubstitutesStayOutOfOtherRanges)
     EXPECT_EQ(shader->uavSubstitutes[0].binding, 12u);
     declareTextures(layout.lastResource - layout.firstResource + 1);
     EXPECT_EQ(shader->FindUavSubstitutes(), ErrorCode::Failure);
+
+    layout.lastResource = UINT32_MAX; // which is no end to look for room up to
+    shader->program->use.choosesSurfaces = true;
+    EXPECT_EQ(shader->FindUavSubstitutes(), ErrorCode::Failure);
 }
 
 // Kernels ask about the targets' samples in one entry, and test bytes with a buffer and what follows the
