@@ -23,6 +23,7 @@ void ExpectRefusals(std::initializer_list<Refusal> refusals)
         EXPECT_THAT(TestTools::Rewritten(std::string(TestTools::kValuesToRewrite) + r.program, r.round, false,
                                          r.family),
                     testing::HasSubstr(r.kept));
+        TestTools::ExpectSameOfVariations(r.program, r.round, r.family);
     }
 }
 
@@ -86,6 +87,26 @@ TEST(RewriteRefusals, Products)
         {"siblings of which one saturates", "ScalarExp2 r5 = r2[1] \n ScalarExp2 r6.sat = r2[3] \n ScalarAdd "
                                             "r7 = r4, r5 \n ScalarAdd r8 = r7, r6 \n "
                                             "KeepAlive = r8"},
+        {"a common factor that the sum takes away",
+         "ScalarMultiply r5 = r4, r2 \n ScalarMultiply r6 = r5, r3 \n ScalarMultiply r7 = r4, r3 \n "
+         "ScalarMultiplyAdd r8 = r7, r2, r6 \n ScalarMultiply r9 = r4, r3 \n ScalarMultiplyAdd r10 = r9, r3, "
+         "-r8 \n KeepAlive = r10"},
+        {"a product with what divided by zero",
+         "ScalarDivide r5 = r4, 0 \n ScalarMultiply r6 = r5, 0 \n KeepAlive = r6"},
+        {"a shared factor of which some channels have another product",
+         "ScalarCompareS32 ; r9 = r1, 4 {less} \n ScalarMultiply r5 = r4, r2 \n ScalarMultiply r6 = r3, r2, "
+         "old r4; r9 {predicated} \n ScalarMultiply r7 = r5, 3.0 \n ScalarMultiply r8 = r6, 3.0 \n KeepAlive "
+         "= r7 \n KeepAlive = r8"},
+        {"the size of a number that is compared for some channels only",
+         "ScalarCompare ; r8 = r2, 3.0 {less} \n ScalarCompare r7; r9 = |r4|, 0; r8 {greater} {predicated} "
+         "\n ScalarSelect r5:f32 = |r4|, 0; r9 \n KeepAlive = r5"},
+        {"a number with its sign instead of its size",
+         "ScalarCompare ; r9 = r4, 0 {greater} \n ScalarSelect r5:f32 = r4, 0; r9 \n KeepAlive = r5"},
+        {"the opposite of its size",
+         "ScalarCompare ; r9 = -|r4|, 0 {greater} \n ScalarSelect r5:f32 = -|r4|, 0; r9 \n KeepAlive = r5"},
+        {"a mask that would clear half of a number",
+         "ScalarCompare r5; r9 = r2, 4.0 {less} \n ScalarAnd r6 = r5, 1.0 \n ScalarMultiply r7:f32/word = "
+         "r4, r6 \n ScalarMove r8:f32 = r7/word \n KeepAlive = r8"},
     });
 }
 
@@ -117,6 +138,24 @@ TEST(RewriteRefusals, Integers)
         {"a wide sum whose constant would be shifted into its sign",
          "ScalarU32ToS64 r5 = r1 \n ScalarAddS64 r6 = r5, 0x7fffffff \n ScalarShiftLeft64 r7 = r6, 2 \n "
          "ScalarUnpack64 r8, r10 = r7 \n KeepAlive = r10"},
+        {"a field of a field without bits",
+         "ScalarBitExtractS32 r5 = 0, 0, r4 \n ScalarBitExtractS32 r6 = 4, 2, r5 \n KeepAlive = r6"},
+        {"a sum that gets too large before it saturates",
+         "ScalarAddS32 r5 = r4, 0x7fffffff \n ScalarAddS32 r6:s32.sat = r5, 0x7ffffff0 \n KeepAlive = r6", "",
+         RenderCoreFamily::FamC, RewriteRound::First},
+        {"one that saturates first",
+         "ScalarAddS32 r5.sat = r4, 4 \n ScalarAddS32 r6 = r5, 4 \n KeepAlive = r6", "",
+         RenderCoreFamily::FamC, RewriteRound::First},
+        {"the low half of a sum of wide sums",
+         "ScalarPack64 r20..21 = r1, r1 \n ScalarAddS64 r22..23 = r20..21, r20..21 \n ScalarAddS64 r24..25 = "
+         "r22..23, r22..23 \n ScalarUnpack64 r26, r27 = r24..25 \n KeepAlive = r26"},
+        {"what a wide shift leaves there",
+         "ScalarPack64 r20..21 = r1, r4 \n ScalarShiftLeft64 r22..23 = r20..21, 40 \n ScalarUnpack64 r24, "
+         "r25 = r22..23 \n KeepAlive = r24"},
+        {"halves of the opposite", "UnpackWordLow r5 = -r4 \n UnpackWordHigh r6 = -r4 \n PackWords r7 = r5, "
+                                   "r6, 0, 0 \n KeepAlive = r7"},
+        {"a word of a word",
+         "UnpackWordHigh r5 = r4 \n UnpackWordHigh r6 = r4 \n PackWords r7 = r5, r6, 1, 0 \n KeepAlive = r7"},
     });
 }
 
@@ -157,12 +196,18 @@ TEST(RewriteRefusals, Compares)
          "ScalarCompareS32 ; r10 = r1, 6 {less} \n "
          "ScalarCompareS32 r5; r9 = r1, 4, old r1; r10 {predicated} {less} \n ScalarAnd r6 = r5, 1 \n "
          "ScalarCompareS32 ; r11 = r6, 0 {equal}"},
+        {"a truth value with all ones, as a float", truth + "ScalarCompare ; r11 = r5, 0xffffffff {equal}"},
+        {"some of its bits with all",
+         truth + "ScalarAnd r6 = r5, 3 \n ScalarCompareS32 ; r11 = r6, 0xffffffff {not equal}"},
+        {"a choice that saturates", "ScalarCompareS32 ; r9 = r1, 4 {less} \n ScalarSelect r5:f32.sat = 2.0, "
+                                    "0.5; r9 \n ScalarCompareS32 ; r11 = r5, 2.0 {equal}"},
         {"with 2", truth + "ScalarAnd r6 = r5, 1 \n ScalarCompareS32 ; r11 = r6, 2 {equal}"},
         {"for being larger", truth + "ScalarAnd r6 = r5, 1 \n ScalarCompareS32 ; r11 = r6, 0 {greater}"},
     };
     for (const auto& [what, program] : programs) {
         SCOPED_TRACE(what);
         TestTools::Rewritten(TestTools::kValuesToRewrite + program + select, RewriteRound::Second);
+        TestTools::ExpectSameOfVariations(program + select, RewriteRound::Second, RenderCoreFamily::FamC);
     }
     const char* const byZero =
         "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r3, r2; r9 \n KeepAlive = r10";
@@ -204,6 +249,55 @@ TEST(RewriteRefusals, Elements)
                                  "ScalarMove r5:s32/word = 5 {no-mask} \n " + second +
                                  " \n ScalarAddS32 r7 = r5[0]/word, r6[0]/word \n KeepAlive = r7",
                              RewriteRound::Second, false, RenderCoreFamily::FamD);
+    }
+}
+
+// Where a value was computed, the lanes that it reads may have been others.
+TEST(RewriteRefusals, Loops)
+{
+    const struct
+    {
+        const char* what;
+        const char* inLoop; // r7 counts
+        const char* behind; // from r20 to r22
+        RenderCoreFamily family = RenderCoreFamily::FamC;
+    } cases[] = {
+        {"a sum behind the loop", "ScalarU32ToF32 r19 = r7 \n ScalarMultiply r20 = r19[0], r2",
+         "ScalarAdd r22 = r20, r2"},
+        {"one of short integers", "ScalarMultiplyS16 r20 = r7[0], r1", "ScalarAddS16 r22 = r20, r1",
+         RenderCoreFamily::FamA},
+        {"the low half of one", "ScalarPack64 r10..11 = r7[0], r1 \n ScalarAddS64 r20..21 = r10..11, r10..11",
+         "ScalarUnpack64 r22, r23 = r20..21"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const std::string text = "b0 -> b1 \n ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n "
+                                 "b1 loop 1 -> b1, b2 \n Phi r7 = r1, r8 \n " +
+                                 std::string(c.inLoop) +
+                                 " \n ScalarAddS32 r8 = r7, 1 \n ScalarCompareS32 ; r9 = r8, 9 {less} \n "
+                                 "LoopEndConditional = 0; r9 \n b2 \n " +
+                                 c.behind + " \n KeepAlive = r22";
+        TestTools::Rewritten(text, RewriteRound::Second, false, c.family);
+    }
+    // A size is that of the sum, not of its parts.
+    TestTools::Rewritten("b0 -> b1 \n ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n ScalarExp2 r3 = r2 \n "
+                         "b1 loop 1 -> b1, b2 \n Phi r4 = r2, r6 \n Phi r7 = r1, r8 \n "
+                         "ScalarAdd r5 = r4, -r3 \n ScalarAdd r6 = r2, |r5| \n ScalarAddS32 r8 = r7, 1 \n "
+                         "ScalarCompareS32 ; r9 = r8, 9 {less} \n LoopEndConditional = 0; r9 \n b2 \n "
+                         "KeepAlive = r6",
+                         RewriteRound::First);
+}
+
+TEST(RewriteRefusals, Vectors)
+{
+    for (const char* program :
+         {"Vec4Dot3 r3 = r2, r2 \n Vec4Add r4.xyz = -r3, r2.wwww \n KeepAlive = r4.xyz",
+          "Vec4Multiply r3.xy = r2, r2 \n Vec4Multiply r4.zw:f32.sat = r2, r2, old r3.xy \n KeepAlive = r4",
+          "Vec4Multiply r3.xy = r2, r2 \n Vec4Multiply r4.yzw = r2.xxyz, r2.wzyx, old r3.x \n KeepAlive = r4",
+          "Vec4Dot3 r3.xy = r2, r2 \n Vec4Dot3 r4.zw = r2.wzyx, r2, old r3.xy \n KeepAlive = r4"}) {
+        SCOPED_TRACE(program);
+        TestTools::Rewritten("ChannelIndex r1 \n Vec4U32ToF32 r2 = r1 \n " + std::string(program),
+                             RewriteRound::Second, true);
     }
 }
 

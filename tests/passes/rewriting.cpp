@@ -9,6 +9,7 @@
 #include <cmath>
 #include <regex>
 #include <set>
+#include <span>
 #include <sstream>
 #include <vector>
 
@@ -36,7 +37,8 @@ std::vector<std::string> VariationsOf(const Operation& operation)
         return variations;
     const std::string start = name + " " + results, equals = " = ";
     if (results.find_first_of(",;/") == results.npos && !name.starts_with("ScalarBit")) {
-        variations.push_back(start + ".sat" + equals + sources);
+        if (!results.ends_with(".sat"))
+            variations.push_back(start + ".sat" + equals + sources);
         if (kMayRunForSome.contains(name) && sources.find_first_of(";{") == sources.npos)
             variations.push_back(start + equals + sources + ", old r3; r90 {predicated}");
     }
@@ -47,6 +49,18 @@ std::vector<std::string> VariationsOf(const Operation& operation)
         if (before.find(';') == before.npos)
             for (const std::string& read : {"-" + reg, "|" + reg + "|", reg + "[2]"})
                 variations.push_back(start + equals + before + read + after);
+    }
+    // Counts that name all bits or none, and numbers beside which others get too large.
+    static const std::regex kConstant(R"((^|, )(-?\d[\dxa-f.]*)(?=$|,|;| ))");
+    for (std::sregex_iterator i(sources.begin(), sources.end(), kConstant); i != std::sregex_iterator();
+         ++i) {
+        const std::string before = sources.substr(0, i->position(2)), number = (*i)[2],
+                          after = sources.substr(before.size() + number.size());
+        static constexpr const char *kFloats[] = {"0", "1.0", "-1.0", "0.5"},
+                                    *kIntegers[] = {"0", "1", "31", "32", "0x7fffffff", "0x80000000", "-1"};
+        const bool isFloat = number.find('.') != number.npos;
+        for (const char* other : isFloat ? std::span<const char* const>(kFloats) : kIntegers)
+            variations.push_back(start + equals + before + other + after);
     }
     return variations;
 }
@@ -92,13 +106,14 @@ bool AreAlike(const std::string& actual, const std::string& expected)
 
 void ExpectSameOfVariations(const std::string& program, RewriteRound round, RenderCoreFamily family)
 {
-    static const std::regex kOperation(R"(^\s*(\w+) ([^=]*?) = (.*?)\s*$)"), kCount(R"(\br1\b)");
-    const auto expectSame = [&](const std::vector<std::string>& lines) {
+    static const std::regex kOperation(R"(^\s*(\w+) ([^=]*?) = (.*?)\s*$)"), kCount(R"(\br1\b)"),
+        kOneResult(R"(^\s*\w+ (r\d+)(?::\w+)?(/\w+)?(?:\.sat)?(?:;.*?)? = .*)");
+    const auto expectSame = [&](const std::vector<std::string>& lines, bool isPrecise = false) {
         std::string varied = std::string(kValuesToRewrite) + "ScalarCompareS32 ; r90 = r1, 4 {less}\n";
         for (const std::string& each : lines)
             varied += each + "\n";
         const ProgramOfPath changed = ProgramToRewrite(varied, false, family);
-        const bool isExact = IsExactBehind(*changed->chains.Definition(90));
+        const bool isExact = isPrecise || IsExactBehind(*changed->chains.Definition(90));
         const std::string before = Behaviour(*changed);
         EXPECT_TRUE(Ok(changed.status) && Ok(RunPass<CRewritePass>(*changed, round)));
         const std::string after = Behaviour(*changed);
@@ -112,6 +127,17 @@ void ExpectSameOfVariations(const std::string& program, RewriteRound round, Rend
         for (std::string line; std::getline(stream, line);)
             lines.push_back(line);
         expectSame(lines);
+        // Others may read what the rule would leave out or change.
+        std::vector<std::string> readAgain = lines;
+        for (const std::string& line : lines)
+            if (std::smatch parts; std::regex_match(line, parts, kOneResult))
+                readAgain.push_back(" KeepAlive = " + parts[1].str() + parts[2].str());
+        expectSame(readAgain);
+        std::vector<std::string> precise = lines;
+        for (std::string& line : precise)
+            if (std::regex_match(line, kOperation) && line.find("KeepAlive") == line.npos)
+                line += " {precise}";
+        expectSame(precise, true);
         for (std::string& line : lines) {
             std::smatch parts;
             if (!std::regex_match(line, parts, kOperation))

@@ -444,7 +444,8 @@ bool IRInterpreter::Transfer(const CIRInstruction& ir)
     case IROpcode::ScalarIndexedRead:
         return fill([&](uint32_t channel) {
             const SIRSource& run = ir.Source(0);
-            return registers[run.reg][run.elementSelected ? run.element : Read(ir, 1, channel) / 4];
+            const uint32_t element = run.elementSelected ? run.element : Read(ir, 1, channel) / 4;
+            return registers[run.reg][element < 8u * run.span ? element : 0]; // as folds take it
         });
     case IROpcode::BroadcastQuad:
         return fill([&](uint32_t channel) {
