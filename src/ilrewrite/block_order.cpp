@@ -364,7 +364,8 @@ private:
         if (around == loop)
             return outermost;
         const uint32_t own = blocks_[first].loop;
-        bool isArm = needs != Company::Group && HasOtherEnd(loops_[loop]);
+        // Ways past the head of a loop come from anywhere, also from behind the one around it.
+        bool isArm = needs != Company::Group && HasOtherEnd(loops_[loop]) && blocks_[first].passing == kNone;
         ForEachBefore(first, [&](uint32_t before) {
             isArm &= IsIn(loop, before) || (own != around && IsIn(own, before)) ||
                      (before >= loops_[loop].first && blocks_[before].outermostOpen < open.Size());

@@ -3,8 +3,10 @@
 #include "ilrewrite/ordered_accesses.h"
 #include "ilrewrite/program_structure.h"
 #include "ilrewrite/rewrites.h"
+#include "shared/draws.h"
 #include "shared/environment.h"
 #include "shared/il_interpreter.h"
+#include "shared/il_shader.h"
 #include "shared/il_text.h"
 #include "shared/random_il.h"
 #include "shared/random_programs.h"
@@ -143,6 +145,37 @@ TEST(RandomPrograms, DoTheSameAfterEachRewrite)
                                                                       << rewritten;
         }
         EXPECT_EQ(changes, rewrite.changesInstructions);
+    }
+}
+
+// Any block may lead to any other, so that loops have several entries. Lanes look at each other in some.
+std::string JumpingBlocks(uint32_t seed)
+{
+    TestTools::Draws draws(seed);
+    const uint32_t count = 3 + draws.Below(12);
+    const auto label = [](uint32_t number) { return " #" + std::to_string(number) + "\n"; };
+    std::string text = "Move r0 = v0\nMove r1.x = 50\n";
+    for (uint32_t i = 0; i < count; ++i) {
+        text += "JumpTarget" + label(i) + "AddInt r1.x = r1.x, -1\nJumpConditional.Zero r1.x" + label(count) +
+                "MultiplyAddUInt r0.x = r0.x, 5, " + std::to_string(i + 1) + "\n";
+        if (draws.Chance(3))
+            text += "LaneRead r0.x = r0.x, 0\n";
+        if (!draws.Chance(4))
+            text += "And r1.y = r0.x, " + std::to_string(1 << draws.Below(12)) +
+                    "\nJumpConditional.Zero r1.y" + label(draws.Below(count + 1));
+        if (draws.Chance(3))
+            text += "Jump" + label(draws.Below(count + 1));
+    }
+    return text + "JumpTarget" + label(count) + "Move o0 = r0\n";
+}
+
+TEST(RandomPrograms, MayJumpAnywhere)
+{
+    for (const uint32_t seed : TestTools::Seeds(4000)) {
+        TestTools::ILShader shader(JumpingBlocks(seed));
+        const std::string before = Behaviour(shader);
+        ASSERT_EQ(ConvertConstructsToJumps(shader.Split()), ErrorCode::Success) << "seed " << seed;
+        ASSERT_EQ(Behaviour(shader), before) << "seed " << seed;
     }
 }
 
