@@ -83,8 +83,9 @@ public:
     virtual const uint32_t* GetThreadGroupSize() const = 0; // x, y and z
 
     // --- Instructions. A location has the line in its low 24 bits and the column above; 0 for none. None can
-    // be added once the program has been compiled. Jumps may lead anywhere, but where lanes enter a
-    // loop at several places, they may reach barriers one by one.
+    // be added once the program has been compiled. Jumps may lead anywhere, but where lanes enter a loop at
+    // several places, they may reach barriers one by one. Lanes that leave a loop through blocks in its
+    // midst, while others leave it at its end, see those of their round there, and at barriers all.
     virtual ErrorCode AddInstruction(CShaderInstruction& instruction, uint32_t location,
                                      uint32_t fileIndex) = 0;
     virtual ErrorCode CopyInstructionTo(uint32_t index, CShaderInstruction& target) = 0;
