@@ -3,7 +3,7 @@
 namespace OXA::TestTools {
 namespace {
 
-constexpr unsigned kJump = 32, kLastBranch = 47, kAdd = 64;
+constexpr unsigned kJump = 32, kIf = 34, kElse = 36, kEndIf = 37, kLastBranch = 47, kAdd = 64;
 
 // Jumps that are too far for a branch add to the instruction pointer.
 bool AddsToPointer(const Instruction& i)
@@ -33,7 +33,31 @@ bool Branches(const Instruction& i)
     return (i.opcode >= kJump && i.opcode <= kLastBranch) || AddsToPointer(i);
 }
 
-std::vector<bool> FindStarts(const KernelView& kernel)
+std::vector<bool> FindArithmeticBranches(const KernelView& kernel)
+{
+    struct Construct
+    {
+        size_t begin, otherwise;
+    };
+    std::vector<bool> found(kernel.instructions.size());
+    std::vector<Construct> open;
+    for (size_t i = 0; i < found.size(); ++i) {
+        const Instruction& instruction = kernel.instructions[i];
+        if (instruction.opcode == kIf) {
+            open.push_back({i, i});
+        } else if (instruction.opcode == kElse && !open.empty()) {
+            open.back().otherwise = i;
+        } else if (instruction.opcode == kEndIf && !open.empty()) {
+            found[open.back().begin] = found[open.back().otherwise] = found[i] = true;
+            open.pop_back();
+        } else if (instruction.IsSend() || Branches(instruction)) {
+            open.clear();
+        }
+    }
+    return found;
+}
+
+std::vector<bool> FindStarts(const KernelView& kernel, const std::vector<bool>& passedBranches)
 {
     std::vector<bool> starts(kernel.instructions.size());
     const auto note = [&](int64_t offset) {
@@ -41,8 +65,9 @@ std::vector<bool> FindStarts(const KernelView& kernel)
             starts[static_cast<size_t>(i - kernel.instructions.data())] = true;
     };
     note(0);
-    for (const Instruction& i : kernel.instructions) {
-        if (!Branches(i))
+    for (size_t number = 0; number < starts.size(); ++number) {
+        const Instruction& i = kernel.instructions[number];
+        if (!Branches(i) || (!passedBranches.empty() && passedBranches[number]))
             continue;
         const Targets targets = TargetsOf(i);
         note(i.Next());

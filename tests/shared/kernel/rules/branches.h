@@ -17,7 +17,10 @@ Targets TargetsOf(const Instruction& instruction);
 // Whether another instruction than the next one may follow.
 bool Branches(const Instruction& instruction);
 
+// By number, branches of constructs in which lanes only compute: all go on together behind their end.
+std::vector<bool> FindArithmeticBranches(const KernelView& kernel);
+
 // By number, instructions to which others lead than the one in front of them. All others run when that has.
-std::vector<bool> FindStarts(const KernelView& kernel);
+std::vector<bool> FindStarts(const KernelView& kernel, const std::vector<bool>& passedBranches = {});
 
 } // namespace OXA::TestTools

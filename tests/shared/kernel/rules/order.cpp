@@ -53,9 +53,10 @@ bool MayWriteAnything(const Instruction& i)
 }
 
 // Calls `isBroken` with each instruction and those that follow it whatever happens.
-const Instruction* FindInRuns(const KernelView& kernel, auto isBroken)
+const Instruction* FindInRuns(const KernelView& kernel, auto isBroken,
+                              const std::vector<bool>& passedBranches = {})
 {
-    const std::vector<bool> starts = FindStarts(kernel);
+    const std::vector<bool> starts = FindStarts(kernel, passedBranches);
     const std::span<const Instruction> all = kernel.instructions;
     size_t end = all.size();
     const Instruction* found = nullptr;
@@ -110,7 +111,7 @@ const Instruction* FindLostPayload(const KernelView& kernel)
 {
     constexpr uint32_t kLeavesPayload = 1 << 28;
     const bool endKeepsNothing = kernel.chip.Has(Workaround::NoReuseMarkBeforeThreadEnd);
-    return FindInRuns(kernel, [&](const Instruction& i, std::span<const Instruction> next) {
+    const auto isBroken = [&](const Instruction& i, std::span<const Instruction> next) {
         if (!i.IsSend() || (i.words[0] & kLeavesPayload) == 0)
             return false;
         RegisterSet open = Sent(i) & ~Written(i);
@@ -124,7 +125,8 @@ const Instruction* FindLostPayload(const KernelView& kernel)
             isLost = MayWriteAnything(later) || (open & Written(later)).any();
         }
         return isLost || open.any();
-    });
+    };
+    return FindInRuns(kernel, isBroken, FindArithmeticBranches(kernel));
 }
 
 // --- Flags and the address register, by halves of a flag register
