@@ -25,6 +25,28 @@ namespace {
 constexpr uint32_t kMostOrders = 10;  // in which groups choose their places
 constexpr uint32_t kMostHomeless = 8; // where more groups find no place, another order hardly helps
 
+// The orders that were tried under the same rules. One that comes again would leave the same groups without a
+// place, and so would all that follow.
+class CTriedOrders
+{
+public:
+    bool IsNew(const CSparseSet& urgent)
+    {
+        uint64_t hash = 1;
+        for (const uint32_t group : urgent)
+            hash = (hash + group) * 0x9E3779B97F4A7C15;
+        uint64_t* const end = hashes_ + count_;
+        if (std::find(hashes_, end, hash) != end)
+            return false;
+        hashes_[count_++] = hash;
+        return true;
+    }
+
+private:
+    uint64_t hashes_[kMostOrders];
+    uint32_t count_ = 0;
+};
+
 } // namespace
 
 CLinearScanRegisterPass::CLinearScanRegisterPass(CIRProgram& program, const SRegisterBudget& budget,
@@ -269,7 +291,11 @@ bool CLinearScanRegisterPass::SpillsBest(uint32_t alive) const
 // Runs of registers get in each other's way, so groups that found no place come first in the next order.
 bool CLinearScanRegisterPass::FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent)
 {
+    CTriedOrders tried;
     for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
+        const bool areRulesFinal = rules.repacks && !rules.balancesBanks && !rules.rotates;
+        if (areRulesFinal && !tried.IsNew(urgent))
+            return false;
         CRangePlacement placement(context_, ranges, rules, settled_);
         // Rotation leaves gaps all over a long program: many homeless groups say nothing of the next order.
         const bool isTrial = isLong && rules.rotates;
@@ -355,9 +381,11 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
         return Outcome::GaveUp;
     for (const bool beginsWithStaying : {false, true}) {
         CSparseSet urgent;
+        CTriedOrders tried;
         if (beginsWithStaying && !rules.maySpill) // then hardly any group could make way
             break;
-        for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
+        for (uint32_t order = 0, homeless = 0;
+             order < kMostOrders && homeless <= kMostHomeless && tried.IsNew(urgent); ++order) {
             CRangePlacement placement(context_, ranges, rules, settled_);
             placement.beginsWithStaying = beginsWithStaying;
             if (!Check(placement.Run(&costs, constants, urgent)))
