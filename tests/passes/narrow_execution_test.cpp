@@ -51,6 +51,23 @@ const Case kCases[] = {
      R"(ScalarMove(8) r3:f32/word = 0x3f000000 {no-mask}
         ScalarAdd(16) r5..6:f32 = r1..2, r3[0]/word
         KeepAlive(16) = r5..6)"},
+    {"64 bits for who reads those",
+     R"(ScalarLoadImmediate64(16) r3..6:u64 = 7, 9
+        ScalarU32ToU64(16) r7..10:u64 = r1..2
+        ScalarAddU64(16) r11..14:u64 = r3..6, r7..10
+        KeepAlive(16) = r11..14)",
+     R"(ScalarLoadImmediate64(8) r3..4:u64 = 0x7, 0x9 {no-mask}
+        ScalarU32ToU64(16) r7..10:u64 = r1..2
+        ScalarAddU64(16) r11..14:u64 = r3[0], r7..10
+        KeepAlive(16) = r11..14)"},
+    {"not 64 bits for who reads them whole",
+     R"(ScalarLoadImmediate64(16) r3..6:u64 = 0x7, 0x9
+        ScalarU32ToU64(16) r7..10:u64 = r1..2
+        ScalarAddU64(16) r11..14:u64 = r3..6, r7..10
+        RegisterJoin(16) r15..20:b32 = r3..6, r1..2
+        KeepAlive(16) = r11..14
+        KeepAlive(16) = r15..20)",
+     nullptr},
     {"not for who reads them whole",
      R"(ScalarMove(16) r3..4:f32/word = 0x3f000000
         RegisterJoin(16) r5..8:b32 = r3..4/word, r1..2
@@ -88,7 +105,7 @@ TEST(NarrowExecution, ComputesOneValueForAllChannels)
     for (const Case& c : kCases) {
         SCOPED_TRACE(c.what);
         const std::string start = "ChannelIndex(16) r1..2\n";
-        const ProgramOfPath program(start + c.program, false);
+        const ProgramOfPath program(start + c.program, false, RenderCoreFamily::FamC);
         ASSERT_TRUE(Ok(program.status) && Ok(Narrow(*program)));
         EXPECT_THAT(LinesOf(TestTools::ToText(program.Graph())),
                     HasSubstr(LinesOf(c.narrow ? c.narrow : c.program)));
@@ -123,8 +140,9 @@ TEST(NarrowExecution, KeepsWhatRandomProgramsDo)
         const ProgramOfPath program(TestTools::RandomIRProgram(seed, {.length = 10 + seed % 50,
                                                                       .hasBroadcasts = seed % 3 == 0,
                                                                       .partsInLoops = true,
+                                                                      .hasWideValues = seed % 4 > 1,
                                                                       .hasPredicates = seed % 5 == 0}),
-                                    false);
+                                    false, RenderCoreFamily::FamC);
         ASSERT_TRUE(Ok(program.status));
         if (isWide)
             TestTools::RunOnSixteen(*program);
@@ -149,7 +167,8 @@ TEST(NarrowExecution, KeepsWhatRandomProgramsDo)
 TEST(NarrowExecution, FailsCleanlyWithoutMemory)
 {
     TestTools::ForEachAllocationFailure([] {
-        const ProgramOfPath program("ChannelIndex(16) r1..2 \n " + std::string(kCases[3].program), false);
+        const ProgramOfPath program("ChannelIndex(16) r1..2 \n " + std::string(std::end(kCases)[-1].program),
+                                    false);
         if (!Ok(program.status))
             return;
         const ErrorCode status = Narrow(*program);

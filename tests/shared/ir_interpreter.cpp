@@ -491,7 +491,8 @@ uint64_t IRInterpreter::ReadWide(const CIRInstruction& ir, uint32_t source, uint
     const auto reg = registers.find(read.reg);
     if (read.isImmediate || reg == registers.end())
         return read.isImmediate ? read.Immediate() : 0;
-    return reg->second[2 * channel] | uint64_t{reg->second[2 * channel + 1]} << 32;
+    const uint32_t low = read.elementSelected ? read.element : 2 * channel;
+    return reg->second[low] | uint64_t{reg->second[low + 1]} << 32;
 }
 
 void IRInterpreter::WriteWide(const CIRInstruction& ir, uint32_t destination,

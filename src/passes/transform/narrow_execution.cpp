@@ -135,7 +135,8 @@ void CNarrowExecutionPass::WidenNeighbours()
             CIRInstruction* const definition = DefinitionOf(source);
             if (definition && definition->narrowingClass == kNarrow &&
                 !IsOneValue(*definition,
-                            definition->Destination(definition->FindRegisterOperand(source.reg))))
+                            definition->Destination(definition->FindRegisterOperand(source.reg))) &&
+                !MayNarrow(*definition))
                 Widen(*definition);
         }
     }
@@ -161,7 +162,7 @@ bool CNarrowExecutionPass::MayNarrow(const CIRInstruction& ir) const
     }
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i)
         if (!ir.IsScratchDestination(i) && !IsOneValue(ir, ir.Destination(i)) &&
-            !AreReadersNarrow(ir.Destination(i).reg))
+            !AreReadersNarrow(ir.Destination(i).reg) && !IsWideElement(ir, i))
             return false;
     return true;
 }
@@ -174,6 +175,18 @@ bool CNarrowExecutionPass::IsShortConstant(const CIRInstruction& ir) const
         return false;
     const uint32_t reg = ir.Destination(0).reg;
     return AllReadFirstElement(reg);
+}
+
+// Whether the result has 64 bits, and all readers can do with one element.
+bool CNarrowExecutionPass::IsWideElement(const CIRInstruction& ir, uint32_t destination) const
+{
+    const SIRDestination& result = ir.Destination(destination);
+    return ir.width > kOneRun && result.span * kOneRun == 2 * ir.width &&
+           Is64Bit(ir.GetDestinationDataType(destination)) &&
+           chains.AllReads(result.reg, [this](const CIRInstruction& reader, uint32_t source) {
+               return Is64Bit(reader.GetSourceDataType(source)) &&
+                      (reader.narrowingClass >= kNarrow || ReadsFirstElement(reader, source));
+           });
 }
 
 bool CNarrowExecutionPass::AreReadersNarrow(uint32_t reg) const
@@ -220,7 +233,7 @@ void CNarrowExecutionPass::Narrow(CIRInstruction& ir)
     narrowsInBranches |= ir.uniformity != kUniform;
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i)
         if (ir.Destination(i).IsRegister() && !ir.IsScratchDestination(i) &&
-            IsOneValue(ir, ir.Destination(i)))
+            (IsOneValue(ir, ir.Destination(i)) || IsWideElement(ir, i)))
             HandOver(ir, ir.Destination(i));
     NarrowToSimd8(ir);
     CountChange();
