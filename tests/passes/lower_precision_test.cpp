@@ -351,8 +351,13 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
          later},
         {"nor early",
          "ScalarExp2 r4:f32/word = r3/word \n KeepAlive = r4/word",
-         "ScalarExp2(8) r12:f32 = r11\n  ScalarMove(8) r13:f32/word = r12\n  "
-         "ScalarMove(8) r4:f32/word/half = r13/word",
+         "ScalarExp2(8) r11:f32 = r10\n  ScalarMove(8) r12:f32/word = r11\n  "
+         "ScalarMove(8) r4:f32/word/half = r12/word",
+         {},
+         RenderCoreFamily::FamC},
+        {"with gaps where all readers want whole floats",
+         "ScalarExp2 r4:f32/word = r2 \n ScalarAdd r5 = r4/word, r2 \n KeepAlive = r5",
+         "= r4/word\n",
          {},
          RenderCoreFamily::FamC},
         {"constants", "ScalarAdd r4:f32/word = r3/word, 0.5 \n KeepAlive = r4/word",
@@ -376,7 +381,7 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
          "= r5..6, old r15..16; r9 {predicated}", later},
         {"elements in sums of products, early",
          "ScalarMultiplyAdd r4:f32/word = r3[2]/word, r3/word, r3/word \n KeepAlive = r4/word",
-         "ScalarMultiplyAdd(8) r13:f32 = r11[2], r12, r12",
+         "ScalarMultiplyAdd(8) r12:f32 = r10[2], r11, r11",
          {},
          RenderCoreFamily::FamC},
     };

@@ -114,6 +114,11 @@ void CLowerPrecisionPass::VisitProgram()
         for (const CIRInstruction& ir : block.Instructions())
             ChooseForms(ir);
     });
+    if (!HasPackedHalves(program.home.platform)) // others let messages have them so, see CUseHalvesPass
+        ForEachBlock(program, [this](const CBasicBlock& block) {
+            for (const CIRInstruction& ir : block.Instructions())
+                SpareDenseForms(ir);
+        });
     CPass::VisitProgram();
 }
 
@@ -135,6 +140,25 @@ void CLowerPrecisionPass::ChooseForms(const CIRInstruction& ir)
         StoredForm form = FormOf(result);
         form.isDense |= MayBeDense(ir, i);
         Check(forms_.SetAt(result.reg, form));
+    }
+}
+
+// Halves are brought side by side by a move of their own where the instruction can't write them so. Nobody
+// needs that if all readers make whole floats of them.
+void CLowerPrecisionPass::SpareDenseForms(const CIRInstruction& ir)
+{
+    const auto readsWhole = [this](const CIRInstruction& reader, uint32_t source) {
+        return FormFor(reader, source, forms_.Get(reader.Source(source).reg)) == StoredForm();
+    };
+    for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
+        const SIRDestination& result = ir.Destination(i);
+        const StoredForm form = result.IsRegister() ? forms_.Get(result.reg) : StoredForm();
+        if (form != StoredForm{Packing::Word, true} || UseOfResult(ir) != PrecisionUse::Any ||
+            !floats_.Test(result.reg))
+            continue;
+        const bool isMoved = !GivesNarrow(ir, i) || !WritesDense(ir, i);
+        if (isMoved && chains.AllReads(result.reg, readsWhole))
+            forms_[result.reg].isDense = false;
     }
 }
 
