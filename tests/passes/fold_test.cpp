@@ -127,6 +127,25 @@ TEST(Folding, TakesShortNumbersForWhatTheirReaderDoes)
             testing::HasSubstr(std::string(", ") + factor + ", 0x0"));
 }
 
+// What depends on more than the constants, or has no value that only compilers know.
+TEST(Folding, LeavesWhatConstantsDontTell)
+{
+    const auto fold = [](const char* text, bool isVec4) {
+        SCOPED_TRACE(text);
+        TestTools::TextAfter<CFoldPass>(text, isVec4);
+    };
+    for (const char* text :
+         {"ScalarMultiplyAddS32 r2.sat, r4 = r1, 1, 0x7fffffff",
+          "ScalarMultiplyAddS32 r2.sat, r4 = 0x10000, 0x10000, 5", "ScalarQuotientS32 r2 = 8, 0",
+          "ScalarQuotientS32 r2 = 0x80000000, 0xffffffff", "ScalarPower r2 = -2.0, 3.0",
+          "ScalarMultiplyWideS32 r3, r2, r4 = -r1, 1 \n KeepAlive = r3"})
+        fold((std::string("ChannelIndex r1 \n ") + text + " \n KeepAlive = r2").c_str(), false);
+    // Packed constants are floats.
+    fold("ChannelIndex r1 \n Vec4U32ToF32 r2 = r1 \n Vec4CompareU32 ; r9 = r1, 3 {less} \n "
+         "Vec4LoadPackedImmediate r3 = 0x30004000 \n Vec4Select r4:s32 = r2, r3; r9 \n KeepAlive = r4",
+         true);
+}
+
 // A conversion rounds as the program chose to.
 TEST(Folding, ConvertsOnlyWhatFitsAHalf)
 {
