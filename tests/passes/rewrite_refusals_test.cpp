@@ -235,6 +235,11 @@ TEST(RewriteRefusals, Elements)
     ExpectRefusals({
         {"one whose place is unknown", "ScalarShiftLeft r8 = r1, 2 \n ScalarIndexedRead r5 = r3, r8 \n "
                                        "ScalarAdd r6 = r5, r4 \n KeepAlive = r6"},
+        {"siblings that look at their neighbours",
+         "ScalarDerivativeXCoarse r5 = r2[1] \n ScalarDerivativeXCoarse r6 = r2[2] \n ScalarAdd r7 = r5, r6 "
+         "\n KeepAlive = r7"},
+        {"siblings that are halves", "ScalarExp2 r5:f32/word = r2[1] \n ScalarExp2 r6:f32/word = r2[2] \n "
+                                     "ScalarAdd r7 = r5/word, r6/word \n KeepAlive = r7"},
         {"a byte of a constant in pairs",
          "ScalarMove r5:s32/word = 0x1234 {no-mask} \n ScalarMove r6:s32/word = 0x5678 {no-mask} \n "
          "ScalarAddS32 r7 = r5[0]/word, r6[0]/byte \n KeepAlive = r7",
@@ -294,7 +299,10 @@ TEST(RewriteRefusals, Vectors)
          {"Vec4Dot3 r3 = r2, r2 \n Vec4Add r4.xyz = -r3, r2.wwww \n KeepAlive = r4.xyz",
           "Vec4Multiply r3.xy = r2, r2 \n Vec4Multiply r4.zw:f32.sat = r2, r2, old r3.xy \n KeepAlive = r4",
           "Vec4Multiply r3.xy = r2, r2 \n Vec4Multiply r4.yzw = r2.xxyz, r2.wzyx, old r3.x \n KeepAlive = r4",
-          "Vec4Dot3 r3.xy = r2, r2 \n Vec4Dot3 r4.zw = r2.wzyx, r2, old r3.xy \n KeepAlive = r4"}) {
+          "Vec4Dot3 r3.xy = r2, r2 \n Vec4Dot3 r4.zw = r2.wzyx, r2, old r3.xy \n KeepAlive = r4",
+          "Vec4Multiply r3.xy:f32/word = r2, r2 \n Vec4Multiply r4.zw = r2, r2, old r3.xy \n KeepAlive = r4",
+          "Vec4LoadPackedImmediate r5 = 0x30405060 \n Vec4Maximum r3 = r2.wzyx, r5 \n "
+          "Vec4Maximum r4 = r3.yxwz, 1.0 \n KeepAlive = r4"}) {
         SCOPED_TRACE(program);
         TestTools::Rewritten("ChannelIndex r1 \n Vec4U32ToF32 r2 = r1 \n " + std::string(program),
                              RewriteRound::Second, true);
