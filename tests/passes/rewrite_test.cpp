@@ -669,20 +669,23 @@ TEST(Rewriting, FindsMovesThatChangeNothing)
     });
 }
 
+// A merge that unpacks a byte stays: others may read the dword as a float.
 TEST(Rewriting, DropsMergesOfOneValue)
 {
-    EXPECT_THAT(Rewritten(R"(
+    constexpr const char* kBranch = R"(
         b0 -> b1, b2
           ChannelIndex r1
+          ScalarMove r3:u32/byte = r1
           ScalarCompareU32 ; r20 = r1, 3 {less}
           If = 0, 0; r20
         b1 -> b2
           KeepAlive = r1
         b2
-          Phi r2 = r1, r1
-          KeepAlive = r2)",
-                          RewriteRound::Last),
-                HasSubstr("b2\n  KeepAlive(8) = r1"));
+          )";
+    for (const auto& [merge, expected] :
+         {std::pair("Phi r2 = r1, r1 \n KeepAlive = r2", "b2\n  KeepAlive(8) = r1"),
+          {"Phi r2:u32 = r3/byte, r3/byte \n ScalarF32ToS32 r4 = r2 \n KeepAlive = r4", "= r2\n"}})
+        EXPECT_THAT(Rewritten(std::string(kBranch) + merge, RewriteRound::Last), HasSubstr(expected));
 }
 
 TEST(Rewriting, KeepsTwoNarrowConstantsInOneRegister)

@@ -208,11 +208,14 @@ bool PackFromWhole(CRewritePass& pass, CIRInstruction& pack)
     return true;
 }
 
-// A phi that reads the same value from all predecessors is that value.
+// A phi that reads the same value from all predecessors is that value, unless it unpacks it: readers may take
+// the dword for a float.
 bool ForwardUniformMerge(CRewritePass& pass, CIRInstruction& merge)
 {
     const uint32_t reg = merge.Source(0).reg;
-    const auto isSame = [reg](const SIRSource& source) { return source.IsRegister(reg); };
+    const auto isSame = [reg, packing = merge.Destination(0).packing](const SIRSource& source) {
+        return source.IsRegister(reg) && source.packing == packing;
+    };
     if (merge.Destination(0).reg == reg || !std::ranges::all_of(merge.Sources(), isSame) ||
         !pass.Rename(merge.Destination(0).reg, reg))
         return false;
