@@ -299,6 +299,10 @@ TEST(Rewriting, FindsSimplerIntegers)
          "ScalarAddS32 r5 = r1, -4 \n ScalarAnd r6 = r1, 32 \n ScalarShiftLeft r7 = |r5|, r6 \n "
          "KeepAlive = r7",
          "ScalarMove(8) r7:s32 = |r5|"},
+        {"and for a short one",
+         "ScalarAddS32 r5/word = r1, -4 \n ScalarAnd r6 = r1, 32 \n "
+         "ScalarShiftRightSigned r7 = r5/word, r6 \n KeepAlive = r7",
+         "ScalarMove(8) r7:s32 = r5/word"},
         {"a byte", "ScalarShiftRight r5 = r1, 16 \n ScalarAnd r6 = r5, 255 \n KeepAlive = r6",
          "ScalarU8ToU32(8) r5:u32 = r1<2>\n  TypedMove(8) r6:s32 = r5"},
         {"a byte with its sign", "ScalarBitExtractS32 r5 = 8, 24, r1 \n KeepAlive = r5",
