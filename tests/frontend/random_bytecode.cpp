@@ -202,6 +202,18 @@ RandomBytecode::IndexPlace RandomBytecode::PlaceOfIndex(uint32_t channel)
 
 bool RandomBytecode::MayChoose() { return HasRanges(*program_) && Below(2) == 0; }
 
+// 0 to 3, in any buffer of the client. Each has them a row earlier than the one before.
+TokenList RandomBytecode::ConstantNumber(uint32_t number)
+{
+    constexpr uint32_t kNumbersRow = 4;
+    const uint8_t swizzle = SShaderSwizzle::Replicate(number).value;
+    const uint32_t buffer = HasRanges(*program_) ? Below(kConstantBuffers) : 0;
+    if (buffer == 0)
+        return RowOf(kNumbersRow, swizzle);
+    return MakeOperand(ConstantBuffer, Swizzle(swizzle),
+                       {kChosenBuffers.first, program_->firstRegister + buffer, kRows - buffer});
+}
+
 // The register of that number, by a sum of which the client's buffer has one part.
 Index RandomBytecode::CommonIndex(uint32_t channel, uint32_t number)
 {
@@ -209,9 +221,8 @@ Index RandomBytecode::CommonIndex(uint32_t channel, uint32_t number)
     const uint32_t part = Below(std::min(number, 3u) + 1);
     callsMethods_ = true; // only they need it
     if (Below(2) == 0)
-        return {RowOf(kNumbersRow, SShaderSwizzle::Replicate(part).value), number - part};
-    program_->Add(Opcode::Mov, {Masked(Temp, kIndices, 1 << channel),
-                                RowOf(kNumbersRow, SShaderSwizzle::Replicate(part).value)});
+        return {ConstantNumber(part), number - part};
+    program_->Add(Opcode::Mov, {Masked(Temp, kIndices, 1 << channel), ConstantNumber(part)});
     return {Selected(Temp, kIndices, channel), number - part};
 }
 
@@ -225,8 +236,7 @@ RandomBytecode::ChosenRegister RandomBytecode::ChooseRegister(const RegisterRang
     };
     if (Below(4) == 0) { // that the client's buffer names
         const uint32_t part = Below(std::min(range.count, 4u));
-        return {tokenOf({RowOf(kNumbersRow, SShaderSwizzle::Replicate(part).value),
-                         program_->firstRegister + range.first}),
+        return {tokenOf({ConstantNumber(part), program_->firstRegister + range.first}),
                 [part](const LaneState&) { return part; }};
     }
     // Other calls of a function may have left its counter anywhere.

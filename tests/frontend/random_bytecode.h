@@ -183,7 +183,6 @@ private:
     // where nobody knows. The next register, which all share, tells in a component for each which have one.
     static constexpr uint32_t kFirstKept = 25, kUnsure = kFirstKept + kFunctions + 1, kTold = kUnsure + 1;
     static constexpr uint32_t kIfNotZero = 1 << 18; // of a condition
-    static constexpr uint32_t kNumbersRow = 4;      // of buffers: 0 to 3
 
     struct ArraySize
     {
@@ -274,6 +273,7 @@ private:
     std::array<int, 3> TexelOffsets(uint32_t directions);
     TokenList TextureAt(uint32_t number, uint8_t swizzle, InstructionOptions& options,
                         std::function<uint32_t(const LaneState&)>& chosen);
+    TokenList ConstantNumber(uint32_t number);
     Index CommonIndex(uint32_t channel, uint32_t number);
     LaneStep Sample(bool hasNeighbours);
     LaneStep LoadTexel();

@@ -131,9 +131,7 @@ RandomBytecode::ChosenElement RandomBytecode::ChooseElement(uint32_t channel)
     const uint32_t array = Below(3) == 0, elements = array == 0 ? elements_ : kSecondArray;
     if (Below(6) == 0) { // that the client's buffer names
         const uint32_t part = Below(std::min(elements, 4u)), offset = Below(elements - part);
-        return {{RowOf(kNumbersRow, SShaderSwizzle::Replicate(part).value), offset},
-                array,
-                [=](const LaneState&) { return part + offset; }};
+        return {{ConstantNumber(part), offset}, array, [=](const LaneState&) { return part + offset; }};
     }
     const uint32_t index = kFirstInteger + Below(kNumbers), from = Below(4),
                    last = elements > 8 && Below(2) ? 7 : 1, offset = Below(elements - last);

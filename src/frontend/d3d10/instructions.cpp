@@ -65,22 +65,45 @@ void ReadExtendedTokens(const Instruction& instruction, CShaderInstruction& il)
     }
 }
 
-// An index that lies in a buffer has no room for where that is in its range, and takes the first one.
-bool HasIndicesInPlace(const Instruction& instruction, const CShaderConstantBufferDecl& buffers)
-{
-    for (const Operand& operand : instruction.operands)
-        for (const OperandIndex& index : operand.indices) {
-            Operand reg;
-            reg.token = index.registerToken;
-            const uint32_t number = index.registerIndices[0], place = index.registerIndices[1];
-            if (reg.Dimension() == 3 && (reg.Type() != OperandType::ConstantBuffer ||
-                                         !buffers.IsDeclared(number) || place != buffers.GetLBound(number)))
-                return false;
-        }
-    return true;
-}
-
 } // namespace
+
+// An index that lies in a buffer has no room for where that is in its range: it means the first one. Those in
+// others move to temporaries.
+ErrorCode Translator::MoveIndices(Instruction& instruction)
+{
+    const CShaderConstantBufferDecl& buffers = *shader_.program->constantBuffers;
+    constexpr uint32_t kFirstOfTemporary = 2 | 2 << 2 | 1 << 20; // x of the register with that number
+    Operand from;
+    uint32_t moved = 0;
+    for (Operand& operand : instruction.operands)
+        for (OperandIndex& index : operand.indices) {
+            from.token = index.registerToken;
+            if (from.Dimension() != 3)
+                continue;
+            const auto [buffer, place, row] = index.registerIndices;
+            if (from.Type() != OperandType::ConstantBuffer || !buffers.IsDeclared(buffer))
+                return ErrorCode::Failure;
+            if (place == buffers.GetLBound(buffer))
+                continue;
+            for (uint32_t i = 0; i < Operand::kIndices; ++i)
+                from.indices[i] = {OperandIndex::HasImmediate, index.registerIndices[i]};
+            Instruction read;
+            read.operands[0] = from;
+            const uint32_t temporary = ScratchTemporary() + ++moved; // the first one has other uses
+            shader_.Current().temporaries->Declare(temporary);
+            CShaderInstruction move;
+            move.SetHeader(ILOpcode::MoveInt);
+            move.GetDestinationRegister(0) = {ILRegister::Temporary, temporary, SShaderWriteMask::X};
+            ErrorCode status = ConvertSource(read, 0, move, 0);
+            if (Ok(status))
+                status = Add(move);
+            if (!Ok(status))
+                return status;
+            index.registerToken = kFirstOfTemporary;
+            index.registerIndices[0] = temporary;
+        }
+    return ErrorCode::Success;
+}
 
 ErrorCode Translator::Translate(const Instruction& instruction)
 {
@@ -113,8 +136,6 @@ ErrorCode Translator::TranslateAs(const Instruction& instruction, ILOpcode opcod
 {
     if (opcode == ILOpcode::None)
         return ErrorCode::Success;
-    if (!HasIndicesInPlace(instruction, *shader_.program->constantBuffers))
-        return ErrorCode::Failure;
     const OpcodeInfo& info = *instruction.info;
     CShaderInstruction il;
     SShaderOpcodeToken& header = il.GetHeader();

@@ -33,6 +33,8 @@ ErrorCode Translator::Run()
         }
         status = shader_.BeginSourceInstruction();
         if (Ok(status))
+            status = MoveIndices(instruction);
+        if (Ok(status))
             status = Translate(instruction);
     }
     if (!Ok(status))

@@ -78,6 +78,7 @@ private:
     void FillHoles();
 
     // --- instructions.cpp
+    ErrorCode MoveIndices(Instruction& instruction);
     ErrorCode Translate(const Instruction& instruction);
     ErrorCode TranslateAs(const Instruction& instruction, ILOpcode opcode);
     ErrorCode TranslateLabel(const Instruction& instruction);
