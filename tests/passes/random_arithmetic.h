@@ -70,9 +70,9 @@ private:
     std::string Source(bool needsPower, bool& isPower)
     {
         if (!needsPower && Below(8) == 0) {
-            static constexpr const char* kNumbers[] = {"0", "1.0", "2.0", "0.5", "-1.0"};
+            static constexpr const char* kNumbers[] = {"0", "0x80000000", "1.0", "2.0", "0.5", "-1.0"};
             const uint32_t number = Below(std::size(kNumbers));
-            isPower &= number != 0;
+            isPower &= number > 1;
             return kNumbers[number];
         }
         Value value = values_[Below(3)];

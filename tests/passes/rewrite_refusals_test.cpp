@@ -91,6 +91,14 @@ TEST(RewriteRefusals, Products)
          "ScalarMultiply r5 = r4, r2 \n ScalarMultiply r6 = r5, r3 \n ScalarMultiply r7 = r4, r3 \n "
          "ScalarMultiplyAdd r8 = r7, r2, r6 \n ScalarMultiply r9 = r4, r3 \n ScalarMultiplyAdd r10 = r9, r3, "
          "-r8 \n KeepAlive = r10"},
+        {"one of which a term is taken away",
+         "ScalarMultiply r5 = r4, r2 \n ScalarMultiply r6 = r5, r3 \n ScalarMultiply r7 = r4, r3 \n "
+         "ScalarMultiplyAdd r8 = -r7, r2, -r6 \n ScalarMultiply r9 = r4, r3 \n "
+         "ScalarMultiplyAdd r10 = r9, r3, r8 \n KeepAlive = r10"},
+        {"one that has a sign",
+         "ScalarMultiply r5 = -r4, r2 \n ScalarMultiply r6 = r5, r3 \n ScalarMultiply r7 = -r4, r3 \n "
+         "ScalarMultiplyAdd r8 = -r7, r2, r6 \n ScalarMultiply r9 = -r4, r3 \n "
+         "ScalarMultiplyAdd r10 = r9, r3, r8 \n KeepAlive = r10"},
         {"a product with what divided by zero",
          "ScalarDivide r5 = r4, 0 \n ScalarMultiply r6 = r5, 0 \n KeepAlive = r6"},
         {"a shared factor of which some channels have another product",

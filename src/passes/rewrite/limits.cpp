@@ -98,7 +98,8 @@ bool SaturateInstead(CRewritePass& pass, CIRInstruction& outer)
     const auto isLimit = [&](const CIRInstruction& ir, uint32_t limit) {
         const std::optional<Vec4Constant> constant = FindConstant(pass, ir, 1);
         const uint32_t value = constant ? constant->Uniform().value_or(~limit) : ~limit;
-        return value << unused == limit << unused || (isFloat && limit == 0 && value == kNegativeZero);
+        return value << unused == limit << unused ||
+               (isFloat && limit == 0 && value == kNegativeZero && pass.program.options[IgnoreZeroSign] != 0);
     };
     const std::optional<SIRSource> value = ReadBehind(outer, 0, *inner, 0);
     if (!value || MayExceedType(*inner, *value) ||
