@@ -6,7 +6,7 @@
 #include "opencl.h"
 #include "opengl.h"
 #include "shared/allocation_failure.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 #include "shared/kernel/shared_units.h"
 #include "shared/platform.h"
 

@@ -6,7 +6,7 @@
 #include "native/finishing.h"
 #include "shared/emission.h"
 #include "shared/ir_program_text.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 #include "shared/kernel/thread.h"
 #include "shared/plain_instruction.h"
 

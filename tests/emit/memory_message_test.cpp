@@ -5,7 +5,7 @@
 #include "ir/values/folding.h"
 #include "ir/values/operand_edits.h"
 #include "shared/emit_harness.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 #include "shared/kernel/thread_group.h"
 #include "shared/platform.h"
 

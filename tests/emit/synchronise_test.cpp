@@ -2,7 +2,7 @@
 #include "ir/classes/message/surface_access.h"
 #include "ir/classes/message/synchronise.h"
 #include "shared/emit_harness.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 #include "shared/kernel/thread_group.h"
 #include "shared/platform.h"
 

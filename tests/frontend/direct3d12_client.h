@@ -6,7 +6,7 @@
 #pragma once
 
 #include "direct3d10.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 #include "shared/platform.h"
 
 #include <gtest/gtest.h>

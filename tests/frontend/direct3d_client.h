@@ -13,7 +13,7 @@
 #include "frontend/gathered_constants.h"
 #include "frontend/record_checks.h"
 #include "frontend/thread_records.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 #include "shared/platform.h"
 #include "shared/vertices.h"
 

@@ -7,7 +7,7 @@
 #include "frontend/thread_records.h"
 #include "opengl.h"
 #include "shared/il_text.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 #include "shared/platform.h"
 #include "shared/vertices.h"
 

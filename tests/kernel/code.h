@@ -2,7 +2,7 @@
 // encoder.
 #pragma once
 
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 #include "shared/kernel/thread.h"
 
 #include <bit>

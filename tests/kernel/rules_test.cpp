@@ -1,6 +1,6 @@
 // Every rule of the chips finds its breach: an instruction that they take, with one thing about it changed.
 #include "kernel/code.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 
 #include <gmock/gmock.h>
 
@@ -330,10 +330,10 @@ const LongCase kLongCases[] = {
      SwapInner,
      Workaround::NopAfterBranchToIndirect},
 
-    {"messages that go together run in their order",
+    {"no branch leads between messages that go together",
      Family::A,
-     {{34, 8, {}, {}, kIf}, Send(2, 3, 4, {.thread = 1}), kMove, {37, 8, {}, {}, kEndIf}},
-     SwapInner},
+     {Send(2, 3, 4, {.thread = 1}), Send(2, 3, 5), {39, 8, {}, {}, {.predicate = 1, .jump = -32}}},
+     [](std::vector<Line>& lines) { lines[2].options.jump = -16; }},
     {"nothing is sent before a fence has answered",
      Family::A,
      {Send(10, 3, 4, {}, 7),

@@ -1,7 +1,7 @@
 #include "shared/emit_harness.h"
 
 #include "native/finishing.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 
 #include <bit>
 #include <cstdio>

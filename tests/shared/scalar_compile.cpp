@@ -4,7 +4,7 @@
 #include "driver/payload_layout.h"
 #include "ir/classes/message/surface_access.h"
 #include "ir/program/scalar_contexts.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 #include "translate/payload_registers.h"
 #include "translate/scalar/translator.h"
 

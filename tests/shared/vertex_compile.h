@@ -11,7 +11,7 @@
 
 #include "driver/vertex_output.h"
 #include "shader/vertex_compile_state.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 #include "shared/program_compile.h"
 
 #include <gmock/gmock.h>

@@ -1,7 +1,7 @@
 #include "shared/kernel/thread.h"
 
 #include "shared/kernel/noise.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 #include "shared/platform.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 // Registers of single instructions: how many an operand may cover, and how its lanes lie in them.
-#include "shared/kernel/rules/operand_places.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/operand_places.h"
+#include "shared/kernel/rules.h"
 
 namespace OXA::TestTools {
 namespace {

@@ -1,6 +1,6 @@
 // What every message has to be, whichever unit takes it. The units themselves refuse what they don't know:
 // see message_sheet.h.
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 
 namespace OXA::TestTools {
 namespace {

@@ -1,4 +1,4 @@
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 
 #include "shared/kernel/thread.h"
 #include "shared/platform.h"

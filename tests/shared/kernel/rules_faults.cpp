@@ -1,6 +1,6 @@
 // What single products get wrong, and kernels for them avoid.
-#include "shared/kernel/rules/operand_places.h"
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/operand_places.h"
+#include "shared/kernel/rules.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "shared/kernel/rules/operand_places.h"
+#include "shared/kernel/operand_places.h"
 
 namespace OXA::TestTools {
 namespace {

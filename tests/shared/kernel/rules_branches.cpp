@@ -1,4 +1,4 @@
-#include "shared/kernel/rules/branches.h"
+#include "shared/kernel/rules_branches.h"
 
 namespace OXA::TestTools {
 namespace {

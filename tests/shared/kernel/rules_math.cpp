@@ -1,5 +1,5 @@
 // Which types and how many lanes the units for arithmetic take.
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 // Where the instructions of a kernel lead.
 #pragma once
 
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 
 #include <vector>
 

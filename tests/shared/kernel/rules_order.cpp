@@ -1,6 +1,6 @@
 // What has to stand in front of what: messages that go together or wait for each other, and the thread's end.
-#include "shared/kernel/rules/branches.h"
-#include "shared/kernel/rules/operand_places.h"
+#include "shared/kernel/operand_places.h"
+#include "shared/kernel/rules_branches.h"
 
 #include <algorithm>
 #include <bitset>
@@ -69,11 +69,15 @@ const Instruction* FindInRuns(const KernelView& kernel, auto isBroken,
     return found;
 }
 
-// The hardware runs nothing else between them.
+// The hardware runs nothing else between them, so whoever jumps to the second one would come too late. The
+// last of a batch may be marked, too, and then stands alone.
 const Instruction* FindPartedMessages(const KernelView& kernel)
 {
-    return FindInRuns(kernel, [](const Instruction& i, std::span<const Instruction> next) {
-        return i.IsSend() && i.threadControl == kKeepsThread && next.empty();
+    return FindInRuns(kernel, [&](const Instruction& i, std::span<const Instruction> next) {
+        if (!i.IsSend() || i.threadControl != kKeepsThread || !next.empty())
+            return false;
+        const Instruction* behind = kernel.At(i.Next());
+        return behind && behind->IsSend();
     });
 }
 
@@ -179,7 +183,7 @@ const Instruction* FindPendingWrite(const KernelView& kernel)
 }
 
 const KernelRule kRules[] = {
-    {"messages that go together run in their order", FindPartedMessages},
+    {"no branch leads between messages that go together", FindPartedMessages},
     {"nothing is sent before a fence has answered", FindIdleFence},
     {"who leaves its payload to later messages of its unit is followed by them", FindLostPayload},
     {"this chip's threads switch at flags and addresses that nobody reads before their end",

@@ -1,5 +1,5 @@
 // What needs the whole kernel: where branches lead, how threads end, and what follows the code.
-#include "shared/kernel/rules/branches.h"
+#include "shared/kernel/rules_branches.h"
 
 #include <algorithm>
 #include <set>

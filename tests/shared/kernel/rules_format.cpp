@@ -1,5 +1,5 @@
 // The fields of single instructions: what each opcode takes of them, and what must be zero.
-#include "shared/kernel/rules/rules.h"
+#include "shared/kernel/rules.h"
 
 #include <algorithm>
 
