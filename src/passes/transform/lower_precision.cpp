@@ -144,11 +144,15 @@ void CLowerPrecisionPass::ChooseForms(const CIRInstruction& ir)
 }
 
 // Halves are brought side by side by a move of their own where the instruction can't write them so. Nobody
-// needs that if all readers make whole floats of them.
+// needs that if all readers make whole floats of them. Those that live long take half the registers, though.
 void CLowerPrecisionPass::SpareDenseForms(const CIRInstruction& ir)
 {
-    const auto readsWhole = [this](const CIRInstruction& reader, uint32_t source) {
-        return FormFor(reader, source, forms_.Get(reader.Source(source).reg)) == StoredForm();
+    const bool isLoaded = ir.opcode == IROpcode::ScalarMove && ir.Source(0).isImmediate;
+    if (isLoaded || ir.TiedSourceCount() != 0) // which has a form already
+        return;
+    const auto readsWhole = [&](const CIRInstruction& reader, uint32_t source) {
+        return reader.block == ir.block &&
+               FormFor(reader, source, forms_.Get(reader.Source(source).reg)) == StoredForm();
     };
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
         const SIRDestination& result = ir.Destination(i);

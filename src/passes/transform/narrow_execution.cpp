@@ -162,7 +162,7 @@ bool CNarrowExecutionPass::MayNarrow(const CIRInstruction& ir) const
     }
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i)
         if (!ir.IsScratchDestination(i) && !IsOneValue(ir, ir.Destination(i)) &&
-            !AreReadersNarrow(ir.Destination(i).reg) && !IsWideElement(ir, i))
+            !AreReadersNarrow(ir.Destination(i).reg) && !IsWideConstant(ir))
             return false;
     return true;
 }
@@ -177,13 +177,12 @@ bool CNarrowExecutionPass::IsShortConstant(const CIRInstruction& ir) const
     return AllReadFirstElement(reg);
 }
 
-// Whether the result has 64 bits, and all readers can do with one element.
-bool CNarrowExecutionPass::IsWideElement(const CIRInstruction& ir, uint32_t destination) const
+// Whether this is a constant of 64 bits that all readers can take from one element. Other such values would
+// need their registers in places where channels on other ways share them.
+bool CNarrowExecutionPass::IsWideConstant(const CIRInstruction& ir) const
 {
-    const SIRDestination& result = ir.Destination(destination);
-    return ir.width > kOneRun && result.span * kOneRun == 2 * ir.width &&
-           Is64Bit(ir.GetDestinationDataType(destination)) &&
-           chains.AllReads(result.reg, [this](const CIRInstruction& reader, uint32_t source) {
+    return ir.opcode == ScalarLoadImmediate64 && ir.width > kOneRun &&
+           chains.AllReads(ir.Destination(0).reg, [this](const CIRInstruction& reader, uint32_t source) {
                return Is64Bit(reader.GetSourceDataType(source)) &&
                       (reader.narrowingClass >= kNarrow || ReadsFirstElement(reader, source));
            });
@@ -233,7 +232,7 @@ void CNarrowExecutionPass::Narrow(CIRInstruction& ir)
     narrowsInBranches |= ir.uniformity != kUniform;
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i)
         if (ir.Destination(i).IsRegister() && !ir.IsScratchDestination(i) &&
-            (IsOneValue(ir, ir.Destination(i)) || IsWideElement(ir, i)))
+            (IsOneValue(ir, ir.Destination(i)) || IsWideConstant(ir)))
             HandOver(ir, ir.Destination(i));
     NarrowToSimd8(ir);
     CountChange();

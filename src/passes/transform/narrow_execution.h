@@ -31,7 +31,7 @@ private:
     bool MayNarrow(const CIRInstruction& ir) const;
     bool PaysOff(const CIRInstruction& ir) const;
     bool IsShortConstant(const CIRInstruction& ir) const;
-    bool IsWideElement(const CIRInstruction& ir, uint32_t destination) const;
+    bool IsWideConstant(const CIRInstruction& ir) const;
     bool AreReadersNarrow(uint32_t reg) const;
     bool ReadsFirstElement(const CIRInstruction& reader, uint32_t source) const;
     bool AllReadFirstElement(uint32_t reg) const;

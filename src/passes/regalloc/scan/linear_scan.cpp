@@ -22,7 +22,8 @@
 namespace OXA {
 namespace {
 
-constexpr uint32_t kMostOrders = 10;  // in which groups choose their places
+constexpr uint32_t kMostOrders = 20;  // in which groups choose their places
+constexpr uint32_t kMostLong = 10;    // of a long program
 constexpr uint32_t kMostHomeless = 8; // where more groups find no place, another order hardly helps
 
 // The orders that were tried under the same rules. One that comes again would leave the same groups without a
@@ -292,7 +293,8 @@ bool CLinearScanRegisterPass::SpillsBest(uint32_t alive) const
 bool CLinearScanRegisterPass::FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent)
 {
     CTriedOrders tried;
-    for (uint32_t order = 0, homeless = 0; order < kMostOrders && homeless <= kMostHomeless; ++order) {
+    const uint32_t most = isLong ? kMostLong : kMostOrders;
+    for (uint32_t order = 0, homeless = 0; order < most && homeless <= kMostHomeless; ++order) {
         const bool areRulesFinal = rules.repacks && !rules.balancesBanks && !rules.rotates;
         if (areRulesFinal && !tried.IsNew(urgent))
             return false;
@@ -385,7 +387,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
         if (beginsWithStaying && !rules.maySpill) // then hardly any group could make way
             break;
         for (uint32_t order = 0, homeless = 0;
-             order < kMostOrders && homeless <= kMostHomeless && tried.IsNew(urgent); ++order) {
+             order < kMostLong && homeless <= kMostHomeless && tried.IsNew(urgent); ++order) {
             CRangePlacement placement(context_, ranges, rules, settled_);
             placement.beginsWithStaying = beginsWithStaying;
             if (!Check(placement.Run(&costs, constants, urgent)))
