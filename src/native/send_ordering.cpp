@@ -236,8 +236,12 @@ void GatherBatchedSends(std::span<SNativeInstruction> code, std::span<const uint
         }
         while (blockEnd != blockEnds.end() && *blockEnd < i)
             ++blockEnd;
-        if (blockEnd != blockEnds.end() && *blockEnd == i)
-            held.Forget();
+        if (blockEnd == blockEnds.end() || *blockEnd != i)
+            continue;
+        held.Forget();
+        // Channels may come to the next block from elsewhere, so a send can't stay with what stands there.
+        if (StaysWithNext(code[i]))
+            NativeFields::kThreadControl.Write(code[i], static_cast<uint32_t>(ThreadControl::Normal));
     }
 }
 

@@ -51,6 +51,19 @@ TEST(SendOrdering, BatchedSendsMoveDownToTheNextOther)
     EXPECT_EQ(Order(many), "13579;=02468:<>?@");
 }
 
+TEST(SendOrdering, BatchesEndWithTheirBlock)
+{
+    Code code(FamC);
+    for (uint32_t i = 0; i < 4; ++i)
+        Sample(code, 10 + i, 2, Batched);
+    const uint32_t blockEnds[] = {1, 3};
+    GatherBatchedSends(code.instructions, blockEnds, *code.decoder);
+    for (uint32_t i = 0; i < 4; ++i) {
+        code.decoder->Decode(code.instructions[i]);
+        EXPECT_EQ(code.decoder->GetThreadControl() == ThreadControl::KeepWithNext, i % 2 == 0) << i;
+    }
+}
+
 TEST(SendOrdering, TheAccumulatorIsNoConcernOfASend)
 {
     Code code(FamC);
