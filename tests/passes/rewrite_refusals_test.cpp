@@ -118,6 +118,35 @@ TEST(RewriteRefusals, Products)
     });
 }
 
+// Such operations get the very numbers that the program has for them.
+TEST(RewriteRefusals, Precise)
+{
+    ExpectRefusals({
+        {"products whose factor others share",
+         "ScalarMultiply r5 = r4, r2 \n ScalarMultiply r6 = r3, r2 \n ScalarMultiply r7 = r5, 3.0 {precise} "
+         "\n "
+         "ScalarMultiply r8 = r6, 3.0 {precise} \n KeepAlive = r7 \n KeepAlive = r8",
+         "ScalarMultiply(8) r7:f32 = r5"},
+        {"one of two factors of theirs",
+         "ScalarMultiply r5 = r4, r2 \n ScalarMultiply r6 = r3, r2 {precise} \n ScalarMultiply r7 = r5, 3.0 "
+         "\n "
+         "ScalarMultiply r8 = r6, 3.0 \n KeepAlive = r7 \n KeepAlive = r8",
+         "ScalarMultiply(8) r8:f32 = r6"},
+        {"one of two products with elements",
+         "ScalarMultiply r5 = r3[5], r4 \n ScalarMultiply r6 = r2[1], r5 \n ScalarMultiply r7 = r3[5], r2 \n "
+         "ScalarMultiply r8 = r2[2], r7 {precise} \n KeepAlive = r6 \n KeepAlive = r8",
+         "ScalarMultiply(8) r8:f32 = r2[2], r7"},
+        {"a comparison of a sum with a constant",
+         "ScalarAdd r5 = r4, 2.0 \n ScalarCompare ; r9 = r5, 5.0 {less} {precise} \n "
+         "ScalarSelect r7:s32 = r1, 5; r9 \n KeepAlive = r7",
+         "r9 = r5"},
+        {"and with zero",
+         "ScalarAdd r5 = r4, r3 \n ScalarCompare ; r9 = r5, 0 {less} {precise} \n "
+         "ScalarSelect r7:s32 = r1, 5; r9 \n KeepAlive = r7",
+         "r9 = r5"},
+    });
+}
+
 TEST(RewriteRefusals, Integers)
 {
     ExpectRefusals({
@@ -313,6 +342,24 @@ TEST(RewriteRefusals, Vectors)
           "Vec4Maximum r4 = r3.yxwz, 1.0 \n KeepAlive = r4"}) {
         SCOPED_TRACE(program);
         TestTools::Rewritten("ChannelIndex r1 \n Vec4U32ToF32 r2 = r1 \n " + std::string(program),
+                             RewriteRound::Second, true);
+    }
+}
+
+// Four elements that all vertices read: other ones, or the same in another way.
+TEST(RewriteRefusals, Quads)
+{
+    for (const char* operation :
+         {"Vec4Move r4.xy:f32 = -r2[4..7], old r3", "Vec4Move r4.xy:f32.sat = r2[4..7], old r3",
+          "Vec4Move r4.xy:f32 = r2[4..7].yxzw, old r3", "Vec4Move r4.xy:f32 = r2[0..3], old r3",
+          "Vec4U32ToF32 r5 = r1.wzyx \n Vec4Move r4.xy:f32 = r5[4..7], old r3",
+          "Vec4Add r5 = r2, r2 \n Vec4Move r4.xy:f32 = r2[4..7], old r5",
+          "BroadcastQuad r5:f32 = r2[0] \n Vec4Move r4.xy:f32 = r5, old r3",
+          "Vec4ShiftRight r5 = r1, 1 \n Vec4ShiftLeft r4 = r5[0..3], 1",
+          "Vec4Dot3 r5 = r2, r2 \n Vec4Add r4 = r5[0..3], r2.wwww"}) {
+        SCOPED_TRACE(operation);
+        TestTools::Rewritten("ChannelIndex r1 \n Vec4U32ToF32 r2 = r1 \n BroadcastQuad r3:f32 = r2[4] \n " +
+                                 std::string(operation) + " \n KeepAlive = r4",
                              RewriteRound::Second, true);
     }
 }

@@ -326,6 +326,9 @@ TEST(Rewriting, FindsSimplerIntegers)
          "ScalarShiftRight r5 = r3, 16 \n ScalarCompareU32 ; r10 = r1, 3 {less} \n "
          "ScalarAnd r6 = r5, 255, old r5; r10 {predicated} \n KeepAlive = r6",
          "ScalarShiftRight(8) r5"},
+        {"a field of a field",
+         "ScalarBitExtractU32 r5 = 12, 16, r4 \n ScalarBitExtractU32 r6 = 12, 4, r5 \n KeepAlive = r6",
+         "ScalarBitExtractU32(8) r6:b32 = r7, r8, r4"},
         {"a word", "ScalarShiftRight r5 = r1, 16 \n ScalarAnd r6 = r5, 65535 \n KeepAlive = r6",
          "ScalarU16ToU32(8) r6:u32 = r1<1>"},
         {"an inserted field",
