@@ -338,10 +338,11 @@ const LongCase kLongCases[] = {
      Family::A,
      {Send(10, 3, 4, {}, 7),
       Send(5, 3, 5, {}, 7),
+      Send(10, 3, 7, {}, 16), // to scratch memory, which no other thread sees
       {1, 8, R(4, U32), {R(4, U32)}},
       {1, 8, R(5, U32), {R(5, U32)}},
       Send(2, 3, 6)},
-     [](std::vector<Line>& lines) { std::swap(lines[3], lines[4]); }},
+     [](std::vector<Line>& lines) { std::swap(lines[4], lines[5]); }},
     {"who leaves its payload to later messages",
      Family::D,
      {Send(2, 3, 4, {.accumulator = true}), kMove, Send(2, 3, 5)},

@@ -81,13 +81,18 @@ const Instruction* FindPartedMessages(const KernelView& kernel)
     });
 }
 
+bool IsForScratch(const Instruction& i)
+{
+    constexpr unsigned kScratch = 1 << 18;
+    return i.IsSend() && i.descriptor && i.function == kMemory && (*i.descriptor & kScratch) != 0;
+}
 // Not to the last units that still write what came before. Fences of two units go out together.
 bool IsFence(const Instruction& i)
 {
-    constexpr unsigned kFence = 7, kScratch = 1 << 18;
+    constexpr unsigned kFence = 7;
     const bool isForMemory = i.function == kMemory || (i.function == kRenderTarget && !IsNew(i.family));
     return i.IsSend() && i.descriptor && isForMemory && (*i.descriptor >> 14 & 15) == kFence &&
-           (*i.descriptor & kScratch) == 0;
+           !IsForScratch(i);
 }
 const Instruction* FindIdleFence(const KernelView& kernel)
 {
@@ -98,7 +103,7 @@ const Instruction* FindIdleFence(const KernelView& kernel)
         for (const Instruction& later : next) {
             if ((Read(later) & answer).any())
                 return false;
-            if (later.IsSend() && !IsFence(later))
+            if (later.IsSend() && !IsFence(later) && !IsForScratch(later)) // which others never see
                 break;
         }
         return true;
