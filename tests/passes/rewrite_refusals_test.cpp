@@ -353,7 +353,7 @@ TEST(RewriteRefusals, Quads)
          {"Vec4Move r4.xy:f32 = -r2[4..7], old r3", "Vec4Move r4.xy:f32.sat = r2[4..7], old r3",
           "Vec4Move r4.xy:f32 = r2[4..7].yxzw, old r3", "Vec4Move r4.xy:f32 = r2[0..3], old r3",
           "Vec4U32ToF32 r5 = r1.wzyx \n Vec4Move r4.xy:f32 = r5[4..7], old r3",
-          "Vec4Add r5 = r2, r2 \n Vec4Move r4.xy:f32 = r2[4..7], old r5",
+          "Vec4Add r5 = r2, r2 \n Vec4Move r4.xy:f32 = r2[0..3], old r5",
           "BroadcastQuad r5:f32 = r2[0] \n Vec4Move r4.xy:f32 = r5, old r3",
           "Vec4ShiftRight r5 = r1, 1 \n Vec4ShiftLeft r4 = r5[0..3], 1",
           "Vec4Dot3 r5 = r2, r2 \n Vec4Add r4 = r5[0..3], r2.wwww"}) {
