@@ -24,6 +24,11 @@ namespace OXA {
 // A register that a round of a loop doesn't write keeps its value from the round before, and so takes room in
 // the whole loop. Where that value means nothing, write a 0 to the register on the other way, too: large
 // kernels may otherwise have hundreds of such values at a time.
+//
+// Some operations have no form for 32 lanes: DivideFloatMacro and SquareRootFloatMacro, LaneRead and its like,
+// runs of buffers, blocks of surfaces, and most that build or answer requests. Programs with one don't compile
+// if their groups wait at barriers and find room at no other width: on most chips of FamC and FamD, those with
+// more than 784 items.
 // clang-format off
 enum class ILOpcode : uint32_t
 {
@@ -85,8 +90,8 @@ enum class ILOpcode : uint32_t
     Tangent = 55,                                // tangent of a float
     DerivativeX = 56,                            // horizontal screen derivative of a float (coarse)
     DerivativeY = 57,                            // vertical screen derivative of a float (coarse)
-    DivideFloatMacro = 58,                       // float divide by a refinement sequence; refused before FamC, and in groups of 1,024 items with a barrier
-    SquareRootFloatMacro = 59,                   // float square root by a refinement sequence; refused as DivideFloatMacro is
+    DivideFloatMacro = 58,                       // float divide by a refinement sequence; refused before FamC
+    SquareRootFloatMacro = 59,                   // float square root by a refinement sequence; refused before FamC
     AddDouble = 60,                              // adds 64-bit floats
     MultiplyDouble = 61,                         // multiplies 64-bit floats
     MultiplyAddDouble = 62,                      // fused source 0 x source 1 + source 2, 64-bit floats
