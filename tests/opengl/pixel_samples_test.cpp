@@ -436,6 +436,27 @@ TEST(OpenGLPixelSamples, BecomeTheColor)
     }
 }
 
+// Samplers can't turn it round.
+TEST(OpenGLPixelSamples, BecomeTheColorInAnotherOrder)
+{
+    constexpr unsigned kTexture = 32; // in the binding table
+    const auto write = [](PixelClient& client) {
+        client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                        SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.program->DeclareSampler(3, {});
+        client.Write("Sample r0 = (0.25, 0.5, 0, 0), t0, s3 \n Move o0 = r0.wzyx");
+        client.units.textures[kTexture] = {};
+    };
+    const auto expect = [](PixelClient&, const PixelWrite& pixel) {
+        TestTools::SampleRequest request{TestTools::SampleOperation::Sample, TestTools::SampleLevel::Implicit,
+                                         kTexture, 3};
+        request.Set(TestTools::SampleParameter::U, 0.25f).Set(TestTools::SampleParameter::V, 0.5f);
+        for (unsigned i = 0; i < 4; ++i)
+            EXPECT_EQ(pixel.color[i], request.Component(3 - i));
+    };
+    ForEachPixel(write, expect);
+}
+
 // A target of integers would take them for numbers.
 TEST(OpenGLPixelColors, AreHalvesOnlyWhereTheProgramWritesSuch)
 {
