@@ -379,6 +379,9 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
          "ScalarMove(16) r12..13:f32/word = r5..6, old r7..8/word; r9 {predicated} \n "
          "KeepAlive(16) = r12..13/word",
          "= r5..6, old r15..16; r9 {predicated}", later},
+        {"not the bits that a short integer keeps",
+         "ScalarMove r4:s32/word = 5, old r2; r9 {predicated} \n KeepAlive = r4/word",
+         "ScalarMove(8) r4:s32/word = 0x5, old r2; r9"},
         {"elements in sums of products, early",
          "ScalarMultiplyAdd r4:f32/word = r3[2]/word, r3/word, r3/word \n KeepAlive = r4/word",
          "ScalarMultiplyAdd(8) r12:f32 = r10[2], r11, r11",

@@ -68,6 +68,15 @@ PrecisionUse UseOf(const CIRInstruction& ir, PrecisionUse OpcodeUse::*operand)
     }
 }
 
+// Whether the register is only the old value of a narrow integer, which takes a part of its bits.
+bool KeepsNarrowInteger(const CIRInstruction& ir, uint32_t reg)
+{
+    const SIRDestination& result = ir.Destination(0);
+    const auto isRead = [reg](const SIRSource& source) { return source.IsRegister(reg); };
+    return result.IsPacked() && (IsSigned(result.type) || IsUnsigned(result.type)) &&
+           std::ranges::none_of(ir.Sources().first(ir.GetRegularSourceCount()), isRead);
+}
+
 } // namespace
 
 PrecisionUse UseOfResult(const CIRInstruction& ir)
@@ -105,13 +114,16 @@ ErrorCode FindFloats(const CIRProgram& program, CDynamicBitSet& floats)
                 (IsFloat(ir.Destination(0).type) || IsFloat(ir.GetDestinationDataType(0))))
                 add(ir);
     });
-    while (!found.Empty() && Ok(status))
-        for (const CIRInstruction& reader : program.chains.UsersOf(found.PopBack())) {
+    while (!found.Empty() && Ok(status)) {
+        const uint32_t reg = found.PopBack();
+        for (const CIRInstruction& reader : program.chains.UsersOf(reg)) {
             const PrecisionUse use = UseOfResult(reader);
-            if (use == PrecisionUse::Carried || use == PrecisionUse::Spread || reader.opcode == ScalarMove ||
-                reader.opcode == ScalarSelect)
+            if (use == PrecisionUse::Carried || use == PrecisionUse::Spread ||
+                ((reader.opcode == ScalarMove || reader.opcode == ScalarSelect) &&
+                 !KeepsNarrowInteger(reader, reg)))
                 add(reader);
         }
+    }
     return status;
 }
 
