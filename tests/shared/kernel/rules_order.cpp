@@ -69,15 +69,12 @@ const Instruction* FindInRuns(const KernelView& kernel, auto isBroken,
     return found;
 }
 
-// The hardware runs nothing else between them, so whoever jumps to the second one would come too late. The
-// last of a batch may be marked, too, and then stands alone.
+// The hardware runs nothing else between such a message and what follows it, so nobody may come there from
+// elsewhere.
 const Instruction* FindPartedMessages(const KernelView& kernel)
 {
-    return FindInRuns(kernel, [&](const Instruction& i, std::span<const Instruction> next) {
-        if (!i.IsSend() || i.threadControl != kKeepsThread || !next.empty())
-            return false;
-        const Instruction* behind = kernel.At(i.Next());
-        return behind && behind->IsSend();
+    return FindInRuns(kernel, [](const Instruction& i, std::span<const Instruction> next) {
+        return i.IsSend() && i.threadControl == kKeepsThread && next.empty();
     });
 }
 
