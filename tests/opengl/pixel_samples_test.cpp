@@ -439,7 +439,7 @@ TEST(OpenGLPixelSamples, BecomeTheColor)
 // Samplers can't turn it round.
 TEST(OpenGLPixelSamples, BecomeTheColorInAnotherOrder)
 {
-    constexpr unsigned kTexture = 32; // in the binding table
+    static constexpr unsigned kTexture = 32; // in the binding table
     const auto write = [](PixelClient& client) {
         client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
                                         SHADER_RESOURCE_RETURN_TYPE::Float);
