@@ -351,13 +351,14 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
          later},
         {"nor early",
          "ScalarExp2 r4:f32/word = r3/word \n KeepAlive = r4/word",
-         "ScalarExp2(8) r11:f32 = r10\n  ScalarMove(8) r12:f32/word = r11\n  "
+         "ScalarExp2(8) r11:f32 = r3\n  ScalarMove(8) r12:f32/word = r11\n  "
          "ScalarMove(8) r4:f32/word/half = r12/word",
          {},
          RenderCoreFamily::FamC},
-        {"with gaps where all readers want whole floats",
+        {"made whole once where all readers want that",
          "ScalarExp2 r4:f32/word = r2 \n ScalarAdd r5 = r4/word, r2 \n KeepAlive = r5",
-         "= r4/word\n",
+         "ScalarMove(8) r11:f32/word = r12\n  ScalarMove(8) r4:f32 = r11/word\n  "
+         "ScalarAdd(8) r5:f32 = r4, r2",
          {},
          RenderCoreFamily::FamC},
         {"constants", "ScalarAdd r4:f32/word = r3/word, 0.5 \n KeepAlive = r4/word",
@@ -384,7 +385,7 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
          "ScalarMove(8) r4:s32/word = 0x5, old r2; r9"},
         {"elements in sums of products, early",
          "ScalarMultiplyAdd r4:f32/word = r3[2]/word, r3/word, r3/word \n KeepAlive = r4/word",
-         "ScalarMultiplyAdd(8) r12:f32 = r10[2], r11, r11",
+         "ScalarMultiplyAdd(8) r11:f32 = r3[2], r3, r3",
          {},
          RenderCoreFamily::FamC},
     };

@@ -115,9 +115,9 @@ void CLowerPrecisionPass::VisitProgram()
             ChooseForms(ir);
     });
     if (!HasPackedHalves(program.home.platform)) // others let messages have them so, see CUseHalvesPass
-        ForEachBlock(program, [this](const CBasicBlock& block) {
-            for (const CIRInstruction& ir : block.Instructions())
-                SpareDenseForms(ir);
+        ForEachBlock(program, [this](CBasicBlock& block) {
+            for (CIRInstruction& ir : block.Instructions())
+                WidenRounded(ir);
         });
     CPass::VisitProgram();
 }
@@ -143,26 +143,27 @@ void CLowerPrecisionPass::ChooseForms(const CIRInstruction& ir)
     }
 }
 
-// Halves are brought side by side by a move of their own where the instruction can't write them so. Nobody
-// needs that if all readers make whole floats of them. Those that live long take half the registers, though.
-void CLowerPrecisionPass::SpareDenseForms(const CIRInstruction& ir)
+// Halves are brought side by side by a move of their own where the instruction can't write them so. If all
+// readers want whole floats, one conversion behind the instruction takes its place, and that of each reader.
+// With 32 channels, values that live long take half the registers as halves, though.
+void CLowerPrecisionPass::WidenRounded(CIRInstruction& ir)
 {
     const bool isLoaded = ir.opcode == IROpcode::ScalarMove && ir.Source(0).isImmediate;
     if (isLoaded || ir.TiedSourceCount() != 0) // which has a form already
         return;
     const auto readsWhole = [&](const CIRInstruction& reader, uint32_t source) {
-        return reader.block == ir.block &&
+        return (reader.block == ir.block || program.simdWidth <= 16) &&
                FormFor(reader, source, forms_.Get(reader.Source(source).reg)) == StoredForm();
     };
-    for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
+    for (uint32_t i = 0; i < ir.DestinationCount() && Ok(Status()); ++i) {
         const SIRDestination& result = ir.Destination(i);
         const StoredForm form = result.IsRegister() ? forms_.Get(result.reg) : StoredForm();
         if (form != StoredForm{Packing::Word, true} || UseOfResult(ir) != PrecisionUse::Any ||
-            !floats_.Test(result.reg))
+            !floats_.Test(result.reg) || (GivesNarrow(ir, i) && WritesDense(ir, i)) ||
+            !chains.AllReads(result.reg, readsWhole))
             continue;
-        const bool isMoved = !GivesNarrow(ir, i) || !WritesDense(ir, i);
-        if (isMoved && chains.AllReads(result.reg, readsWhole))
-            forms_[result.reg].isDense = false;
+        forms_[result.reg] = {};
+        ConvertResult(ir, i, {Packing::Word, false});
     }
 }
 

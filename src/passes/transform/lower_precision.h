@@ -20,7 +20,7 @@ private:
     bool Visit(CIRInstruction& ir) override;
 
     void ChooseForms(const CIRInstruction& ir);
-    void SpareDenseForms(const CIRInstruction& ir);
+    void WidenRounded(CIRInstruction& ir);
     bool MayBeDense(const CIRInstruction& ir, uint32_t result) const;
     bool ComputesDense(const CIRInstruction& ir) const;
     bool ReadsBitsOfFloat(const CIRInstruction& reader, uint32_t source) const;
