@@ -855,12 +855,13 @@ void ILInterpreter::StepOperation(const CShaderInstruction& il)
     for (uint32_t s = 0; s < GetOpcodeNumSources(header); ++s)
         sources.push_back(ReadNumbers(il, s));
 
-    // Precise operations round as they stand.
+    // Precise operations round as they stand, but the smallest numbers may count as zeros.
     const bool mayRound =
         header.precise && (header.opcode == Op::AddFloat || header.opcode == Op::MultiplyFloat ||
                            header.opcode == Op::MultiplyAddFloat);
     const auto noteRounding = [this, mayRound] {
-        if (std::fetestexcept((mayRound ? 0 : FE_INEXACT) | FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW))
+        if (std::fetestexcept((mayRound ? FE_UNDERFLOW : FE_INEXACT) | FE_INVALID | FE_DIVBYZERO |
+                              FE_OVERFLOW))
             NoteRounding();
     };
     const bool isDerivative =
