@@ -200,7 +200,7 @@ bool IsFloatConstant(const CShaderInstruction& il, uint32_t s, uint32_t componen
 
 // Integers of 8 and 16 bits may leave others above them in their register, as sums and negative ones do. What
 // reads the number alone for an operation that minds them; None for others, as for sums that are no larger.
-// Memory gets whole registers.
+// Memory gets whole registers. Constants have no such bits, but a sign or none, as the program likes.
 Op WidensNumber(const CShaderInstruction& il, uint32_t s)
 {
     const ILOpcodeInfo& info = InfoOf(il.GetHeader());
@@ -208,8 +208,9 @@ Op WidensNumber(const CShaderInstruction& il, uint32_t s)
     const ILCopied copied = CopiedBy(il);
     const bool keepsLowest = (info.data.copied.isBitwise || info.data.wraps) && // of the lowest bits
                              BitsOf(il.GetDestinationRegister(0)) <= BitsOf(token);
-    if (BitsOf(token) == 32 || token.kind != ILRegister::Temporary || (s >= copied.first && s < copied.end) ||
-        keepsLowest || info.places.access == ILAccess::Updates || Contains(info.places.stored, s))
+    const bool hasNumber = token.kind == ILRegister::Temporary || token.kind == ILRegister::Immediate;
+    if (BitsOf(token) == 32 || !hasNumber || (s >= copied.first && s < copied.end) || keepsLowest ||
+        info.places.access == ILAccess::Updates || Contains(info.places.stored, s))
         return Op::None;
     // The types of some sources don't tell whether there is a sign.
     constexpr std::pair<Op, ILData> kRead[] = {{Op::AddCarryUInt, ILData::UInt},
@@ -591,6 +592,8 @@ private:
         uint32_t selector = 0; // of a switch: each label asks it, behind all cases in front
         for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && s < std::size(temporaries_); ++s) {
             const Op widens = WidensNumber(il, s);
+            if (widens != Op::None)
+                SetSign(il, s, BitsOf(il.GetSourceRegister(s)), widens == Op::BitFieldExtractInt);
             ReadAs(FormOfSource(il, s), il, s, emit);
             ReadNumber(il, s, widens,
                        opcode == Op::Switch ? selector
@@ -599,11 +602,12 @@ private:
                        emit);
         }
         if (opcode == Op::Switch)
-            emit.Check(selectorBits_.PushBack(selector != 0 ? BitsOf(il.GetSourceRegister(0)) : 32));
+            emit.Check(selectorBits_.PushBack(
+                WidensNumber(il, 0) != Op::None ? BitsOf(il.GetSourceRegister(0)) : 32));
         else if (opcode == Op::EndSwitch && !selectorBits_.Empty())
             selectorBits_.PopBack();
         else if (opcode == Op::Case && !selectorBits_.Empty())
-            DropSign(il, selectorBits_.Back());
+            SetSign(il, 0, selectorBits_.Back(), false); // as their selector is read
         SShaderWriteMask arriving[4] = {0, 0, 0, 0}, leaving[4] = {0, 0, 0, 0};
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
         for (uint32_t d = 0; d < destinations && d < std::size(arriving); ++d)
@@ -656,12 +660,17 @@ private:
         ReadConverted(il, source, widens, numbers, into, emit);
     }
 
-    // Selectors are read without one.
-    static void DropSign(CShaderInstruction& label, uint32_t bits)
+    // Of a constant with so many bits.
+    static void SetSign(CShaderInstruction& il, uint32_t source, uint32_t bits, bool hasSign)
     {
-        const uint32_t mask = ~0u >> (32 - bits), value = label.GetSourceImmediateValue(0, 0) & mask;
-        if (label.GetSourceImmediateValue(0, 0) >= ~(mask >> 1))
-            label.SetSourceImmediateValue(0, 0, &value);
+        const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+        const uint32_t mask = ~0u >> (32 - bits), sign = mask & ~(mask >> 1);
+        for (uint32_t c = 0; token.kind == ILRegister::Immediate && c < token.number; ++c) {
+            const uint32_t value = il.GetSourceImmediateValue(source, c),
+                           number = hasSign && (value & sign) ? value | ~mask : value & mask;
+            if (value <= mask || value >= ~(mask >> 1)) // others are larger than they say
+                il.SetSourceImmediateValue(source, c, &number);
+        }
     }
 
     // Copies a source in front of the instruction that wants it otherwise.

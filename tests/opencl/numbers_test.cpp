@@ -88,6 +88,13 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
         {"Move r3.x = 1\nSwitch half r1.x\nCase -3\nMove r3.x = 2\nEndSwitch\nSwitch half r2.x\nCase 65533\n"
          "AddInt r3.x = r3.x, 5\nEndSwitch",
          [](uint16_t n) { return n == 65533 ? 7u : 1u; }},
+        // Constants have the sign that they are read with
+        {"CompareInt.Less r3.x = half r1.x, half 65503",
+         [](uint16_t n) { return static_cast<int16_t>(n) < -33 ? ~0u : 0u; }},
+        {"CompareUInt.Equal r3.x = half r2.x, half -3", [](uint16_t n) { return n == 65533 ? ~0u : 0u; }},
+        {"AddInt r3.x = byte r1.x, byte 253",
+         [](uint16_t n) { return static_cast<uint32_t>(static_cast<int8_t>(n) - 3); }},
+        {"Move r3.x = 1\nSwitch half 65533\nCase -3\nMove r3.x = 2\nEndSwitch", [](uint16_t) { return 2u; }},
         // And with 8 bits
         {"Or r3.x = byte r2.x, 65536", [](uint16_t n) { return (n & 0xFF) | 0x10000u; }},
         {"MoveInt r3.x = byte r1.x",

@@ -230,6 +230,11 @@ private:
             Add("AddFloat half r2 = " + a.text + ", " + a.text);
             return Write("MultiplyAddFloat", "half r2, -1.0, " + a.text,
                          Each(a, a, [](Half x, Half) { return static_cast<Half>(x ^ 0x8000); }));
+        case 13: // with a constant that has its sign, or only its bits
+            return Write("MaximumInt", plain.text + (number ? ", half -5000" : ", half 60536"),
+                         Each(plain, plain, [](Half x, Half) {
+                             return static_cast<Half>(std::max<int>(static_cast<int16_t>(x), -5000));
+                         }));
         default:
             return Write("Move", a.text, a.read);
         }
