@@ -16,8 +16,8 @@
 //     functions.deleteCompiler(&compiler);
 //
 // Programs are the plain tokens of shader models 4 and 5, as the runtime hands them over: from the version
-// on. Those of Direct3D 12 don't compile that declare more than 128 ranges of textures, as many of views, or
-// more than 32 of samplers.
+// on. Those of Direct3D 12 don't compile that use more than the first 128 ranges of textures which they
+// declare, as many of views, or the first 32 of samplers.
 //
 // Functions that return a bool tell whether they succeeded. A failed one leaves nothing behind. Deleting
 // clears the caller's pointer; null is fine. Several threads may compile at once.
