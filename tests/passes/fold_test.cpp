@@ -113,6 +113,7 @@ TEST(Folding, TakesShortNumbersForWhatTheirReaderDoes)
              "ScalarMove r2:s32/word = 0xfffe \n ScalarMultiplyAddS32 r3, r4 = -r2/word, 3, 0",
              "ScalarOr r2:b32/word = r1, 0x8000 \n ScalarMultiplyAddS32 r3, r4 = r2/word, 32, 0",
              "ScalarOr r2:b32/word = r1, 0x8000 \n ScalarMultiplyAddU32 r3, r4 = r2/word, 1, 5",
+             "ScalarOr r2:b32/word = r1, 0x8000 \n ScalarAddS32 r3 = r2[1]/word, 0",
          })
         TestTools::TextAfter<CFoldPass>(std::string("ChannelIndex r1 \n ") + text + "\n KeepAlive = r3",
                                         false);
@@ -137,9 +138,12 @@ TEST(Folding, LeavesWhatConstantsDontTell)
     for (const char* text :
          {"ScalarMultiplyAddS32 r2.sat, r4 = r1, 1, 0x7fffffff",
           "ScalarMultiplyAddS32 r2.sat, r4 = 0x10000, 0x10000, 5", "ScalarQuotientS32 r2 = 8, 0",
+          "ScalarQuotientU32 r2 = 8, r1", "ScalarRemainderU32 r2 = 8, r1", "ScalarAddS32 r2 = r1, 0x80000000",
           "ScalarQuotientS32 r2 = 0x80000000, 0xffffffff", "ScalarPower r2 = -2.0, 3.0",
           "ScalarMultiplyWideS32 r3, r2, r4 = -r1, 1 \n KeepAlive = r3"})
         fold((std::string("ChannelIndex r1 \n ") + text + " \n KeepAlive = r2").c_str(), false);
+    // Short products take factors of 16 bits.
+    fold("ChannelIndex r1 \n Vec4MultiplyWideS32 r3, r2 = r1, 0x12345 \n KeepAlive = r2", true);
     // Packed constants are floats.
     fold("ChannelIndex r1 \n Vec4U32ToF32 r2 = r1 \n Vec4CompareU32 ; r9 = r1, 3 {less} \n "
          "Vec4LoadPackedImmediate r3 = 0x30004000 \n Vec4Select r4:s32 = r2, r3; r9 \n KeepAlive = r4",

@@ -112,6 +112,25 @@ TEST(RewriteRefusals, Products)
          "ScalarCompare ; r9 = r4, 0 {greater} \n ScalarSelect r5:f32 = r4, 0; r9 \n KeepAlive = r5"},
         {"the opposite of its size",
          "ScalarCompare ; r9 = -|r4|, 0 {greater} \n ScalarSelect r5:f32 = -|r4|, 0; r9 \n KeepAlive = r5"},
+        {"an element that is added to a product",
+         "ScalarMultiply r5 = r3[5], r4 \n ScalarMultiply r6 = r2[1], r5 \n ScalarMultiply r7 = r3[5], r2 \n "
+         "ScalarAdd r8 = r2[2], r7 \n KeepAlive = r6 \n KeepAlive = r8"},
+        {"one that is multiplied with a sum",
+         "ScalarAdd r5 = r3[5], r4 \n ScalarAdd r6 = r2[1], r5 \n ScalarAdd r7 = r3[5], r2 \n "
+         "ScalarMultiplyAdd r8 = r2[2], r7, r4 \n KeepAlive = r6 \n KeepAlive = r8"},
+        {"a weight by the flag of other channels",
+         "ScalarCompare ; r9 = r2, 3.0 {less} \n ScalarSelect r7:f32 = 1.0, 0.0; r9 {group 1} \n ScalarAdd "
+         "r5 = r4, -r3 \n ScalarMultiplyAdd r6 = r7, r5, r3 \n KeepAlive = r6 \n KeepAlive = r5"},
+        {"a range that ends at both zeros",
+         "ScalarMaximum r5 = r4, 0 \n ScalarMinimum r6 = r5, 0x80000000 \n KeepAlive = r6"},
+        {"half of a number in a range",
+         "ScalarMinimum r5 = r4, 1.0 \n ScalarMaximum r6 = r5/word, 0 \n KeepAlive = r6", "r5/word"},
+        {"a constant divided by a number",
+         "ScalarReciprocal r5 = r3 \n ScalarMultiply r6 = r5, 3.0 \n KeepAlive = r6", "ScalarMultiply(8) r6",
+         RenderCoreFamily::FamA},
+        {"the size of an integer that is no number",
+         "ScalarCompare ; r9 = |r1|, 0 {greater} \n ScalarSelect r5:s32 = |r1|, 0; r9 \n KeepAlive = r5",
+         "ScalarSelect(8) r5"},
         {"a mask that would clear half of a number",
          "ScalarCompare r5; r9 = r2, 4.0 {less} \n ScalarAnd r6 = r5, 1.0 \n ScalarMultiply r7:f32/word = "
          "r4, r6 \n ScalarMove r8:f32 = r7/word \n KeepAlive = r8"},
@@ -136,6 +155,10 @@ TEST(RewriteRefusals, Precise)
          "ScalarMultiply r5 = r3[5], r4 \n ScalarMultiply r6 = r2[1], r5 \n ScalarMultiply r7 = r3[5], r2 \n "
          "ScalarMultiply r8 = r2[2], r7 {precise} \n KeepAlive = r6 \n KeepAlive = r8",
          "ScalarMultiply(8) r8:f32 = r2[2], r7"},
+        {"one of two siblings",
+         "ScalarExp2 r5 = r2[1] \n ScalarExp2 r6 = r2[3] {precise} \n ScalarAdd r7 = r5, r6 \n KeepAlive = "
+         "r7",
+         "ScalarExp2(8) r5:f32 = r2[1]"},
         {"a comparison of a sum with a constant",
          "ScalarAdd r5 = r4, 2.0 \n ScalarCompare ; r9 = r5, 5.0 {less} {precise} \n "
          "ScalarSelect r7:s32 = r1, 5; r9 \n KeepAlive = r7",
@@ -189,6 +212,27 @@ TEST(RewriteRefusals, Integers)
         {"what a wide shift leaves there",
          "ScalarPack64 r20..21 = r1, r4 \n ScalarShiftLeft64 r22..23 = r20..21, 40 \n ScalarUnpack64 r24, "
          "r25 = r22..23 \n KeepAlive = r24"},
+        {"what is added to a value of 64 bits",
+         "ScalarPack64 r20..21 = r3, r1 \n ScalarAddS64 r22..23 = r20..21, r20..21 \n ScalarShiftRight64 "
+         "r24..25 = r22..23, 3 \n ScalarAddS64 r26..27 = r20..21, r24..25 \n ScalarUnpack64 r28, r29 = "
+         "r26..27 \n KeepAlive = r28"},
+        {"a field of a field's opposite",
+         "ScalarBitExtractU32 r5 = 3, 0, r1 \n ScalarBitExtractU32 r6 = 5, 2, -r5 \n KeepAlive = r6"},
+        {"a byte of a word",
+         "ScalarMove r5:s32/word = r4 \n ScalarShiftRight r6 = r5/word, 16 \n ScalarAnd r7 = r6, 0xff \n "
+         "KeepAlive = r7",
+         "ScalarShiftRight(8) r6"},
+        {"half of a product",
+         "ScalarMultiplyWideS32 r20, r5, r21 = r4, r4 \n ScalarAddS32 r6 = r5/word, r1 \n KeepAlive = r6",
+         "ScalarAddS32(8) r6", RenderCoreFamily::FamA},
+        {"a limit that only floats take for zero",
+         "ScalarMaximumU32 r5 = r4, 0x80000000 \n ScalarMinimumU32 r6 = r5, 0xffffffff \n KeepAlive = r6"},
+        {"two limits of an opposite, which may be larger than its type",
+         "ScalarMaximumS32 r5 = -r4, 5 \n ScalarMaximumS32 r6 = r5, 7 \n KeepAlive = r6",
+         "r5:s32 = -r4, 0x5"},
+        {"and its whole range",
+         "ScalarMinimumS32 r5 = -r4, 0x7fffffff \n ScalarMaximumS32 r6 = r5, 0x80000000 \n KeepAlive = r6",
+         "r5:s32 = -r4, 0x7fffffff"},
         {"halves of the opposite", "UnpackWordLow r5 = -r4 \n UnpackWordHigh r6 = -r4 \n PackWords r7 = r5, "
                                    "r6, 0, 0 \n KeepAlive = r7"},
         {"a word of a word",
@@ -238,6 +282,10 @@ TEST(RewriteRefusals, Compares)
          truth + "ScalarAnd r6 = r5, 3 \n ScalarCompareS32 ; r11 = r6, 0xffffffff {not equal}"},
         {"a choice that saturates", "ScalarCompareS32 ; r9 = r1, 4 {less} \n ScalarSelect r5:f32.sat = 2.0, "
                                     "0.5; r9 \n ScalarCompareS32 ; r11 = r5, 2.0 {equal}"},
+        {"with the count of channels",
+         truth + "ScalarAnd r6 = r5, 1 \n ScalarCompareS32 ; r11 = r6, r1 {equal}"},
+        {"the lower half of a constant", "ScalarCompareS32 ; r9 = r1, 4 {less} \n ScalarSelect r5:s32 = "
+                                         "0x10000, 0; r9 \n ScalarCompareS16 ; r11 = r5, 0 {equal}"},
         {"with 2", truth + "ScalarAnd r6 = r5, 1 \n ScalarCompareS32 ; r11 = r6, 2 {equal}"},
         {"for being larger", truth + "ScalarAnd r6 = r5, 1 \n ScalarCompareS32 ; r11 = r6, 0 {greater}"},
     };
@@ -253,9 +301,25 @@ TEST(RewriteRefusals, Compares)
         {"one of a constant",
          "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r3, 2.0; r9 \n KeepAlive = r10",
          "ScalarSelect(8) r10"},
+        {"or with one first",
+         "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = 2.0, r3; r9 \n KeepAlive = r10",
+         "ScalarSelect(8) r10"},
         {"one whose second value may be an integer",
          "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r2, r1; r9 \n KeepAlive = r10",
          "ScalarSelect(8) r10"},
+        // The opposite of the lowest integer is larger than all others, and so is its size.
+        {"two integers whose sum is zero",
+         "ScalarAddS32 r5 = r1, r3 \n ScalarCompareS32 ; r9 = r5, 0 {equal} \n ScalarSelect r7:s32 = r1, r3; "
+         "r9 \n KeepAlive = r7",
+         "r9 = r5, 0x0"},
+        {"the size of one in a sum",
+         "ScalarAddS32 r5 = |r1|, 5 \n ScalarCompareS32 ; r9 = r5, 0 {equal} \n ScalarSelect r7:s32 = r1, "
+         "r3; r9 \n KeepAlive = r7",
+         "r9 = r5, 0x0"},
+        {"with another constant",
+         "ScalarAddS32 r5 = |r1|, 3 \n ScalarCompareS32 ; r9 = r5, 5 {equal} \n ScalarSelect r7:s32 = r1, "
+         "r3; r9 \n KeepAlive = r7",
+         "r9 = r5, 0x5"},
     });
 }
 
@@ -310,6 +374,8 @@ TEST(RewriteRefusals, Loops)
          RenderCoreFamily::FamA},
         {"the low half of one", "ScalarPack64 r10..11 = r7[0], r1 \n ScalarAddS64 r20..21 = r10..11, r10..11",
          "ScalarUnpack64 r22, r23 = r20..21"},
+        {"one channel of a copy", "ScalarU32ToF32 r19 = r7[0] {no-mask} \n ScalarMove r20:f32/word = r19",
+         "BroadcastElement r21:f32/word = r20[7]/word \n RegisterMove r22/word = r21/word"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -339,7 +405,9 @@ TEST(RewriteRefusals, Vectors)
           "Vec4Dot3 r3.xy = r2, r2 \n Vec4Dot3 r4.zw = r2.wzyx, r2, old r3.xy \n KeepAlive = r4",
           "Vec4Multiply r3.xy:f32/word = r2, r2 \n Vec4Multiply r4.zw = r2, r2, old r3.xy \n KeepAlive = r4",
           "Vec4LoadPackedImmediate r5 = 0x30405060 \n Vec4Maximum r3 = r2.wzyx, r5 \n "
-          "Vec4Maximum r4 = r3.yxwz, 1.0 \n KeepAlive = r4"}) {
+          "Vec4Maximum r4 = r3.yxwz, 1.0 \n KeepAlive = r4",
+          "Vec4Exp2 r3 = r2 \n Vec4Add r5 = r2, -r3 \n Vec4MultiplyAdd r4 = r2, r5, r3.yxwz \n KeepAlive = "
+          "r4"}) {
         SCOPED_TRACE(program);
         TestTools::Rewritten("ChannelIndex r1 \n Vec4U32ToF32 r2 = r1 \n " + std::string(program),
                              RewriteRound::Second, true);

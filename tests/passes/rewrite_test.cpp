@@ -584,6 +584,10 @@ TEST(Rewriting, SimplifiesCompares)
         {"not that select what may be an integer",
          "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r1, r2; r9 \n KeepAlive = r10",
          "ScalarSelect(8) r10"},
+        {"of a sum with a constant",
+         "ScalarAdd r5 = r4, 3.0 \n ScalarCompare ; r9 = r5, 0 {equal} \n FlagToInteger r10 = ; r9 \n "
+         "KeepAlive = r10",
+         "r9 = r4, 0xc0400000 {equal}"},
         {"with the difference of constants",
          "ScalarAddS32 r5 = r1, 3 \n ScalarCompareS32 ; r9 = r5, 8 {equal} \n FlagToInteger r10 = ; r9 \n "
          "KeepAlive = r10",

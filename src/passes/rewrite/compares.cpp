@@ -38,7 +38,7 @@ bool CompareWithoutSquare(CRewritePass& pass, CIRInstruction& compare)
         const SIRSource& read = compare.Source(i);
         const SIRSource& other = compare.Source(1 - i);
         const std::optional<SIRSource> root = FindRoot(pass, compare, i);
-        const bool isOpposite = other.IsRegister() && Negated(other) == read;
+        const bool isOpposite = Negated(other) == read;
         if (!root || !(isOpposite || IsZero(pass, compare, 1 - i)))
             continue;
         SIRSource size = *root;
