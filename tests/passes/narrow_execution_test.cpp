@@ -1,6 +1,7 @@
 // What is the same for all channels is computed once, and nobody sees a difference.
 #include "passes/analysis/uniform_values.h"
 #include "passes/transform/narrow_execution.h"
+#include "shared/processor_time.h"
 #include "shared/program_of_path.h"
 #include "shared/random_ir.h"
 #include "shared/random_programs.h"
@@ -162,6 +163,34 @@ TEST(NarrowExecution, KeepsWhatRandomProgramsDo)
             ADD_FAILURE() << "seed " << seed << "\n" << text << "\n" << TestTools::ToText(program.Graph());
     }
     EXPECT_GT(narrow, 3000u);
+}
+
+// Each reader that turns out to be wide could ask what all others of the constant do.
+TEST(NarrowExecution, TakesTimeAsLongAsTheReadersOfConstants)
+{
+    const auto secondsToNarrow = [](uint32_t readers) {
+        std::string text =
+            "ChannelIndex(16) r1..2 \n ScalarLoadImmediate64(16) r3..6:u64 = 7, 9 \n "
+            "ScalarU32ToU64(16) r7..10:u64 = r1[2] \n ScalarU32ToU64(16) r11..14:u64 = r1..2 \n ";
+        const auto value = [](uint32_t reg) {
+            return "r" + std::to_string(reg) + ".." + std::to_string(reg + 3);
+        };
+        uint32_t sum = 7;
+        for (uint32_t i = 0; i < readers; ++i, sum += 8)
+            text += "ScalarAddU64(16) " + value(sum + 8) + ":u64 = " + value(sum) + ", r3..6 \n ";
+        text += "ScalarAddU64(16) " + value(sum + 8) + ":u64 = r11..14, " + value(sum) +
+                " \n KeepAlive(16) = " + value(sum + 8);
+        double least = 1e9;
+        for (uint32_t run = 0; run < 3; ++run) {
+            const ProgramOfPath program(text, false, RenderCoreFamily::FamC);
+            EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CUniformValuesPass>(*program, true)));
+            const double start = TestTools::ProcessorSeconds();
+            EXPECT_TRUE(Ok(RunPass<CNarrowExecutionPass>(*program)));
+            least = std::min(least, TestTools::ProcessorSeconds() - start);
+        }
+        return least;
+    };
+    EXPECT_LT(secondsToNarrow(8000), 40 * secondsToNarrow(800));
 }
 
 TEST(NarrowExecution, FailsCleanlyWithoutMemory)

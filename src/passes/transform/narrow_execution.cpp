@@ -44,6 +44,8 @@ bool IsOneValue(const CIRInstruction& ir, const SIRDestination& result)
     return !result.IsRegister() || result.span * kOneRun == ir.width;
 }
 
+bool IsWideLoad(const CIRInstruction& ir) { return ir.opcode == ScalarLoadImmediate64 && ir.width > kOneRun; }
+
 bool ReadsWhole(const SIRSource& source) { return source.IsRegister() && !source.elementSelected; }
 
 } // namespace
@@ -131,12 +133,12 @@ void CNarrowExecutionPass::WidenNeighbours()
                 for (CIRInstruction& reader : chains.UsersOf(result.reg))
                     if (reader.narrowingClass == kNarrow && !MayNarrow(reader))
                         Widen(reader);
-        for (const SIRSource& source : ir.Sources()) {
-            CIRInstruction* const definition = DefinitionOf(source);
+        for (uint32_t i = 0; i < ir.SourceCount(); ++i) {
+            const uint32_t reg = ir.Source(i).reg;
+            CIRInstruction* const definition = DefinitionOf(ir.Source(i));
             if (definition && definition->narrowingClass == kNarrow &&
-                !IsOneValue(*definition,
-                            definition->Destination(definition->FindRegisterOperand(source.reg))) &&
-                !MayNarrow(*definition))
+                !IsOneValue(*definition, definition->Destination(definition->FindRegisterOperand(reg))) &&
+                !(IsWideLoad(*definition) && ReadsWideLoad(ir, i)))
                 Widen(*definition);
         }
     }
@@ -181,11 +183,16 @@ bool CNarrowExecutionPass::IsShortConstant(const CIRInstruction& ir) const
 // need their registers in places where channels on other ways share them.
 bool CNarrowExecutionPass::IsWideConstant(const CIRInstruction& ir) const
 {
-    return ir.opcode == ScalarLoadImmediate64 && ir.width > kOneRun &&
+    return IsWideLoad(ir) &&
            chains.AllReads(ir.Destination(0).reg, [this](const CIRInstruction& reader, uint32_t source) {
-               return Is64Bit(reader.GetSourceDataType(source)) &&
-                      (reader.narrowingClass >= kNarrow || ReadsFirstElement(reader, source));
+               return ReadsWideLoad(reader, source);
            });
+}
+
+bool CNarrowExecutionPass::ReadsWideLoad(const CIRInstruction& reader, uint32_t source) const
+{
+    return Is64Bit(reader.GetSourceDataType(source)) &&
+           (reader.narrowingClass >= kNarrow || ReadsFirstElement(reader, source));
 }
 
 bool CNarrowExecutionPass::AreReadersNarrow(uint32_t reg) const

@@ -32,6 +32,7 @@ private:
     bool PaysOff(const CIRInstruction& ir) const;
     bool IsShortConstant(const CIRInstruction& ir) const;
     bool IsWideConstant(const CIRInstruction& ir) const;
+    bool ReadsWideLoad(const CIRInstruction& reader, uint32_t source) const;
     bool AreReadersNarrow(uint32_t reg) const;
     bool ReadsFirstElement(const CIRInstruction& reader, uint32_t source) const;
     bool AllReadFirstElement(uint32_t reg) const;
