@@ -123,6 +123,10 @@ TEST(RewriteRefusals, Products)
          "r5 = r4, -r3 \n ScalarMultiplyAdd r6 = r7, r5, r3 \n KeepAlive = r6 \n KeepAlive = r5"},
         {"a range that ends at both zeros",
          "ScalarMaximum r5 = r4, 0 \n ScalarMinimum r6 = r5, 0x80000000 \n KeepAlive = r6"},
+        {"a shared factor beside constants, which sums can't read",
+         "ScalarMultiply r5 = r3, 2.0 \n ScalarMultiply r6 = r3, 5.0 \n ScalarMultiplyAdd r7 = r5, r2, r4 \n "
+         "ScalarMultiplyAdd r8 = r6, r2, r4 \n KeepAlive = r7 \n KeepAlive = r8",
+         "ScalarMultiplyAdd(8) r7:f32 = r5, r2, r4"},
         {"half of a number in a range",
          "ScalarMinimum r5 = r4, 1.0 \n ScalarMaximum r6 = r5/word, 0 \n KeepAlive = r6", "r5/word"},
         {"a constant divided by a number",
@@ -216,6 +220,9 @@ TEST(RewriteRefusals, Integers)
          "ScalarPack64 r20..21 = r3, r1 \n ScalarAddS64 r22..23 = r20..21, r20..21 \n ScalarShiftRight64 "
          "r24..25 = r22..23, 3 \n ScalarAddS64 r26..27 = r20..21, r24..25 \n ScalarUnpack64 r28, r29 = "
          "r26..27 \n KeepAlive = r28"},
+        {"the low half of a sum of other channels",
+         "ScalarPack64 r20..21 = r3, r1 {group 1} \n ScalarAddS64 r22..23 = r20..21, r20..21 \n "
+         "ScalarUnpack64 r24, r25 = r22..23 \n KeepAlive = r24"},
         {"a field of a field's opposite",
          "ScalarBitExtractU32 r5 = 3, 0, r1 \n ScalarBitExtractU32 r6 = 5, 2, -r5 \n KeepAlive = r6"},
         {"a byte of a word",
@@ -341,6 +348,11 @@ TEST(RewriteRefusals, Elements)
          "\n KeepAlive = r7"},
         {"siblings that are halves", "ScalarExp2 r5:f32/word = r2[1] \n ScalarExp2 r6:f32/word = r2[2] \n "
                                      "ScalarAdd r7 = r5/word, r6/word \n KeepAlive = r7"},
+        {"a constant in pairs that some channels lack",
+         "ScalarCompareS32 ; r10 = r1, 6 {greater} \n ScalarMove r5:s32/word = 5 {no-mask} \n ScalarMove "
+         "r8:s32/word = 9 {no-mask} \n ScalarMove r6:s32/word = 7, old r8/word; r10 {predicated} {no-mask} "
+         "\n ScalarAddS32 r7 = r5[0]/word, r6[0]/word \n KeepAlive = r7",
+         "", RenderCoreFamily::FamD},
         {"a byte of a constant in pairs",
          "ScalarMove r5:s32/word = 0x1234 {no-mask} \n ScalarMove r6:s32/word = 0x5678 {no-mask} \n "
          "ScalarAddS32 r7 = r5[0]/word, r6[0]/byte \n KeepAlive = r7",
@@ -423,6 +435,7 @@ TEST(RewriteRefusals, Quads)
           "Vec4U32ToF32 r5 = r1.wzyx \n Vec4Move r4.xy:f32 = r5[4..7], old r3",
           "Vec4Add r5 = r2, r2 \n Vec4Move r4.xy:f32 = r2[0..3], old r5",
           "BroadcastQuad r5:f32 = r2[0] \n Vec4Move r4.xy:f32 = r5, old r3",
+          "BroadcastQuad r5:f32 = r2 \n Vec4Exp2 r6 = r2 \n Vec4Move r4.xy:f32 = r5, old r6",
           "Vec4ShiftRight r5 = r1, 1 \n Vec4ShiftLeft r4 = r5[0..3], 1",
           "Vec4Dot3 r5 = r2, r2 \n Vec4Add r4 = r5[0..3], r2.wwww"}) {
         SCOPED_TRACE(operation);
