@@ -192,6 +192,7 @@ constexpr const char* kKnownForms[] = {
     "ScalarReciprocal r10 = r3 \n ScalarMultiply r11 = r10, r4",
     "ScalarMultiply r10 = r3, 2.0 \n ScalarAdd r11 = r3, r10",
     "ScalarMultiply r10 = r3, -1.0 \n ScalarAdd r11 = r3, r10",
+    "ScalarMultiply r10 = r3, -0.5 \n ScalarAdd r11 = r3, r10",
     "ScalarAdd r10 = r3, r3 \n ScalarAdd r11 = r10, r3",
     "ScalarMultiply r10 = r3, r4 \n ScalarMultiply r11 = r3, r5 \n ScalarMultiply r12 = r3, r6 \n"
     "ScalarMultiply r13 = r12, r4 \n ScalarMultiplyAdd r14 = r11, r6, r13 \n"

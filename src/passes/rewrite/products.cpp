@@ -64,6 +64,9 @@ bool FoldRepeatedAddend(CRewritePass& pass, CIRInstruction& sum)
         if (!isDouble && !(multiple->opcode == ScalarMultiply && factor.isImmediate))
             continue;
         const float times = isDouble ? 2.0f : std::bit_cast<float>(factor.Immediate());
+        // Zero and its opposite are a positive zero, whichever comes first.
+        if (std::signbit(times) && pass.program.options[IgnoreZeroSign] == 0)
+            continue;
         return pass.Replace(sum, ScalarMultiply,
                             {addend, ImmediateSource(std::bit_cast<uint32_t>(times + 1.0f))});
     }
