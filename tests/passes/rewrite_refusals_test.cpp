@@ -127,6 +127,15 @@ TEST(RewriteRefusals, Products)
          "ScalarMultiply r5 = r3, 2.0 \n ScalarMultiply r6 = r3, 5.0 \n ScalarMultiplyAdd r7 = r5, r2, r4 \n "
          "ScalarMultiplyAdd r8 = r6, r2, r4 \n KeepAlive = r7 \n KeepAlive = r8",
          "ScalarMultiplyAdd(8) r7:f32 = r5, r2, r4"},
+        {"a shared summand that is multiplied",
+         "ScalarExp2 r12 = -r2 \n ScalarAdd r5 = r4, r3 \n ScalarAdd r6 = r2, r3 \n ScalarMultiplyAdd r7 = "
+         "r5, r12, r2 \n ScalarMultiplyAdd r8 = r6, r12, r2 \n KeepAlive = r7 \n KeepAlive = r8"},
+        {"siblings that a flag chooses",
+         "ScalarCompare ; r9 = r2, 3.0 {less} \n ScalarSelect r5:f32 = r2[1], 7.0; r9 \n ScalarSelect r6:f32 "
+         "= r2[2], 7.0; r9 \n ScalarAdd r7 = r5, r6 \n KeepAlive = r7"},
+        {"an end of an interpolation where half of the weight is zero",
+         "ScalarCompareS16 ; r9 = r2, 0 {equal} \n ScalarInterpolate r5 = r2, r4, r3 \n ScalarSelect r6:f32 "
+         "= r3, r5; r9 \n KeepAlive = r6"},
         {"half of a number in a range",
          "ScalarMinimum r5 = r4, 1.0 \n ScalarMaximum r6 = r5/word, 0 \n KeepAlive = r6", "r5/word"},
         {"a constant divided by a number",
@@ -223,6 +232,11 @@ TEST(RewriteRefusals, Integers)
         {"the low half of a sum of other channels",
          "ScalarPack64 r20..21 = r3, r1 {group 1} \n ScalarAddS64 r22..23 = r20..21, r20..21 \n "
          "ScalarUnpack64 r24, r25 = r22..23 \n KeepAlive = r24"},
+        {"a field that each channel inserts elsewhere",
+         "ScalarBitInsert r5 = 31, r1, r4, 0 \n ScalarShiftRight r6 = r5, r1 \n KeepAlive = r6"},
+        {"a short sum of what is no product",
+         "ScalarShiftLeft r5 = r1, 2 \n ScalarAddS16 r6 = r5, r1 \n KeepAlive = r6", "",
+         RenderCoreFamily::FamA},
         {"a field of a field's opposite",
          "ScalarBitExtractU32 r5 = 3, 0, r1 \n ScalarBitExtractU32 r6 = 5, 2, -r5 \n KeepAlive = r6"},
         {"a byte of a word",
