@@ -237,6 +237,10 @@ TEST(RewriteRefusals, Integers)
         {"a short sum of what is no product",
          "ScalarShiftLeft r5 = r1, 2 \n ScalarAddS16 r6 = r5, r1 \n KeepAlive = r6", "",
          RenderCoreFamily::FamA},
+        {"what a wide shift by an unknown count leaves there",
+         "ScalarShiftLeft r9 = r1, 3 \n ScalarU32ToS64 r20..21 = r3 \n ScalarU32ToS64 r22..23 = r9 \n "
+         "ScalarShiftLeft64 r24..25 = r20..21, r22..23 \n ScalarUnpack64 r26, r27 = r24..25 \n KeepAlive = "
+         "r26"},
         {"a field of a field's opposite",
          "ScalarBitExtractU32 r5 = 3, 0, r1 \n ScalarBitExtractU32 r6 = 5, 2, -r5 \n KeepAlive = r6"},
         {"a byte of a word",
@@ -328,6 +332,10 @@ TEST(RewriteRefusals, Compares)
         {"one whose second value may be an integer",
          "ScalarCompare ; r9 = 0, r4 {greater} \n ScalarSelect r10:f32 = r2, r1; r9 \n KeepAlive = r10",
          "ScalarSelect(8) r10"},
+        {"two halves at once",
+         "ScalarCompareF16Pair r5; r9 = r2, r3 {less} \n ScalarCompareS32 ; r10 = r5, 0 {equal} \n "
+         "ScalarSelect r7:s32 = r1, r3; r10 \n KeepAlive = r7",
+         "", RenderCoreFamily::FamD},
         // The opposite of the lowest integer is larger than all others, and so is its size.
         {"two integers whose sum is zero",
          "ScalarAddS32 r5 = r1, r3 \n ScalarCompareS32 ; r9 = r5, 0 {equal} \n ScalarSelect r7:s32 = r1, r3; "
