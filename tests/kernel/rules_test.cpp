@@ -280,6 +280,14 @@ Line End(unsigned target, unsigned payload)
 {
     return {49, 8, A(0), {R(payload, U32), I(0x82000010)}, {.function = target}};
 }
+Line GoOn(int bytes)
+{
+    return {64,
+            1,
+            A(kInstructionPointer),
+            {A(kInstructionPointer), I(static_cast<uint32_t>(bytes))},
+            {.noMask = true}};
+}
 Line AtAnAddress(Line line)
 {
     line.from[0].addressPerLane = true;
@@ -343,6 +351,10 @@ const LongCase kLongCases[] = {
       {1, 8, R(5, U32), {R(5, U32)}},
       Send(2, 3, 6)},
      [](std::vector<Line>& lines) { std::swap(lines[4], lines[5]); }},
+    {"nothing is sent before a fence has answered", // behind a block that was too long to stand there
+     Family::B,
+     {Send(10, 3, 4, {}, 7), GoOn(32), Send(2, 3, 5), {1, 8, R(4, U32), {R(4, U32)}}},
+     [](std::vector<Line>& lines) { lines[1] = GoOn(16); }},
     {"who leaves its payload to later messages",
      Family::D,
      {Send(2, 3, 4, {.accumulator = true}), kMove, Send(2, 3, 5)},

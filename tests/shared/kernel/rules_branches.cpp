@@ -33,6 +33,12 @@ bool Branches(const Instruction& i)
     return (i.opcode >= kJump && i.opcode <= kLastBranch) || AddsToPointer(i);
 }
 
+const Instruction* FindNextOfAll(const KernelView& kernel, const Instruction& i)
+{
+    const bool isForAll = AddsToPointer(i) && i.noMask && i.predicate == 0;
+    return isForAll && i.sources[1].file == File::Immediate ? kernel.At(TargetsOf(i).jump) : nullptr;
+}
+
 std::vector<bool> FindArithmeticBranches(const KernelView& kernel)
 {
     struct Construct

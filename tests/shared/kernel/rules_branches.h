@@ -17,6 +17,9 @@ Targets TargetsOf(const Instruction& instruction);
 // Whether another instruction than the next one may follow.
 bool Branches(const Instruction& instruction);
 
+// Where all lanes go on behind an instruction that adds to the instruction pointer, if it is one.
+const Instruction* FindNextOfAll(const KernelView& kernel, const Instruction& instruction);
+
 // By number, branches of constructs in which lanes only compute: all go on together behind their end.
 std::vector<bool> FindArithmeticBranches(const KernelView& kernel);
 

@@ -52,21 +52,35 @@ bool MayWriteAnything(const Instruction& i)
     return (i.IsSend() && !i.descriptor) || (i.destination && i.destination->indirect);
 }
 
-// Calls `isBroken` with each instruction and those that follow it whatever happens.
+// Calls `isBroken` with each instruction and those that follow it whatever happens, also where they stand
+// elsewhere because a block was too long for its branches.
 const Instruction* FindInRuns(const KernelView& kernel, auto isBroken,
                               const std::vector<bool>& passedBranches = {})
 {
     const std::vector<bool> starts = FindStarts(kernel, passedBranches);
     const std::span<const Instruction> all = kernel.instructions;
-    size_t end = all.size();
-    const Instruction* found = nullptr;
-    for (size_t i = all.size(); i-- > 0;) {
-        if (isBroken(all[i], all.subspan(i + 1, end - i - 1)))
-            found = &all[i];
-        if (starts[i])
-            end = i;
+    const auto runFrom = [&](size_t first) {
+        size_t end = first + 1;
+        while (end < all.size() && !starts[end])
+            ++end;
+        return all.subspan(first, end - first);
+    };
+    std::vector<Instruction> joined;
+    for (size_t first = 0; first < all.size();) {
+        std::span<const Instruction> run = runFrom(first);
+        const size_t count = run.size();
+        if (const Instruction* next = FindNextOfAll(kernel, run.back())) {
+            const std::span<const Instruction> rest = runFrom(static_cast<size_t>(next - all.data()));
+            joined.assign(run.begin(), run.end());
+            joined.insert(joined.end(), rest.begin(), rest.end());
+            run = joined;
+        }
+        for (size_t i = 0; i < count; ++i)
+            if (isBroken(run[i], run.subspan(i + 1)))
+                return &all[first + i];
+        first += count;
     }
-    return found;
+    return nullptr;
 }
 
 // The hardware runs nothing else between such a message and what follows it, so nobody may come there from
