@@ -654,7 +654,7 @@ std::string ShaderProgram::Describe(const CompileTarget& target) const
            ": product " + std::to_string(static_cast<uint32_t>(device.platform.product)) + ", revision " +
            std::to_string(device.platform.revision) + ", features " +
            std::to_string(device.adapter.features) + (target.keepsDenormals ? ", keeps denormals" : "") +
-           "\n" + text_ + SourceText();
+           (target.hasFewRegisters ? ", few registers" : "") + "\n" + text_ + SourceText();
 }
 
 std::string ShaderProgram::Fault(const CompileTarget& target, uint32_t steps) const
