@@ -198,6 +198,12 @@ bool IsFloatConstant(const CShaderInstruction& il, uint32_t s, uint32_t componen
     return value && *value > kMost && *value < kLeast;
 }
 
+// Registers that the client fills, each with a number.
+bool IsGiven(ILRegister kind)
+{
+    return kind == ILRegister::Constant || kind == ILRegister::ConstantBuffer || kind == ILRegister::Input;
+}
+
 // Integers of 8 and 16 bits may leave others above them in their register, as sums and negative ones do. What
 // reads the number alone for an operation that minds them; None for others, as for sums that are no larger.
 // Memory gets whole registers. Constants have no such bits, but a sign or none, as the program likes.
@@ -208,7 +214,8 @@ Op WidensNumber(const CShaderInstruction& il, uint32_t s)
     const ILCopied copied = CopiedBy(il);
     const bool keepsLowest = (info.data.copied.isBitwise || info.data.wraps) && // of the lowest bits
                              BitsOf(il.GetDestinationRegister(0)) <= BitsOf(token);
-    const bool hasNumber = token.kind == ILRegister::Temporary || token.kind == ILRegister::Immediate;
+    const bool hasNumber =
+        token.kind == ILRegister::Temporary || token.kind == ILRegister::Immediate || IsGiven(token.kind);
     if (BitsOf(token) == 32 || !hasNumber || (s >= copied.first && s < copied.end) || keepsLowest ||
         info.places.access == ILAccess::Updates || Contains(info.places.stored, s))
         return Op::None;
@@ -519,6 +526,8 @@ private:
     {
         if (widens == Op::None)
             return SShaderWriteMask::None;
+        if (IsGiven(il.GetSourceRegister(source).kind))
+            return SShaderWriteMask::XYZW;
         const bool hasBits = widens == Op::BitFieldExtractInt && FormOfSource(il, source) == Form::Bits;
         return ComponentsWhere([&](uint32_t c) {
             const uint32_t web = webs_.Read(number_, source, c);

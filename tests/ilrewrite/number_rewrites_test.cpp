@@ -127,6 +127,30 @@ TEST(NarrowIntegers, KeepTheWidthOfTheirType)
     }
 }
 
+// The client may leave anything above them.
+TEST(ShortIntegers, HaveTheirSizeWhereTheClientWroteThem)
+{
+    for (const ILRegister kind : {ILRegister::Constant, ILRegister::Input, ILRegister::ConstantBuffer}) {
+        const std::string from = kind == ILRegister::Constant ? "c1"
+                                 : kind == ILRegister::Input  ? "v1"
+                                                              : "cb1[0]";
+        const std::pair<std::string, uint32_t> cases[] = {
+            {"MaximumInt r0 = half " + from + ", -9", static_cast<uint32_t>(-3)},
+            {"MaximumUInt r0 = half " + from + ", 9", 65533},
+            {"MoveInt r0 = byte " + from, static_cast<uint32_t>(-3)},
+            {"Move r0 = 1\nSwitch half " + from + ".x\nCase -3\nMove r0 = 2\nEndSwitch", 2}};
+        for (const auto& [text, expected] : cases) {
+            ILShader shader(text);
+            EXPECT_EQ(ConvertHalfAccesses(shader.Split()), ErrorCode::Success);
+            ILInterpreter interpreter(shader);
+            interpreter.registers[{kind, 1}].fill(0x5FFFD);
+            interpreter.Run();
+            const ILInterpreter::Vector result = interpreter.registers[{ILRegister::Temporary, 0}];
+            EXPECT_EQ(result, (ILInterpreter::Vector{expected, expected, expected, expected})) << text;
+        }
+    }
+}
+
 TEST(ConstantPointers, BecomeReadsOfTheBuffer)
 {
     struct Case
