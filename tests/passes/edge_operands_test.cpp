@@ -270,22 +270,29 @@ TEST(EdgeOperands, StayWhatTheyAreInKnownForms)
                 "");
         EXPECT_GT(changed, before) << text << " stays as it is";
     }
-    for (const std::string operation : {"Add", "Multiply"})
-        EXPECT_EQ(FaultOf(R"(
-            b0 -> b1
-              ScalarMove r10 = 0
-            b1 loop 1 -> b1, b2
-              Phi r11 = r3, r13
-              Phi r14 = r10, r15
-              Scalar)" + operation +
-                              " r12 = r11, r4 \n Scalar" + operation + R"( r13 = r12, r5
-              ScalarAddS32 r15 = r14, 1
-              ScalarCompareS32 ; r9 = r15, 3 {less}
-              LoopEndConditional = 0; r9
-            b2
-              KeepAlive = r13)",
-                          false, 0, RenderCoreFamily::FamC, changed),
-                  "");
+    // In a loop, what changes comes last. r16 and r17 are the same in each round.
+    for (const std::string operation : {"ScalarAdd", "ScalarMultiply"})
+        for (const std::string sign : {"", "-"}) {
+            const uint32_t before = changed;
+            EXPECT_EQ(FaultOf(R"(
+                b0 -> b1
+                  ScalarMove r10 = 0
+                  ScalarMultiply r16 = r4, r6
+                  ScalarMultiply r17 = r5, r6
+                b1 loop 1 -> b1, b2
+                  Phi r11 = r3, r13
+                  Phi r14 = r10, r15
+                  )" + operation + " r12 = r11, r16 \n " +
+                                  operation + " r13 = " + sign + R"(r12, r17
+                  ScalarAddS32 r15 = r14, 1
+                  ScalarCompareS32 ; r9 = r15, 3 {less}
+                  LoopEndConditional = 0; r9
+                b2
+                  KeepAlive = r13)",
+                              false, 2, RenderCoreFamily::FamC, changed),
+                      "");
+            EXPECT_GT(changed, before) << operation << " stays as it is";
+        }
 }
 
 } // namespace

@@ -339,6 +339,9 @@ bool JoinInvariants(CRewritePass& pass, CIRInstruction& ir)
         (constant->isImmediate && ir.Source(fixed).isImmediate))
         return false;
     if (read.negate) {
+        // Zeros of both signs add up to a positive one, and so do their opposites.
+        if (ir.opcode == ScalarAdd && pass.program.options[IgnoreZeroSign] == 0)
+            return false;
         changing = Negated(*changing);
         if (ir.opcode == ScalarAdd)
             constant = Negated(*constant);
