@@ -437,5 +437,12 @@ TEST(RandomKernels, KeepHalvesWhereTypesChange)
                 EXPECT_EQ(Kernel({{text}}, 1).Fault(family, 8, level), "");
 }
 
+// Nobody can say what remains of a number without its sign, if 16 bits lost that before.
+TEST(RandomKernels, KnowWhatFitsHalves)
+{
+    EXPECT_TRUE(Kernel({{"MoveInt r0 = 4294967295\nAddInt r1 = half |r0|, 0"}}, 1).inexactLine);
+    EXPECT_FALSE(Kernel({{"MoveInt r0 = 32767\nAddInt r1 = half |r0|, 0"}}, 1).inexactLine);
+}
+
 } // namespace
 } // namespace OXA

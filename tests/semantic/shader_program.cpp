@@ -26,7 +26,7 @@ constexpr uint32_t kFirstBuffer = 8; // in the binding table
 constexpr uint32_t kFewRegisters = 30;
 // Of memory that messages for vectors reach: arrays may fill more. Where channels are apart, values of some
 // arrays lie there, too.
-constexpr uint32_t kFewPlaces = 128;
+constexpr uint32_t kFewPlaces = 192;
 
 constexpr uint32_t kRenderTargets = 8;
 

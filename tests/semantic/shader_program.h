@@ -28,7 +28,7 @@ class ProgramCompile;
 
 // Of each array's elements, these have values that a program knows.
 constexpr uint32_t kArraySize = 4;
-constexpr uint32_t kTooLargeForRegisters = 100;
+constexpr uint32_t kTooLargeForRegisters = 160;
 constexpr uint32_t kPartlyInRegisters = 15; // where pixels read it: some of its components
 
 struct CompileTarget

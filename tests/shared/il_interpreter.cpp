@@ -465,18 +465,20 @@ ILInterpreter::Vector ILInterpreter::Load(const Register& reg) const
     return value;
 }
 
-uint32_t ILInterpreter::ReadChannel(const CShaderInstruction& il, uint32_t source, uint32_t channel) const
+uint32_t ILInterpreter::ReadUnmodified(const CShaderInstruction& il, uint32_t source, uint32_t channel) const
 {
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-    uint32_t value = 0;
-    if (token.kind == ILRegister::Immediate) {
-        value = il.GetSourceImmediateValue(source, token.number == 1 ? 0 : channel);
-    } else {
-        const Register reg = Locate(il, source);
-        value = Load(reg)[token.Selector(channel)];
-        missingRead_ |= (MissingIn(reg) >> token.Selector(channel) & 1) << channel;
-    }
-    return ApplyModifiers(token, GetOpcodeSourceDataType(il.GetHeader(), source), value);
+    if (token.kind == ILRegister::Immediate)
+        return il.GetSourceImmediateValue(source, token.number == 1 ? 0 : channel);
+    const Register reg = Locate(il, source);
+    missingRead_ |= (MissingIn(reg) >> token.Selector(channel) & 1) << channel;
+    return Load(reg)[token.Selector(channel)];
+}
+
+uint32_t ILInterpreter::ReadChannel(const CShaderInstruction& il, uint32_t source, uint32_t channel) const
+{
+    return ApplyModifiers(il.GetSourceRegister(source), GetOpcodeSourceDataType(il.GetHeader(), source),
+                          ReadUnmodified(il, source, channel));
 }
 
 uint32_t ILInterpreter::MissingIn(const Register& reg) const
@@ -549,9 +551,13 @@ bool IsKept(uint32_t value, ILData data)
 ILInterpreter::Vector ILInterpreter::ReadNumbers(const CShaderInstruction& il, uint32_t source)
 {
     const Vector value = Read(il, source);
-    const auto isKept = [data = InfoOf(il.GetHeader()).data[source]](uint32_t v) { return IsKept(v, data); };
-    if (il.GetSourceRegister(source).precision == ILPrecision::Bits16 && !std::ranges::all_of(value, isKept))
-        NoteRounding();
+    if (il.GetSourceRegister(source).precision != ILPrecision::Bits16)
+        return value;
+    // Modifiers come last: -1 has lost its sign before it becomes positive.
+    const ILData data = InfoOf(il.GetHeader()).data[source];
+    for (uint32_t c = 0; c < kChannelCount; ++c)
+        if (!IsKept(ReadUnmodified(il, source, c), data) || !IsKept(value[c], data))
+            NoteRounding();
     return value;
 }
 

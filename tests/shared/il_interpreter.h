@@ -118,6 +118,7 @@ private:
     Register LocateDestination(const CShaderInstruction& il, uint32_t destination) const;
     Vector Load(const Register& reg) const;
     uint32_t ReadAddress(const SShaderSourceRegisterToken& token, int32_t offset) const;
+    uint32_t ReadUnmodified(const CShaderInstruction& il, uint32_t source, uint32_t channel) const;
     uint32_t ReadChannel(const CShaderInstruction& il, uint32_t source, uint32_t channel) const;
     Vector Read(const CShaderInstruction& il, uint32_t source) const;
     Vector ReadNumbers(const CShaderInstruction& il, uint32_t source); // which may be rounded to 16 bits
