@@ -43,6 +43,7 @@ void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultOf)
                 fault = isSame ? smaller : fault;
                 return isSame;
             });
+            fault = faultOf(statements, target); // for STEPS=1, which didn't see the search
             ADD_FAILURE() << "kernel " << seed << ", generation " << static_cast<int>(family) << ", width "
                           << width << ", level " << static_cast<int>(target.level) << ": " << fault;
         }

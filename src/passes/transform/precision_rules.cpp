@@ -73,7 +73,7 @@ bool KeepsNarrowInteger(const CIRInstruction& ir, uint32_t reg)
 {
     const SIRDestination& result = ir.Destination(0);
     const auto isRead = [reg](const SIRSource& source) { return source.IsRegister(reg); };
-    return result.IsPacked() && (IsSigned(result.type) || IsUnsigned(result.type)) &&
+    return result.IsPacked() && !IsFloat(result.type) &&
            std::ranges::none_of(ir.Sources().first(ir.GetRegularSourceCount()), isRead);
 }
 
