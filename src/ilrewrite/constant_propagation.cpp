@@ -42,12 +42,13 @@ enum class Replacing : uint8_t
     ControlPoint, // only the number of the hull shader's control point
 };
 
-// The move whose operand class is that of the operation.
+// The move whose operand class is that of the operation. Comparisons of floats give integers.
 ILOpcode MoveLike(ILOpcode opcode)
 {
     if (opcode == Op::MoveFloat)
         return Op::MoveFloat;
-    const ILData data = InfoOf(opcode).data[0];
+    const ILOperandData& operands = InfoOf(opcode).data;
+    const ILData data = operands[0] == ILData::Float ? operands.result : operands[0];
     return data == ILData::Int ? Op::MoveInt : data == ILData::UInt ? Op::MoveUInt : Op::Move;
 }
 
@@ -199,7 +200,7 @@ private:
     void Learn(ILOpcode opcode, const SShaderDestinationRegisterToken& token,
                const SKnownValue (&values)[kChannelCount])
     {
-        const bool isInteger = IsInteger(InfoOf(opcode).data.result);
+        const bool isInteger = IsInteger(InfoOf(opcode).data[0]);
         for (uint32_t c = 0; c < kChannelCount; ++c)
             if (token.Writes(c) && values[c].kind != SKnownValue::Unknown) {
                 SKnownValue value = values[c];

@@ -47,6 +47,8 @@ TEST(ConstantPropagation, ComputesWhatIsKnown)
                                   CompareSelectInt.Less r1.x = r0.x, 4, 5, 6)",
                   R"(Move r0 = 3
                      MoveInt r1.x = 5)"},
+             Case{"comparison of floats, which gives a short integer",
+                  "CompareFloat.Less half r1.x = 1.0, 2.0", "MoveUInt half r1.x = half -1"},
              Case{"difference between pixels", R"(Move r0 = 3
                                                   DerivativeX r1.x = r0.x)",
                   R"(Move r0 = 3

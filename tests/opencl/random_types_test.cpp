@@ -1,0 +1,606 @@
+// Random kernels whose variables have types: integers of 8, 16 and 32 bits, halves and floats. Any operation
+// reads any of them, constants or what it computed from constants, and gives its result to any other.
+#include "frontend/kernel_client.h"
+#include "frontend/random_kernels.h"
+#include "il/opcode_table.h"
+#include "shared/draws.h"
+#include "shared/il_interpreter.h"
+#include "shared/il_text.h"
+
+#include <array>
+#include <bit>
+#include <cmath>
+#include <functional>
+#include <map>
+#include <sstream>
+
+namespace OXA::TestTools {
+namespace {
+
+constexpr uint32_t kItems = 43, kFactor = 1664525;
+constexpr uint32_t kVariables = 5, kFirst = 4; // registers, of which each component has a type
+constexpr uint32_t kArray = kVariables;        // the number of an array's first element among them
+constexpr uint32_t kElements = 4;              // whose types are the same
+constexpr uint32_t kRegisters = kVariables + kElements, kCounters = 12;
+
+struct VariableType
+{
+    uint32_t bits;
+    bool isFloat = false;
+
+    bool operator==(const VariableType&) const = default;
+    std::string Text() const { return bits == 8 ? "byte " : bits == 16 ? "half " : ""; }
+    uint32_t Mask() const { return ~0u >> (32 - bits); }
+};
+constexpr VariableType kTypes[] = {{16}, {8}, {16, true}, {32}, {16}, {32, true}, {8}};
+
+uint32_t Extend(uint32_t value, uint32_t bits, bool hasSign)
+{
+    const uint32_t mask = ~0u >> (32 - bits), sign = hasSign ? mask & ~(mask >> 1) : 0;
+    return ((value & mask) ^ sign) - sign;
+}
+
+using Vector = std::array<uint32_t, kChannelCount>;
+// Halves have their 16 bits here. All floats are small whole numbers, so that nobody has to round them.
+struct Values
+{
+    Vector registers[kRegisters] = {};
+};
+float FloatIn(uint32_t value, const VariableType& type)
+{
+    return type.bits == 16 ? static_cast<float>(FromBits(value, Type::F16).real)
+                           : std::bit_cast<float>(value);
+}
+uint32_t BitsOf(float value, const VariableType& type)
+{
+    return type.bits == 16 ? static_cast<uint32_t>(RoundToBits(value, Type::F16, Rounding::Even))
+                           : std::bit_cast<uint32_t>(value);
+}
+
+// A line or a few, and what it does to the values of a lane. `first` is the component that it surely writes.
+struct Step
+{
+    std::string text;
+    std::function<void(Values&)> run;
+    uint32_t first = 0;
+};
+
+struct Source
+{
+    std::string text;
+    std::function<uint32_t(const Values&, uint32_t component)> read;
+};
+
+class TypedKernel
+{
+public:
+    explicit TypedKernel(uint32_t seed) : seed_(seed) {}
+
+    VariableType TypeOf(uint32_t reg, uint32_t component) const
+    {
+        const bool isMixed = seed_ / 32 % 2 != 0;
+        const uint32_t first = std::min(reg, kArray);
+        return kTypes[(first + seed_ / 64 + (isMixed ? component : 0)) % std::size(kTypes)];
+    }
+    static std::string NameOf(uint32_t reg)
+    {
+        return reg < kArray ? "r" + std::to_string(kFirst + reg) : "x0[" + std::to_string(reg - kArray) + "]";
+    }
+
+    // What a number stands for.
+    const Step& StepFor(uint32_t value)
+    {
+        const auto [place, isNew] = steps_.try_emplace(value);
+        if (isNew)
+            place->second = StepMaker(*this, value).Make();
+        return place->second;
+    }
+
+private:
+    class StepMaker : Draws
+    {
+    public:
+        StepMaker(const TypedKernel& kernel, uint32_t value) : Draws(value), kernel_(kernel) {}
+
+        Step Make()
+        {
+            destination_ = Below(kRegisters);
+            first_ = Below(kChannelCount);
+            type_ = kernel_.TypeOf(destination_, first_);
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                if (c == first_ || (Chance() && kernel_.TypeOf(destination_, c) == type_))
+                    mask_ |= 1u << c;
+            Step step = type_.isFloat ? MakeFloat() : Chance(8) ? MakeIntegerOfFloat() : MakeInteger();
+            step.first = kChannelCount * destination_ + first_;
+            return step;
+        }
+
+    private:
+        std::string Destination() const
+        {
+            std::string text = type_.Text() + NameOf(destination_) + ".";
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                if (mask_ >> c & 1)
+                    text += "xyzw"[c];
+            return text;
+        }
+        template <class Compute>
+        Step Write(std::string text, Compute compute) const
+        {
+            return {std::move(text), [mask = mask_, reg = destination_, compute](Values& values) {
+                        Vector results;
+                        for (uint32_t c = 0; c < kChannelCount; ++c)
+                            results[c] = mask >> c & 1 ? compute(values, c) : values.registers[reg][c];
+                        values.registers[reg] = results;
+                    }};
+        }
+
+        // Components of one type, if chance finds any that is wanted. There is no opposite of the lowest
+        // integer, but where only the low bits count.
+        template <class IsWanted>
+        std::optional<Source> Variable(IsWanted isWanted, bool hasModifiers = false, bool wraps = true)
+        {
+            for (uint32_t attempt = 0; attempt < 20; ++attempt) {
+                const uint32_t reg = Below(kRegisters), chosen = Below(kChannelCount);
+                const VariableType type = kernel_.TypeOf(reg, chosen);
+                if (!isWanted(type))
+                    continue;
+                Vector selectors;
+                const bool mayNegate = hasModifiers && (wraps || type.bits < 32);
+                const bool negates = mayNegate && Chance(4), isMagnitude = mayNegate && Chance(6);
+                std::string text =
+                    type.Text() + (negates ? "-" : "") + (isMagnitude ? "|" : "") + NameOf(reg) + ".";
+                for (uint32_t& selector : selectors) {
+                    selector = Below(kChannelCount);
+                    if (kernel_.TypeOf(reg, selector) != type)
+                        selector = chosen;
+                    text += "xyzw"[selector];
+                }
+                bits_ = type.bits;
+                isNegative_ = negates;
+                isMagnitude_ = isMagnitude;
+                return Source{text + (isMagnitude ? "|" : ""), [=](const Values& values, uint32_t c) {
+                                  return values.registers[reg][selectors[c]];
+                              }};
+            }
+            return std::nullopt;
+        }
+        // With its sign or as its bits.
+        Source Constant(uint32_t bits, uint32_t limit = 0)
+        {
+            constexpr uint32_t kNumbers[] = {0,      1,          2,       3,         7,    8,      15,
+                                             16,     31,         0x7F,    0x80,      0xFF, 0x7FFF, 0x8000,
+                                             0xFFFF, 0x80000000, ~0u,     ~1u,       0xFE, 100,    0x3C00,
+                                             0x4321, 1000,       0x10000, 0xFFFF8000};
+            const uint32_t mask = ~0u >> (32 - bits);
+            Vector numbers;
+            const bool isVector = Chance(4);
+            std::string text = VariableType{bits}.Text() + (isVector ? "(" : "");
+            for (uint32_t c = 0; c < kChannelCount; ++c) {
+                numbers[c] = c != 0 && !isVector ? numbers[0] : kNumbers[Below(std::size(kNumbers))] & mask;
+                if (limit != 0)
+                    numbers[c] %= limit;
+                if (c == 0 || isVector)
+                    text += (c ? ", " : "") +
+                            std::to_string(Chance() ? static_cast<int32_t>(Extend(numbers[c], bits, true))
+                                                    : int64_t{numbers[c]});
+            }
+            bits_ = bits;
+            isNegative_ = isMagnitude_ = false;
+            return {text + (isVector ? ")" : ""),
+                    [numbers](const Values&, uint32_t c) { return numbers[c]; }};
+        }
+
+        // --- Integers
+        struct Integer
+        {
+            ILOpcode opcode;
+            const ILOperation* meaning;
+        };
+        static const std::vector<Integer>& Integers()
+        {
+            static const std::vector<Integer> integers = [] {
+                std::vector<Integer> found;
+                for (uint32_t i = 0; i < kILOpcodeCount; ++i) {
+                    const auto opcode = static_cast<ILOpcode>(i);
+                    const ILOpcodeInfo& info = InfoOf(opcode);
+                    const ILOperation* const meaning = FindILOperation(opcode);
+                    bool isInteger = meaning && !meaning->isFloat && !IsFloat(info.data.result) &&
+                                     opcode != ILOpcode::MaskedByteDifferenceSum;
+                    for (uint32_t s = 0; s < info.sources; ++s)
+                        isInteger &= !IsFloat(info.data[s]);
+                    if (isInteger)
+                        found.push_back({opcode, meaning});
+                }
+                return found;
+            }();
+            return integers;
+        }
+        static bool IsFloat(ILData data) { return data == ILData::Float || data == ILData::Half; }
+
+        // How operations read a source whose type doesn't tell it.
+        static ILData DataOf(ILOpcode opcode, uint32_t source)
+        {
+            switch (opcode) {
+            case ILOpcode::AddCarryUInt:
+            case ILOpcode::SubtractBorrowUInt:
+            case ILOpcode::TypedMoveUInt:
+                return ILData::UInt;
+            case ILOpcode::FirstBitHighSigned:
+            case ILOpcode::TypedMoveInt:
+                return ILData::Int;
+            default:
+                return InfoOf(opcode).data[source];
+            }
+        }
+        static uint32_t BitsReadBy(ILData data)
+        {
+            return data == ILData::Int8 || data == ILData::UInt8     ? 8
+                   : data == ILData::Int16 || data == ILData::UInt16 ? 16
+                                                                     : 32;
+        }
+
+        // What an operation reads there, as the number that it takes it for.
+        Source IntegerSource(ILOpcode opcode, uint32_t s)
+        {
+            const ILOpcodeInfo& info = InfoOf(opcode);
+            const ILData data = DataOf(opcode, s);
+            const bool isCopied = data == ILData::Untyped, hasSign = data == ILData::Int;
+            const bool isPlace = TestTools::NameOf(opcode).starts_with("BitField") && s < 2;
+            std::optional<Source> source;
+            if (!isPlace && !Chance(3))
+                source = Variable(
+                    [&](const VariableType& type) {
+                        return isCopied ? type.bits == type_.bits
+                                        : type.bits >= BitsReadBy(data) || data == ILData::None;
+                    },
+                    info.data[s] == ILData::Int, info.data.wraps);
+            if (!source)
+                source = Constant(isCopied                            ? type_.bits
+                                  : Chance() && BitsReadBy(data) < 32 ? 16
+                                                                      : 32,
+                                  isPlace ? 32 : 0);
+            source->read = [=, read = source->read, bits = bits_, isNegative = isNegative_,
+                            isMagnitude = isMagnitude_](const Values& values, uint32_t c) {
+                uint32_t value = Extend(read(values, c), bits, hasSign);
+                if (isMagnitude && static_cast<int32_t>(value) < 0)
+                    value = 0 - value;
+                return isNegative ? 0 - value : value;
+            };
+            return *source;
+        }
+
+        Step MakeInteger()
+        {
+            const Integer operation = Integers()[Below(static_cast<uint32_t>(Integers().size()))];
+            const ILOpcodeInfo& info = InfoOf(operation.opcode);
+            std::vector<Source> sources;
+            std::string text, before;
+            for (uint32_t s = 0; s < info.sources; ++s) {
+                Source source = IntegerSource(operation.opcode, s);
+                if (s == 1 && TestTools::NameOf(operation.opcode).starts_with("Divide")) {
+                    const std::string divisor = VariableType{bits_}.Text() + "r1";
+                    before = "Or " + divisor + " = " + source.text + ", 1\n";
+                    source = {divisor, [read = source.read](const Values& values, uint32_t c) {
+                                  return read(values, c) | 1;
+                              }};
+                }
+                text += (s ? ", " : "") + source.text;
+                sources.push_back(std::move(source));
+            }
+            ILLane lane;
+            std::string name(TestTools::NameOf(operation.opcode));
+            if (info.Has(ILOpcodeInfo::CarriesComparison)) {
+                constexpr const char* kNames[] = {".Greater", ".Equal",    ".GreaterEqual",
+                                                  ".Less",    ".NotEqual", ".LessEqual"};
+                const uint32_t comparison = Below(std::size(kNames));
+                lane.comparison = static_cast<ILComparison>(comparison + 1);
+                name += kNames[comparison];
+            }
+            if (info.Has(ILOpcodeInfo::CarriesTest)) {
+                lane.test = Chance() ? ILTest::Zero : ILTest::NonZero;
+                name += lane.test == ILTest::Zero ? ".Zero" : ".NonZero";
+            }
+            const uint32_t result = info.destinations == 2 ? Below(2) : 0;
+            const std::string results = info.destinations == 1 ? Destination()
+                                        : result == 0          ? Destination() + ", null"
+                                                               : "null, " + Destination();
+            return Write(before + name + " " + results + " = " + text + "\n",
+                         [=, mask = type_.Mask()](const Values& values, uint32_t c) {
+                             ILLane computed = lane;
+                             for (uint32_t s = 0; s < sources.size(); ++s)
+                                 computed.s[s] = sources[s].read(values, c);
+                             uint32_t numbers[2] = {};
+                             operation.meaning->run(computed, numbers);
+                             return numbers[result] & mask;
+                         });
+        }
+
+        // --- Floats
+        struct Float
+        {
+            std::string text;
+            std::function<float(const Values&, uint32_t)> read;
+        };
+        // Copies have the size of their result.
+        Float FloatSource(bool isCopied = false)
+        {
+            VariableType type;
+            std::optional<Source> source;
+            if (!Chance(4))
+                source = Variable(
+                    [&](const VariableType& found) {
+                        type = found;
+                        return found.isFloat && (!isCopied || found == type_);
+                    },
+                    true);
+            if (source)
+                return {source->text, [=, read = source->read, isNegative = isNegative_,
+                                       isMagnitude = isMagnitude_](const Values& values, uint32_t c) {
+                            float value = FloatIn(read(values, c), type);
+                            value = isMagnitude ? std::abs(value) : value;
+                            return isNegative ? -value : value;
+                        }};
+            const float number = static_cast<float>(Below(2000)) - 1000;
+            return {(isCopied   ? type_.Text()
+                     : Chance() ? "half "
+                                : "") +
+                        std::to_string(number),
+                    [number](const Values&, uint32_t) { return number; }};
+        }
+        Step MakeChosenFloat()
+        {
+            const Float a = FloatSource(true), b = FloatSource(true);
+            const uint32_t form = Below(5);
+            std::string text;
+            std::function<bool(const Values&, uint32_t)> choosesFirst;
+            if (form == 0) {
+                text = "Move " + Destination() + " = " + a.text;
+                choosesFirst = [](const Values&, uint32_t) { return true; };
+            } else if (form == 1) {
+                const Float c = FloatSource(), d = FloatSource();
+                text = "CompareSelectFloat.Less " + Destination() + " = " + c.text + ", " + d.text + ", " +
+                       a.text + ", " + b.text;
+                choosesFirst = [=](const Values& values, uint32_t i) {
+                    return c.read(values, i) < d.read(values, i);
+                };
+            } else if (form == 2) {
+                const Source c = IntegerSource(ILOpcode::ConditionalMove, 0);
+                text = "ConditionalMove.NonZero " + Destination() + " = " + c.text + ", " + a.text + ", " +
+                       b.text;
+                choosesFirst = [=](const Values& values, uint32_t i) { return c.read(values, i) != 0; };
+            } else {
+                const ILOpcode opcode = form == 3 ? ILOpcode::CompareSelectInt : ILOpcode::CompareSelectUInt;
+                const Source c = IntegerSource(opcode, 0), d = IntegerSource(opcode, 1);
+                text = std::string(TestTools::NameOf(opcode)) + ".Less " + Destination() + " = " + c.text +
+                       ", " + d.text + ", " + a.text + ", " + b.text;
+                choosesFirst = [=, data = InfoOf(opcode).data[0]](const Values& values, uint32_t i) {
+                    return ILCompare(ILComparison::Less, data, c.read(values, i), d.read(values, i));
+                };
+            }
+            return Write(text + "\n", [=, type = type_](const Values& values, uint32_t c) {
+                return BitsOf((choosesFirst(values, c) ? a : b).read(values, c), type);
+            });
+        }
+        Step MakeFloat()
+        {
+            if (Chance(3))
+                return MakeChosenFloat();
+            // None of them gives more than whole numbers, and what is too large is limited behind them.
+            struct Operation
+            {
+                const char* name;
+                float (*meaning)(float a, float b, float c);
+                uint32_t sources;
+            };
+            constexpr Operation kOperations[] = {
+                {"AddFloat", [](float a, float b, float) { return a + b; }, 2},
+                {"MultiplyFloat", [](float a, float b, float) { return a * b; }, 2},
+                {"MultiplyAddFloat", [](float a, float b, float c) { return std::fma(a, b, c); }, 3},
+                {"MaximumFloat", [](float a, float b, float) { return std::max(a, b); }, 2},
+                {"MinimumFloat", [](float a, float b, float) { return std::min(a, b); }, 2},
+                {"MoveFloat", [](float a, float, float) { return a; }, 1},
+                {"RoundDown", [](float a, float, float) { return a; }, 1},
+                {"FloatToHalf", [](float a, float, float) { return a; }, 1},
+                {"IntToFloat", nullptr, 0},
+                {"UIntToFloat", nullptr, 0},
+                {"Int16ToFloat", nullptr, 0},
+                {"UInt8ToFloat", nullptr, 0},
+            };
+            const Operation& operation = kOperations[Below(std::size(kOperations))];
+            const bool isWhole = type_.bits == 32; // which doesn't get the bits of a half
+            const std::string name =
+                isWhole && operation.name == std::string("FloatToHalf") ? "MoveFloat" : operation.name;
+            std::string text;
+            std::function<float(const Values&, uint32_t)> compute;
+            if (operation.sources == 0) {
+                const bool hasSign = name[0] == 'I';
+                const uint32_t bits = name.find("16") != name.npos  ? 16
+                                      : name.find('8') != name.npos ? 8
+                                                                    : 32;
+                const Source source = *Variable(
+                    [&](const VariableType& type) { return bits == 32 || type.bits >= bits; }, false);
+                text = source.text;
+                compute = [=, bits = std::min(bits, bits_)](const Values& values, uint32_t c) {
+                    const uint32_t number = Extend(source.read(values, c), bits, hasSign);
+                    return hasSign ? static_cast<float>(static_cast<int32_t>(number))
+                                   : static_cast<float>(number);
+                };
+            } else {
+                std::vector<Float> sources;
+                for (uint32_t s = 0; s < operation.sources; ++s) {
+                    sources.push_back(FloatSource());
+                    text += (s ? ", " : "") + sources.back().text;
+                }
+                compute = [=, meaning = operation.meaning](const Values& values, uint32_t c) {
+                    float numbers[3] = {};
+                    for (uint32_t s = 0; s < sources.size(); ++s)
+                        numbers[s] = sources[s].read(values, c);
+                    return meaning(numbers[0], numbers[1], numbers[2]);
+                };
+            }
+            const std::string written = Destination(), read = type_.Text() + NameOf(destination_);
+            // The last sum leaves no negative zero, of which some operations may choose.
+            return Write(name + " " + written + " = " + text + "\nClampFloat " + written + " = " + read +
+                             ", -1000.0, 1000.0\nAddFloat " + written + " = " + read + ", 0.0\n",
+                         [=, type = type_](const Values& values, uint32_t c) {
+                             return BitsOf(std::clamp(compute(values, c), -1000.0f, 1000.0f) + 0.0f, type);
+                         });
+        }
+
+        Step MakeIntegerOfFloat()
+        {
+            const Float source = FloatSource(), other = FloatSource();
+            if (Chance() || type_.bits == 8)
+                return Write("CompareFloat.GreaterEqual " + Destination() + " = " + source.text + ", " +
+                                 other.text + "\n",
+                             [=, mask = type_.Mask()](const Values& values, uint32_t c) {
+                                 return source.read(values, c) >= other.read(values, c) ? mask : 0;
+                             });
+            const bool hasSign = Chance();
+            return Write((hasSign ? "FloatToInt " : "FloatToUInt ") + Destination() + " = " + source.text +
+                             "\n",
+                         [=, mask = type_.Mask()](const Values& values, uint32_t c) {
+                             const auto number = static_cast<int32_t>(source.read(values, c));
+                             return (hasSign || number > 0 ? static_cast<uint32_t>(number) : 0) & mask;
+                         });
+        }
+
+        const TypedKernel& kernel_;
+        uint32_t destination_ = 0, first_ = 0, mask_ = 0;
+        VariableType type_ = {};
+        uint32_t bits_ = 0; // of the last source
+        bool isNegative_ = false, isMagnitude_ = false;
+    };
+
+    const uint32_t seed_;
+    std::map<uint32_t, Step> steps_;
+};
+
+struct Lane
+{
+    TypedKernel& kernel;
+    uint32_t state;
+    Values values = {};
+
+    void Mix(uint32_t value)
+    {
+        const Step& step = kernel.StepFor(value);
+        step.run(values);
+        state = state * kFactor + values.registers[step.first / kChannelCount][step.first % kChannelCount];
+    }
+    bool Has(uint32_t bits, uint32_t) const { return (state & bits) != 0; }
+};
+
+class Writer : public BranchingText
+{
+public:
+    explicit Writer(TypedKernel& kernel) : BranchingText("r1.x", kCounters), kernel_(kernel) {}
+
+    std::string Mix(uint32_t value) const override
+    {
+        const Step& step = kernel_.StepFor(value);
+        const uint32_t reg = step.first / kChannelCount, component = step.first % kChannelCount;
+        return step.text + "MultiplyAddUInt r0.x = r0.x, 1664525, " + kernel_.TypeOf(reg, component).Text() +
+               TypedKernel::NameOf(reg) + "." + "xyzw"[component] + "\n";
+    }
+
+private:
+    TypedKernel& kernel_;
+};
+
+// Some variables begin with what memory has, others with constants.
+uint32_t FirstValue(uint32_t item, uint32_t reg, uint32_t component)
+{
+    const uint32_t number = (reg * kChannelCount + component) * 0x85EBCA6B;
+    return (reg + component) % 3 == 0 ? number >> 7 : (number + item * 0x9E3779B9) >> (reg % 2 ? 3 : 23);
+}
+
+std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget& target)
+{
+    TypedKernel typed(target.seed);
+    KernelClient client(target.family);
+    client.level = target.level;
+    client.kernel->SetRequiredSimdWidth(target.width);
+    client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
+    client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
+    client.kernel->DeclareTemporaryRegisters(kCounters + 4);
+    client.kernel->DeclareIndexedTemporaryArray(0, kElements);
+    client.kernel->DeclareUAVRaw(0, false);
+    std::string text = "MultiplyAddUInt r0.x = v0.x, 40503, 12345\nMultiplyAddUInt r2.x = v0.x, " +
+                       std::to_string(16 * kRegisters) + ", 0\n";
+    std::string end;
+    for (uint32_t reg = 0; reg < kRegisters; ++reg) {
+        const std::string name = TypedKernel::NameOf(reg);
+        text += "LoadRaw r1 = r2.x, u0\n";
+        for (uint32_t c = 0; c < kChannelCount; ++c) {
+            const VariableType type = typed.TypeOf(reg, c);
+            const std::string variable = type.Text() + name + "." + "xyzw"[c];
+            const bool isConstant = (reg + c) % 3 == 0;
+            const uint32_t number = FirstValue(0, reg, c);
+            if (isConstant && type.isFloat)
+                text +=
+                    "Move " + variable + " = " + std::to_string(static_cast<float>(number & 0x1FF)) + "\n";
+            else if (isConstant)
+                text +=
+                    "Move " + variable + " = " + type.Text() + std::to_string(number & type.Mask()) + "\n";
+            else if (type.isFloat)
+                text += "And r3.x = r1." + std::string(1, "xyzw"[c]) + ", 511\nUIntToFloat " + variable +
+                        " = r3.x\n";
+            else
+                text += "MoveUInt " + variable + " = r1." + "xyzw"[c] + "\n";
+            end += std::string((reg + c) % 2 ? "MoveUInt" : "MoveInt") + " r1." + "xyzw"[c] + " = " +
+                   variable + "\n";
+        }
+        end += "StoreRaw u0 = r2.x, r1\nAddInt r2.x = r2.x, 16\n";
+        text += "AddInt r2.x = r2.x, 16\n";
+    }
+    text += "AddInt r2.x = r2.x, " + std::to_string(-16 * static_cast<int32_t>(kRegisters)) + "\n";
+    Writer writer(typed);
+    const std::string body = writer.Write(statements);
+    client.Write(text + body + end);
+    if (client.Compile() != ErrorCode::Success)
+        return "no kernel for\n" + body;
+    client.groupSize = {kItems, 1, 1};
+    std::vector<uint32_t> memory;
+    std::vector<Lane> lanes;
+    for (uint32_t i = 0; i < kItems; ++i) {
+        Lane& lane = lanes.emplace_back(typed, i * 40503 + 12345);
+        for (uint32_t reg = 0; reg < kRegisters; ++reg)
+            for (uint32_t c = 0; c < kChannelCount; ++c) {
+                const uint32_t value = FirstValue(i, reg, c);
+                const VariableType type = typed.TypeOf(reg, c);
+                memory.push_back(value);
+                lane.values.registers[reg][c] =
+                    type.isFloat ? BitsOf(static_cast<float>(value & 0x1FF), type) : value & type.Mask();
+            }
+    }
+    client.Buffer(0) = Surface::Buffer(memory);
+    client.mayCopyUndefined = true;
+    client.Run({1, 1, 1});
+    for (uint32_t i = 0; i < kItems; ++i) {
+        Follow(statements, lanes[i]);
+        for (uint32_t reg = 0; reg < kRegisters; ++reg)
+            for (uint32_t c = 0; c < kChannelCount; ++c) {
+                const uint32_t found = client.Buffer(0).Dword((i * kRegisters + reg) * kChannelCount + c);
+                const VariableType type = typed.TypeOf(reg, c);
+                const uint32_t expected =
+                    Extend(lanes[i].values.registers[reg][c], type.bits, (reg + c) % 2 == 0);
+                if (found == expected)
+                    continue;
+                std::ostringstream fault;
+                fault << type.Text() << (type.isFloat ? "float " : "") << TypedKernel::NameOf(reg) << "."
+                      << "xyzw"[c] << " of lane " << i << " is " << std::hex << found << " instead of "
+                      << expected << " after\n"
+                      << text << "--\n"
+                      << body;
+                return fault.str();
+            }
+    }
+    return "";
+}
+
+TEST(OpenCLRandomTypes, AreKept) { ExpectRandomKernelsToWork(24, FaultOf); }
+
+} // namespace
+} // namespace OXA::TestTools
