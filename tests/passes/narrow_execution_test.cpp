@@ -61,6 +61,25 @@ const Case kCases[] = {
         ScalarU32ToU64(16) r7..10:u64 = r1..2
         ScalarAddU64(16) r11..14:u64 = r3[0], r7..10
         KeepAlive(16) = r11..14)"},
+    {"64 bits for who reads one of those, and for who copies them all",
+     R"(ScalarLoadImmediate64(16) r3..6:u64 = 7, 9
+        ScalarU32ToU64(16) r7..10:u64 = r1[2]
+        ScalarAddU64(16) r11..14:u64 = r3..6, r7..10
+        ScalarU32ToU64(16) r15..18:u64 = r1..2
+        ScalarAddU64(16) r19..22:u64 = r11..14, r15..18
+        RegisterSplit(16) r23..24, r25..26 = r3..6
+        ScalarOr(16) r27..28 = r23..24, r25..26
+        KeepAlive(16) = r19..22
+        KeepAlive(16) = r27..28)",
+     R"(ScalarLoadImmediate64(8) r3..4:u64 = 0x7, 0x9 {no-mask}
+        ScalarU32ToU64(16) r7..10:u64 = r1[2]
+        ScalarAddU64(16) r11..14:u64 = r3[0], r7..10
+        ScalarU32ToU64(16) r15..18:u64 = r1..2
+        ScalarAddU64(16) r19..22:u64 = r11..14, r15..18
+        RegisterSplit(8) r23, r25 = r3..4 {no-mask}
+        ScalarOr(8) r27:b32 = r23, r25 {no-mask}
+        KeepAlive(16) = r19..22
+        KeepAlive(16) = r27[0])"},
     {"not 64 bits for who reads them whole",
      R"(ScalarLoadImmediate64(16) r3..6:u64 = 0x7, 0x9
         ScalarU32ToU64(16) r7..10:u64 = r1..2

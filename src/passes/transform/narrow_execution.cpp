@@ -46,6 +46,12 @@ bool IsOneValue(const CIRInstruction& ir, const SIRDestination& result)
 
 bool IsWideLoad(const CIRInstruction& ir) { return ir.opcode == ScalarLoadImmediate64 && ir.width > kOneRun; }
 
+// Whether the reader takes all that is left of a value for eight channels, and needs no more.
+bool ReadsNarrow(const CIRInstruction& reader, uint32_t source)
+{
+    return reader.narrowingClass >= kNarrow && !reader.Source(source).elementSelected;
+}
+
 bool ReadsWhole(const SIRSource& source) { return source.IsRegister() && !source.elementSelected; }
 
 } // namespace
@@ -191,16 +197,11 @@ bool CNarrowExecutionPass::IsWideConstant(const CIRInstruction& ir) const
 
 bool CNarrowExecutionPass::ReadsWideLoad(const CIRInstruction& reader, uint32_t source) const
 {
-    return Is64Bit(reader.GetSourceDataType(source)) &&
-           (reader.narrowingClass >= kNarrow || ReadsFirstElement(reader, source));
+    return ReadsNarrow(reader, source) ||
+           (Is64Bit(reader.GetSourceDataType(source)) && ReadsFirstElement(reader, source));
 }
 
-bool CNarrowExecutionPass::AreReadersNarrow(uint32_t reg) const
-{
-    return chains.AllReads(reg, [](const CIRInstruction& reader, uint32_t source) {
-        return reader.narrowingClass >= kNarrow && !reader.Source(source).elementSelected;
-    });
-}
+bool CNarrowExecutionPass::AreReadersNarrow(uint32_t reg) const { return chains.AllReads(reg, ReadsNarrow); }
 
 bool CNarrowExecutionPass::ReadsFirstElement(const CIRInstruction& reader, uint32_t source) const
 {
@@ -249,7 +250,7 @@ void CNarrowExecutionPass::HandOver(CIRInstruction& ir, const SIRDestination& re
 {
     uint32_t copy = 0;
     chains.AllReads(result.reg, [&](CIRInstruction& reader, uint32_t i) {
-        if (reader.narrowingClass >= kNarrow && !reader.Source(i).elementSelected)
+        if (ReadsNarrow(reader, i))
             return true;
         if (ReadsFirstElement(reader, i)) {
             reader.SetSourceElement(i, result.reg, 0);
