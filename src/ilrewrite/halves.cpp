@@ -213,21 +213,25 @@ Op WidensNumber(const CShaderInstruction& il, uint32_t s)
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
     const ILCopied copied = CopiedBy(il);
     const bool keepsLowest = (info.data.copied.isBitwise || info.data.wraps) && // of the lowest bits
-                             BitsOf(il.GetDestinationRegister(0)) <= BitsOf(token);
+                             BitsOf(il.GetDestinationRegister(0)) <= BitsOf(token) &&
+                             !token.absolute; // which goes by the sign
     const bool hasNumber =
         token.kind == ILRegister::Temporary || token.kind == ILRegister::Immediate || IsGiven(token.kind);
     if (BitsOf(token) == 32 || !hasNumber || (s >= copied.first && s < copied.end) || keepsLowest ||
         info.places.access == ILAccess::Updates || Contains(info.places.stored, s))
         return Op::None;
     // The types of some sources don't tell whether there is a sign.
-    constexpr std::pair<Op, ILData> kRead[] = {{Op::AddCarryUInt, ILData::UInt},
-                                               {Op::SubtractBorrowUInt, ILData::UInt},
-                                               {Op::FirstBitHighSigned, ILData::Int},
-                                               {Op::TypedMoveInt, ILData::Int},
-                                               {Op::TypedMoveUInt, ILData::UInt}};
+    constexpr std::pair<Op, ILData> kRead[] = {
+        {Op::AddCarryUInt, ILData::UInt},      {Op::SubtractBorrowUInt, ILData::UInt},
+        {Op::FirstBitHighSigned, ILData::Int}, {Op::Int16ToFloat, ILData::Int16},
+        {Op::UInt16ToFloat, ILData::UInt16},   {Op::TypedMoveInt, ILData::Int},
+        {Op::TypedMoveUInt, ILData::UInt}};
     const auto* const row = std::ranges::find(kRead, info.opcode, &std::pair<Op, ILData>::first);
     const ILData read = row != std::end(kRead) ? row->second : info.data[s];
-    return read == ILData::UInt ? Op::And : read == ILData::Int ? Op::BitFieldExtractInt : Op::None;
+    const bool isByte = BitsOf(token) == 8; // which operations on 16 bits mind, too
+    if (read == ILData::UInt || (read == ILData::UInt16 && isByte))
+        return Op::And;
+    return read == ILData::Int || (read == ILData::Int16 && isByte) ? Op::BitFieldExtractInt : Op::None;
 }
 
 class HalfConversion

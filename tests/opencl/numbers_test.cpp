@@ -103,6 +103,12 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
          [](uint16_t n) { return (n & 0xFF) + 1u; }},
         {"AddUInt byte r3.x = half r2.x, byte r1.x\nMove byte r3.x = byte r3.x\nUInt8ToUInt r3.x = r3.x",
          [](uint16_t n) { return 2u * n & 0xFF; }},
+        {"AddUInt16 r3.x = byte r2.x, 1", [](uint16_t n) { return (n & 0xFF) + 1u; }},
+        {"Int16ToFloat r3.x = byte r1.x",
+         [](uint16_t n) { return std::bit_cast<uint32_t>(static_cast<float>(static_cast<int8_t>(n))); }},
+        // Magnitudes go by the sign
+        {"AddInt half r3.x = half |r1.x|, 0\nOr r3.x = half r3.x, 0",
+         [](uint16_t n) { return 0x10000u - n; }},
         // Copies, where several ways meet
         {"And r4.x = r1.x, 1\nMove half r3.x = 55\nIf.Zero r4.x\nMove half r3.x = half r1.x\nEndIf\n"
          "Or r3.x = half r3.x, 0",

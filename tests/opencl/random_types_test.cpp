@@ -245,16 +245,15 @@ private:
         {
             const ILOpcodeInfo& info = InfoOf(opcode);
             const ILData data = DataOf(opcode, s);
-            const bool isCopied = data == ILData::Untyped, hasSign = data == ILData::Int;
+            const bool isCopied = data == ILData::Untyped,
+                       hasSign = data == ILData::Int || data == ILData::Int16 || data == ILData::Int8;
             const bool isPlace = TestTools::NameOf(opcode).starts_with("BitField") && s < 2;
+            const bool isDivisor = TestTools::NameOf(opcode).starts_with("Divide") && s == 1;
             std::optional<Source> source;
             if (!isPlace && !Chance(3))
                 source = Variable(
-                    [&](const VariableType& type) {
-                        return isCopied ? type.bits == type_.bits
-                                        : type.bits >= BitsReadBy(data) || data == ILData::None;
-                    },
-                    info.data[s] == ILData::Int, info.data.wraps);
+                    [&](const VariableType& type) { return isCopied ? type.bits == type_.bits : true; },
+                    info.data[s] == ILData::Int && !isDivisor, info.data.wraps);
             if (!source)
                 source = Constant(isCopied                            ? type_.bits
                                   : Chance() && BitsReadBy(data) < 32 ? 16
