@@ -69,17 +69,20 @@ void CFlowBlocks::OrderFrom(uint32_t entry)
     }
 }
 
-// True when it isn't the one that was known.
+// True when it isn't the one that was known. Each way goes up to where another one has passed, which leads to
+// the block that is found: many ways into one block may share most of theirs.
 bool CFlowBlocks::FindDominator(uint32_t block)
 {
     uint32_t found = 0;
+    ++search_;
     for (uint32_t way = blocks_[block].into; way != 0; way = ways_[way].nextInto) {
         uint32_t other = ways_[way].from;
         if (blocks_[other].dominator == 0)
             continue;
         found = found == 0 ? other : found;
-        while (found != other) {
+        while (found != other && blocks_[other].passedBy != search_) {
             uint32_t& later = blocks_[found].order < blocks_[other].order ? found : other;
+            blocks_[later].passedBy = search_;
             later = blocks_[later].dominator;
         }
     }

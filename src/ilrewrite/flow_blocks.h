@@ -41,6 +41,7 @@ private:
         uint32_t order = 0;         // among those that the entry reaches, from the last one on; 0 for others
         uint32_t dominator = 0, child = 0, sibling = 0;
         uint32_t meetings = 0;
+        uint32_t passedBy = 0; // the last search for a dominator
     };
     struct Way
     {
@@ -66,6 +67,7 @@ private:
     Array<Meeting> meetings_;
     Array<uint32_t> reached_; // the entry last
     Array<Step> open_;
+    uint32_t search_ = 0;
 };
 
 } // namespace OXA

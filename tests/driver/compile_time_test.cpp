@@ -217,25 +217,43 @@ std::string NestedJumps(uint32_t loops)
            WithLabel("JumpTarget", exit(loops));
 }
 
-TEST(CompileTime, OfDeepLoopsThatJumpFollowsTheirNumber)
+// All lead to the next round, for which a short integer is read at each.
+std::string ContinuesAmongHalves(uint32_t continues)
 {
-    constexpr uint32_t kLoops = 300;
+    std::string text = "WhileLoop.NonZero half r0.x\n";
+    for (uint32_t i = 0; i < continues; ++i)
+        text += "AddInt half r0.x = half r0.x, 65535\nContinueConditional.NonZero r1.x\n";
+    return text + "EndWhileLoop\n";
+}
+
+TEST(CompileTime, OfSingleRewritesFollowsTheLengthOfPrograms)
+{
     constexpr double kMostGrowth = 40;
-    const auto seconds = [](uint32_t loops) {
-        double least = 1e9;
-        for (uint32_t run = 0; run < 3; ++run) {
-            TestTools::ILShader shader(NestedJumps(loops));
-            shader.Split();
-            const double start = ProcessorSeconds();
-            EXPECT_EQ(ConvertConstructsToJumps(shader), ErrorCode::Success);
-            least = std::min(least, ProcessorSeconds() - start);
-        }
-        return least;
+    struct Case
+    {
+        const char* what;
+        std::string (*write)(uint32_t length);
+        ErrorCode (*rewrite)(SShaderILState& program);
+        uint32_t length;
     };
-    double growth = 1e9;
-    for (uint32_t attempt = 0; attempt < 4 && growth >= kMostGrowth; ++attempt)
-        growth = seconds(10 * kLoops) / seconds(kLoops);
-    EXPECT_LT(growth, kMostGrowth);
+    for (const Case& c : {Case{"deep loops that jump", NestedJumps, ConvertConstructsToJumps, 300},
+                          Case{"continues among halves", ContinuesAmongHalves, ConvertHalfAccesses, 2000}}) {
+        const auto seconds = [&c](uint32_t length) {
+            double least = 1e9;
+            for (uint32_t run = 0; run < 3; ++run) {
+                TestTools::ILShader shader(c.write(length));
+                shader.Split();
+                const double start = ProcessorSeconds();
+                EXPECT_EQ(c.rewrite(shader), ErrorCode::Success);
+                least = std::min(least, ProcessorSeconds() - start);
+            }
+            return least;
+        };
+        double growth = 1e9;
+        for (uint32_t attempt = 0; attempt < 4 && growth >= kMostGrowth; ++attempt)
+            growth = seconds(10 * c.length) / seconds(c.length);
+        EXPECT_LT(growth, kMostGrowth) << c.what;
+    }
 }
 
 // Following every path through the calls would take days.
