@@ -113,7 +113,6 @@ constexpr ScalarRow kEveryGeneration[] = {
     {Il::SampleBiasProjected,     TranslateSample, Ir::SampleBias},
     {Il::SampleCompareBiasProjected, TranslateSample, Ir::SampleCompareBias},
     {Il::LevelOfDetail,           TranslateSample, Ir::SampleQueryLod},
-    {Il::LoadMultisampleExtended, TranslateSampleLoad},
     {Il::LoadTexelUav,            TranslateTexelLoadUav, Ir::SampleLoadUav},
 
     {Il::ReadFixedRegister,       TranslateRegisterRead, Ir::ScalarReadFixedRegister},
@@ -194,6 +193,7 @@ constexpr ScalarRow kSinceFamC[] = {
 
 constexpr ScalarRow kSinceFamD[] = {
     {Il::CheckFullyMapped,        TranslateMappingCheck},
+    {Il::LoadMultisampleExtended, TranslateSampleLoad},
 };
 // clang-format on
 
