@@ -344,9 +344,9 @@ private:
         }
         if (!operands.readsHalf && (operands[s] == ILData::Float || opcode == Op::TypedMoveFloat))
             return Form::Float;
-        // Conditions and whole registers in memory.
-        const bool isAny = IsFlowControl(opcode) || InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest) ||
-                           InfoOf(opcode).places.memoryDestinations != 0;
+        // Bits of floats are 0 where the floats are, but have no place in the heads of loops.
+        const bool isAny = opcode == Op::CountedLoop || InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest) ||
+                           InfoOf(opcode).places.memoryDestinations != 0; // which get whole registers
         return IsHalf(token) && !isAny ? Form::Bits : Form::Any;
     }
 

@@ -2,7 +2,9 @@
 #pragma once
 
 #include "client_types.h"
+#include "il/opcode_table.h"
 #include "shared/branching_program.h"
+#include "shared/il_text.h"
 #include "shared/random_programs.h"
 
 #include <gtest/gtest.h>
@@ -11,6 +13,20 @@
 #include <vector>
 
 namespace OXA::TestTools {
+
+// Whether a predicate may choose the lanes of all lines.
+inline bool IsPredicable(std::string_view text)
+{
+    for (size_t line = 0; line < text.size(); line = std::min(text.find('\n', line), text.size() - 1) + 1) {
+        const std::string_view name = text.substr(line, text.find_first_of(" .", line) - line);
+        uint32_t opcode = 0;
+        while (NameOf(static_cast<ILOpcode>(opcode)) != name)
+            ++opcode;
+        if (!OpcodeSupportsPredicate(static_cast<ILOpcode>(opcode)))
+            return false;
+    }
+    return true;
+}
 
 struct KernelTarget
 {

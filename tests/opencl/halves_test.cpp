@@ -264,6 +264,10 @@ TEST(OpenCLHalves, AreCarriedAnywhere)
          "Move half r4.x = half r3.x\nEndSwitch",
          [](uint32_t i) { return HalfOf(i % 4 == 1 || i % 4 == 2 ? 2 * i : i); },
          [](uint32_t i) { return ShortOf(i) + (i % 4 == 1); }},
+        {"Move half r4.xy = half r3.xy\nIfCompareUInt.Less half r5.x, 18432\n"      // which is 8.0
+         "AddInt16 half r4.y = half r4.y, 1\nEndIf\nSwitch half r5.x\nCase 16384\n" // 2.0
+         "AddInt16 half r4.y = half r4.y, 2\nEndSwitch",
+         same, [](uint32_t i) { return ShortOf(i) + (i < 4) + (i == 1 ? 2 : 0); }},
         {"And r1.x = v0.x, 3\nMove half r4.xy = half r3.xy\nLoop\nSwitch r1.x\nCase 0\nBreak\nDefault\n"
          "AddInt r1.x = r1.x, -1\nIf.NonZero r1.x\nContinue\nEndIf\nMove half r4.x = half r5.x\nEndSwitch\n"
          "Break\nEndLoop",

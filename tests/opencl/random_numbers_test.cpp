@@ -1,8 +1,6 @@
 // Random kernels that compute with integers of 8, 16, 32 and 64 bits, in branches and loops.
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
-#include "il/opcode_table.h"
-#include "shared/il_text.h"
 #include "shared/kept_values.h"
 
 #include <array>
@@ -504,20 +502,6 @@ bool Names(std::string_view text, char letter)
     return false;
 }
 
-// Whether a predicate may choose the lanes of all lines.
-bool IsPredicable(std::string_view text)
-{
-    for (size_t line = 0; line < text.size(); line = std::min(text.find('\n', line), text.size() - 1) + 1) {
-        const std::string_view name = text.substr(line, text.find_first_of(" .", line) - line);
-        uint32_t opcode = 0;
-        while (TestTools::NameOf(static_cast<ILOpcode>(opcode)) != name)
-            ++opcode;
-        if (!OpcodeSupportsPredicate(static_cast<ILOpcode>(opcode)))
-            return false;
-    }
-    return true;
-}
-
 // What one number stands for. Constants take the place of some sources.
 struct Step
 {
@@ -549,7 +533,7 @@ struct Step
             if (below(5) == 0 && !hasModifier)
                 constants[i] = kConstants[below(std::size(kConstants))];
         }
-        isPredicated = below(4) == 0 && IsPredicable(operation.text);
+        isPredicated = below(4) == 0 && TestTools::IsPredicable(operation.text);
     }
 
     static const Operation& Choose(uint32_t value, bool hasWide)

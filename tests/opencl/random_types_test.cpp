@@ -1,5 +1,6 @@
 // Random kernels whose variables have types: integers of 8, 16 and 32 bits, halves and floats. Any operation
 // reads any of them, constants or what it computed from constants, and gives its result to any other.
+#include "device/compiler.h"
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
 #include "il/opcode_table.h"
@@ -17,7 +18,7 @@
 namespace OXA::TestTools {
 namespace {
 
-constexpr uint32_t kItems = 43, kFactor = 1664525;
+constexpr uint32_t kItems = 43, kFactor = 1664525, kFewRegisters = 30;
 constexpr uint32_t kVariables = 5, kFirst = 4; // registers, of which each component has a type
 constexpr uint32_t kArray = kVariables;        // the number of an array's first element among them
 constexpr uint32_t kElements = 4;              // whose types are the same
@@ -74,7 +75,7 @@ struct Source
 class TypedKernel
 {
 public:
-    explicit TypedKernel(uint32_t seed) : seed_(seed) {}
+    TypedKernel(uint32_t seed, bool hasWide) : seed_(seed), hasWide_(hasWide) {}
 
     VariableType TypeOf(uint32_t reg, uint32_t component) const
     {
@@ -110,12 +111,33 @@ private:
             for (uint32_t c = 0; c < kChannelCount; ++c)
                 if (c == first_ || (Chance() && kernel_.TypeOf(destination_, c) == type_))
                     mask_ |= 1u << c;
-            Step step = type_.isFloat ? MakeFloat() : Chance(8) ? MakeIntegerOfFloat() : MakeInteger();
+            Step step = MakeAny();
             step.first = kChannelCount * destination_ + first_;
-            return step;
+            return Chance(4) ? PutUnderCondition(std::move(step)) : step;
         }
 
     private:
+        Step MakeAny()
+        {
+            switch (Below(type_.isFloat ? 8 : 20)) {
+            case 0:
+                return MakeStored();
+            case 1:
+                return MakeIndexed();
+            case 2:
+                return type_.isFloat ? MakeFloat() : MakePacked();
+            case 3:
+                return type_.isFloat ? MakeFloat() : MakeSaturated();
+            case 4:
+                return type_.isFloat ? MakeFloat() : MakeWide();
+            case 5:
+            case 6:
+                return type_.isFloat ? MakeFloat() : MakeIntegerOfFloat();
+            default:
+                return type_.isFloat ? MakeFloat() : MakeInteger();
+            }
+        }
+
         std::string Destination() const
         {
             std::string text = type_.Text() + NameOf(destination_) + ".";
@@ -135,13 +157,15 @@ private:
                     }};
         }
 
-        // Components of one type, if chance finds any that is wanted. There is no opposite of the lowest
+        // Components of one type, if any is wanted. There is no opposite of the lowest
         // integer, but where only the low bits count.
         template <class IsWanted>
         std::optional<Source> Variable(IsWanted isWanted, bool hasModifiers = false, bool wraps = true)
         {
-            for (uint32_t attempt = 0; attempt < 20; ++attempt) {
-                const uint32_t reg = Below(kRegisters), chosen = Below(kChannelCount);
+            constexpr uint32_t kComponents = kRegisters * kChannelCount;
+            for (uint32_t i = 0, first = Below(kComponents); i < kComponents; ++i) {
+                const uint32_t place = (first + i) % kComponents, reg = place / kChannelCount,
+                               chosen = place % kChannelCount;
                 const VariableType type = kernel_.TypeOf(reg, chosen);
                 if (!isWanted(type))
                     continue;
@@ -315,6 +339,206 @@ private:
                          });
         }
 
+        // --- Ways through other places
+        // Memory has 8, 16 or 32 bits of each component, side by side.
+        Step MakeStored()
+        {
+            const std::optional<Source> source =
+                Variable([&](const VariableType& type) { return type == type_; });
+            const std::string size = type_.bits == 8                                  ? "Byte"
+                                     : type_.bits == 16 && !type_.isFloat && Chance() ? "Word"
+                                                                                      : "Element";
+            const std::string alignment = type_.bits == 32 || Chance() ? "4" : "0";
+            return Write("Store" + size + " u1 = r3.xy, " + source->text + ", " + alignment + "\nLoad" +
+                             size + " " + Destination() + " = r3.xy, u1, " + alignment + "\n",
+                         source->read);
+        }
+        // An element of the array that some integer chooses.
+        Step MakeIndexed()
+        {
+            const Source index = IntegerSource(ILOpcode::And, 0);
+            const uint32_t component = Below(kChannelCount);
+            const VariableType type = kernel_.TypeOf(kArray, component);
+            if (type != type_)
+                return type_.isFloat ? MakeFloat() : MakeInteger();
+            const std::string element = type.Text() + "x0[r10.x]." + "xyzw"[component];
+            const std::string text = "And r10.x = " + index.text + ", 3\n";
+            if (Chance())
+                return Write(text + "Move " + Destination() + " = " + element + "\n",
+                             [=](const Values& values, uint32_t) {
+                                 return values.registers[kArray + (index.read(values, 0) & 3)][component];
+                             });
+            const Source source = *Variable([&](const VariableType& found) { return found == type; });
+            return {text + "Move " + element + " = " + source.text + "\n", [=](Values& values) {
+                        const uint32_t value = source.read(values, component);
+                        values.registers[kArray + (index.read(values, 0) & 3)][component] = value;
+                    }};
+        }
+        Step MakePacked()
+        {
+            const uint32_t count = Chance() ? 2 : 4, chosen = Below(count), bits = 32 / count;
+            const std::string name = count == 2 ? "Words " : "Bytes ";
+            std::string packed = "Pack" + name + "r10 = ", unpacked = "Unpack" + name;
+            Source source;
+            for (uint32_t i = 0; i < count; ++i) {
+                const Source next = *Variable([&](const VariableType& type) { return type.bits >= bits; });
+                source = i == chosen ? next : source;
+                packed += (i ? ", " : "") + next.text;
+                unpacked += (i ? ", " : "") + (i == chosen ? Destination() : "r11");
+            }
+            return Write(packed + "\n" + unpacked + " = r10\n",
+                         [=, mask = type_.Mask()](const Values& values, uint32_t c) {
+                             return source.read(values, c) & mask & ~0u >> (32 - bits);
+                         });
+        }
+        // The nearest number of the type that an operation is for.
+        Step MakeSaturated()
+        {
+            struct Integers
+            {
+                const char* name;
+                uint32_t bits;
+                bool hasSign;
+            };
+            constexpr Integers kIntegers[] = {{"Int8", 8, true},   {"UInt8", 8, false},
+                                              {"Int16", 16, true}, {"UInt16", 16, false},
+                                              {"Int", 32, true},   {"UInt", 32, false}};
+            const Integers to = kIntegers[Below(std::size(kIntegers))],
+                           from = kIntegers[Below(std::size(kIntegers))];
+            if (type_.bits < to.bits)
+                return MakeInteger();
+            const auto make = [&] {
+                Source source = *Variable([](const VariableType&) { return true; });
+                source.read = [read = source.read, bits = bits_](const Values& values, uint32_t c) {
+                    return read(values, c);
+                };
+                return std::pair(source, bits_);
+            };
+            const auto number = [](const std::pair<Source, uint32_t>& source, const Integers& type,
+                                   const Values& values, uint32_t c) {
+                const uint32_t value =
+                    Extend(source.first.read(values, c), std::min(source.second, type.bits), type.hasSign);
+                return type.hasSign ? static_cast<int64_t>(static_cast<int32_t>(value)) : int64_t{value};
+            };
+            const auto nearest = [to](int64_t value) {
+                const int64_t most = (int64_t{1} << (to.bits - to.hasSign)) - 1,
+                              least = to.hasSign ? -most - 1 : 0;
+                return static_cast<uint32_t>(std::clamp(value, least, most));
+            };
+            const auto a = make(), b = make();
+            if (from.name != to.name && Chance())
+                return Write(std::string(from.name) + "To" + to.name + " sat " + Destination() + " = " +
+                                 a.first.text + "\n",
+                             [=, mask = type_.Mask()](const Values& values, uint32_t c) {
+                                 return nearest(number(a, from, values, c)) & mask;
+                             });
+            const bool subtracts = !to.hasSign && Chance();
+            return Write((subtracts ? "Subtract" : "Add") + std::string(to.name) + " sat " + Destination() +
+                             " = " + a.first.text + ", " + b.first.text + "\n",
+                         [=, mask = type_.Mask()](const Values& values, uint32_t c) {
+                             const int64_t first = number(a, to, values, c),
+                                           second = number(b, to, values, c);
+                             return nearest(subtracts ? first - second : first + second) & mask;
+                         });
+        }
+        // Through 64 bits.
+        Step MakeWide()
+        {
+            if (!kernel_.hasWide_)
+                return MakeInteger();
+            constexpr std::pair<const char*, ILOpcode> kConversions[] = {
+                {"IntToInt64", ILOpcode::IntToInt64},     {"UIntToUInt64", ILOpcode::UIntToUInt64},
+                {"Int16ToInt64", ILOpcode::Int16ToInt64}, {"UInt16ToInt64", ILOpcode::UInt16ToInt64},
+                {"Int8ToInt64", ILOpcode::Int8ToInt64},   {"UInt8ToUInt64", ILOpcode::UInt8ToUInt64}};
+            const auto& [name, opcode] = kConversions[Below(std::size(kConversions))];
+            const bool hasSign = name[0] == 'I';
+            const uint32_t read = name[hasSign ? 3 : 4] == '1'   ? 16
+                                  : name[hasSign ? 3 : 4] == '8' ? 8
+                                                                 : 32,
+                           shift = 4 * Below(15);
+            const Source source = *Variable([](const VariableType&) { return true; });
+            mask_ = 1u << first_;
+            return Write(
+                std::string(name) + " r10.xy = " + source.text +
+                    "\nShiftRightArithmetic64 r11.xy = r10.xyxy, " + std::to_string(shift) + "\nInt64ToInt " +
+                    Destination() + " = r11.xyxy\n",
+                [=, bits = std::min(bits_, read), mask = type_.Mask()](const Values& values, uint32_t) {
+                    const uint32_t value = Extend(source.read(values, 0), bits, hasSign);
+                    const int64_t wide =
+                        hasSign ? static_cast<int64_t>(static_cast<int32_t>(value)) : int64_t{value};
+                    return static_cast<uint32_t>(wide >> shift) & mask;
+                });
+        }
+
+        // --- Conditions
+        // Branches go by the first component, and predicates by each for itself.
+        Step PutUnderCondition(Step step)
+        {
+            std::string text;
+            std::function<bool(const Values&, uint32_t)> holds;
+            const uint32_t form = Below(4);
+            if (form == 0) {
+                const Source source = IntegerSource(ILOpcode::If, 0);
+                const bool isZero = Chance();
+                text = std::string(isZero ? "If.Zero " : "If.NonZero ") + source.text + "\n" + step.text +
+                       "EndIf\n";
+                holds = [=](const Values& values, uint32_t) {
+                    return (source.read(values, 0) == 0) == isZero;
+                };
+            } else if (form == 1) {
+                // Half of the numbers lie around 0.
+                Source source = IntegerSource(ILOpcode::Switch, 0);
+                const std::string marker = VariableType{bits_}.Text();
+                const uint32_t mask = VariableType{bits_}.Mask(), chosen = (Below(4) - 1) & mask;
+                if (Chance()) {
+                    text = "And " + marker + "r10.x = " + source.text + ", 3\nAddInt " + marker +
+                           "r10.x = " + marker + "r10.x, -1\n";
+                    source = {marker + "r10.x", [=, read = source.read](const Values& values, uint32_t c) {
+                                  return ((read(values, c) & 3) - 1) & mask;
+                              }};
+                }
+                const bool isDefault = Chance();
+                text += "Switch " + source.text + "\nCase " +
+                        std::to_string(
+                            Chance() ? static_cast<int32_t>(Extend(chosen, 32 - std::countl_zero(mask), true))
+                                     : int64_t{chosen}) +
+                        "\n" + (isDefault ? "Break\nDefault\n" : "") + step.text + "EndSwitch\n";
+                holds = [=](const Values& values, uint32_t) {
+                    return (source.read(values, 0) == chosen) != isDefault;
+                };
+            } else {
+                const ILOpcode opcode = Chance() ? ILOpcode::CompareInt : ILOpcode::CompareUInt;
+                const Source a = IntegerSource(opcode, 0), b = IntegerSource(opcode, 1);
+                const bool isPredicate =
+                    form == 2 && step.text.find("r10.x") == step.text.npos && IsPredicable(step.text);
+                const std::string name(TestTools::NameOf(opcode));
+                if (isPredicate) {
+                    text = name + ".Less p0 = " + a.text + ", " + b.text + "\n(p0) ";
+                    for (size_t i = 0; i < step.text.size(); ++i)
+                        text += step.text[i] == '\n' && i + 1 < step.text.size()
+                                    ? "\n(p0) "
+                                    : std::string(1, step.text[i]);
+                } else {
+                    text = "If" + name + ".Less " + a.text + ", " + b.text + "\n" + step.text + "EndIf\n";
+                }
+                holds = [=, data = InfoOf(opcode).data[0]](const Values& values, uint32_t c) {
+                    const uint32_t component = isPredicate ? c : 0;
+                    return ILCompare(ILComparison::Less, data, a.read(values, component),
+                                     b.read(values, component));
+                };
+            }
+            return {text,
+                    [=, run = step.run](Values& values) {
+                        const Values before = values;
+                        run(values);
+                        for (uint32_t reg = 0; reg < kRegisters; ++reg)
+                            for (uint32_t c = 0; c < kChannelCount; ++c)
+                                if (!holds(before, c))
+                                    values.registers[reg][c] = before.registers[reg][c];
+                    },
+                    step.first};
+        }
+
         // --- Floats
         struct Float
         {
@@ -473,6 +697,7 @@ private:
     };
 
     const uint32_t seed_;
+    const bool hasWide_; // operations on 64 bits
     std::map<uint32_t, Step> steps_;
 };
 
@@ -517,16 +742,22 @@ uint32_t FirstValue(uint32_t item, uint32_t reg, uint32_t component)
 
 std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget& target)
 {
-    TypedKernel typed(target.seed);
+    const bool isLater = target.family >= RenderCoreFamily::FamC;
+    TypedKernel typed(target.seed, isLater);
     KernelClient client(target.family);
     client.level = target.level;
+    client.input.fusesMultiplyAdds = target.seed / 16 % 2 != 0;
+    if (target.seed % 5 == 2) // so that some numbers wait in memory
+        client.compiler->hardware.generalRegisters = kFewRegisters * std::min(target.width, 16u) / 8;
     client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
     client.kernel->DeclareTemporaryRegisters(kCounters + 4);
     client.kernel->DeclareIndexedTemporaryArray(0, kElements);
     client.kernel->DeclareUAVRaw(0, false);
-    std::string text = "MultiplyAddUInt r0.x = v0.x, 40503, 12345\nMultiplyAddUInt r2.x = v0.x, " +
+    client.kernel->DeclareUAVRaw(1, false);
+    std::string text = "AddressOf r3.xy = u1\nMultiplyAddUInt r3.x = v0.x, 16, r3.x\n"
+                       "MultiplyAddUInt r0.x = v0.x, 40503, 12345\nMultiplyAddUInt r2.x = v0.x, " +
                        std::to_string(16 * kRegisters) + ", 0\n";
     std::string end;
     for (uint32_t reg = 0; reg < kRegisters; ++reg) {
@@ -544,8 +775,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
                 text +=
                     "Move " + variable + " = " + type.Text() + std::to_string(number & type.Mask()) + "\n";
             else if (type.isFloat)
-                text += "And r3.x = r1." + std::string(1, "xyzw"[c]) + ", 511\nUIntToFloat " + variable +
-                        " = r3.x\n";
+                text += "And r10.x = r1." + std::string(1, "xyzw"[c]) + ", 511\nUIntToFloat " + variable +
+                        " = r10.x\n";
             else
                 text += "MoveUInt " + variable + " = r1." + "xyzw"[c] + "\n";
             end += std::string((reg + c) % 2 ? "MoveUInt" : "MoveInt") + " r1." + "xyzw"[c] + " = " +
@@ -556,6 +787,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
     }
     text += "AddInt r2.x = r2.x, " + std::to_string(-16 * static_cast<int32_t>(kRegisters)) + "\n";
     Writer writer(typed);
+    if (isLater && target.width == 16)
+        writer.UseJumps();
     const std::string body = writer.Write(statements);
     client.Write(text + body + end);
     if (client.Compile() != ErrorCode::Success)
@@ -575,6 +808,12 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
             }
     }
     client.Buffer(0) = Surface::Buffer(memory);
+    client.Buffer(1) = Surface::Zeros(16 * kItems);
+    if (isLater) {
+        constexpr uint32_t kAddress = 0x10000000;
+        client.driverValues.emplace_back().fill(kAddress);
+        client.units.memory[kAddress] = client.Buffer(1).bytes;
+    }
     client.mayCopyUndefined = true;
     client.Run({1, 1, 1});
     for (uint32_t i = 0; i < kItems; ++i) {
