@@ -92,8 +92,9 @@ enum class ILTest : uint32_t
 //
 // FloatToHalf rounds, and so does the way to memory or to an integer. Until then other results may have more
 // digits than a half: always on FamA and FamB, now and then on FamC and FamD. Constants of operations on
-// floats are whole floats: with Bits16, too, 0x4000 isn't 2.0, but nearly 0. Integers may be written with
-// their sign or as their bits: with Bits16, 65533 and -3 are the same number.
+// floats are whole floats, also where the client put them into a register or buffer: with Bits16, too, 0x4000
+// isn't 2.0, but nearly 0. Integers may be written with their sign or as their bits: with Bits16, 65533 and
+// -3 are the same number.
 enum class ILPrecision : uint32_t
 {
     Full = 0,
