@@ -212,6 +212,8 @@ void MarkSendPayloadReuse(std::span<SNativeInstruction> code, std::span<const ui
     for (const uint32_t blockEnd : blockEnds) {
         for (; i <= blockEnd && i < code.size(); ++i) {
             decoder.Decode(code[i]);
+            if (decoder.IsBranch()) // functions write what they want, and their calls end no block
+                readers.WriteAnything();
             if (decoder.IsAnySend()) {
                 // Under a predicate, it may be that nothing is sent.
                 const bool marksEarlier = !(skipsThreadEnd && EndsThread(decoder)) &&

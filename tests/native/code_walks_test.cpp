@@ -195,8 +195,9 @@ TEST(CodeWalks, UnchangedPayloadsOfOneTargetAreReused)
     EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 11, 3, kOneRegister).Move(2, 0, 20), {1, 2}));
     EXPECT_FALSE(IsMarkedAsReused(
         first().Send(kSampler, 11, 3, kOneRegister).Send(MessageTarget::Memory, 12, 2, kOneRegister), {2}));
-    // A response of unknown length may lie anywhere.
+    // A response of unknown length may lie anywhere, and so may what a function writes.
     EXPECT_FALSE(IsMarkedAsReused(again(first().Send(kSampler, 2, 30, 0, intoRegister)), {2}));
+    EXPECT_FALSE(IsMarkedAsReused(again(first().Op(NativeOpcode::Call, 2, [](CNativeEncoder&) {})), {2}));
     EXPECT_TRUE(IsMarkedAsReused(first().Send(kSampler, 0, 2, kTwoRegisters | 1u << 31), {1}));
     EXPECT_FALSE(IsMarkedAsReused(first().Send(kSampler, 0, 2, kTwoRegisters | 1u << 31), {1}, true));
 }
