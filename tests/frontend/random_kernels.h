@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <exception>
 #include <string>
 #include <vector>
 
@@ -37,10 +38,19 @@ struct KernelTarget
 };
 
 // `faultOf(statements, target)` tells how the kernel fails to do what the program says; empty when it does.
-// One that begins with an n says that there is no kernel, and only shrinks to others of that sort.
+// One that begins with an n says that there is no kernel, and only shrinks to others of that sort. What it
+// throws is a fault, too.
 template <class FaultOf>
-void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultOf)
+void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultIn)
 {
+    const auto faultOf = [&](const std::vector<Statement>& statements,
+                             const KernelTarget& target) -> std::string {
+        try {
+            return faultIn(statements, target);
+        } catch (const std::exception& error) {
+            return error.what();
+        }
+    };
     for (const uint32_t seed : Seeds(usual))
         for (const uint32_t width : {8, 16, 32}) {
             if (IsLeftOut(width / 16, 3, seed))

@@ -264,6 +264,12 @@ TEST(OpenCLHalves, AreCarriedAnywhere)
          "Move half r4.x = half r3.x\nEndSwitch",
          [](uint32_t i) { return HalfOf(i % 4 == 1 || i % 4 == 2 ? 2 * i : i); },
          [](uint32_t i) { return ShortOf(i) + (i % 4 == 1); }},
+        // Constants that all lanes share lie side by side, but for operations that want whole ones.
+        {"Move half r1.xy = (-7.0, -9.0, 0.0, 0.0)\nAnd r1.z = v0.x, 1\n"
+         "ConditionalMove.NonZero half r4.x = r1.z, half |r1.x|, half 5.0\n"
+         "ConditionalMove.NonZero half r1.w = r1.z, half |r1.y|, half 6.0\n"
+         "AddFloat half r4.x = half r4.x, half r1.w\nMove half r4.y = half r3.y",
+         [](uint32_t i) { return HalfOf(i % 2 ? 16 : 11); }},
         {"Move half r4.xy = half r3.xy\nIfCompareUInt.Less half r5.x, 18432\n"      // which is 8.0
          "AddInt16 half r4.y = half r4.y, 1\nEndIf\nSwitch half r5.x\nCase 16384\n" // 2.0
          "AddInt16 half r4.y = half r4.y, 2\nEndSwitch",

@@ -8,6 +8,7 @@
 #include "native/packing.h"
 #include "passes/rewrite/rewrite_values.h"
 #include "passes/rewrite/rules.h"
+#include "passes/transform/precision_rules.h"
 
 #include <algorithm>
 #include <array>
@@ -282,7 +283,8 @@ bool IsNarrowConstant(const CRewritePass& pass, const CIRInstruction& ir)
         return false;
     const uint32_t reg = ir.Destination(0).reg;
     for (const CIRInstruction& reader : pass.chains.UsersOf(reg)) {
-        if (reader.GetRegularSourceCount() == 3 && !HasPackedHalves(ir.home.platform))
+        if ((reader.GetRegularSourceCount() == 3 && !HasPackedHalves(ir.home.platform)) ||
+            (IsFloat(ir.Destination(0).type) && (WantsOneSize(reader) || WantsWholeSigns(reader))))
             return false;
         for (uint32_t i = 0; i < reader.AllSourceCount(); ++i)
             if (reader.Source(i).IsRegister(reg) && !readsFirstWord(reader.Source(i)))

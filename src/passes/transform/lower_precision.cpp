@@ -34,34 +34,6 @@ IRDataType TypeOfResult(const CIRInstruction& ir, uint32_t result)
     return type == IRDataType::None ? ir.GetDestinationDataType(result) : type;
 }
 
-// Operations that some chips do on floats of one size only.
-struct OneSize
-{
-    IROpcode opcode;
-    Workaround chips;
-};
-constexpr OneSize kOneSize[] = {
-    {IROpcode::ScalarLog2, Workaround::LogarithmOfOneSize},
-    {IROpcode::ScalarPower, Workaround::PowerOfOneSize},
-    {IROpcode::ScalarDivide, Workaround::DivisionOfOneSize},
-    {IROpcode::ScalarSelect, Workaround::HalfRuleForBlends},
-};
-
-bool WantsOneSize(const CIRInstruction& ir)
-{
-    const auto applies = [&ir](const OneSize& row) {
-        return row.opcode == ir.opcode && ir.home.hardware.Has(row.chips);
-    };
-    return ir.opcode == IROpcode::ScalarPlane || std::ranges::any_of(kOneSize, applies);
-}
-
-bool WantsWholeSigns(const CIRInstruction& ir)
-{
-    const bool isChoice = ir.opcode == IROpcode::ScalarSelect || ir.opcode == IROpcode::ScalarMaximum ||
-                          ir.opcode == IROpcode::ScalarMinimum;
-    return isChoice && ir.home.hardware.Has(Workaround::NoSignedHalvesInChoices) && HasSourceModifiers(ir);
-}
-
 // Whether floats of 32 bits can be rounded on their way into a register of halves.
 bool RoundsIntoDense(const CIRInstruction& ir)
 {

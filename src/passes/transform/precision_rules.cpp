@@ -1,6 +1,7 @@
 #include "passes/transform/precision_rules.h"
 
 #include "ir/type_codes.h"
+#include "ir/values/operand_edits.h"
 #include "passes/base/program_walks.h"
 
 #include <algorithm>
@@ -68,6 +69,19 @@ PrecisionUse UseOf(const CIRInstruction& ir, PrecisionUse OpcodeUse::*operand)
     }
 }
 
+// Operations that some chips do on floats of one size only.
+struct OneSize
+{
+    IROpcode opcode;
+    Workaround chips;
+};
+constexpr OneSize kOneSize[] = {
+    {ScalarLog2, Workaround::LogarithmOfOneSize},
+    {ScalarPower, Workaround::PowerOfOneSize},
+    {ScalarDivide, Workaround::DivisionOfOneSize},
+    {ScalarSelect, Workaround::HalfRuleForBlends},
+};
+
 // Whether the register is only the old value of a narrow integer, which takes a part of its bits.
 bool KeepsNarrowInteger(const CIRInstruction& ir, uint32_t reg)
 {
@@ -95,6 +109,21 @@ PrecisionUse UseOfSource(const CIRInstruction& ir, uint32_t source)
     // Some messages have a payload of halves.
     const PrecisionUse use = UseOf(ir, &OpcodeUse::source);
     return use == PrecisionUse::Whole && operand.halfStride ? PrecisionUse::Prescribed : use;
+}
+
+bool WantsOneSize(const CIRInstruction& ir)
+{
+    const auto applies = [&ir](const OneSize& row) {
+        return row.opcode == ir.opcode && ir.home.hardware.Has(row.chips);
+    };
+    return ir.opcode == ScalarPlane || std::ranges::any_of(kOneSize, applies);
+}
+
+bool WantsWholeSigns(const CIRInstruction& ir)
+{
+    const bool isChoice =
+        ir.opcode == ScalarSelect || ir.opcode == ScalarMaximum || ir.opcode == ScalarMinimum;
+    return isChoice && ir.home.hardware.Has(Workaround::NoSignedHalvesInChoices) && HasSourceModifiers(ir);
 }
 
 ErrorCode FindFloats(const CIRProgram& program, CDynamicBitSet& floats)

@@ -29,6 +29,10 @@ enum class PrecisionUse : uint8_t
 PrecisionUse UseOfResult(const CIRInstruction& ir);
 PrecisionUse UseOfSource(const CIRInstruction& ir, uint32_t source);
 
+// What some chips ask of some operations: floats of one size, and no halves that have a sign of their own.
+bool WantsOneSize(const CIRInstruction& ir);
+bool WantsWholeSigns(const CIRInstruction& ir);
+
 // Small elements of memory get the low bits of each value, whatever it is.
 inline bool ReadsBits(const CIRInstruction& reader, uint32_t source)
 {
