@@ -104,6 +104,7 @@ private:
             ILInterpreter interpreter(*program);
             interpreter.texture = TestTools::SampleTexture;
             interpreter.hasMissing = true;
+            interpreter.hasShortIntegers = true;
             for (const auto& reg : registers_)
                 if (!IsWithoutValue(reg))
                     interpreter.registers[reg] = ValueOf(reg, object);
@@ -437,11 +438,17 @@ TEST(RandomKernels, KeepHalvesWhereTypesChange)
                 EXPECT_EQ(Kernel({{text}}, 1).Fault(family, 8, level), "");
 }
 
-// Nobody can say what remains of a number without its sign, if 16 bits lost that before.
-TEST(RandomKernels, KnowWhatFitsHalves)
+// Operations on whole registers that read 16 bits of -1 and its like take them for what they compute with.
+TEST(RandomKernels, KnowTheSignOfShortIntegers)
 {
-    EXPECT_TRUE(Kernel({{"MoveInt r0 = 4294967295\nAddInt r1 = half |r0|, 0"}}, 1).inexactLine);
-    EXPECT_FALSE(Kernel({{"MoveInt r0 = 32767\nAddInt r1 = half |r0|, 0"}}, 1).inexactLine);
+    for (const char* text : {"SubtractBorrowUInt r4, r5 = half |r0|, 31", "AddInt r4 = half -|r0|, 31",
+                             "IntToFloat r1 = half r0", "UIntToFloat r1 = half r0",
+                             "MaximumUInt r4 = half r0, 7", "ShiftRightArithmetic r4 = half r0, 3"})
+        for (const RenderCoreFamily family : TestTools::kFamilies) {
+            const Kernel kernel({{std::string("Or r0 = r5, (-1, -2, 32768, 65535)\n") + text}}, 1);
+            EXPECT_FALSE(kernel.inexactLine) << text;
+            EXPECT_EQ(kernel.Fault(family, 8, OPTIMIZER_LEVEL::Full), "");
+        }
 }
 
 } // namespace

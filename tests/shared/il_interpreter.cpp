@@ -546,13 +546,38 @@ bool IsKept(uint32_t value, ILData data)
     return data == ILData::Float ? IsHalf(value) : isShort || (!IsInteger(data) && IsHalf(value));
 }
 
+// Whether the source is the short integer in a register, for a result of 32 bits.
+bool IsShortInteger(const CShaderInstruction& il, uint32_t source)
+{
+    bool isWhole = il.GetSourceRegister(source).kind == ILRegister::Temporary;
+    for (uint32_t d = 0; d < il.GetNumDestinations(); ++d)
+        isWhole &= il.GetDestinationRegister(d).precision != ILPrecision::Bits16;
+    const ILData data = InfoOf(il.GetHeader()).data[source];
+    return isWhole && (data == ILData::Int || data == ILData::UInt);
+}
+
+uint32_t ExtendShort(const CShaderInstruction& il, uint32_t source, uint32_t value)
+{
+    const Op opcode = il.GetHeader().opcode;
+    const bool hasSign =
+        opcode == Op::FirstBitHighSigned || (InfoOf(il.GetHeader()).data[source] == ILData::Int &&
+                                             opcode != Op::AddCarryUInt && opcode != Op::SubtractBorrowUInt);
+    return hasSign ? static_cast<uint32_t>(static_cast<int16_t>(value)) : value & 0xFFFF;
+}
+
 } // namespace
 
 ILInterpreter::Vector ILInterpreter::ReadNumbers(const CShaderInstruction& il, uint32_t source)
 {
-    const Vector value = Read(il, source);
+    Vector value = Read(il, source);
     if (il.GetSourceRegister(source).precision != ILPrecision::Bits16)
         return value;
+    if (hasShortIntegers && IsShortInteger(il, source)) {
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            value[c] = ApplyModifiers(il.GetSourceRegister(source), ILData::Int,
+                                      ExtendShort(il, source, ReadUnmodified(il, source, c)));
+        return value;
+    }
     // Modifiers come last: -1 has lost its sign before it becomes positive.
     const ILData data = InfoOf(il.GetHeader()).data[source];
     for (uint32_t c = 0; c < kChannelCount; ++c)

@@ -69,6 +69,7 @@ public:
     static Register CounterOf(uint32_t uav) { return {ILRegister::UAV, uav, ~0u}; }
     // For rewrites that are free to: results that are 0 come without their sign.
     bool keepsSignOfZero = true;
+    bool hasShortIntegers = false; // others take all 32 bits where a program asks for 16
 
     // Temporaries begin without a value, but for those in `registers`, and what follows from a missing value
     // is missing, too. A program whose way or whose accesses would depend on one counts as inexact there.
