@@ -532,7 +532,8 @@ private:
             return SShaderWriteMask::None;
         if (IsGiven(il.GetSourceRegister(source).kind))
             return SShaderWriteMask::XYZW;
-        const bool hasBits = widens == Op::BitFieldExtractInt && FormOfSource(il, source) == Form::Bits;
+        const bool hasBits = BitsOf(il.GetSourceRegister(source)) == 8 || // which no float has
+                             (widens == Op::BitFieldExtractInt && FormOfSource(il, source) == Form::Bits);
         return ComponentsWhere([&](uint32_t c) {
             const uint32_t web = webs_.Read(number_, source, c);
             return web != 0 && (hasBits || ContentOf(web) != Content::Floats);

@@ -57,6 +57,7 @@ void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultIn)
                 continue;
             const auto family =
                 static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
+            TakeDeviceFor(seed);
             const CrowdedMerges crowded(seed);
             const KernelTarget target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3), seed};
             std::vector<Statement> statements = StatementGenerator(seed).Block(seed % 3);
@@ -73,6 +74,7 @@ void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultIn)
             ADD_FAILURE() << "kernel " << seed << ", generation " << static_cast<int>(family) << ", width "
                           << width << ", level " << static_cast<int>(target.level) << ": " << fault;
         }
+    TakeDeviceFor(0);
 }
 
 } // namespace OXA::TestTools

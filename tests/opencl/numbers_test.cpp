@@ -113,6 +113,10 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
         {"And r4.x = r1.x, 1\nMove half r3.x = 55\nIf.Zero r4.x\nMove half r3.x = half r1.x\nEndIf\n"
          "Or r3.x = half r3.x, 0",
          [](uint16_t n) { return n % 2 == 0 ? n : 55u; }},
+        {"And r4.x = r1.x, 1\nAddInt byte r4.y = r1.x, 256\nMove byte r4.z = byte r4.y\nIf.NonZero r4.x\n"
+         "UIntToFloat r4.z = r1.x\nEndIf\nIf.NonZero r4.x\nFloatToUInt r3.x = r4.z\nElse\n"
+         "MaximumUInt r3.x = byte r4.z, 3\nEndIf",
+         [](uint16_t n) { return n % 2 == 0 ? std::max(n & 0xFFu, 3u) : n; }},
         {"Move half r3.x = half r1.x\nMove r4.x = 3\nLoop\nAddInt half r4.y = half r3.x, 1\n"
          "Move half r3.x = half r4.y\nAddInt r4.x = r4.x, -1\nBreakConditional.Zero r4.x\nEndLoop\n"
          "Or r3.x = half r3.x, 0",

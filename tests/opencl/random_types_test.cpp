@@ -28,6 +28,7 @@ struct VariableType
 {
     uint32_t bits;
     bool isFloat = false;
+    bool isGiven = false; // by the client, and an integer. What is copied among floats would be a whole one.
 
     bool operator==(const VariableType&) const = default;
     std::string Text() const { return bits == 8 ? "byte " : bits == 16 ? "half " : ""; }
@@ -39,6 +40,13 @@ uint32_t Extend(uint32_t value, uint32_t bits, bool hasSign)
 {
     const uint32_t mask = ~0u >> (32 - bits), sign = hasSign ? mask & ~(mask >> 1) : 0;
     return ((value & mask) ^ sign) - sign;
+}
+
+// What the client hands over: as short integers, without their upper bits.
+constexpr uint32_t kGiven = 2;
+constexpr uint32_t GivenValue(uint32_t reg, uint32_t component)
+{
+    return (reg * kChannelCount + component + 1) * 0xC2B2AE35;
 }
 
 using Vector = std::array<uint32_t, kChannelCount>;
@@ -113,7 +121,11 @@ private:
                     mask_ |= 1u << c;
             Step step = MakeAny();
             step.first = kChannelCount * destination_ + first_;
-            return Chance(4) ? PutUnderCondition(std::move(step)) : step;
+            step.text.insert(0, std::exchange(before_, {}));
+            if (Chance(4))
+                step = PutUnderCondition(step);
+            step.text.insert(0, before_);
+            return step;
         }
 
     private:
@@ -163,31 +175,47 @@ private:
         std::optional<Source> Variable(IsWanted isWanted, bool hasModifiers = false, bool wraps = true)
         {
             constexpr uint32_t kComponents = kRegisters * kChannelCount;
+            if (const VariableType given = {8u << Below(3), false, true}; Chance(8) && isWanted(given)) {
+                const uint32_t reg = Below(kGiven);
+                return Read(
+                    "c" + std::to_string(reg), given, hasModifiers && (wraps || given.bits < 32),
+                    [](uint32_t) { return true; },
+                    [=](const Values&, uint32_t c) { return GivenValue(reg, c) & given.Mask(); });
+            }
             for (uint32_t i = 0, first = Below(kComponents); i < kComponents; ++i) {
-                const uint32_t place = (first + i) % kComponents, reg = place / kChannelCount,
-                               chosen = place % kChannelCount;
-                const VariableType type = kernel_.TypeOf(reg, chosen);
-                if (!isWanted(type))
-                    continue;
-                Vector selectors;
-                const bool mayNegate = hasModifiers && (wraps || type.bits < 32);
-                const bool negates = mayNegate && Chance(4), isMagnitude = mayNegate && Chance(6);
-                std::string text =
-                    type.Text() + (negates ? "-" : "") + (isMagnitude ? "|" : "") + NameOf(reg) + ".";
-                for (uint32_t& selector : selectors) {
-                    selector = Below(kChannelCount);
-                    if (kernel_.TypeOf(reg, selector) != type)
-                        selector = chosen;
-                    text += "xyzw"[selector];
-                }
-                bits_ = type.bits;
-                isNegative_ = negates;
-                isMagnitude_ = isMagnitude;
-                return Source{text + (isMagnitude ? "|" : ""), [=](const Values& values, uint32_t c) {
-                                  return values.registers[reg][selectors[c]];
-                              }};
+                const uint32_t place = (first + i) % kComponents, reg = place / kChannelCount;
+                const VariableType type = kernel_.TypeOf(reg, place % kChannelCount);
+                if (isWanted(type))
+                    return Read(
+                        NameOf(reg), type, hasModifiers && (wraps || type.bits < 32),
+                        [&](uint32_t c) { return kernel_.TypeOf(reg, c) == type; },
+                        [=](const Values& values, uint32_t c) { return values.registers[reg][c]; });
             }
             return std::nullopt;
+        }
+        template <class HasType, class Value>
+        Source Read(const std::string& name, const VariableType& type, bool mayNegate, HasType hasType,
+                    Value value)
+        {
+            bits_ = type.bits;
+            isNegative_ = mayNegate && Chance(4);
+            isMagnitude_ = mayNegate && Chance(6);
+            std::string text =
+                type.Text() + (isNegative_ ? "-" : "") + (isMagnitude_ ? "|" : "") + name + ".";
+            Vector selectors;
+            for (uint32_t& selector : selectors) {
+                do
+                    selector = Below(kChannelCount);
+                while (!hasType(selector));
+                text += "xyzw"[selector];
+            }
+            text += isMagnitude_ ? "|" : "";
+            // Some go through a register that has had numbers of other types.
+            if (before_.empty() && !isNegative_ && !isMagnitude_ && Chance(8)) {
+                before_ = "Move " + type.Text() + "r9 = " + text + "\n";
+                text = type.Text() + "r9";
+            }
+            return {text, [=](const Values& values, uint32_t c) { return value(values, selectors[c]); }};
         }
         // With its sign or as its bits.
         Source Constant(uint32_t bits, uint32_t limit = 0)
@@ -276,7 +304,9 @@ private:
             std::optional<Source> source;
             if (!isPlace && !Chance(3))
                 source = Variable(
-                    [&](const VariableType& type) { return isCopied ? type.bits == type_.bits : true; },
+                    [&](const VariableType& type) {
+                        return !isCopied || (type.bits == type_.bits && !type.isGiven);
+                    },
                     info.data[s] == ILData::Int && !isDivisor, info.data.wraps);
             if (!source)
                 source = Constant(isCopied                            ? type_.bits
@@ -472,7 +502,7 @@ private:
 
         // --- Conditions
         // Branches go by the first component, and predicates by each for itself.
-        Step PutUnderCondition(Step step)
+        Step PutUnderCondition(const Step& step)
         {
             std::string text;
             std::function<bool(const Values&, uint32_t)> holds;
@@ -694,6 +724,7 @@ private:
         VariableType type_ = {};
         uint32_t bits_ = 0; // of the last source
         bool isNegative_ = false, isMagnitude_ = false;
+        std::string before_; // what brings it there
     };
 
     const uint32_t seed_;
@@ -733,11 +764,15 @@ private:
     TypedKernel& kernel_;
 };
 
-// Some variables begin with what memory has, others with constants.
-uint32_t FirstValue(uint32_t item, uint32_t reg, uint32_t component)
+// Some variables begin with what memory has, others with constants. In some kernels all do.
+bool IsConstant(uint32_t seed, uint32_t reg, uint32_t component)
 {
-    const uint32_t number = (reg * kChannelCount + component) * 0x85EBCA6B;
-    return (reg + component) % 3 == 0 ? number >> 7 : (number + item * 0x9E3779B9) >> (reg % 2 ? 3 : 23);
+    return (reg + component) % 3 == 0 || seed / 128 % 8 == 0;
+}
+uint32_t FirstValue(uint32_t seed, uint32_t item, uint32_t reg, uint32_t component)
+{
+    const uint32_t number = (reg * kChannelCount + component) * 0x85EBCA6B, shift = reg % 2 ? 3 : 23;
+    return (IsConstant(seed, reg, component) ? number : number + item * 0x9E3779B9) >> shift;
 }
 
 std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget& target)
@@ -756,6 +791,11 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
     client.kernel->DeclareIndexedTemporaryArray(0, kElements);
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareUAVRaw(1, false);
+    for (uint32_t reg = 0; reg < kGiven; ++reg) {
+        client.kernel->DeclareConstantRegister(reg);
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            client.constants[reg][c] = std::bit_cast<float>(GivenValue(reg, c));
+    }
     std::string text = "AddressOf r3.xy = u1\nMultiplyAddUInt r3.x = v0.x, 16, r3.x\n"
                        "MultiplyAddUInt r0.x = v0.x, 40503, 12345\nMultiplyAddUInt r2.x = v0.x, " +
                        std::to_string(16 * kRegisters) + ", 0\n";
@@ -766,8 +806,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
         for (uint32_t c = 0; c < kChannelCount; ++c) {
             const VariableType type = typed.TypeOf(reg, c);
             const std::string variable = type.Text() + name + "." + "xyzw"[c];
-            const bool isConstant = (reg + c) % 3 == 0;
-            const uint32_t number = FirstValue(0, reg, c);
+            const bool isConstant = IsConstant(target.seed, reg, c);
+            const uint32_t number = FirstValue(target.seed, 0, reg, c);
             if (isConstant && type.isFloat)
                 text +=
                     "Move " + variable + " = " + std::to_string(static_cast<float>(number & 0x1FF)) + "\n";
@@ -800,7 +840,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
         Lane& lane = lanes.emplace_back(typed, i * 40503 + 12345);
         for (uint32_t reg = 0; reg < kRegisters; ++reg)
             for (uint32_t c = 0; c < kChannelCount; ++c) {
-                const uint32_t value = FirstValue(i, reg, c);
+                const uint32_t value = FirstValue(target.seed, i, reg, c);
                 const VariableType type = typed.TypeOf(reg, c);
                 memory.push_back(value);
                 lane.values.registers[reg][c] =
