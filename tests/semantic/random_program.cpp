@@ -532,7 +532,7 @@ std::string ProgramGenerator::Idiom()
     const std::string value = Temporary(kIntegers), result = Temporary(kFloats);
     const std::string saturates = Chance(4) ? " sat " : " ",
                       written = result + (Chance() ? Components(3) : "");
-    switch (Below(6)) {
+    switch (Below(7)) {
     case 0: // a part as a number
         return "BitFieldExtractInt " + value + " = " + (Chance() ? "8, (0, 8, 16, 24), " : "16, 16, ") +
                Temporary(kIntegers) + "\nIntToFloat" + saturates + written + " = " + (Chance(4) ? "-" : "") +
@@ -553,6 +553,20 @@ std::string ProgramGenerator::Idiom()
         return operation + result + " = " + floats() + ", c0" + (Chance() ? Components(1) : "") + "\n" +
                operation + written + " = " + (Chance(4) ? "-" : "") + "c1" + (Chance() ? Components(1) : "") +
                ", " + result;
+    }
+    case 5: { // a float by its bits, of which those of a zero may have any sign
+        const std::string bits = value + (Chance() ? "" : Components(3)), source = Temporary(kFloats);
+        if (Chance(4))
+            return "And " + bits + " = " + source + ", 2139095040\nShiftRightLogical " + value + " = " +
+                   value + ", 23";
+        constexpr const char* kChanges[] = {"And", "ExclusiveOr", "Or"};
+        const uint32_t change = Below(3);
+        return std::string(kChanges[change]) + " " + value + " = " + source + ", " +
+               (change == 0 ? "2147483647" : "-2147483648") +
+               (Chance() ? "\nMove " + written + " = " + value
+                         : "\nAddFloat" + saturates + written + " = " + (Chance(4) ? "-" : "") + value +
+                               ", " + floats()) +
+               "\nMoveInt " + value + " = " + std::to_string(Below(4));
     }
     default: { // three products and a summand
         const std::string factor = Temporary(kFloats), sum = Temporary(kFloats);

@@ -235,7 +235,7 @@ private:
 
     void WriteRareOperation()
     {
-        switch (Below(8)) {
+        switch (Below(14)) {
         case 0:
             return Add(OneOf("NegateInt ", "Not ", "BitCount ") + IntRegister() + Mask() + " = " + Int());
         case 1:
@@ -254,8 +254,27 @@ private:
         case 6:
             return Add("DivideInt " + IntRegister() + Mask() + ", " + OneOf("r8.w", IntRegister() + Mask()) +
                        " = " + Int() + ", " + OneOf("3", "-1", "c1"));
+        case 7:
+            return Add(OneOf("Fraction ", "RoundDown ", "RoundNearestEven ", "SignFloat ") + FloatTarget() +
+                       " = " + Float());
+        case 8:
+            return Below(2)
+                       ? Add(OneOf("IntToFloat sat ", "UIntToFloat sat ") + FloatTarget() + " = " + Int())
+                       : Add(OneOf("FloatToInt ", "FloatToUInt ") + IntRegister() + Mask() + " = " + Float());
+        case 9:
+            return Add(OneOf("BitFieldExtractUInt ", "BitFieldExtractInt ") + IntRegister() + Mask() + " = " +
+                       OneOf("8", "1", Int()) + ", " + OneOf("0", "16", Int()) + ", " + Int());
+        case 10:
+            return Add("BitFieldInsert " + IntRegister() + Mask() + " = " + OneOf("8", "16", Int()) + ", " +
+                       OneOf("0", "8", Int()) + ", " + Int() + ", " + Int());
+        case 11:
+            return Add("MoveDouble " + IntRegister() + OneOf("", ".xy", ".zw") + " = " + Pairs());
+        case 12:
+            return Add("ConditionalMoveDouble" + Test() + " " + IntRegister() + OneOf("", ".xy", ".zw") +
+                       " = " + Int() + ", " + Pairs() + ", " + Pairs());
         default:
-            return Add("Dot3 sat " + FloatTarget() + " = " + Float() + ", " + Float());
+            return Add(OneOf("Dot2 sat ", "Dot3 sat ", "Dot4 sat ") + FloatTarget() + " = " + Float() + ", " +
+                       Float());
         }
     }
 
