@@ -31,13 +31,15 @@ NumberBounds ShiftRight(NumberBounds bounds, uint32_t shift)
     return bounds;
 }
 
-// A limit above says nothing of negative numbers.
+// A limit above says nothing of negative numbers. One of those may come from a round before.
 NumberBounds LimitAbove(NumberBounds a, NumberBounds b)
 {
     const bool mayBeNegative = a.mayBeNegative || b.mayBeNegative;
     a.mayBeNegative = b.mayBeNegative = false;
     NumberBounds smaller = a.Least(b);
     smaller.mayBeNegative = mayBeNegative;
+    smaller.merge = std::min(a.merge, b.merge);
+    smaller.added = std::max(a.added, b.added);
     return smaller;
 }
 
@@ -116,10 +118,12 @@ NumberBounds CBoundsFinder::BoundsOfMerge(const CIRInstruction& phi)
     for (const SIRSource& source : phi.Sources())
         if (all = all.Or(BoundsOf(source)); all.mayBeNegative && all.most == INT32_MAX)
             break;
-    if (all.mayBeNegative && (all.most == INT32_MAX || all.IsFromRoundBefore()))
+    // Numbers that grow too much are negative one day, also where they belong to a loop around.
+    const NumberBounds atEnd = NumberBounds::UpTo(all.most + kMostRounds * all.added);
+    if (all.mayBeNegative ? all.most == INT32_MAX || all.IsFromRoundBefore() : atEnd.mayBeNegative)
         all = {};
     else if (all.merge == index)
-        all = NumberBounds::UpTo(all.most + kMostRounds * all.added);
+        all = atEnd;
     // What belongs to a loop around is only known there.
     merges_[index] = {all.IsFromRoundBefore() ? nullptr : &phi, all};
     return all;
