@@ -309,6 +309,7 @@ private:
 void ExpectRandomKernelsToWork(uint32_t usual, bool hasMemory)
 {
     for (const uint32_t seed : TestTools::Seeds(usual)) {
+        TestTools::TakeDeviceFor(seed);
         const TestTools::CrowdedMerges crowded(seed);
         const auto family =
             static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
@@ -358,6 +359,7 @@ void ExpectRandomKernelsToWork(uint32_t usual, bool hasMemory)
             break;
         }
     }
+    TestTools::TakeDeviceFor(0);
 }
 
 TEST(RandomKernels, ComputeWhatTheySay) { ExpectRandomKernelsToWork(100, false); }
