@@ -240,8 +240,11 @@ void GatherBatchedSends(std::span<SNativeInstruction> code, std::span<const uint
             continue;
         held.Forget();
         // Channels may come to the next block from elsewhere, so a send can't stay with what stands there.
-        if (StaysWithNext(code[i]))
-            NativeFields::kThreadControl.Write(code[i], static_cast<uint32_t>(ThreadControl::Normal));
+        // They also come to an else, where branches in front of it meet.
+        decoder.Decode(code[i]);
+        SNativeInstruction& last = code[i != 0 && decoder.IsBranch() ? i - 1 : i];
+        if (StaysWithNext(last))
+            NativeFields::kThreadControl.Write(last, static_cast<uint32_t>(ThreadControl::Normal));
     }
 }
 

@@ -10,8 +10,8 @@ namespace OXA {
 
 // Moves each send that is marked to stay with its successor down to the next send without the mark.
 // A send stays where it is when something on its way needs its result, changes what it sends, or
-// belongs to another block. The last instruction of a block has no such mark. Block ends are the ascending
-// indices of these instructions.
+// belongs to another block. The last instruction of a block has no such mark, nor has one in front of a
+// branch that ends it. Block ends are the ascending indices of the last instructions.
 void GatherBatchedSends(std::span<SNativeInstruction> code, std::span<const uint32_t> blockEnds,
                         CNativeDecoder& decoder);
 

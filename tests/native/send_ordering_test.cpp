@@ -62,6 +62,19 @@ TEST(SendOrdering, BatchesEndWithTheirBlock)
         code.decoder->Decode(code.instructions[i]);
         EXPECT_EQ(code.decoder->GetThreadControl() == ThreadControl::KeepWithNext, i % 2 == 0) << i;
     }
+
+    // Others may lead to the branch, but not to what stands in front of it.
+    for (const bool isLast : {false, true}) {
+        Code arm(FamC);
+        Sample(arm, 10, 2, Batched);
+        if (!isLast)
+            arm.Move(20, 0, 21);
+        arm.Op(NativeOpcode::Else, 8, [](CNativeEncoder&) {});
+        const uint32_t end = static_cast<uint32_t>(arm.instructions.size()) - 1;
+        GatherBatchedSends(arm.instructions, {&end, 1}, *arm.decoder);
+        arm.decoder->Decode(arm.instructions[0]);
+        EXPECT_EQ(arm.decoder->GetThreadControl() == ThreadControl::KeepWithNext, !isLast);
+    }
 }
 
 TEST(SendOrdering, TheAccumulatorIsNoConcernOfASend)

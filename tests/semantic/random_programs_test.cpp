@@ -191,6 +191,8 @@ std::string FaultOnAnyProduct(uint32_t seed)
                                .hasHalves = kind / 4 % 4 > 1,
                                .longs = static_cast<Longs>(kind / 16 % 3),
                                .hasAnyDevice = true,
+                               .jumps = kind % 2 == 0 && seed % 7 == 3, // which no client has for pixels
+                               .reach = seed % 11 == 5 ? 300u : 0u,
                                .isCrowded = seed % 32 == 9};
     return FaultOfKernels(seed, contents);
 }
