@@ -295,7 +295,8 @@ void MovedInstruction::ReadSharedNumbers()
         return;
     for (uint32_t i = 0; i < ir_->GetRegularSourceCount(); ++i) {
         SIRSource& source = ir_->Source(i);
-        if (!source.IsRegister() || source.halfStride || IsSourceTiedToDestination(*ir_, i) ||
+        const bool holdsPairs = !isVec4_ && source.span > std::max(ir_->width / 8u, 1u); // of coordinates
+        if (!source.IsRegister() || source.halfStride || holdsPairs || IsSourceTiedToDestination(*ir_, i) ||
             TraitsOf(ir_->opcode).keptSource == i || Below(2))
             continue;
         if (i == 1 && !ir_->IsMathFunction() && Below(2)) {
