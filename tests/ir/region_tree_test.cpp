@@ -69,6 +69,11 @@ TEST(RegionTree, FindsTheShapesOfPrograms)
          "b0 -> b1 \n b1 -> b2, b3 \n b2 -> b1 \n b3 -> b1",
          "none",
          {}},
+        {"a jump in front of the end of another loop, which nothing reaches",
+         "b0 -> b1 \n b1 -> b7 \n b2 -> b3 \n b3 -> b5 \n b4 -> b6 \n LoopBreak = 0, 0 \n b5 -> b3 \n b6 \n "
+         "b7 -> b1, b7, b4",
+         "none",
+         {}},
         {"code that nothing reaches", "b0 -> b2 \n b1 -> b2 \n b2", "none", {0, 0, 0}},
         {"a jump out of a loop",
          R"(

@@ -251,9 +251,12 @@ Node& CRegionBuilder::OutermostHeader(Node& node)
     return *header;
 }
 
-// Inner loops come first. To those around them they are one node.
+// Inner loops come first. To those around them they are one node. The code behind a jump may be that of
+// another loop: each would be around the other then, and the first one stays there.
 void CRegionBuilder::FindLoop(Node& header)
 {
+    if (header.outermost)
+        return;
     ClearList();
     header.isListed = true;
     List(OutermostHeader(*header.latch));
