@@ -15,6 +15,10 @@
 
 namespace OXA::TestTools {
 
+// Of operations that compare, in the order of ILComparison.
+constexpr const char* kRelations[] = {".Greater", ".Equal",    ".GreaterEqual",
+                                      ".Less",    ".NotEqual", ".LessEqual"};
+
 // Whether a predicate may choose the lanes of all lines.
 inline bool IsPredicable(std::string_view text)
 {

@@ -212,7 +212,7 @@ private:
             text += isMagnitude_ ? "|" : "";
             // Some go through a register that has had numbers of other types.
             if (before_.empty() && !isNegative_ && !isMagnitude_ && Chance(8)) {
-                before_ = "Move " + type.Text() + "r9 = " + text + "\n";
+                before_ = (type.isGiven ? "MoveUInt " : "Move ") + type.Text() + "r9 = " + text + "\n";
                 text = type.Text() + "r9";
             }
             return {text, [=](const Values& values, uint32_t c) { return value(values, selectors[c]); }};
@@ -344,11 +344,9 @@ private:
             ILLane lane;
             std::string name(TestTools::NameOf(operation.opcode));
             if (info.Has(ILOpcodeInfo::CarriesComparison)) {
-                constexpr const char* kNames[] = {".Greater", ".Equal",    ".GreaterEqual",
-                                                  ".Less",    ".NotEqual", ".LessEqual"};
-                const uint32_t comparison = Below(std::size(kNames));
+                const uint32_t comparison = Below(std::size(kRelations));
                 lane.comparison = static_cast<ILComparison>(comparison + 1);
-                name += kNames[comparison];
+                name += kRelations[comparison];
             }
             if (info.Has(ILOpcodeInfo::CarriesTest)) {
                 lane.test = Chance() ? ILTest::Zero : ILTest::NonZero;

@@ -1,0 +1,189 @@
+// What the compiler computes from constants is what chips compute from the same numbers in memory.
+#include "frontend/kernel_client.h"
+#include "frontend/random_kernels.h"
+#include "shared/draws.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <sstream>
+
+namespace OXA::TestTools {
+namespace {
+
+using Op = ILOpcode;
+
+constexpr uint32_t kItems = 40, kMostSteps = 4;
+
+// Chips have last bits of their own in some of these results, and the others ask for constants.
+constexpr Op kLeftOut[] = {Op::ArcCosine,
+                           Op::ArcSine,
+                           Op::ArcTangent,
+                           Op::Cosine,
+                           Op::DivideFloat,
+                           Op::ExponentBase2,
+                           Op::ExponentNatural,
+                           Op::LogarithmBase2,
+                           Op::LogarithmNatural,
+                           Op::Power,
+                           Op::ReciprocalFloat,
+                           Op::ReciprocalSquareRootFloat,
+                           Op::Sine,
+                           Op::SineCosineLegacy,
+                           Op::SineCosine,
+                           Op::SquareRootFloat,
+                           Op::Tangent,
+                           Op::DivideFloatMacro,
+                           Op::SquareRootFloatMacro,
+                           Op::YuvToRgb,
+                           Op::RgbToYuv};
+
+bool IsPlain(Op opcode)
+{
+    const ILOpcodeInfo& info = InfoOf(opcode);
+    bool isPlain = info.sources != 0 && info.destinations != 0 && info.data.result != ILData::None &&
+                   !Is64Bit(info.data.result) && !info.data.mixesChannels && !info.places.NameMemory() &&
+                   !IsFlowControl(opcode) && !info.Has(ILOpcodeInfo::ReadsNeighbours) &&
+                   !info.Has(ILOpcodeInfo::ReadsMatrix) && !info.Has(ILOpcodeInfo::OfWholeThread) &&
+                   std::ranges::find(kLeftOut, opcode) == std::end(kLeftOut);
+    for (uint32_t s = 0; s < info.sources; ++s)
+        isPlain &= !Is64Bit(info.data[s]);
+    // Those on pairs of halves may be of numbers that are none, and pixels have the last ones for themselves.
+    for (const char* const others : {"HalfPair", "Pointer", "Evaluate", "ReadRenderTarget", "Unnamed"})
+        isPlain &= NameOf(opcode).find(others) == std::string_view::npos;
+    return isPlain;
+}
+const std::vector<Op>& PlainOperations()
+{
+    static const std::vector<Op> operations = [] {
+        std::vector<Op> found;
+        for (uint32_t i = 0; i < kILOpcodeCount; ++i)
+            if (IsPlain(static_cast<Op>(i)))
+                found.push_back(static_cast<Op>(i));
+        return found;
+    }();
+    return operations;
+}
+
+// None that an operation on floats could give so small that some chips take it for 0.
+constexpr float kFloats[] = {0.0f,     -0.0f,         1.0f,           -1.5f,         0.1f,  0.5f,    2.5f,
+                             3.5f,     65504.0f,      65520.0f,       1e-7f,         6e-8f, 3e-8f,   -6e-5f,
+                             0.33333f, 2147483648.0f, -2147483648.0f, 4294967296.0f, 1e15f, -129.0f, 255.5f};
+constexpr uint32_t kIntegers[] = {0,       1,          2,          3,          7,          8,         15,
+                                  16,      31,         32,         33,         0x7F,       0x80,      0xFF,
+                                  0x100,   ~0u,        ~1u,        0xFFFFFF80, 0x7FFF,     0x8000,    0xFFFF,
+                                  0x10000, 0x7FFFFFFF, 0x80000000, 0x80000001, 0xFFFF8000, 0x12345678};
+
+// Steps with a result in a component each. They take two floats and two integers from r4, and earlier
+// results.
+struct Chain : private Draws
+{
+    explicit Chain(uint32_t seed) : Draws(seed)
+    {
+        const std::vector<Op>& operations = PlainOperations();
+        const uint32_t count = 1 + seed / operations.size() % kMostSteps;
+        for (uint32_t i = 0; i < count; ++i)
+            AddStep(operations[i == 0 ? seed % operations.size() : Below(operations.size())], i);
+        for (uint32_t i = 0; i < kItems * kChannelCount; ++i)
+            numbers.push_back(i % kChannelCount < 2
+                                  ? std::bit_cast<uint32_t>(kFloats[Below(std::size(kFloats))])
+                                  : kIntegers[Below(std::size(kIntegers))]);
+    }
+
+    std::string text;
+    std::vector<uint32_t> numbers;
+    std::vector<ILData> gives; // of each step
+
+private:
+    void AddStep(Op opcode, uint32_t component)
+    {
+        const ILOpcodeInfo& info = InfoOf(opcode);
+        text += NameOf(opcode);
+        if (info.Has(ILOpcodeInfo::CarriesComparison))
+            text += kRelations[Below(std::size(kRelations))];
+        if (info.Has(ILOpcodeInfo::CarriesTest))
+            text += Chance() ? ".Zero" : ".NonZero";
+        for (uint32_t d = 0, result = Below(info.destinations); d < info.destinations; ++d)
+            text += (d ? ", " : " ") +
+                    (d != result ? "null"
+                                 : (info.data.result == ILData::Float && Chance(6) ? "sat r5." : "r5.") +
+                                       std::string(1, "xyzw"[component]));
+        for (uint32_t s = 0; s < info.sources; ++s) {
+            const bool isFloat = info.data[s] == ILData::Float, hasSign = isFloat && Chance(4);
+            const uint32_t result = component != 0 ? Below(component) : 0;
+            const bool readsResult =
+                component != 0 && Chance() && (!isFloat || gives[result] == ILData::Float);
+            const bool isMagnitude = hasSign && Chance();
+            text += std::string(s ? ", " : " = ") +
+                    (isMagnitude ? "|"
+                     : hasSign   ? "-"
+                                 : "") +
+                    (readsResult ? "r5." : "r4.") + "xyzw"[readsResult ? result : Below(isFloat ? 2 : 4)] +
+                    (isMagnitude ? "|" : "");
+        }
+        text += "\n";
+        gives.push_back(info.data.result);
+    }
+};
+
+std::vector<uint32_t> ResultsOf(const Chain& chain, RenderCoreFamily family, OPTIMIZER_LEVEL level,
+                                bool areKnown)
+{
+    KernelClient client(family);
+    client.level = level;
+    client.kernel->SetRequiredSimdWidth(8);
+    client.DeclareItems(areKnown ? 1 : kItems);
+    client.kernel->DeclareUAVRaw(1, false);
+    client.kernel->DeclareTemporaryRegisters(6);
+    std::string text = "ShiftLeft r0.x = v0.x, 4\nMove r5 = 0\n";
+    for (uint32_t i = 0; i < kItems && areKnown; ++i) {
+        text += "Move r4 = (";
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            text += (c ? ", " : "") + std::to_string(chain.numbers[kChannelCount * i + c]);
+        text += ")\n" + chain.text + "StoreRaw u0 = " + std::to_string(16 * i) + ", r5\n";
+    }
+    client.Write(areKnown ? text : text + "LoadRaw r4 = r0.x, u1\n" + chain.text + "StoreRaw u0 = r0.x, r5");
+    if (client.Compile() != ErrorCode::Success)
+        return {};
+    client.groupSize = {areKnown ? 1 : kItems, 1, 1};
+    client.Buffer(0) = Surface::Zeros(16 * kItems);
+    client.Buffer(1) = Surface::Buffer(chain.numbers);
+    client.mayCopyUndefined = true;
+    client.Run({1, 1, 1});
+    return client.Buffer(0).Dwords();
+}
+
+bool IsNotANumber(uint32_t value, ILData data)
+{
+    return data == ILData::Half ? (value & 0x7FFF) > 0x7C00
+                                : !IsInteger(data) && std::isnan(std::bit_cast<float>(value));
+}
+
+// Behind what is no number, any bits may follow.
+std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
+{
+    const Chain chain(seed);
+    const std::vector<uint32_t> known = ResultsOf(chain, family, level, true),
+                                computed = ResultsOf(chain, family, level, false);
+    if (known.size() != computed.size())
+        return "no kernel for\n" + chain.text;
+    for (uint32_t i = 0; i < known.size(); ++i) {
+        const uint32_t component = i % kChannelCount;
+        if (component < chain.gives.size() && IsNotANumber(known[i], chain.gives[component])) {
+            i |= kChannelCount - 1;
+        } else if (known[i] != computed[i]) {
+            std::ostringstream fault;
+            fault << std::hex << known[i] << " is known, and " << computed[i] << " computed in component "
+                  << component << " from";
+            for (uint32_t c = 0; c < kChannelCount; ++c)
+                fault << " " << chain.numbers[i - component + c];
+            return fault.str() + " by\n" + chain.text;
+        }
+    }
+    return "";
+}
+
+TEST(OpenCLFolds, GiveWhatChipsCompute) { ExpectNoFaultsOnFamilies(400, FaultOf); }
+
+} // namespace
+} // namespace OXA::TestTools
