@@ -43,6 +43,12 @@ constexpr Options kSwitches{.thread = 2};
 const Operand kNull = A(0, F32), kAccumulatorRegister = A(kAccumulator), kAddress = A(kAddressRegister),
               kControl = A(kControlRegister);
 
+Operand AtAnAddress(Operand operand)
+{
+    operand.addressPerLane = true;
+    return operand;
+}
+
 struct Case
 {
     const char* rule;
@@ -61,6 +67,10 @@ const Case kCases[] = {
      Family::D,
      {1, 8, R(2), {R(4)}, {.quarter = 2, .predicate = 1}},
      [](Line& line) { line.options.flag = 1; }},
+    {"branches go by the mask",
+     Family::B,
+     {37, 8, {}, {}, {.jump = 16}},
+     [](Line& line) { line.options.noMask = true; }},
     {"an immediate of 16 bits stands in both halves",
      Family::A,
      {1, 8, R(2, U16), {I(0x50005, U16)}},
@@ -106,6 +116,14 @@ const Case kCases[] = {
      Family::B,
      {1, 1, R(2), {R(4, F32, 4)}},
      [](Line& line) { line.from[0].byte = 6; }},
+    {"narrow results lie as far apart as what they are computed from",
+     Family::C,
+     {64, 8, R(2, U32), {R(4, U32), R(6, U32)}},
+     [](Line& line) { line.to->type = U16; }},
+    {"one source at most lies at an address",
+     Family::D,
+     {64, 8, R(2), {AtAnAddress(R(4)), R(6)}},
+     [](Line& line) { line.from[1] = AtAnAddress(R(6)); }},
     {"rows of a source fit into the instruction",
      Family::C,
      {1, 8, R(2), {R(4, F32, 0, 0x8D)}},
@@ -131,6 +149,10 @@ const Case kCases[] = {
      Family::C,
      {56, 8, R(2), {R(3), kNull}, {.function = 1}},
      [](Line& line) { line.from[1] = R(4); }},
+    {"functions of halves take them as vectors, for eight lanes",
+     Family::D,
+     {56, 8, R(2, F16), {V(4), kNull}, {.function = 2, .align16 = true}},
+     [](Line& line) { line.lanes = 16; }},
     {"integers are divided for eight lanes",
      Family::D,
      {56, 8, R(2, U32), {R(4, U32), R(6, U32)}, {.function = 12}},
@@ -173,6 +195,10 @@ const Case kCases[] = {
      Family::C,
      {49, 8, R(2, U32), {R(3, U32), I(0x02100000)}, {.function = 2}},
      [](Line& line) { line.to = A(0); }},
+    {"texels with gradients and those of views go to eight lanes at a time",
+     Family::C,
+     {49, 16, R(2, U32), {R(3, U32), I(0x16840000)}, {.function = 2}},
+     [](Line& line) { line.from[1].immediate = 0x16844000; }},
     {"requests of sixteen texels have eleven registers at most",
      Family::D,
      {49, 16, R(2, U32), {R(3, U32), I(0x16800000)}, {.function = 2}},
@@ -220,7 +246,7 @@ const Case kCases[] = {
      Workaround::NoMacroDivide},
     {"this chip takes logarithms, powers and quotients of one size",
      Family::D,
-     {56, 8, R(2), {R(4), kNull}, {.function = 2}},
+     {56, 8, R(2), {V(4), kNull}, {.function = 2, .align16 = true}},
      [](Line& line) { line.to->type = F16; },
      Workaround::LogarithmOfOneSize},
     {"this chip makes halves of floats lane by lane",
@@ -243,6 +269,11 @@ const Case kCases[] = {
      {65, 8, kAccumulatorRegister, {R(4, U32), R(6, U16, 0, kEveryOtherWord)}},
      [](Line& line) { line.from[1].negate = true; },
      Workaround::NoWideMultiplyModifiers},
+    {"this chip compares no texels with gradients",
+     Family::B,
+     {49, 8, R(2, U32), {R(3, U32), I(0x02120000)}, {.function = 2}},
+     [](Line& line) { line.from[1].immediate = 0x02134000; },
+     Workaround::GradientCompareEmulated},
     {"this chip returns halves to sixteen lanes that sent a header",
      Family::D,
      {49, 16, R(2, U32), {R(3, U32), I(0x46880000)}, {.function = 2}},
@@ -268,7 +299,7 @@ TEST(Rules, FindWhatChipsRefuse)
 // --- Several lines
 
 const Options kIf{.predicate = 1, .jump = 48, .update = 48}, kEndIf{.jump = 16};
-const Line kMove{1, 8, R(2), {R(4)}};
+const Line kMove{1, 8, R(2), {R(4)}}, kFar{1, 8, R(12), {R(14)}};
 
 Line Send(unsigned target, unsigned payload, unsigned answer, const Options& options = {}, unsigned type = 0)
 {
@@ -288,12 +319,6 @@ Line GoOn(int bytes)
             {A(kInstructionPointer), I(static_cast<uint32_t>(bytes))},
             {.noMask = true}};
 }
-Line AtAnAddress(Line line)
-{
-    line.from[0].addressPerLane = true;
-    return line;
-}
-
 struct LongCase
 {
     const char* rule;
@@ -334,7 +359,7 @@ const LongCase kLongCases[] = {
      [](std::vector<Line>& lines) { lines[0].options.predicate = 1; }},
     {"this chip reads no address right behind a branch",
      Family::C,
-     {{34, 8, {}, {}, kIf}, kMove, AtAnAddress(kMove), {37, 8, {}, {}, kEndIf}},
+     {{34, 8, {}, {}, kIf}, kMove, {1, 8, R(2), {AtAnAddress(R(4))}}, {37, 8, {}, {}, kEndIf}},
      SwapInner,
      Workaround::NopAfterBranchToIndirect},
 
@@ -373,6 +398,21 @@ const LongCase kLongCases[] = {
      {Send(7, 127, 4, {.accumulator = true}), Send(7, 127, 5)},
      [](std::vector<Line>& lines) { lines.pop_back(); },
      Workaround::NoReuseMarkBeforeThreadEnd},
+    {"only alike and independent writes",
+     Family::A,
+     {{1, 4, R(2), {R(4)}, {.dependency = 1}}, kFar, {1, 4, R(2, F32, 16), {R(5)}, {.dependency = 2}}},
+     [](std::vector<Line>& lines) { lines[2].from[0].reg = 2; }},
+    {"only alike and independent writes",
+     Family::D,
+     {{1, 4, R(2), {R(4)}, {.dependency = 1}}, kFar, {1, 4, R(2, F32, 16), {R(5)}, {.dependency = 2}}},
+     [](std::vector<Line>& lines) { lines[2].options.predicate = 1; }},
+    {"only alike and independent writes", // of 64 bits, which take longer
+     Family::C,
+     {{1, 4, R(2, S64), {R(4, S64)}, {.dependency = 1}}, {1, 4, R(2, S64), {R(5, S64)}, {.dependency = 2}}},
+     [](std::vector<Line>& lines) {
+         lines[1].from[0].type = S32;
+         lines[1].to = R(2, S32, 0);
+     }},
     {"this chip's threads switch at flags and addresses that nobody reads",
      Family::D,
      {{16, 8, kNull, {R(4), R(6)}, {.function = 1, .thread = 2}}, kMove, End(5, 120)},
@@ -392,6 +432,11 @@ TEST(Rules, FindWhatStandsInTheWrongPlace)
             EXPECT_EQ(FindBreach(KernelOf(c.family, lines), ChipWith(c.family)), "") << c.rule;
         }
     }
+    // Kernels that were joined have as much between them.
+    std::vector<uint8_t> joined = KernelOf(Family::A, {kMove});
+    for (const uint8_t byte : KernelOf(Family::A, {{1, 16, R(2), {R(127)}}}))
+        joined.push_back(byte);
+    EXPECT_THAT(FindBreach(joined, ChipWith(Family::A)), StartsWith("operands end with the last register"));
     EXPECT_THAT(FindBreach(KernelOf(Family::A, {kMove}, 496), ChipWith(Family::A)), StartsWith("512 bytes"));
 }
 

@@ -468,14 +468,20 @@ Instruction Decode(std::span<const uint8_t> code, uint32_t offset, Family family
     return instruction;
 }
 
-std::vector<Instruction> DecodeAll(std::span<const uint8_t> code, Family family)
+std::vector<Instruction> DecodeAll(std::span<const uint8_t> code, Family family, bool packsHalves)
 {
     size_t end = code.size();
     while (end && !code[end - 1])
         --end;
     std::vector<Instruction> result;
-    for (uint32_t offset = 0; offset < end; offset = result.back().Next())
-        result.push_back(Decode(code, offset, family, family == Family::D));
+    for (uint32_t offset = 0; offset < end;) {
+        if (Word(code, offset) == 0) {
+            offset += 8;
+            continue;
+        }
+        result.push_back(Decode(code, offset, family, packsHalves));
+        offset = result.back().Next();
+    }
     return result;
 }
 

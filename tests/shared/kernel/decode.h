@@ -149,8 +149,12 @@ struct Instruction
 // One product of FamC packs its halves as FamD does.
 Instruction Decode(std::span<const uint8_t> code, uint32_t offset, Family family, bool packsHalves);
 
-// Every instruction up to the zero padding behind the kernel.
-std::vector<Instruction> DecodeAll(std::span<const uint8_t> code, Family family);
+// Every instruction. Kernels that were joined have zeros behind each.
+std::vector<Instruction> DecodeAll(std::span<const uint8_t> code, Family family, bool packsHalves);
+inline std::vector<Instruction> DecodeAll(std::span<const uint8_t> code, Family family)
+{
+    return DecodeAll(code, family, family == Family::D);
+}
 
 std::string Text(const Instruction& instruction);
 std::string Disassemble(std::span<const uint8_t> code, Family family);

@@ -99,9 +99,10 @@ std::string FindBreach(std::span<const uint8_t> code, const KernelChip& chip, Ex
 {
     std::vector<Instruction> instructions;
     try {
-        instructions = DecodeAll(code, chip.family);
-    } catch (const DecodeError&) {
-        return {}; // something else lies among the code: a thread that gets there fails by itself
+        const PLATFORM_STR platform = Platform(static_cast<RenderCoreFamily>(chip.family), chip.product);
+        instructions = DecodeAll(code, chip.family, HalfSpacingOf(platform) == 2);
+    } catch (const DecodeError& error) {
+        return error.what();
     }
     const auto groups = {kMathRules, kFaultRules, kFormatRules, kOperandRules, kMessageRules};
     for (const Instruction& instruction : instructions)

@@ -127,6 +127,12 @@ const InstructionRule kRules[] = {
          return chip.Has(Workaround::NoWideMultiplyModifiers) && i.opcode == kMultiply &&
                 i.destination->file == File::Architecture && (i.sources[1].negate || i.sources[1].absolute);
      }},
+    {"this chip compares no texels with gradients",
+     [](const Instruction& i, const KernelChip& chip) {
+         constexpr unsigned kCompareWithGradients = 20;
+         return chip.Has(Workaround::GradientCompareEmulated) && i.IsSend() && i.function == kSampler &&
+                i.descriptor && (*i.descriptor >> 12 & 31) == kCompareWithGradients;
+     }},
     {"this chip returns halves to sixteen lanes that sent a header",
      [](const Instruction& i, const KernelChip& chip) {
          return chip.Has(Workaround::PackedSampleNeedsHeader) && chip.family == Family::D && i.IsSend() &&

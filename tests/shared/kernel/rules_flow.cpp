@@ -25,9 +25,14 @@ bool LeadsTo(const KernelView& kernel, int64_t offset, unsigned opcode)
 
 const Instruction* FindLostBranch(const KernelView& kernel)
 {
-    // Behind the end of a thread one may lead past all functions.
-    const int64_t end = kernel.instructions.back().Next();
-    const auto isLost = [&](int64_t target) { return target != 0 && target != end && !kernel.At(target); };
+    // Behind the end of a thread one may lead past all functions, to where other kernels may follow.
+    std::set<int64_t> ends;
+    for (const Instruction& i : kernel.instructions)
+        if (!kernel.At(i.Next()))
+            ends.insert(i.Next());
+    const auto isLost = [&](int64_t target) {
+        return target != 0 && !kernel.At(target) && !ends.contains(target);
+    };
     return Find(kernel, [&](const Instruction& i) {
         const Targets targets = TargetsOf(i);
         return isLost(targets.jump) || isLost(targets.update);

@@ -58,6 +58,11 @@ const InstructionRule kRules[] = {
          const bool hasFlag = i.predicate != 0 || (HasCondition(i) && i.function != 0 && i.opcode != kSelect);
          return hasFlag && i.firstChannel >= 16 && (i.flag & 1) != 0;
      }},
+    {"branches go by the mask",
+     [](const Instruction& i, const KernelChip&) {
+         constexpr unsigned kBranch = 35, kCall = 44; // also for all lanes, whatever they say
+         return i.jumpTarget && i.opcode != kBranch && i.opcode != kCall && i.noMask;
+     }},
     {"an immediate of 16 bits stands in both halves",
      [](const Instruction& i, const KernelChip&) {
          return std::ranges::any_of(i.sources, [](const Source& source) {

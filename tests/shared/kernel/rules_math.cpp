@@ -71,6 +71,15 @@ const InstructionRule kRules[] = {
                              i.function == kRemainder || i.function == kMacroDivide;
          return IsMath(i) && IsNull(i.sources[1]) == hasTwo;
      }},
+    {"functions of halves take them as vectors, for eight lanes",
+     [](const Instruction& i, const KernelChip&) {
+         const auto isHalf = [](const auto& operand) {
+             return operand.file == File::General && operand.type == Type::F16;
+         };
+         return IsMath(i) && (isHalf(*i.destination) || std::ranges::any_of(i.sources, isHalf)) &&
+                (i.executionSize > 8 || i.form != Instruction::Form::Align16);
+     },
+     Extent::Kernel},
     {"integers are divided for eight lanes",
      [](const Instruction& i, const KernelChip&) { return IsIntegerMath(i) && i.executionSize > 8; }},
     {"integers are divided as they are",

@@ -14,6 +14,20 @@ bool IsNull(const Destination& destination)
     return destination.file == File::Architecture && (destination.reg & 0xF0) == kNullRegister;
 }
 
+bool HasGradients(const Instruction& i)
+{
+    constexpr unsigned kSample = 4, kCompare = 20;
+    const unsigned type = *i.descriptor >> 12 & 31, lanes = *i.descriptor >> 17 & 3;
+    return i.function == kSampler && lanes != 3 && (type == kSample || type == kCompare);
+}
+bool AccessesTexels(const Instruction& i, const KernelChip& chip)
+{
+    constexpr unsigned kRead = 5, kAtomic = 6, kWrite = 13;
+    const unsigned type = *i.descriptor >> 14 & (IsNew(chip.family) ? 31 : 15);
+    return i.function == (chip.family == Family::A ? 5u : 12u) &&
+           (type == kRead || type == kAtomic || type == kWrite);
+}
+
 const InstructionRule kRules[] = {
     {"a message has a payload in general registers",
      [](const Instruction& i, const KernelChip&) {
@@ -35,6 +49,11 @@ const InstructionRule kRules[] = {
          return i.form == Instruction::Form::SplitSend && i.descriptor && i.extendedLength != 0 &&
                 i.sources[0].reg < i.sources[1].reg + i.extendedLength &&
                 i.sources[1].reg < i.sources[0].reg + PayloadOf(i);
+     }},
+    {"texels with gradients and those of views go to eight lanes at a time",
+     [](const Instruction& i, const KernelChip& chip) {
+         return i.IsSend() && i.descriptor && i.executionSize > 8 &&
+                (HasGradients(i) || AccessesTexels(i, chip));
      }},
     {"requests of sixteen texels have eleven registers at most",
      [](const Instruction& i, const KernelChip&) {

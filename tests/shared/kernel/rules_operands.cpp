@@ -19,6 +19,30 @@ bool AnyPlace(const Instruction& i, auto test, unsigned first = 0)
 }
 bool AnySource(const Instruction& i, auto test) { return AnyPlace(i, test, 1); }
 
+// The size of what an instruction computes with, by which it finds the places of its results. None for bits
+// that only move.
+unsigned ComputedBytes(const Instruction& i)
+{
+    unsigned widest = 0;
+    bool onlyMoves = i.opcode == kMove;
+    for (const Source& source : i.sources) {
+        if (source.file == File::Architecture && (source.reg & 0xF0) == kNullRegister)
+            continue;
+        const bool isVector =
+            source.file == File::Immediate && (source.type == Type::U8 || source.type == Type::F64);
+        widest = std::max(widest, isVector ? 2 : SizeOf(source.type));
+        onlyMoves &= source.type == i.destination->type && !source.negate && !source.absolute;
+    }
+    const bool countsHalves = widest == 8 && CountsHalves(i);
+    return onlyMoves || countsHalves ? 0 : widest;
+}
+bool PacksResult(const Instruction& i, const KernelChip& chip)
+{
+    const bool isNewest = chip.family == Family::D || chip.product == ProductFamily::TUL;
+    return isNewest && SizeOf(i.destination->type) == 2 &&
+           (i.destination->type == Type::F16 || i.opcode == kMove);
+}
+
 const InstructionRule kRules[] = {
     {"operands end with the last register",
      [](const Instruction& i, const KernelChip&) {
@@ -57,6 +81,17 @@ const InstructionRule kRules[] = {
      [](const Instruction& i, const KernelChip&) {
          return AnyPlace(
              i, [](const OperandPlace& place) { return place.first % std::min(place.bytes, 4u) != 0; });
+     }},
+    {"narrow results lie as far apart as what they are computed from",
+     [](const Instruction& i, const KernelChip& chip) {
+         const std::optional<OperandPlace> result = PlaceOf(i, 0);
+         return !i.IsSend() && i.form == Instruction::Form::Align1 && result && i.executionSize > 1 &&
+                !PacksResult(i, chip) &&
+                SizeOf(i.destination->type) * i.destination->horizontalStride < ComputedBytes(i);
+     }},
+    {"one source at most lies at an address",
+     [](const Instruction& i, const KernelChip&) {
+         return std::ranges::count_if(i.sources, &Source::indirect) > 1;
      }},
     {"rows of a source fit into the instruction",
      [](const Instruction& i, const KernelChip&) {

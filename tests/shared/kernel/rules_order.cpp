@@ -149,6 +149,52 @@ const Instruction* FindLostPayload(const KernelView& kernel)
     return FindInRuns(kernel, isBroken, FindArithmeticBranches(kernel));
 }
 
+// --- Writes that don't wait for the last one of their register
+
+enum DependencyMark : unsigned
+{
+    kFirstOfPair = 1,
+    kSecondOfPair = 2,
+};
+
+// These take longer than others, so that the second of a pair could be done first.
+bool RunsInLongPipe(const Instruction& i)
+{
+    constexpr unsigned kMultiply = 65, kFirstDot = 84, kPlane = 90, kInterpolate = 92, kMacro = 93;
+    const auto isWhole = [](const Source& source) {
+        return SizeOf(source.type) == 4 && !IsFloat(source.type);
+    };
+    return (i.opcode >= kFirstDot && i.opcode <= kPlane) || i.opcode == kInterpolate || i.opcode == kMacro ||
+           (i.opcode == kMultiply && std::ranges::all_of(i.sources, isWhole)) ||
+           IsWide(i.destination->type) ||
+           std::ranges::any_of(i.sources, [](const Source& source) { return IsWide(source.type); });
+}
+
+// The registers whose next write begins at once are the same as that one's, and the same lanes write both.
+bool MayPair(const Instruction& first, const Instruction& second)
+{
+    const auto maySucceed = [](const Instruction& i) {
+        return !i.IsSend() && !Branches(i) && i.opcode != kMath && i.predicate == 0 && PlaceOf(i, 0);
+    };
+    return maySucceed(first) && maySucceed(second) && Written(first) == Written(second) &&
+           first.executionSize == second.executionSize && first.firstChannel == second.firstChannel &&
+           first.noMask == second.noMask && (Read(second) & Written(first)).none() &&
+           (!IsNew(first.family) || RunsInLongPipe(first) == RunsInLongPipe(second));
+}
+const Instruction* FindRacingWrites(const KernelView& kernel)
+{
+    constexpr unsigned kMaskedMove = 10; // for no lane at all: it gives a read by addresses its time
+    return FindInRuns(kernel, [](const Instruction& i, std::span<const Instruction> next) {
+        if ((i.dependency & kFirstOfPair) == 0)
+            return false;
+        const auto second = std::ranges::find_if(next, [&](const Instruction& later) {
+            return MayWriteAnything(later) || ((Read(later) | Written(later)) & Written(i)).any();
+        });
+        return second == next.end() || (second->dependency & kSecondOfPair) == 0 ||
+               (second->opcode != kMaskedMove && !MayPair(i, *second));
+    });
+}
+
 // --- Flags and the address register, by halves of a flag register
 
 constexpr unsigned kAddressBit = 1 << 4;
@@ -202,6 +248,7 @@ const KernelRule kRules[] = {
     {"no branch leads between messages that go together", FindPartedMessages},
     {"nothing is sent before a fence has answered", FindIdleFence},
     {"who leaves its payload to later messages of its unit is followed by them", FindLostPayload},
+    {"only alike and independent writes of a register don't wait for each other", FindRacingWrites},
     {"this chip's threads switch at flags and addresses that nobody reads before their end",
      FindPendingWrite},
 };
