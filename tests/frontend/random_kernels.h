@@ -55,13 +55,12 @@ void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultIn)
             return error.what();
         }
     };
-    for (const uint32_t seed : Seeds(usual))
+    for (const uint32_t seed : Seeds(usual, true))
         for (const uint32_t width : {8, 16, 32}) {
             if (IsLeftOut(width / 16, 3, seed))
                 continue;
             const auto family =
                 static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
-            TakeDeviceFor(seed);
             const CrowdedMerges crowded(seed);
             const KernelTarget target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3), seed};
             std::vector<Statement> statements = StatementGenerator(seed).Block(seed % 3);
@@ -78,7 +77,6 @@ void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultIn)
             ADD_FAILURE() << "kernel " << seed << ", generation " << static_cast<int>(family) << ", width "
                           << width << ", level " << static_cast<int>(target.level) << ": " << fault;
         }
-    TakeDeviceFor(0);
 }
 
 } // namespace OXA::TestTools

@@ -161,7 +161,7 @@ private:
 
 TEST(OpenCLJumps, LeadToBarriersTogether)
 {
-    for (const uint32_t seed : Seeds(60)) {
+    for (const uint32_t seed : Seeds(60, true)) {
         const KeptCalls kept = KeptCalls::Of(seed);
         JumpingKernel kernel(seed);
         const std::string text = kernel.Text();

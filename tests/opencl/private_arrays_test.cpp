@@ -140,7 +140,7 @@ bool AccessesMemoryOfLanes(const KernelClient& client)
 TEST(PrivateArrays, HoldWhatEachLaneWrites)
 {
     uint32_t kernels = 0, inRegisters = 0;
-    for (const uint32_t seed : Seeds(48)) {
+    for (const uint32_t seed : Seeds(48, true)) {
         std::vector<Statement> statements;
         for (const Statement& statement : TestTools::StatementGenerator(seed).Block(2))
             if (statement.kind <= Statement::kLoop)

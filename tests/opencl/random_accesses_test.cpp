@@ -309,7 +309,7 @@ private:
 
 TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
 {
-    for (const uint32_t seed : TestTools::Seeds(16))
+    for (const uint32_t seed : TestTools::Seeds(16, true))
         ForEachClient([seed](PointerClient& client) {
             constexpr const char* kMemories[] = {"u0", "g0", "m0", "any0"};
             constexpr uint64_t kPrivate = 0xE0000000, kShared = 0xF0000000;

@@ -387,7 +387,7 @@ void Append(std::vector<uint32_t>& dwords, const Halves& halves, bool isWhole)
 TEST(OpenCLRandomHalves, StayWhatTheyAre)
 {
     constexpr uint32_t kItems = 64, kFewRegisters = 20;
-    for (const uint32_t seed : Seeds(12)) {
+    for (const uint32_t seed : Seeds(12, true)) {
         const uint32_t round = seed / std::size(kWays);
         const Way& way = kWays[seed % std::size(kWays)];
         const bool hasOnlyFloats = way.isWhole && round % 2 == 0;

@@ -181,7 +181,7 @@ RenderCoreFamily FamilyOf(uint32_t seed)
 
 TEST(OpenCLRandomKernels, DoWhatTheyMean)
 {
-    for (const uint32_t seed : TestTools::Seeds(30)) {
+    for (const uint32_t seed : TestTools::Seeds(30, true)) {
         const TestTools::KeptCalls kept = TestTools::KeptCalls::Of(seed);
         Kernel kernel{StatementGenerator(seed).Block(2)};
         kernel.sharesFunctions = seed / 4 % 3 != 0;

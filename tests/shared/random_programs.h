@@ -17,7 +17,8 @@
 
 namespace OXA::TestTools {
 
-// The numbers of the programs, up to the first one that fails: `for (const uint32_t seed : Seeds(200))`.
+// The numbers of the programs, up to the first one that fails: `for (const uint32_t seed : Seeds(200))`. Each
+// program may have a product of its own.
 class Seeds
 {
 public:
@@ -26,6 +27,8 @@ public:
         uint32_t operator*() const
         {
             TakeNoiseFor(seed);
+            if (hasProducts)
+                TakeDeviceFor(seed);
             return seed;
         }
         Iterator& operator++()
@@ -39,16 +42,23 @@ public:
         }
 
         uint32_t seed;
+        bool hasProducts = false;
     };
 
-    explicit Seeds(uint32_t usual) : range_(usual) {}
-    ~Seeds() { TakeNoiseFor(0); }
-    Iterator begin() const { return {range_.first}; }
+    explicit Seeds(uint32_t usual, bool hasProducts = false) : range_(usual), hasProducts_(hasProducts) {}
+    ~Seeds()
+    {
+        TakeNoiseFor(0);
+        if (hasProducts_)
+            TakeDeviceFor(0);
+    }
+    Iterator begin() const { return {range_.first, hasProducts_}; }
     Iterator end() const { return {range_.end}; }
     uint32_t Count() const { return range_.end - range_.first; }
 
 private:
     const ProgramRange range_;
+    const bool hasProducts_;
 };
 
 // While it lives, a limit of the compiler is another one.
