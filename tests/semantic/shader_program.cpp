@@ -623,8 +623,12 @@ std::string ShaderProgram::FaultOfPixels(const CompileTarget& target, const Pixe
         if (target.reach != 0)
             LimitBranches(hardware, target.family, target.reach);
         if (target.hasFewRegisters) {
-            const auto inputs = static_cast<uint32_t>(RegisterSets(text_)[ILRegister::Input].size());
-            hardware.generalRegisters = kFewRegisters + 2 * inputs;
+            const RegisterSets sets(text_);
+            uint32_t registers = kFewRegisters + 2 * static_cast<uint32_t>(sets[ILRegister::Input].size());
+            // Outputs that an index chooses can't wait in memory.
+            for (const uint32_t first : sets.indexed[static_cast<uint32_t>(ILRegister::Output)])
+                registers += kChannelCount * (LastIndexed(ILRegister::Output, first) + 1 - first);
+            hardware.generalRegisters = std::min(registers, 128u);
             hardware.spillRegisters = 4 * kFewPlaces;
         }
         if (target.level == OPTIMIZER_LEVEL::None) // some kernels have the program's loops
