@@ -1,6 +1,7 @@
 // Random kernels whose variables have types: integers of 8, 16 and 32 bits, halves and floats. Any operation
 // reads any of them, constants or what it computed from constants, and gives its result to any other.
 #include "device/compiler.h"
+#include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
 #include "il/opcode_table.h"
@@ -13,6 +14,8 @@
 #include <cmath>
 #include <functional>
 #include <map>
+#include <optional>
+#include <span>
 #include <sstream>
 
 namespace OXA::TestTools {
@@ -23,6 +26,9 @@ constexpr uint32_t kVariables = 5, kFirst = 4; // registers, of which each compo
 constexpr uint32_t kArray = kVariables;        // the number of an array's first element among them
 constexpr uint32_t kElements = 4;              // whose types are the same
 constexpr uint32_t kRegisters = kVariables + kElements, kCounters = 12;
+constexpr uint32_t kFunctions = 2, kCalls = 7; // numbers that stand for a call are multiples of it
+constexpr uint32_t kCountersOfFunctions = 16;  // two registers for each
+constexpr uint32_t kTemporaries = kCountersOfFunctions + 2 * kFunctions + 1;
 
 struct VariableType
 {
@@ -80,10 +86,25 @@ struct Source
     std::function<uint32_t(const Values&, uint32_t component)> read;
 };
 
+using Block = std::vector<Statement>;
+
 class TypedKernel
 {
 public:
-    TypedKernel(uint32_t seed, bool hasWide) : seed_(seed), hasWide_(hasWide) {}
+    TypedKernel(uint32_t seed, uint32_t width, bool hasWide) : seed_(seed), width_(width), hasWide_(hasWide)
+    {
+        for (uint32_t i = 0; i < kFunctions; ++i)
+            functions[i] = StatementGenerator(seed * kFunctions + i).Block(1);
+    }
+
+    Block functions[kFunctions];
+    // Functions call those behind them.
+    static std::optional<uint32_t> CalledBy(uint32_t value, uint32_t firstCallable)
+    {
+        if (value % kCalls != 0 || firstCallable >= kFunctions)
+            return std::nullopt;
+        return firstCallable + value / kCalls % (kFunctions - firstCallable);
+    }
 
     VariableType TypeOf(uint32_t reg, uint32_t component) const
     {
@@ -131,11 +152,15 @@ private:
     private:
         Step MakeAny()
         {
-            switch (Below(type_.isFloat ? 8 : 20)) {
+            switch (Below(type_.isFloat ? 10 : 24)) {
             case 0:
                 return MakeStored();
             case 1:
                 return MakeIndexed();
+            case 8:
+                return MakeSeen();
+            case 9:
+                return type_.isFloat ? MakeFloat() : Chance() ? MakeVoted() : MakeCombined();
             case 2:
                 return type_.isFloat ? MakeFloat() : MakePacked();
             case 3:
@@ -377,9 +402,50 @@ private:
                                      : type_.bits == 16 && !type_.isFloat && Chance() ? "Word"
                                                                                       : "Element";
             const std::string alignment = type_.bits == 32 || Chance() ? "4" : "0";
-            return Write("Store" + size + " u1 = r3.xy, " + source->text + ", " + alignment + "\nLoad" +
-                             size + " " + Destination() + " = r3.xy, u1, " + alignment + "\n",
+            const std::string memory = Chance() ? "u1" : "g0",
+                              place = memory == "u1" ? "r3.xy, " : "r20.xy, ";
+            return Write("Store" + size + " " + memory + " = " + place + source->text + ", " + alignment +
+                             "\nLoad" + size + " " + Destination() + " = " + place + memory + ", " +
+                             alignment + "\n",
                          source->read);
+        }
+        // What others would see of a lane, it sees itself. The hardware has no way to those of wide threads.
+        Step MakeSeen()
+        {
+            const std::optional<Source> source =
+                Variable([&](const VariableType& type) { return type == type_; });
+            const std::string size = type_.bits == 32 || Chance() ? "" : type_.bits == 8 ? "8" : "16";
+            if (kernel_.width_ == 32)
+                return Write("Move " + Destination() + " = " + source->text + "\n", source->read);
+            if (Chance())
+                return Write("LaneRead" + size + " " + Destination() + " = " + source->text + ", r3.z\n",
+                             source->read);
+            return Write("LaneReadRelative" + size + " " + Destination() + " = " + source->text + ", " +
+                             source->text + ", 0\n",
+                         source->read);
+        }
+        Step MakeVoted()
+        {
+            const Source source = *Variable([](const VariableType& type) { return !type.isFloat; });
+            return Write("LaneBallot r10.x = " + source.text +
+                             "\nShiftRightLogical r10.x = r10.x, r3.z\nAnd " + Destination() +
+                             " = r10.x, 1\n",
+                         [=](const Values& values, uint32_t) { return source.read(values, 0) != 0; });
+        }
+        // Memory combines whole numbers only.
+        Step MakeCombined()
+        {
+            const auto isInteger = [](const VariableType& type) { return !type.isFloat; };
+            const Source first = *Variable(isInteger), second = *Variable(isInteger);
+            const bool takesOld = Chance();
+            const std::string result = Destination();
+            return Write("MoveUInt r10.x = " + first.text + "\nMoveUInt r10.y = " + second.text +
+                             "\nStoreElement u1.x = r3.xy, r10.x, 4\nMemoryAtomicAdd " +
+                             (takesOld ? result : "null") + " = u1, r3.xy, r10.y\n" +
+                             (takesOld ? "" : "LoadElement " + result + " = r3.xy, u1.xxxx, 4\n"),
+                         [=, mask = type_.Mask()](const Values& values, uint32_t) {
+                             return (first.read(values, 0) + (takesOld ? 0 : second.read(values, 1))) & mask;
+                         });
         }
         // An element of the array that some integer chooses.
         Step MakeIndexed()
@@ -725,7 +791,7 @@ private:
         std::string before_; // what brings it there
     };
 
-    const uint32_t seed_;
+    const uint32_t seed_, width_;
     const bool hasWide_; // operations on 64 bits
     std::map<uint32_t, Step> steps_;
 };
@@ -735,9 +801,16 @@ struct Lane
     TypedKernel& kernel;
     uint32_t state;
     Values values = {};
+    uint32_t firstCallable = 0;
 
     void Mix(uint32_t value)
     {
+        if (const std::optional<uint32_t> called = TypedKernel::CalledBy(value, firstCallable)) {
+            const uint32_t first = std::exchange(firstCallable, *called + 1);
+            Follow(kernel.functions[*called], *this);
+            firstCallable = first;
+            return;
+        }
         const Step& step = kernel.StepFor(value);
         step.run(values);
         state = state * kFactor + values.registers[step.first / kChannelCount][step.first % kChannelCount];
@@ -748,10 +821,15 @@ struct Lane
 class Writer : public BranchingText
 {
 public:
-    explicit Writer(TypedKernel& kernel) : BranchingText("r1.x", kCounters), kernel_(kernel) {}
+    explicit Writer(TypedKernel& kernel, uint32_t firstCounter = kCounters, uint32_t firstCallable = 0)
+        : BranchingText("r1.x", firstCounter), kernel_(kernel), firstCallable_(firstCallable)
+    {
+    }
 
     std::string Mix(uint32_t value) const override
     {
+        if (const std::optional<uint32_t> called = TypedKernel::CalledBy(value, firstCallable_))
+            return "Call #" + std::to_string(*called) + "\n";
         const Step& step = kernel_.StepFor(value);
         const uint32_t reg = step.first / kChannelCount, component = step.first % kChannelCount;
         return step.text + "MultiplyAddUInt r0.x = r0.x, 1664525, " + kernel_.TypeOf(reg, component).Text() +
@@ -760,6 +838,7 @@ public:
 
 private:
     TypedKernel& kernel_;
+    const uint32_t firstCallable_;
 };
 
 // Some variables begin with what memory has, others with constants. In some kernels all do.
@@ -773,10 +852,35 @@ uint32_t FirstValue(uint32_t seed, uint32_t item, uint32_t reg, uint32_t compone
     return (IsConstant(seed, reg, component) ? number : number + item * 0x9E3779B9) >> shift;
 }
 
-std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget& target)
+// In some programs all lanes meet halfway, and each gets a variable of another one.
+struct Meeting
+{
+    std::string text;
+    uint32_t (*from)(uint32_t lane) = nullptr;
+};
+Meeting MeetingIn(const TypedKernel& kernel, const KernelTarget& target, uint32_t component)
+{
+    const VariableType type = kernel.TypeOf(0, component);
+    const std::string variable = type.Text() + TypedKernel::NameOf(0) + "." + "xyzw"[component];
+    const uint32_t form = target.seed / 32 % 4;
+    if (form == 0) {
+        const std::string size = type.bits == 8 ? "Byte " : "Element ", meet = "Synchronise.group.shared\n";
+        return {"Store" + size + "g0 = r20.xy, " + variable + ", 4\n" + meet + "Move r10.y = r20.y\n" +
+                    "MultiplyAddUInt r10.x = v0.x, -32, r20.x\nAddInt r10.x = r10.x, " +
+                    std::to_string(16 * (kItems - 1)) + "\nLoad" + size + variable + " = r10.xy, g0, 4\n" +
+                    meet,
+                [](uint32_t lane) { return kItems - 1 - lane; }};
+    }
+    if (form == 1 && target.width < 32)
+        return {"And r10.x = r3.z, -2\nLaneRead " + variable + " = " + variable + ", r10.x\n",
+                [](uint32_t lane) { return lane & ~1u; }};
+    return {};
+}
+
+std::string FaultOf(const Block& statements, const KernelTarget& target)
 {
     const bool isLater = target.family >= RenderCoreFamily::FamC;
-    TypedKernel typed(target.seed, isLater);
+    TypedKernel typed(target.seed, target.width, isLater);
     KernelClient client(target.family);
     client.level = target.level;
     client.input.fusesMultiplyAdds = target.seed / 16 % 2 != 0;
@@ -785,16 +889,22 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
     client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-    client.kernel->DeclareTemporaryRegisters(kCounters + 4);
+    client.kernel->DeclareTemporaryRegisters(kTemporaries);
     client.kernel->DeclareIndexedTemporaryArray(0, kElements);
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareUAVRaw(1, false);
+    client.kernel->DeclareRawSharedMemory(0, 16 * kItems, 4);
+    const KeptCalls kept = KeptCalls::Of(target.seed);
+    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
+    CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
+    EXPECT_TRUE(Ok(shader.SetCompileControl(kControl, target.seed / 8 % 2 != 0)));
     for (uint32_t reg = 0; reg < kGiven; ++reg) {
         client.kernel->DeclareConstantRegister(reg);
         for (uint32_t c = 0; c < kChannelCount; ++c)
             client.constants[reg][c] = std::bit_cast<float>(GivenValue(reg, c));
     }
-    std::string text = "AddressOf r3.xy = u1\nMultiplyAddUInt r3.x = v0.x, 16, r3.x\n"
+    std::string text = "AddressOf r3.xy = u1\nMultiplyAddUInt r3.x = v0.x, 16, r3.x\nLaneIndex r3.z =\n"
+                       "AddressOf r20.xy = g0\nMultiplyAddUInt r20.x = v0.x, 16, r20.x\n"
                        "MultiplyAddUInt r0.x = v0.x, 40503, 12345\nMultiplyAddUInt r2.x = v0.x, " +
                        std::to_string(16 * kRegisters) + ", 0\n";
     std::string end;
@@ -827,10 +937,19 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
     Writer writer(typed);
     if (isLater && target.width == 16)
         writer.UseJumps();
-    const std::string body = writer.Write(statements);
-    client.Write(text + body + end);
+    const std::span all(statements);
+    const uint32_t component = target.seed % kChannelCount;
+    const Meeting meeting = MeetingIn(typed, target, component);
+    const size_t before = all.size() / 2;
+    const Block first(all.begin(), all.begin() + before), second(all.begin() + before, all.end());
+    const std::string body = writer.Write(first) + meeting.text + writer.Write(second);
+    std::string functions;
+    for (uint32_t i = 0; i < kFunctions && body.find("Call") != body.npos; ++i)
+        functions += "Return\nLabel #" + std::to_string(i) + "\n" +
+                     Writer(typed, kCountersOfFunctions + 2 * i, i + 1).Write(typed.functions[i]);
+    client.Write(text + body + end + functions + (functions.empty() ? "" : "Return"));
     if (client.Compile() != ErrorCode::Success)
-        return "no kernel for\n" + body;
+        return "no kernel for\n" + body + functions;
     client.groupSize = {kItems, 1, 1};
     std::vector<uint32_t> memory;
     std::vector<Lane> lanes;
@@ -854,8 +973,13 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
     }
     client.mayCopyUndefined = true;
     client.Run({1, 1, 1});
+    for (Lane& lane : lanes)
+        Follow(first, lane);
+    const std::vector<Lane> met = lanes;
     for (uint32_t i = 0; i < kItems; ++i) {
-        Follow(statements, lanes[i]);
+        if (meeting.from)
+            lanes[i].values.registers[0][component] = met[meeting.from(i)].values.registers[0][component];
+        Follow(second, lanes[i]);
         for (uint32_t reg = 0; reg < kRegisters; ++reg)
             for (uint32_t c = 0; c < kChannelCount; ++c) {
                 const uint32_t found = client.Buffer(0).Dword((i * kRegisters + reg) * kChannelCount + c);
@@ -869,7 +993,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
                       << "xyzw"[c] << " of lane " << i << " is " << std::hex << found << " instead of "
                       << expected << " after\n"
                       << text << "--\n"
-                      << body;
+                      << body << functions;
                 return fault.str();
             }
     }
