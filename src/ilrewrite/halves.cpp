@@ -218,7 +218,7 @@ Op WidensNumber(const CShaderInstruction& il, uint32_t s)
     const bool hasNumber =
         token.kind == ILRegister::Temporary || token.kind == ILRegister::Immediate || IsGiven(token.kind);
     if (BitsOf(token) == 32 || !hasNumber || (s >= copied.first && s < copied.end) || keepsLowest ||
-        info.places.access == ILAccess::Updates || Contains(info.places.stored, s))
+        Contains(info.places.stored, s))
         return Op::None;
     // The types of some sources don't tell whether there is a sign.
     constexpr std::pair<Op, ILData> kRead[] = {

@@ -106,6 +106,11 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
         {"AddUInt16 r3.x = byte r2.x, 1", [](uint16_t n) { return (n & 0xFF) + 1u; }},
         {"Int16ToFloat r3.x = byte r1.x",
          [](uint16_t n) { return std::bit_cast<uint32_t>(static_cast<float>(static_cast<int8_t>(n))); }},
+        // What memory is combined with, and where
+        {"Or half r4.x = r0.x, 65536\nAtomicOr u0.x = half r4.x, half r2.x\nLoadRaw r3.x = r0.x, u0.xxxx",
+         [](uint16_t n) { return uint32_t{n}; }},
+        {"AtomicMinimumInt u0.x = r0.x, half r1.x\nLoadRaw r3.x = r0.x, u0.xxxx",
+         [](uint16_t n) { return static_cast<uint32_t>(static_cast<int16_t>(n)); }},
         // Magnitudes go by the sign
         {"AddInt half r3.x = half |r1.x|, 0\nOr r3.x = half r3.x, 0",
          [](uint16_t n) { return 0x10000u - n; }},

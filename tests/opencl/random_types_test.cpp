@@ -55,6 +55,10 @@ constexpr uint32_t GivenValue(uint32_t reg, uint32_t component)
     return (reg * kChannelCount + component + 1) * 0xC2B2AE35;
 }
 
+// What all read.
+constexpr uint32_t kCommon = 64;
+constexpr uint32_t CommonValue(uint32_t place) { return (place + 1) * 0xC2B2AE35; }
+
 using Vector = std::array<uint32_t, kChannelCount>;
 // Halves have their 16 bits here. All floats are small whole numbers, so that nobody has to round them.
 struct Values
@@ -161,6 +165,8 @@ private:
                 return MakeSeen();
             case 9:
                 return type_.isFloat ? MakeFloat() : Chance() ? MakeVoted() : MakeCombined();
+            case 10:
+                return MakePlaced();
             case 2:
                 return type_.isFloat ? MakeFloat() : MakePacked();
             case 3:
@@ -432,19 +438,49 @@ private:
                              " = r10.x, 1\n",
                          [=](const Values& values, uint32_t) { return source.read(values, 0) != 0; });
         }
-        // Memory combines whole numbers only.
+        // Memory has whole numbers.
         Step MakeCombined()
         {
-            const auto isInteger = [](const VariableType& type) { return !type.isFloat; };
-            const Source first = *Variable(isInteger), second = *Variable(isInteger);
+            struct Operation
+            {
+                ILOpcode opcode;
+                uint32_t (*meaning)(uint32_t old, uint32_t value);
+            };
+            static constexpr Operation kOperations[] = {
+                {ILOpcode::MemoryAtomicAdd, [](uint32_t a, uint32_t b) { return a + b; }},
+                {ILOpcode::MemoryAtomicExchange, [](uint32_t, uint32_t b) { return b; }},
+                {ILOpcode::MemoryAtomicOr, [](uint32_t a, uint32_t b) { return a | b; }},
+                {ILOpcode::MemoryAtomicMaximumUInt, [](uint32_t a, uint32_t b) { return std::max(a, b); }},
+                {ILOpcode::MemoryAtomicMinimumInt,
+                 [](uint32_t a, uint32_t b) {
+                     return static_cast<int32_t>(a) < static_cast<int32_t>(b) ? a : b;
+                 }},
+            };
+            const Operation& operation = kOperations[Below(std::size(kOperations))];
+            const Source first = IntegerSource(ILOpcode::MoveUInt, 0),
+                         second = IntegerSource(operation.opcode, 2);
             const bool takesOld = Chance();
             const std::string result = Destination();
-            return Write("MoveUInt r10.x = " + first.text + "\nMoveUInt r10.y = " + second.text +
-                             "\nStoreElement u1.x = r3.xy, r10.x, 4\nMemoryAtomicAdd " +
-                             (takesOld ? result : "null") + " = u1, r3.xy, r10.y\n" +
-                             (takesOld ? "" : "LoadElement " + result + " = r3.xy, u1.xxxx, 4\n"),
+            return Write(
+                "MoveUInt r10 = " + first.text + "\nStoreElement u1.x = r3.xy, r10.x, 4\n" +
+                    std::string(TestTools::NameOf(operation.opcode)) + " " + (takesOld ? result : "null") +
+                    " = u1, r3.xy, " + second.text + "\n" +
+                    (takesOld ? "" : "LoadElement " + result + " = r3.xy, u1.xxxx, 4\n"),
+                [=, mask = type_.Mask(), meaning = operation.meaning](const Values& values, uint32_t) {
+                    const uint32_t old = first.read(values, 0);
+                    return (takesOld ? old : meaning(old, second.read(values, 0))) & mask;
+                });
+        }
+        // The place is a byte, whose register has more bits.
+        Step MakePlaced()
+        {
+            const Source source = *Variable([](const VariableType& type) { return !type.isFloat; });
+            const std::string place = "ShiftLeft byte r10.x = " + source.text + ", 2\n";
+            const bool isCombined = Chance();
+            return Write(place + (isCombined ? "AtomicReturnOr " + Destination() + ", u2.x = byte r10.x, 0\n"
+                                             : "LoadRaw " + Destination() + " = byte r10.x, u2.xxxx\n"),
                          [=, mask = type_.Mask()](const Values& values, uint32_t) {
-                             return (first.read(values, 0) + (takesOld ? 0 : second.read(values, 1))) & mask;
+                             return CommonValue(source.read(values, 0) % kCommon) & mask;
                          });
         }
         // An element of the array that some integer chooses.
@@ -893,6 +929,7 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
     client.kernel->DeclareIndexedTemporaryArray(0, kElements);
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareUAVRaw(1, false);
+    client.kernel->DeclareUAVRaw(2, false);
     client.kernel->DeclareRawSharedMemory(0, 16 * kItems, 4);
     const KeptCalls kept = KeptCalls::Of(target.seed);
     constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
@@ -966,6 +1003,10 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
     }
     client.Buffer(0) = Surface::Buffer(memory);
     client.Buffer(1) = Surface::Zeros(16 * kItems);
+    std::vector<uint32_t> common;
+    for (uint32_t i = 0; i < kCommon; ++i)
+        common.push_back(CommonValue(i));
+    client.Buffer(2) = Surface::Buffer(common);
     if (isLater) {
         constexpr uint32_t kAddress = 0x10000000;
         client.driverValues.emplace_back().fill(kAddress);
