@@ -659,6 +659,10 @@ private:
     Step Break()
     {
         text += "break";
+        if (Below(6) == 0) { // so that nobody comes to what follows
+            text += "\n";
+            return [](State& state) { state.isBroken = true; };
+        }
         const Condition condition = Below(3) ? Compare() : Predicate("p ");
         return [=](State& state) { state.isBroken = condition(state); };
     }

@@ -126,6 +126,42 @@ TEST(FlowGraph, CutsStructuredCodeIntoBlocks)
           b2
           L4:
             EndOfThread)"},
+        {"so does the end of an arm, without that of a branch behind the loop", R"(
+            If = L1, L2; r9
+            LoopStart
+          L3:
+            LoopEnd = L3
+          L4:
+            If = L5, L5; r8
+            ScalarMove r1 = 1
+          L5:
+            EndIf = L1
+            Else = L2
+          L1:
+            ScalarMove r1 = 2
+          L2:
+            EndIf = L6
+          L6:
+            EndOfThread)",
+         R"(b0 -> b1, b4
+            If = L1, L2; r9
+          b1 -> b2
+            LoopStart
+          b2 loop 1 -> b2, b3
+          L3:
+            LoopEnd = L3
+          b3 -> b4, b5
+          L5:
+            Else = L2
+          b4 -> b5
+          L1:
+            ScalarMove r1 = 2
+          b5 -> b6
+          L2:
+            EndIf = L6
+          b6
+          L6:
+            EndOfThread)"},
         {"a fence stands alone, but steps of the program's start stay together", R"(
             ScalarMove r1 = 1
             MemoryFence

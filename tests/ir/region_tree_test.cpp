@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 namespace OXA {
 namespace {
@@ -186,6 +187,40 @@ TEST(RegionTree, CollapsesWhateverIsNestedProperly)
         blocks += graph.BlockCount();
     }
     EXPECT_GT(blocks, 25 * seeds.Count());
+}
+
+// Jumps anywhere, also into loops and from code that nobody gets to.
+std::string RandomJumps(uint32_t seed)
+{
+    std::mt19937 random(seed);
+    const uint32_t blocks = 2 + random() % 14;
+    std::string text;
+    for (uint32_t block = 0; block < blocks; ++block) {
+        std::set<uint32_t> next;
+        if (block + 1 < blocks && random() % 3 != 0)
+            next.insert(block + 1);
+        for (uint32_t i = random() % 3; i > 0 && block + 1 < blocks; --i)
+            next.insert(1 + random() % (blocks - 1));
+        text += "b" + std::to_string(block);
+        for (const uint32_t to : next)
+            text += (to == *next.begin() ? " -> b" : ", b") + std::to_string(to);
+        text += next.size() == 1 && random() % 2 ? "\nLoopBreak = 0, 0\n" : "\n";
+    }
+    return text;
+}
+
+TEST(RegionTree, EndsWhateverJumpsLeadTo)
+{
+    uint32_t structured = 0;
+    const TestTools::Seeds seeds(20000);
+    for (const uint32_t seed : seeds) {
+        const IRProgramText program(RandomJumps(seed));
+        CFlowGraph& graph = program.Graph();
+        ASSERT_TRUE(Ok(program.status) && Ok(graph.regions.Build(graph)));
+        structured += graph.regions.IsStructured();
+    }
+    EXPECT_GT(structured, 0u);
+    EXPECT_LT(structured, seeds.Count());
 }
 
 TEST(RegionTree, IsNoneWithoutMemory)

@@ -444,6 +444,18 @@ ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
         }
         header.isLoopHeader = false;
     }
+    // Nor is a branch one whose end alone stays, as it may in the block where the arm around it ends.
+    Array<const CBasicBlock*> branches;
+    for (CBasicBlock& block : graph_.Blocks()) {
+        for (CIRInstruction* ir = block.Instructions().First(); ir && LeadsBlock(*ir);) {
+            CIRInstruction& leading = *std::exchange(ir, ir->next);
+            if (RoleOf(&leading) == FlowRole::ClosesBranch && !branches.Empty() &&
+                isLost(branches.PopBack()) && !isLost(&block))
+                block.RemoveInstruction(leading);
+        }
+        if (RoleOf(LastOf(block)) == FlowRole::OpensBranch)
+            Merge(status, branches.PushBack(&block));
+    }
 
     CBasicBlock* before = nullptr;
     for (CBasicBlock& block : graph_.Blocks()) {
