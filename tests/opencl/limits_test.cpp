@@ -586,5 +586,59 @@ TEST(OpenCLLimits, ManyCasesMeet)
     });
 }
 
+// Items read their memory in rounds of their own. Those from which many ways lead on keep what they found.
+TEST(OpenCLLimits, ReadsInRoundsBeforeManyBreaks)
+{
+    constexpr uint32_t kCrowdedSeed = 1, kAddress = 0x10000000;
+    const TestTools::CrowdedMerges crowded(kCrowdedSeed);
+    std::vector<uint32_t> bytes;
+    for (uint32_t i = 0; i < kItems; ++i)
+        bytes.push_back(i | i << 8 | 100 << 16);
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        for (const uint32_t width : {8, 16}) {
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.DeclareItems(kItems);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.kernel->DeclareUAVRaw(2, false);
+            client.kernel->DeclareTemporaryRegisters(8);
+            client.Write(R"(
+                AddressOf r3.xy = u1
+                AddressOf r5.xy = u2
+                And r1.x = v0.x, 1
+                ConditionalMove.NonZero r3.xy = r1.xxxx, r3.xy, r5.xy
+                MultiplyAddUInt r3.x = v0.x, 4, r3.x
+                LoadRaw r7.xyz = 0, u0
+                Move r4.x = 4
+                Loop
+                    BreakConditional.Zero r4.x
+                    AddInt r4.x = r4.x, -1
+                    LoadByte r7.xyz = r3.xy, u1, 0
+                    And r1.x = r7.x, 1
+                    BreakConditional.NonZero r1.x
+                    And r1.x = r7.y, 1
+                    BreakConditional.NonZero r1.x
+                    Break
+                EndLoop
+                AddInt r7.x = r7.x, r7.y
+                AddInt r7.x = r7.x, r7.z
+                ShiftLeft r0.x = v0.x, 2
+                StoreRaw u0.x = r0.x, r7.x)");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(4 * kItems);
+            client.Buffer(1) = client.Buffer(2) = Surface::Buffer(bytes);
+            client.driverValues.resize(client.driverRegisters - 1);
+            for (auto& values : client.driverValues)
+                values.fill(kAddress);
+            client.units.memory[kAddress] = client.Buffer(1).bytes;
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kItems; ++i)
+                ASSERT_EQ(client.Buffer(0).Dword(i), 2 * i + 100)
+                    << i << ", family " << int(family) << ", width " << width;
+        }
+}
+
 } // namespace
 } // namespace OXA

@@ -28,7 +28,7 @@ constexpr uint32_t kElements = 4;              // whose types are the same
 constexpr uint32_t kRegisters = kVariables + kElements, kCounters = 12;
 constexpr uint32_t kFunctions = 2, kCalls = 7; // numbers that stand for a call are multiples of it
 constexpr uint32_t kCountersOfFunctions = 16;  // two registers for each
-constexpr uint32_t kTemporaries = kCountersOfFunctions + 2 * kFunctions + 1;
+constexpr uint32_t kTemporaries = kCountersOfFunctions + 2 * kFunctions + 2;
 
 struct VariableType
 {
@@ -407,6 +407,12 @@ private:
             const std::string size = type_.bits == 8                                  ? "Byte"
                                      : type_.bits == 16 && !type_.isFloat && Chance() ? "Word"
                                                                                       : "Element";
+            if (Chance(4)) { // a picture of floats, or one of integers
+                const std::string picture = type_.isFloat ? "u3" : "u4";
+                return Write("StoreUavTyped " + picture + " = r21, " + source->text + "\nLoadUavTyped " +
+                                 Destination() + " = r21, " + picture + "\n",
+                             source->read);
+            }
             const std::string alignment = type_.bits == 32 || Chance() ? "4" : "0";
             const std::string memory = Chance() ? "u1" : "g0",
                               place = memory == "u1" ? "r3.xy, " : "r20.xy, ";
@@ -930,6 +936,10 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareUAVRaw(1, false);
     client.kernel->DeclareUAVRaw(2, false);
+    client.kernel->DeclareUAVTyped(3, SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float,
+                                   false);
+    client.kernel->DeclareUAVTyped(4, SHADER_RESOURCE_TYPE::Texture2D,
+                                   SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
     client.kernel->DeclareRawSharedMemory(0, 16 * kItems, 4);
     const KeptCalls kept = KeptCalls::Of(target.seed);
     constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
@@ -942,6 +952,7 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
     }
     std::string text = "AddressOf r3.xy = u1\nMultiplyAddUInt r3.x = v0.x, 16, r3.x\nLaneIndex r3.z =\n"
                        "AddressOf r20.xy = g0\nMultiplyAddUInt r20.x = v0.x, 16, r20.x\n"
+                       "Move r21 = 0\nMove r21.x = v0.x\n"
                        "MultiplyAddUInt r0.x = v0.x, 40503, 12345\nMultiplyAddUInt r2.x = v0.x, " +
                        std::to_string(16 * kRegisters) + ", 0\n";
     std::string end;
@@ -1007,6 +1018,7 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
     for (uint32_t i = 0; i < kCommon; ++i)
         common.push_back(CommonValue(i));
     client.Buffer(2) = Surface::Buffer(common);
+    client.Buffer(3) = client.Buffer(4) = Surface::Typed({kItems, 1});
     if (isLater) {
         constexpr uint32_t kAddress = 0x10000000;
         client.driverValues.emplace_back().fill(kAddress);

@@ -180,13 +180,14 @@ CBasicBlock* CIsolatePhisPass::FindBlockAhead(const CIRPhi& phi, uint32_t value)
         if (!ahead)
             return nullptr;
     }
-    const CBasicBlock* const first = chains.Definition(value)->block;
+    const CBasicBlock& first = *chains.Definition(value)->block;
     const auto mayStandIn = [&](const CBasicBlock& place) {
         return GetBlockLoopDepth(place) <= GetBlockLoopDepth(block) && !IsBareLoopEnd(place);
     };
-    while (ahead && ahead != first && !mayStandIn(*ahead))
+    while (ahead && ahead != &first && !mayStandIn(*ahead))
         ahead = ahead->ImmediateDominator();
-    return ahead && mayStandIn(*ahead) ? ahead : nullptr;
+    // Channels may get the value each in its own round, in a block that doesn't lead here for all of them.
+    return ahead && mayStandIn(*ahead) && CFlowGraph::Dominates(first, *ahead) ? ahead : nullptr;
 }
 
 // Variables that start with the same value share its register, which arrives from hundreds of cases at the
