@@ -50,14 +50,14 @@ public:
             statement.component = Below(4);
             statement.form = Below(12);
             if (isIf || isLoop)
-                statement.body = Block(depth - 1, inLoop || isLoop);
+                statement.body = Arm(depth - 1, inLoop || isLoop);
             if (isIf && Below(2))
-                statement.otherwise = Block(depth - 1, inLoop);
+                statement.otherwise = Arm(depth - 1, inLoop);
             const bool leaves = statement.kind >= Statement::kBreak && Below(4) == 0;
             if (leaves)
                 statement.value = 0;
             block.push_back(statement);
-            if (leaves)
+            if (leaves && Below(2)) // otherwise there is code that nobody gets to
                 break;
         }
         return block;
@@ -65,6 +65,10 @@ public:
 
 private:
     uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
+    std::vector<Statement> Arm(uint32_t depth, bool inLoop)
+    {
+        return Below(10) ? Block(depth, inLoop) : std::vector<Statement>();
+    }
 
     std::mt19937 random_;
 };
