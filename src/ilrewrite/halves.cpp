@@ -433,7 +433,9 @@ private:
         case Form::Float:
             return isWhole ? ForFloats | GetsFloat : ForFloats;
         case Form::Any:
-            return !isWhole ? 0 : GivesInteger(il) ? GetsInteger : GetsWhole;
+            if (!isWhole) // of what memory has, the low bits
+                return IsInteger(InfoOf(il.GetHeader()).data.result) ? GetsLoaded : 0;
+            return GivesInteger(il) ? GetsInteger : GetsWhole;
         case Form::Bits:
             return InfoOf(il.GetHeader()).data.result != ILData::Half ? ForWords : 0;
         case Form::Small:

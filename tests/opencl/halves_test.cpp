@@ -312,6 +312,11 @@ TEST(OpenCLHalves, AreCarriedAnywhere)
         {"Move half r4.x = half r3.x\nAnd half r4.y = half r3.y, 16383\nOr half r4.y = half r4.y, 1024\n"
          "Move sat half r4.y = half r4.y",
          same, [](uint32_t i) { return std::min((ShortOf(i) & 0x3FFF) | 0x400, HalfOf(1)); }},
+        // What memory is combined with, or read by dwords, may share a register with floats
+        {"StoreElement u0.x = r0.xy, r3.y, 4\nMemoryAtomicOr half r4.y = u0, r0.xy, 0\n"
+         "Move half r1.x = half r5.x\nAddFloat half r4.x = half r1.x, 0.0\nCompareInt.Less p0.x = 0, 1\n"
+         "(p0.x) Move half r1.x = half r4.y\nInt16ToUInt16 half r4.y = half r1.x",
+         twice},
         {"PackWords r1.x = half r3.x, half r3.y\nUnpackWords half r4.x, half r4.y = r1.x", same},
         {"PackWords r1.x = half r5.x, half r3.y\nUnpackWords half r4.x, half r4.y = r1.x", twice},
         {"ShiftLeft r1.x = half r3.y, 16\nOr r1.x = half r5.x, r1.x\nUnpackWords half r4.x, half r4.y = r1.x",
