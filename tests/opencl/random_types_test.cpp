@@ -1024,7 +1024,8 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
         client.driverValues.emplace_back().fill(kAddress);
         client.units.memory[kAddress] = client.Buffer(1).bytes;
     }
-    client.mayCopyUndefined = true;
+    // Reads behind jumps that all lanes take may move in front of their loop, where nobody needs the result.
+    client.mayCopyUndefined = client.units.forgivesBounds = true;
     client.Run({1, 1, 1});
     for (Lane& lane : lanes)
         Follow(first, lane);
