@@ -386,17 +386,23 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
         {"nor those that other bits keep",
          "ScalarMove r4:b32/byte = 5, old r2; r9 {predicated} \n KeepAlive = r4/byte",
          "ScalarMove(8) r4:b32/byte = 0x5, old r2; r9"},
+        {"negative integers that a loop begins with",
+         "ScalarAddS32 r4:s32/word = r1, -3 \n b1 loop 1 -> b1, b2 \n Phi r5:s32 = r4/word, r6 \n "
+         "ScalarAddS32 r6:s32 = r5, 1 \n b2 \n KeepAlive = r6",
+         "ScalarMove(8) r10:s32 = r4/word"},
         {"elements in sums of products, early",
          "ScalarMultiplyAdd r4:f32/word = r3[2]/word, r3/word, r3/word \n KeepAlive = r4/word",
          "ScalarMultiplyAdd(8) r11:f32 = r3[2], r3, r3",
          {},
          RenderCoreFamily::FamC},
     };
-    for (const auto& c : cases)
-        EXPECT_THAT(TestTools::TextAfter<CLowerPrecisionPass>(ProgramOfPath(
-                        std::string(kHalves) + c.program, false, c.family, nullptr, c.hardware)),
+    for (const auto& c : cases) {
+        const std::string code = c.program, first = code.find("b1") != code.npos ? "b0 -> b1 \n " : "";
+        EXPECT_THAT(TestTools::TextAfter<CLowerPrecisionPass>(
+                        ProgramOfPath(first + kHalves + code, false, c.family, nullptr, c.hardware)),
                     HasSubstr(c.expected))
             << c.what;
+    }
 }
 
 TEST(LowerPrecision, FailsCleanlyWithoutMemory)

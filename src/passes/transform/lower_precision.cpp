@@ -405,7 +405,7 @@ IRDataType CLowerPrecisionPass::TypeRead(const CIRInstruction& reader, uint32_t 
                         reader.opcode == IROpcode::ScalarMove || reader.opcode == IROpcode::ScalarSelect;
     if (copies && !HasSourceModifiers(reader) && !floats_.Test(reg) &&
         forms_.Get(reg).packing != Packing::Dword)
-        return IRDataType::U32;
+        return IsSigned(read) ? IRDataType::S32 : IRDataType::U32;
     // Messages, and instructions without a type of their own, take floats as floats.
     const bool isArithmetic = reader.kind == IRKind::ScalarAlu || reader.kind == IRKind::ScalarCompare;
     const bool carriesFloat = ReadsBitsOfFloat(reader, source) ||
