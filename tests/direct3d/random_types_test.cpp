@@ -89,7 +89,8 @@ constexpr Row kShortOperations[] = {{Opcode::IAdd, 2}, {Opcode::And, 2},  {Opcod
                                     {Opcode::Xor, 2},  {Opcode::IMin, 2}, {Opcode::IMax, 2},
                                     {Opcode::Not, 1},  {Opcode::IMad, 3}, {Opcode::Mov, 1}};
 constexpr Row kDoubleOperations[] = {{Opcode::DAdd, 2}, {Opcode::DMul, 2}, {Opcode::DMin, 2},
-                                     {Opcode::DMax, 2}, {Opcode::DFma, 3}, {Opcode::DMov, 1}};
+                                     {Opcode::DMax, 2}, {Opcode::DFma, 3}, {Opcode::DMov, 1},
+                                     {Opcode::DDiv, 2}, {Opcode::DRcp, 1}};
 constexpr Opcode kDoubleRelations[] = {Opcode::DEq, Opcode::DNe, Opcode::DLt, Opcode::DGe};
 constexpr Opcode kFloatRelations[] = {Opcode::Eq, Opcode::Ne, Opcode::Lt, Opcode::Ge};
 constexpr Opcode kIntegerRelations[] = {Opcode::IEq, Opcode::INe, Opcode::ILt,
