@@ -386,6 +386,10 @@ TEST(LowerPrecision, ConvertsWhereSizesMustAgree)
         {"nor those that other bits keep",
          "ScalarMove r4:b32/byte = 5, old r2; r9 {predicated} \n KeepAlive = r4/byte",
          "ScalarMove(8) r4:b32/byte = 0x5, old r2; r9"},
+        {"functions of one element", "ScalarRsqrt r4:f32/word = r2[3] \n KeepAlive = r4/word",
+         "ScalarRsqrt(8) r10:f32 = r2[3]\n  ScalarMove(8) r4:f32/word/half = r10"},
+        {"functions of one half", "ScalarRsqrt r4:f32 = r3[3]/word \n KeepAlive = r4",
+         "ScalarRsqrt(8) r4:f32 = r10[3]"},
         {"negative integers that a loop begins with",
          "ScalarAddS32 r4:s32/word = r1, -3 \n b1 loop 1 -> b1, b2 \n Phi r5:s32 = r4/word, r6 \n "
          "ScalarAddS32 r6:s32 = r5, 1 \n b2 \n KeepAlive = r6",

@@ -284,7 +284,7 @@ bool IsNarrowConstant(const CRewritePass& pass, const CIRInstruction& ir)
     const uint32_t reg = ir.Destination(0).reg;
     for (const CIRInstruction& reader : pass.chains.UsersOf(reg)) {
         if ((reader.GetRegularSourceCount() == 3 && !HasPackedHalves(ir.home.platform)) ||
-            (IsFloat(ir.Destination(0).type) && (WantsOneSize(reader) || WantsWholeSigns(reader))))
+            (IsFloat(ir.Destination(0).type) && (WantsOneSize(reader) || WantsWholeFloats(reader))))
             return false;
         for (uint32_t i = 0; i < reader.AllSourceCount(); ++i)
             if (reader.Source(i).IsRegister(reg) && !readsFirstWord(reader.Source(i)))

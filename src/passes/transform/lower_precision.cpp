@@ -200,7 +200,7 @@ bool CLowerPrecisionPass::TakesFloats(const CIRInstruction& ir) const
     whole += GivesWhole(ir);
     if (narrow == 0)
         return true;
-    return !WantsWholeSigns(ir) && (whole == 0 || (hasHalves && !WantsOneSize(ir)));
+    return !WantsWholeFloats(ir) && (whole == 0 || (hasHalves && !WantsOneSize(ir)));
 }
 
 // Whether a result can have its narrow form. Operations on three sources leave no gaps between halves.

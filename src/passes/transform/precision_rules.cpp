@@ -119,11 +119,15 @@ bool WantsOneSize(const CIRInstruction& ir)
     return ir.opcode == ScalarPlane || std::ranges::any_of(kOneSize, applies);
 }
 
-bool WantsWholeSigns(const CIRInstruction& ir)
+bool WantsWholeFloats(const CIRInstruction& ir)
 {
     const bool isChoice =
         ir.opcode == ScalarSelect || ir.opcode == ScalarMaximum || ir.opcode == ScalarMinimum;
-    return isChoice && ir.home.hardware.Has(Workaround::NoSignedHalvesInChoices) && HasSourceModifiers(ir);
+    const bool readsElement =
+        ir.Has(IRTrait::Math) &&
+        std::ranges::any_of(ir.Sources(), [](const SIRSource& source) { return source.elementSelected; });
+    return readsElement ||
+           (isChoice && ir.home.hardware.Has(Workaround::NoSignedHalvesInChoices) && HasSourceModifiers(ir));
 }
 
 ErrorCode FindFloats(const CIRProgram& program, CDynamicBitSet& floats)

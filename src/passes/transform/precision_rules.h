@@ -29,9 +29,11 @@ enum class PrecisionUse : uint8_t
 PrecisionUse UseOfResult(const CIRInstruction& ir);
 PrecisionUse UseOfSource(const CIRInstruction& ir, uint32_t source);
 
-// What some chips ask of some operations: floats of one size, and no halves that have a sign of their own.
+// What some chips ask of some operations: floats of one size.
 bool WantsOneSize(const CIRInstruction& ir);
-bool WantsWholeSigns(const CIRInstruction& ir);
+// Whether the instruction can't compute with halves: the math unit takes them as vectors, which know no
+// single elements, and some chips have choices that know no signs of halves.
+bool WantsWholeFloats(const CIRInstruction& ir);
 
 // Small elements of memory get the low bits of each value, whatever it is.
 inline bool ReadsBits(const CIRInstruction& reader, uint32_t source)
