@@ -751,8 +751,8 @@ std::vector<uint32_t> ResultsOf(const TypedProgram& typed, const Way& way)
     units.surfaces[kFirstView + kInputs] = Surface::Buffer(numbers);
     units.surfaces[kFirstView + kResults] = Surface::Zeros(16 * kRegisters * std::max(kItems, way.lanes));
     const std::vector<float> constants = client.GatheredConstants(*output);
-    std::vector<uint8_t> shared(constants.size() * sizeof(float));
-    std::memcpy(shared.data(), constants.data(), shared.size());
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(constants.data()); // null where there are none
+    const std::vector<uint8_t> shared(bytes, bytes + constants.size() * sizeof(float));
     RunThreadGroup(PlatformOf(way.family),
                    *reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output), shared, {}, units, 0,
                    true);
