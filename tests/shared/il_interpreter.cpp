@@ -540,9 +540,9 @@ bool IsHalf(uint32_t value)
 }
 
 // Whether a number stays what it is with 16 bits. Those of an integer may or may not have a sign.
-bool IsKept(uint32_t value, ILData data)
+bool IsKept(uint32_t value, ILData data, bool hasSign)
 {
-    const bool isShort = value <= 0x7FFF;
+    const bool isShort = value <= 0x7FFF || (hasSign && value >= 0xFFFF8000);
     return data == ILData::Float ? IsHalf(value) : isShort || (!IsInteger(data) && IsHalf(value));
 }
 
@@ -581,7 +581,8 @@ ILInterpreter::Vector ILInterpreter::ReadNumbers(const CShaderInstruction& il, u
     // Modifiers come last: -1 has lost its sign before it becomes positive.
     const ILData data = InfoOf(il.GetHeader()).data[source];
     for (uint32_t c = 0; c < kChannelCount; ++c)
-        if (!IsKept(ReadUnmodified(il, source, c), data) || !IsKept(value[c], data))
+        if (!IsKept(ReadUnmodified(il, source, c), data, hasSignedShorts) ||
+            !IsKept(value[c], data, hasSignedShorts))
             NoteRounding();
     return value;
 }
@@ -610,7 +611,8 @@ void ILInterpreter::WriteTo(const Register& reg, const CShaderInstruction& il, u
             written[c] = std::bit_cast<uint32_t>(number > 0 ? std::fmin(number, 1.0f) : 0.0f);
         if (isFloat && !keepsSignOfZero && number == 0)
             written[c] = 0;
-        if (token.precision == ILPrecision::Bits16 && !IsKept(written[c], InfoOf(il.GetHeader()).data.result))
+        if (token.precision == ILPrecision::Bits16 &&
+            !IsKept(written[c], InfoOf(il.GetHeader()).data.result, hasSignedShorts))
             NoteRounding();
     }
     registers[reg] = written;

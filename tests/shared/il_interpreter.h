@@ -70,6 +70,7 @@ public:
     // For rewrites that are free to: results that are 0 come without their sign.
     bool keepsSignOfZero = true;
     bool hasShortIntegers = false; // others take all 32 bits where a program asks for 16
+    bool hasSignedShorts = false;  // where it does, nothing reads a negative integer as one without a sign
 
     // Temporaries begin without a value, but for those in `registers`, and what follows from a missing value
     // is missing, too. A program whose way or whose accesses would depend on one counts as inexact there.

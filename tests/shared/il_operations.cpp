@@ -78,6 +78,24 @@ U Mask(U width)
     return (1u << (width & 31)) - 1;
 }
 
+// What a number has behind its point goes, which makes nothing inexact.
+template <class T>
+T Floor(T a)
+{
+    const T nearest = std::nearbyint(a);
+    return nearest > a ? nearest - 1 : nearest;
+}
+template <class T>
+T Truncate(T a)
+{
+    return std::copysign(Floor(std::fabs(a)), a);
+}
+template <class T>
+auto ToInteger(auto number)
+{
+    return Convert<T>(Truncate(number));
+}
+
 // Of sources only the low bits count; results fill a register with their sign.
 template <class From, class To, class Meaning, class Result, class... Numbers>
 void ComputeSmall(const ILLane& lane, uint32_t (&results)[2], Result (*)(Numbers...))
@@ -113,7 +131,7 @@ template <class T>
 constexpr ILOperation SmallFromFloat(Op opcode)
 {
     return {opcode,
-            [](const ILLane& lane, uint32_t(&results)[2]) { results[0] = Convert<T>(As<F>(lane.s[0])); }};
+            [](const ILLane& lane, uint32_t(&results)[2]) { results[0] = ToInteger<T>(As<F>(lane.s[0])); }};
 }
 template <class T>
 void CompareSmall(const ILLane& lane, uint32_t (&results)[2])
@@ -167,7 +185,7 @@ constexpr ILOperation kOperations[] = {
     Float(Op::DivideFloat, [](F a, F b) { return a / b; }),
     Float(Op::ExponentBase2, [](F a) { return std::exp2(a); }),
     Float(Op::ExponentNatural, [](F a) { return std::exp(a); }),
-    Float(Op::Fraction, [](F a) { return a - std::floor(a); }),
+    Float(Op::Fraction, [](F a) { return a - Floor(a); }),
     Float(Op::Lerp,
           [](F t, F a, F b) {
               const F result = t * (a - b) + b;
@@ -185,9 +203,9 @@ constexpr ILOperation kOperations[] = {
     Float(Op::Power, [](F a, F b) { return std::pow(a, b); }),
     Float(Op::ReciprocalFloat, [](F a) { return 1 / a; }),
     Float(Op::RoundNearestEven, [](F a) { return std::nearbyint(a); }),
-    Float(Op::RoundDown, [](F a) { return std::floor(a); }),
-    Float(Op::RoundUp, [](F a) { return std::ceil(a); }),
-    Float(Op::RoundTowardZero, [](F a) { return std::trunc(a); }),
+    Float(Op::RoundDown, [](F a) { return Floor(a); }),
+    Float(Op::RoundUp, [](F a) { return -Floor(-a); }),
+    Float(Op::RoundTowardZero, [](F a) { return Truncate(a); }),
     Float(Op::ReciprocalSquareRootFloat, [](F a) { return 1 / std::sqrt(a); }),
     Float(Op::SignFloat, [](F a) { return static_cast<F>((a > 0) - (a < 0)); }),
     Float(Op::Sine, [](F a) { return std::sin(a); }),
@@ -276,15 +294,19 @@ constexpr ILOperation kOperations[] = {
     {Op::CompareInt, Compare<ILData::Int>},
     {Op::CompareUInt, Compare<ILData::UInt>},
 
-    {Op::FloatToHalf, [](const ILLane& lane,
-                         uint32_t (&results)[2]) { results[0] = FloatBitsToHalf(lane.s[0]); },
+    {Op::FloatToHalf,
+     [](const ILLane& lane, uint32_t (&results)[2]) {
+         results[0] = FloatBitsToHalf(lane.s[0]);
+         if (HalfToFloat(static_cast<uint16_t>(results[0])) != lane.s[0])
+             std::feraiseexcept(FE_INEXACT);
+     },
      true},
     Bits(Op::HalfToFloat, [](U a) { return HalfToFloat(static_cast<uint16_t>(a)); }),
     Bits(Op::TypedMoveInt, kSame),
     Bits(Op::TypedMoveUInt, kSame),
     Bits(Op::TypedMoveFloat, kSame),
-    Float(Op::FloatToInt, [](F a) { return Convert<S>(a); }),
-    Float(Op::FloatToUInt, [](F a) { return Convert<U>(a); }),
+    Float(Op::FloatToInt, [](F a) { return ToInteger<S>(a); }),
+    Float(Op::FloatToUInt, [](F a) { return ToInteger<U>(a); }),
     Signed(Op::IntToFloat, [](S a) { return static_cast<F>(a); }),
     Bits(Op::UIntToFloat, [](U a) { return static_cast<F>(a); }),
     Bits(Op::IntToUInt, kSame),
@@ -442,20 +464,20 @@ constexpr ILWideOperation kWideOperations[] = {
     Doubles(Op::MinimumDouble, [](D a, D b) { return std::fmin(a, b); }),
     Doubles(Op::MaximumDouble, [](D a, D b) { return std::fmax(a, b); }),
     Doubles(Op::ClampDouble, [](D a, D b, D c) { return std::fmin(std::fmax(a, b), c); }),
-    Doubles(Op::FractionDouble, [](D a) { return a - std::floor(a); }),
+    Doubles(Op::FractionDouble, [](D a) { return a - Floor(a); }),
     Doubles(Op::ReciprocalSquareRootDouble, [](D a) { return 1 / std::sqrt(a); }),
     Doubles(Op::RoundNearestEvenDouble, [](D a) { return std::nearbyint(a); }),
-    Doubles(Op::RoundDownDouble, [](D a) { return std::floor(a); }),
-    Doubles(Op::RoundUpDouble, [](D a) { return std::ceil(a); }),
-    Doubles(Op::RoundTowardZeroDouble, [](D a) { return std::trunc(a); }),
+    Doubles(Op::RoundDownDouble, [](D a) { return Floor(a); }),
+    Doubles(Op::RoundUpDouble, [](D a) { return -Floor(-a); }),
+    Doubles(Op::RoundTowardZeroDouble, [](D a) { return Truncate(a); }),
     Doubles(Op::SignDouble, [](D a) { return static_cast<D>((a > 0) - (a < 0)); }),
     Wide<D>(Op::DoubleToFloat, ILData::Float, [](D a) { return static_cast<F>(a); }),
-    Wide<D>(Op::DoubleToUInt, ILData::UInt, [](D a) { return Convert<U>(a); }),
-    Wide<D>(Op::DoubleToInt, ILData::Int, [](D a) { return Convert<S>(a); }),
-    Wide<D>(Op::DoubleToInt16, ILData::Int, [](D a) { return static_cast<S>(Convert<S16>(a)); }),
-    Wide<D>(Op::DoubleToUInt16, ILData::UInt, [](D a) { return static_cast<U>(Convert<U16>(a)); }),
-    Wide<D>(Op::DoubleToInt8, ILData::Int, [](D a) { return static_cast<S>(Convert<S8>(a)); }),
-    Wide<D>(Op::DoubleToUInt8, ILData::UInt, [](D a) { return static_cast<U>(Convert<U8>(a)); }),
+    Wide<D>(Op::DoubleToUInt, ILData::UInt, [](D a) { return ToInteger<U>(a); }),
+    Wide<D>(Op::DoubleToInt, ILData::Int, [](D a) { return ToInteger<S>(a); }),
+    Wide<D>(Op::DoubleToInt16, ILData::Int, [](D a) { return static_cast<S>(ToInteger<S16>(a)); }),
+    Wide<D>(Op::DoubleToUInt16, ILData::UInt, [](D a) { return static_cast<U>(ToInteger<U16>(a)); }),
+    Wide<D>(Op::DoubleToInt8, ILData::Int, [](D a) { return static_cast<S>(ToInteger<S8>(a)); }),
+    Wide<D>(Op::DoubleToUInt8, ILData::UInt, [](D a) { return static_cast<U>(ToInteger<U8>(a)); }),
     Wide<S>(Op::Int16ToDouble, ILData::Double, [](S a) { return static_cast<D>(static_cast<S16>(a)); }),
     Wide<S>(Op::UInt16ToDouble, ILData::Double, [](S a) { return static_cast<D>(static_cast<U16>(a)); }),
     Wide<S>(Op::Int8ToDouble, ILData::Double, [](S a) { return static_cast<D>(static_cast<S8>(a)); }),
@@ -517,10 +539,10 @@ constexpr ILWideOperation kWideOperations[] = {
     Wide<U64>(Op::UInt64ToFloat, ILData::Float, [](U64 a) { return static_cast<F>(a); }),
     Wide<S64>(Op::Int64ToDouble, ILData::Double, [](S64 a) { return static_cast<D>(a); }),
     Wide<U64>(Op::UInt64ToDouble, ILData::Double, [](U64 a) { return static_cast<D>(a); }),
-    Wide<F>(Op::FloatToInt64, ILData::Int64, [](F a) { return Convert<S64>(a); }),
-    Wide<F>(Op::FloatToUInt64, ILData::UInt64, [](F a) { return Convert<U64>(a); }),
-    Wide<D>(Op::DoubleToInt64, ILData::Int64, [](D a) { return Convert<S64>(a); }),
-    Wide<D>(Op::DoubleToUInt64, ILData::UInt64, [](D a) { return Convert<U64>(a); }),
+    Wide<F>(Op::FloatToInt64, ILData::Int64, [](F a) { return ToInteger<S64>(a); }),
+    Wide<F>(Op::FloatToUInt64, ILData::UInt64, [](F a) { return ToInteger<U64>(a); }),
+    Wide<D>(Op::DoubleToInt64, ILData::Int64, [](D a) { return ToInteger<S64>(a); }),
+    Wide<D>(Op::DoubleToUInt64, ILData::UInt64, [](D a) { return ToInteger<U64>(a); }),
 };
 
 constexpr ILAtomicOperation kAtomicOperations[] = {
