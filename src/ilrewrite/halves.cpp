@@ -221,11 +221,19 @@ Op WidensNumber(const CShaderInstruction& il, uint32_t s)
         Contains(info.places.stored, s))
         return Op::None;
     // The types of some sources don't tell whether there is a sign.
-    constexpr std::pair<Op, ILData> kRead[] = {
-        {Op::AddCarryUInt, ILData::UInt},      {Op::SubtractBorrowUInt, ILData::UInt},
-        {Op::FirstBitHighSigned, ILData::Int}, {Op::Int16ToFloat, ILData::Int16},
-        {Op::UInt16ToFloat, ILData::UInt16},   {Op::TypedMoveInt, ILData::Int},
-        {Op::TypedMoveUInt, ILData::UInt}};
+    constexpr std::pair<Op, ILData> kRead[] = {{Op::AddCarryUInt, ILData::UInt},
+                                               {Op::SubtractBorrowUInt, ILData::UInt},
+                                               {Op::FirstBitHighSigned, ILData::Int},
+                                               {Op::Int16ToFloat, ILData::Int16},
+                                               {Op::UInt16ToFloat, ILData::UInt16},
+                                               {Op::TypedMoveInt, ILData::Int},
+                                               {Op::TypedMoveUInt, ILData::UInt},
+                                               {Op::JumpConditional, ILData::UInt},
+                                               {Op::LoadIndexedTemporary, ILData::UInt},
+                                               {Op::StoreIndexedTemporary, ILData::UInt},
+                                               {Op::MaskedByteDifferenceSum, ILData::UInt},
+                                               {Op::UnpackBytes, ILData::UInt},
+                                               {Op::UnpackWords, ILData::UInt}};
     const auto* const row = std::ranges::find(kRead, info.opcode, &std::pair<Op, ILData>::first);
     const ILData read = row != std::end(kRead) ? row->second : info.data[s];
     const bool isByte = BitsOf(token) == 8; // which operations on 16 bits mind, too

@@ -355,6 +355,19 @@ TEST(OpenCLHalves, AreCarriedAnywhere)
         {"LaneWindow half r4.x = half r3.x, half r3.x, 0\nMove half r4.y = half r3.y", same},
         {"MoveInt64 r4.xy = r3.xyxy", same},
         {"Move r1.xy = (1, 0, 0, 0)\nSelectInt64 r4.xy = r1.xyxy, r3.xyxy, r3.xyxy", same},
+        // What a sum leaves above a short integer is no part of it.
+        {"ShiftLeft half r1.x = v0.x, 15\nMove half r4.xy = half r3.xy\nJumpConditional.Zero half r1.x #1\n"
+         "Move half r4.x = half r5.x\nJumpTarget #1",
+         [](uint32_t i) { return HalfOf(i % 2 ? 2 * i : i); }},
+        {"ShiftLeft half r1.x = v0.x, 15\nUnpackBytes r1.x, r1.y, r1.z, r1.w = half r1.x\n"
+         "UIntToFloat half r1.z = r1.z\nAddFloat half r4.x = half r3.x, half r1.z\nMove half r4.y = half "
+         "r3.y",
+         same},
+        {"ShiftLeft r1.x = v0.x, 16\nAddInt half r1.x = r1.x, 16\nMove half x0[1].x = half r3.x\n"
+         "LoadIndexedTemporary half r1.y = half r1.x, x0\nStoreIndexedTemporary x0.x = half r1.x, half r5.x\n"
+         "Move half r4.x = half x0[1].x\nAddFloat half r4.x = half r4.x, half -r1.y\nMove half r4.y = half "
+         "r3.y",
+         same},
         // Whole operands see a half, too, where nothing else was written.
         {"And half r1.x = half r3.x, 32767\nAddFloat half r4.x = r1.x, r1.x\nMove half r4.y = half r3.y",
          twice},

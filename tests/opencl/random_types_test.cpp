@@ -288,8 +288,7 @@ private:
                     const auto opcode = static_cast<ILOpcode>(i);
                     const ILOpcodeInfo& info = InfoOf(opcode);
                     const ILOperation* const meaning = FindILOperation(opcode);
-                    bool isInteger = meaning && !meaning->isFloat && !IsFloat(info.data.result) &&
-                                     opcode != ILOpcode::MaskedByteDifferenceSum;
+                    bool isInteger = meaning && !meaning->isFloat && !IsFloat(info.data.result);
                     for (uint32_t s = 0; s < info.sources; ++s)
                         isInteger &= !IsFloat(info.data[s]);
                     if (isInteger)
