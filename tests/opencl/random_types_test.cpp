@@ -521,6 +521,11 @@ private:
                 packed += (i ? ", " : "") + next.text;
                 unpacked += (i ? ", " : "") + (i == chosen ? Destination() : "r11");
             }
+            if (Chance(4)) // of any number, which may have no such part
+                return Write(unpacked + " = " + source.text + "\n",
+                             [=, mask = type_.Mask() & ~0u >> (32 - bits)](const Values& values, uint32_t c) {
+                                 return source.read(values, c) >> bits * chosen & mask;
+                             });
             return Write(packed + "\n" + unpacked + " = r10\n",
                          [=, mask = type_.Mask()](const Values& values, uint32_t c) {
                              return source.read(values, c) & mask & ~0u >> (32 - bits);
