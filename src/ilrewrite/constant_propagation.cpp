@@ -200,7 +200,7 @@ private:
     void Learn(ILOpcode opcode, const SShaderDestinationRegisterToken& token,
                const SKnownValue (&values)[kChannelCount])
     {
-        const bool isInteger = IsInteger(InfoOf(opcode).data[0]);
+        const bool isInteger = IsInteger(InfoOf(opcode).data.result);
         for (uint32_t c = 0; c < kChannelCount; ++c)
             if (token.Writes(c) && values[c].kind != SKnownValue::Unknown) {
                 SKnownValue value = values[c];

@@ -48,7 +48,10 @@ TEST(ConstantPropagation, ComputesWhatIsKnown)
                   R"(Move r0 = 3
                      MoveInt r1.x = 5)"},
              Case{"comparison of floats, which gives a short integer",
-                  "CompareFloat.Less half r1.x = 1.0, 2.0", "MoveUInt half r1.x = half -1"},
+                  R"(CompareFloat.Less half r1.x = 1.0, 2.0
+                     Move r2.x = r1.x)",
+                  R"(MoveUInt half r1.x = half -1
+                     Move r2.x = -1)"},
              Case{"difference between pixels", R"(Move r0 = 3
                                                   DerivativeX r1.x = r0.x)",
                   R"(Move r0 = 3

@@ -463,8 +463,8 @@ std::string SourceText(const CShaderInstruction& il, uint32_t s)
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
     if (token.kind == ILRegister::Immediate) {
         if (token.number == 1)
-            return ValueText(il.GetSourceImmediateValue(s, 0));
-        std::string text = "(";
+            return PrecisionText(token) + ValueText(il.GetSourceImmediateValue(s, 0));
+        std::string text = PrecisionText(token) + "(";
         for (uint32_t c = 0; c < kChannelCount; ++c)
             text += (c ? ", " : "") + ValueText(il.GetSourceImmediateValue(s, c));
         return text + ")";
