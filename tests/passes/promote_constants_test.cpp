@@ -63,6 +63,8 @@ TEST(ConstantPromotion, TravelsWithTheThread)
         Vec4Add r3 = r1, r2.yxwz
         Vec4Move r4 = 1.5
         Vec4Multiply r5 = r3, r4
+        Vec4Move r6 = 1.5
+        ScratchPairedOffsetReadIndexed r7, r8..9 = r1, r6, 0
         KeepAlive = r5)";
     const auto shader = TestTools::TestShader::Create();
     ASSERT_TRUE(shader);
@@ -73,8 +75,9 @@ TEST(ConstantPromotion, TravelsWithTheThread)
             2 + 5 * compile; // chosen by the first one
         EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CPromoteConstantsPass>(*program)));
         const std::string text = TestTools::ToText(program.Graph());
-        EXPECT_THAT(text, HasSubstr("r3:f32 = r1, r6[0..3].xxxx\n"));
-        EXPECT_THAT(text, HasSubstr("r5:f32 = r3, r6[0..3].xxxx\n"));
+        EXPECT_THAT(text, HasSubstr("r3:f32 = r1, r9[0..3].xxxx\n"));
+        EXPECT_THAT(text, HasSubstr("r5:f32 = r3, r9[0..3].xxxx\n"));
+        EXPECT_THAT(text, HasSubstr("= r1, r6, 0x0\n")) << "the place of each vertex lies in its half";
         EXPECT_THAT(std::span(shader->program->immediateConstants.begin(), 4),
                     testing::ElementsAre(0x3FC00000, 0, 0, 0));
         EXPECT_EQ(shader->program->immediateConstants.Size(), 4u);

@@ -36,6 +36,9 @@ bool CPass::MayReadElement(const CIRInstruction& user, uint32_t index, uint8_t e
         return false;
     if (!program.path.isVec4)
         return true;
+    // Messages for arrays and the like take the components of each vertex as they lie.
+    if (user.kind == IRKind::Transfer && !user.AllowsSourceSwizzle())
+        return false;
     if (user.opcode == IROpcode::Vec4MultiplyAdd || user.opcode == IROpcode::Vec4Interpolate)
         return IsOneComponent(swizzle);
     return user.opcode != IROpcode::Vec4And || element % 4 == 0;
