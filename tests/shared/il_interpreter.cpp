@@ -143,8 +143,17 @@ void ILInterpreter::FindPlaces()
             open.push_back(i);
         if (opcode == Op::Else)
             places_[open.back()].next = i;
-        if (startsArm)
-            places_[open.back()].cases.push_back(i);
+        if (startsArm) {
+            std::vector<uint32_t>& arms = places_[open.back()].cases;
+            const auto isSame = [&](uint32_t label) {
+                return code_[label]->GetHeader().opcode == opcode &&
+                       (opcode == Op::Default || code_[label]->GetSourceImmediateValue(0, 0) ==
+                                                     code_[i]->GetSourceImmediateValue(0, 0));
+            };
+            if (std::ranges::any_of(arms, isSame))
+                return Fail(code_[i], "has a label like it");
+            arms.push_back(i);
+        }
         if (opcode == Op::Break || opcode == Op::BreakConditional || opcode == Op::BreakCompareFloat)
             places_[i].next = innermost([](Op o) { return o == Op::Switch || NestingOf(o).Loops(); });
         if (opcode == Op::Continue || opcode == Op::ContinueConditional)
