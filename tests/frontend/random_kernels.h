@@ -41,6 +41,20 @@ struct KernelTarget
     uint32_t seed = 0; // of the kernel, for what else it needs
 };
 
+// The deeper these are nested, the fewer a long program has.
+inline std::vector<Statement> StatementsOf(uint32_t seed)
+{
+    const uint32_t depth = seed % 3;
+    const size_t least = IsLong(seed) ? 160 >> 2 * depth : 1;
+    StatementGenerator generator(seed);
+    std::vector<Statement> statements;
+    while (statements.size() < least) {
+        const std::vector<Statement> block = generator.Block(depth);
+        statements.insert(statements.end(), block.begin(), block.end());
+    }
+    return statements;
+}
+
 // `faultOf(statements, target)` tells how the kernel fails to do what the program says; empty when it does.
 // One that begins with an n says that there is no kernel, and only shrinks to others of that sort. What it
 // throws is a fault, too.
@@ -63,7 +77,7 @@ void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultIn)
                 static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
             const CrowdedMerges crowded(seed);
             const KernelTarget target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3), seed};
-            std::vector<Statement> statements = StatementGenerator(seed).Block(seed % 3);
+            std::vector<Statement> statements = StatementsOf(seed);
             std::string fault = faultOf(statements, target);
             if (fault.empty())
                 continue;

@@ -112,10 +112,12 @@ constexpr Target kTargets[] = {
     {RenderCoreFamily::FamC, OPTIMIZER_LEVEL::None, SIMD_LEVEL::All, 5, true},
 };
 
-// Some programs keep most of their values in memory, or are longer than branches reach.
+// Some programs keep most of their values in memory, or are longer than branches reach. Those of more
+// statements have branches that nothing makes shorter.
+constexpr uint32_t kMostInReach = 60;
 inline void LimitRegisters(const Program& program, CShaderCompiler& compiler)
 {
-    if (program.seed / 4 % 8 == 5)
+    if (program.seed / 4 % 8 == 5 && program.statements <= kMostInReach)
         LimitBranches(compiler.hardware, compiler.platform.renderCore, 250);
     if (program.statements % 3 == 2)
         compiler.hardware.generalRegisters = program.fewRegisters;
@@ -168,7 +170,7 @@ inline void CompareCounter(const std::map<uint32_t, Surface>& surfaces, uint32_t
 // Some programs need more registers than there are.
 inline uint32_t CountStatements(uint32_t seed)
 {
-    return NumberFrom("STATEMENTS", seed % 10 == 9 ? 50 : 4 + seed % 10);
+    return NumberFrom("STATEMENTS", IsLong(seed) ? 120 : seed % 10 == 9 ? 50 : 4 + seed % 10);
 }
 
 inline void FillBuffers(Direct3DClient& client)

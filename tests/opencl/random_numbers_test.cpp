@@ -513,16 +513,16 @@ struct Step
     uint32_t sources[3];
     std::optional<uint32_t> constants[3];
 
-    Step(uint32_t value, bool hasWide) : operation(Choose(value, hasWide))
+    Step(uint32_t value, bool hasWide, uint32_t count) : operation(Choose(value, hasWide))
     {
         uint32_t bits = value * 0x9E3779B9;
         const auto below = [&bits](uint32_t limit) {
             bits = bits * kFactor + 1013904223;
             return (bits >> 8) % limit;
         };
-        destination = below(kValues);
+        destination = below(count);
         for (uint32_t i = 0; i < 3; ++i) {
-            sources[i] = below(kValues);
+            sources[i] = below(count);
             constexpr uint32_t kConstants[] = {0,    1,    7,      8,      16,         0x7F,
                                                0x80, 0xFF, 0x8000, 0xFFFF, 0x80000000, ~0u};
             const std::string_view text = operation.text;
@@ -553,14 +553,14 @@ struct Lane
 {
     uint32_t state;
     bool hasWide;
-    std::array<uint32_t, kValues> values = {};
+    std::vector<uint32_t> values;
     TestTools::KeptValues kept = {};
 
     void Mix(uint32_t value)
     {
         if (IsKept(value))
             return kept.Follow(value, state);
-        const Step step(value, hasWide);
+        const Step step(value, hasWide, static_cast<uint32_t>(values.size()));
         U sources[3];
         const std::string_view text = step.operation.text;
         for (uint32_t i = 0; i < 3; ++i) {
@@ -584,19 +584,66 @@ struct Lane
     bool Has(uint32_t bits, uint32_t) const { return (state & bits) != 0; }
 };
 
-// Values are in r4 and r5.
+// Long programs have more values than registers. What begins as others, and goes into the first one at last:
+struct MoreValues
+{
+    const uint32_t end; // they follow the usual ones
+
+    static MoreValues Of(uint32_t seed, uint32_t width)
+    {
+        return {kValues + (TestTools::IsLong(seed) ? 4 * (seed / 8 % (512 / width)) : 0)};
+    }
+    static std::string NameOf(uint32_t value)
+    {
+        return "r" + std::to_string((value < kValues ? 4 : kFirst) + value / 4) + ".";
+    }
+    std::string Begin() const
+    {
+        std::string text;
+        for (uint32_t v = kValues; v < end; ++v)
+            text += "MultiplyAddUInt " + NameOf(v) + "xyzw"[v % 4] + " = v0.x, " +
+                    std::to_string(FactorOf(v)) + ", " + std::to_string(v) + "\n";
+        return text;
+    }
+    std::string End() const
+    {
+        std::string text;
+        for (uint32_t v = kValues; v < end; ++v)
+            text += "MultiplyAddUInt r4.x = r4.x, " + std::to_string(kFactor) + ", " + NameOf(v) +
+                    "xyzw"[v % 4] + "\n";
+        return text;
+    }
+    void Begin(uint32_t item, std::vector<uint32_t>& values) const
+    {
+        for (uint32_t v = kValues; v < end; ++v)
+            values.push_back(item * FactorOf(v) + v);
+    }
+    void End(std::vector<uint32_t>& values) const
+    {
+        for (uint32_t v = kValues; v < end; ++v)
+            values[0] = values[0] * kFactor + values[v];
+    }
+
+private:
+    // Behind the registers of the others.
+    static constexpr uint32_t kFirst = kFirstKept + TestTools::KeptValues::kRegisters - kValues / 4;
+
+    static uint32_t FactorOf(uint32_t value) { return value % 3 == 0 ? 0x9E3779B9 : value % 3; }
+};
+
+// The first values are in r4 and r5.
 class Writer : public TestTools::BranchingText
 {
 public:
-    explicit Writer(bool hasWide) : BranchingText("r1.x", 8), hasWide_(hasWide) {}
+    Writer(bool hasWide, uint32_t count) : BranchingText("r1.x", 8), hasWide_(hasWide), count_(count) {}
 
     std::string Mix(uint32_t value) const override
     {
         if (IsKept(value))
             return TestTools::KeptValues::Text(kFirstKept, value, "r0.x");
-        const Step step(value, hasWide_);
+        const Step step(value, hasWide_, count_);
         const auto name = [](uint32_t number, bool isWide, bool isWritten) {
-            const std::string reg = "r" + std::to_string(4 + number / 4) + ".";
+            const std::string reg = MoreValues::NameOf(number);
             const char* const pairs[] = {isWritten ? "xy" : "xyxy", isWritten ? "zw" : "zwzw"};
             return reg + (isWide ? pairs[number / 2 % 2] : std::string(1, "xyzw"[number % 4]));
         };
@@ -628,6 +675,7 @@ public:
 
 private:
     const bool hasWide_;
+    const uint32_t count_; // of values
 };
 
 // Small elements of a picture, four rows for each register of a thread.
@@ -682,6 +730,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
                     uint32_t elementBytes)
 {
     const bool hasWide = target.family >= RenderCoreFamily::FamC;
+    const MoreValues more = MoreValues::Of(target.seed, target.width);
     KernelClient client(target.family);
     client.level = target.level;
     if (target.seed % 3 == 2) // so that some numbers wait in memory
@@ -689,12 +738,12 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-    client.kernel->DeclareTemporaryRegisters(kFirstKept + TestTools::KeptValues::kRegisters);
+    client.kernel->DeclareTemporaryRegisters(kFirstKept + TestTools::KeptValues::kRegisters + more.end / 4);
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareUAVRaw(1, false);
     client.kernel->DeclareUAVTyped(2, SHADER_RESOURCE_TYPE::Texture2D,
                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
-    Writer writer(hasWide);
+    Writer writer(hasWide, more.end);
     if (hasWide && target.width == 16)
         writer.UseJumps();
     const std::string text = writer.Write(statements);
@@ -715,7 +764,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
         AddInt r3.x = r3.x, 4
         LoadByte r5.w = r3.xy, u1.xxxx, 4
         )")) + TestTools::KeptValues::Begin(kFirstKept) +
-                 text + (hasBlocks ? blocks.Write() : std::string(R"(
+                 more.Begin() + text + more.End() + (hasBlocks ? blocks.Write() : std::string(R"(
         StoreRaw u0.xyzw = r2.x, r4.xyzw
         StoreRaw u0.xyzw = r2.y, r5.xyzw)")));
     if (client.Compile() != ErrorCode::Success)
@@ -734,11 +783,13 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     client.mayCopyUndefined = true;
     client.Run({1, 1, 1});
     for (uint32_t i = 0; i < kItems; ++i) {
-        Lane lane{i * 40503 + 12345, hasWide};
-        std::copy_n(values.begin() + i * kValues, kValues, lane.values.begin());
+        Lane lane{
+            i * 40503 + 12345, hasWide, {values.begin() + i * kValues, values.begin() + (i + 1) * kValues}};
         for (uint32_t v = 4; v < kValues; ++v) // the others come from smaller numbers
             lane.values[v] &= hasBlocks ? blocks.Mask() : v < 6 ? 0xFFFF : 0xFF;
+        more.Begin(i, lane.values);
         TestTools::Follow(statements, lane);
+        more.End(lane.values);
         for (uint32_t v = 0; v < kValues; ++v)
             if (const uint32_t found =
                     hasBlocks ? blocks.Find(client.Buffer(2), i, v) : client.Buffer(0).Dword(i * kValues + v);

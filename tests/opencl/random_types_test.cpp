@@ -22,13 +22,27 @@ namespace OXA::TestTools {
 namespace {
 
 constexpr uint32_t kItems = 43, kFactor = 1664525, kFewRegisters = 30;
-constexpr uint32_t kVariables = 5, kFirst = 4; // registers, of which each component has a type
-constexpr uint32_t kArray = kVariables;        // the number of an array's first element among them
-constexpr uint32_t kElements = 4;              // whose types are the same
-constexpr uint32_t kRegisters = kVariables + kElements, kCounters = 12;
+constexpr uint32_t kCounters = 12;
 constexpr uint32_t kFunctions = 2, kCalls = 7; // numbers that stand for a call are multiples of it
 constexpr uint32_t kCountersOfFunctions = 16;  // two registers for each
-constexpr uint32_t kTemporaries = kCountersOfFunctions + 2 * kFunctions + 2;
+constexpr uint32_t kFirst = kCountersOfFunctions + 2 * kFunctions + 2; // of the variables
+
+// How many registers have variables, each component with a type of its own. The elements of an array follow
+// them, and have the same types.
+struct Variables
+{
+    uint32_t registers = 5, elements = 4;
+
+    // Those of long programs take up to three times the registers that a thread has.
+    static Variables Of(uint32_t seed, uint32_t width)
+    {
+        if (!IsLong(seed))
+            return {};
+        Draws draws(seed);
+        return {5 + draws.Below(640 / width), draws.Chance(3) ? 512 / width : 4};
+    }
+    uint32_t Count() const { return registers + elements; }
+};
 
 struct VariableType
 {
@@ -63,7 +77,7 @@ using Vector = std::array<uint32_t, kChannelCount>;
 // Halves have their 16 bits here. All floats are small whole numbers, so that nobody has to round them.
 struct Values
 {
-    Vector registers[kRegisters] = {};
+    std::vector<Vector> registers;
 };
 float FloatIn(uint32_t value, const VariableType& type)
 {
@@ -95,12 +109,14 @@ using Block = std::vector<Statement>;
 class TypedKernel
 {
 public:
-    TypedKernel(uint32_t seed, uint32_t width, bool hasWide) : seed_(seed), width_(width), hasWide_(hasWide)
+    TypedKernel(uint32_t seed, uint32_t width, bool hasWide)
+        : variables(Variables::Of(seed, width)), seed_(seed), width_(width), hasWide_(hasWide)
     {
         for (uint32_t i = 0; i < kFunctions; ++i)
             functions[i] = StatementGenerator(seed * kFunctions + i).Block(1);
     }
 
+    const Variables variables;
     Block functions[kFunctions];
     // Functions call those behind them.
     static std::optional<uint32_t> CalledBy(uint32_t value, uint32_t firstCallable)
@@ -113,12 +129,13 @@ public:
     VariableType TypeOf(uint32_t reg, uint32_t component) const
     {
         const bool isMixed = seed_ / 32 % 2 != 0;
-        const uint32_t first = std::min(reg, kArray);
+        const uint32_t first = std::min(reg, variables.registers);
         return kTypes[(first + seed_ / 64 + (isMixed ? component : 0)) % std::size(kTypes)];
     }
-    static std::string NameOf(uint32_t reg)
+    std::string NameOf(uint32_t reg) const
     {
-        return reg < kArray ? "r" + std::to_string(kFirst + reg) : "x0[" + std::to_string(reg - kArray) + "]";
+        return reg < variables.registers ? "r" + std::to_string(kFirst + reg)
+                                         : "x0[" + std::to_string(reg - variables.registers) + "]";
     }
 
     // What a number stands for.
@@ -138,7 +155,7 @@ private:
 
         Step Make()
         {
-            destination_ = Below(kRegisters);
+            destination_ = Below(kernel_.variables.Count());
             first_ = Below(kChannelCount);
             type_ = kernel_.TypeOf(destination_, first_);
             for (uint32_t c = 0; c < kChannelCount; ++c)
@@ -183,7 +200,7 @@ private:
 
         std::string Destination() const
         {
-            std::string text = type_.Text() + NameOf(destination_) + ".";
+            std::string text = type_.Text() + kernel_.NameOf(destination_) + ".";
             for (uint32_t c = 0; c < kChannelCount; ++c)
                 if (mask_ >> c & 1)
                     text += "xyzw"[c];
@@ -205,7 +222,7 @@ private:
         template <class IsWanted>
         std::optional<Source> Variable(IsWanted isWanted, bool hasModifiers = false, bool wraps = true)
         {
-            constexpr uint32_t kComponents = kRegisters * kChannelCount;
+            const uint32_t components = kernel_.variables.Count() * kChannelCount;
             if (const VariableType given = {8u << Below(3), false, true}; Chance(8) && isWanted(given)) {
                 const uint32_t reg = Below(kGiven);
                 return Read(
@@ -213,12 +230,12 @@ private:
                     [](uint32_t) { return true; },
                     [=](const Values&, uint32_t c) { return GivenValue(reg, c) & given.Mask(); });
             }
-            for (uint32_t i = 0, first = Below(kComponents); i < kComponents; ++i) {
-                const uint32_t place = (first + i) % kComponents, reg = place / kChannelCount;
+            for (uint32_t i = 0, first = Below(components); i < components; ++i) {
+                const uint32_t place = (first + i) % components, reg = place / kChannelCount;
                 const VariableType type = kernel_.TypeOf(reg, place % kChannelCount);
                 if (isWanted(type))
                     return Read(
-                        NameOf(reg), type, hasModifiers && (wraps || type.bits < 32),
+                        kernel_.NameOf(reg), type, hasModifiers && (wraps || type.bits < 32),
                         [&](uint32_t c) { return kernel_.TypeOf(reg, c) == type; },
                         [=](const Values& values, uint32_t c) { return values.registers[reg][c]; });
             }
@@ -493,20 +510,21 @@ private:
         {
             const Source index = IntegerSource(ILOpcode::And, 0);
             const uint32_t component = Below(kChannelCount);
-            const VariableType type = kernel_.TypeOf(kArray, component);
+            const uint32_t array = kernel_.variables.registers, last = kernel_.variables.elements - 1;
+            const VariableType type = kernel_.TypeOf(array, component);
             if (type != type_)
                 return type_.isFloat ? MakeFloat() : MakeInteger();
             const std::string element = type.Text() + "x0[r10.x]." + "xyzw"[component];
-            const std::string text = "And r10.x = " + index.text + ", 3\n";
+            const std::string text = "And r10.x = " + index.text + ", " + std::to_string(last) + "\n";
             if (Chance())
                 return Write(text + "Move " + Destination() + " = " + element + "\n",
                              [=](const Values& values, uint32_t) {
-                                 return values.registers[kArray + (index.read(values, 0) & 3)][component];
+                                 return values.registers[array + (index.read(values, 0) & last)][component];
                              });
             const Source source = *Variable([&](const VariableType& found) { return found == type; });
             return {text + "Move " + element + " = " + source.text + "\n", [=](Values& values) {
                         const uint32_t value = source.read(values, component);
-                        values.registers[kArray + (index.read(values, 0) & 3)][component] = value;
+                        values.registers[array + (index.read(values, 0) & last)][component] = value;
                     }};
         }
         Step MakePacked()
@@ -671,7 +689,7 @@ private:
                     [=, run = step.run](Values& values) {
                         const Values before = values;
                         run(values);
-                        for (uint32_t reg = 0; reg < kRegisters; ++reg)
+                        for (uint32_t reg = 0; reg < values.registers.size(); ++reg)
                             for (uint32_t c = 0; c < kChannelCount; ++c)
                                 if (!holds(before, c))
                                     values.registers[reg][c] = before.registers[reg][c];
@@ -802,7 +820,7 @@ private:
                     return meaning(numbers[0], numbers[1], numbers[2]);
                 };
             }
-            const std::string written = Destination(), read = type_.Text() + NameOf(destination_);
+            const std::string written = Destination(), read = type_.Text() + kernel_.NameOf(destination_);
             // The last sum leaves no negative zero, of which some operations may choose.
             return Write(name + " " + written + " = " + text + "\nClampFloat " + written + " = " + read +
                              ", -1000.0, 1000.0\nAddFloat " + written + " = " + read + ", 0.0\n",
@@ -879,7 +897,7 @@ public:
         const Step& step = kernel_.StepFor(value);
         const uint32_t reg = step.first / kChannelCount, component = step.first % kChannelCount;
         return step.text + "MultiplyAddUInt r0.x = r0.x, 1664525, " + kernel_.TypeOf(reg, component).Text() +
-               TypedKernel::NameOf(reg) + "." + "xyzw"[component] + "\n";
+               kernel_.NameOf(reg) + "." + "xyzw"[component] + "\n";
     }
 
 private:
@@ -907,7 +925,7 @@ struct Meeting
 Meeting MeetingIn(const TypedKernel& kernel, const KernelTarget& target, uint32_t component)
 {
     const VariableType type = kernel.TypeOf(0, component);
-    const std::string variable = type.Text() + TypedKernel::NameOf(0) + "." + "xyzw"[component];
+    const std::string variable = type.Text() + kernel.NameOf(0) + "." + "xyzw"[component];
     const uint32_t form = target.seed / 32 % 4;
     if (form == 0) {
         const std::string size = type.bits == 8 ? "Byte " : "Element ", meet = "Synchronise.group.shared\n";
@@ -927,16 +945,18 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
 {
     const bool isLater = target.family >= RenderCoreFamily::FamC;
     TypedKernel typed(target.seed, target.width, isLater);
+    const uint32_t registers = typed.variables.Count();
     KernelClient client(target.family);
     client.level = target.level;
     client.input.fusesMultiplyAdds = target.seed / 16 % 2 != 0;
     if (target.seed % 5 == 2) // so that some numbers wait in memory
         client.compiler->hardware.generalRegisters = kFewRegisters * std::min(target.width, 16u) / 8;
-    client.kernel->SetRequiredSimdWidth(target.width);
+    if (!IsLong(target.seed) || target.seed % 7 < 3) // otherwise the library looks for one that fits
+        client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-    client.kernel->DeclareTemporaryRegisters(kTemporaries);
-    client.kernel->DeclareIndexedTemporaryArray(0, kElements);
+    client.kernel->DeclareTemporaryRegisters(kFirst + typed.variables.registers);
+    client.kernel->DeclareIndexedTemporaryArray(0, typed.variables.elements);
     client.kernel->DeclareUAVRaw(0, false);
     client.kernel->DeclareUAVRaw(1, false);
     client.kernel->DeclareUAVRaw(2, false);
@@ -958,10 +978,10 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
                        "AddressOf r20.xy = g0\nMultiplyAddUInt r20.x = v0.x, 16, r20.x\n"
                        "Move r21 = 0\nMove r21.x = v0.x\n"
                        "MultiplyAddUInt r0.x = v0.x, 40503, 12345\nMultiplyAddUInt r2.x = v0.x, " +
-                       std::to_string(16 * kRegisters) + ", 0\n";
+                       std::to_string(16 * registers) + ", 0\n";
     std::string end;
-    for (uint32_t reg = 0; reg < kRegisters; ++reg) {
-        const std::string name = TypedKernel::NameOf(reg);
+    for (uint32_t reg = 0; reg < registers; ++reg) {
+        const std::string name = typed.NameOf(reg);
         text += "LoadRaw r1 = r2.x, u0\n";
         for (uint32_t c = 0; c < kChannelCount; ++c) {
             const VariableType type = typed.TypeOf(reg, c);
@@ -985,7 +1005,7 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
         end += "StoreRaw u0 = r2.x, r1\nAddInt r2.x = r2.x, 16\n";
         text += "AddInt r2.x = r2.x, 16\n";
     }
-    text += "AddInt r2.x = r2.x, " + std::to_string(-16 * static_cast<int32_t>(kRegisters)) + "\n";
+    text += "AddInt r2.x = r2.x, " + std::to_string(-16 * static_cast<int32_t>(registers)) + "\n";
     Writer writer(typed);
     if (isLater && target.width == 16)
         writer.UseJumps();
@@ -1007,7 +1027,8 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
     std::vector<Lane> lanes;
     for (uint32_t i = 0; i < kItems; ++i) {
         Lane& lane = lanes.emplace_back(typed, i * 40503 + 12345);
-        for (uint32_t reg = 0; reg < kRegisters; ++reg)
+        lane.values.registers.resize(registers);
+        for (uint32_t reg = 0; reg < registers; ++reg)
             for (uint32_t c = 0; c < kChannelCount; ++c) {
                 const uint32_t value = FirstValue(target.seed, i, reg, c);
                 const VariableType type = typed.TypeOf(reg, c);
@@ -1038,16 +1059,16 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
         if (meeting.from)
             lanes[i].values.registers[0][component] = met[meeting.from(i)].values.registers[0][component];
         Follow(second, lanes[i]);
-        for (uint32_t reg = 0; reg < kRegisters; ++reg)
+        for (uint32_t reg = 0; reg < registers; ++reg)
             for (uint32_t c = 0; c < kChannelCount; ++c) {
-                const uint32_t found = client.Buffer(0).Dword((i * kRegisters + reg) * kChannelCount + c);
+                const uint32_t found = client.Buffer(0).Dword((i * registers + reg) * kChannelCount + c);
                 const VariableType type = typed.TypeOf(reg, c);
                 const uint32_t expected =
                     Extend(lanes[i].values.registers[reg][c], type.bits, (reg + c) % 2 == 0);
                 if (found == expected)
                     continue;
                 std::ostringstream fault;
-                fault << type.Text() << (type.isFloat ? "float " : "") << TypedKernel::NameOf(reg) << "."
+                fault << type.Text() << (type.isFloat ? "float " : "") << typed.NameOf(reg) << "."
                       << "xyzw"[c] << " of lane " << i << " is " << std::hex << found << " instead of "
                       << expected << " after\n"
                       << text << "--\n"

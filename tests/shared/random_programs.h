@@ -125,6 +125,14 @@ inline bool IsLeftOut(uint32_t target, uint32_t targets, uint32_t seed)
     return takesOne && (seed * 0x9E3779B9 >> 10) % targets != target;
 }
 
+// Whether a program is as long as those of real clients, where functions are inlined and loops unrolled, and
+// may have as many values at once. One of eight is; LONG=1 in front of a test's call has all of them so.
+inline bool IsLong(uint32_t seed)
+{
+    static const bool areAll = NumberFrom("LONG", 0) != 0;
+    return areAll || seed * 0x85EBCA6B >> 29 == 0;
+}
+
 // `faultOf(seed)` tells what is wrong with a program, and is empty when nothing is. Three of them will do.
 template <class FaultOf>
 void ExpectNoFaults(uint32_t usual, const FaultOf& faultOf)
