@@ -156,6 +156,9 @@ constexpr Row kRows[] = {
     {"b", "CompareInt%? %r = %s, %s"},
     {"b", "CompareUInt%? %r = %i, %i"},
     {"b", "CompareInt.NotEqual %r = %i, 0"},
+    {"b", "Or %t = %i, 2139095040\nCompareFloat.NotEqual %r = %t, %t"}, // no number
+    {"b", "Or %t = %i, 2139095040\nCompareFloat.Equal %r = |%t|, 2139095040"},
+    {"b", "CompareFloat.Equal %r = %f, 2139095040"},
     {"b", "CompareDouble%? %r = %d, %d"},
 
     {"d", "AddDouble %r = %d, %d"},
@@ -237,11 +240,13 @@ std::string NameOf(uint32_t variable)
                                  : "r" + std::to_string(variable - TypedProgram::kElements);
 }
 
+bool IsPrecise(uint32_t seed) { return seed / 5 % 4 == 0; }
+
 class Generator : Draws
 {
 public:
     Generator(uint32_t seed, TypedProgram::Stage stage, RenderCoreFamily family)
-        : Draws(seed), types_{seed}, stage_(stage)
+        : Draws(seed), types_{seed}, stage_(stage), isPrecise_(IsPrecise(seed))
     {
         rows_.assign(std::begin(kRows), std::end(kRows));
         if (stage < Stage::Vertex) {
@@ -384,6 +389,10 @@ private:
                              : "\nRoundNearestEven %r = %o\nClampFloat %r = %o, -16.0, 16.0";
         if (letter == 's' && !Chance(4))
             text += "\nClampInt %r = %o, -100, 100";
+        if (isPrecise_) // how sums and products are rounded counts, too
+            for (const std::string name : {"AddFloat ", "MultiplyFloat "})
+                for (size_t place = text.find(name); place != text.npos; place = text.find(name, place + 1))
+                    text.insert(place + name.size() - 1, ".precise");
         text = Fill(text, type, isChosen ? "x0[r11.x]" : NameOf(variable), mask);
         return {std::exchange(before_, {}) + text};
     }
@@ -482,6 +491,7 @@ private:
 
     Types types_;
     const Stage stage_;
+    const bool isPrecise_;
     std::vector<Row> rows_;
     uint32_t function_ = 0, loops_ = 0;
     std::string before_; // what an operation needs
@@ -496,6 +506,13 @@ void NoteLines(const Block& block, std::set<std::string>& lines, const std::stri
         NoteLines(s.body, lines, inner);
         NoteLines(s.otherwise, lines, inner);
     }
+}
+
+std::string TextOf(float number)
+{
+    char text[32];
+    std::snprintf(text, sizeof text, "%.12f", number);
+    return text;
 }
 
 // How a component is read and written, and what copies it.
@@ -542,7 +559,8 @@ uint32_t TypedProgram::NumberAt(uint32_t given, uint32_t component, uint32_t lan
                                       0x12345, ~1u,     0x7FFFFFFF, 0x80000000, 3,      0xFFFF8000};
     const uint32_t hash = ((seed * 64 + lane) * 32 + given * 4 + component) * 0x9E3779B1u,
                    mixed = (hash ^ hash >> 15) * 0x85EBCA6B >> 8;
-    const float number = static_cast<float>(mixed % 33) / 2 - 8;
+    const bool isExact = !IsPrecise(seed) || given != Floats || component % 2 != 0;
+    const float number = (static_cast<float>(mixed % 33) / 2 - 8) * (isExact ? 1 : 0.7f);
     switch (given) {
     case Floats:
         return std::bit_cast<uint32_t>(number);
@@ -601,7 +619,7 @@ std::string TypedProgram::Placed(const std::string& text) const
             const uint32_t component = text[i] == 'w' ? 3 : text[i] - 'x',
                            value = NumberAt(given, component, 0);
             values += (values.empty() ? "" : ", ") + (given == Floats || given == Squares
-                                                          ? std::to_string(std::bit_cast<float>(value))
+                                                          ? TextOf(std::bit_cast<float>(value))
                                                           : std::to_string(static_cast<int32_t>(value)));
         }
         placed += values.find(',') == values.npos ? values : "(" + values + ")";
@@ -616,7 +634,7 @@ std::string TypedProgram::Begin() const
     std::string text = "And r11.x = r31.x, 3\n";
     for (uint32_t i = 0; i < 4 * kVariables; ++i) {
         const Kind type = Types{seed}.Of(i / 4, i % 4);
-        constexpr Given kFirst[] = {Floats, Integers, Floats, Integers, Shorts, Doubles, Longs};
+        constexpr Given kFirst[] = {Floats, Integers, Squares, Integers, Shorts, Doubles, Longs};
         const std::string name = OperandOf(i / 4, i % 4, type),
                           value = "@" + std::to_string(kFirst[static_cast<uint32_t>(type)]) + "." +
                                   kComponents[i % 4] + "\n";
