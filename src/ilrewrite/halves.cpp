@@ -214,7 +214,8 @@ Op WidensNumber(const CShaderInstruction& il, uint32_t s)
     const ILCopied copied = CopiedBy(il);
     const bool keepsLowest = (info.data.copied.isBitwise || info.data.wraps) && // of the lowest bits
                              BitsOf(il.GetDestinationRegister(0)) <= BitsOf(token) &&
-                             !token.absolute; // which goes by the sign
+                             !token.absolute && // which goes by the sign
+                             !il.GetDestinationRegister(0).saturate;
     const bool hasNumber =
         token.kind == ILRegister::Temporary || token.kind == ILRegister::Immediate || IsGiven(token.kind);
     if (BitsOf(token) == 32 || !hasNumber || (s >= copied.first && s < copied.end) || keepsLowest ||

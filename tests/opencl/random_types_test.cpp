@@ -563,8 +563,6 @@ private:
                                               {"Int", 32, true},   {"UInt", 32, false}};
             const Integers to = kIntegers[Below(std::size(kIntegers))],
                            from = kIntegers[Below(std::size(kIntegers))];
-            if (type_.bits < to.bits)
-                return MakeInteger();
             const auto make = [&] {
                 Source source = *Variable([](const VariableType&) { return true; });
                 source.read = [read = source.read, bits = bits_](const Values& values, uint32_t c) {
