@@ -185,14 +185,16 @@ TEST(RandomPrograms, ComputeWhatTheySayWithShortBranches)
 std::string FaultOnAnyProduct(uint32_t seed)
 {
     const uint32_t kind = seed / 2;
+    const bool jumps = kind % 2 == 0 && seed % 7 == 3; // which no client has for pixels
     const Contents contents = {.hasFewRegisters = kind / 2 % 2 != 0,
                                .stage = kind % 2 ? SHADER_TYPE::Pixel : SHADER_TYPE::Vertex,
                                .samples = kind / 4 % 4 == 0,
                                .hasHalves = kind / 4 % 4 > 1,
                                .longs = static_cast<Longs>(kind / 16 % 3),
                                .hasAnyDevice = true,
-                               .jumps = kind % 2 == 0 && seed % 7 == 3, // which no client has for pixels
-                               .reach = seed % 11 == 5 ? 300u : 0u,
+                               .jumps = jumps,
+                               // Chips with jumps to labels reach anywhere: such code can't be taken apart.
+                               .reach = !jumps && seed % 11 == 5 ? 300u : 0u,
                                .isCrowded = seed % 32 == 9};
     return FaultOfKernels(seed, contents);
 }
