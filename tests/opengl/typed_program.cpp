@@ -40,8 +40,8 @@ static_assert(kVariables == kLongs + 1);
 constexpr auto kMixedTypes = static_cast<uint32_t>(Kind::Mixed);
 
 // %r is the result, and the same register %o; %f, %i, %b, %s, %d and %l are sources of a type, %n is a
-// negative integer, %q a square number, %z the bits of a float, and %= has the result's own type. %t and %u
-// have no type. %? compares somehow.
+// negative integer or its size, %q a square number, %z the bits of a float, and %= has the result's own type.
+// %t and %u have no type. %? compares somehow.
 struct Row
 {
     const char* results; // the types that it gives
@@ -96,6 +96,11 @@ constexpr Row kRows[] = {
 
     {"i", "AddInt %r = %i, %i"},
     {"i", "AddInt %r = %i, %n"},
+    {"i", "MoveInt %r = %n"},
+    {"i", "MaximumInt %r = %n, %n"},
+    {"i", "MultiplyInt null, %r = %n, %i"},
+    {"i", "And %t = %i, 32\nShiftLeftInt %r = %n, %t"}, // by nothing
+    {"i", "And %t = %i, 96\nShiftRightArithmetic %r = %n, %t"},
     {"i", "MultiplyAddUInt %r = %i, %i, %i"},
     {"i", "MultiplyInt %r, null = %i, %i"},
     {"i", "MultiplyUInt null, %r = %i, %i"},
@@ -154,6 +159,7 @@ constexpr Row kRows[] = {
     {"b", "CompareFloat%? %r = %f, %f"},
     {"b", "CompareInt%? %r = %i, %i"},
     {"b", "CompareInt%? %r = %s, %s"},
+    {"b", "CompareInt%? %r = %n, %i"},
     {"b", "CompareUInt%? %r = %i, %i"},
     {"b", "CompareInt.NotEqual %r = %i, 0"},
     {"b", "Or %t = %i, 2139095040\nCompareFloat.NotEqual %r = %t, %t"}, // no number
@@ -319,7 +325,7 @@ private:
             return Number(Squares);
         const char kind = letter == '=' ? LetterOf(own) : letter;
         const bool isNegative = letter == 'n';
-        const char modifier = isNegative ? 1 : letter == 'f' && Chance(4) ? 1 + Below(3) : 0;
+        const char modifier = isNegative || (letter == 'f' && Chance(4)) ? 1 + Below(3) : 0;
         if (kind == 'b' || !Chance(4))
             return Variable(isNegative ? 'i' : letter, modifier, own);
         return kind == 'f'                         ? Number(Floats)
