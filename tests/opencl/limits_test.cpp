@@ -432,6 +432,49 @@ TEST(OpenCLLimits, LongLoopsCallFunctions)
         });
 }
 
+// A function finds the values of all its callers alive, though few of them are at a time.
+TEST(OpenCLLimits, LongKernelsCallFunctionsBesideManyValues)
+{
+    constexpr uint32_t kFirst = 4, kRows = 60, kCalls = 60;
+    const TestTools::KeptCalls kept(TestTools::KeptCalls::kAll);
+    const auto eachRow = [](const std::string& before, const std::string& behind) {
+        std::string text;
+        for (uint32_t reg = kFirst; reg < kFirst + kRows; ++reg)
+            text += before + "r" + std::to_string(reg) + behind + std::to_string(reg) + "\n";
+        return text;
+    };
+    std::string text = "Move r0.x = v0.x\n" + eachRow("MultiplyAddUInt ", " = v0.x, (3, 5, 7, 9), ");
+    for (uint32_t call = 0; call < kCalls; ++call)
+        text += "And r1.x = r0.x, 3\nIf.NonZero r1.x\n" + eachRow("MultiplyAddUInt ", " = r0.x, 13, r") +
+                "EndIf\nCall #0\n";
+    text += "Move r2 = 0\n" + eachRow("MultiplyAddUInt r2 = r2, 17, ", "\nAddInt r2.x = r2.x, ") + R"(
+        ShiftLeft r1.x = v0.x, 4
+        StoreRaw u0 = r1.x, r2
+        Return
+        Label #0
+        MultiplyAddUInt r0.x = r0.x, 3, 77
+        Return)";
+    KernelClient client(RenderCoreFamily::FamC);
+    client.kernel->SetRequiredSimdWidth(32);
+    client.DeclareItems(kItems);
+    client.kernel->DeclareTemporaryRegisters(kFirst + kRows);
+    client.Write(text);
+    ASSERT_EQ(client.Compile(), ErrorCode::Success);
+    client.groupSize = {kItems, 1, 1};
+    client.Buffer(0) = Surface::Zeros(16 * kItems);
+    client.mayCopyUndefined = true;
+    client.Run({1, 1, 1});
+    for (uint32_t i = 0; i < 4 * kItems; ++i) {
+        const uint32_t item = i / 4, component = i % 4;
+        uint32_t state = item, added = 0, sum = 0;
+        for (uint32_t call = 0; call < kCalls; ++call, state = state * 3 + 77)
+            added += (state & 3) != 0 ? state * 13 : 0;
+        for (uint32_t reg = kFirst; reg < kFirst + kRows; ++reg)
+            sum = sum * 17 + item * (3 + 2 * component) + reg + added + (component == 0 ? reg : 0);
+        EXPECT_EQ(client.Buffer(0).Dword(i), sum) << i;
+    }
+}
+
 // Threads bring what kernels ask for, in groups of any size: numbers of lanes, constants and addresses.
 TEST(OpenCLLimits, ThreadsKnowWhatTheyAskFor)
 {

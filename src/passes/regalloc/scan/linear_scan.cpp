@@ -175,6 +175,9 @@ ErrorCode CLinearScanRegisterPass::CheckLongBlockEnds(const CLiveRanges& ranges)
     const WordSet* most = nullptr;
     uint32_t highest = 0;
     ForEachBlock(program, [&](const CBasicBlock& block) {
+        // Functions keep what is alive behind any of their calls: names of one variable, for the most part.
+        if (!block.graph->function.isMain || block.graph->hasSubroutines)
+            return;
         uint32_t alive = 0;
         block.registers.liveOut.ForEachWord([&](const SetWord& word) { alive += std::popcount(word.bits); });
         if (alive > highest) {
