@@ -367,7 +367,7 @@ bool ILInterpreter::StepFlow(const CShaderInstruction& il)
     case Op::Discard:
         if (il.GetHeader().opcode == Op::Discard ? Passes(il) : Compares(il)) {
             log_ += "discard\n";
-            ended_ = true;
+            ended_ = !hasMissing; // chips may go on for the thread, whose way must be known then, too
         }
         return true;
     case Op::DiscardPerChannel:
@@ -375,7 +375,7 @@ bool ILInterpreter::StepFlow(const CShaderInstruction& il)
             if (ILCompare(il.GetHeader().comparison, ILData::Float, ReadChannel(il, 0, c),
                           ReadChannel(il, 1, c))) {
                 log_ += "discard\n";
-                ended_ = true;
+                ended_ = !hasMissing;
             }
         return true;
     case Op::EmitVertex:
