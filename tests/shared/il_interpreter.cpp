@@ -562,15 +562,17 @@ bool IsShortInteger(const CShaderInstruction& il, uint32_t source)
     for (uint32_t d = 0; d < il.GetNumDestinations(); ++d)
         isWhole &= il.GetDestinationRegister(d).precision != ILPrecision::Bits16;
     const ILData data = InfoOf(il.GetHeader()).data[source];
-    return isWhole && (data == ILData::Int || data == ILData::UInt);
+    const Op opcode = il.GetHeader().opcode;
+    return isWhole && (data == ILData::Int || data == ILData::UInt || opcode == Op::TypedMoveInt ||
+                       opcode == Op::TypedMoveUInt);
 }
 
 uint32_t ExtendShort(const CShaderInstruction& il, uint32_t source, uint32_t value)
 {
     const Op opcode = il.GetHeader().opcode;
-    const bool hasSign =
-        opcode == Op::FirstBitHighSigned || (InfoOf(il.GetHeader()).data[source] == ILData::Int &&
-                                             opcode != Op::AddCarryUInt && opcode != Op::SubtractBorrowUInt);
+    const bool hasSign = opcode == Op::FirstBitHighSigned || opcode == Op::TypedMoveInt ||
+                         (InfoOf(il.GetHeader()).data[source] == ILData::Int && opcode != Op::AddCarryUInt &&
+                          opcode != Op::SubtractBorrowUInt);
     return hasSign ? static_cast<uint32_t>(static_cast<int16_t>(value)) : value & 0xFFFF;
 }
 
