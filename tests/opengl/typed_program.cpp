@@ -33,9 +33,8 @@ enum class Kind : uint8_t
 
 // Variables begin with r0, and behind them come the elements of an array. r9 and r10 have anything for a
 // while, and r11.x the index of an element.
-constexpr uint32_t kMixed = 6, kDoubles = kMixed + TypedProgram::TypedProgram::kElements,
-                   kLongs = kDoubles + 1, kVariables = TypedProgram::kVariables, kFirstCounter = 12,
-                   kMostDepth = 2, kFunctions = 2;
+constexpr uint32_t kMixed = 6, kDoubles = kMixed + TypedProgram::kElements, kLongs = kDoubles + 1,
+                   kVariables = TypedProgram::kVariables, kFirstCounter = 12, kMostDepth = 2, kFunctions = 2;
 static_assert(kVariables == kLongs + 1);
 constexpr auto kMixedTypes = static_cast<uint32_t>(Kind::Mixed);
 
