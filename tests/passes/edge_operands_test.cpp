@@ -135,8 +135,13 @@ std::string FaultOf(const std::string& text, bool isVec4, uint32_t seed, RenderC
 {
     const bool readsElements = text.find('[') != std::string::npos;
     const uint32_t together = readsElements ? 8 : isVec4 ? 4 : 1;
+    // Roots are rounded. Another rounding may take what comes of them to the other side of a step.
+    const size_t root = text.find("qrt");
+    const bool hasSteps = text.find("Fraction", root) != text.npos || text.find("Compare", root) != text.npos;
     for (uint32_t set = 0; set < 16; ++set) {
         const Liberties liberties(set);
+        if (hasSteps && (liberties.changesRounding || liberties.fuses))
+            continue;
         const ProgramOfPath program(text, isVec4, family);
         liberties.SetOptions(*program);
         const std::string old = TestTools::ToText(program.Graph());

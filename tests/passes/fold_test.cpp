@@ -114,6 +114,8 @@ TEST(Folding, TakesShortNumbersForWhatTheirReaderDoes)
              "ScalarOr r2:b32/word = r1, 0x8000 \n ScalarMultiplyAddS32 r3, r4 = r2/word, 32, 0",
              "ScalarOr r2:b32/word = r1, 0x8000 \n ScalarMultiplyAddU32 r3, r4 = r2/word, 1, 5",
              "ScalarOr r2:b32/word = r1, 0x8000 \n ScalarAddS32 r3 = r2[1]/word, 0",
+             "ScalarMove r2:f32 = 0.1 \n ScalarAddU32 r3 = r2/word, 8",
+             "ScalarMove r2:f32 = 0.1 \n ScalarAddS32 r3 = |r2/byte|, 8",
          })
         TestTools::TextAfter<CFoldPass>(std::string("ChannelIndex r1 \n ") + text + "\n KeepAlive = r3",
                                         false);

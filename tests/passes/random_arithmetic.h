@@ -254,10 +254,10 @@ private:
     }
     static std::string Whole(const Stored& value) { return "r" + std::to_string(value.reg) + value.packing; }
 
-    // The next result. Some keep only their lowest bits, but no float fits a byte.
-    std::string Result(bool mayPack, bool isFloat)
+    // The next result. Some keep only their lowest bits.
+    std::string Result(bool mayPack)
     {
-        values_.push_back({++names_, !mayPack || Below(12) ? "" : kPackings[!isFloat && Below(2)]});
+        values_.push_back({++names_, !mayPack || Below(12) ? "" : kPackings[Below(2)]});
         return Whole(values_.back());
     }
 
@@ -412,7 +412,13 @@ private:
             sources += ", old r" + std::to_string(1 + Below(3)) + "; " +
                        flags_[flags_.size() - 1 - Below(std::min<uint32_t>(2, flags_.size()))] +
                        (Below(2) ? " {predicated}" : " {inversely predicated}");
-        return "Scalar" + name + " " + Result(!isPredicated, name.ends_with("ToF32")) + " = " + sources;
+        const bool isFloat = name.ends_with("ToF32");
+        if (isFloat && !isPredicated && Below(12) == 0) {
+            // Operations on integers find whole floats only: who wants the bits of a half converts to them.
+            const std::string half = "r" + std::to_string(++names_) + "/word";
+            return "Scalar" + name + " " + half + " = " + sources + " \n KeepAlive = " + half;
+        }
+        return "Scalar" + name + " " + Result(!isPredicated && !isFloat) + " = " + sources;
     }
 
     const bool isMixed_; // integers become floats, and some readers take the lowest bits only

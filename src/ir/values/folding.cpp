@@ -13,12 +13,15 @@ std::optional<SIRConstant> Evaluate(const SIRSource& source, IRDataType type, co
         return SIRConstant{source.Immediate(), IsFloat(type), source.packing};
     if (!source.IsRegister() || !known || (source.elementScaled && (IsFloat(type) || known->isFloat)))
         return std::nullopt;
+    // A whole float has bits like any integer, of which readers may take the lowest ones. One of 16 bits may
+    // still become whole, and is so for them.
+    const bool isFloat = known->isFloat && (IsFloat(type) || known->packing != Packing::Dword);
     // A byte or a word of the dword.
     const uint32_t partBits = 8 * GetDataTypeBytes(type);
     uint32_t read = source.elementScaled ? known->value >> partBits * source.element % 32 : known->value;
     // A short integer gets its sign before an instruction changes that.
     IRDataType modifiedType = type;
-    if (source.HasModifier() && !IsFloat(type) && !known->isFloat && source.packing != Packing::Dword) {
+    if (source.HasModifier() && !IsFloat(type) && !isFloat && source.packing != Packing::Dword) {
         read = ExtendConstant(read, type, source.packing);
         if (IsSigned(type))
             modifiedType = source.packing == Packing::Word ? IRDataType::S16 : IRDataType::S8;
@@ -26,7 +29,7 @@ std::optional<SIRConstant> Evaluate(const SIRSource& source, IRDataType type, co
     const std::optional<uint32_t> value = ModifyConstant(read, modifiedType, source.absolute, source.negate);
     if (!value)
         return std::nullopt;
-    return SIRConstant{*value, known->isFloat, known->packing};
+    return SIRConstant{*value, isFloat, known->packing};
 }
 
 } // namespace
