@@ -235,12 +235,12 @@ ErrorCode DescribeHardware(const PLATFORM_STR& platform, const _SOxaAdapterInfo&
 {
     const Generation generation = GenerationOf(platform);
     if (generation == Generation::Unknown)
-        return ErrorCode::Failure;
+        return Refused();
     const bool later = generation >= Generation::FamC;
     flags = {};
     flags.adapterFeatures = adapter.features & (later ? kFeaturesFamCD : kFeaturesFamAB);
     if (!SetProductWorkarounds(platform, flags.adapterFeatures, flags.workarounds))
-        return ErrorCode::Failure;
+        return Refused();
     if (later && (adapter.workaroundOverrides & 1) != 0)
         flags.workarounds.Set(Workaround::ReportsResourceUse);
     if ((adapter.workaroundOverrides & 2) != 0)

@@ -21,7 +21,7 @@ ErrorCode CComputeShader::Compile(OPTIMIZER_LEVEL level, const SComputeCompileSt
     RefPtr<CComputeCompileDriver> driver;
     const auto compile = [&] {
         if (!compiler || !Ok(PrepareProgram(*this)))
-            return ErrorCode::Failure;
+            return Refused();
         optimizerLevel = level;
         driver = CompileComputeKernels(*this, state);
         return driver ? ErrorCode::Success : ErrorCode::Failure;

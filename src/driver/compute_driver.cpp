@@ -39,7 +39,7 @@ ErrorCode CComputeCompileDriver::Initialize(uint32_t onlyWidth)
 {
     const auto [needed, first] = onlyWidth != 0 ? WidthChoice{onlyWidth, onlyWidth} : ChooseWidth();
     if (needed == 32 && properties_.use.excludesWidth32)
-        return ErrorCode::Failure;
+        return Refused();
     ErrorCode status = ListRuntimeValues(computeShader_, state_.addressBytes, runtimeValues);
     for (uint32_t lanes = first; Ok(status) && lanes >= 8 && width == 0 && HasRoom(lanes); lanes /= 2) {
         const bool isRequired = lanes == needed || lanes == 8;

@@ -24,7 +24,7 @@ ErrorCode CheckPreparedValues(const SShaderInputDescriptor& bindings)
     std::partial_sum(std::begin(ends), std::end(ends), ends);
     const std::span<const uint32_t> expected = bindings.input->computeOffsets;
     const bool isGiven = std::ranges::any_of(expected, [](uint32_t offset) { return offset != 0; });
-    return SuccessIf(!isGiven || std::ranges::equal(ends, expected), ErrorCode::Failure);
+    return AcceptIf(!isGiven || std::ranges::equal(ends, expected));
 }
 
 } // namespace

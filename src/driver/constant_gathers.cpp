@@ -115,7 +115,7 @@ ErrorCode GatherConstants(const CPushedConstantTable& constants, bool hasLongBuf
     for (uint32_t reg = first; reg < registers.Size(); ++reg)
         list.AddRegister(registers[reg]);
     if (!list.IsSound())
-        return ErrorCode::Failure;
+        return Refused();
 
     constexpr uint32_t kChannelsPerRegister = 8;
     output.gatherCount = (list.Count() + 1) & ~1u;

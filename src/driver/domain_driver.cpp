@@ -50,7 +50,7 @@ ErrorCode CDomainCompileDriver::Initialize()
 {
     constexpr uint32_t kMostPoints = 32;
     if (patch.points > kMostPoints)
-        return ErrorCode::Failure;
+        return Refused();
     SKernelFigures figures;
     ErrorCode status = BuildKernel({.simdWidth = isScalar ? kThreadChannels : 0}, &figures);
     if (Ok(status) && isScalar && GenerationOf(compiler_.platform) == Generation::FamD &&

@@ -26,7 +26,7 @@ ErrorCode CHullShader::Compile(OPTIMIZER_LEVEL level, const SHullCompileState& s
         if (!IsRecordOf<Output, SCompilerOutputHullShader_FamA, SCompilerOutputHullShader_FamC,
                         SCompilerOutputHullShader_FamD>(generation) ||
             !Ok(PreparePhases()))
-            return ErrorCode::Failure;
+            return Refused();
         // On FamD clients measure all threads.
         driver = generation == Generation::FamD ? compileKernel(nullptr)
                                                 : CompileMeasured<CHullCompileDriver>(*this, compileKernel);

@@ -241,7 +241,7 @@ ErrorCode CHullCompileDriver::Initialize()
     constexpr uint32_t kMostPoints = 32;
     ChooseDispatch();
     if (dispatch.inputPoints > kMostPoints || dispatch.outputPoints > kMostPoints)
-        return ErrorCode::Failure;
+        return Refused();
 
     const Array<RefPtr<CHullPhase>>& phases = shader_.properties->programs;
     Array<SHullRole> roles;
@@ -295,7 +295,7 @@ ErrorCode CHullCompileDriver::AssignRoles(Array<SHullRole>& roles) const
         Merge(status, roles.PushBack(role));
     }
     if (!Ok(status) || roles.Empty())
-        return ErrorCode::Failure;
+        return Refused();
     roles[0].startsThread = true;
     roles.Back().endsThread = true;
     // OpenGL's control points wait for each other, too.

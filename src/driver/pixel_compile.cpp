@@ -22,13 +22,13 @@ ErrorCode CPixelShader::Compile(OPTIMIZER_LEVEL level, SIMD_LEVEL widths, const 
         if (!IsRecordOf<Output, SCompilerOutputPixelShader_FamA, SCompilerOutputPixelShader_FamC,
                         SCompilerOutputPixelShader_FamD>(GenerationOf(compiler->platform)) ||
             !Ok(PrepareProgram(*this)))
-            return ErrorCode::Failure;
+            return Refused();
         // Clients that want no optimisation want one kernel.
         optimizerLevel = level == OPTIMIZER_LEVEL::None ? OPTIMIZER_LEVEL{1} : level;
         if (level == OPTIMIZER_LEVEL::None)
             widths = SIMD_LEVEL::Simd8Only;
         driver = CompileMeasured<CPixelCompileDriver>(*this, compileKernels);
-        return SuccessIf(driver && Ok(driver->CloseProgram()), ErrorCode::Failure);
+        return AcceptIf(driver && Ok(driver->CloseProgram()));
     };
     const auto fill = [&](Output& record) {
         const bool hasKernel = driver->kernels[0].isBuilt || driver->kernels[1].isBuilt;

@@ -55,7 +55,7 @@ ErrorCode CPixelCompileDriver::Initialize()
     // Messages with stencil values serve eight pixels, and those that clear a target sixteen.
     const bool needsNarrow = properties.writesStencil, needsWide = properties.clearType != CLEAR_PS::None;
     if (needsNarrow && (needsWide || widths_ == SIMD_LEVEL::NoSimd8))
-        return ErrorCode::Failure;
+        return Refused();
     const bool buildsWide = widths_ != SIMD_LEVEL::Simd8Only && !needsNarrow;
     const bool buildsNarrow = widths_ != SIMD_LEVEL::NoSimd8 && !(needsWide && buildsWide);
 
@@ -81,7 +81,7 @@ ErrorCode CPixelCompileDriver::JoinPlainKernel(CCompileDriver& plain)
         }
         assert(plain.findings.ReadsInputsOf(findings));
         if (!Ok(JoinKernels(kernels[i].code.Bytes(), second.code.Bytes(), compiler_.platform)))
-            return ErrorCode::Failure;
+            return Refused();
     }
     return ErrorCode::Success;
 }

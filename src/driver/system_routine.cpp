@@ -42,7 +42,7 @@ ErrorCode AppendPrebuiltPart(const PLATFORM_STR& platform, std::span<const SReso
     });
     if (found == resources.end() || found->content.empty() ||
         found->content.size() % sizeof(SNativeInstruction) != 0)
-        return ErrorCode::Failure;
+        return Refused();
     void* const place = code.Bytes().Allocate(static_cast<uint32_t>(found->content.size()));
     if (!place)
         return ErrorCode::OutOfMemory;
@@ -88,7 +88,7 @@ ErrorCode BuildSystemRoutine(const CShaderCompiler& compiler, SYSTEM_THREAD_MODE
     const RefPtr<CNativeCodeEmitter> emitter =
         CreateNativeCodeEmitter(compiler.platform, compiler.flags, compiler.hardware);
     if (!emitter)
-        return ErrorCode::Failure;
+        return Refused();
     emitter->SetCode(&routine.code);
     CSystemRoutineWriter writer(*emitter, area);
 
@@ -124,7 +124,7 @@ ErrorCode FindSaveSurface(const CShaderCompiler& compiler, uint32_t& surface)
     surface = stages[0].systemRoutine;
     const bool agree = std::ranges::all_of(
         stages, [&](const SStageBindingLayout& stage) { return stage.systemRoutine == surface; });
-    return SuccessIf(compiler.hasLayout && agree, ErrorCode::Failure);
+    return AcceptIf(compiler.hasLayout && agree);
 }
 
 ErrorCode CreateSystemThreadKernel(const CShaderCompiler* compiler, SYSTEM_THREAD_MODE_ENUM mode,
@@ -134,14 +134,14 @@ ErrorCode CreateSystemThreadKernel(const CShaderCompiler* compiler, SYSTEM_THREA
     output = nullptr;
     const bool asksForSaving = Has(mode, SYSTEM_THREAD_MODE_ENUM::SaveAndRestore);
     if (!compiler || (!asksForSaving && !Has(mode, SYSTEM_THREAD_MODE_ENUM::PrebuiltKernel)))
-        return ErrorCode::Failure;
+        return Refused();
     if (!asksForSaving)
         surface = kNoSaveSurface;
     else if (surface == kNoSaveSurface && !Ok(FindSaveSurface(*compiler, surface)))
-        return ErrorCode::Failure;
+        return Refused();
     const SHardwareInfo& hardware = compiler->hardware;
     if (asksForSaving && surface > hardware.lastBindingTableIndex)
-        return ErrorCode::Failure;
+        return Refused();
 
     SSystemRoutine routine;
     ErrorCode status = BuildSystemRoutine(*compiler, mode, surface, EmbeddedResources(), routine);

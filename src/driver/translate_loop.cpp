@@ -111,7 +111,7 @@ ErrorCode CCompileDriver::BringTargetsCloser(const SKernelForm& form)
     if (const ErrorCode status = DivideLoops(form, isDivided); !Ok(status))
         return status;
     if (!isDivided)
-        return ErrorCode::Failure;
+        return Refused();
     emitter_->Code()->Reset();
     if (emitter_->sourceMap)
         emitter_->sourceMap->Restart();
@@ -229,7 +229,7 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
     const uint64_t neededBytes =
         uint64_t{attempt.context->scratch.Total()} * compiler_.hardware.registerBytes;
     if (neededBytes > kMostScratchBytes)
-        return ErrorCode::Failure;
+        return Refused();
     // All kernels of a shader have the same.
     if (neededBytes)
         scratchBytes = std::max(scratchBytes, ScratchSizeFor(static_cast<uint32_t>(neededBytes)));

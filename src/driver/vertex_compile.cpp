@@ -17,7 +17,7 @@ ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL level, const SVertexCompileStat
         if (!IsRecordOf<Output, SCompilerOutputVertexShader_FamA, SCompilerOutputVertexShader_FamC,
                         SCompilerOutputVertexShader_FamD>(GenerationOf(compiler->platform)) ||
             !Ok(PrepareProgram(*this)))
-            return ErrorCode::Failure;
+            return Refused();
         // Without outputs nothing would leave the thread.
         if (program->CountLeavingOutputs() == 0)
             return ErrorCode::Success;
@@ -25,7 +25,7 @@ ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL level, const SVertexCompileStat
         program->hasClipOutputs |= state.clipPlanes != 0;
         driver = CompileMeasured<CVertexCompileDriver>(
             *this, [&](const CVertexCompileDriver*) { return CVertexCompileDriver::Create(*this, state); });
-        return SuccessIf(driver && Ok(driver->CloseProgram()), ErrorCode::Failure);
+        return AcceptIf(driver && Ok(driver->CloseProgram()));
     };
     const auto fill = [&](Output& record) {
         if (driver)

@@ -25,7 +25,7 @@ ErrorCode CompileVertexStage(Shader& shader, OPTIMIZER_LEVEL level, const SVerte
             shader.stage == SHADER_TYPE::Domain || shader.program->mainProgram->GetInstructionCount() != 0;
         if (!IsRecordOf<Output, FamA, FamC, FamD>(GenerationOf(shader.compiler->platform)) || !hasVertices ||
             !Ok(PrepareProgram(shader)))
-            return ErrorCode::Failure;
+            return Refused();
         shader.optimizerLevel = level;
         shader.program->hasClipOutputs |= state.clipPlanes != 0;
         driver =

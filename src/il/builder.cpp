@@ -242,7 +242,7 @@ ErrorCode CShaderIfc::AddInstruction(CShaderInstruction& instruction)
         return status;
     if (instruction.GetHeader().opcode == ILOpcode::InterfaceCall &&
         !CanSelectInterface(instruction.GetSourceRegister(0)))
-        return ErrorCode::Failure;
+        return Refused();
     return AppendInstructionToStream(this, &instruction) ? status : Fail(status, ErrorCode{});
 }
 

@@ -18,7 +18,7 @@ ErrorCode CreateBuilder(SHADER_VERSION_TYPE version, SHADER_TYPE stage, Builder*
     static_assert(sizeof(Builder) == sizeof(s_shader));
     builder = static_cast<Builder*>(AllocateShaderIfc());
     if (!builder)
-        return ErrorCode::Failure;
+        return Refused();
     builder->version = version;
     builder->stage = stage;
     return ErrorCode::Success;
@@ -95,7 +95,7 @@ ErrorCode CVertexShaderIfc::Create(SHADER_VERSION_TYPE version, CVertexShaderIfc
 ErrorCode CStreamOutputIfc::Create(SHADER_VERSION_TYPE, CStreamOutputIfc*& builder)
 {
     builder = nullptr;
-    return ErrorCode::Failure;
+    return Refused();
 }
 
 // Hull
@@ -237,7 +237,7 @@ void CPixelShaderIfc::SetShadingRate(OXA_SHADING_RATE rate) { pixel.shadingRate 
 ErrorCode CPixelShaderIfc::SetIsMultiRateShader()
 {
     if (pixel.isShadingPhase)
-        return ErrorCode::Failure;
+        return Refused();
     pixel.multiRate = true;
     return ErrorCode::Success;
 }
@@ -249,7 +249,7 @@ ErrorCode CPixelShaderIfc::CreateShadingPhase(OXA_SHADING_RATE rate, CPixelShade
 {
     phase = nullptr;
     if (!pixel.multiRate || pixel.shadingPhaseCount == std::size(pixel.shadingPhases))
-        return ErrorCode::Failure;
+        return Refused();
     if (!Ok(CPixelShaderIfc::Create(version, phase)))
         return ErrorCode::OutOfMemory;
     phase->pixel.positionIsPixelCenter = pixel.positionIsPixelCenter;
@@ -264,14 +264,14 @@ ErrorCode CPixelShaderIfc::GetShadingPhase(OXA_SHADING_RATE rate, CPixelShaderIf
 {
     phase = nullptr;
     if (!pixel.multiRate)
-        return ErrorCode::Failure;
+        return Refused();
     for (uint32_t index = pixel.shadingPhaseCount; index-- > 0;) {
         if (pixel.shadingPhases[index]->pixel.shadingRate == rate) {
             phase = static_cast<CPixelShaderIfc*>(pixel.shadingPhases[index]);
             return ErrorCode::Success;
         }
     }
-    return ErrorCode::Failure;
+    return Refused();
 }
 
 bool CPixelShaderIfc::HasShadingPhase(OXA_SHADING_RATE rate) const

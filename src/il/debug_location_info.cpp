@@ -6,7 +6,7 @@ ErrorCode CShaderDebugLocationInfo::AddLocation(uint32_t location, uint32_t file
 {
     index = entries_.Size();
     if (finished_)
-        return ErrorCode::Failure;
+        return Refused();
     return entries_.PushBack(location | static_cast<uint64_t>(fileIndex) << 32);
 }
 

@@ -20,7 +20,7 @@ public:
     {
         const bool hasIndices = declaration.indices_ != nullptr;
         if (hasIndices && declaration.highest_ >= declaration.maxRegisters_)
-            return ErrorCode::Failure;
+            return Refused();
         stream.Write(declaration.lowest_);
         stream.Write(declaration.highest_);
         stream.Write(declaration.maxRegisters_);
@@ -58,13 +58,13 @@ public:
         if (hasIndices) {
             if (declaration.highest_ >= declaration.maxRegisters_ ||
                 declaration.maxRegisters_ > Finite::kMostRegisters)
-                return ErrorCode::Failure;
+                return Refused();
             const ErrorCode status =
                 ReadWords(declaration.indices_, declaration.highest_ + 1, declaration.maxRegisters_, stream);
             if (!Ok(status))
                 return status;
         }
-        return SuccessIf(stream.IsWhole() && IsConsistent(declaration), ErrorCode::Failure);
+        return AcceptIf(stream.IsWhole() && IsConsistent(declaration));
     }
 
     static void Replace(Finite& declaration, Finite& other)
@@ -99,7 +99,7 @@ public:
         if (present)
             stream.Read(count);
         if (!present || !stream.IsWhole() || count > stream.Left() / sizeof(Record))
-            return ErrorCode::Failure;
+            return Refused();
 
         Replace(declaration, section);
         declaration.ResizeElements(count);
@@ -124,7 +124,7 @@ private:
     static ErrorCode ReadWords(uint32_t*& words, uint32_t count, uint32_t size, ByteReader& stream)
     {
         if (count > stream.Left() / sizeof(uint32_t))
-            return ErrorCode::Failure;
+            return Refused();
         words = static_cast<uint32_t*>(AllocateBytes(size_t{size} * sizeof(uint32_t)));
         if (!words)
             return ErrorCode::OutOfMemory;

@@ -5,6 +5,7 @@
 
 #include "declarations.h"
 #include "support/chunk_buffer.h"
+#include "support/status.h"
 
 namespace OXA {
 
@@ -96,11 +97,11 @@ ErrorCode ForEachBody(const CShaderInterfaceDecl& interfaces, const CShaderFunct
 {
     SShaderInterfaceDeclType declared;
     if (!interfaces.IsDeclared(interface) || !interfaces.GetInterface(interface, declared))
-        return ErrorCode::Failure;
+        return Refused();
     for (uint32_t t = 0; t < declared.tableCount; ++t) {
         const SShaderFunctionTableDeclType* const table = tables.FindTable(declared.tables[t]);
         if (!table || method >= table->bodyCount)
-            return ErrorCode::Failure;
+            return Refused();
         visit(table->bodies[method]);
     }
     return ErrorCode::Success;

@@ -135,7 +135,7 @@ CShaderILFunction* CShaderILFunction::ActiveCycleStart()
 ErrorCode CShaderILFunctionList::AddFunction(const RefPtr<CShaderILFunction>& function)
 {
     if (!function)
-        return ErrorCode::Failure;
+        return Refused();
     const uint32_t index = functions_.Size();
     if (!Ok(functions_.PushBack(function)))
         return ErrorCode::OutOfMemory;

@@ -150,7 +150,7 @@ ErrorCode SShaderILState::ResolveBinding(const SShaderInputDescriptor& bindings,
     // A register stands for a range of the client's layout, and the operand names a place in it.
     const CShaderResourceBaseDecl* declaration = FindBoundDeclaration(operand.kind);
     if (!declaration || !declaration->IsDeclared(operand.number))
-        return ErrorCode::Failure;
+        return Refused();
     const uint32_t lower = declaration->GetLBound(operand.number);
     const uint32_t upper = declaration->GetUBound(operand.number); // the highest number: without bound
     binding.space = declaration->GetSpace(operand.number);

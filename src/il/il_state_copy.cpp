@@ -90,7 +90,7 @@ bool HasCoherentView(const CShaderResourceDecl& uavs)
 ErrorCode SShaderILState::CopyDeclarations(const SShaderILState& other)
 {
     if (isPacked)
-        return ErrorCode::Failure;
+        return Refused();
     CopyStageDeclarations(other);
     *temporaries = *other.temporaries;
     Copy(*other.indexedTemporaries, *indexedTemporaries);

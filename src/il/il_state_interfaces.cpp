@@ -97,7 +97,7 @@ ErrorCode SShaderILState::CreateBodyFunctions(uint32_t body, const CShaderDebugL
 {
     const auto create = [&](uint32_t number) {
         if (created.Size() == most)
-            return ErrorCode::Failure;
+            return Refused();
         RefPtr<CShaderILFunction> function =
             CShaderILFunction::Create(version, ILFunctionKind::InterfaceBody, number, locations);
         if (!function)

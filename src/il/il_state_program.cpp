@@ -17,7 +17,7 @@ ErrorCode ForEachInstruction(CShaderInstructionList& program, const Visit& visit
     for (uint32_t i = 0; i < program.GetInstructionCount(); ++i) {
         CShaderInstruction* instruction = program.GetInstruction(i);
         if (!instruction)
-            return ErrorCode::Failure;
+            return Refused();
         visit(*instruction);
     }
     return ErrorCode::Success;

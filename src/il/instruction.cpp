@@ -70,7 +70,7 @@ ErrorCode CShaderInstruction::InitVariable(uint32_t numDestinations, uint32_t nu
 {
     constexpr uint32_t kMostOperands = 1 << 16; // no program prints as much
     if (std::max(numDestinations, numSources) > kMostOperands)
-        return ErrorCode::Failure;
+        return Refused();
     DeallocateExtendedRegisters();
     destinationCapacity_ = numDestinations;
     sourceCapacity_ = numSources;

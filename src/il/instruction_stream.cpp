@@ -21,7 +21,7 @@ ErrorCode ReadInstruction(CShaderInstruction& instruction, ByteReader& reader, S
         uint32_t sources = 0;
         reader.Read(sources);
         if (sources > reader.Left() / kSmallestPrintfSource)
-            return ErrorCode::Failure;
+            return Refused();
         const ErrorCode status = instruction.InitVariable(GetOpcodeNumDestinations(header), sources);
         if (!Ok(status))
             return status;
@@ -53,12 +53,12 @@ ErrorCode CShaderInstruction::WriteToStream(void* buffer, uint32_t bufferSize) c
     if (IsVariableLengthOpcode(header_)) {
         writer.Write(sourceCapacity_);
         for (uint32_t s = 0; s < sourceCapacity_; ++s)
-            Merge(status, SuccessIf(GetPrintfDataType(s) != 0, ErrorCode::Failure));
+            Merge(status, AcceptIf(GetPrintfDataType(s) != 0));
     }
     Fields::VisitOperands(*this, write);
     Fields::VisitExtras(*this, write);
     Fields::VisitIndices(write);
-    Merge(status, SuccessIf(writer.Fits() && writer.Needed() == length_, ErrorCode::Failure));
+    Merge(status, AcceptIf(writer.Fits() && writer.Needed() == length_));
     return status;
 }
 

@@ -78,7 +78,7 @@ public:
             const ILConstruct innermost = open_.Top();
             const bool endsElse = innermost == ILConstruct::Else && nesting.opens == ILConstruct::None;
             if ((endsElse ? ILConstruct::If : innermost) != nesting.closes)
-                return ErrorCode::Failure;
+                return Refused();
             open_.Pop();
         }
         loops_ += nesting.Loops();

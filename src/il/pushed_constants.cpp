@@ -6,7 +6,7 @@ ErrorCode CPushedConstantTable::AddEntry(const SBufferComponent& first, uint32_t
                                          uint32_t count)
 {
     if (reg >= kRegisters || firstChannel > kChannelCount || count > kChannelCount - firstChannel)
-        return ErrorCode::Failure;
+        return Refused();
     if (reg >= registers_.Size() && !Ok(registers_.Resize(reg + 1)))
         return ErrorCode::OutOfMemory;
 

@@ -225,7 +225,7 @@ ErrorCode CShaderInstruction::Compile(SHADER_VERSION_TYPE version)
     Fields::VisitExtras(*this, measure);
     Fields::VisitIndices(measure);
     length_ = length;
-    return SuccessIf(valid, ErrorCode::Failure);
+    return AcceptIf(valid);
 }
 
 } // namespace OXA

@@ -187,7 +187,7 @@ private:
                 continue;
             const CShaderInstruction& jump = *program_.GetInstruction(block.jump);
             const uint32_t* const target = places.Find(jump.GetLabel());
-            Check(SuccessIf(target != nullptr, ErrorCode::Failure));
+            Check(AcceptIf(target != nullptr));
             if (target)
                 (jump.GetHeader().opcode == Op::Jump ? block.next : block.target) = *target;
         }

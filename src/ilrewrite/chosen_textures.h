@@ -113,7 +113,7 @@ public:
             return;
         written_ += emit_.Program().GetInstructionCount() - first;
         if (written_ > kMostInstructions)
-            emit_.Check(ErrorCode::Failure);
+            emit_.Check(Refused());
     }
 
 private:

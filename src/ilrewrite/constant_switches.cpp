@@ -64,7 +64,7 @@ private:
                 End(switches_[open.PopBack()], at);
             } else if (IsArmLabel(opcode)) {
                 if (open.Empty() || open.Back() >= kBranch)
-                    return ErrorCode::Failure; // belongs to no switch
+                    return Refused(); // belongs to no switch
                 Label(switches_[open.Back()], il, at);
             } else if (IsBreak(opcode)) {
                 Break(opcode, at, open);

@@ -78,7 +78,7 @@ private:
                 open.PopBack();
             } else if (IsArmLabel(opcode)) {
                 if (open.Empty())
-                    return ErrorCode::Failure;
+                    return Refused();
                 Switch& owner = open.Back();
                 (owner.lastArm == kNone ? firstArms_[owner.number] : arms_[owner.lastArm].next) =
                     arms_.Size();
@@ -141,7 +141,7 @@ private:
             Target(arms_[nextArm_++].label, emit);
         } else if (IsBreak(opcode) || IsContinue(opcode)) {
             const uint32_t label = IsBreak(opcode) ? innermost.breaks : innermost.continues;
-            emit.Check(SuccessIf(label != kNone, ErrorCode::Failure));
+            emit.Check(AcceptIf(label != kNone));
             opcode == Op::Break || opcode == Op::Continue ? Jump(label, emit) : JumpIf(true, il, label, emit);
         } else {
             return false;
@@ -227,7 +227,7 @@ private:
             emit.Op(header).Dst(Condition()).SrcOf(branch, 0).SrcOf(branch, 1);
             return JumpIfCondition(holds, label, emit);
         }
-        emit.Check(SuccessIf(header.test != ILTest::None, ErrorCode::Failure));
+        emit.Check(AcceptIf(header.test != ILTest::None));
         if (source.kind == ILRegister::Predicate) { // which jumps don't ask
             emit.Op(Op::MoveInt).Dst(Condition()).Src(ILImmediate(0));
             emit.Op(Op::MoveInt)

@@ -52,7 +52,7 @@ ErrorCode ForEachBody(SShaderILState& program, const CShaderInstruction& call, V
             else
                 areWritten = false;
         });
-    return Ok(status) ? SuccessIf(areWritten, ErrorCode::Failure) : status;
+    return Ok(status) ? AcceptIf(areWritten) : status;
 }
 
 // Puts a new program in the place of the function's old one: rewrite(old, emit) writes it.

@@ -311,7 +311,7 @@ private:
 ErrorCode InlineFunctions(SShaderILState& program, ILInlining inlining)
 {
     if (inlining == ILInlining::All && program.GetMainFunction()->Calls().reachesRecursion)
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status =
         SInliningLimits::mostCopies != 0 ? Inliner(program, inlining).Run() : ErrorCode::Success;
     return Ok(status) ? BuildCallGraph(program) : status;

@@ -241,7 +241,7 @@ ErrorCode CheckCopies(SShaderILState& program)
     return ForEachInterfaceCall(program, [&](const CShaderInstruction& call) {
         const ErrorCode status =
             ForEachBody(program, call, [&](CShaderILFunction& body) { copied += body.Length(); });
-        return Ok(status) ? SuccessIf(copied <= kMostCopiedInstructions, ErrorCode::Failure) : status;
+        return Ok(status) ? AcceptIf(copied <= kMostCopiedInstructions) : status;
     });
 }
 

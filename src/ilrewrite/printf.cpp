@@ -55,10 +55,10 @@ public:
         uint32_t bytes = kDwordBytes;
         for (uint32_t i = 1; i < sources; ++i) {
             const uint32_t value = BytesOf(TypeOf(print, i));
-            emit_.Check(SuccessIf(value != 0, ErrorCode::Failure));
+            emit_.Check(AcceptIf(value != 0));
             bytes += kDwordBytes + value;
         }
-        emit_.Check(SuccessIf(TypeOf(print, 0) == PrintedType::Format, ErrorCode::Failure));
+        emit_.Check(AcceptIf(TypeOf(print, 0) == PrintedType::Format));
 
         emit_.InPlaceOf(print);
         emit_.Op(AtomicReturnAdd).Dst(To(place_)).DstOf(print, 1).Src(ILImmediate(0)).Src(ILImmediate(bytes));
@@ -144,7 +144,7 @@ ErrorCode DeclareLimit(CComputeShader& shader)
         return ErrorCode::Success;
     const uint32_t limit = constants.GetCount() != 0 ? constants.GetMaxNumber() + 1 : 0;
     if (limit >= kConstants)
-        return ErrorCode::Failure;
+        return Refused();
     constants.Declare(limit);
     properties.printConstant = limit;
     properties.hasPrintConstant = true;

@@ -119,7 +119,7 @@ private:
 
     ErrorCode Close()
     {
-        ErrorCode status = SuccessIf(IsWhole(), ErrorCode::Failure);
+        ErrorCode status = AcceptIf(IsWhole());
         for (const RefPtr<CShaderILFunction>& function : open_)
             Merge(status, program_.AddFunction(function));
         open_.Clear();
@@ -167,7 +167,7 @@ ErrorCode ConvertSubroutine(CShaderILFunction& function)
         default: {
             const bool isOther =
                 IsCall(header.opcode) || IsFunctionLabel(header.opcode) || IsReturn(header.opcode);
-            return SuccessIf(!isOther, ErrorCode::Failure);
+            return AcceptIf(!isOther);
         }
         }
     });
@@ -194,7 +194,7 @@ ErrorCode SplitFunctions(CShader& shader) { return FunctionSplitter(shader).Run(
 ErrorCode ConvertSubroutines(SShaderILState& program)
 {
     if (program.GetMainFunction()->Calls().reachesRecursion)
-        return ErrorCode::Failure;
+        return Refused();
     // They move on to another list, and the main function stays. What was inlined everywhere goes: programs
     // that call nothing are optimised further.
     const RefPtr<CShaderILFunctionList> functions =

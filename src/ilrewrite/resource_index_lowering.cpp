@@ -204,7 +204,7 @@ private:
         emit.Check(direct.CopyInstruction(instruction));
         emit.Check(FindRange(operand->kind, operand->number, range));
         const uint32_t more = range.last - range.first;
-        emit.Check(SuccessIf(more <= kMostResourceChoices - choices_, ErrorCode::Failure));
+        emit.Check(AcceptIf(more <= kMostResourceChoices - choices_));
         if (!emit)
             return;
         choices_ += more;
@@ -258,7 +258,7 @@ private:
         const bool isImmediateBuffer =
             kind == ILRegister::ConstantBuffer && number == bindings_.Layout().immediateConstantSlot;
         if (isImmediateBuffer || !declaration->IsDeclared(number))
-            return ErrorCode::Failure;
+            return Refused();
         range.first = range.last = declaration->GetLBound(number);
         if (!bindings_.input)
             return ErrorCode::Success;

@@ -57,7 +57,7 @@ private:
                 staying_.Test(token.number))
                 return;
             if (static_cast<uint32_t>(offset) >= kMostElements)
-                return Merge(status, ErrorCode::Failure);
+                return Merge(status, Refused());
             const uint64_t element = uint64_t{token.number} * kMostElements + static_cast<uint32_t>(offset);
             const uint32_t* temporary = temporaries_.Find(element);
             if (!temporary) {

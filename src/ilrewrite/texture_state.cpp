@@ -246,7 +246,7 @@ private:
         else if (type == SHADER_RESOURCE_TYPE::TextureCube || isCubeArray)
             writer.EmitCube();
         else
-            emit_.Check(ErrorCode::Failure);
+            emit_.Check(Refused());
     }
 
     CShaderInstructionList& source_;

@@ -248,7 +248,7 @@ private:
     void Convert(uint8_t number)
     {
         if (number >= std::size(kStandards))
-            return emit_.Check(ErrorCode::Failure);
+            return emit_.Check(Refused());
         const VideoStandard& standard = kStandards[number];
         const auto color = [&](SShaderSwizzle swizzle = {}) {
             return SShaderSourceRegisterToken(ILRegister::Temporary, color_, swizzle);
@@ -311,7 +311,7 @@ ErrorCode FindPlaneRegisters(std::initializer_list<const CShader*> parts, SVideo
             while (next < end && isTaken(next))
                 ++next;
             if (next >= end)
-                return ErrorCode::Failure;
+                return Refused();
             texture.further[plane] = static_cast<uint8_t>(next++);
             if (plane == 0)
                 texture.further[1] = texture.further[0];

@@ -186,7 +186,7 @@ bool CIRInstruction::IsSourceMarked(uint32_t) const { return false; }
 bool CIRInstruction::HasMaskValue() const { return false; }
 bool CIRInstruction::HasPhiMark() const { return false; }
 void CIRInstruction::SetPhiMark(bool) {}
-ErrorCode CIRInstruction::SetJumpTable(uint32_t, const uint32_t*) { return ErrorCode::Failure; }
+ErrorCode CIRInstruction::SetJumpTable(uint32_t, const uint32_t*) { return Refused(); }
 std::span<const uint32_t> CIRInstruction::GetJumpTable() const { return {}; }
 void CIRInstruction::RecordFeatures(CIRFeatures&) const {}
 void CIRInstruction::SetJumpDistance(uint32_t) {}

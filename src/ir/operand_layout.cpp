@@ -22,7 +22,7 @@ ErrorCode CIRInstruction::LayOutOperands(std::span<const SIROperandLayout> rows,
     const SIROperandLayout* row = FindLayout(rows, opcode);
     const uint32_t sources = TraitsOf(opcode).sources;
     if (!row && sources == 0)
-        return ErrorCode::Failure;
+        return Refused();
     if (!row) {
         const ErrorCode status = InitOperands(
             {.sources = static_cast<uint16_t>(sources), .destinations = 1, .extraSources = predicated});

@@ -400,7 +400,7 @@ ErrorCode CNativeCode::Compact(const PLATFORM_STR& platform, const SExecutionLim
     for (const Jump& jump : jumps_)
         if (isShort(jump.instruction) && Ok(status)) {
             const std::optional<SNativeInstruction> shortForm = compactor.Compact(code[jump.instruction]);
-            status = SuccessIf(shortForm.has_value(), ErrorCode::Failure);
+            status = AcceptIf(shortForm.has_value());
             shortForms[jump.instruction] = shortForm.value_or(SNativeInstruction{});
         }
     if (!Ok(status))

@@ -112,7 +112,7 @@ ErrorCode InsertMarkedCounters(CNativeCodeEmitter& emitter, const SShaderProfili
             IsBehindEnd(code.Instructions(), position, emitter.Decoder()))
             continue;
         if (marks.registers[layout.SlotOf(i).reg] == kNotFound)
-            return ErrorCode::Failure;
+            return Refused();
         const uint32_t place =
             IsWrittenAtStart(kind) ? marks.start : SkipBodyJumps(code.Instructions(), position + 1);
         wanted[count++] = {place, position, i};

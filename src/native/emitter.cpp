@@ -24,7 +24,7 @@ ErrorCode CNativeCodeEmitter::Initialize()
 {
     native_ = FindNativeGeneration(platform_.renderCore);
     if (!native_)
-        return ErrorCode::Failure;
+        return Refused();
     decoder_ = CreateNativeDecoder(platform_);
     encoders_[static_cast<size_t>(AccessMode::Align1)] = CreateAlign1Encoder(platform_);
     encoders_[static_cast<size_t>(AccessMode::Align16)] = CreateAlign16Encoder(platform_);
@@ -121,7 +121,7 @@ ErrorCode CNativeCodeEmitter::AppendNativeInstruction(SNativeInstruction& instru
                                                       const JumpLabels& labels)
 {
     if (!code_)
-        return ErrorCode::Failure;
+        return Refused();
     const auto opcode = static_cast<NativeOpcode>(NativeFields::kOpcode.Read(instruction));
     const bool mayTouchControl = !IsThreeSource(opcode) && !IsStructuredFlow(opcode);
     const bool isOfUpperChannels = NativeFields::kQuarterControl.Read(instruction) >= 2;
@@ -130,7 +130,7 @@ ErrorCode CNativeCodeEmitter::AppendNativeInstruction(SNativeInstruction& instru
         if (mayTouchControl && TouchesControlRegister(*decoder_))
             NativeFields::kThreadControl.Write(instruction, static_cast<uint32_t>(ThreadControl::Switch));
         if (isOfUpperChannels && !NameLowerFlags(instruction, *decoder_, *native_->layout))
-            return ErrorCode::Failure;
+            return Refused();
     }
     const ErrorCode status = code_->Append(instruction, labels);
     if (Ok(status) && IsSend(opcode) && IsDataPort(decoder_->GetSendTarget(), GetGeneration()))

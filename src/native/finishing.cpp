@@ -134,7 +134,7 @@ constexpr decltype(&FinishCode) kSteps[] = {
 
 ErrorCode FinishCode(CNativeCodeEmitter& emitter, const FinishingSteps& steps)
 {
-    ErrorCode status = SuccessIf(emitter.Code(), ErrorCode::Failure);
+    ErrorCode status = AcceptIf(emitter.Code());
     for (const auto step : kSteps)
         if (Ok(status))
             status = step(emitter, steps);
@@ -145,7 +145,7 @@ ErrorCode AppendCodePadding(CChunkBuffer& code)
 {
     constexpr uint32_t kPaddingBytes = 512;
     if (code.Size() == 0)
-        return ErrorCode::Failure;
+        return Refused();
     return SuccessIf(code.Allocate(kPaddingBytes) && code.Flatten(), ErrorCode::OutOfMemory);
 }
 

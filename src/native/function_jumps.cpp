@@ -67,7 +67,7 @@ ErrorCode EmitSecondObjectWait(CNativeCodeEmitter& emitter, uint32_t& end)
     constexpr uint32_t kFirstObject = 0xF;
     CNativeCode* const code = emitter.Code();
     if (!code)
-        return ErrorCode::Failure;
+        return Refused();
     CNativeEncoder& flag = emitter.Encoder(AccessMode::Align1);
     flag.ResetToNop();
     flag.SetOpcode(NativeOpcode::Move);
@@ -97,7 +97,7 @@ ErrorCode InsertCallBeforeLast(CNativeCodeEmitter& emitter)
 {
     const CNativeCode* const code = emitter.Code();
     if (!code || code->Count() == 0)
-        return ErrorCode::Failure;
+        return Refused();
     CNativeEncoder& call = StartBranch(emitter, NativeOpcode::Call, 2, {2, 2, 1});
     if (emitter.Hardware().Has(Workaround::SwitchAtCall))
         call.SetThreadControl(ThreadControl::Switch);

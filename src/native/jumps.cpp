@@ -94,7 +94,7 @@ ErrorCode CNativeCode::BindLabels()
         const auto target =
             place ? targetOf(opcodes, opcodes[jump.instruction], *place - isEarlier) : std::nullopt;
         label = target.value_or(0);
-        return SuccessIf(target.has_value(), ErrorCode::Failure);
+        return AcceptIf(target.has_value());
     };
     ErrorCode status = ErrorCode::Success;
     for (Jump& jump : jumps_) {
@@ -132,7 +132,7 @@ ErrorCode CNativeCode::WriteDistances(Generation generation, const SExecutionLim
             fits = fits && write(fields.update, jump.jump);
         if (!fits) {
             hasFarTargets = true;
-            return ErrorCode::Failure;
+            return Refused();
         }
         // Emitters set it on all blocks alike; on an opening one the bit means something else.
         if (opcode == If && generation >= Generation::FamC)

@@ -21,7 +21,7 @@ ErrorCode ConvertCallToRegisterJump(const KernelCode& kernel, uint32_t position)
     SNativeInstruction& call = kernel.At(position);
     kernel.decoder.Decode(call);
     if (kernel.decoder.Opcode() != NativeOpcode::JumpToRegister)
-        return ErrorCode::Failure;
+        return Refused();
     const uint32_t reg = kernel.decoder.GetSrcRegNumber(0);
     const uint32_t element = kernel.decoder.GetSrcSubRegNumber(0) / GetDataTypeSize(NativeType::U32, 1);
 
@@ -103,7 +103,7 @@ ErrorCode CSubroutinePositions::ResolveCall(uint32_t of, const uint32_t* call,
     }
     const auto place = [&](uint32_t body) { return bodies_.Find(BodyKey(of, body)); };
     if (!std::all_of(bodies.begin(), bodies.end(), place))
-        return ErrorCode::Failure;
+        return Refused();
     const auto distance = [&](uint32_t body) { return static_cast<int32_t>(*place(body) - *call); };
     // Later generations count in bytes anyway.
     const bool inBytes =
@@ -132,7 +132,7 @@ ErrorCode CSubroutinePositions::ResolveOffsets(const SubroutineDeclarations& dec
                                                    element.tableCount);
             if (!std::all_of(bodies.begin(), bodies.end(),
                              [&](uint32_t body) { return declarations.bodies.IsDeclared(body); }))
-                return ErrorCode::Failure;
+                return Refused();
             const ErrorCode status = ResolveCall(of, calls_.Find(CallKey(of, id, method)), bodies,
                                                  element.tables, kernel, offsets);
             if (!Ok(status))
@@ -141,7 +141,7 @@ ErrorCode CSubroutinePositions::ResolveOffsets(const SubroutineDeclarations& dec
         for (uint32_t i = 0; i < element.tableCount; ++i) {
             const SShaderFunctionTableDeclType* table = declarations.tables.FindTable(element.tables[i]);
             if (!table)
-                return ErrorCode::Failure;
+                return Refused();
             offsets.WriteTo(*table, of);
         }
         id += std::max(element.arraySize, 1u); // an array shares one record

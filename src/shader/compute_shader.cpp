@@ -71,18 +71,18 @@ public:
                 continue;
             }
             if (!std::has_single_bit(alignment))
-                return ErrorCode::Failure;
+                return Refused();
             if (end == 0 || isRepeated_)
                 endAlignment = std::max(endAlignment, alignment);
             const uint64_t offset = RoundUp(end, alignment);
             end = offset + measure(reg, alignment);
             if (end > limit_)
-                return ErrorCode::Failure;
+                return Refused();
             variables_.SetOffset(reg, static_cast<uint32_t>(offset));
         }
         end = RoundUp(end, endAlignment);
         bytes = static_cast<uint32_t>(end);
-        return SuccessIf(end <= limit_, ErrorCode::Failure);
+        return AcceptIf(end <= limit_);
     }
 
     static uint64_t RoundUp(uint64_t value, uint64_t alignment)
@@ -258,7 +258,7 @@ ErrorCode CComputeShader::CheckDeclarations() const
     const auto fits = [](const CShaderDecl& registers) {
         return registers.GetMaxNumber() < CShaderFiniteDecl::kMostRegisters;
     };
-    Merge(status, SuccessIf(fits(*program->temporaries) && fits(*to.pointers), ErrorCode::Failure));
+    Merge(status, AcceptIf(fits(*program->temporaries) && fits(*to.pointers)));
 
     const SThreadGroupSize& group = to.group;
     const auto isInRange = [](uint32_t size) { return size >= 1 && size <= SThreadGroupSize::kMostThreads; };
@@ -267,7 +267,7 @@ ErrorCode CComputeShader::CheckDeclarations() const
                                            : group.isVariable;
     const bool hasWidth =
         to.requiredWidth == 0 || to.requiredWidth == 8 || to.requiredWidth == 16 || to.requiredWidth == 32;
-    Merge(status, SuccessIf(version >= SHADER_VERSION_TYPE::V2 && hasGroup && hasWidth, ErrorCode::Failure));
+    Merge(status, AcceptIf(version >= SHADER_VERSION_TYPE::V2 && hasGroup && hasWidth));
     return status;
 }
 
@@ -283,7 +283,7 @@ ErrorCode CComputeShader::CheckInputs() const
             const bool isValue = usage >= SHADER_USAGE::ThreadID && usage <= SHADER_USAGE::ThreadIDInGroup;
             const bool isIndex = usage == SHADER_USAGE::FlattenedThreadIDInGroup;
             if (!(isValue && channel != SHADER_CHANNEL::W) && !(isIndex && channel == SHADER_CHANNEL::X))
-                return ErrorCode::Failure;
+                return Refused();
         }
     return ErrorCode::Success;
 }

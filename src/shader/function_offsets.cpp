@@ -52,7 +52,7 @@ ErrorCode CVFuncOffsets::AddTable(const SShaderILState& program, uint32_t number
 {
     const SShaderFunctionTableDeclType* declared = program.functionTables->FindTable(number);
     if (!declared)
-        return ErrorCode::Failure;
+        return Refused();
     SFunctionTableOffsets entry;
     entry.table = number;
     ErrorCode status = entry.bodies.Resize(declared->bodyCount);
@@ -81,7 +81,7 @@ ErrorCode CVFuncOffsets::UpdateCallBuffer(uint32_t* callBuffer, std::span<const 
             continue;
         const auto* site = Find(entry->callSites, &SFunctionTableOffsets::CallSite::reg, reg);
         if (!site || site->positions.Size() > entry->bodies.Size())
-            return ErrorCode::Failure;
+            return Refused();
         for (uint32_t method = 0; method < site->positions.Size(); ++method)
             std::ranges::copy(entry->bodies[method].words, callBuffer + site->positions[method]);
     }

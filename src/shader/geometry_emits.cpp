@@ -32,7 +32,7 @@ public:
         for (uint32_t i = 0; i < program->GetInstructionCount() && Ok(status); ++i) {
             const CShaderInstruction* const instruction = program->GetInstruction(i);
             if (!instruction)
-                return ErrorCode::Failure;
+                return Refused();
             const ILOpcode opcode = instruction->GetHeader().opcode;
             depth += NestingOf(opcode).All();
             status = NoteLoops(*instruction);

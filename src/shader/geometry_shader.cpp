@@ -74,7 +74,7 @@ ErrorCode CGeometryShader::PrepareStage()
     for (uint32_t i = 0; Ok(status) && i < main.GetInstructionCount() && !emits; ++i) {
         const CShaderInstruction* const instruction = main.GetInstruction(i);
         if (!instruction)
-            return ErrorCode::Failure;
+            return Refused();
         emits = EmitsVertex(instruction->GetHeader().opcode);
     }
     if (Ok(status) && !emits)

@@ -112,7 +112,7 @@ ErrorCode CHullPhase::Append(SHullPhase& phase, uint32_t instance, bool isLast)
     for (uint32_t i = 0; i < from.GetInstructionCount() && Ok(status); ++i) {
         CShaderInstruction* const il = from.GetInstruction(i);
         if (!il)
-            return ErrorCode::Failure;
+            return Refused();
         const ILOpcode opcode = il->GetHeader().opcode;
         ++instructions;
         waitsForOthers |= AwaitsControlPoints(il->GetHeader());

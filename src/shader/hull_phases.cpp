@@ -156,7 +156,7 @@ private:
     ErrorCode Begin(Kind kind, CHullPhase*& program)
     {
         if (!HasRoomForProgram())
-            return ErrorCode::Failure;
+            return Refused();
         RefPtr<CHullPhase> created = CHullPhase::Create(shader_, kind, temporaries_);
         program = created.Get();
         return created ? properties_.programs.PushBack(std::move(created)) : ErrorCode::OutOfMemory;
@@ -308,7 +308,7 @@ private:
         for (SHullPhase* phase : group.phases) {
             const uint32_t instances = phase->CountRuns();
             if (instances > kMostInstances)
-                return ErrorCode::Failure;
+                return Refused();
             for (uint32_t i = 0; i < instances && Ok(status); ++i) {
                 if (!program || group.isClosed)
                     status = Begin(kind, program);

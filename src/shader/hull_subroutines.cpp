@@ -25,7 +25,7 @@ ErrorCode HullSubroutines::Initialize()
     for (uint32_t i = 0; i < all_.GetInstructionCount() && Ok(status); ++i) {
         const CShaderInstruction* const il = all_.GetInstruction(i);
         if (!il)
-            return ErrorCode::Failure;
+            return Refused();
         if (const ILOpcode opcode = il->GetHeader().opcode; IsFunctionLabel(opcode))
             status = subroutines_.PushBack({opcode, il->GetLabel(), i, i, false});
         if (!subroutines_.Empty())

@@ -64,7 +64,7 @@ private:
             return;
         const PayloadKind kind = PositionsOf(mode);
         if (kind == PayloadKind::None) {
-            Merge(status_, ErrorCode::Failure);
+            Merge(status_, Refused());
             return;
         }
         payload_.barycentrics[static_cast<uint32_t>(kind) - SPixelPayload::kFirstBarycentrics] = true;

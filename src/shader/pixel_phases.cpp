@@ -141,7 +141,7 @@ ErrorCode CPixelShader::AddPhase(CPixelShader& phase)
     // Of all rates, only that of samples can follow: once, and without calling subroutines.
     if (rate != OXA_SHADING_RATE::Sample || properties->shadingRate >= rate ||
         program->FunctionsOf(ILFunctionKind::Entry) || !source || phase.program->HasReachableSubroutines())
-        return ErrorCode::Failure;
+        return Refused();
     const auto number = static_cast<uint32_t>(rate);
     const RefPtr<CShaderILFunction> function =
         CShaderILFunction::CreateVariant(version, number, number, source->Locations());

@@ -55,12 +55,12 @@ ErrorCode CShader::AddInstruction(CShaderInstruction& instruction, uint32_t loca
 
 ErrorCode CShader::SetCompileOption(uint32_t option, uint32_t value)
 {
-    return SuccessIf(clientOptions_.Set(option, value), ErrorCode::Failure);
+    return AcceptIf(clientOptions_.Set(option, value));
 }
 
 ErrorCode CShader::SetCompileControl(uint32_t control, uint32_t value)
 {
-    return SuccessIf(clientControls_.Set(control, value), ErrorCode::Failure);
+    return AcceptIf(clientControls_.Set(control, value));
 }
 
 SCompileProperties CShader::DescribeCompile(bool isVec4) const

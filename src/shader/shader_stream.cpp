@@ -45,7 +45,7 @@ public:
     {
         T value{};
         bytes.Read(value);
-        Merge(status, SuccessIf(bytes.IsWhole(), ErrorCode::Failure));
+        Merge(status, AcceptIf(bytes.IsWhole()));
         return value;
     }
 };
@@ -342,7 +342,7 @@ bool HasStoredForm(SHADER_TYPE stage)
 ErrorCode CShader::Store(ByteWriter& bytes) const
 {
     if (!HasStoredForm(stage) || program->isPacked)
-        return ErrorCode::Failure;
+        return Refused();
     CShaderInstructionList& instructions = *program->mainProgram;
     CShaderWriter stream(bytes);
     stream.status = instructions.Unpack();
@@ -368,10 +368,10 @@ ErrorCode CShader::Store(ByteWriter& bytes) const
 ErrorCode CShader::Restore(ByteReader& bytes)
 {
     if (!HasStoredForm(stage) || program->isPacked)
-        return ErrorCode::Failure;
+        return Refused();
     CShaderReader stream(bytes);
     if (stream(version) != version || stream(stage) != stage)
-        return ErrorCode::Failure;
+        return Refused();
     program->mainProgram->Clear();
     for (uint32_t left = stream(0u); left > 0 && Ok(stream.status); --left) {
         CShaderInstruction instruction;

@@ -20,7 +20,7 @@ ErrorCode CShaderSignature::Initialize(uint32_t entryCount)
 ErrorCode CShaderSignature::SetEntry(uint32_t index, const SStreamOutputEntry& entry)
 {
     if (index >= entries_.Size() || entry.buffer >= kBuffers)
-        return ErrorCode::Failure;
+        return Refused();
     entries_[index] = entry;
     usedBuffers_ |= 1u << entry.buffer;
     return ErrorCode::Success;

@@ -111,7 +111,7 @@ ErrorCode CShader::FindUavSubstitutes()
     for (uint32_t uav = firstReplaced; uav < count && first; ++uav)
         if (uavSubstitutes[uav].isValid)
             uavSubstitutes[uav].binding = *first + uav - firstReplaced;
-    return SuccessIf(first.has_value(), ErrorCode::Failure);
+    return AcceptIf(first.has_value());
 }
 
 } // namespace OXA

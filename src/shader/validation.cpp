@@ -300,7 +300,7 @@ private:
 
 ErrorCode CShader::ValidateInstruction(const CShaderInstruction& instruction) const
 {
-    return SuccessIf(InstructionCheck(*this, instruction).Passes(), ErrorCode::Failure);
+    return AcceptIf(InstructionCheck(*this, instruction).Passes());
 }
 
 } // namespace OXA

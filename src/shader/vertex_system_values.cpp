@@ -52,7 +52,7 @@ ErrorCode ForEachInput(CShaderInstructionList& program, const Visit& visit)
     for (uint32_t i = 0; Ok(status) && i < program.GetInstructionCount(); ++i) {
         CShaderInstruction* instruction = program.GetInstruction(i);
         if (!instruction)
-            return ErrorCode::Failure;
+            return Refused();
         // They may choose other registers, too.
         ForEachRegister(*instruction, [&]<class Token>(Token& token, int32_t) {
             if constexpr (std::is_same_v<Token, SShaderSourceRegisterToken>)

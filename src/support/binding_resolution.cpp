@@ -150,7 +150,7 @@ ErrorCode FindRangeEnd(const CCompilerInput& input, const SRegisterBinding& want
             last = record.Registers().Last();
             return ErrorCode::Success;
         }
-        return ErrorCode::Failure;
+        return Refused();
     }
     for (const SSamplerRange& range : input.samplers) {
         if (range.Covers(wanted.number, wanted.space)) {
@@ -164,7 +164,7 @@ ErrorCode FindRangeEnd(const CCompilerInput& input, const SRegisterBinding& want
             return ErrorCode::Success;
         }
     }
-    return ErrorCode::Failure;
+    return Refused();
 }
 
 } // namespace OXA

@@ -24,4 +24,12 @@ constexpr ErrorCode SuccessIf(bool done, ErrorCode otherwise)
     return done ? ErrorCode::Success : otherwise;
 }
 
+// What nobody can compile. To see who says so, let a debugger stop here: `break OXA::Refused`.
+#ifdef NDEBUG
+constexpr ErrorCode Refused() { return ErrorCode::Failure; }
+#else
+ErrorCode Refused();
+#endif
+constexpr ErrorCode AcceptIf(bool isAccepted) { return isAccepted ? ErrorCode::Success : Refused(); }
+
 } // namespace OXA

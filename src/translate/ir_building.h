@@ -208,7 +208,7 @@ public:
         return *this;
     }
     // The input program asks for something that does not exist here: the compile fails.
-    void Refuse() { Check(ErrorCode::Failure); }
+    void Refuse() { Check(Refused()); }
 
 private:
     CIRInstruction* Append(RefPtr<CIRInstruction> instruction);

@@ -5,7 +5,7 @@ namespace OXA {
 ErrorCode CLabelStacks::AllocateLabel(uint32_t& label)
 {
     if (next_ == kMostLabels)
-        return ErrorCode::Failure;
+        return Refused();
     label = next_++;
     return ErrorCode::Success;
 }
@@ -20,7 +20,7 @@ ErrorCode CLabelStacks::Push(SmallStack<uint32_t>& stack)
 ErrorCode CLabelStacks::Pop(SmallStack<uint32_t>& stack)
 {
     if (stack.Empty())
-        return ErrorCode::Failure;
+        return Refused();
     stack.Pop();
     return ErrorCode::Success;
 }
@@ -38,7 +38,7 @@ ErrorCode CLabelStacks::AllocateLoopLabels()
 ErrorCode CLabelStacks::ReleaseLoopLabels()
 {
     if (loopHeads_.Empty() || continues_.Empty() || breaks_.Empty())
-        return ErrorCode::Failure;
+        return Refused();
     loopHeads_.Pop();
     continues_.Pop();
     breaks_.Pop();
@@ -65,7 +65,7 @@ ErrorCode CNamedLabels::GetLabel(CLabelStacks& stacks, uint32_t name, bool defin
         return status;
     }
     if (define && entry->defined)
-        return ErrorCode::Failure;
+        return Refused();
     entry->defined |= define;
     label = entry->label;
     return ErrorCode::Success;

@@ -20,7 +20,7 @@ ErrorCode CheckConstantOffset(const IStageServices& stage, const CShaderInstruct
     if (size == 0 || token.hasIndirect)
         return ErrorCode::Success;
     const int32_t offset = token.hasIndirectOffset ? il.GetSourceIndirectOffset(source) : 0;
-    return SuccessIf(offset >= 0 && static_cast<uint32_t>(offset) < size, ErrorCode::Failure);
+    return AcceptIf(offset >= 0 && static_cast<uint32_t>(offset) < size);
 }
 
 } // namespace

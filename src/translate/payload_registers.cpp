@@ -133,7 +133,7 @@ ErrorCode PlaceArrays(CTranslationContext& context, const CShaderIndexedTempDecl
         // Clients may ask for any size. No thread has as much memory, but a sum that began anew would seem
         // small.
         if (context.scratch.Total() + kMostRegisters * size > UINT32_MAX)
-            return ErrorCode::Failure;
+            return Refused();
         SIndexedArray array = place(number, size);
         array.components = static_cast<uint8_t>(arrays.GetChannelMask(number));
         if (!Ok(context.arrays.SetAt(number, array)))

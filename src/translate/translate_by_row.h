@@ -15,7 +15,7 @@ ErrorCode TranslateByRow(Translator& translator, const OperationRow<Operation>* 
                          void (*around)(Operation& op) = nullptr)
 {
     if (!row)
-        return ErrorCode::Failure;
+        return Refused();
     CIRBuilder ir(block, translator.setup.simdMode, translator.DispatchedChannels());
     STranslationCounters& counters = translator.stage.counters;
     ir.Check(translator.constructs.Enter(row->operation));

@@ -69,7 +69,7 @@ ErrorCode CILTranslator::TranslateInstructions(CShaderILFunction& function, CIRB
     for (uint32_t i = 0; i < count; ++i) {
         const CShaderInstruction* il = program->GetInstruction(i);
         if (!il)
-            return ErrorCode::Failure; // a rewrite took it out and put nothing in its place
+            return Refused(); // a rewrite took it out and put nothing in its place
         block.sourceIndex = il->GetILInstructionIndex();
         CIRInstruction* const last = block.instructions.Last();
         ErrorCode status = TranslateInstruction(*il, block);

@@ -14,6 +14,7 @@
 #include "shared/random_programs.h"
 
 #include <bit>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sstream>
 

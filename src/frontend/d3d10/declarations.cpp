@@ -115,7 +115,7 @@ ErrorCode Translator::DeclareIndexRange(const Instruction& instruction, uint32_t
     const uint32_t first = RegisterOf(instruction, index);
     const uint32_t count = instruction.words[0];
     if (first >= PendingRegisters::kRegisters || count > PendingRegisters::kRegisters - first)
-        return ErrorCode::Failure;
+        return Refused();
     if (count == 0)
         return ErrorCode::Success;
     if (instruction.operands[0].Type() == OperandType::Output)
@@ -130,7 +130,7 @@ ErrorCode Translator::DeclareImmediateConstants(std::span<const uint32_t> values
     constexpr uint32_t kZeros[kChannelCount] = {};
     const auto count = static_cast<uint32_t>(values.size());
     if (count % kChannelCount != 0)
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status =
         shader_.program->DeclareImmediateConstants(shader_.bindings, count, values.data());
     // Where no unit checks indices, they lead to this row from behind the table.
@@ -204,7 +204,7 @@ ErrorCode Translator::Declare(const Instruction& instruction)
     case DclIndexableTemp: {
         constexpr uint32_t kMostRegisters = 4096; // in all arrays
         if (words[0] >= kMostRegisters || words[1] > kMostRegisters)
-            return ErrorCode::Failure;
+            return Refused();
         shader_.Current().indexedTemporaries->Declare(words[0]);
         shader_.Current().indexedTemporaries->SetArraySize(words[0], words[1]);
         return ErrorCode::Success;

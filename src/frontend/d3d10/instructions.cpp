@@ -82,7 +82,7 @@ ErrorCode Translator::MoveIndices(Instruction& instruction)
                 continue;
             const auto [buffer, place, row] = index.registerIndices;
             if (from.Type() != OperandType::ConstantBuffer || !buffers.IsDeclared(buffer))
-                return ErrorCode::Failure;
+                return Refused();
             if (place == buffers.GetLBound(buffer))
                 continue;
             for (uint32_t i = 0; i < Operand::kIndices; ++i)
@@ -214,7 +214,7 @@ ErrorCode Translator::TranslateInterfaceCall(const Instruction& instruction)
 {
     // Pipelines of Direct3D 12 have no place for the client's choice.
     if (!shader_.bindings.hasLayout)
-        return ErrorCode::Failure;
+        return Refused();
     SShaderILState& program = *shader_.program;
     if (!hasCallBuffer_) {
         program.DeclareConstantBuffer(shader_.bindings.layout.interfaceCallSlot);

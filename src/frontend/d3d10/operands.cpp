@@ -262,7 +262,7 @@ ErrorCode Translator::ConvertSource(const Instruction& instruction, uint32_t ope
         const std::optional<uint32_t> slot =
             shader_.program->FindInterfaceSlot(operand.Number(), il.GetSourceImmediateValue(1, 0));
         if (!slot)
-            return ErrorCode::Failure;
+            return Refused();
         token.number = layout.interfaceCallSlot;
         token.swizzle = SShaderSwizzle::XYZW; // a distance for each kernel of the shader
         source.ElementOffset(*slot + operand.indices[1].immediate);

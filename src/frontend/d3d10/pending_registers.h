@@ -30,7 +30,7 @@ public:
     ErrorCode Add(uint32_t reg, const Group& group)
     {
         if (reg >= kRegisters)
-            return ErrorCode::Failure;
+            return Refused();
         Entry& entry = entries_[reg];
         for (uint32_t channel = 0; channel < kChannelCount; ++channel)
             if (Contains(group.channels, static_cast<SHADER_CHANNEL>(channel)))

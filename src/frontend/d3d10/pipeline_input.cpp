@@ -71,7 +71,7 @@ private:
             if (binding.kind != SPipelineBinding::Kind::Base)
                 continue;
             if (binding.space != 0)
-                return ErrorCode::Failure;
+                return Refused();
             input_.layout.firstRenderTarget = binding.tableOffset;
             input_.renderTargets = binding.count;
         }
@@ -108,7 +108,7 @@ private:
     {
         constexpr uint32_t kMostConstants = 64; // of a whole signature
         if (at.constants > kMostConstants || constantDwords_ > kMostConstants)
-            return ErrorCode::Failure;
+            return Refused();
         const uint32_t first = std::exchange(constantDwords_, constantDwords_ + at.constants);
         return input_.rootConstants.PushBack({at.reg, at.space, at.constants,
                                               first / CCompilerInput::kBlockDwords,
@@ -152,7 +152,7 @@ private:
                 continue;
             const SPipelineBinding* const binding = FindBinding(row.kind, range);
             if (!binding)
-                return ErrorCode::Failure;
+                return Refused();
             const uint64_t distant =
                 uint64_t{binding->tableOffset} + (range.firstRegister - binding->firstRegister);
             if (distant >= kBindingTableEnd)
@@ -161,7 +161,7 @@ private:
             return row.records.PushBack({SBindingRecord::Kind::TableRange, range.firstRegister, range.space,
                                          std::min(range.count, kBindingTableEnd - entry), entry});
         }
-        return ErrorCode::Failure;
+        return Refused();
     }
 
     // The last one that has all registers of the range. Either may have no end.
@@ -217,7 +217,7 @@ ErrorCode SetPayloadPlaces(const SPipelineLayoutDesc& description, SHADER_TYPE s
     }
     for (uint32_t i = 0; i < std::size(input.computeOffsets); ++i) {
         if (description.computeOffsets[i] % kBlockBytes != 0)
-            return ErrorCode::Failure;
+            return Refused();
         input.computeOffsets[i] = description.computeOffsets[i] / kBlockBytes;
     }
     return ErrorCode::Success;
@@ -234,7 +234,7 @@ ErrorCode DescribePipelineStage(const SPipelineLayoutDesc* description, SHADER_T
     if (!description)
         return ErrorCode::Success;
     if (!IsSound(*description, stage))
-        return ErrorCode::Failure;
+        return Refused();
     RefPtr<CCompilerInput> created = MakeRef<CCompilerInput>();
     if (!created)
         return ErrorCode::OutOfMemory;

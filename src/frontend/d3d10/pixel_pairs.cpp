@@ -51,16 +51,16 @@ ErrorCode JoinPixelShaders(const SD3D10Request& request, RefPtr<CPixelShader>& s
         return status;
     const bool isPaired = pairing.rate != OXA_SHADING_RATE::Undeclared || pairing.name || pairing.first;
     if (isPaired && GenerationOf(request.compiler->platform) != Generation::FamD)
-        return ErrorCode::Failure; // earlier chips have no phases
+        return Refused(); // earlier chips have no phases
 
     SFirstPixelShader& first = request.compiler->firstPixelShader;
     const LockGuard guard(first.lock);
     if (pairing.name)
         return ErrorCode::Success;
     if (!pairing.first) // a client that begins a pair has to end it
-        return SuccessIf(first.bytecode.Empty(), ErrorCode::Failure);
+        return AcceptIf(first.bytecode.Empty());
     if (pairing.rate != OXA_SHADING_RATE::Sample)
-        return ErrorCode::Failure;
+        return Refused();
     if (first.bytecode.Empty() || first.name != *pairing.first)
         return ErrorCode::Success;
     return Join(request, first.bytecode, shader, phase);

@@ -69,7 +69,7 @@ ErrorCode Reader::Read(Instruction& instruction)
             last = token = Next();
     instruction.info = FindOpcode(Bits(instruction.token, 0, 11));
     if (!instruction.info || isBroken_)
-        return ErrorCode::Failure;
+        return Refused();
 
     // The number of the function that is called.
     if (instruction.Code() == Opcode::InterfaceCall)
@@ -82,7 +82,7 @@ ErrorCode Reader::Read(Instruction& instruction)
     const size_t length = Bits(instruction.token, 24, 7);
     if (length > read && instruction.Code() != Opcode::CustomData)
         Take(length - read);
-    return SuccessIf(!isBroken_, ErrorCode::Failure);
+    return AcceptIf(!isBroken_);
 }
 
 void Reader::ReadWords(Instruction& instruction, size_t start)

@@ -96,7 +96,7 @@ ErrorCode DescribeBindings(const SD3D10Request& request, SHADER_TYPE stage, SHAD
         bindings.hasLayout = true;
         bindings.layout = compiler.layout[layoutStage];
     }
-    return Ok(status) ? SuccessIf(bindings.IsPresent(), ErrorCode::Failure) : status;
+    return Ok(status) ? AcceptIf(bindings.IsPresent()) : status;
 }
 
 template <class Shader>

@@ -70,7 +70,7 @@ uint32_t TessellatorValue(const Instruction& instruction)
 ErrorCode DeclarePatchRange(CShaderInputDecl* declaration, uint32_t first, uint32_t count)
 {
     if (first >= PendingRegisters::kRegisters || count > PendingRegisters::kRegisters - first)
-        return ErrorCode::Failure;
+        return Refused();
     if (declaration && count != 0)
         DeclareIndexed(*declaration, first, first + count - 1);
     return ErrorCode::Success;
@@ -483,7 +483,7 @@ class ComputeTranslator : public StageTranslator<CComputeShader>
                                 isSingle ? SHADER_MASK::X : ChannelsOf(instruction));
             return ErrorCode::Success;
         }
-        return ErrorCode::Failure;
+        return Refused();
     }
 
     ErrorCode Declare(const Instruction& instruction) override
@@ -542,7 +542,7 @@ ErrorCode TranslateBytecode(const uint32_t* program, CShader& shader)
     for (const auto& row : kStages)
         if (row.stage == shader.stage)
             return Reader(program).Type() == row.type ? row.run(program, shader) : ErrorCode::Failure;
-    return ErrorCode::Failure;
+    return Refused();
 }
 
 } // namespace OXA::Bytecode

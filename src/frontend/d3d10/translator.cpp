@@ -88,7 +88,7 @@ ErrorCode Translator::DeclareTemporaries(uint32_t count)
 {
     constexpr uint32_t kMostTemporaries = 4096; // that a program may have
     if (count > kMostTemporaries)
-        return ErrorCode::Failure;
+        return Refused();
     temporaries_ = count;
     hasTemporaries_ = true;
     CShaderDecl& temporaries = *shader_.Current().temporaries;

@@ -79,7 +79,7 @@ ErrorCode DescribeFog(const SD3D9PixelCompileInput& input, const CPixelShader& s
         return ErrorCode::Success;
     const std::optional<NamedChannel> found = FindUsage(*shader.program->inputs, SHADER_USAGE::FogFactor);
     if (!found)
-        return ErrorCode::Failure;
+        return Refused();
     fog.input = found->reg;
     fog.channel = static_cast<uint32_t>(found->channel);
     return ErrorCode::Success;

@@ -32,7 +32,7 @@ uint32_t SamplersOf(const Instruction& instruction, Model model)
 ErrorCode CD3D9Shader::Initialize(std::span<const uint8_t> from)
 {
     if (from.size() < sizeof(uint32_t))
-        return ErrorCode::Failure;
+        return Refused();
     byteSize = static_cast<uint32_t>(from.size());
     if (!Ok(tokens.Resize((byteSize + sizeof(uint32_t) - 1) / sizeof(uint32_t))))
         return ErrorCode::OutOfMemory;

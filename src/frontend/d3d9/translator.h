@@ -106,7 +106,7 @@ protected:
 
     bool HasPredicate() const { return predicate_.has_value(); }
 
-    void Refuse() { emit_.Check(ErrorCode::Failure); }
+    void Refuse() { emit_.Check(Refused()); }
 
     Reader reader_;
     CShader& shader_;

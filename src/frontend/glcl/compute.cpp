@@ -48,7 +48,7 @@ ErrorCode CompileProgram(const SOpenGLShaderHandle& handle, OPTIMIZER_LEVEL leve
         IsRecordOf<Output, SCompilerOutputComputeShaderOpenGL_FamA, SCompilerOutputComputeShaderOpenGL_FamC,
                    SCompilerOutputComputeShaderOpenGL_FamD>;
     if (!isRecordOf(GenerationOf(handle.compiler->platform)))
-        return ErrorCode::Failure;
+        return Refused();
     const RefPtr<CComputeShader> shader = CComputeShader::Create(
         handle.compiler, {true, handle.compiler->layout[SHADER_TYPE::Compute]}, handle.program->version);
     if (!shader)

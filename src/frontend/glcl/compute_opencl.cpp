@@ -100,10 +100,10 @@ ErrorCode CompileKernel(CShaderCompiler* compiler, COpenCLKernel& kernel, const 
     RefPtr<CComputeCompileDriver> driver;
     const auto compile = [&] {
         if (!compiler || !kernel.Attach(*compiler) || !FitsLayout(*compiler))
-            return ErrorCode::Failure;
+            return Refused();
         // The payload doesn't tell how many groups there are.
         if (shader.properties->groupCount != 0)
-            return ErrorCode::Failure;
+            return Refused();
         shader.bindings = {true, compiler->layout[SHADER_TYPE::Compute]};
         ErrorCode status = SetOptions(shader, arithmetic);
         if (Ok(status))
@@ -153,7 +153,7 @@ ErrorCode CompileComputeShaderOpenCL_FamA(OPTIMIZER_LEVEL, CShaderCompiler* comp
         return kNoKernel;
     output = nullptr;
     if (!compiler || GenerationOf(compiler->platform) > Generation::FamB)
-        return ErrorCode::Failure;
+        return Refused();
     return CompileKernel(compiler, *FindKernel(shader),
                          {ignoresZeroSign, ignoresNonFinite, changesRounding, fusesMultiplyAdds}, {}, output);
 }
@@ -168,7 +168,7 @@ ErrorCode CompileComputeShaderOpenCL_FamC(OPTIMIZER_LEVEL, CShaderCompiler* comp
     output = nullptr;
     if (!compiler || GenerationOf(compiler->platform) < Generation::FamC ||
         (input.addressBytes != 4 && input.addressBytes != 8))
-        return ErrorCode::Failure;
+        return Refused();
     // Known by name only: kernels can't be made for it.
     if (compiler->platform.renderCore == RenderCoreFamily::Next)
         return ErrorCode::OutOfMemory;

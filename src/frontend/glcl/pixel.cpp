@@ -55,7 +55,7 @@ ErrorCode BuildShader(const s_shader& from, const InputState* state, CPixelShade
     properties.shadingRate = from.pixel.shadingRate;
     properties.pairedValues = from.pixelToSampleRegisters.GetCount();
     if (properties.earlyDepthStencil > 2)
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status = ReplayProgram(from, shader);
     SetInterpolationModes(from, state && state->interpolatesPerSample, *shader.program->inputs);
     return status;
@@ -74,7 +74,7 @@ ErrorCode BuildPhase(const SOpenGLShaderHandle& handle, const InputState* state,
     if (!from.multiRate || from.shadingPhaseCount == 0)
         return ErrorCode::Success;
     if (GenerationOf(handle.compiler->platform) != Generation::FamD || !from.shadingPhases[0])
-        return ErrorCode::Failure;
+        return Refused();
     phase = CreateShader(handle, *from.shadingPhases[0]);
     const ErrorCode status =
         phase ? BuildShader(*from.shadingPhases[0], state, *phase) : ErrorCode::OutOfMemory;

@@ -19,7 +19,7 @@ ErrorCode TranslateFog(const SCompilerInputStatePixelShaderOpenGL& state, SPixel
     constexpr uint32_t kFormulas = 4, kCoordinates = 3, kInputs = 32, kChannels = 4;
     if (state.fogMode >= kFormulas || state.fogSource >= kCoordinates || state.fogInput >= kInputs ||
         state.fogVariant >= kChannels)
-        return ErrorCode::Failure;
+        return Refused();
     fog.formula = static_cast<SPixelFog::Formula>(state.fogMode);
     fog.coordinate = static_cast<SPixelFog::Coordinate>(state.fogSource);
     fog.input = state.fogInput;
@@ -59,7 +59,7 @@ ErrorCode TranslatePixelState(const SCompilerInputStatePixelShaderOpenGL& state,
     // Marks of written pixels aren't built yet.
     if (state.hasOutputPass ||
         (state.readsScreenPosition && state.screenPositionInput >= CPixelShader::kInputs))
-        return ErrorCode::Failure;
+        return Refused();
     return TranslateFog(state, to.fog);
 }
 

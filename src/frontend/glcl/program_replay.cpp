@@ -26,7 +26,7 @@ public:
     ErrorCode Run()
     {
         if (from_.isIncomplete)
-            return ErrorCode::Failure;
+            return Refused();
         DeclareInputsAndOutputs();
         DeclareRegisters();
         DeclareResources();
@@ -168,7 +168,7 @@ private:
             i += std::max(interface.arraySize, 1u);
         }
     }
-    void Check(bool isDeclared) { Merge(status_, SuccessIf(isDeclared, ErrorCode::Failure)); }
+    void Check(bool isDeclared) { Merge(status_, AcceptIf(isDeclared)); }
 
     void AddInstructions()
     {
@@ -202,7 +202,7 @@ private:
         const std::optional<uint32_t> slot =
             to_.FindInterfaceSlot(call.GetLabel(), call.GetSourceImmediateValue(1, 0));
         if (!slot)
-            return ErrorCode::Failure;
+            return Refused();
         uint32_t offset = *slot;
         const SShaderSourceRegisterToken element = call.GetSourceRegister(0);
         SShaderSourceRegisterToken place(ILRegister::ConstantBuffer, kCallBuffer);

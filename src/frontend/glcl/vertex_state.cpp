@@ -43,7 +43,7 @@ ErrorCode TranslateVertexState(const SCompilerInputStateVertexShaderOpenGL& stat
         if (!state.convertsElement[i] || format == 0)
             continue;
         if (format >= std::size(kElementFormats))
-            return ErrorCode::Failure;
+            return Refused();
         to.attributes[i] = {true, {kElementFormats[format]}};
     }
     return ErrorCode::Success;

@@ -14,7 +14,7 @@ ErrorCode Erase(BlockEdges& blocks, const CBasicBlock& block)
 {
     CBasicBlock** found = std::ranges::find(blocks, &block);
     if (found == blocks.end())
-        return ErrorCode::Failure;
+        return Refused();
     std::move(found + 1, blocks.end(), found);
     blocks.PopBack();
     return ErrorCode::Success;
@@ -24,7 +24,7 @@ ErrorCode Replace(BlockEdges& blocks, const CBasicBlock& oldBlock, CBasicBlock& 
 {
     CBasicBlock** found = std::ranges::find(blocks, &oldBlock);
     if (found == blocks.end())
-        return ErrorCode::Failure;
+        return Refused();
     *found = &newBlock;
     return ErrorCode::Success;
 }

@@ -23,7 +23,7 @@ ErrorCode CBasicBlock::EmitNativeCode(CNativeCodeEmitter& emitter) const
 {
     CNativeCode* code = emitter.Code();
     if (!code)
-        return ErrorCode::Failure;
+        return Refused();
     const bool callsEndBlocks = emitter.Hardware().Has(Workaround::CallsEndNativeBlocks);
     for (CIRInstruction& instruction : instructions_) {
         const uint32_t firstNative = code->Count();

@@ -65,7 +65,7 @@ ErrorCode CJumpResolver::Connect() const
             if (!label && jump->opcode == IROpcode::LeaveToLabel)
                 break;
             if (!label)
-                return ErrorCode::Failure;
+                return Refused();
             if (label->block->HasPredecessor(*jump->block) || (ClosesLoop(jump) && jump->singlePass))
                 continue;
             if (!Ok(CFlowGraph::Connect(*jump->block, *label->block)))
@@ -218,7 +218,7 @@ ErrorCode CFlowGraphBuilder::PlaceFlow(RefPtr<CIRInstruction> instruction)
         return Ok(status) ? OpenBlock(block) : status;
     case FlowRole::SwitchesArm: {
         if (branches_.Empty())
-            return ErrorCode::Failure;
+            return Refused();
         CBasicBlock* opening = branches_.Pop();
         status = branches_.Push(block);
         Merge(status, OpenBlock(opening));
@@ -226,7 +226,7 @@ ErrorCode CFlowGraphBuilder::PlaceFlow(RefPtr<CIRInstruction> instruction)
     }
     case FlowRole::ClosesBranch:
         if (branches_.Empty())
-            return ErrorCode::Failure;
+            return Refused();
         branches_.Pop();
         --depths_.branchInLoop;
         --depths_.branch;
@@ -241,7 +241,7 @@ ErrorCode CFlowGraphBuilder::PlaceFlow(RefPtr<CIRInstruction> instruction)
         return loops_.Push({depths_.branch, flow.singlePass});
     case FlowRole::ClosesLoop:
         if (loops_.Empty())
-            return ErrorCode::Failure;
+            return Refused();
         flow.singlePass = loops_.Pop().singlePass;
         --depths_.loop;
         depths_.branchInLoop = depths_.branch - loops_.Top().branchDepth;
@@ -259,7 +259,7 @@ ErrorCode CFlowGraphBuilder::PlaceFlow(RefPtr<CIRInstruction> instruction)
     case FlowRole::None:
         break;
     }
-    return ErrorCode::Failure;
+    return Refused();
 }
 
 // --- What needs all blocks.
@@ -344,7 +344,7 @@ ErrorCode CFlowGraphBuilder::ConnectSubroutines()
                 (void)CFlowGraph::Disconnect(block, *block.successors.Back());
             const CBasicBlock* entry = entries.Pop();
             if (!entry)
-                return ErrorCode::Failure;
+                return Refused();
             for (const CBasicBlock* caller : entry->predecessors)
                 if (caller->next)
                     Merge(status, CFlowGraph::Connect(block, *caller->next));
@@ -352,7 +352,7 @@ ErrorCode CFlowGraphBuilder::ConnectSubroutines()
         if (!Ok(status))
             return status;
     }
-    return SuccessIf(exits == 1, ErrorCode::Failure);
+    return AcceptIf(exits == 1);
 }
 
 // Those that all channels take lead nowhere else: what others bring to the code behind needs no merge, nor

@@ -66,8 +66,8 @@ ErrorCode BlockSplitter::Note(CIRInstruction& flow, bool isLast)
     case FlowRole::LeavesLoop:
     case FlowRole::Goto:
     case FlowRole::EndsBlock:
-        return ErrorCode::Failure; // they stand at a block's end only
-    case FlowRole::JoinsGotos:     // only execution goes on elsewhere, where no channel is there
+        return Refused();      // they stand at a block's end only
+    case FlowRole::JoinsGotos: // only execution goes on elsewhere, where no channel is there
         return ErrorCode::Success;
     default:
         return jumps_.AddJump(flow);
@@ -133,7 +133,7 @@ ErrorCode CFlowGraph::ResolveJoinTargets()
         if (jump && nextJoin && IsGoto(jump->opcode)) {
             const CIRLabel* label = AsLabel(nextJoin->previous);
             if (!label)
-                return ErrorCode::Failure;
+                return Refused();
             jump->Source(0).MakeImmediate(label->Identifier());
         }
         if (const CIRInstruction* join = findLast(block, isJoin))

@@ -21,7 +21,7 @@ public:
     {
         const uint32_t fresh = labels_.TakeForCopy();
         if (fresh == CIRLabelNumbers::kNone)
-            return ErrorCode::Failure;
+            return Refused();
         const ErrorCode status = renamed_.Insert(label.Identifier(), fresh);
         label.Source(0).MakeImmediate(fresh);
         return status;
@@ -92,7 +92,7 @@ ErrorCode CFlowGraphBuilder::InlineCall(RefPtr<CIRInstruction> call)
     const CIRLabel* behind = AsLabel(code_.instructions.First());
     const std::span<const uint32_t> callees = call->GetJumpTable();
     if (!behind || callees.empty())
-        return ErrorCode::Failure;
+        return Refused();
 
     struct Callee
     {
@@ -118,13 +118,13 @@ ErrorCode CFlowGraphBuilder::InlineCall(RefPtr<CIRInstruction> call)
 
         CIRInstruction* jumpBack = copy.exit->Instructions().Last();
         if (!jumpBack || !jumpBack->IsSubroutineInstruction())
-            return ErrorCode::Failure;
+            return Refused();
         if (inlined.Size() + 1 == callees.size()) {
             copy.exit->RemoveInstruction(*jumpBack);
             jumpBack = nullptr;
         } else {
             if (jumpBack->CountImmediateSources() != 1 || !jumpBack->Source(0).isImmediate)
-                return ErrorCode::Failure;
+                return Refused();
             jumpBack->Source(0).MakeImmediate(behind->Identifier());
         }
         status = inlined.PushBack({copy.exit, jumpBack, copy.instructions});

@@ -7,7 +7,7 @@ namespace OXA {
 ErrorCode CIRProgram::EmitNativeCode(CNativeCodeEmitter& emitter)
 {
     if (!emitter.Code() || awaitsRegisters)
-        return ErrorCode::Failure;
+        return Refused();
     // The functions stand behind the main program, which must not run into them.
     const bool hasFunctions = functions.Size() > 1;
     const bool jumpsOver = hasFunctions && subject.stage == SHADER_TYPE::Hull;

@@ -33,7 +33,7 @@ public:
     ErrorCode Note(uint32_t label)
     {
         translated_ = label >= translated_ ? label + 1 : translated_;
-        return SuccessIf(label < copied_, ErrorCode::Failure);
+        return AcceptIf(label < copied_);
     }
     // kNone when there is no number left.
     uint32_t TakeForCopy() { return translated_ < copied_ ? --copied_ : kNone; }

@@ -135,7 +135,7 @@ ErrorCode CTranslationContext::PlaceDeclarations(CRegisterClasses* classes)
             if (classes)
                 classes->SetNumber(declaration.Destination(0).reg, *place);
         } else if (item.kind != PayloadKind::Undefined) {
-            return ErrorCode::Failure;
+            return Refused();
         }
     }
     return ErrorCode::Success;

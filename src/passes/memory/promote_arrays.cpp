@@ -107,7 +107,7 @@ void CPromoteArraysPass::VisitFunction(CIRFunction& function)
         .Src(number)
         .Src(IRValue::Immediate(room_.bytes * room_.lanes))
         .Src(IRValue::Immediate(0u));
-    Check(SuccessIf(header.has_value(), ErrorCode::Failure));
+    Check(AcceptIf(header.has_value()));
     if (Check(ir.Status()) && InsertBehindPhis(*function.flowGraph->entry, code))
         CPass::VisitFunction(function);
 }

@@ -21,7 +21,7 @@ void CRegisterGroupSet::SetGroup(uint32_t first, uint32_t end, uint32_t group)
 ErrorCode CRegisterGroupSet::AddNewRange(uint32_t first, uint32_t count, RegisterSpace space)
 {
     if (count > registerCount || first > registerCount - count)
-        return ErrorCode::Failure;
+        return Refused();
     uint32_t surviving = kNoGroup;
     uint32_t start = first;
     uint32_t end = first + count;

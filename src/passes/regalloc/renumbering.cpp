@@ -60,14 +60,14 @@ private:
             uint32_t joined = classes_.Find(phi.Destination(0).reg);
             for (const SIRSource& source : phi.AllSources()) {
                 if (source.isImmediate)
-                    return ErrorCode::Failure;
+                    return Refused();
                 uint32_t value = source.IsRegister() ? classes_.Find(source.reg) : joined;
                 if (value == joined)
                     continue;
                 if (HasPlace(value)) {
                     // One value can't lie in two places of the payload.
                     if (HasPlace(joined))
-                        return ErrorCode::Failure;
+                        return Refused();
                     std::swap(value, joined);
                 }
                 spans_[joined] = std::max(spans_[joined], spans_[value]);

@@ -303,7 +303,7 @@ void CSpillCode::Insert(CBasicBlock& block, CIRInstruction* place, RefPtr<CIRIns
 {
     if (!instruction) {
         Merge(status_, program_.pool.Status());
-        Merge(status_, ErrorCode::Failure);
+        Merge(status_, Refused());
         return;
     }
     RenumberDestinations(*instruction, context_.registers);

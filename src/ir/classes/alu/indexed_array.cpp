@@ -138,7 +138,7 @@ void EmitWrite(EmitContext& code)
 ErrorCode CIRIndexedArray::Initialize(const SIRArguments& arguments)
 {
     if (width != 4 && width != 8)
-        return ErrorCode::Failure;
+        return Refused();
     std::span<const SIROperandLayout> rows = kOperands;
     if (IsWrite() && width == 4)
         rows = kOperandsOfOneObject;

@@ -6,7 +6,7 @@ namespace OXA {
 ErrorCode CIRRegisterBlockCopy::Initialize(const SIRArguments& arguments)
 {
     if (width < 8)
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status = InitOperands({.sources = 2, .destinations = 1});
     if (Ok(status)) {
         Source(1).span = static_cast<uint8_t>(arguments.arrayRegisters);

@@ -14,7 +14,7 @@ ErrorCode CIRRegisterJoin::Initialize(const SIRArguments& arguments)
     const auto parts = static_cast<uint16_t>(arguments.parts);
     const uint32_t registers = arguments.registers * parts;
     if (parts != arguments.parts || registers > UINT8_MAX)
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status =
         joinsFlags ? InitOperands({.destinations = 1, .extraSources = parts, .extraDestinations = 1})
                    : InitOperands({.sources = parts, .destinations = 1});

@@ -11,7 +11,7 @@ ErrorCode CIRRegisterSplit::Initialize(const SIRArguments& arguments)
     const auto parts = static_cast<uint8_t>(arguments.parts);
     const uint32_t registers = arguments.registers * parts;
     if (parts != arguments.parts || registers > UINT8_MAX)
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status = InitOperands({.sources = 1, .destinations = parts});
     if (!Ok(status))
         return status;

@@ -74,7 +74,7 @@ ErrorCode CIRScalarCompare::Initialize(const SIRArguments& arguments)
 {
     if (!IsPlainCompare(opcode)) {
         if (opcode == ScalarCompareF16Pair && home.generation < Generation::FamC)
-            return ErrorCode::Failure;
+            return Refused();
         return LayOutOperands(kLayouts, arguments.registers, false);
     }
     return LayOutCompare(arguments, arguments.registers, arguments.registers);

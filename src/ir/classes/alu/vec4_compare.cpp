@@ -14,7 +14,7 @@ using enum IROpcode;
 ErrorCode CIRVec4Compare::Initialize(const SIRArguments& arguments)
 {
     if (IsWideData())
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status =
         InitOperands({.sources = 2, .destinations = arguments.writesRegister, .extraDestinations = 1});
     if (Ok(status))

@@ -194,7 +194,7 @@ ErrorCode CIRComputeMessage::Initialize(const SIRArguments& arguments)
 {
     const Request* request = FindRow<kRequests>(opcode);
     if (!request || home.generation < request->first || home.generation > request->last || width > 16)
-        return ErrorCode::Failure;
+        return Refused();
     const bool isNew = home.generation >= Generation::FamC;
     return LayOutOperands(isNew ? std::span<const SIROperandLayout>(kLayoutsFamCD) : kLayouts,
                           arguments.registers, false);

@@ -150,7 +150,7 @@ ErrorCode CIRComputeSetup::Initialize(const SIRArguments& arguments)
 {
     const Row* row = FindRow<kEmitters>(opcode);
     if (!row || home.generation < row->since || width > 16)
-        return ErrorCode::Failure;
+        return Refused();
     const bool isNew = home.generation >= Generation::FamC;
     return LayOutOperands(isNew ? std::span<const SIROperandLayout>(kLayoutsFamCD) : kLayouts,
                           arguments.registers, false);

@@ -49,7 +49,7 @@ static_assert(std::size(kNativeBranches) == static_cast<size_t>(GotoJoin) - stat
 ErrorCode CIRControlFlow::Initialize(const SIRArguments&)
 {
     if (IsGoto(opcode) && home.generation < Generation::FamC)
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status = LayOutOperands(kOperands, ReturnStackUnits(width), false);
     if (Ok(status) && ExtraSourceCount() != 0 && width == 32)
         ExtraSource(0).span = 2; // a flag register has 16 bits

@@ -10,7 +10,7 @@ ErrorCode CIRPhi::Initialize(const SIRArguments& arguments)
 {
     const auto sources = static_cast<uint16_t>(arguments.sources);
     if (sources != arguments.sources)
-        return ErrorCode::Failure;
+        return Refused();
     if (opcode == IROpcode::PhiFlag)
         return InitOperands({.extraSources = sources, .extraDestinations = 1});
     const ErrorCode status = InitOperands({.sources = sources, .destinations = 1});

@@ -96,7 +96,7 @@ bool CIRSubroutine::IsScratchDestination(uint32_t destination) const
 ErrorCode CIRSubroutine::SetJumpTable(uint32_t count, const uint32_t* callees)
 {
     if (!IsIndirectJump() || !callees)
-        return ErrorCode::Failure;
+        return Refused();
     callees_ = {callees, count};
     return ErrorCode::Success;
 }

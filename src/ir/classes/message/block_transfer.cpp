@@ -210,14 +210,14 @@ ErrorCode CIRBlockTransfer::Initialize(const SIRArguments& arguments)
     const bool isWrite = Has(IRTrait::AlwaysKept);
     if ((width != 8 && width != 16) || value == 0 || all % value != 0 ||
         (HasAddress64(opcode) && home.generation < Generation::FamC))
-        return ErrorCode::Failure;
+        return Refused();
     constexpr uint32_t kLongestRun = kLongestBlock / kRegisterBytes;
     const Packing packing = PackingOf(arguments.data);
     const uint32_t message = (all * ElementBytes(packing) + 3) / 4;
     const uint32_t payload = 1 + (!isWrite ? 0 : Is2D(opcode) ? message : std::min(message, kLongestRun));
     const uint32_t address = AddressCount(), data = isWrite ? all / value : 0;
     if (payload > kLongestMessage || (isWrite && data == 0))
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status = InitOperands({.sources = static_cast<uint16_t>(address + data + 2),
                                            .destinations = static_cast<uint8_t>(isWrite ? 1 : 2)});
     if (!Ok(status))

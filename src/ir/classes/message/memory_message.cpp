@@ -83,7 +83,7 @@ ErrorCode CIRMemoryMessage::Initialize(const SIRArguments&)
     if (form.action == Other || home.generation < FirstGenerationOf(form) || !hasWidth ||
         !std::has_single_bit(access.elementBytes) || access.elementBytes > 4 ||
         (IsGeneral() && form.IsAtomic() && access.isPredicated && !access.isSingleLane))
-        return ErrorCode::Failure;
+        return Refused();
 
     // An increment keeps the place of its operand, for the sum of many.
     const uint32_t data = form.IsAtomic() ? std::max(DataCount(), 1u) : DataCount();

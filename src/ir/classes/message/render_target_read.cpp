@@ -14,7 +14,7 @@ CIRRenderTargetRead::CIRRenderTargetRead(const SIRHome& home, IROpcode opcode, u
 ErrorCode CIRRenderTargetRead::Initialize(const SIRArguments&)
 {
     if (width != (opcode == IROpcode::RenderTargetReadWide ? 16 : 8) || access.hasHalves)
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status = InitOperands(
         {.sources = static_cast<uint16_t>(access.isPerSample + kTargetHeaderRegisters), .destinations = 2});
     if (!Ok(status))

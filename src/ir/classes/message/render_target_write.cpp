@@ -161,7 +161,7 @@ ErrorCode CIRRenderTargetWrite::Initialize(const SIRArguments&)
     const bool canNameSample = home.generation == Generation::FamD && access.hasHeader;
     if (width != (IsWide(form) ? 16 : 8) || (access.hasHalves && !hasSuchHalves) ||
         (access.isPerSample && !canNameSample) || (values.sourceAlpha && !access.hasHeader))
-        return ErrorCode::Failure;
+        return Refused();
 
     const PayloadPlan plan(opcode, access);
     const size_t count = plan.Values().size();

@@ -149,7 +149,7 @@ ErrorCode CIRSamplerRequest::Initialize(const SIRArguments&)
 {
     const Filter* filter = FindRow<kFilters>(opcode);
     if (home.generation < Generation::FamC || (!filter && opcode != SampleFence))
-        return ErrorCode::Failure;
+        return Refused();
     const SIROperandLayout layout = filter ? LayoutOf(*filter) : kFence;
     return LayOutOperands({&layout, 1}, 1, false);
 }

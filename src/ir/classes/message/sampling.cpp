@@ -242,11 +242,11 @@ ErrorCode CIRSample::Initialize(const SIRArguments&)
     if (!hasMessage || (sampling.status != Status::None && !hasStatus) ||
         (sampling.goesToTarget && !hasTargets) || (sampling.endsThread && !sampling.goesToTarget) ||
         (width > 8 && Has(IRTrait::FixedWidth)) || sampling.coordinates > 4)
-        return ErrorCode::Failure;
+        return Refused();
     parameters_ = IsVec4() ? vec4Form_->sources : CountParameters(*form_, sampling);
     hasHeader_ = NeedsHeader();
     if (PayloadRegisters() > LongestMessage(width))
-        return ErrorCode::Failure;
+        return Refused();
 
     const ErrorCode status = InitOperands({.sources = static_cast<uint16_t>(HeaderSource() + hasHeader_),
                                            .destinations = 2,

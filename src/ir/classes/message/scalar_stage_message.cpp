@@ -30,7 +30,7 @@ ErrorCode CIRScalarStageMessage::Initialize(const SIRArguments& arguments)
     const uint32_t fixed = 1u + access.addsRows + access.choosesComponents;
     if (width != kObjects || arguments.sources < fixed || arguments.sources > kLongestMessage ||
         (isRead && (access.choosesComponents || arguments.sources != fixed)))
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status = InitOperands({.sources = static_cast<uint16_t>(arguments.sources),
                                            .destinations = static_cast<uint8_t>(1 + isRead)});
     if (!Ok(status))

@@ -213,10 +213,10 @@ ErrorCode CIRScratch::Initialize(const SIRArguments& arguments)
 {
     const bool isFill = opcode == IROpcode::ScratchFill;
     if ((!isFill && opcode != IROpcode::ScratchSpill) || arguments.blockRegisters == 0)
-        return ErrorCode::Failure;
+        return Refused();
     const std::optional<ScratchForm> found = FindForm(arguments, width);
     if (!found)
-        return ErrorCode::Failure;
+        return Refused();
     form = *found;
     if (form == ScratchForm::Halves)
         width = 4;

@@ -110,7 +110,7 @@ ErrorCode CIRVec4StageMessage::Initialize(const SIRArguments& arguments)
 
     const uint32_t values = arguments.sources - 1;
     if (arguments.sources == 0 || values > (kLongestMessage - 1) * header)
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status =
         InitOperands({.sources = static_cast<uint16_t>(arguments.sources), .destinations = 1});
     if (!Ok(status))

@@ -103,7 +103,7 @@ ErrorCode CIRSurfaceAccess::Initialize(const SIRArguments&)
     const bool hasMessage =
         form.action != Other && home.generation >= std::max(first, FirstGenerationOf(form));
     if (!hasMessage || (isWide && HasOneRegister(form)))
-        return ErrorCode::Failure;
+        return Refused();
 
     struct
     {
@@ -147,7 +147,7 @@ ErrorCode CIRSurfaceAccess::Initialize(const SIRArguments&)
         break;
     }
     if (PayloadRegisters() > kLongestMessage * (IsVec4() ? registersPerValue_ : 1))
-        return ErrorCode::Failure;
+        return Refused();
 
     const ErrorCode status = InitOperands({.sources = static_cast<uint16_t>(sources.count),
                                            .destinations = static_cast<uint8_t>(destinations.count),

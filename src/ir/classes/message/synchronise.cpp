@@ -143,12 +143,12 @@ ErrorCode CIRSynchronise::Initialize(const SIRArguments&)
         break;
     case IROpcode::ThreadGroupBarrierWithFlag:
         if (home.generation != Generation::FamD || width < 8)
-            return ErrorCode::Failure;
+            return Refused();
         counts.destinations = 2;
         counts.extraSources = 1;
         break;
     default:
-        return ErrorCode::Failure;
+        return Refused();
     }
     const ErrorCode status = InitOperands(counts);
     if (!Ok(status))

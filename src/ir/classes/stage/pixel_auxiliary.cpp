@@ -103,7 +103,7 @@ ErrorCode CIRPixelAuxiliary::Initialize(const SIRArguments& arguments)
 {
     const Row* row = FindRow<kEmitters>(opcode);
     if (!row || home.generation < row->first)
-        return ErrorCode::Failure;
+        return Refused();
     if (opcode == PixelEvaluateSample && arguments.dynamicIndex)
         return LayOutOperands({&kRunTimeSample, 1}, arguments.registers, false);
     return LayOutOperands(kOperands, arguments.registers, false);

@@ -27,7 +27,7 @@ std::optional<SIRConstant> FindCommonConstant(const SIRSource& source,
 ErrorCode CIRVertexHandover::Initialize(const SIRArguments& arguments)
 {
     if (arguments.sources == 0 || arguments.sources > kMaxRegisters)
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status = InitOperands({.sources = static_cast<uint16_t>(arguments.sources)});
     for (SIRSource& source : Sources())
         source.span = 1;

@@ -62,7 +62,7 @@ void CGraphColoringRegisterPass::VisitProgram()
     for (; round_ < kMostRounds; ++round_)
         if (TryAllocate() || !Ok(Status()) || overBudget)
             break;
-    Check(SuccessIf(round_ < kMostRounds, ErrorCode::Failure));
+    Check(AcceptIf(round_ < kMostRounds));
     if (Ok(Status()) && insertedSpills_ && !overBudget)
         Check(RunPass<CRedundantReloadsPass>(program, budget_.registers, budget_.extraRegisters));
     program.valid.liveness = false;
@@ -176,7 +176,7 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
     if (!coloring.GainsFromSpills()) {
         // Without shared loads more values are worth spilling. If none is, an instruction needs too many
         // registers: spilling what it reads would go on forever, in pieces that double.
-        if (!Check(SuccessIf(sharesLoads_, ErrorCode::Failure)))
+        if (!Check(AcceptIf(sharesLoads_)))
             return;
         sharesLoads_ = false;
         settled_.ClearAll();
@@ -189,7 +189,7 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
     const SSpillRequest request{.spilled = spilled, .sharesLoads = sharesLoads_};
     // With nothing left to spill the next round would end the same, unless this one alone joined copies.
     if (!Check(spilled.CopyFrom(coloring.spilled)) || !Check(KeepGroups(graph, costs, settled_, spilled)) ||
-        !Check(SuccessIf(round_ == 0 || spilled.CountSet() != 0, ErrorCode::Failure)) ||
+        !Check(AcceptIf(round_ == 0 || spilled.CountSet() != 0)) ||
         !Check(CSpillCode(program, graph, costs, constants, request, values).Insert()))
         return;
     // What is left of the spilled values lives as short as it can: spilling it again gains nothing.

@@ -67,7 +67,7 @@ ErrorCode CGroupColoring::PlaceFixedGroups()
     unplaced_ = std::max(rules_.registers, rules_.extraRegisters);
     std::ranges::fill(places, unplaced_);
     if (base > rules_.registers)
-        return ErrorCode::Failure;
+        return Refused();
     for (uint32_t reg = 0; reg < std::min(base, places.Size()); ++reg)
         places[reg] = reg;
     PlaceLastMessage(graph_, {.limit = rules_.registers, .places = places});
@@ -79,7 +79,7 @@ ErrorCode CGroupColoring::PlaceFixedGroups()
             continue;
         // The group begins in the thread's payload, and the rest of it would have to lie behind that.
         if (places[group.End() - 1] == unplaced_)
-            return ErrorCode::Failure;
+            return Refused();
         Merge(status, fixed_.Insert(i));
     }
     return status;

@@ -322,7 +322,7 @@ void CIsolatePhisPass::FindValuesApart(CIRPhi& phi, CMergeWebs& webs)
     const CBasicBlock& block = *phi.block;
     if (&block == block.graph->entry) // its callers take care of the sources
         return;
-    if (!Check(SuccessIf(phi.AllSourceCount() == block.predecessors.Size(), ErrorCode::Failure)))
+    if (!Check(AcceptIf(phi.AllSourceCount() == block.predecessors.Size())))
         return;
     for (uint32_t i = 0; i < phi.AllSourceCount(); ++i)
         if (phi.Source(i).IsRegister() && !webs.Join(phi, i)) {

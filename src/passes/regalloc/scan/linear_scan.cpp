@@ -192,7 +192,7 @@ ErrorCode CLinearScanRegisterPass::CheckLongBlockEnds(const CLiveRanges& ranges)
     const ErrorCode status = constants.Run(program, ranges);
     for (const uint32_t reg : *most)
         highest -= constants.DefinitionOf(reg) || program.extraRegisters.TestBit(reg);
-    return Ok(status) ? SuccessIf(highest / 2 <= room, ErrorCode::Failure) : status;
+    return Ok(status) ? AcceptIf(highest / 2 <= room) : status;
 }
 
 // Results of samples get no bank, for they would take turns in its few free places. Each sample would wait
@@ -376,7 +376,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::Spill(CLiveRanges& ran
         constants = &found;
         Check(found.Run(program, ranges));
     }
-    if (rules.maySpill && !Check(SuccessIf(HasRoomSomewhere(ranges, constants), ErrorCode::Failure)))
+    if (rules.maySpill && !Check(AcceptIf(HasRoomSomewhere(ranges, constants))))
         return Outcome::GaveUp;
     if (rules.maySpill)
         KeepScratchHeader(ranges);

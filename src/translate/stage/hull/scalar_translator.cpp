@@ -174,7 +174,7 @@ ErrorCode CScalarHullShaderTranslator::TranslateInstruction(const CShaderInstruc
         PatchSteps(*this, op).FlushWrites();
     const bool isBarrier = AwaitsControlPoints(il.GetHeader());
     if (isBarrier && !IsOpenGL())
-        return ErrorCode::Failure;
+        return Refused();
     if (ir) // a barrier may order memory, too
         ir.Check(CScalarStageTranslator::TranslateInstruction(il, block));
     if (!isBarrier)

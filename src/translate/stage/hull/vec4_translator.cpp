@@ -157,7 +157,7 @@ ErrorCode CVec4HullShaderTranslator::TranslateInstruction(const CShaderInstructi
         PatchSteps(*this, op).FlushWrites();
     const bool isBarrier = AwaitsControlPoints(il.GetHeader());
     if (isBarrier && !IsOpenGL())
-        return ErrorCode::Failure;
+        return Refused();
     if (ir) // a barrier may order memory, too
         ir.Check(CVec4StageTranslator::TranslateInstruction(il, block));
     if (!isBarrier)

@@ -111,11 +111,11 @@ constexpr bool WritesAllChannels(IROpcode opcode)
 ErrorCode CIRScalarAlu::Initialize(const SIRArguments& arguments)
 {
     if (!FindScalarEmission(opcode, home.generation))
-        return ErrorCode::Failure;
+        return Refused();
     // The exact parts of values have room for eight channels.
     const bool isMacroStep = opcode >= ScalarMacroMultiplyAdd && opcode <= ScalarMacroRsqrt;
     if (isMacroStep && width > 8)
-        return ErrorCode::Failure;
+        return Refused();
     if (opcode == ScalarConstantVector)
         return InitOperands({.sources = static_cast<uint16_t>(arguments.sources), .destinations = 1});
     // Of most the table of opcodes tells all, so that nobody has to look for a row here.

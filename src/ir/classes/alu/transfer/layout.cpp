@@ -231,7 +231,7 @@ ErrorCode CIRTransfer::LayOutList(const SIROperandLayout& row, uint32_t register
 {
     const auto sources = static_cast<uint16_t>(row.sources.count + count);
     if (sources != row.sources.count + count)
-        return ErrorCode::Failure;
+        return Refused();
     const ErrorCode status = InitOperands({.sources = sources, .destinations = 1});
     if (!Ok(status))
         return status;

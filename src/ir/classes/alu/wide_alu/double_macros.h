@@ -22,7 +22,7 @@ public:
     {
         // Wider ones would take too many registers.
         if (this->width > 16)
-            return ErrorCode::Failure;
+            return Refused();
         this->SetPredicated(false);
         isReciprocal = arguments.dividesOne;
         const bool isScalar = this->kind == IRKind::ScalarAlu;

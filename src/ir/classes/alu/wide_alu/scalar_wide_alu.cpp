@@ -234,7 +234,7 @@ const AluEmission* FindEmission(IROpcode opcode)
 ErrorCode CIRScalarWideAlu::Initialize(const SIRArguments& arguments)
 {
     if (!HasWideOperation(home.generation, opcode) || !(FindEmission(opcode) || IsConversion(opcode)))
-        return ErrorCode::Failure;
+        return Refused();
     const std::span<const SIROperandLayout> layouts =
         ConvertsThroughScratch(home, opcode) ? std::span<const SIROperandLayout>(kLayoutsWithScratch)
                                              : kLayouts;

@@ -57,7 +57,7 @@ void CIRVec4WideCompare::Emit(EmitContext& code)
 ErrorCode CIRScalarWideCompare::Initialize(const SIRArguments& arguments)
 {
     if (!HasWideOperation(home.generation, opcode))
-        return ErrorCode::Failure;
+        return Refused();
     return LayOutCompare(arguments, WideRegisters(width), WideRegisters(width) / 2);
 }
 

@@ -1,0 +1,5 @@
+#include "support/status.h"
+
+#ifndef NDEBUG
+OXA::ErrorCode OXA::Refused() { return ErrorCode::Failure; }
+#endif
