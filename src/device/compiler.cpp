@@ -21,7 +21,7 @@ RefPtr<CShaderCompiler> CShaderCompiler::Create(COMPILER_CLIENT_TYPE client, con
                                                 const _SOxaAdapterInfo& adapter,
                                                 const SBindingTableLayout* layout)
 {
-    if (layout && !std::ranges::all_of(layout->stages, IsValid))
+    if (layout && !Ok(AcceptIf(std::ranges::all_of(layout->stages, IsValid))))
         return nullptr;
     RefPtr<CShaderCompiler> compiler = MakeRef<CShaderCompiler>(client, platform);
     if (!compiler || !Ok(DescribeHardware(platform, adapter, compiler->flags, compiler->hardware)))

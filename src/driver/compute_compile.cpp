@@ -20,8 +20,9 @@ ErrorCode CComputeShader::Compile(OPTIMIZER_LEVEL level, const SComputeCompileSt
 {
     RefPtr<CComputeCompileDriver> driver;
     const auto compile = [&] {
-        if (!compiler || !Ok(PrepareProgram(*this)))
-            return Refused();
+        const ErrorCode status = compiler ? PrepareProgram(*this) : Refused();
+        if (!Ok(status))
+            return status;
         optimizerLevel = level;
         driver = CompileComputeKernels(*this, state);
         return driver ? ErrorCode::Success : ErrorCode::Failure;

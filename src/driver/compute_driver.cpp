@@ -49,9 +49,9 @@ ErrorCode CComputeCompileDriver::Initialize(uint32_t onlyWidth)
         if (status == ErrorCode::OutOfMemory && !isRequired)
             status = ErrorCode::Success;
     }
-    if (!Ok(status) || width == 0)
-        return Fail(status, ErrorCode::Failure);
-    return PackProgram();
+    if (Ok(status) && width == 0)
+        return Refused();
+    return Ok(status) ? PackProgram() : status;
 }
 
 ErrorCode CComputeCompileDriver::JoinPlainKernel(CCompileDriver& plain)

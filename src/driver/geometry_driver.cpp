@@ -74,7 +74,7 @@ ErrorCode CGeometryCompileDriver::Initialize()
     if (Ok(status))
         status = BuildKernel(DescribeKernel(), &figures);
     if (figures.isGivenUp)
-        return Refused();
+        return ErrorCode::Failure; // another path follows
     isSingleBlock = figures.isSingleBlock;
     if (Ok(status) && GenerationOf(compiler_.platform) <= Generation::FamB &&
         compiler_.client != COMPILER_CLIENT_TYPE::OpenGL)

@@ -23,10 +23,12 @@ ErrorCode CHullShader::Compile(OPTIMIZER_LEVEL level, const SHullCompileState& s
     const auto compile = [&] {
         optimizerLevel = level;
         const Generation generation = GenerationOf(compiler->platform);
-        if (!IsRecordOf<Output, SCompilerOutputHullShader_FamA, SCompilerOutputHullShader_FamC,
-                        SCompilerOutputHullShader_FamD>(generation) ||
-            !Ok(PreparePhases()))
-            return Refused();
+        const bool isServed =
+            IsRecordOf<Output, SCompilerOutputHullShader_FamA, SCompilerOutputHullShader_FamC,
+                       SCompilerOutputHullShader_FamD>(generation);
+        const ErrorCode status = isServed ? PreparePhases() : Refused();
+        if (!Ok(status))
+            return status;
         // On FamD clients measure all threads.
         driver = generation == Generation::FamD ? compileKernel(nullptr)
                                                 : CompileMeasured<CHullCompileDriver>(*this, compileKernel);

@@ -19,16 +19,18 @@ ErrorCode CPixelShader::Compile(OPTIMIZER_LEVEL level, SIMD_LEVEL widths, const 
         return CPixelCompileDriver::Create(*this, state, isNarrow ? SIMD_LEVEL::Simd8Only : widths);
     };
     const auto compile = [&] {
-        if (!IsRecordOf<Output, SCompilerOutputPixelShader_FamA, SCompilerOutputPixelShader_FamC,
-                        SCompilerOutputPixelShader_FamD>(GenerationOf(compiler->platform)) ||
-            !Ok(PrepareProgram(*this)))
-            return Refused();
+        const bool isServed =
+            IsRecordOf<Output, SCompilerOutputPixelShader_FamA, SCompilerOutputPixelShader_FamC,
+                       SCompilerOutputPixelShader_FamD>(GenerationOf(compiler->platform));
+        const ErrorCode status = isServed ? PrepareProgram(*this) : Refused();
+        if (!Ok(status))
+            return status;
         // Clients that want no optimisation want one kernel.
         optimizerLevel = level == OPTIMIZER_LEVEL::None ? OPTIMIZER_LEVEL{1} : level;
         if (level == OPTIMIZER_LEVEL::None)
             widths = SIMD_LEVEL::Simd8Only;
         driver = CompileMeasured<CPixelCompileDriver>(*this, compileKernels);
-        return AcceptIf(driver && Ok(driver->CloseProgram()));
+        return driver ? driver->CloseProgram() : ErrorCode::Failure;
     };
     const auto fill = [&](Output& record) {
         const bool hasKernel = driver->kernels[0].isBuilt || driver->kernels[1].isBuilt;

@@ -81,7 +81,7 @@ ErrorCode CPixelCompileDriver::JoinPlainKernel(CCompileDriver& plain)
         }
         assert(plain.findings.ReadsInputsOf(findings));
         if (!Ok(JoinKernels(kernels[i].code.Bytes(), second.code.Bytes(), compiler_.platform)))
-            return Refused();
+            return ErrorCode::Failure;
     }
     return ErrorCode::Success;
 }

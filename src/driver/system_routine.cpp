@@ -138,7 +138,7 @@ ErrorCode CreateSystemThreadKernel(const CShaderCompiler* compiler, SYSTEM_THREA
     if (!asksForSaving)
         surface = kNoSaveSurface;
     else if (surface == kNoSaveSurface && !Ok(FindSaveSurface(*compiler, surface)))
-        return Refused();
+        return ErrorCode::Failure;
     const SHardwareInfo& hardware = compiler->hardware;
     if (asksForSaving && surface > hardware.lastBindingTableIndex)
         return Refused();

@@ -14,10 +14,12 @@ ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL level, const SVertexCompileStat
 {
     RefPtr<CVertexCompileDriver> driver;
     const auto compile = [&] {
-        if (!IsRecordOf<Output, SCompilerOutputVertexShader_FamA, SCompilerOutputVertexShader_FamC,
-                        SCompilerOutputVertexShader_FamD>(GenerationOf(compiler->platform)) ||
-            !Ok(PrepareProgram(*this)))
-            return Refused();
+        const bool isServed =
+            IsRecordOf<Output, SCompilerOutputVertexShader_FamA, SCompilerOutputVertexShader_FamC,
+                       SCompilerOutputVertexShader_FamD>(GenerationOf(compiler->platform));
+        const ErrorCode status = isServed ? PrepareProgram(*this) : Refused();
+        if (!Ok(status))
+            return status;
         // Without outputs nothing would leave the thread.
         if (program->CountLeavingOutputs() == 0)
             return ErrorCode::Success;
@@ -25,7 +27,7 @@ ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL level, const SVertexCompileStat
         program->hasClipOutputs |= state.clipPlanes != 0;
         driver = CompileMeasured<CVertexCompileDriver>(
             *this, [&](const CVertexCompileDriver*) { return CVertexCompileDriver::Create(*this, state); });
-        return AcceptIf(driver && Ok(driver->CloseProgram()));
+        return driver ? driver->CloseProgram() : ErrorCode::Failure;
     };
     const auto fill = [&](Output& record) {
         if (driver)

@@ -23,9 +23,11 @@ ErrorCode CompileVertexStage(Shader& shader, OPTIMIZER_LEVEL level, const SVerte
         // Each point of a patch becomes a vertex, whatever its program says. Others have to emit them.
         const bool hasVertices =
             shader.stage == SHADER_TYPE::Domain || shader.program->mainProgram->GetInstructionCount() != 0;
-        if (!IsRecordOf<Output, FamA, FamC, FamD>(GenerationOf(shader.compiler->platform)) || !hasVertices ||
-            !Ok(PrepareProgram(shader)))
-            return Refused();
+        const bool isServed =
+            IsRecordOf<Output, FamA, FamC, FamD>(GenerationOf(shader.compiler->platform)) && hasVertices;
+        const ErrorCode status = isServed ? PrepareProgram(shader) : Refused();
+        if (!Ok(status))
+            return status;
         shader.optimizerLevel = level;
         shader.program->hasClipOutputs |= state.clipPlanes != 0;
         driver =

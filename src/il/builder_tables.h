@@ -5,6 +5,7 @@
 #include "builder_record.h"
 #include "il/declarations_in_out.h"
 #include "support/heap.h"
+#include "support/status.h"
 
 #include <algorithm>
 #include <atomic>
@@ -14,7 +15,7 @@ namespace OXA {
 class CShaderInstruction;
 
 // A program without one of its declarations must not compile.
-inline void Note(s_shader& program, bool isDeclared) { program.isIncomplete |= !isDeclared; }
+inline void Note(s_shader& program, bool isDeclared) { program.isIncomplete |= !Ok(AcceptIf(isDeclared)); }
 
 // Threads that compile a program may ask for its code while another one computes it.
 inline std::atomic_ref<uint64_t> HashCodeOf(const s_shader& program)

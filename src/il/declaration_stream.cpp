@@ -157,7 +157,7 @@ private:
 
 ErrorCode WriteFiniteDecl(const CShaderFiniteDecl* declaration, ByteWriter& stream)
 {
-    return declaration ? CDeclarationStream::WriteSection(*declaration, stream) : ErrorCode::Failure;
+    return declaration ? CDeclarationStream::WriteSection(*declaration, stream) : Refused();
 }
 
 ErrorCode ReadFiniteDecl(CShaderFiniteDecl& declaration, ByteReader& stream)

@@ -155,9 +155,8 @@ ErrorCode SShaderILState::ResolveBinding(const SShaderInputDescriptor& bindings,
     const uint32_t upper = declaration->GetUBound(operand.number); // the highest number: without bound
     binding.space = declaration->GetSpace(operand.number);
     binding.number = operand.isIndexed ? lower : operand.element.value_or(0);
-    return SuccessIf(operand.isIndexed ||
-                         (operand.element && binding.number >= lower && binding.number <= upper),
-                     ErrorCode::Failure);
+    return AcceptIf(operand.isIndexed ||
+                    (operand.element && binding.number >= lower && binding.number <= upper));
 }
 
 } // namespace OXA

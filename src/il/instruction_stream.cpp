@@ -38,7 +38,7 @@ ErrorCode ReadInstruction(CShaderInstruction& instruction, ByteReader& reader, S
     }
     Fields::VisitExtras(instruction, read);
     Fields::VisitIndices(read);
-    return reader.IsWhole() ? instruction.Compile(version) : ErrorCode::Failure;
+    return reader.IsWhole() ? instruction.Compile(version) : Refused();
 }
 
 } // namespace

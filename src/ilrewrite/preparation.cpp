@@ -348,7 +348,7 @@ ErrorCode Predicate(Preparation& p)
 ErrorCode LowerPrints(Preparation& p)
 {
     return p.shader.stage == SHADER_TYPE::Compute ? LowerPrintf(static_cast<CComputeShader&>(p.shader))
-                                                  : ErrorCode::Failure;
+                                                  : Refused();
 }
 
 // Indices of a thread's own outputs have to name the number itself.

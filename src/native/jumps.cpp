@@ -132,7 +132,7 @@ ErrorCode CNativeCode::WriteDistances(Generation generation, const SExecutionLim
             fits = fits && write(fields.update, jump.jump);
         if (!fits) {
             hasFarTargets = true;
-            return Refused();
+            return ErrorCode::Failure; // the kernel's driver may bring them closer
         }
         // Emitters set it on all blocks alike; on an opening one the bit means something else.
         if (opcode == If && generation >= Generation::FamC)

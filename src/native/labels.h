@@ -38,7 +38,7 @@ public:
 
     ErrorCode Mark(uint32_t label, uint32_t instruction)
     {
-        return label == kNoLabel ? ErrorCode::Failure : positions_.Insert(InKernel(label), instruction);
+        return label == kNoLabel ? Refused() : positions_.Insert(InKernel(label), instruction);
     }
     // The instruction behind the label; null when it was never marked.
     const uint32_t* Find(uint32_t label) const { return positions_.Find(label); }

@@ -29,7 +29,7 @@ ErrorCode AddCallSites(const SShaderILState& program, const SShaderInterfaceDecl
             const std::optional<uint32_t> slot = program.FindInterfaceSlot(site.reg, method);
             const uint32_t position = slot.value_or(0) * SFunctionTableOffsets::kDwordsPerSlot;
             status = slot && SFunctionTableOffsets::IsSlot(position) ? site.positions.PushBack(position)
-                                                                     : ErrorCode::Failure;
+                                                                     : Refused();
         }
         Merge(status, callSites.PushBack(std::move(site)));
     }

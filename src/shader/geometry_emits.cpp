@@ -115,8 +115,7 @@ ErrorCode CGeometryShader::AnalyseEmits(bool isScalar, SGeometryEmits& emits) co
     constexpr uint32_t kMostInstances = 32; // whose number the handles have room for
     EmitAnalysis found(program->use.writesUAVs);
     ErrorCode status =
-        SuccessIf(properties->mostVertices <= kMostVertices && properties->invocations <= kMostInstances,
-                  ErrorCode::Failure);
+        AcceptIf(properties->mostVertices <= kMostVertices && properties->invocations <= kMostInstances);
     for (const RefPtr<CShaderILFunctionList>& list : program->functions)
         for (uint32_t i = 0; list && i < list->Size() && Ok(status); ++i) {
             CShaderILFunction& function = *list->GetFunction(i);

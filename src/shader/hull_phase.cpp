@@ -58,7 +58,7 @@ ErrorCode SHullPhase::Examine(HullSubroutines& subroutines)
         if (CShaderInstruction* const il = list.GetInstruction(i))
             visit(*il);
         else
-            status = ErrorCode::Failure;
+            status = Refused();
     if (Ok(status))
         status = subroutines.FindCalled(list, called);
     for (CShaderInstruction* const il : called)

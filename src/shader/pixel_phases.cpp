@@ -113,7 +113,7 @@ ErrorCode CPixelShader::DeclareRegistersOf(const CPixelShader& phase)
     if (constants.Size() == 0 || std::ranges::equal(constants, to.immediateConstants))
         return ErrorCode::Success;
     return to.immediateConstants.Size() != 0
-               ? ErrorCode::Failure
+               ? Refused()
                : to.DeclareImmediateConstants(bindings, constants.Size(), constants.Data());
 }
 

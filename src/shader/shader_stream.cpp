@@ -68,7 +68,7 @@ void CodeRegisters(Stream& stream, Declaration& declaration, const CodeRegister&
             ++reg;
         reg = stream(reg);
         if (reg >= CShaderFiniteDecl::kMostRegisters)
-            stream.status = ErrorCode::Failure;
+            stream.status = Refused();
         else
             codeRegister(reg);
     }
@@ -172,7 +172,7 @@ void CodeTemporaries(Stream& stream, SShaderILState& state)
         for (uint32_t reg : {state.temporaries->GetMinNumber(), state.temporaries->GetMaxNumber()}) {
             reg = stream(reg);
             if (reg >= CShaderFiniteDecl::kMostRegisters)
-                stream.status = ErrorCode::Failure;
+                stream.status = Refused();
             else if constexpr (Stream::kReads)
                 state.temporaries->Declare(reg);
         }
@@ -251,8 +251,7 @@ void CodeInterfaces(Stream& stream, SShaderILState& state)
         const Array<uint32_t> bodies =
             CodeNumbers(stream, record ? record->bodies : nullptr, record ? record->bodyCount : 0);
         if (Stream::kReads && Ok(stream.status))
-            Merge(stream.status, SuccessIf(state.DeclareFunctionTable(table, bodies.Size(), bodies.Data()),
-                                           ErrorCode::Failure));
+            Merge(stream.status, AcceptIf(state.DeclareFunctionTable(table, bodies.Size(), bodies.Data())));
     });
     CodeRegisters(stream, *state.interfaces, [&](uint32_t reg) {
         SShaderInterfaceDeclType record = {};
@@ -266,8 +265,7 @@ void CodeInterfaces(Stream& stream, SShaderILState& state)
         const Array<uint32_t> tables = CodeNumbers(stream, record.tables, record.tableCount);
         if (Stream::kReads && Ok(stream.status))
             Merge(stream.status,
-                  SuccessIf(state.DeclareInterface(reg, arraySize, methods, tables.Size(), tables.Data()),
-                            ErrorCode::Failure));
+                  AcceptIf(state.DeclareInterface(reg, arraySize, methods, tables.Size(), tables.Data())));
     });
     const uint32_t slots = stream(state.GetInterfaceSlotCount());
     if (Stream::kReads && slots != state.GetInterfaceSlotCount())

@@ -212,9 +212,10 @@ private:
         return static_cast<uint32_t>(shader_.version) >= rule.firstVersion;
     }
 
+    // Refuses the operand here, where its number is at hand.
     bool Passes(const RegisterRule* rule, const Operand& operand) const
     {
-        return rule && IsSince(*rule) && Passes(*rule, operand);
+        return Ok(AcceptIf(rule && IsSince(*rule) && Passes(*rule, operand)));
     }
 
     bool Passes(const RegisterRule& rule, const Operand& operand) const

@@ -33,7 +33,7 @@ public:
         const uint32_t count = hasHalves_ ? 2 * blocks : blocks;
         if (!Ok(status) || count == 0)
             return;
-        Merge(status, table.Count() ? ErrorCode::Failure : table.Resize(count));
+        Merge(status, table.Count() ? Refused() : table.Resize(count));
         for (uint32_t i = 0; i < count && Ok(status); ++i)
             Declare(kind, i, table(i));
     }

@@ -217,13 +217,11 @@ ErrorCode Translator::Declare(const Instruction& instruction)
         program.functionBodies->Declare(words[0]);
         return ErrorCode::Success;
     case DclFunctionTable:
-        return SuccessIf(program.DeclareFunctionTable(words[0], words[1], instruction.list.data()),
-                         ErrorCode::Failure);
+        return AcceptIf(program.DeclareFunctionTable(words[0], words[1], instruction.list.data()));
     case DclInterface:
-        return SuccessIf(program.DeclareInterface(words[0], words[2] >> 16, words[1],
-                                                  static_cast<uint32_t>(instruction.list.size()),
-                                                  instruction.list.data()),
-                         ErrorCode::Failure);
+        return AcceptIf(program.DeclareInterface(words[0], words[2] >> 16, words[1],
+                                                 static_cast<uint32_t>(instruction.list.size()),
+                                                 instruction.list.data()));
     default:
         // Of another stage: without a meaning here.
         return ErrorCode::Success;

@@ -207,7 +207,7 @@ ErrorCode Translator::TranslateLabel(const Instruction& instruction)
         return TranslateAs(instruction, ILOpcode::Label);
     return shader_.program->functionBodies->IsDeclared(label.Number())
                ? TranslateAs(instruction, ILOpcode::InterfaceBodyLabel)
-               : ErrorCode::Failure;
+               : Refused();
 }
 
 ErrorCode Translator::TranslateInterfaceCall(const Instruction& instruction)

@@ -164,7 +164,7 @@ RefPtr<CGeometryShader> BuildStreamOutputShader(const SD3D10Request& request,
     if (!shader || (!streamOutput.entries && !streamOutput.longEntries))
         return shader;
     RefPtr<CShaderSignature> signature = CShaderSignature::Create(shader->bindings, streamOutput.entryCount);
-    if (!signature || streamOutput.strideCount > CShaderSignature::kBuffers ||
+    if (!signature || !Ok(AcceptIf(streamOutput.strideCount <= CShaderSignature::kBuffers)) ||
         !Ok(FillEntries(streamOutput, *signature)))
         return nullptr;
     signature->strideCount = streamOutput.strides ? streamOutput.strideCount : 0;

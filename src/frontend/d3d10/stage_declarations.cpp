@@ -541,7 +541,7 @@ ErrorCode TranslateBytecode(const uint32_t* program, CShader& shader)
     };
     for (const auto& row : kStages)
         if (row.stage == shader.stage)
-            return Reader(program).Type() == row.type ? row.run(program, shader) : ErrorCode::Failure;
+            return Reader(program).Type() == row.type ? row.run(program, shader) : Refused();
     return Refused();
 }
 

@@ -225,7 +225,7 @@ int CompileVertexShader(CD3D9Shader* shader, OPTIMIZER_LEVEL level, uint8_t forb
 {
     using Record = typename RecordsOf<generation>::Vertex;
     if (!Clear(output, info, clipPlanes) || !shader || !input || !IsServedBy<generation>(*shader, false))
-        return 0;
+        return Ok(Refused());
     const RefPtr<CVertexShader> il = CreateShader<CVertexShader>(*shader, SHADER_TYPE::Vertex, profiling);
     if (!il)
         return 0;
@@ -257,7 +257,7 @@ int CopyCachedPixelShader(CD3D9Shader* shader, const uint32_t* samplerModes, SCo
     using Result = ResultOf<PixelStage<typename RecordsOf<generation>::Pixel>>;
     if (!Clear(output, info, offsets) || !shader || !IsServedBy<generation>(*shader, true) ||
         !shader->cached || !samplerModes)
-        return 0;
+        return Ok(Refused());
     const auto& cached = static_cast<const Result&>(*shader->cached);
     const RefPtr<Result> result = MakeRef<Result>();
     if (!result || !Ok(result->constants.CopyFrom(cached.constants)))
@@ -290,7 +290,7 @@ int CompilePixelShader(CD3D9Shader* shader, OPTIMIZER_LEVEL level, SIMD_LEVEL wi
 {
     if (!Clear(output, info, offsets) || !shader || !input || !IsServedBy<generation>(*shader, true) ||
         (input->isCached && shader->cached))
-        return 0;
+        return Ok(Refused());
     const RefPtr<CompileResult> result = CompilePixel<typename RecordsOf<generation>::Pixel>(
         *shader, level, widths, *input, profiling, slotFlags);
     if (!Keep(*shader, result))

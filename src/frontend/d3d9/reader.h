@@ -4,7 +4,7 @@
 //     Reader reader(program);
 //     for (Instruction instruction; reader.Next(instruction);)
 //         ...
-//     return reader.IsBroken() ? ErrorCode::Failure : ErrorCode::Success;
+//     return AcceptIf(!reader.IsBroken());
 #pragma once
 
 #include "frontend/d3d9/opcodes.h"

@@ -134,7 +134,7 @@ ErrorCode COpenCLKernel::AddInstruction(CShaderInstruction& instruction, uint32_
                                         uint32_t fileIndex)
 {
     // What comes behind a compile would be in no kernel.
-    return IsPacked() ? ErrorCode::Failure : shader->AddInstruction(instruction, location, fileIndex);
+    return IsPacked() ? Refused() : shader->AddInstruction(instruction, location, fileIndex);
 }
 ErrorCode COpenCLKernel::CopyInstructionTo(uint32_t index, CShaderInstruction& target)
 {

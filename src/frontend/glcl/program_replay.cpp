@@ -26,7 +26,7 @@ public:
     ErrorCode Run()
     {
         if (from_.isIncomplete)
-            return Refused();
+            return ErrorCode::Failure;
         DeclareInputsAndOutputs();
         DeclareRegisters();
         DeclareResources();

@@ -1,5 +1,7 @@
 #include "frontend/glcl/shader_handle.h"
 
+#include "support/status.h"
+
 #include "opengl.h"
 
 #include <utility>
@@ -11,7 +13,7 @@ template <class InputState>
 int Create(SHADER_TYPE stage, s_shader* program, const InputState* state, void* compiler, void*& shader)
 {
     if (!program || !compiler || program->stage != stage)
-        return 0;
+        return Ok(Refused());
     auto* const handle =
         new SOpenGLStageHandle<InputState>(stage, static_cast<CShaderCompiler*>(compiler), program);
     if (!handle)

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "frontend/glcl/shader_handle.h"
+#include "support/status.h"
 #include "support/system.h"
 
 #include <utility>
@@ -29,7 +30,7 @@ int CompileRecord(void* shader, SHADER_TYPE stage, Output*& output, DeleteCore d
     output = nullptr;
     const auto* const handle = static_cast<const SOpenGLShaderHandle*>(shader);
     if (!handle || handle->stage != stage)
-        return 0;
+        return Ok(Refused());
     auto* compiled = static_cast<Output*>(AllocateZeroedBytes(sizeof(Output)));
     if (compiled && !Ok(fill(*handle, *compiled)))
         DeleteRecord(compiled, deleteCore);

@@ -22,7 +22,7 @@ ErrorCode Create(SYSTEM_THREAD_MODE_ENUM mode, const CShaderCompiler* compiler, 
     output = nullptr;
     uint32_t surface;
     if (!compiler || !Ok(FindSaveSurface(*compiler, surface)))
-        return Refused();
+        return ErrorCode::Failure;
     SSystemRoutine routine;
     // The runtime knows a routine that could not be made by both bits.
     if (!Ok(BuildSystemRoutine(*compiler, mode, surface, EmbeddedResources(), routine)))
@@ -49,7 +49,7 @@ void DeleteSystemThread(SSystemThreadKernelOutput*& output) { DeleteSystemThread
 ErrorCode CreateSystemThreadOpenCL_FamC(CShaderCompiler* compiler, SYSTEM_THREAD_MODE_ENUM mode,
                                         SSystemThreadKernelOutput*& output)
 {
-    return AcceptIf(CreateSystemThread(compiler, mode, output) != 0);
+    return SuccessIf(CreateSystemThread(compiler, mode, output) != 0, ErrorCode::Failure);
 }
 ErrorCode CreateSystemThreadOpenCL_FamA(SYSTEM_THREAD_MODE_ENUM mode, CShaderCompiler* compiler,
                                         SSystemThreadKernelOutputOpenCL_FamA*& output)

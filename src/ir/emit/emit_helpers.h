@@ -218,7 +218,7 @@ public:
     const CIRInstruction& ir;
 
     ErrorCode Status() const { return status_; }
-    void Fail(ErrorCode reason = ErrorCode::Failure) { Merge(status_, reason); }
+    void Fail(ErrorCode reason = Refused()) { Merge(status_, reason); }
     void Check(ErrorCode result) { Merge(status_, result); }
     // For what the emitter cannot do without: `if (!code.Require(ir.width == 8)) return;`
     bool Require(bool condition)
@@ -249,7 +249,7 @@ public:
     void MarkLabel(uint32_t label)
     {
         if (Ok(status_) && !record_)
-            status_ = emitter.Code() ? emitter.Code()->MarkLabel(label) : ErrorCode::Failure;
+            status_ = emitter.Code() ? emitter.Code()->MarkLabel(label) : Refused();
     }
 
     // --- Operands. One that spans several registers begins at its first, or so many further.

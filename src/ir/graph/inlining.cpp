@@ -106,7 +106,7 @@ ErrorCode CFlowGraphBuilder::InlineCall(RefPtr<CIRInstruction> call)
     for (const uint32_t identifier : callees) {
         const CIRFunction* function = graph_.program.subroutines.Get(identifier).Get();
         if (Ok(status) && !function)
-            status = ErrorCode::Failure;
+            status = Refused();
         SBlockCopy copy;
         if (Ok(status))
             status =
@@ -166,7 +166,7 @@ ErrorCode CFlowGraphBuilder::EmbedFunctions()
         if (function == functions.end())
             continue;
         CIRLabel* label = FindLabelOf(rate);
-        status = label ? EmbedAt(*label, *(*function)->flowGraph) : ErrorCode::Failure;
+        status = label ? EmbedAt(*label, *(*function)->flowGraph) : Refused();
     }
     return status;
 }

@@ -55,7 +55,7 @@ void CJoinLoopsPass::InsertJoin(CBasicBlock& block, CIRInstruction& place)
     RefPtr<CIRInstruction> join = CreateInstruction(end->home, EndIf, end->width, {});
     if (join)
         join->Source(0).MakeImmediate(label);
-    if (Check(label != CIRLabelNumbers::kNone ? ErrorCode::Success : ErrorCode::Failure) &&
+    if (Check(AcceptIf(label != CIRLabelNumbers::kNone)) &&
         Check(block.InsertInstructionBefore(&place, std::move(join))) &&
         Check(block.InsertInstructionBefore(end, CreateLabel(end->home, label))))
         CountChange();

@@ -52,7 +52,7 @@ ErrorCode ApplyPlaces(CIRProgram& program, const Array<uint32_t>& places, uint32
             return;
         const uint32_t first = places.Get(operand.reg);
         if (operand.reg >= places.Size() || first + operand.span > limit)
-            status = ErrorCode::Failure;
+            status = Refused();
         operand.reg = first;
     };
     ForEachBlock(program, [&](CBasicBlock& block) {

@@ -28,10 +28,10 @@ bool CBitStreamWriter::Finish()
 
 uint32_t CBitStreamReader::Bits(uint32_t, uint32_t count)
 {
-    if (!isGood_ || count > bytes_.size() * 8 - position_) {
-        isGood_ = false;
+    if (isGood_ && count > bytes_.size() * 8 - position_)
+        Fail();
+    if (!isGood_)
         return 0;
-    }
     uint64_t value = 0;
     for (uint32_t left = count; left != 0;) {
         const auto offset = static_cast<uint32_t>(position_ % 8);

@@ -7,6 +7,8 @@
 // Whatever goes wrong, the rest does nothing, and the end tells.
 #pragma once
 
+#include "support/status.h"
+
 #include "stored_shaders.h"
 
 #include <algorithm>
@@ -24,7 +26,7 @@ public:
 
     uint32_t Bits(uint32_t value, uint32_t count);
     bool IsGood() const { return isGood_; }
-    void Fail() { isGood_ = false; }
+    void Fail() { isGood_ = Ok(Refused()); }
     // Fills up the last byte.
     bool Finish();
 
@@ -43,7 +45,7 @@ public:
 
     uint32_t Bits(uint32_t value, uint32_t count);
     bool IsGood() const { return isGood_; }
-    void Fail() { isGood_ = false; }
+    void Fail() { isGood_ = Ok(Refused()); }
     bool Finish() const { return isGood_; }
 
     uint32_t Consumed() const { return static_cast<uint32_t>((position_ + 7) / 8); } // bytes

@@ -99,7 +99,7 @@ ErrorCode CIRMemoryMessage::Initialize(const SIRArguments&)
     if (form.IsAtomic() && DataCount() == 0)
         Source(FirstDataSource()).MakeImmediate(1);
     LayOutRegisters();
-    return IsGeneral() || Destination(results).span <= kLongestMessage ? status : ErrorCode::Failure;
+    return IsGeneral() || Destination(results).span <= kLongestMessage ? status : Refused();
 }
 
 // By the width, which passes may change.

@@ -145,7 +145,7 @@ ErrorCode CIRVec4WideAlu::Initialize(const SIRArguments& arguments)
     SetPredicated(false);
     return FindEmission(opcode) && HasWideOperation(home.generation, opcode)
                ? LayOutOperands(kLayouts, arguments.registers, false)
-               : ErrorCode::Failure;
+               : Refused();
 }
 
 bool CIRVec4WideAlu::RequiresDistinctDestination() const
