@@ -611,22 +611,35 @@ TEST_P(RegisterAllocation, StoresAllThatWasWritten)
 // where no channel waits with another value.
 TEST_P(RegisterAllocation, StoresWideValuesAsTheyAre)
 {
-    for (const bool isBranch : {false, true}) {
-        SCOPED_TRACE(isBranch);
-        std::string text = isBranch
-                               ? "b0 -> b1, b2\n ChannelIndex r1\n ScalarCompareU32 ; r3 = r1, 4 {less}\n"
-                                 " If = 1; r3\nb1 -> b2\n"
-                               : "b0\n ChannelIndex r1\n";
-        std::string readers;
-        for (uint32_t reg = 10; reg < 50; reg += 4) {
-            const std::string value = "r" + std::to_string(reg) + ".." + std::to_string(reg + 1),
-                              low = "r" + std::to_string(reg + 2), high = "r" + std::to_string(reg + 3);
-            // Messages for sixteen channels begin with an even group.
-            text += " ScalarPack64 " + value + " = r1, r1" + (isBranch ? "" : " {group 1}") + "\n";
-            readers += " ScalarUnpack64 " + low + ", " + high + " = " + value + "\n KeepAlive = " + low +
-                       "\n KeepAlive = " + high + "\n";
-        }
-        Allocation allocation(text + readers + (isBranch ? "b2\n EndIf = 1\n" : ""), false);
+    // Messages for sixteen channels begin with an even group.
+    std::string writers, writersOfGroup, othersInArm, readers;
+    for (uint32_t reg = 10; reg < 50; reg += 4) {
+        const std::string value = "r" + std::to_string(reg) + ".." + std::to_string(reg + 1),
+                          low = "r" + std::to_string(reg + 2), high = "r" + std::to_string(reg + 3);
+        writers += " ScalarPack64 " + value + " = r1, r1\n";
+        writersOfGroup += " ScalarPack64 " + value + " = r1, r1 {group 1}\n";
+        othersInArm += " ScalarPack64 " + value + " = r3, r1\n";
+        readers += " ScalarUnpack64 " + low + ", " + high + " = " + value + "\n KeepAlive = " + low +
+                   "\n KeepAlive = " + high + "\n";
+    }
+    const std::string index = " ChannelIndex r1\n",
+                      branch = " ScalarCompareU32 ; r2 = r1, 4 {less}\n If = 1; r2\n", arm = "b1 -> b2\n",
+                      end = "b2\n EndIf = 1\n";
+    struct Case
+    {
+        const char* name;
+        std::string text;
+        bool isWhole;
+    };
+    for (const Case& c :
+         {Case{"all channels", "b0\n" + index + writersOfGroup + readers, true},
+          {"in an arm", "b0 -> b1, b2\n" + index + branch + arm + writers + readers + end, true},
+          {"changed in an arm",
+           "b0 -> b1, b2\n" + index + writers + branch + arm + " ScalarAddS32 r3 = r1, 7\n" + othersInArm +
+               end + readers,
+           false}}) {
+        SCOPED_TRACE(c.name);
+        Allocation allocation(c.text, false);
         allocation.Declare(PayloadKind::ThreadHeader, 1000);
         const auto run = [&allocation] {
             TestTools::IRInterpreter interpreter(*allocation.program);
@@ -640,8 +653,8 @@ TEST_P(RegisterAllocation, StoresWideValuesAsTheyAre)
         ForEachBlock(*allocation.program, [&](const CBasicBlock& block) {
             for (const CIRInstruction& ir : block.Instructions())
                 if (ir.IsSpill() && ir.Source(1).span == 2) {
-                    EXPECT_EQ(ir.IsWideData(), isBranch);
-                    EXPECT_EQ(ir.noMask, !isBranch);
+                    EXPECT_EQ(ir.IsWideData(), !c.isWhole);
+                    EXPECT_EQ(ir.noMask, c.isWhole);
                     EXPECT_EQ(ir.channelGroup, 0);
                     ++stores;
                 }

@@ -72,12 +72,14 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
         Merge(status_, set->Resize(registers));
     Merge(status_, costs_.Resize(registers));
     Merge(status_, data.Resize(registers));
+    Merge(status_, waiting_.Initialize(registers));
     if (!Ok(status_))
         return status_;
     // KeepAlive doesn't use the value that it reads: without shared loads, one that is loaded for it will do.
     firstToLeave_ = sharesLoads ? registers : program.context->registers.base;
     isVec4_ = program.path.isVec4;
-    ForEachBlock(program, [&](const CBasicBlock& block) { MeasureBlock(program, groups.classes, block); });
+    classes_ = &groups.classes;
+    ForEachBlock(program, [&](const CBasicBlock& block) { MeasureBlock(program, block); });
 
     for (uint32_t i = 0; i < groups.GroupCount(); ++i) {
         SRegisterGroup& group = groups.Group(i);
@@ -100,7 +102,7 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
     return status_;
 }
 
-void CSpillCosts::MeasureBlock(const CIRProgram& program, const UnionFind& classes, const CBasicBlock& block)
+void CSpillCosts::MeasureBlock(const CIRProgram& program, const CBasicBlock& block)
 {
     const float weight = CostOfAccess(block);
     for (SPoint* point : {&ordinary_, &extra_}) {
@@ -109,12 +111,12 @@ void CSpillCosts::MeasureBlock(const CIRProgram& program, const UnionFind& class
     }
     for (const uint32_t reg : block.registers.liveOut)
         Merge(status_,
-              (program.extraRegisters.TestBit(reg) ? extra_ : ordinary_).live.Insert(classes.Find(reg)));
+              (program.extraRegisters.TestBit(reg) ? extra_ : ordinary_).live.Insert(classes_->Find(reg)));
     pressure = std::max(pressure, ordinary_.live.Size());
     for (const CIRInstruction& ir : block.Instructions().Reversed()) {
         ForEachCallResult(program, ir, [&](uint32_t reg) {
             for (SPoint* point : {&ordinary_, &extra_})
-                point->live.Remove(classes.Find(reg));
+                point->live.Remove(classes_->Find(reg));
         });
         Visit(ir, weight);
     }
@@ -183,15 +185,26 @@ void CSpillCosts::NoteData(const CIRInstruction& ir, uint32_t index)
         written = destination.span % 2 == 0 ? ScratchData::LowQwords : ScratchData::Mixed;
     else if (destination.halfStride)
         written = ir.width > 8 ? ScratchData::WideWords : ScratchData::Words;
+    const bool isInParts = isWide && !ir.noMask && IsNeededElsewhere(*ir.block, destination);
     for (uint32_t i = 0; i < destination.span; ++i) {
         ScratchData& known = data[destination.reg + i];
         const bool isHigh = written == ScratchData::LowQwords && i % 2 != 0;
         const ScratchData here = isHigh ? ScratchData::HighQwords : written;
-        if (isWide && !ir.noMask && ir.block->elsewhere)
+        if (isInParts)
             Merge(status_, inParts.Set(destination.reg + i));
         if (known != ScratchData::Fixed)
             known = known == ScratchData::Unwritten || known == here ? here : ScratchData::Mixed;
     }
+}
+
+// Whether channels that wait while the block runs will read what they have in these registers.
+bool CSpillCosts::IsNeededElsewhere(const CBasicBlock& block, const SIRDestination& destination)
+{
+    Merge(status_, waiting_.MoveTo(block.elsewhere, [this](uint32_t reg) { return classes_->Find(reg); }));
+    for (uint32_t i = 0; i < destination.span; ++i)
+        if (waiting_.Contains(destination.reg + i))
+            return true;
+    return false;
 }
 
 void CSpillCosts::ChargeWrites(const CIRInstruction& ir, float weight)

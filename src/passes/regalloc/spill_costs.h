@@ -2,6 +2,7 @@
 #pragma once
 
 #include "passes/regalloc/register_groups.h"
+#include "passes/regalloc/waiting_registers.h"
 #include "support/bit_set.h"
 #include "support/sparse_set.h"
 
@@ -69,13 +70,16 @@ private:
         CSparseSet read; // from here on, up to the next instruction that frees a register
     };
 
-    void MeasureBlock(const CIRProgram& program, const UnionFind& classes, const CBasicBlock& block);
+    void MeasureBlock(const CIRProgram& program, const CBasicBlock& block);
     void Visit(const CIRInstruction& ir, float weight);
     void NoteProperties(const CIRInstruction& ir);
     void NoteData(const CIRInstruction& ir, uint32_t index);
+    bool IsNeededElsewhere(const CBasicBlock& block, const SIRDestination& destination);
     void ChargeWrites(const CIRInstruction& ir, float weight);
     void ChargeReads(SPoint& point, float weight);
 
+    const UnionFind* classes_ = nullptr;
+    CWaitingRegisters waiting_;
     Array<float> costs_; // by register
     CDynamicBitSet charged_;
     uint32_t firstToLeave_ = 0; // of the registers that KeepAlive reads: those below are unspillable

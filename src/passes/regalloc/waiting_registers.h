@@ -57,6 +57,14 @@ public:
         isPaused_ = false;
         return status;
     }
+    template <class NumberOf>
+    ErrorCode MoveTo(const SWaitingPlace* places, NumberOf numberOf)
+    {
+        constexpr auto ignore = [](uint32_t) {};
+        return MoveTo(places, numberOf, ignore, ignore);
+    }
+
+    bool Contains(uint32_t number) const { return !isPaused_ && needed_.Contains(number); }
 
 private:
     const SWaitingPlace* places_ = nullptr; // of the last block that had some
