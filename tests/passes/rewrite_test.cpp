@@ -817,19 +817,33 @@ TEST(Rewriting, LeavesExactComputationsAlone)
     EXPECT_THAT(Rewritten(text, RewriteRound::Second), HasSubstr("ScalarAdd(8) r6"));
 }
 
-// What is no number is neither less nor more: pixels would be discarded that fail neither comparison.
-TEST(Rewriting, AsksForTheOppositeWhereThereIsOne)
+// What is no number is neither less nor more: where the opposite is asked for, pixels would be discarded that
+// fail neither comparison. Only OpenGL lets them.
+TEST(Rewriting, ComparesAtOnceWherePixelsAreDiscarded)
 {
-    const auto askForOpposite = [](const std::string& comparison) {
-        return Rewritten(std::string(kValuesToRewrite) +
-                             "ScalarCompareU32 ; r9 = r1, 5 {less} \n ScalarCompare r5; r10 = r3, 2.0 " +
-                             comparison +
-                             " \n ScalarCompareS32 r6; r11 = r5, 0; r9 {predicated} {equal} \n "
-                             "ScalarSelect r7:f32 = r2, r3; r11 \n KeepAlive = r7",
-                         RewriteRound::Second);
+    using enum COMPILER_CLIENT_TYPE;
+    struct Case
+    {
+        std::string comparison, test;
+        COMPILER_CLIENT_TYPE client;
+        std::string found;
     };
-    EXPECT_THAT(askForOpposite("{equal}"), HasSubstr("= r3, 0x40000000; r9"));
-    EXPECT_THAT(askForOpposite("{less}"), HasSubstr("= r5, 0x0; r9"));
+    const std::string both = " = r5, 0x0; r9";
+    for (const Case& c :
+         {Case{"{equal}", "{equal}", Direct3D10, " = r3, 0x40000000; r9 {predicated} {not equal}"},
+          {"{less}", "{equal}", Direct3D10, both},
+          {"{less}", "{equal}", OpenGL, " = r3, 0x40000000; r9 {predicated} {greater or equal}"},
+          {"{precise} {less}", "{equal}", OpenGL, both},
+          {"{less}", "{not equal}", Direct3D10, " = r3, 0x40000000; r9 {predicated} {less}"}}) {
+        TestTools::ProgramOfPath program = TestTools::ProgramToRewrite(
+            std::string(kValuesToRewrite) +
+                "ScalarCompareU32 ; r9 = r1, 5 {less} \n ScalarCompare r5; r10 = r3, 2.0 " + c.comparison +
+                " \n ScalarCompareS32 r6; r11 = r5, 0; r9 {predicated} " + c.test +
+                " \n ScalarSelect r7:f32 = r2, r3; r11 \n KeepAlive = r7",
+            false, RenderCoreFamily::FamC);
+        program->subject.client = c.client;
+        EXPECT_THAT(TestTools::TextAfter<CRewritePass>(program, RewriteRound::Second), HasSubstr(c.found));
+    }
 }
 
 // Another shader computes them, too, and both must come to the same bits. So does what decides how they are

@@ -303,23 +303,32 @@ bool ForwardTestedFlag(CRewritePass& pass, CIRInstruction& test)
     return pass.Rename(flag, tested->flag.reg);
 }
 
-// (a < b) == 0 under a flag asks for a >= b. Pixels are discarded so, and they must stay where a or b is no
-// number: that is neither smaller nor larger.
-bool CompareInversely(CRewritePass& pass, CIRInstruction& test)
+// Whether a comparison may become its opposite. What is no number is neither smaller nor larger, but OpenGL
+// promises nothing for it.
+bool HasOpposite(const CRewritePass& pass, const CIRInstruction& compare)
 {
-    if (!IsPlainCompare(test) || !test.IsPredicated() || test.GetComparison() != Comparison::Equal ||
-        !IsZero(pass, test, 1) || test.noMask)
+    return compare.opcode != ScalarCompare || AsksForEquality(compare) ||
+           (pass.program.subject.client == COMPILER_CLIENT_TYPE::OpenGL &&
+            pass.program.options[IgnoreNonFinite] != 0 && pass.MayRound(compare));
+}
+
+// (a < b) == 0 under a flag asks for a >= b, and (a < b) != 0 for a < b. Pixels are discarded so.
+bool CompareUnderFlag(CRewritePass& pass, CIRInstruction& test)
+{
+    if (!IsPlainCompare(test) || !test.IsPredicated() || !AsksForEquality(test) || !IsZero(pass, test, 1) ||
+        test.noMask)
         return false;
+    const bool isTurned = test.GetComparison() == Comparison::Equal;
     const CIRInstruction* inner = FindValue(pass, test, 0);
     if (!inner || !IsPlainCompare(*inner) || inner->noMask || !pass.GetConstantSourceValue(*inner, 1) ||
         inner->Source(0).HasModifier() || !pass.FindsSameValues(*inner, test) ||
         pass.chains.HasUses(inner->ExtraDestination(0).reg) ||
-        pass.chains.OnlyUser(test.Source(0).reg) != &test ||
-        (inner->opcode == ScalarCompare && !AsksForEquality(*inner)))
+        pass.chains.OnlyUser(test.Source(0).reg) != &test || (isTurned && !HasOpposite(pass, *inner)))
         return false;
+    const Comparison comparison = inner->GetComparison();
     const SIRSource a = inner->Source(0), b = inner->Source(1);
     test.opcode = inner->opcode;
-    test.SetComparison(NegateComparison(inner->GetComparison()));
+    test.SetComparison(isTurned ? NegateComparison(comparison) : comparison);
     return pass.SetSource(test, 0, a) && pass.SetSource(test, 1, b);
 }
 
@@ -419,7 +428,7 @@ constexpr RewriteRule kRules[] = {
     {{ScalarCompare, ScalarCompareU32}, CompareSummands,       kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
     {{ScalarCompare, ScalarCompareU32}, ForwardTestedFlag,     kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
     {{ScalarCompare, ScalarCompareS32}, CompareWithDifference, kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
-    {{ScalarCompare, ScalarCompareU32}, CompareInversely,      kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
+    {{ScalarCompare, ScalarCompareU32}, CompareUnderFlag,      kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
     {{ScalarCompareS32, ScalarCompareU32}, CompareWholeMask,   kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},
     {ScalarMultiply,                  ClearByMask,           kBeforeLastRound, Exactness::MayRound, {SimplifyCompares, IgnoreNonFinite, IgnoreZeroSign}, ScalarAnd},
     {{Vec4Compare, Vec4CompareU32},   ForwardVec4Flag,       kBeforeLastRound, Exactness::SameBits, {SimplifyCompares}},

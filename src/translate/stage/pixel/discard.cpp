@@ -46,10 +46,14 @@ void DiscardFlagged(ScalarOperation& op, uint32_t flag)
 void DiscardWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparison, const IRValue& a,
                   const IRValue& b)
 {
-    // No ordering holds for a number that is none: neither the comparison nor its opposite.
+    // No ordering holds for a number that is none: neither the comparison nor its opposite. OpenGL promises
+    // nothing for it.
+    const SShaderOpcodeToken& header = op.il.GetHeader();
+    const bool isExact =
+        op.setup.client != COMPILER_CLIENT_TYPE::OpenGL || !op.setup.ignoresNonFinite || header.precise;
     const bool hasOpposite = opcode != IROpcode::Vec4Compare || comparison == ILComparison::Equal ||
-                             comparison == ILComparison::NotEqual;
-    if (hasOpposite && !op.il.GetHeader().hasPredicate)
+                             comparison == ILComparison::NotEqual || !isExact;
+    if (hasOpposite && !header.hasPredicate)
         return KeepPixelsWhere(op, opcode, OppositeOf(comparison), a, b);
     op.Compare(opcode, comparison, a, b);
     DiscardFlagged(op, op.Flag());
