@@ -74,7 +74,7 @@ void EmitMath(EmitContext& code, const AluEmission& row)
 }
 
 // A select goes by a flag or by its condition, never by both. So a predicate decides where the value goes
-// from the accumulator.
+// from the accumulator. Only vec4 operations have one here: their eight channels fit there.
 void EmitSelectByValue(EmitContext& code, const AluEmission& row)
 {
     const bool isPredicated = code.ir.IsPredicated();
