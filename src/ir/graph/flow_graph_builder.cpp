@@ -48,6 +48,70 @@ bool EndsThread(const CIRInstruction* instruction)
 
 } // namespace
 
+// The blocks to which a program comes.
+class CReachedBlocks
+{
+public:
+    CReachedBlocks(CFlowGraph& graph, const CJumpResolver& jumps) : graph_(graph), jumps_(jumps) {}
+
+    ErrorCode Find()
+    {
+        ErrorCode status = reached_.Resize(graph_.BlockCount());
+        Merge(status, open_.Reserve(graph_.BlockCount()));
+        if (Ok(status)) {
+            Add(*graph_.entry);
+            Follow(false);
+        }
+        return status;
+    }
+    // Code behind an endless loop still ends the thread. Channels that leave a branch or a round wait for the
+    // others at places that nobody may get to otherwise.
+    void AddMeetingPlaces()
+    {
+        for (CBasicBlock& block : graph_.Blocks())
+            if (Has(block))
+                (void)open_.PushBack(&block);
+        Add(*graph_.exit);
+        Follow(true);
+        for (CBasicBlock& block : graph_.Blocks()) {
+            // Where no channel is left, the end of an arm leads past the other one.
+            if (RoleOf(LastOf(block)) == FlowRole::SwitchesArm && block.next && Has(*block.next))
+                Add(block);
+            Follow(true);
+        }
+    }
+    bool Has(const CBasicBlock& block) const { return reached_[block.number]; }
+    bool AreAll() const { return count_ == graph_.BlockCount(); }
+
+private:
+    void Add(CBasicBlock& block)
+    {
+        if (std::exchange(reached_[block.number], true))
+            return;
+        (void)open_.PushBack(&block);
+        ++count_;
+    }
+    void Follow(bool followsNames)
+    {
+        while (!open_.Empty()) {
+            const CBasicBlock& block = *open_.PopBack();
+            for (CBasicBlock* successor : block.successors)
+                Add(*successor);
+            for (const CIRInstruction* ir = followsNames ? block.Instructions().First() : nullptr; ir;
+                 ir = ir->next)
+                for (const SIRSource& name : ir->Sources().first(LabelSourceCount(*ir)))
+                    if (const CIRInstruction* label = jumps_.FindLabel(name))
+                        Add(*label->block);
+        }
+    }
+
+    CFlowGraph& graph_;
+    const CJumpResolver& jumps_;
+    Array<bool> reached_;
+    Array<CBasicBlock*> open_; // whose successors are still to come
+    uint32_t count_ = 0;
+};
+
 ErrorCode CJumpResolver::AddJump(CIRInstruction& jump)
 {
     return JumpTargetCount(jump) != 0 ? jumps_.PushBack(&jump) : ErrorCode::Success;
@@ -381,51 +445,24 @@ void CFlowGraphBuilder::CutBehindJumps()
 
 ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
 {
-    Array<bool> reached;
-    Array<CBasicBlock*> open;
-    ErrorCode status = reached.Resize(graph_.BlockCount());
-    Merge(status, open.Reserve(graph_.BlockCount()));
-    if (!Ok(status))
+    CReachedBlocks reached(graph_, jumps_);
+    ErrorCode status = reached.Find();
+    if (!Ok(status) || reached.AreAll())
         return status;
-    uint32_t lost = graph_.BlockCount();
-    const auto reach = [&](CBasicBlock* block) {
-        if (std::exchange(reached[block->number], true))
-            return;
-        (void)open.PushBack(block);
-        --lost;
-    };
-    const auto follow = [&](bool followsNames) {
-        while (!open.Empty()) {
-            const CBasicBlock& block = *open.PopBack();
-            for (CBasicBlock* successor : block.successors)
-                reach(successor);
-            for (const CIRInstruction* ir = followsNames ? block.Instructions().First() : nullptr; ir;
-                 ir = ir->next)
-                for (const SIRSource& name : ir->Sources().first(LabelSourceCount(*ir)))
-                    if (const CIRInstruction* label = jumps_.FindLabel(name))
-                        reach(label->block);
-        }
-    };
-    reach(graph_.entry);
-    follow(false);
-    if (lost == 0)
-        return status;
-
-    // Code behind an endless loop still ends the thread. Channels that leave a branch or a round wait for the
-    // others at places that nobody may get to otherwise.
+    reached.AddMeetingPlaces();
+    Merge(status, DropLoopsWithoutEnd(reached));
+    Merge(status, DropEndsWithoutBranch(reached));
+    Merge(status, ConnectReached(reached));
     for (CBasicBlock& block : graph_.Blocks())
-        if (reached[block.number])
-            (void)open.PushBack(&block);
-    reach(graph_.exit);
-    follow(true);
-    for (CBasicBlock& block : graph_.Blocks()) {
-        // Where no channel is left, the end of an arm leads past the other one.
-        if (RoleOf(LastOf(block)) == FlowRole::SwitchesArm && block.next && reached[block.next->number])
-            reach(&block);
-        follow(true);
-    }
+        if (!reached.Has(block))
+            graph_.RemoveBlock(block);
+    return status;
+}
 
-    const auto isLost = [&reached](const CBasicBlock* block) { return !reached[block->number]; };
+// A loop whose end nothing reaches is none.
+ErrorCode CFlowGraphBuilder::DropLoopsWithoutEnd(const CReachedBlocks& reached)
+{
+    ErrorCode status = ErrorCode::Success;
     Array<CBasicBlock*> headers; // of the loops around a block
     for (CBasicBlock& block : graph_.Blocks()) {
         if (block.isLoopHeader)
@@ -433,9 +470,8 @@ ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
         if (block.isLoopHeader || !ClosesLoop(LastOf(block)) || headers.Empty())
             continue;
         CBasicBlock& header = *headers.PopBack();
-        if (!isLost(&block) || isLost(&header))
+        if (reached.Has(block) || !reached.Has(header))
             continue;
-        // A loop whose end nothing reaches is none.
         for (CIRInstruction& instruction : header.Instructions().Reversed()) {
             if (instruction.opcode != IROpcode::LoopStart)
                 continue;
@@ -444,34 +480,44 @@ ErrorCode CFlowGraphBuilder::RemoveUnreachableBlocks()
         }
         header.isLoopHeader = false;
     }
-    // Nor is a branch one whose end alone stays, as it may in the block where the arm around it ends.
+    return status;
+}
+
+// Of some branches only the end stays, as it may in the block where the arm around it ends.
+ErrorCode CFlowGraphBuilder::DropEndsWithoutBranch(const CReachedBlocks& reached)
+{
+    ErrorCode status = ErrorCode::Success;
     Array<const CBasicBlock*> branches;
     for (CBasicBlock& block : graph_.Blocks()) {
         for (CIRInstruction* ir = block.Instructions().First(); ir && LeadsBlock(*ir);) {
             CIRInstruction& leading = *std::exchange(ir, ir->next);
             if (RoleOf(&leading) == FlowRole::ClosesBranch && !branches.Empty() &&
-                isLost(branches.PopBack()) && !isLost(&block))
+                !reached.Has(*branches.PopBack()) && reached.Has(block))
                 block.RemoveInstruction(leading);
         }
         if (RoleOf(LastOf(block)) == FlowRole::OpensBranch)
             Merge(status, branches.PushBack(&block));
     }
+    return status;
+}
 
+// What lost all its predecessors stays as if the code in front of it went on there.
+ErrorCode CFlowGraphBuilder::ConnectReached(const CReachedBlocks& reached)
+{
+    ErrorCode status = ErrorCode::Success;
     CBasicBlock* before = nullptr;
     for (CBasicBlock& block : graph_.Blocks()) {
         CBasicBlock** const kept =
-            std::remove_if(block.predecessors.begin(), block.predecessors.end(), isLost);
+            std::remove_if(block.predecessors.begin(), block.predecessors.end(),
+                           [&](const CBasicBlock* predecessor) { return !reached.Has(*predecessor); });
         while (block.predecessors.end() != kept)
             block.predecessors.PopBack();
-        if (isLost(&block))
+        if (!reached.Has(block))
             continue;
-        if (before && block.predecessors.Empty()) // as if the code in front of it went on there
+        if (before && block.predecessors.Empty())
             Merge(status, CFlowGraph::Connect(*before, block));
         before = &block;
     }
-    for (CBasicBlock& block : graph_.Blocks())
-        if (isLost(&block))
-            graph_.RemoveBlock(block);
     return status;
 }
 

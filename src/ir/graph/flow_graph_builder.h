@@ -9,6 +9,7 @@ namespace OXA {
 
 class CIRBlock;
 class CIRLabel;
+class CReachedBlocks;
 
 // Jumps and the labels that they name, until the edges between their blocks can be drawn. Both are
 // kept as instructions, so that they may still move to other blocks.
@@ -69,6 +70,9 @@ private:
     ErrorCode ConnectSubroutines();
     void CutBehindJumps();
     ErrorCode RemoveUnreachableBlocks();
+    ErrorCode DropLoopsWithoutEnd(const CReachedBlocks& reached);
+    ErrorCode DropEndsWithoutBranch(const CReachedBlocks& reached);
+    ErrorCode ConnectReached(const CReachedBlocks& reached);
     void CountLoopDepths();
 
     CFlowGraph& graph_;
