@@ -110,7 +110,7 @@ public:
     int32_t GetSourceAccessOffset(uint32_t index) const;
     void SetSourceAccessOffset(uint32_t index, int32_t offset);
 
-    // Arguments of ILOpcode::Printf: type 1 to 8, and for strings (type 7) the size or -1.
+    // Sources of ILOpcode::Printf: an ILPrinted, and a size that pointers may have; others have -1.
     uint32_t GetPrintfDataType(uint32_t index) const;
     void SetPrintfDataType(uint32_t index, uint32_t type);
     int32_t GetPrintfDataSize(uint32_t index) const;

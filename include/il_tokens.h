@@ -130,6 +130,21 @@ enum class SHADER_VERSION_TYPE : uint32_t
     V6 = 6, // known by name only: no program of it compiles
 };
 
+// What a source of ILOpcode::Printf is. The records of a print buffer say so in front of each value, see
+// output_opencl.h.
+enum class ILPrinted : uint32_t
+{
+    None = 0,
+    Dword1 = 1, // numbers of 32 bits, which the runtime tells apart as it likes
+    Dword2 = 2,
+    Format = 3, // the number of the format, in source 0
+    Dword4 = 4,
+    Text = 5,    // the number of a text
+    Pair6 = 6,   // numbers of 64 bits, in channels x and y
+    Pointer = 7, // recorded as Pair6
+    Pair8 = 8,
+};
+
 // Which value feeds each of an operand's four channels: two bits a channel, x lowest.
 struct SShaderSwizzle
 {

@@ -98,7 +98,7 @@ public:
     virtual bool AccessesAnyMemory() const = 0;
     virtual bool IsMarked() const = 0; // the runtime's own flag
     virtual void Mark() = 0;
-    virtual bool HasPrintConstant() const = 0; // the constant register where the print buffer begins
+    virtual bool HasPrintConstant() const = 0; // for the size of the print buffer, see output_opencl.h
     virtual CShaderDecl* GetSharedMemoryDeclarations() const = 0;
     virtual CShaderDecl* GetPrivateMemoryDeclarations() const = 0;
 

@@ -23,6 +23,12 @@
 // What wouldn't fit whole begins the next register. The addresses are those that AddressOf gives. What takes
 // places in a buffer instead, as LoadRaw, StoreRaw and AtomicAdd do, uses the entry firstUAV + n of the
 // binding table for UAV n: the runtime fills in both.
+//
+// Kernels with ILOpcode::Printf append records to the buffer that it names. The runtime puts 4 into the first
+// dword of the buffer, which says where the next record goes, and the buffer's size in bytes into x of the
+// constant register GetPrintConstant, if HasPrintConstant. A record has the number of its format, then for
+// each argument a dword with its type (ILPrinted) and one or two with its value. The first dword counts
+// records without room, too: the first one of them leaves 0xFFFFFFFF behind the others, if that fits.
 #pragma once
 
 #include "output_common.h"

@@ -87,13 +87,11 @@ bool PredicateIsValid(const SShaderSourceRegisterToken& token)
 
 bool PrintfDataIsValid(const CShaderInstruction& instruction, uint32_t s)
 {
-    constexpr uint32_t kString = 7;
-    constexpr uint32_t kLastType = 8;
-    const uint32_t type = instruction.GetPrintfDataType(s);
+    const auto type = static_cast<ILPrinted>(instruction.GetPrintfDataType(s));
     const int32_t size = instruction.GetPrintfDataSize(s);
-    if (type == kString)
+    if (type == ILPrinted::Pointer)
         return size >= -1 && instruction.GetSourceRegister(s).kind == ILRegister::Pointer;
-    return type >= 1 && type <= kLastType && size == -1;
+    return type > ILPrinted::None && type <= ILPrinted::Pair8 && size == -1;
 }
 
 // Registers that programs index freely.

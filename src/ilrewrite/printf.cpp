@@ -11,27 +11,17 @@ using enum ILOpcode;
 
 constexpr uint32_t kDwordBytes = 4, kFailed = 0xFFFFFFFF;
 
-enum class PrintedType : uint32_t
-{
-    None = 0,
-    Format = 3, // the number of a text
-    Text = 5,   // likewise
-    Pair = 6,
-    Pointer = 7, // printed as a pair
-    WidePair = 8,
-};
-
 // Bytes of a value; 0 for what can't be printed.
-uint32_t BytesOf(PrintedType type)
+uint32_t BytesOf(ILPrinted type)
 {
-    if (type == PrintedType::None || type > PrintedType::WidePair)
+    if (type == ILPrinted::None || type > ILPrinted::Pair8)
         return 0;
-    return type >= PrintedType::Pair ? 2 * kDwordBytes : kDwordBytes;
+    return type >= ILPrinted::Pair6 ? 2 * kDwordBytes : kDwordBytes;
 }
 
-PrintedType TypeOf(const CShaderInstruction& print, uint32_t source)
+ILPrinted TypeOf(const CShaderInstruction& print, uint32_t source)
 {
-    return static_cast<PrintedType>(print.GetPrintfDataType(source));
+    return static_cast<ILPrinted>(print.GetPrintfDataType(source));
 }
 
 // What a source stands for that is no value of the program's.
@@ -58,7 +48,7 @@ public:
             emit_.Check(AcceptIf(value != 0));
             bytes += kDwordBytes + value;
         }
-        emit_.Check(AcceptIf(TypeOf(print, 0) == PrintedType::Format));
+        emit_.Check(AcceptIf(TypeOf(print, 0) == ILPrinted::Format));
 
         emit_.InPlaceOf(print);
         emit_.Op(AtomicReturnAdd).Dst(To(place_)).DstOf(print, 1).Src(ILImmediate(0)).Src(ILImmediate(bytes));
@@ -111,15 +101,15 @@ private:
     }
     void StoreArgument(const CShaderInstruction& print, uint32_t source)
     {
-        const PrintedType type = TypeOf(print, source);
+        const ILPrinted type = TypeOf(print, source);
         const uint32_t bytes = BytesOf(type);
-        const PrintedType told = type == PrintedType::Pointer ? PrintedType::Pair : type;
+        const ILPrinted told = type == ILPrinted::Pointer ? ILPrinted::Pair6 : type;
         Advance(kDwordBytes);
         Store(print, static_cast<uint32_t>(told));
         Advance(kDwordBytes);
-        if (type == PrintedType::Text) {
+        if (type == ILPrinted::Text) {
             Store(print, NumberOf(print, source));
-        } else if (type == PrintedType::Pointer) { // which only moves read
+        } else if (type == ILPrinted::Pointer) { // which only moves read
             emit_.Op(Move).Dst({ILRegister::Temporary, end_, SShaderWriteMask::XY}).SrcOf(print, source);
             Store(print, bytes, [this](CILStep& store) { store.Src({ILRegister::Temporary, end_}); });
         } else {

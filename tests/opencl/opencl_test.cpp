@@ -386,8 +386,10 @@ TEST(OpenCL, KernelsPrint)
             print.GetSourceRegister(3) = {ILRegister::Immediate, 1};
             print.SetSourceImmediateValue(3, 0, &name);
             print.GetSourceRegister(4) = {ILRegister::Pointer, 0};
-            for (const auto& [source, type] : {std::pair{0u, 3u}, {1u, 1u}, {2u, 6u}, {3u, 5u}, {4u, 7u}})
-                print.SetPrintfDataType(source, type);
+            constexpr ILPrinted kTypes[] = {ILPrinted::Format, ILPrinted::Dword1, ILPrinted::Pair6,
+                                            ILPrinted::Text, ILPrinted::Pointer};
+            for (uint32_t i = 0; i < std::size(kTypes); ++i)
+                print.SetPrintfDataType(i, static_cast<uint32_t>(kTypes[i]));
             client.Write("Move r1.x = 0\nAnd r2.x = v0.x, 3\nLoop\nBreakConditional.Zero r2.x");
             EXPECT_EQ(client.kernel->AddInstruction(print, 0, 0), ErrorCode::Success);
             client.Write(
