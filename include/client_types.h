@@ -83,6 +83,8 @@ enum class OPTIMIZER_LEVEL : uint32_t
 {
     None = 0, // pixel shaders then get their SIMD8 kernel only
     Default = 1,
+    // Not always the best: compute shaders for FamA and FamB merge neighbouring accesses to memory at Default
+    // only. 25 stores in a row take 25 messages here, and 7 there.
     Full = 2,
 };
 

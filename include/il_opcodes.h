@@ -25,6 +25,13 @@ namespace OXA {
 // the whole loop. Where that value means nothing, write a 0 to the register on the other way, too: large
 // kernels may otherwise have hundreds of such values at a time.
 //
+// Lanes that took different ways meet again at EndIf, EndLoop and EndSwitch, and in the next round of a loop.
+// Those that fall into a case meet the ones that enter there. LaneBallot and its like tell of the lanes that
+// are there. Discarded pixels go on: LaneRead finds what they compute, but they change no memory.
+//
+// 0 is no null address of shared and private memory, whose first variables lie there, unless the kernel
+// reaches any memory (AccessesAnyMemory): take NullAddress and AddressCompareNull.
+//
 // Some operations have no form for 32 lanes: DivideFloatMacro and SquareRootFloatMacro, LaneRead and its like,
 // runs of buffers, blocks of surfaces, and most that build or answer requests. Programs with one don't compile
 // if their groups wait at barriers and find room at no other width: on most chips of FamC and FamD, those with

@@ -290,7 +290,9 @@ struct alignas(8) SShaderDestinationRegisterToken
     uint32_t number = 0;
     ILRegister kind : 6 = ILRegister::None;
     uint32_t writeMask : 4 = SShaderWriteMask::XYZW;
-    bool saturate : 1 = false; // clamps the result to 0..1
+    // Floats are clamped to 0..1, sums, differences and conversions of integers to what their type holds:
+    // AddInt8 makes 127 of 100 + 100. FamA and FamB lack AddUInt64: AddInt64 does, but clamps to signed ones.
+    bool saturate : 1 = false;
     bool hasIndirect : 1 = false;
     bool hasIndirectOffset : 1 = false;
     ILPrecision precision : 2 = ILPrecision::Full;
