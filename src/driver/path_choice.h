@@ -1,5 +1,6 @@
 // Which path a shader takes on generations that have both for its stage. A compile on the scalar path may
-// fail, for it needs more registers; the vec4 path then compiles what the other could not.
+// fail, for it needs more registers; the vec4 path then compiles what the other could not. A debugger that
+// waits for OXA::Refused stops there all the same: what the second path says comes behind that.
 #pragma once
 
 namespace OXA {
