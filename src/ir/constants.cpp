@@ -49,7 +49,7 @@ uint32_t Narrow(uint32_t value, const SIRDestination& destination)
     case IRDataType::F32:
         if (!destination.halfPrecision)
             return value;
-        return IsNan(value) ? kNan : HalfToFloat(FloatBitsToHalf(value));
+        return IsNan(value) ? kNan : HalfToFloat(NearestHalf(value));
     default:
         return value;
     }
@@ -64,7 +64,7 @@ SIRConstant ConvertConstantForDestination(const SIRDestination& destination, SIR
         if (toFloat)
             constant.value = HalfToFloat(static_cast<uint16_t>(constant.value));
         else
-            constant.value = IsNan(constant.value) ? kHalfNan : FloatBitsToHalf(constant.value);
+            constant.value = IsNan(constant.value) ? kHalfNan : NearestHalf(constant.value);
     }
     constant.isFloat = toFloat;
     if (destination.saturate && destination.type == IRDataType::F32)

@@ -36,9 +36,9 @@ std::optional<uint32_t> ModifyConstant(uint32_t value, IRDataType type, bool abs
 
 // Exact for every half, not-a-numbers included.
 uint32_t HalfToFloat(uint16_t half);
-// Keeps denormals; everything that is no positive number becomes zero.
 // Whether a float loses nothing in 16 bits.
 bool FitsHalf(uint32_t value);
+// Keeps denormals; everything that is no positive number becomes zero.
 float SaturateFloat(float value);
 
 } // namespace OXA

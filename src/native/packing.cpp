@@ -36,6 +36,21 @@ uint16_t FloatBitsToHalf(uint32_t bits)
     return static_cast<uint16_t>((bits >> 16 & 0x8000) | (step.base + ((bits & 0x7fffff) >> step.shift)));
 }
 
+uint16_t NearestHalf(uint32_t bits)
+{
+    constexpr int kLowest = -14, kHighest = 15, kDigits = 10, kFloatDigits = 23;
+    const int exponent = static_cast<int>(bits >> kFloatDigits & 0xff) - 127;
+    if (exponent < kLowest - kDigits - 1 || exponent > kHighest)
+        return FloatBitsToHalf(bits); // zero, infinity or not a number
+    const int scale = std::max(exponent, kLowest);
+    const int dropped = kFloatDigits - kDigits + scale - exponent;
+    const uint32_t digits = (bits & 0x7fffff) | 0x800000, isOdd = digits >> dropped & 1;
+    const uint32_t rounded = (digits + (1u << (dropped - 1)) - 1 + isOdd) >> dropped;
+    // The digit in front of the point counts as one more in the exponent, and so does one that rounding adds.
+    return static_cast<uint16_t>((bits >> 16 & 0x8000) |
+                                 ((static_cast<uint32_t>(scale - kLowest) << kDigits) + rounded));
+}
+
 constexpr uint32_t kLowestVectorExponent = 124;
 
 bool EncodeVectorFloat8(float value, uint8_t& encoded)

@@ -73,8 +73,10 @@ constexpr NarrowType NarrowDataTypeSigned(PackedFormat format, bool toSigned, bo
     return narrow;
 }
 
-// 16-bit float of a 32-bit float's bits; the mantissa is cut off.
+// 16-bit float of a 32-bit float's bits; the mantissa is cut off, as in immediates.
 uint16_t FloatBitsToHalf(uint32_t bits);
+// The nearest one, as instructions write it: of two, the even one.
+uint16_t NearestHalf(uint32_t bits);
 
 // Restricted 8-bit floats: one sign, three exponent and four mantissa bits. False when the value
 // has no such form.

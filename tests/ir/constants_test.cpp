@@ -42,7 +42,7 @@ TEST(Constants, SaturatesToTheUnitRange)
 TEST(Constants, ArriveAsTheDestinationStoresThem)
 {
     constexpr uint32_t kOne = 0x3F800000;
-    constexpr uint32_t kThird = 0x3EAAAAAB;
+    constexpr uint32_t kThird = 0x3EAAAAAB, kTenths = 0x3E99999A;
     struct Case
     {
         const char* name;
@@ -61,6 +61,7 @@ TEST(Constants, ArriveAsTheDestinationStoresThem)
              Case{"s8, cut", S32, Packing::Byte, false, true, {0xFFFFFFFE}, 0xFE},
              Case{"f32, saturated", F32, Packing::Dword, true, false, {0x40000000, true}, kOne},
              Case{"half precision", F32, Packing::Word, false, true, {kThird, true}, 0x3EAAA000},
+             Case{"half precision, upward", F32, Packing::Word, false, true, {kTenths, true}, 0x3E99A000},
              Case{"half bits into a float",
                   F32,
                   Packing::Dword,

@@ -2,6 +2,7 @@
 // the form of a value.
 #include "native/decoder.h"
 #include "native/encoder.h"
+#include "shared/kernel/number.h"
 #include "shared/platform.h"
 
 #include <gtest/gtest.h>
@@ -81,6 +82,30 @@ TEST(NativePacking, HalfFloatsCutTheMantissa)
           std::pair{0x1p-14f, 0x0400}, std::pair{0x1p-24f, 0x0001}, std::pair{0x1.8p-15f, 0x0300},
           std::pair{0x1p-25f, 0x0000}, std::pair{1.0f + 0x1.8p-10f, 0x3c01}, std::pair{-HUGE_VALF, 0xfc00}})
         EXPECT_EQ(FloatBitsToHalf(std::bit_cast<uint32_t>(value)), half) << value;
+}
+
+// Floats beside each half, in the middle between two, and beside that.
+TEST(NativePacking, NearestHalvesAreThoseOfInstructions)
+{
+    const auto floatOf = [](uint32_t half) {
+        return static_cast<float>(TestTools::FromBits(half, TestTools::Type::F16).real);
+    };
+    const auto expectNearest = [](uint32_t bits) {
+        const float value = std::bit_cast<float>(bits);
+        EXPECT_EQ(NearestHalf(bits),
+                  TestTools::RoundToBits(value, TestTools::Type::F16, TestTools::Rounding::Even))
+            << value;
+    };
+    for (uint32_t half = 1; half < 0x7c00; ++half) {
+        const float value = floatOf(half), next = half == 0x7bff ? 0x1p16f : floatOf(half + 1);
+        for (const float between : {value, (value + next) / 2})
+            for (const uint32_t step : {~0u, 0u, 1u})
+                expectNearest(std::bit_cast<uint32_t>(between) + step);
+    }
+    for (const float value :
+         {0.0f, 0x1p-140f, 0x1p-26f, 0x1p-25f, 0x1.000002p-25f, 0x1p16f, 1e30f, HUGE_VALF})
+        for (const float number : {value, -value})
+            expectNearest(std::bit_cast<uint32_t>(number));
 }
 
 TEST(NativePacking, RestrictedFloatsTakeExactValuesOnly)

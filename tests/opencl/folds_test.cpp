@@ -65,17 +65,38 @@ const std::vector<Op>& PlainOperations()
     return operations;
 }
 
-// None that an operation on floats could give so small that some chips take it for 0.
+// None that an operation on floats could give so small that some chips take it for 0. No product lies in the
+// middle between two halves: beside something small, that counts for chips that round the sum once, but not
+// where it was a float before.
 constexpr float kFloats[] = {0.0f,     -0.0f,         1.0f,           -1.5f,         0.1f,  0.5f,    2.5f,
-                             3.5f,     65504.0f,      65520.0f,       1e-7f,         6e-8f, 3e-8f,   -6e-5f,
-                             0.33333f, 2147483648.0f, -2147483648.0f, 4294967296.0f, 1e15f, -129.0f, 255.5f};
+                             3.0f,     65504.0f,      65521.0f,       1e-7f,         6e-8f, 3e-8f,   -6e-5f,
+                             0.33333f, 2147483648.0f, -2147483648.0f, 4294967296.0f, 1e15f, -129.0f, 127.5f};
 constexpr uint32_t kIntegers[] = {0,       1,          2,          3,          7,          8,         15,
                                   16,      31,         32,         33,         0x7F,       0x80,      0xFF,
                                   0x100,   ~0u,        ~1u,        0xFFFFFF80, 0x7FFF,     0x8000,    0xFFFF,
                                   0x10000, 0x7FFFFFFF, 0x80000000, 0x80000001, 0xFFFF8000, 0x12345678};
 
-// Steps with a result in a component each. They take two floats and two integers from r4, and earlier
-// results.
+// How large the number in a register is, as the text of programs says it.
+struct Size
+{
+    const char* text;
+    uint32_t bits;
+
+    bool IsWhole() const { return bits == 32; }
+};
+constexpr Size kSizes[] = {{"", 32}, {"half ", 16}, {"byte ", 8}};
+
+struct Result
+{
+    ILData data;
+    Size size;
+
+    bool IsHalf() const { return size.bits == 16 && (data == ILData::Float || data == ILData::Half); }
+    bool IsFloat() const { return data == ILData::Float || IsHalf(); }
+};
+
+// Steps with a result in a component each, of any size. They take two floats and two integers from r4, and
+// earlier results. In r6 are the bits of these.
 struct Chain : private Draws
 {
     explicit Chain(uint32_t seed) : Draws(seed)
@@ -92,37 +113,48 @@ struct Chain : private Draws
 
     std::string text;
     std::vector<uint32_t> numbers;
-    std::vector<ILData> gives; // of each step
+    std::vector<Result> gives; // of each step
 
 private:
     void AddStep(Op opcode, uint32_t component)
     {
         const ILOpcodeInfo& info = InfoOf(opcode);
+        // What is copied keeps its size.
+        const uint32_t copied = component != 0 ? Below(component) : 0;
+        const bool copies = info.data.result == ILData::Untyped;
+        Result result = copies && component != 0 ? gives[copied] : Result{info.data.result, kSizes[0]};
+        if (!copies && Chance())
+            result.size = kSizes[Below(info.data.result == ILData::Float ? 2 : 3)];
         text += NameOf(opcode);
         if (info.Has(ILOpcodeInfo::CarriesComparison))
             text += kRelations[Below(std::size(kRelations))];
         if (info.Has(ILOpcodeInfo::CarriesTest))
             text += Chance() ? ".Zero" : ".NonZero";
-        for (uint32_t d = 0, result = Below(info.destinations); d < info.destinations; ++d)
-            text += (d ? ", " : " ") +
-                    (d != result ? "null"
-                                 : (info.data.result == ILData::Float && Chance(6) ? "sat r5." : "r5.") +
-                                       std::string(1, "xyzw"[component]));
-        for (uint32_t s = 0; s < info.sources; ++s) {
-            const bool isFloat = info.data[s] == ILData::Float, hasSign = isFloat && Chance(4);
-            const uint32_t result = component != 0 ? Below(component) : 0;
-            const bool readsResult =
-                component != 0 && Chance() && (!isFloat || gives[result] == ILData::Float);
-            const bool isMagnitude = hasSign && Chance();
-            text += std::string(s ? ", " : " = ") +
-                    (isMagnitude ? "|"
-                     : hasSign   ? "-"
-                                 : "") +
-                    (readsResult ? "r5." : "r4.") + "xyzw"[readsResult ? result : Below(isFloat ? 2 : 4)] +
-                    (isMagnitude ? "|" : "");
-        }
-        text += "\n";
-        gives.push_back(info.data.result);
+        for (uint32_t d = 0, written = Below(info.destinations); d < info.destinations; ++d)
+            text += (d ? ", " : " ") + (d != written
+                                            ? "null"
+                                            : (info.data.result == ILData::Float && Chance(6) ? "sat " : "") +
+                                                  std::string(result.size.text) + "r5." + "xyzw"[component]);
+        for (uint32_t s = 0; s < info.sources; ++s)
+            text += (s ? ", " : " = ") + (info.data[s] == ILData::Untyped && !result.size.IsWhole()
+                                              ? ResultText(copied)
+                                              : SourceText(info.data[s], component));
+        gives.push_back(result);
+        text += "\nOr r6." + std::string(1, "xyzw"[component]) + " = " + ResultText(component) + ", 0\n";
+    }
+    std::string SourceText(ILData data, uint32_t component)
+    {
+        const bool isFloat = data == ILData::Float, hasSign = isFloat && Chance(4);
+        const uint32_t result = component != 0 ? Below(component) : 0;
+        const bool readsResult = component != 0 && Chance() && (!isFloat || gives[result].IsFloat()) &&
+                                 (data != ILData::Untyped || gives[result].size.IsWhole());
+        const std::string sign = !hasSign ? "" : Chance() ? "|" : "-";
+        return (readsResult ? ResultText(result, sign) : sign + "r4." + "xyzw"[Below(isFloat ? 2 : 4)]) +
+               (sign == "|" ? sign : "");
+    }
+    std::string ResultText(uint32_t component, const std::string& sign = "") const
+    {
+        return gives[component].size.text + sign + "r5." + "xyzw"[component];
     }
 };
 
@@ -134,15 +166,15 @@ std::vector<uint32_t> ResultsOf(const Chain& chain, RenderCoreFamily family, OPT
     client.kernel->SetRequiredSimdWidth(8);
     client.DeclareItems(areKnown ? 1 : kItems);
     client.kernel->DeclareUAVRaw(1, false);
-    client.kernel->DeclareTemporaryRegisters(6);
-    std::string text = "ShiftLeft r0.x = v0.x, 4\nMove r5 = 0\n";
+    client.kernel->DeclareTemporaryRegisters(7);
+    std::string text = "ShiftLeft r0.x = v0.x, 4\nMove r5 = 0\nMove r6 = 0\n";
     for (uint32_t i = 0; i < kItems && areKnown; ++i) {
         text += "Move r4 = (";
         for (uint32_t c = 0; c < kChannelCount; ++c)
             text += (c ? ", " : "") + std::to_string(chain.numbers[kChannelCount * i + c]);
-        text += ")\n" + chain.text + "StoreRaw u0 = " + std::to_string(16 * i) + ", r5\n";
+        text += ")\n" + chain.text + "StoreRaw u0 = " + std::to_string(16 * i) + ", r6\n";
     }
-    client.Write(areKnown ? text : text + "LoadRaw r4 = r0.x, u1\n" + chain.text + "StoreRaw u0 = r0.x, r5");
+    client.Write(areKnown ? text : text + "LoadRaw r4 = r0.x, u1\n" + chain.text + "StoreRaw u0 = r0.x, r6");
     if (client.Compile() != ErrorCode::Success)
         return {};
     client.groupSize = {areKnown ? 1 : kItems, 1, 1};
@@ -153,10 +185,11 @@ std::vector<uint32_t> ResultsOf(const Chain& chain, RenderCoreFamily family, OPT
     return client.Buffer(0).Dwords();
 }
 
-bool IsNotANumber(uint32_t value, ILData data)
+bool IsNotANumber(uint32_t value, const Result& result)
 {
-    return data == ILData::Half ? (value & 0x7FFF) > 0x7C00
-                                : !IsInteger(data) && std::isnan(std::bit_cast<float>(value));
+    return result.data == ILData::Half || result.IsHalf()
+               ? (value & 0x7FFF) > 0x7C00
+               : !IsInteger(result.data) && std::isnan(std::bit_cast<float>(value));
 }
 
 // Behind what is no number, any bits may follow.

@@ -105,8 +105,8 @@ std::string ColorsOf(const CIRProgram& program)
         if (!read.Destination(0).IsPacked())
             return texel(component, place);
         return place >= 4 ? 0
-                          : FloatBitsToHalf(texel(component, 2 * place)) |
-                                uint32_t{FloatBitsToHalf(texel(component, 2 * place + 1))} << 16;
+                          : NearestHalf(texel(component, 2 * place)) |
+                                uint32_t{NearestHalf(texel(component, 2 * place + 1))} << 16;
     };
     return interpreter.Run();
 }

@@ -702,7 +702,7 @@ TEST(Rewriting, DropsMergesOfOneValue)
 TEST(Rewriting, KeepsTwoNarrowConstantsInOneRegister)
 {
     const std::string moves = std::string(kValuesToRewrite) + "ScalarMove r5:f32/word = 0.5 {no-mask} \n "
-                                                              "ScalarMove r6:f32/word = 3.0 {no-mask} \n ";
+                                                              "ScalarMove r6:f32/word = 0.3 {no-mask} \n ";
     const std::string integers = std::string(kValuesToRewrite) + "ScalarMove r5:s32/word = 5 {no-mask} \n "
                                                                  "ScalarMove r6:s32/word = 6 {no-mask} \n ";
     const struct
@@ -713,7 +713,7 @@ TEST(Rewriting, KeepsTwoNarrowConstantsInOneRegister)
         RenderCoreFamily family = RenderCoreFamily::FamD;
     } cases[] = {
         {"", moves + "ScalarMultiplyAdd r7 = r4, r5[0]/word, r6[0]/word",
-         "ScalarLoadRawImmediate(8) r8:u32 = 0x42003800 {no-mask}\n"
+         "ScalarLoadRawImmediate(8) r8:u32 = 0x34cd3800 {no-mask}\n"
          "  ScalarMultiplyAdd(8) r7:f32 = r4, r8<0>[0]/word, r8<1>[0]/word"},
         {"not what somebody reads whole", moves + "ScalarMultiplyAdd r7 = r4, r5[0]/word, r6/word",
          "ScalarMove(8) r5"},

@@ -60,7 +60,7 @@ uint32_t Pack(uint32_t bits, Packing packing, IRDataType type)
     if (packing == Packing::Dword)
         return bits;
     if (IsFloat(type))
-        return FloatBitsToHalf(bits);
+        return NearestHalf(bits);
     return bits & (packing == Packing::Word ? 0xFFFF : 0xFF);
 }
 

@@ -296,7 +296,7 @@ bool IsNarrowConstant(const CRewritePass& pass, const CIRInstruction& ir)
 uint32_t PackedConstant(const CIRInstruction& move)
 {
     const uint32_t value = move.Source(0).Immediate();
-    return IsFloat(move.Destination(0).type) ? FloatBitsToHalf(value) : value & 0xFFFF;
+    return IsFloat(move.Destination(0).type) ? NearestHalf(value) : value & 0xFFFF;
 }
 
 bool ReadPart(CRewritePass& pass, const CIRInstruction& move, uint32_t reg, uint32_t part)

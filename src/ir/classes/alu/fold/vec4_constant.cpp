@@ -21,7 +21,7 @@ IRDataType TypeOf(const CIRInstruction& ir, uint32_t source)
 uint32_t Extended(uint32_t value, IRDataType type, Packing packing)
 {
     if (type == IRDataType::F32)
-        return packing == Packing::Word ? HalfToFloat(FloatBitsToHalf(value)) : value;
+        return packing == Packing::Word ? HalfToFloat(NearestHalf(value)) : value;
     return ExtendConstant(value, type, packing);
 }
 
