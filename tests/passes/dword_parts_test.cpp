@@ -11,7 +11,7 @@ using TestTools::kValuesToRewrite;
 
 struct Case
 {
-    const char* program; // behind kValuesToRewrite
+    std::string program; // behind kValuesToRewrite
     const char* eight;   // what it has then, for so many channels
     const char* sixteen;
 };
@@ -52,6 +52,39 @@ TEST(DwordParts, AreConvertedWhereTheyLie)
          "ScalarF16ToF32(8) r6:f32.sat = r3\n", "ScalarF16ToF32(16) r6..7:f32.sat = r3..4\n"},
         {"ScalarF16ToF32 r5.sat:f32/word = r3 \n ScalarMove r6:f32 = r5/word \n KeepAlive = r6",
          "= r5/word\n", "= r5..6/word\n"},
+    });
+}
+
+// Who reads no more than a half does without the operation that clears what is above it.
+TEST(DwordParts, StandBelowWhatNobodyReads)
+{
+    const std::string half = "ScalarF32ToF16 r5 = -r2 \n ";
+    ExpectRewritten({
+        {half + "ScalarF16ToF32 r6 = |r5| \n KeepAlive = r6", "ScalarMove(8) r5:f32/word = -r2\n",
+         "ScalarMove(16) r5..6:f32/word = -r2..3\n"},
+        {half + "ScalarAnd r6 = r5, 0xffff \n KeepAlive = r6", "r5:f32/word = -r2\n",
+         "r5..6:f32/word = -r2..3\n"},
+        {half + "ScalarAnd r6 = r5, 0x1ffff \n KeepAlive = r6", "ScalarF32ToF16", "ScalarF32ToF16"},
+        {half + "ScalarAnd r6 = r5, r3 \n KeepAlive = r6", "ScalarF32ToF16", "ScalarF32ToF16"},
+        {half + "PackWords r6 = r3, r5, 0, 0 \n KeepAlive = r6", "r5:f32/word = -r2\n", "ScalarShiftLeft"},
+        {half + "PackWords r6 = r3, r5, 0, 1 \n KeepAlive = r6", "ScalarF32ToF16", "ScalarF32ToF16"},
+        {half + "ScalarF16ToF32 r6 = r5 \n KeepAlive = r6 \n KeepAlive = r5", "ScalarF32ToF16",
+         "ScalarF32ToF16"},
+    });
+}
+
+// What was a half before its bits were taken.
+TEST(DwordParts, AreTheHalvesThatTheyCameFrom)
+{
+    const std::string apart = "ScalarMove r5:f32/word = r2 \n ScalarF32ToF16 r6 = ",
+                      dense = "ScalarMove r5:f32/word/half = r2 \n ScalarF32ToF16 r6 = ",
+                      whole = " \n ScalarF16ToF32 r7 = r6 \n KeepAlive = r7";
+    ExpectRewritten({
+        {apart + "r5/word" + whole, "r7:f32 = r5\n", "r7..8:f32 = r5..6\n"},
+        {apart + "-r5/word" + whole, "r6:f32/word = -r5/word\n", "r6..7:f32/word = -r5..6/word\n"},
+        {dense + "r5/word/half" + whole, "ScalarF16ToF32", "ScalarF16ToF32"}, // which lies otherwise
+        {dense + "r5/word/half \n ScalarF16ToF32 r7:f32/word/half = r6 \n KeepAlive = r7/word/half",
+         "KeepAlive(8) = r5/word/half\n", "KeepAlive(16) = r5..6/word/half\n"},
     });
 }
 

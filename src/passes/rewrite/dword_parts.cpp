@@ -1,9 +1,11 @@
 // Bytes, words and halves that come out of dwords and go into them.
+#include "device/hardware_info.h"
 #include "ir/type_codes.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
 #include "ir/values/value_identity.h"
 #include "passes/rewrite/rules.h"
+#include "passes/transform/precision_rules.h"
 
 #include <algorithm>
 
@@ -50,16 +52,91 @@ bool WidenAtOnce(CRewritePass& pass, CIRInstruction& move)
            pass.Replace(move, ScalarF16ToF32, {half->Source(0)});
 }
 
+// Whether the instruction gives the bits of a half, and nothing above them.
+bool GivesBitsOfHalf(const CIRInstruction& ir)
+{
+    return ir.opcode >= ScalarF32ToF16RoundToZero && ir.opcode <= ScalarF32ToF16RoundUp;
+}
+
+// Whether the reader takes the lower half of a dword, whatever stands above it.
+bool ReadsLowWord(const CIRInstruction& reader, uint32_t source)
+{
+    switch (reader.opcode) {
+    case ScalarF16ToF32:
+        return true;
+    case ScalarAnd:
+        return reader.Source(1 - source).isImmediate && reader.Source(1 - source).Immediate() <= 0xFFFF;
+    case PackWords: // which becomes something else where ShiftIntoPlace knows the lower one
+        return source < 2 && reader.Source(2 + source).Immediate() == 0 &&
+               (source == 1 || reader.width != 16);
+    default:
+        return ReadsBits(reader, source);
+    }
+}
+
+// Whether the conversion gives all of its result, as it is.
+bool IsPlain(const CIRInstruction& conversion)
+{
+    return !conversion.IsPredicated() && conversion.TiedSourceCount() == 0 &&
+           !conversion.Destination(0).saturate;
+}
+
+// Lets the readers of a conversion read a value in its place.
+bool ForwardHalf(CRewritePass& pass, CIRInstruction& conversion, const SIRSource& half)
+{
+    const uint32_t result = conversion.Destination(0).reg;
+    const auto findsHalf = [&](const CIRInstruction& reader, uint32_t) {
+        return pass.FindsSameValue(half, conversion, reader);
+    };
+    if (!IsHalf(half) || !ReadsPlainRegister(half) || !pass.chains.AllReads(result, findsHalf) ||
+        !pass.Rename(result, half.reg))
+        return false;
+    pass.Remove(conversion);
+    return true;
+}
+
+// The moves that make halves on later chips leave what was above them. It takes another operation to clear
+// that, which is for those who read it. What is a half already needs no move either.
+bool LeaveUpperWord(CRewritePass& pass, CIRInstruction& conversion)
+{
+    const SIRSource& value = conversion.Source(0);
+    if (GenerationOf(conversion.home.platform) < Generation::FamC || !IsPlain(conversion) ||
+        value.halfStride || !pass.chains.AllReads(conversion.Destination(0).reg, ReadsLowWord))
+        return false;
+    if (ForwardHalf(pass, conversion, value))
+        return true;
+    RefPtr<CIRInstruction> move = CreateReplacement(conversion, ScalarMove);
+    if (move) {
+        move->Source(0) = value;
+        move->Destination(0).type = IRDataType::F32;
+        move->Destination(0).packing = Packing::Word;
+    }
+    return pass.Replace(conversion, std::move(move));
+}
+
+// A half whose bits only become one again is still there. Beside other readers of the bits, it would take a
+// register of its own.
+bool ReadHalfBehindBits(CRewritePass& pass, CIRInstruction& conversion)
+{
+    const auto makesFloat = [](const CIRInstruction& reader, uint32_t) {
+        return reader.opcode == ScalarF16ToF32;
+    };
+    const CIRInstruction* bits = FindReadable(pass, conversion, 0);
+    const SIRDestination& result = conversion.Destination(0);
+    return bits && GivesBitsOfHalf(*bits) && ReadsPlainDwords(conversion.Source(0)) && IsPlain(conversion) &&
+           IsHalf(result) && bits->Source(0).halfStride == result.halfStride &&
+           pass.chains.AllReads(bits->Destination(0).reg, makesFloat) &&
+           ForwardHalf(pass, conversion, bits->Source(0));
+}
+
 // Packing takes the lower half of a dword, whatever stands above it, and also halves that lie closer.
 bool PackFloats(CRewritePass& pass, CIRInstruction& pack)
 {
     bool changed = false;
     for (uint32_t i = 0; i < 2; ++i) {
         const CIRInstruction* bits = FindReadable(pass, pack, i);
-        const bool isConversion =
-            bits && bits->opcode >= ScalarF32ToF16RoundToZero && bits->opcode <= ScalarF32ToF16RoundUp;
-        if (isConversion && pack.Source(2 + i).Immediate() == 0 && IsHalf(bits->Source(0)) &&
-            ReadsPlainRegister(bits->Source(0)))
+        if (bits && GivesBitsOfHalf(*bits) && pack.Source(2 + i).Immediate() == 0 &&
+            IsHalf(bits->Source(0)) && ReadsPlainRegister(bits->Source(0)))
             changed |= pass.SetSource(pack, i, bits->Source(0));
         // Some chips make halves in two steps, of which the second one brings them close together.
         const CIRInstruction* closer = IsHalf(pack.Source(i)) ? FindReadable(pass, pack, i) : nullptr;
@@ -100,8 +177,7 @@ bool MaskPart(CRewritePass& pass, CIRInstruction& extract)
 bool IsWord(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source)
 {
     const CIRInstruction* value = pass.DefinitionOf(reader.Source(source));
-    return value && value->opcode >= ScalarF32ToF16RoundToZero && value->opcode <= ScalarF32ToF16RoundUp &&
-           !value->IsPredicated() && RunOnSameChannels(*value, reader);
+    return value && GivesBitsOfHalf(*value) && !value->IsPredicated() && RunOnSameChannels(*value, reader);
 }
 
 // They also pack words for all channels: two operations, or three, where packing takes four.
@@ -119,11 +195,13 @@ bool ShiftIntoPlace(CRewritePass& pass, CIRInstruction& pack)
 
 // clang-format off
 constexpr RewriteRule kRules[] = {
-    {ScalarF16ToF32,                     ReadHalfInDword, kInLastRound, Exactness::SameBits},
-    {ScalarMove,                         WidenAtOnce,     kInLastRound, Exactness::SameBits, {}, ScalarF16ToF32},
-    {PackWords,                          PackFloats,      kInLastRound, Exactness::SameBits},
-    {PackWords,                          ShiftIntoPlace,  kInLastRound, Exactness::SameBits},
-    {{UnpackByteLowest, UnpackWordHigh}, MaskPart,        kInLastRound, Exactness::SameBits},
+    {ScalarF16ToF32,                                     ReadHalfInDword,    kInLastRound, Exactness::SameBits},
+    {ScalarF16ToF32,                                     ReadHalfBehindBits, kInLastRound, Exactness::SameBits, {}, ScalarF32ToF16},
+    {{ScalarF32ToF16RoundToZero, ScalarF32ToF16RoundUp}, LeaveUpperWord,     kInLastRound, Exactness::SameBits},
+    {ScalarMove,                                         WidenAtOnce,        kInLastRound, Exactness::SameBits, {}, ScalarF16ToF32},
+    {PackWords,                                          PackFloats,         kInLastRound, Exactness::SameBits},
+    {PackWords,                                          ShiftIntoPlace,     kInLastRound, Exactness::SameBits},
+    {{UnpackByteLowest, UnpackWordHigh},                 MaskPart,           kInLastRound, Exactness::SameBits},
 };
 // clang-format on
 
