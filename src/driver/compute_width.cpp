@@ -38,7 +38,7 @@ uint32_t CComputeCompileDriver::GroupSize() const
     return isChosenLater ? std::min(8 * MostThreads(), SThreadGroupSize::kMostThreads) : 0;
 }
 
-// That the hardware can hold of one group.
+// That each part of the chip can hold of one group.
 uint32_t CComputeCompileDriver::MostThreads() const
 {
     const SExecutionLimits& limits = compiler_.hardware;
@@ -54,24 +54,32 @@ bool CComputeCompileDriver::Synchronizes(uint32_t lanes) const
     return properties_.use.sharesResults || (properties_.use.hasBarrier && GroupSize() > lanes);
 }
 
+// That some part of the chip can hold of one group: where units are missing, others may have more of them
+// than the first one. Direct3D and OpenGL promise groups of 1,024 items on every chip: there all of it
+// counts.
+uint32_t CComputeCompileDriver::MostThreadsSomewhere() const
+{
+    if (PoolsUnits(compiler_.platform) && state_.limitsThreads)
+        return MostThreads();
+    const SExecutionLimits& chip = compiler_.hardware;
+    const uint32_t parts = compiler_.client == COMPILER_CLIENT_TYPE::OpenCL ? std::max(chip.groups, 1u) : 1;
+    const uint32_t units = std::max(chip.pooledUnits, (chip.executionUnits + parts - 1) / parts);
+    return std::max(MostThreads(), chip.threadsPerUnit * units);
+}
+
 // Threads that wait for each other have to run together. Runtimes that require a width know how many fit.
-// Chips that lack units may have more in other groups of units than in the first one.
 bool CComputeCompileDriver::HasRoom(uint32_t lanes) const
 {
-    if (properties_.requiredWidth != 0 || !Synchronizes(lanes))
-        return true;
-    const SHardwareInfo& chip = compiler_.hardware;
-    const uint32_t groups = std::max(chip.groups, 1u);
-    const uint32_t units = std::max(chip.pooledUnits, (chip.executionUnits + groups - 1) / groups);
-    const bool isLimited = PoolsUnits(compiler_.platform) && state_.limitsThreads;
-    const uint32_t most = isLimited ? MostThreads() : std::max(MostThreads(), chip.threadsPerUnit * units);
-    return GroupSize() <= lanes * most;
+    return properties_.requiredWidth != 0 || !Synchronizes(lanes) ||
+           GroupSize() <= lanes * MostThreadsSomewhere();
 }
 
 uint32_t CComputeCompileDriver::NeededWidth() const
 {
     const uint32_t size = GroupSize(), most = MostThreads();
     uint32_t lanes = size <= 8 * most ? 8 : size <= 16 * most ? 16 : 32;
+    if (lanes == 32 && properties_.use.excludesWidth32 && HasRoom(16))
+        lanes = 16;
     if (GenerationOf(compiler_.platform) == Generation::FamA) {
         if (lanes == 32 && !KeepsWidestThreads(compiler_.platform) && !Synchronizes(32))
             lanes = 16;

@@ -185,25 +185,32 @@ TEST(OpenCLLimits, ThreadsThatWaitMayBeMany)
 // Without a width that the runtime requires, the library looks for one at which all find room.
 TEST(OpenCLLimits, ThreadsThatWaitRunTogether)
 {
+    constexpr char kWaits[] = "Synchronise.group",
+                   kReadsLanes[] = "LaneRead r0.x = v0.x, 3\nSynchronise.group";
     struct Row
     {
         const char* text;
         uint32_t units, allUnits; // of two groups
         uint32_t threads;         // of each
         bool isCompiled;
+        uint32_t items = 1024;
     };
     for (const RenderCoreFamily family : TestTools::kFamilies)
-        for (const Row& row :
-             {Row{"Synchronise.group", 4, 8, 7, false}, Row{"Synchronise.group", 4, 8, 8, true},
-              Row{"Synchronise.group", 4, 9, 7, true}, Row{"Synchronise.shared", 4, 8, 7, true}}) {
+        for (const Row& row : {Row{kWaits, 4, 8, 7, false}, Row{kWaits, 4, 8, 8, true},
+                               Row{kWaits, 4, 9, 7, true}, Row{"Synchronise.shared", 4, 8, 7, true},
+                               // These threads have sixteen lanes at most.
+                               Row{kReadsLanes, 7, 15, 7, true, 16 * 8 * 7},
+                               Row{kReadsLanes, 7, 15, 7, false, 16 * 8 * 7 + 1}}) {
             KernelClient client(family);
             client.compiler->hardware.unitsInFirstGroup = row.units;
             client.compiler->hardware.executionUnits = row.allUnits;
             client.compiler->hardware.groups = 2;
             client.compiler->hardware.threadsPerUnit = row.threads;
-            client.kernel->DeclareThreadGroupSize(1024, 1, 1);
+            client.DeclareItems(row.items);
+            client.kernel->DeclareTemporaryRegisters(1);
             client.Write(row.text);
-            EXPECT_EQ(Ok(client.Compile()), row.isCompiled) << row.text << row.units * row.threads;
+            EXPECT_EQ(Ok(client.Compile()), row.isCompiled)
+                << row.text << ", " << row.items << " items, " << row.units * row.threads << " threads";
         }
 }
 
