@@ -21,8 +21,8 @@
 namespace OXA {
 namespace {
 
-// How much room the next translation has to leave for spills in front of its arrays. 0 where messages reach
-// all spills, or never will.
+// How much room the next translation has to leave for spills in front of its arrays, so that short code
+// reaches them. 0 where it does already, or never will.
 uint32_t FindSpillRoom(const SScratchAreas& scratch, uint32_t reach)
 {
     if (scratch.EndOfSpills() <= reach || scratch.spills > reach)

@@ -74,10 +74,11 @@ bool IsStructured(CPipelineRun& run)
 
 SRegisterBudget BudgetOf(const CPipelineRun& run)
 {
+    constexpr uint32_t kRegisterBytes = 32;
     const SExecutionLimits& limits = run.request.limits;
     return {.registers = run.registers,
             .extraRegisters = limits.allocationParameter,
-            .scratchRegisters = limits.spillRegisters,
+            .scratchRegisters = limits.scratchBudget / kRegisterBytes,
             .simdWidth = run.request.simdWidth,
             .maySpill = run.maySpill};
 }

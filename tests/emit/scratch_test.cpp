@@ -6,6 +6,9 @@
 #include <gtest/gtest.h>
 
 #include <sstream>
+#include <string>
+#include <utility>
+#include <vector>
 
 namespace OXA::TestTools {
 namespace {
@@ -13,8 +16,8 @@ using TestTools::kFamilies;
 
 using enum IROpcode;
 using enum RenderCoreFamily;
-constexpr uint32_t kPlace = 40;
-constexpr uint32_t kScratch = 0x5400; // where the thread's memory lies
+constexpr uint32_t kPlaces[] = {40, 4094, 9999}; // offsets in messages end with 4095
+constexpr uint32_t kScratch = 0x5400;            // where the thread's memory lies
 
 struct Case
 {
@@ -43,10 +46,11 @@ std::string Describe(RenderCoreFamily family, const Case& c)
 class ScratchHarness : public EmitHarness
 {
 public:
-    ScratchHarness(RenderCoreFamily family, const Case& c) : EmitHarness(family), c(c)
+    ScratchHarness(RenderCoreFamily family, const Case& c, uint32_t place = kPlaces[0])
+        : EmitHarness(family), c(c), place(place)
     {
         emitter.SetRegisterLayout(c.isPaired ? RegisterLayout::Pairs : RegisterLayout::Whole);
-        units.PutScratch(kScratch, 4096 * 32);
+        units.PutScratch(kScratch, (place + 2 * c.registers) * 32);
     }
 
     Registers Run(CIRInstruction& ir, uint32_t channels = kAllChannels)
@@ -62,7 +66,7 @@ public:
             opcode, c.width,
             {.registers = c.isPaired ? 2u : 1u, .blockRegisters = c.registers, .data = c.data});
         EXPECT_TRUE(ir);
-        ir->Source(ir->SourceCount() - 1).MakeImmediate(kPlace);
+        ir->Source(ir->SourceCount() - 1).MakeImmediate(place);
         ir->noMask = opcode == ScratchFill;
         if (ir->DestinationCount() == 2)
             ir->Destination(1).reg = 30; // whole registers, where two share one
@@ -87,15 +91,20 @@ public:
     }
 
     const Case c;
+    const uint32_t place;
 };
 
 TEST(Scratch, KeepsValuesOfAllLayouts)
 {
+    std::vector<std::pair<uint32_t, uint32_t>> uses;
+    for (const uint32_t place : kPlaces)
+        for (const uint32_t channels : {0xFFFFu, 0xA5C3u})
+            uses.emplace_back(place, channels);
     for (RenderCoreFamily family : kFamilies)
         for (const Case& c : kCases)
-            for (uint32_t channels : {0xFFFFu, 0xA5C3u}) {
-                SCOPED_TRACE(Describe(family, c));
-                ScratchHarness harness(family, c);
+            for (const auto& [place, channels] : uses) {
+                SCOPED_TRACE(Describe(family, c) + ", place " + std::to_string(place));
+                ScratchHarness harness(family, c, place);
                 const auto spill = harness.Create(ScratchSpill);
                 const uint32_t reg = spill->Source(1).reg;
                 // All channels once, then some of them a second time.
@@ -124,7 +133,7 @@ TEST(Scratch, LeavesOtherRegistersAlone)
         for (const Case& c : kCases)
             for (IROpcode opcode : {ScratchSpill, ScratchFill}) {
                 SCOPED_TRACE(testing::Message() << TraitsOf(opcode).name << " " << Describe(family, c));
-                ScratchHarness harness(family, c);
+                ScratchHarness harness(family, c, kPlaces[c.registers % 3]);
                 const auto ir = harness.Create(opcode);
                 Registers after = harness.Run(*ir);
                 uint32_t* now = after.general[0].data();
@@ -153,11 +162,6 @@ TEST(Scratch, FillsInTheLargestBlocks)
 TEST(Scratch, RefusesWhatItCannotKeep)
 {
     ScratchHarness harness(FamC, {IRDataType::Bits32, 8, 2});
-    const auto spill = harness.Create(ScratchSpill);
-    spill->Source(2).MakeImmediate(4094);
-    EXPECT_EQ(spill->EmitNativeCode(harness.emitter), ErrorCode::Success);
-    spill->Source(2).MakeImmediate(4095);
-    EXPECT_EQ(spill->EmitNativeCode(harness.emitter), ErrorCode::Failure);
     EXPECT_FALSE(CreateInstruction(harness, ScratchFill, 16, {.blockRegisters = 3}));
     EXPECT_FALSE(CreateInstruction(harness, ScratchFillIndexed, 8, {}));
 }

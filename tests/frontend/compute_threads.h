@@ -33,12 +33,15 @@ inline std::array<uint32_t, 8> ThreadHeader(uint32_t barrier, const std::array<u
 }
 
 // As a chip has them that holds one such group at once, with threads of so many lanes. With few registers
-// most values go through memory.
+// most values go through memory, and many of them lie far off.
 inline void LimitThreads(CShaderCompiler& compiler, uint32_t groupLanes, uint32_t threadLanes,
                          bool hasFewRegisters)
 {
-    if (hasFewRegisters)
+    constexpr uint32_t kFewPlaces = 40; // of spilled values that messages reach in the usual way
+    if (hasFewRegisters) {
         compiler.hardware.generalRegisters = threadLanes == 8 ? 64 : 80; // an array may take 40 of them
+        compiler.hardware.spillRegisters = kFewPlaces;
+    }
     const uint32_t threads = (groupLanes + threadLanes - 1) / threadLanes;
     compiler.hardware.unitsInFirstGroup = 1;
     // With a thread more they may have 16, too.
@@ -77,10 +80,13 @@ inline void RunThreadGroup(const PLATFORM_STR& platform, const SCompilerOutputCo
     threads.hasBarrier = core.waitsForThreads;
     units.forgivesBounds |= HasEmptyHalf(core.groupThreads, width);
     size_t place = family == RenderCoreFamily::FamA ? 0 : core.sharedRegisters * kRegisterBytes;
+    // What lies between the memory of two threads is nobody's.
+    const uint32_t scratchStep = 2 * std::max(core.scratchBytes, 1024u);
     for (uint32_t i = 0; i < core.threads; ++i) {
-        units.PutScratch(kScratch + i * 0x100000, core.scratchBytes);
+        const uint32_t scratch = kScratch + i * scratchStep;
+        units.PutScratch(scratch, core.scratchBytes);
         threads[i].halfSpacing = HalfSpacingOf(platform);
-        threads[i].SetRegister(0, ThreadHeader(*threads.barrier, group, kScratch + i * 0x100000));
+        threads[i].SetRegister(0, ThreadHeader(*threads.barrier, group, scratch));
         // Some bring everything in one piece, which the driver has filled.
         if (family == RenderCoreFamily::FamA)
             std::ranges::copy(shared, payload.begin() + place);

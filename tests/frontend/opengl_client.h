@@ -105,8 +105,10 @@ public:
         if (!hasFewRegisters)
             return CompileOnce(state, level, more...);
         // What a program reads and writes at once needs some of them, which differs by far.
-        constexpr uint32_t kStep = 8;
-        uint32_t& registers = static_cast<CShaderCompiler*>(compiler)->hardware.generalRegisters;
+        constexpr uint32_t kStep = 8, kFewPlaces = 40;
+        SHardwareInfo& hardware = static_cast<CShaderCompiler*>(compiler)->hardware;
+        hardware.spillRegisters = kFewPlaces; // those behind lie far off
+        uint32_t& registers = hardware.generalRegisters;
         const uint32_t all = std::exchange(registers, fewRegisters);
         while (registers < all && !CompileOnce(state, level, more...))
             registers += kStep;

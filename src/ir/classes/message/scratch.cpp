@@ -82,21 +82,52 @@ void SplitQwords(EmitContext& code, uint32_t to, uint32_t from, uint32_t half)
 
 // --- Messages
 
+// Messages reach only so far into the thread's memory.
+bool IsBeyondReach(const EmitContext& code, uint32_t place, uint32_t count)
+{
+    return place + count > code.emitter.Limits().spillRegisters;
+}
+
+// The header tells where the memory begins, in kilobytes. Moves that close in front of the place, and returns
+// how many registers lie between them.
+uint32_t MoveMemory(EmitContext& code, const NativeOperand& header, uint32_t place)
+{
+    constexpr uint32_t kRegisterBytes = 32, kUnit = 1024 / kRegisterBytes;
+    const NativeOperand begin = header.At(5);
+    code.SetUp(NativeOpcode::Add, NativeType::U32, 1)
+        .Dst(begin)
+        .Src(begin.Element(0))
+        .Src(Immediate(place / kUnit * kUnit * kRegisterBytes));
+    return place % kUnit;
+}
+
+void CopyHeader(EmitContext& code, uint32_t to)
+{
+    code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(code.Register(to)).Src(0);
+}
+
+// For places beyond reach, the header is made where the answer goes.
 void ReadPlaces(EmitContext& code, uint32_t reg, uint32_t count, uint32_t place)
 {
     const bool isOld = code.emitter.GetGeneration() <= Generation::FamB;
     const uint32_t largest = isOld ? 4 : 8;
-    const NativeOperand header = code.Source(0);
-    for (uint32_t done = 0, size; done < count; done += size) {
-        size = std::min(std::bit_floor(count - done), largest);
+    for (uint32_t size; count != 0; reg += size, place += size, count -= size) {
+        size = std::min(std::bit_floor(count), largest);
         const uint32_t sizeCode = isOld && size == 4 ? 3 : std::countr_zero(size);
         const MessageShape shape{.payload = 1, .response = size, .header = true};
+        NativeOperand header = code.Source(0);
+        uint32_t offset = place;
+        if (IsBeyondReach(code, place, size)) {
+            CopyHeader(code, reg);
+            header = code.Register(reg);
+            offset = MoveMemory(code, header, place);
+        }
         const uint32_t descriptor = code.Descriptors().BuildScratchReadDescriptor(
-            shape, !code.emitter.HasRegisterPairs(), 0, sizeCode, place + done);
+            shape, !code.emitter.HasRegisterPairs(), 0, sizeCode, offset);
         const NativeType type = size > 1 ? NativeType::U16 : NativeType::U32;
         code.Send(MessageTarget::Memory, descriptor, {header.reg, 1}, type, size > 1 ? 16 : 8)
             .NoMask()
-            .Dst(code.Register(reg + done));
+            .Dst(code.Register(reg));
     }
 }
 
@@ -104,8 +135,6 @@ void ReadPlaces(EmitContext& code, uint32_t reg, uint32_t count, uint32_t place)
 void WritePlaces(EmitContext& code, uint32_t header, uint32_t count, uint32_t place, uint32_t quarter,
                  bool allChannels)
 {
-    if (!code.Require(place + count <= code.emitter.Limits().spillRegisters))
-        return;
     const MessageShape shape{.payload = 1 + count, .header = true};
     const uint32_t descriptor = code.Descriptors().BuildScratchWriteDescriptor(
         shape, !code.emitter.HasRegisterPairs(), 0, count - 1, place);
@@ -198,7 +227,9 @@ void EmitSpill(EmitContext& code, const CIRScratch& ir)
     const Step step = StepOf(ir);
     uint32_t place = ir.Source(2).Immediate();
 
-    code.SetUp(NativeOpcode::Move, NativeType::U32, 8).Dst(code.Register(message)).Src(0);
+    CopyHeader(code, message);
+    if (IsBeyondReach(code, place, ir.Source(1).span * ir.PlacesPerRegister()))
+        place = MoveMemory(code, code.Register(message), place);
     for (uint32_t i = 0; i < ir.Source(1).span; i += step.registers, place += step.places) {
         const bool isQword = ir.form == ScratchForm::Qwords;
         const uint32_t quarter = ir.channelGroup + (isQword ? i / 2 % (ir.width / 8) : 0);
