@@ -55,9 +55,10 @@ void CCopyCoalescer::Visit(CIRInstruction& ir)
         taken_.Clear();
     if (ir.IsMove() || !ir.IsCopyWithinClass(&groups_.classes))
         joined += Coalesce(ir);
-    const bool isIdle = ir.opcode == IROpcode::FlagCopyPerChannel
-                            ? groups_.classes.Same(ir.ExtraDestination(0).reg, ir.ExtraSource(0).reg)
-                            : ir.IsMove() && ir.IsCopyWithinClass(&groups_.classes);
+    const bool isIdle =
+        ir.opcode == IROpcode::FlagCopyPerChannel
+            ? groups_.classes.Same(ir.ExtraDestination(0).reg, ir.ExtraSource(0).reg)
+            : (ir.IsMove() || ir.opcode == IROpcode::FlagJoin) && ir.IsCopyWithinClass(&groups_.classes);
     if (!isIdle)
         return;
     if (removed)
