@@ -21,7 +21,6 @@ ErrorCode CBlockWorklist::Fill(const CIRProgram& program, uint32_t order)
     return Ok(status) ? Start() : status;
 }
 
-// Callers first. Functions that call one another in a circle come last.
 ErrorCode CBlockWorklist::SortByCalls(const CIRProgram& program, Array<CIRFunction*>& functions)
 {
     ErrorCode status = ErrorCode::Success;

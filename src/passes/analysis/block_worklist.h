@@ -23,6 +23,9 @@ public:
     // facts that travel along these.
     ErrorCode Fill(const CIRProgram& program, uint32_t order);
 
+    // Callers first. Functions that call one another in a circle come last. Needs FindCallers.
+    static ErrorCode SortByCalls(const CIRProgram& program, Array<CIRFunction*>& functions);
+
     // The positions of a function's blocks follow one another as they stand in the code.
     static uint32_t PositionOf(const CBasicBlock& block) { return block.graph->firstPosition + block.number; }
     void Add(const CBasicBlock& block) { Add(PositionOf(block)); }
@@ -56,8 +59,6 @@ private:
     // The turn of a position, and the position of a turn: blocks come in their order or against it.
     uint32_t TurnOf(uint32_t position) const { return isFromEnd_ ? blocks_.Size() - 1 - position : position; }
     uint32_t FindFrom(uint32_t turn) const;
-    static ErrorCode SortByCalls(const CIRProgram& program, Array<CIRFunction*>& functions);
-
     Array<CBasicBlock*> blocks_; // by their position
     // Bits of the turns that wait, and of the words of waiting_ that hold some: where loops lie in loops, a
     // round has little to do, but all blocks to look through.

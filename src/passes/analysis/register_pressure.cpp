@@ -1,8 +1,11 @@
 #include "passes/analysis/register_pressure.h"
 
+#include "passes/analysis/block_worklist.h"
 #include "passes/base/program_walks.h"
+#include "support/hash_map.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace OXA {
 
@@ -48,6 +51,7 @@ uint32_t CPressureMeasure::SharedSpan(const CIRInstruction& ir)
 
 void CPressureMeasure::Visit(const CIRInstruction& ir)
 {
+    const CIRFunction* const callee = FindCallee(program_, ir);
     ForEachCallResult(program_, ir, [this](uint32_t reg) { End(reg, SpanOf(reg)); });
     uint32_t named = 0;
     for (const SIRDestination& destination : ir.Destinations()) {
@@ -59,6 +63,11 @@ void CPressureMeasure::Visit(const CIRInstruction& ir)
         named += source.span;
         if (source.IsRegister())
             Begin(source.reg, std::max(SpanOf(source.reg), uint32_t{source.span})); // may read a part
+    }
+    if (callee) {
+        for (const uint32_t input : callee->registers.liveIn)
+            Begin(input, SpanOf(input));
+        Merge(status, calls.PushBack({callee, atStart}));
     }
     widestInstruction = std::max(widestInstruction, named);
     highest_ = std::max(highest_, atStart);
@@ -78,13 +87,27 @@ ErrorCode MeasureRegisterPressure(CIRProgram& program, SRegisterPressure& pressu
 {
     CPressureMeasure measure(program);
     pressure.highest = 0;
-    // Both blocks and functions are measured from their end on, for memory that is read in order comes early.
-    ForEachFunction(program, [&](const CIRFunction& function) {
-        for (const CBasicBlock& block : function.flowGraph->Blocks().Reversed())
-            if (pressure.highest < SRegisterPressure::kMost)
-                pressure.highest =
-                    std::min(std::max(pressure.highest, measure.Measure(block)), SRegisterPressure::kMost);
-    });
+    Array<CIRFunction*> functions;
+    Merge(measure.status, CBlockWorklist::SortByCalls(program, functions));
+    HashMap<const CIRFunction*, uint32_t> callers; // registers alive where a function is called, at most
+    for (const CIRFunction* function : functions) {
+        const uint32_t* const needed = callers.Find(function);
+        uint32_t highest = 0;
+        // From its end on, for memory that is read in order comes early.
+        for (const CBasicBlock& block : function->flowGraph->Blocks().Reversed())
+            if (highest < SRegisterPressure::kMost || needed)
+                highest = std::max(highest, measure.Measure(block));
+        const uint32_t idle = needed ? measure.atStart - std::min(measure.atStart, *needed) : 0;
+        pressure.highest = std::min(std::max(pressure.highest, highest - idle), SRegisterPressure::kMost);
+        while (!measure.calls.Empty()) {
+            const CPressureMeasure::SCall call = measure.calls.PopBack();
+            const uint32_t alive = call.alive - std::min(call.alive, idle);
+            if (uint32_t* const most = callers.Find(call.function))
+                *most = std::max(*most, alive);
+            else
+                Merge(measure.status, callers.Insert(call.function, alive));
+        }
+    }
     pressure.widestInstruction = measure.widestInstruction;
     return measure.status;
 }

@@ -9,6 +9,7 @@
 namespace OXA {
 
 class CBasicBlock;
+class CIRFunction;
 class CIRInstruction;
 class CIRProgram;
 struct SIROperand;
@@ -33,6 +34,13 @@ public:
     // Registers alive where the block begins and ends that was measured last.
     uint32_t atStart = 0;
     uint32_t atEnd = 0;
+
+    struct SCall
+    {
+        const CIRFunction* function;
+        uint32_t alive; // registers in front of the call
+    };
+    Array<SCall> calls; // of all blocks that were measured
 
     uint32_t widestInstruction = 0;
     ErrorCode status = ErrorCode::Success;
@@ -72,7 +80,8 @@ private:
     uint32_t highest_ = 0;
 };
 
-// Needs unique names and their lifetimes.
+// Needs unique names and their lifetimes. What a function keeps for its callers counts for one of them: only
+// one waits at a time.
 ErrorCode MeasureRegisterPressure(CIRProgram& program, SRegisterPressure& pressure);
 
 } // namespace OXA

@@ -1,6 +1,7 @@
 #include "passes/regalloc/live_ranges.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace OXA {
 
@@ -231,6 +232,25 @@ bool CLiveRanges::Continues(const Segment& segment, uint32_t reg) const
 {
     return !segment.isWritten ||
            (segment.isCopy && segment.original != kNone && classes.Same(segment.original, reg));
+}
+
+const CLiveRanges::SFunctionPlace* CLiveRanges::CodeAt(int32_t position) const
+{
+    const auto found = std::ranges::lower_bound(code, position, std::greater(), &SFunctionPlace::position);
+    return found != code.end() ? &*found : &code.Back(); // inputs come in front of the code
+}
+
+int32_t CLiveRanges::LastIn(const CIRFunction& function, const Segment& segment) const
+{
+    int32_t last = segment.last;
+    for (const SFunctionPlace* place = CodeAt(last); last >= segment.first; ++place) {
+        if (place->function == &function)
+            return last;
+        if (place + 1 == code.end())
+            break;
+        last = place->position - 1;
+    }
+    return std::numeric_limits<int32_t>::min();
 }
 
 int32_t CLiveRanges::StartOf(const SRegisterGroup& group) const

@@ -14,6 +14,8 @@
 
 namespace OXA {
 
+class CIRFunction;
+
 class CLiveRanges : public CRegisterGroupSet
 {
 public:
@@ -130,6 +132,18 @@ public:
     Array<CIRInstruction*> ties; // instructions with sources that may share registers with results
     int32_t start = 0;           // of the code, which ends at 0
 
+    struct SFunctionPlace
+    {
+        int32_t position;
+        const CIRFunction* function;
+    };
+    // Of programs with several functions, the last place in the code first: where each function is called,
+    // and from where on each one's own code runs, up to the next such place.
+    Array<SFunctionPlace> calls, code;
+    const CIRFunction* FunctionAt(int32_t position) const { return CodeAt(position)->function; }
+    // The last position of a segment in the function's own code, or one in front of the whole program.
+    int32_t LastIn(const CIRFunction& function, const Segment& segment) const;
+
     // Where the first value of a group begins.
     struct SStart
     {
@@ -182,6 +196,7 @@ private:
         int32_t clash = 0;
     };
 
+    const SFunctionPlace* CodeAt(int32_t position) const;
     bool NeedAgain(Value& value, int32_t position, int32_t lastRead);
     bool Clash(const Segment& segment, uint32_t reg, const Segment& other, uint32_t otherReg) const;
     // These look at no more segments than `steps`.

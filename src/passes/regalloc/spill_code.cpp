@@ -4,11 +4,10 @@
 #include "ir/spills.h"
 #include "passes/base/program_walks.h"
 #include "passes/regalloc/constant_definitions.h"
-#include "passes/regalloc/live_ranges.h"
+#include "passes/regalloc/scratch_places.h"
 #include "passes/regalloc/spill_costs.h"
 
 #include <algorithm>
-#include <functional>
 #include <utility>
 
 namespace OXA {
@@ -61,6 +60,7 @@ CSpillCode::CSpillCode(CIRProgram& program, const CRegisterGroupSet& groups, con
 ErrorCode CSpillCode::Insert()
 {
     Merge(status_, AssignPlaces());
+    firstOfLoads = context_.registers.Bound();
     Merge(status_, firstUse_.Resize(groups_.registerCount));
     Merge(status_, values_.stored.Resize(groups_.registerCount));
     if (!Ok(status_))
@@ -128,47 +128,21 @@ bool CSpillCode::Stays(const SIRSource& source, const CIRInstruction& ir) const
     return IsInRegister(reg, ir) && !isPending;
 }
 
-// Gives scratch memory to groups, in the order of the code, and reuses that of values that have ended: long
-// programs spill more values than messages can reach, but few are alive at a time.
-class CSpillCode::CScratchPlaces
+// Whether the values lie where an earlier round put them. Flags need a new register once the one that kept
+// them has gone to memory itself.
+bool CSpillCode::HasPlace(const SRegisterGroup& group) const
 {
-public:
-    CScratchPlaces(SScratchAreas& areas, const CLiveRanges* ranges) : areas_(areas), ranges_(ranges) {}
-
-    // The first of so many places in a row.
-    uint32_t Take(const SRegisterGroup& group, uint32_t places, ErrorCode& status)
-    {
-        if (!ranges_ || places >= std::size(rows_))
-            return areas_.AddSpill(places);
-        int32_t last = ranges_->LastOf(group.first);
-        for (uint32_t reg = group.first; reg < group.End(); ++reg)
-            last = std::max(last, ranges_->LastOf(reg));
-        Array<Row>& rows = rows_[places];
-        if (!rows.Empty() && rows[0].last < ranges_->StartOf(group)) {
-            std::ranges::pop_heap(rows, std::greater(), &Row::last);
-            rows.Back().last = last;
-        } else {
-            Merge(status, rows.PushBack({last, areas_.AddSpill(places)}));
-        }
-        if (!Ok(status))
-            return 0;
-        const uint32_t place = rows.Back().place;
-        std::ranges::push_heap(rows, std::greater(), &Row::last);
-        return place;
-    }
-
-private:
-    // Places side by side, which one group takes.
-    struct Row
-    {
-        int32_t last; // where its value ends
-        uint32_t place;
+    const auto hasLeft = [this](uint32_t flag) {
+        const uint32_t keeper = values_.places[flag];
+        return values_.stored.Test(keeper) || IsSpilled(keeper);
     };
-
-    SScratchAreas& areas_;
-    const CLiveRanges* const ranges_;
-    Array<Row> rows_[17]; // by their length: heaps that begin with the one that is free first
-};
+    if (!values_.stored.Test(group.first))
+        return false;
+    for (uint32_t reg = group.first; reg < group.End() && group.space == RegisterSpace::Extra; ++reg)
+        if (hasLeft(reg))
+            return false;
+    return true;
+}
 
 ErrorCode CSpillCode::AssignPlaces()
 {
@@ -177,8 +151,7 @@ ErrorCode CSpillCode::AssignPlaces()
     Array<std::pair<int32_t, uint32_t>> groups; // the first position of each one that leaves, and its index
     for (uint32_t i = 0; i < groups_.GroupCount(); ++i) {
         const SRegisterGroup& group = groups_.Group(i);
-        if (group.count == 0 || !IsSpilled(group.first) || values_.stored.Test(group.first) ||
-            ConstantOf(group))
+        if (group.count == 0 || !IsSpilled(group.first) || HasPlace(group) || ConstantOf(group))
             continue;
         const int32_t first = request_.ranges ? request_.ranges->StartOf(group) : 0;
         Merge(status, groups.PushBack({first, i}));

@@ -15,6 +15,7 @@ class CILTranslator;
 class CIRInstruction;
 class CIRProgram;
 class CLiveRanges;
+class CScratchPlaces;
 class CSpillCosts;
 class CTranslationContext;
 enum class ScratchData : uint8_t;
@@ -55,8 +56,11 @@ public:
     // Needs the live registers of the program. New values get numbers behind the old ones.
     ErrorCode Insert();
 
+    // New registers from this one on live shortly, for loads and stores. Those before it keep flags, and may
+    // be spilled in turn.
+    uint32_t firstOfLoads = 0;
+
 private:
-    class CScratchPlaces;
     static constexpr uint32_t kNone = 0xFFFFFFFF;
 
     // A source that waits for the load of its register. Uses of one register are chained in code order.
@@ -75,6 +79,7 @@ private:
         CIRInstruction* user = nullptr;
     };
 
+    bool HasPlace(const SRegisterGroup& group) const;
     ErrorCode AssignPlaces();
     ErrorCode AssignPlaces(const SRegisterGroup& group, CScratchPlaces& scratch);
     void VisitBlock(CBasicBlock& block);

@@ -183,18 +183,17 @@ void CGraphColoringRegisterPass::MakeRoom(const CInterferenceGraph& graph, const
         return;
     }
     insertedSpills_ = true;
-    const uint32_t known = graph.registerCount;
     SStoredValues values;
     CDynamicBitSet spilled;
     const SSpillRequest request{.spilled = spilled, .sharesLoads = sharesLoads_};
     // With nothing left to spill the next round would end the same, unless this one alone joined copies.
+    CSpillCode code(program, graph, costs, constants, request, values);
     if (!Check(spilled.CopyFrom(coloring.spilled)) || !Check(KeepGroups(graph, costs, settled_, spilled)) ||
-        !Check(AcceptIf(round_ == 0 || spilled.CountSet() != 0)) ||
-        !Check(CSpillCode(program, graph, costs, constants, request, values).Insert()))
+        !Check(AcceptIf(round_ == 0 || spilled.CountSet() != 0)) || !Check(code.Insert()))
         return;
     // What is left of the spilled values lives as short as it can: spilling it again gains nothing.
     for (uint32_t reg = 0; reg < context_.allocated; ++reg)
-        if (reg >= known || spilled.Test(reg))
+        if (reg >= code.firstOfLoads || spilled.Test(reg))
             Check(settled_.Set(reg));
 }
 

@@ -11,6 +11,7 @@
 #include "passes/regalloc/renumbering.h"
 #include "passes/regalloc/scan/range_building.h"
 #include "passes/regalloc/scan/range_placement.h"
+#include "passes/regalloc/scan/range_pressure.h"
 #include "passes/regalloc/scan/value_moves.h"
 #include "passes/regalloc/spill_code.h"
 #include "passes/regalloc/spill_costs.h"
@@ -454,10 +455,11 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::InsertSpills(const CLi
         if (placement.spilled.Test(reg))
             Check((!leavesLate || spilledOnce_.Test(reg) ? settled_ : spilledOnce_).Set(reg));
     hasLoads_ = true;
-    if (!Check(CSpillCode(program, ranges, costs, constants, request, values_).Insert()))
+    CSpillCode code(program, ranges, costs, constants, request, values_);
+    if (!Check(code.Insert()))
         return Outcome::GaveUp;
     Check(settled_.Resize(context_.allocated));
-    for (uint32_t reg = ranges.registerCount; reg < context_.allocated; ++reg)
+    for (uint32_t reg = code.firstOfLoads; reg < context_.allocated; ++reg)
         Check(settled_.Set(reg));
     if (HasSpilled())
         NotePlaces(ranges, placement);
@@ -478,34 +480,13 @@ void CLinearScanRegisterPass::NotePlaces(const CLiveRanges& ranges, const CRange
     }
 }
 
-// Counts the registers that are alive at a time, at most, without constants that are left out. A result that
-// may take the register of its old value needs no other one as long as that value is alive.
 uint32_t CLinearScanRegisterPass::MeasurePressure(const CLiveRanges& ranges,
                                                   const CConstantDefinitions* leftOut)
 {
-    Array<int32_t> changes; // at each position, counted from the end of the code
-    if (!Check(changes.Resize(static_cast<uint32_t>(2 - ranges.start)))) // inputs are there before it starts
-        return 0;
-    for (uint32_t i = 0; i < ranges.GroupCount(); ++i) {
-        const SRegisterGroup& group = ranges.Group(i);
-        if (leftOut && group.count != 0 && leftOut->DefinitionOf(group))
-            continue;
-        for (uint32_t reg = group.first; reg < group.End() && group.space == RegisterSpace::Ordinary; ++reg)
-            ranges.ForEachSegment(reg, [&](const CLiveRanges::Segment& segment) {
-                const bool isShared =
-                    segment.original != CLiveRanges::kNone && !ranges.classes.Same(segment.original, reg);
-                const int32_t first =
-                    isShared ? std::max(segment.first, ranges.LastOf(segment.original) + 1) : segment.first;
-                if (first > segment.last)
-                    return;
-                ++changes[static_cast<uint32_t>(-first)];
-                --changes[static_cast<uint32_t>(-segment.last - 1)];
-            });
-    }
-    int32_t alive = 0, most = 0;
-    for (uint32_t i = changes.Size(); i-- > 0;)
-        most = std::max(most, alive += changes[i]);
-    return std::max(context_.registers.base, static_cast<uint32_t>(most));
+    ErrorCode status = Status();
+    const uint32_t alive = OXA::MeasurePressure(ranges, context_, budget_.extraRegisters, leftOut, status);
+    Check(status);
+    return alive;
 }
 
 } // namespace OXA

@@ -118,6 +118,7 @@ void CRangeBuilder::VisitFunction(const CIRFunction& function)
             SOpenCall call{ir, {}};
             live_.ForEachWord([&](const SetWord& word) { Merge(status_, call.live.PushBack(word)); });
             Merge(status_, open.PushBack(std::move(call)));
+            NoteCode(block->graph->function);
             block = Enter(*FindCallee(program_, *ir));
         } else if (block->previous) {
             block = block->previous;
@@ -145,6 +146,16 @@ void CRangeBuilder::VisitFunction(const CIRFunction& function)
         ranges_.Begin(reg, {.first = isThere ? position_ - 1 : ranges_.FirstOf(reg), .isWritten = true});
     });
     live_.ClearAll();
+    if (program_.functions.Size() > 1)
+        position_ -= 2; // the inputs are this function's, too
+    NoteCode(function);
+}
+
+// The function's own code runs from here on.
+void CRangeBuilder::NoteCode(const CIRFunction& function)
+{
+    if (program_.functions.Size() > 1)
+        Merge(status_, ranges_.code.PushBack({position_, &function}));
 }
 
 const CBasicBlock* CRangeBuilder::Enter(const CIRFunction& function)
@@ -165,6 +176,7 @@ void CRangeBuilder::LeaveCallee(const CIRFunction& callee, const WordSet& behind
     for (const uint32_t input : callee.registers.liveIn)
         arriving_.SetBit(ClassOf(input));
     Arrive();
+    NoteCode(callee);
 }
 
 // Visits the last instruction and those before it, up to a call whose function has to be visited first.
@@ -236,12 +248,15 @@ void CRangeBuilder::Visit(CIRInstruction& ir)
         Merge(status_, ranges_.ties.PushBack(&ir));
     if (!ir.IsCopyWithinClass(&ranges_.classes))
         VisitDestinations(ir, start, hasTies);
-    if (const CIRFunction* callee = FindCallee(program_, ir))
+    const CIRFunction* const callee = FindCallee(program_, ir);
+    if (callee)
         VisitCall(ir, *callee, start);
     VisitSources(ir, start, hasTies, writesFlagsOnly);
     if (ir.IsClusterSource())
         Merge(status_, ranges_.samples.PushBack({start, ir.Destination(0).reg}));
     position_ = start;
+    if (callee)
+        Merge(status_, ranges_.calls.PushBack({position_, callee}));
 }
 
 template <bool isCopy>

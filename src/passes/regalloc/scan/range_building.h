@@ -42,6 +42,7 @@ private:
     };
 
     void VisitFunction(const CIRFunction& function);
+    void NoteCode(const CIRFunction& function);
     const CBasicBlock* Enter(const CIRFunction& function);
     void LeaveCallee(const CIRFunction& callee, const WordSet& behind);
     CIRInstruction* VisitUpToCall(const CBasicBlock& block, CIRInstruction* last);

@@ -1,0 +1,122 @@
+// Kernels that need far more values at a time than a thread has registers: numbers, which go to its memory,
+// and results of comparisons, which take ordinary registers before they do.
+#include "frontend/kernel_client.h"
+
+#include <vector>
+
+namespace OXA {
+namespace {
+
+using TestTools::KernelClient;
+using TestTools::Surface;
+
+constexpr uint32_t kLanes = 32;
+constexpr uint32_t kHalf = 1 << 28; // of what three shifts leave
+
+// What each round computes from r1, keeps, and then brings into r2.
+struct Crowd
+{
+    const char* name;
+    uint32_t numbers, comparisons, rounds;
+    bool callsFunction; // with all of them alive; it changes r1 and r2
+    bool branches;      // on the comparisons; otherwise they select
+    bool loops = false; // around all rounds
+};
+constexpr uint32_t kTimes = 3; // that a loop runs
+
+constexpr Crowd kCrowds[] = {
+    {"comparisons that select", 0, 400, 1, false, false},
+    {"comparisons that branch", 0, 34, 4, false, true},
+    {"comparisons in a loop", 10, 60, 1, false, true, true},
+    {"values of a hundred calls", 10, 0, 100, true, false},
+    {"many values of each call", 200, 0, 6, true, false},
+    {"both, of calls in a loop", 20, 40, 8, true, true, true},
+};
+
+// Too long to be put in where it is called.
+constexpr uint32_t kFunctionSteps = 80;
+
+std::string TextOf(const Crowd& crowd)
+{
+    constexpr uint32_t kFirst = 10;
+    const auto name = [](uint32_t i) { return "r" + std::to_string(kFirst + i) + ".x"; };
+    const uint32_t all = crowd.numbers + crowd.comparisons;
+    std::string text = "Move r1.x = v0.x\nMove r2.x = 7\n";
+    if (crowd.loops)
+        text += "Move r4.x = 0\nLoop\n";
+    for (uint32_t round = 0; round < crowd.rounds; ++round) {
+        for (uint32_t i = 0; i < all; ++i) {
+            text += "MultiplyAddUInt r1.x = r1.x, 1664525, 1013904223\nShiftRightLogical r3.x = r1.x, 3\n";
+            text += i < crowd.numbers
+                        ? "Move " + name(i) + " = r3.x\n"
+                        : "CompareUInt.Less " + name(i) + " = r3.x, " + std::to_string(kHalf) + "\n";
+        }
+        text += crowd.callsFunction ? "Call #0\n" : "";
+        for (uint32_t i = 0; i < crowd.numbers; ++i)
+            text += "MultiplyAddUInt r2.x = r2.x, 3, " + name(i) + "\n";
+        for (uint32_t i = crowd.numbers; i < all; ++i) {
+            const std::string add = "MultiplyAddUInt r3.x = r2.x, 5, " + std::to_string(i) + "\n";
+            text += crowd.branches ? "If.NonZero " + name(i) + "\n" + add + "Move r2.x = r3.x\nEndIf\n"
+                                   : add + "ConditionalMove.NonZero r2.x = " + name(i) + ", r3.x, r2.x\n";
+        }
+    }
+    if (crowd.loops)
+        text += "AddInt r4.x = r4.x, 1\nCompareInt.GreaterEqual r3.x = r4.x, " + std::to_string(kTimes) +
+                "\nIf.NonZero r3.x\nBreak\nEndIf\nEndLoop\n";
+    text += "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r2.x\nReturn\n";
+    if (crowd.callsFunction) {
+        text += "Label #0\n";
+        for (uint32_t i = 0; i < kFunctionSteps; ++i)
+            text += "MultiplyAddUInt r1.x = r1.x, " + std::to_string(2 * i + 3) +
+                    ", r2.x\nShiftRightLogical r3.x = r1.x, 7\nExclusiveOr r2.x = r2.x, r3.x\n";
+        text += "Return\n";
+    }
+    return text;
+}
+
+uint32_t ResultOf(const Crowd& crowd, uint32_t lane)
+{
+    uint32_t a = lane, b = 7;
+    std::vector<uint32_t> kept(crowd.numbers + crowd.comparisons);
+    for (uint32_t round = 0; round < crowd.rounds * (crowd.loops ? kTimes : 1); ++round) {
+        for (uint32_t& value : kept)
+            value = (a = a * 1664525 + 1013904223) >> 3;
+        for (uint32_t i = 0; crowd.callsFunction && i < kFunctionSteps; ++i) {
+            a = a * (2 * i + 3) + b;
+            b ^= a >> 7;
+        }
+        for (uint32_t i = 0; i < kept.size(); ++i)
+            if (i < crowd.numbers)
+                b = b * 3 + kept[i];
+            else if (kept[i] < kHalf)
+                b = b * 5 + i;
+    }
+    return b;
+}
+
+TEST(OpenCLCrowdedKernels, KeepAllValues)
+{
+    for (const Crowd& crowd : kCrowds) {
+        SCOPED_TRACE(crowd.name);
+        const std::string text = TextOf(crowd);
+        TestTools::ForEachKernel(
+            [&text](KernelClient& client) {
+                client.DeclareItems(kLanes);
+                client.kernel->DeclareTemporaryRegisters(500);
+                client.Write(text);
+            },
+            [&crowd](KernelClient& client) {
+                client.groupSize = {kLanes, 1, 1};
+                client.mayCopyUndefined = true;
+                client.Buffer(0) = Surface::Zeros(4 * kLanes);
+                client.Run({1, 1, 1});
+                for (uint32_t lane = 0; lane < kLanes; ++lane)
+                    EXPECT_EQ(client.Buffer(0).Dword(lane), ResultOf(crowd, lane)) << "lane " << lane;
+            });
+        if (testing::Test::HasFailure())
+            return;
+    }
+}
+
+} // namespace
+} // namespace OXA
