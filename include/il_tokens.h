@@ -90,11 +90,14 @@ enum class ILTest : uint32_t
 // reads one says the same as who wrote it, also where ways meet that left different numbers in a register.
 // Operations on halves and those on integers then see each other's bits.
 //
-// FloatToHalf rounds, and so does the way to memory or to an integer. Until then other results may have more
-// digits than a half: always on FamA and FamB, now and then on FamC and FamD. Constants of operations on
-// floats are whole floats, also where the client put them into a register or buffer: with Bits16, too, 0x4000
-// isn't 2.0, but nearly 0. Integers may be written with their sign or as their bits: with Bits16, 65533 and
-// -3 are the same number.
+// FloatToHalf rounds, and so does the way to memory or to an operation on integers that takes the bits of a
+// half. Until then other results may have more digits than a half: always on FamA and FamB, now and then on
+// FamC and FamD. Constants of operations on floats are whole floats, also where the client put them into a
+// register or buffer: with Bits16, too, 0x4000 isn't 2.0, but nearly 0. Integers may be written with their
+// sign or as their bits: with Bits16, 65533 and -3 are the same number.
+//
+// What lies above a short integer in its register is no part of it. Only StoreRaw and StoreStructured store
+// the whole register. Indices have no sign there: an offset is added to a number from 0 to 65535, or 255.
 enum class ILPrecision : uint32_t
 {
     Full = 0,

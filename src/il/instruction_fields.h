@@ -236,6 +236,22 @@ private:
     }
 };
 
+// The registers that choose elements for operands. Calls visit(token, element): one may be an element itself.
+template <class Instruction, class Visit>
+void ForEachIndex(Instruction& il, Visit visit)
+{
+    using F = ILInstructionFields;
+    for (uint32_t s = 0; s < F::NumSources(il); ++s) {
+        if (il.GetSourceRegister(s).hasIndirect)
+            visit(F::kSourceIndirectRegister.At(il, s), F::kSourceIndirectRegisterOffset.At(il, s));
+        if (il.GetSourceRegister(s).hasAccess)
+            visit(F::kSourceAccessRegister.At(il, s), F::kSourceAccessRegisterOffset.At(il, s));
+    }
+    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+        if (il.GetDestinationRegister(d).hasIndirect)
+            visit(F::kDestinationIndirectRegister.At(il, d), F::kDestinationIndirectRegisterOffset.At(il, d));
+}
+
 // Everything in an instruction that names a register: its operands, and the registers that address them.
 // Calls visit(token, offset) with the constant offset that belongs to a token when it has one. Destination
 // and source tokens differ in type; registers that address others are source tokens.
@@ -243,20 +259,11 @@ template <class Visit>
 void ForEachRegister(CShaderInstruction& il, Visit visit)
 {
     using F = ILInstructionFields;
-    for (uint32_t s = 0; s < F::NumSources(il); ++s) {
-        const SShaderSourceRegisterToken token = il.GetSourceRegister(s);
+    ForEachIndex(il, visit); // as long as the operands say that they have one
+    for (uint32_t s = 0; s < F::NumSources(il); ++s)
         visit(il.GetSourceRegister(s), F::kSourceIndirectOffset.At(il, s));
-        if (token.hasIndirect)
-            visit(il.GetSourceIndirectRegister(s), F::kSourceIndirectRegisterOffset.At(il, s));
-        if (token.hasAccess)
-            visit(il.GetSourceAccessRegister(s), F::kSourceAccessRegisterOffset.At(il, s));
-    }
-    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
-        const bool hasIndirect = il.GetDestinationRegister(d).hasIndirect;
+    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
         visit(il.GetDestinationRegister(d), F::kDestinationIndirectOffset.At(il, d));
-        if (hasIndirect)
-            visit(il.GetDestinationIndirectRegister(d), F::kDestinationIndirectRegisterOffset.At(il, d));
-    }
 }
 
 } // namespace OXA

@@ -5,10 +5,11 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <iterator>
 
 namespace OXA {
 
-// How an operation reads a source.
+// The data of an operand.
 enum class ILData : uint8_t
 {
     None = 0, // no typed value
@@ -23,9 +24,9 @@ enum class ILData : uint8_t
     Int64 = 9,
     UInt64 = 10,
     Untyped = 11, // 32 bits passed on as they are; negation treats them as a float
-    // Only results are these.
-    Half = 12,  // the 16 bits of a float
-    Texel = 13, // or several of them: what the texture has
+    Half = 12,    // the 16 bits of a float
+    Texel = 13,   // only results: what the texture has
+    Record = 14,  // whole registers with no number of their own: parts of a request, or of its answer
 };
 constexpr bool Is64Bit(ILData data)
 {
@@ -35,10 +36,26 @@ constexpr bool Is16Bit(ILData data)
 {
     return data == ILData::Int16 || data == ILData::UInt16 || data == ILData::Half;
 }
+// Nothing but the lowest 16 bits counts.
+constexpr bool IsShort(ILData data)
+{
+    return (data >= ILData::Int16 && data <= ILData::UInt8) || data == ILData::Half;
+}
 constexpr bool IsInteger(ILData data)
 {
     return (data >= ILData::Int && data <= ILData::UInt8) || data == ILData::Int64 || data == ILData::UInt64;
 }
+
+// A set of sources: bit s for source s, bit 7 for all from there on.
+using ILSourceSet = uint8_t;
+constexpr ILSourceSet kAllSources = 0xFF;
+constexpr ILSourceSet kAllButFirstSource = 0xFE;
+template <class... Index>
+constexpr ILSourceSet Sources(Index... index)
+{
+    return static_cast<ILSourceSet>((0 | ... | (1 << index)));
+}
+constexpr bool Contains(ILSourceSet set, uint32_t source) { return (set >> std::min(source, 7u) & 1) != 0; }
 
 // Sources that a result is a copy of, or a choice from: from the first one to the one before the end. Signs
 // of floats are in their bits.
@@ -49,7 +66,7 @@ struct ILCopied
 };
 
 // The data of every source, of which the last one given holds for all further sources, and of the results:
-// like that of the last source where nothing else is said.
+// like that of the last source where nothing else is said. Signs of operands go by it, and so do comparisons.
 struct ILOperandData
 {
     constexpr ILOperandData(ILData all) : ILOperandData(all, all, all, all) {}
@@ -57,6 +74,8 @@ struct ILOperandData
     constexpr ILOperandData(ILData a, ILData b, ILData rest) : ILOperandData(a, b, rest, rest) {}
     constexpr ILOperandData(ILData a, ILData b, ILData c, ILData rest) : classes{a, b, c, rest}, result(rest)
     {
+        for (uint32_t s = 0; s < std::size(numbers); ++s)
+            numbers[s] = (*this)[s] == ILData::Untyped ? ILData::None : (*this)[s];
     }
 
     constexpr ILOperandData Gives(ILData data) const
@@ -78,10 +97,12 @@ struct ILOperandData
         return changed;
     }
 
-    constexpr ILOperandData ReadsHalf() const
+    constexpr ILOperandData Reads(ILData number, ILSourceSet sources = kAllSources) const
     {
         ILOperandData changed = *this;
-        changed.readsHalf = true;
+        for (uint32_t s = 0; s < std::size(numbers); ++s)
+            if (Contains(sources, s))
+                changed.numbers[s] = number;
         return changed;
     }
     constexpr ILOperandData Wraps() const
@@ -98,25 +119,16 @@ struct ILOperandData
     }
 
     constexpr ILData operator[](uint32_t source) const { return classes[std::min(source, 3u)]; }
+    // None for what is only copied, or names memory.
+    constexpr ILData ReadAs(uint32_t source) const { return numbers[std::min(source, 7u)]; }
 
     ILData classes[4];
+    ILData numbers[8] = {}; // what the operation takes each source for, also where signs go by another type
     ILData result;
     ILCopied copied;
-    bool readsHalf = false;     // no more than 16 bits, whatever the operands say
     bool wraps = false;         // the low bits of an integer come from those of others, whatever their sign
     bool mixesChannels = false; // each result comes from several of them
 };
-
-// A set of sources: bit s for source s, bit 7 for all from there on.
-using ILSourceSet = uint8_t;
-constexpr ILSourceSet kAllSources = 0xFF;
-constexpr ILSourceSet kAllButFirstSource = 0xFE;
-template <class... Index>
-constexpr ILSourceSet Sources(Index... index)
-{
-    return static_cast<ILSourceSet>((0 | ... | (1 << index)));
-}
-constexpr bool Contains(ILSourceSet set, uint32_t source) { return (set >> std::min(source, 7u) & 1) != 0; }
 
 // What an operation does to the memory that its operands name.
 enum class ILAccess : uint8_t

@@ -60,6 +60,14 @@ CILStep& CILStep::SrcOf(const CShaderInstruction& from, uint32_t index, SShaderS
     return *this;
 }
 
+CILStep& CILStep::SrcIndex(const SShaderSourceRegisterToken& index, int32_t element)
+{
+    Src(index);
+    if (instruction_)
+        instruction_->SetSourceIndirectOffset(sources_ - 1, element);
+    return *this;
+}
+
 CILStep& CILStep::Predicate(SShaderSourceRegisterToken predicate, bool inverse)
 {
     predicate.negate ^= inverse;

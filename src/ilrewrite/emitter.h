@@ -50,6 +50,8 @@ public:
     CILStep& DstOf(const CShaderInstruction& from, SShaderWriteMask mask);
     CILStep& SrcOf(const CShaderInstruction& from, uint32_t index);
     CILStep& SrcOf(const CShaderInstruction& from, uint32_t index, SShaderSwizzle swizzle);
+    // A register that chooses elements for other operands, and may be an element itself.
+    CILStep& SrcIndex(const SShaderSourceRegisterToken& index, int32_t element);
 
     // Only the channels run where the predicate holds.
     CILStep& Predicate(SShaderSourceRegisterToken predicate, bool inverse = false);

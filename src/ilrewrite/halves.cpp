@@ -2,10 +2,10 @@
 // bits, but registers have floats in a wider form: how precise these are is no more than a wish of the
 // program's. So each value is either a float, or the bits that the program took for what they are: Content
 // tells which, by what the program does to all values that its readers may find.
-#include "il/opcode_table.h"
+#include "il/instruction_fields.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/kept_indices.h"
-#include "ilrewrite/loops.h"
+#include "ilrewrite/precision.h"
 #include "ilrewrite/rewrites.h"
 #include "ilrewrite/value_webs.h"
 #include "support/arrays.h"
@@ -25,13 +25,14 @@ enum class Form : uint8_t
     Any,
     Float,
     Bits,   // 16 of them
+    Number, // an integer of 16 bits, or a whole float: what is there does
     Small,  // an integer with no more than those, in a whole register
     Memory, // the 16 bits that stand there, whatever they are
     Copy,   // a result is what some of the sources are
 };
 constexpr bool IsNarrow(Form form)
 {
-    return form == Form::Bits || form == Form::Small || form == Form::Memory;
+    return form == Form::Bits || form == Form::Number || form == Form::Small || form == Form::Memory;
 }
 
 // What the program does to a web, a bit for each.
@@ -74,13 +75,6 @@ bool IsHalf(const Token& token)
     return token.precision == ILPrecision::Bits16;
 }
 
-// How many bits of an integer the program wants.
-template <class Token>
-uint32_t BitsOf(const Token& token)
-{
-    return token.precision == ILPrecision::Bits8 ? 8 : IsHalf(token) ? 16 : 32;
-}
-
 bool IsLoad(Op opcode) { return InfoOf(opcode).places.access == ILAccess::Reads && MovesHalves(opcode); }
 bool IsStored(Op opcode, uint32_t source)
 {
@@ -109,40 +103,14 @@ constexpr std::pair<Op, Op> kRounded[] = {
     {Op::UIntToFloatRoundMode2, Op::FloatToHalfRoundMode2},
 };
 
-bool IsModified(const SShaderSourceRegisterToken& token) { return token.negate || token.absolute; }
-
 bool TakesInteger(Op opcode, uint32_t source) { return IsInteger(InfoOf(opcode).data[source]); }
-
-// What changes on the way is no copy: the sign or the size of an integer, and floats of different sizes.
-bool ChangesNumber(const CShaderInstruction& il, const ILCopied& copied)
-{
-    const ILOperandData& data = InfoOf(il.GetHeader().opcode).data;
-    for (uint32_t s = copied.first; s < copied.end; ++s) {
-        const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-        const bool isResized = BitsOf(token) != BitsOf(il.GetDestinationRegister(0));
-        if ((IsInteger(data[s]) && (IsModified(token) || isResized)) ||
-            (data[s] == ILData::Float && isResized))
-            return true;
-    }
-    return false;
-}
-
-// Sources that a result has the bits of.
-ILCopied CopiedBy(const CShaderInstruction& il)
-{
-    const ILCopied& copied = InfoOf(il.GetHeader().opcode).data.copied;
-    if (copied.isBitwise && il.UsesPrecision()) // of 16 bits
-        return {};
-    return ChangesNumber(il, copied) ? ILCopied() : copied;
-}
 
 // Whether an operation reads no more than 16 bits of a register, whatever its operand says.
 bool TakesPart(const CShaderInstruction& il, uint32_t source)
 {
     const ILOpcodeInfo& info = InfoOf(il.GetHeader());
-    const ILData data = info.data[source];
     const ILElements elements = info.places.elements;
-    return info.data.readsHalf || (data >= ILData::Int16 && data <= ILData::UInt8) ||
+    return IsShort(info.data.ReadAs(source)) ||
            (IsStored(info.opcode, source) &&
             (elements == ILElements::Words || elements == ILElements::Bytes));
 }
@@ -198,51 +166,6 @@ bool IsFloatConstant(const CShaderInstruction& il, uint32_t s, uint32_t componen
     return value && *value > kMost && *value < kLeast;
 }
 
-// Registers that the client fills, each with a number.
-bool IsGiven(ILRegister kind)
-{
-    return kind == ILRegister::Constant || kind == ILRegister::ConstantBuffer || kind == ILRegister::Input;
-}
-
-// Integers of 8 and 16 bits may leave others above them in their register, as sums and negative ones do. What
-// reads the number alone for an operation that minds them; None for others, as for sums that are no larger.
-// Memory gets whole registers. Constants have no such bits, but a sign or none, as the program likes.
-Op WidensNumber(const CShaderInstruction& il, uint32_t s)
-{
-    const ILOpcodeInfo& info = InfoOf(il.GetHeader());
-    const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-    const ILCopied copied = CopiedBy(il);
-    const bool keepsLowest = (info.data.copied.isBitwise || info.data.wraps) && // of the lowest bits
-                             BitsOf(il.GetDestinationRegister(0)) <= BitsOf(token) &&
-                             !token.absolute && // which goes by the sign
-                             !il.GetDestinationRegister(0).saturate;
-    const bool hasNumber =
-        token.kind == ILRegister::Temporary || token.kind == ILRegister::Immediate || IsGiven(token.kind);
-    if (BitsOf(token) == 32 || !hasNumber || (s >= copied.first && s < copied.end) || keepsLowest ||
-        Contains(info.places.stored, s))
-        return Op::None;
-    // The types of some sources don't tell whether there is a sign.
-    constexpr std::pair<Op, ILData> kRead[] = {{Op::AddCarryUInt, ILData::UInt},
-                                               {Op::SubtractBorrowUInt, ILData::UInt},
-                                               {Op::FirstBitHighSigned, ILData::Int},
-                                               {Op::Int16ToFloat, ILData::Int16},
-                                               {Op::UInt16ToFloat, ILData::UInt16},
-                                               {Op::TypedMoveInt, ILData::Int},
-                                               {Op::TypedMoveUInt, ILData::UInt},
-                                               {Op::JumpConditional, ILData::UInt},
-                                               {Op::LoadIndexedTemporary, ILData::UInt},
-                                               {Op::StoreIndexedTemporary, ILData::UInt},
-                                               {Op::MaskedByteDifferenceSum, ILData::UInt},
-                                               {Op::UnpackBytes, ILData::UInt},
-                                               {Op::UnpackWords, ILData::UInt}};
-    const auto* const row = std::ranges::find(kRead, info.opcode, &std::pair<Op, ILData>::first);
-    const ILData read = row != std::end(kRead) ? row->second : info.data[s];
-    const bool isByte = BitsOf(token) == 8; // which operations on 16 bits mind, too
-    if (read == ILData::UInt || (read == ILData::UInt16 && isByte))
-        return Op::And;
-    return read == ILData::Int || (read == ILData::Int16 && isByte) ? Op::BitFieldExtractInt : Op::None;
-}
-
 class HalfConversion
 {
 public:
@@ -252,20 +175,18 @@ public:
     {
         ErrorCode status = ForEach([this](const CShaderInstruction& il) {
             hasBits_ |= TakesOrGivesBits(il);
+            mostSources_ = std::max(mostSources_, ILInstructionFields::NumSources(il));
             return ErrorCode::Success;
         });
         if (!Ok(status) || !hasBits_)
             return status;
         status = FindForms();
+        for (uint32_t i = 0; i < mostSources_ && Ok(status); ++i)
+            status = temporaries_.PushBack(DeclareNewTemporary(program_));
         if (!Ok(status))
             return status;
-        for (uint32_t& temporary : temporaries_)
-            temporary = DeclareNewTemporary(program_);
         number_ = 0;
         return ForEachFunction(program_, [this](CShaderILFunction& function) {
-            const ErrorCode found = FindConditions(function);
-            if (!Ok(found))
-                return found;
             return RewriteFunction(program_, function, [this](CShaderInstructionList& old, CILEmitter& emit) {
                 for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i, ++number_)
                     Rewrite(old, i, emit);
@@ -326,14 +247,8 @@ private:
     // Only a half is converted on its way: whole operands have the bits of all else.
     Form FormOfTexels(ILRegister kind, uint32_t number, bool isHalf) const
     {
-        using Type = SHADER_RESOURCE_RETURN_TYPE;
-        const CShaderResourceDecl& declared =
-            kind == ILRegister::Resource ? *program_.resources : *program_.uavs;
-        const Type type = declared.IsDeclared(number) ? declared.GetReturnType(number) : Type::None;
-        const bool isFloat =
-            type == Type::Float || type == Type::UnsignedNormalized || type == Type::SignedNormalized;
-        const bool isInteger = type == Type::UnsignedInteger || type == Type::SignedInteger;
-        return isFloat ? Form::Float : isInteger && isHalf ? Form::Bits : Form::Any;
+        const ILData data = DataOfTexels(program_, kind, number);
+        return data == ILData::Float ? Form::Float : data != ILData::None && isHalf ? Form::Bits : Form::Any;
     }
 
     Form FormOfSource(const CShaderInstruction& il, uint32_t s) const
@@ -343,7 +258,7 @@ private:
         const ILCopied copied = CopiedBy(il);
         if (s >= copied.first && s < copied.end)
             return ChangesFloats(il, copied) ? Form::Float : Form::Copy;
-        const ILOperandData& operands = InfoOf(opcode).data;
+        const ILData read = InfoOf(opcode).data.ReadAs(s);
         const bool isStored = IsStored(opcode, s);
         if (isStored && MovesHalves(opcode))
             return StoresHalf(il, s) ? Form::Memory : Form::Any;
@@ -351,12 +266,14 @@ private:
             const SShaderDestinationRegisterToken& image = il.GetDestinationRegister(0);
             return FormOfTexels(image.kind, image.number, IsHalf(token));
         }
-        if (!operands.readsHalf && (operands[s] == ILData::Float || opcode == Op::TypedMoveFloat))
+        if (read == ILData::Float)
             return Form::Float;
+        if (!IsHalf(token) || read == ILData::Record)
+            return Form::Any;
         // Bits of floats are 0 where the floats are, but have no place in the heads of loops.
-        const bool isAny = opcode == Op::CountedLoop || InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest) ||
-                           InfoOf(opcode).places.memoryDestinations != 0; // which get whole registers
-        return IsHalf(token) && !isAny ? Form::Bits : Form::Any;
+        const bool isNumber = opcode == Op::CountedLoop || InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest) ||
+                              InfoOf(opcode).places.memoryDestinations != 0; // which get whole registers
+        return isNumber ? Form::Number : Form::Bits;
     }
 
     Form FormOfResult(const CShaderInstruction& il, uint32_t d) const
@@ -394,8 +311,8 @@ private:
         bool hasBits = MayCopyInteger(il);
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()) && !hasBits; ++d)
             hasBits = IsNarrow(FormOfResult(il, d));
-        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && !hasBits; ++s)
-            hasBits = IsNarrow(FormOfSource(il, s)) || TakesPart(il, s) || WidensNumber(il, s) != Op::None;
+        for (uint32_t s = 0; s < ILInstructionFields::NumSources(il) && !hasBits; ++s)
+            hasBits = IsNarrow(FormOfSource(il, s)) || TakesPart(il, s);
         return hasBits;
     }
 
@@ -415,7 +332,7 @@ private:
     ErrorCode NoteUses(const CShaderInstruction& il)
     {
         NoteCopies(il);
-        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
+        for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
             const Form form = FormOfSource(il, s);
             const bool isHalf = IsHalf(il.GetSourceRegister(s));
             const uint8_t use = form == Form::Float  ? (isHalf ? ForFloats | AsksForHalf : ForFloats)
@@ -451,8 +368,9 @@ private:
             return ForWords;
         case Form::Memory:
             return GetsLoaded;
-        case Form::Copy:
-            break; // see NoteCopies
+        case Form::Number: // which only sources are
+        case Form::Copy:   // see NoteCopies
+            break;
         }
         return 0;
     }
@@ -536,20 +454,6 @@ private:
                    (isStored && IsFloatConstant(il, source, c));
         });
     }
-    // Floats have been read as 16 bits, which want a sign only.
-    SShaderWriteMask NumbersRead(const CShaderInstruction& il, uint32_t source, Op widens) const
-    {
-        if (widens == Op::None)
-            return SShaderWriteMask::None;
-        if (IsGiven(il.GetSourceRegister(source).kind))
-            return SShaderWriteMask::XYZW;
-        const bool hasBits = BitsOf(il.GetSourceRegister(source)) == 8 || // which no float has
-                             (widens == Op::BitFieldExtractInt && FormOfSource(il, source) == Form::Bits);
-        return ComponentsWhere([&](uint32_t c) {
-            const uint32_t web = webs_.Read(number_, source, c);
-            return web != 0 && (hasBits || ContentOf(web) != Content::Floats);
-        });
-    }
     // Constants that a register with bits gets.
     SShaderWriteMask FloatsCopied(const CShaderInstruction& il, uint32_t source) const
     {
@@ -564,75 +468,11 @@ private:
         return components;
     }
 
-    // --- Conditions of loops. Lanes come there from the loop's end and from each `continue`, too, so what
-    // they read is converted in front of all these, into temporaries that nothing in the loop writes.
-    struct Loop
-    {
-        uint32_t condition; // the number of its instruction
-        uint32_t temporaries[3] = {};
-    };
-
-    ErrorCode FindConditions(CShaderILFunction& function)
-    {
-        Array<ILLoop> found;
-        loops_.Clear();
-        openLoops_.Clear();
-        nextLoop_ = 0;
-        conditions_ = CShaderInstructionList::Create(program_.version);
-        ErrorCode status = conditions_ ? FindLoops(function, found) : ErrorCode::OutOfMemory;
-        for (uint32_t i = 0; i < found.Size() && Ok(status); ++i) {
-            const uint32_t place = found[i].closing == Op::EndRepeatLoop ? found[i].end : found[i].begin;
-            status = loops_.PushBack({number_ + place});
-            Merge(status, conditions_->AddInstruction(*function.GetInstructions()->GetInstruction(place)));
-        }
-        return status;
-    }
-    void ReadCondition(uint32_t loop, CILEmitter& emit)
-    {
-        CShaderInstruction& il = *conditions_->GetInstruction(loop);
-        const uint32_t number = std::exchange(number_, loops_[loop].condition);
-        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
-            const SShaderSourceRegisterToken token = il.GetSourceRegister(s);
-            ReadNumber(il, s, WidensNumber(il, s), loops_[loop].temporaries[s], emit);
-            il.SetSourceRegister(s, token);
-        }
-        number_ = number;
-    }
-
     // --- The program
     void Rewrite(CShaderInstructionList& old, uint32_t i, CILEmitter& emit)
     {
         CShaderInstruction& il = *old.GetInstruction(i);
         emit.InPlaceOf(il);
-        const Op opcode = il.GetHeader().opcode;
-        const int32_t change = NestingOf(opcode).Loops();
-        if (change > 0)
-            emit.Check(openLoops_.PushBack(nextLoop_++));
-        Loop* const loop = openLoops_.Empty() ? nullptr : &loops_[openLoops_.Back()];
-        const bool isCondition = loop && loop->condition == number_;
-        if (loop && !isCondition && (change < 0 || IsContinue(opcode)))
-            ReadCondition(openLoops_.Back(), emit);
-        if (loop && change < 0)
-            openLoops_.PopBack();
-        uint32_t selector = 0; // of a switch: each label asks it, behind all cases in front
-        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()) && s < std::size(temporaries_); ++s) {
-            const Op widens = WidensNumber(il, s);
-            if (widens != Op::None)
-                SetSign(il, s, BitsOf(il.GetSourceRegister(s)), widens == Op::BitFieldExtractInt);
-            ReadAs(FormOfSource(il, s), il, s, emit);
-            ReadNumber(il, s, widens,
-                       opcode == Op::Switch ? selector
-                       : isCondition        ? loop->temporaries[s]
-                                            : temporaries_[s],
-                       emit);
-        }
-        if (opcode == Op::Switch)
-            emit.Check(selectorBits_.PushBack(
-                WidensNumber(il, 0) != Op::None ? BitsOf(il.GetSourceRegister(0)) : 32));
-        else if (opcode == Op::EndSwitch && !selectorBits_.Empty())
-            selectorBits_.PopBack();
-        else if (opcode == Op::Case && !selectorBits_.Empty())
-            SetSign(il, 0, selectorBits_.Back(), false); // as their selector is read
         SShaderWriteMask arriving[4] = {0, 0, 0, 0}, leaving[4] = {0, 0, 0, 0};
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
         for (uint32_t d = 0; d < destinations && d < std::size(arriving); ++d)
@@ -640,14 +480,18 @@ private:
                 arriving[d] = Written(d, Content::Floats);
             else if (form == Form::Float && IsHalf(il.GetDestinationRegister(d)))
                 leaving[d] = Written(d, Content::Mixed);
-        if (CopiedBy(il).end != 0)
+        const bool copies = CopiedBy(il).end != 0; // asked as long as all operands have their sizes
+        for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s)
+            if (IsAloneIn(FormOfSource(il, s), il, s, emit))
+                il.GetSourceRegister(s).precision = ILPrecision::Full;
+        if (copies)
             Copy(il);
         const auto* const rounded =
             std::ranges::find(kRounded, il.GetHeader().opcode, &std::pair<Op, Op>::first);
         const bool rounds = rounded != std::end(kRounded) && IsHalf(il.GetDestinationRegister(0));
         if (rounds) {
             arriving[0] = Written(0, Content::Floats);
-            il.ResetPrecision(); // the whole number comes first
+            WidenFloats(il); // the whole number comes first
         }
         const auto isAny = [](SShaderWriteMask components) { return components != 0; };
         if (std::ranges::any_of(arriving, isAny) || std::ranges::any_of(leaving, isAny))
@@ -664,67 +508,63 @@ private:
         }
     }
 
-    void ReadAs(Form form, CShaderInstruction& il, uint32_t source, CILEmitter& emit) const
+    // Brings a source into the form that its operation reads. Returns whether the register then has nothing
+    // but the number: otherwise that of an integer may have other bits above it.
+    bool IsAloneIn(Form form, CShaderInstruction& il, uint32_t source, CILEmitter& emit) const
     {
-        const uint32_t into = temporaries_[source];
-        if (form == Form::Float)
-            ReadConverted(il, source, Op::HalfToFloat, HalvesRead(il, source), into, emit);
-        else if (form == Form::Copy)
-            ReadConverted(il, source, Op::FloatToHalf, FloatsCopied(il, source), into, emit);
-        else if (form == Form::Bits || form == Form::Memory)
-            ReadConverted(il, source, Op::FloatToHalf, FloatsRead(il, source), into, emit);
-    }
-
-    void ReadNumber(CShaderInstruction& il, uint32_t source, Op widens, uint32_t& into, CILEmitter& emit)
-    {
-        const SShaderWriteMask numbers = NumbersRead(il, source, widens);
-        if (numbers == 0)
-            return;
-        if (into == 0)
-            into = DeclareNewTemporary(program_);
-        ReadConverted(il, source, widens, numbers, into, emit);
-    }
-
-    // Of a constant with so many bits.
-    static void SetSign(CShaderInstruction& il, uint32_t source, uint32_t bits, bool hasSign)
-    {
-        const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-        const uint32_t mask = ~0u >> (32 - bits), sign = mask & ~(mask >> 1);
-        for (uint32_t c = 0; token.kind == ILRegister::Immediate && c < token.number; ++c) {
-            const uint32_t value = il.GetSourceImmediateValue(source, c),
-                           number = hasSign && (value & sign) ? value | ~mask : value & mask;
-            if (value <= mask || value >= ~(mask >> 1)) // others are larger than they say
-                il.SetSourceImmediateValue(source, c, &number);
+        const SShaderWriteMask floats = FloatsRead(il, source), others = OthersRead(il, source, floats);
+        switch (form) {
+        case Form::Float:
+            ReadConverted(il, source, Op::HalfToFloat, HalvesRead(il, source), emit);
+            return false;
+        case Form::Copy:
+            ReadConverted(il, source, Op::FloatToHalf, FloatsCopied(il, source), emit);
+            return false;
+        case Form::Number:
+            if (floats == 0 || others == 0)
+                return floats != 0;
+            // Where a choice goes by several components, each has a form of its own. Others go by the first.
+            if (InfoOf(il.GetHeader()).data.copied.end == 0)
+                return floats[il.GetSourceRegister(source).Selector(0)];
+            break;
+        case Form::Bits:
+        case Form::Memory:
+            break;
+        default:
+            return false;
         }
+        const bool mayHaveSign = NumberReadBy(program_, il, source) != ILData::UInt ||
+                                 il.GetHeader().opcode == Op::Switch; // whose labels follow its size
+        ReadConverted(il, source, Op::FloatToHalf, floats, emit);
+        return floats != 0 && others == 0 && !mayHaveSign;
+    }
+
+    // The components that a source reads beside some.
+    SShaderWriteMask OthersRead(const CShaderInstruction& il, uint32_t source, SShaderWriteMask some) const
+    {
+        const bool isConstant = il.GetSourceRegister(source).kind == ILRegister::Immediate;
+        return ComponentsWhere(
+            [&](uint32_t c) { return !some[c] && (isConstant || webs_.Read(number_, source, c) != 0); });
     }
 
     // Copies a source in front of the instruction that wants it otherwise.
     void ReadConverted(CShaderInstruction& il, uint32_t source, Op convert, SShaderWriteMask converted,
-                       uint32_t into, CILEmitter& emit) const
+                       CILEmitter& emit) const
     {
         if (converted == 0)
             return;
+        const uint32_t into = temporaries_[source];
         SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
         SShaderSourceRegisterToken whole(token.kind, token.number); // perhaps a constant
         whole.hasIndirect = token.hasIndirect;
         whole.hasIndirectOffset = token.hasIndirectOffset;
         const auto copy = [&](Op opcode, SShaderWriteMask components) {
             CILStep step = emit.Op(opcode);
-            step.Dst({ILRegister::Temporary, into, components});
-            const bool isField = opcode == Op::BitFieldExtractInt;
-            if (isField)
-                step.Src(ILImmediate(BitsOf(token))).Src(ILImmediate(0));
-            step.SrcOf(il, source);
-            if (opcode == Op::And)
-                step.Src(ILImmediate((1u << BitsOf(token)) - 1));
+            step.Dst({ILRegister::Temporary, into, components}).SrcOf(il, source);
             if (step.Get())
-                step.Get()->SetSourceRegister(isField ? 2 : 0, whole);
+                step.Get()->SetSourceRegister(0, whole);
         };
-        const SShaderWriteMask others = ComponentsWhere([&](uint32_t c) {
-            const bool isRead = token.kind == ILRegister::Immediate || webs_.Read(number_, source, c) != 0;
-            return isRead && !converted[c];
-        });
-        if (others != 0)
+        if (OthersRead(il, source, converted) != 0)
             copy(Op::Move, SShaderWriteMask::XYZW);
         copy(convert, converted);
         token.kind = ILRegister::Temporary;
@@ -751,12 +591,24 @@ private:
         }
     }
 
+    // Only integers that an operation reads keep their size.
+    static void WidenFloats(CShaderInstruction& il)
+    {
+        const ILCopied copied = CopiedBy(il);
+        const auto widen = [](auto& token) { token.precision = ILPrecision::Full; };
+        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
+            if ((s >= copied.first && s < copied.end) || !IsInteger(InfoOf(il.GetHeader()).data.ReadAs(s)))
+                widen(il.GetSourceRegister(s));
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+            widen(il.GetDestinationRegister(d));
+    }
+
     // Copies of bits have all that they copy, and those of floats all their bits.
     void Copy(CShaderInstruction& il) const
     {
         SShaderOpcodeToken& header = il.GetHeader();
         if (!CopiesFloats(il))
-            il.ResetPrecision();
+            WidenFloats(il);
         if (Written(0, Content::Floats) != 0 && header.opcode == Op::LaneRead16)
             header.opcode = Op::LaneRead;
         if (Written(0, Content::Floats) != 0 && header.opcode == Op::LaneReadRelative16)
@@ -767,15 +619,9 @@ private:
     CValueWebs webs_;
     Array<uint8_t> uses_; // of each web
     bool hasBits_ = false;
-    uint32_t number_ = 0;          // of the instruction
-    uint32_t temporaries_[7] = {}; // for the bits of sources
-
-    // Of the function that is being rewritten
-    Array<Loop> loops_;                         // in the order of their begins
-    RefPtr<CShaderInstructionList> conditions_; // theirs, as the program has them
-    Array<uint32_t> openLoops_;
-    uint32_t nextLoop_ = 0;
-    Array<uint32_t> selectorBits_; // of switches that are open
+    uint32_t mostSources_ = 0;    // of an instruction
+    Array<uint32_t> temporaries_; // for their bits
+    uint32_t number_ = 0;         // of the instruction
 };
 
 } // namespace

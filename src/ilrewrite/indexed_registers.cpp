@@ -20,7 +20,7 @@ SHADER_MASK ChannelsOf(SShaderSwizzle swizzle, SShaderWriteMask read)
 }
 
 // Moves read only what they write; others may look at further channels.
-SShaderWriteMask ChannelsRead(const CShaderInstruction& il)
+SShaderWriteMask ChannelsMoved(const CShaderInstruction& il)
 {
     return IsMove(il.GetHeader().opcode) ? il.GetDestinationRegister(0).WriteMask() : SShaderWriteMask();
 }
@@ -76,7 +76,7 @@ private:
             indexesInputs_ |= isIndexed && token.kind == ILRegister::Input;
             choosesVertices_ |= token.hasAccess && token.kind == ILRegister::Input;
             indexesOutputs_ |= isIndexed && token.kind == ILRegister::Output;
-            AddChannels(token, ChannelsRead(il));
+            AddChannels(token, ChannelsMoved(il));
             // Elements of arrays may address registers of any kind.
             if (token.hasIndirect)
                 AddChannels(il.GetSourceIndirectRegister(s));

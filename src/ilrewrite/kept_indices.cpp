@@ -24,15 +24,17 @@ bool MayReplace(const CShaderInstruction& il, const SShaderSourceRegisterToken& 
 void KeepIndices(SShaderILState& program, CShaderInstruction& il, CILEmitter& emit)
 {
     for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
-        const SShaderSourceRegisterToken index = il.GetDestinationIndirectRegister(d);
+        SShaderSourceRegisterToken index = il.GetDestinationIndirectRegister(d);
         if (!il.GetDestinationRegister(d).hasIndirect || !MayReplace(il, index))
             continue;
-        const uint32_t kept = DeclareNewTemporary(program);
-        CILStep copy = emit.Op(ILOpcode::Move);
-        copy.Dst({ILRegister::Temporary, kept, SShaderWriteMask::X}).Src(index);
-        if (copy.Get())
-            copy.Get()->SetSourceIndirectOffset(0, il.GetDestinationIndirectRegisterOffset(d));
-        il.SetDestinationIndirectRegister(d, {ILRegister::Temporary, kept, SShaderSwizzle::XXXX});
+        SShaderSourceRegisterToken kept(ILRegister::Temporary, DeclareNewTemporary(program),
+                                        SShaderSwizzle::XXXX);
+        kept.precision = index.precision;
+        index.precision = ILPrecision::Full;
+        emit.Op(ILOpcode::Move)
+            .Dst({ILRegister::Temporary, kept.number, SShaderWriteMask::X})
+            .SrcIndex(index, il.GetDestinationIndirectRegisterOffset(d));
+        il.SetDestinationIndirectRegister(d, kept);
         il.SetDestinationIndirectRegisterOffset(d, 0);
     }
 }

@@ -6,6 +6,8 @@
 #include "ilrewrite/loops.h"
 #include "ilrewrite/rewrites.h"
 
+#include <utility>
+
 namespace OXA {
 namespace {
 
@@ -59,26 +61,10 @@ private:
     {
         if (!HasIndexToLoad(il))
             return;
-        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
-            if (const SShaderSourceRegisterToken index = il.GetDestinationIndirectRegister(d);
-                il.GetDestinationRegister(d).hasIndirect && IsLoaded(index)) {
-                il.SetDestinationIndirectRegister(
-                    d, Load(index, il.GetDestinationIndirectRegisterOffset(d), emit));
-                il.SetDestinationIndirectRegisterOffset(d, 0);
-            }
-        for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
-            const SShaderSourceRegisterToken token = il.GetSourceRegister(s);
-            if (const SShaderSourceRegisterToken index = il.GetSourceIndirectRegister(s);
-                token.hasIndirect && IsLoaded(index)) {
-                il.SetSourceIndirectRegister(s, Load(index, il.GetSourceIndirectRegisterOffset(s), emit));
-                il.SetSourceIndirectRegisterOffset(s, 0);
-            }
-            if (const SShaderSourceRegisterToken index = il.GetSourceAccessRegister(s);
-                token.hasAccess && IsLoaded(index)) {
-                il.SetSourceAccessRegister(s, Load(index, il.GetSourceAccessRegisterOffset(s), emit));
-                il.SetSourceAccessRegisterOffset(s, 0);
-            }
-        }
+        ForEachIndex(il, [&](SShaderSourceRegisterToken& index, int32_t& element) {
+            if (IsLoaded(index))
+                index = Load(index, std::exchange(element, 0), emit);
+        });
         emit.Check(il.Compile(program_.version));
     }
 
@@ -88,12 +74,10 @@ private:
         CILStep read = emit.Op(ILOpcode::MoveInt);
         const bool isInBuffer = from.kind == ILRegister::ConstantBuffer;
         from.hasAccessOffset = isInBuffer && program_.version == SHADER_VERSION_TYPE::V5; // which has ranges
-        read.Dst({ILRegister::Temporary, index, SShaderWriteMask::X}).Src(from);
-        if (read.Get() && isInBuffer) {
-            read.Get()->SetSourceIndirectOffset(0, row);
+        read.Dst({ILRegister::Temporary, index, SShaderWriteMask::X}).SrcIndex(from, row);
+        if (read.Get() && isInBuffer)
             read.Get()->SetSourceAccessOffset(
                 0, static_cast<int32_t>(program_.constantBuffers->GetLBound(from.number)));
-        }
         return {ILRegister::Temporary, index, SShaderSwizzle::XXXX};
     }
 
@@ -107,13 +91,8 @@ private:
 bool HasIndexToLoad(const CShaderInstruction& il)
 {
     bool found = false;
-    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
-        found |= il.GetDestinationRegister(d).hasIndirect && IsLoaded(il.GetDestinationIndirectRegister(d));
-    for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
-        const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-        found |= (token.hasIndirect && IsLoaded(il.GetSourceIndirectRegister(s))) ||
-                 (token.hasAccess && IsLoaded(il.GetSourceAccessRegister(s)));
-    }
+    ForEachIndex(il,
+                 [&found](const SShaderSourceRegisterToken& index, int32_t) { found |= IsLoaded(index); });
     return found;
 }
 

@@ -1,5 +1,6 @@
 #include "ilrewrite/loop_analysis.h"
 
+#include "il/instruction_fields.h"
 #include "il/nesting.h"
 #include "il/token_builders.h"
 #include "ilrewrite/constants.h"
@@ -392,7 +393,7 @@ private:
                 Merge(status_, loop.written.Set(kChannelCount * token.number + c));
             }
         }
-        for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s) {
+        for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
             if (!il.GetSourceRegister(s).hasIndirect)
                 continue;
             const std::optional<Component> index = ReadComponent(il.GetSourceIndirectRegister(s), 0);

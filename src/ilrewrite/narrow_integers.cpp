@@ -1,9 +1,9 @@
 // Integers of 8 and 16 bits in whole registers: operations on them are those on 32 bits, whose results are
 // then brought back to the width of the type. The bits above don't count in what they read: a byte that came
 // from memory has none there, whether it is negative or not.
-#include "il/opcode_table.h"
 #include "ilrewrite/functions.h"
 #include "ilrewrite/kept_indices.h"
+#include "ilrewrite/precision.h"
 #include "ilrewrite/rewrites.h"
 #include "support/opcode_table.h"
 
@@ -196,8 +196,6 @@ constexpr uint32_t Extend(uint32_t value, const Width& width)
     const uint32_t sign = width.isSigned ? (width.Mask() + 1) / 2 : 0;
     return ((value & width.Mask()) ^ sign) - sign;
 }
-
-bool IsModified(const SShaderSourceRegisterToken& token) { return token.negate || token.absolute; }
 
 class NarrowLowering
 {

@@ -186,7 +186,10 @@ ErrorCode ConvertHalves(Preparation& p)
 {
     if (!p.program.use.usesPrecision || p.IsClient({Direct3D9})) // which has floats only
         return ErrorCode::Success;
-    return p.IsClient({OpenCL}) ? ConvertHalfAccesses(p.program) : WidenCopiedIntegers(p.program);
+    if (!p.IsClient({OpenCL}))
+        return WidenCopiedIntegers(p.program);
+    const ErrorCode status = ConvertHalfAccesses(p.program);
+    return Ok(status) ? ReadShortIntegers(p.program) : status;
 }
 
 ErrorCode LowerExtensions(Preparation& p)

@@ -21,6 +21,20 @@ constexpr SShaderWriteMask ComponentsRead(const SShaderSourceRegisterToken& toke
     return components;
 }
 
+// The channels whose operands count. Some operations mix the components of what they read.
+inline SShaderWriteMask ChannelsRead(const CShaderInstruction& il)
+{
+    const ILOpcodeInfo& info = InfoOf(il.GetHeader());
+    const bool isComponentwise = info.Has(ILOpcodeInfo::Predicable) || info.Has(ILOpcodeInfo::CarriesTest) ||
+                                 info.Has(ILOpcodeInfo::CarriesComparison);
+    if (!isComponentwise || info.destinations == 0 || info.data.mixesChannels)
+        return {};
+    uint32_t channels = 0;
+    for (uint32_t d = 0; d < info.destinations; ++d)
+        channels |= il.GetDestinationRegister(d).writeMask;
+    return ChannelsOfSources(il.GetHeader().opcode, channels);
+}
+
 // Reads what was an operand's register from a temporary, which has 32 bits of everything.
 constexpr SShaderSourceRegisterToken InPlaceOf(const SShaderSourceRegisterToken& token, uint32_t temporary)
 {

@@ -29,6 +29,9 @@ ErrorCode LowerNarrowIntegers(SShaderILState& program);
 // when the program takes their bits.
 ErrorCode ConvertHalfAccesses(SShaderILState& program);
 
+// OpenCL, behind that: operations that mind the bits above short integers read the number alone.
+ErrorCode ReadShortIntegers(SShaderILState& program);
+
 // Copies keep all bits of what may be an integer, though the program says that 16 will do: only floats have a
 // smaller form.
 ErrorCode WidenCopiedIntegers(SShaderILState& program);

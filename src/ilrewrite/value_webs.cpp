@@ -18,20 +18,6 @@ bool NamesArray(const CShaderInstruction& il, const Token& token)
     return token.hasIndirect || token.hasIndirectOffset || FindArrayAccessedAsMemory(il) == &token.number;
 }
 
-// Some operations mix the components of what they read.
-SShaderWriteMask ChannelsRead(const CShaderInstruction& il)
-{
-    const ILOpcodeInfo& info = InfoOf(il.GetHeader());
-    const bool isComponentwise = info.Has(ILOpcodeInfo::Predicable) || info.Has(ILOpcodeInfo::CarriesTest) ||
-                                 info.Has(ILOpcodeInfo::CarriesComparison);
-    if (!isComponentwise || info.destinations == 0 || info.data.mixesChannels)
-        return {};
-    uint32_t channels = 0;
-    for (uint32_t d = 0; d < info.destinations; ++d)
-        channels |= il.GetDestinationRegister(d).writeMask;
-    return ChannelsOfSources(il.GetHeader().opcode, channels);
-}
-
 } // namespace
 
 uint32_t CValueWebs::Read(uint32_t instruction, uint32_t source, uint32_t component) const

@@ -237,7 +237,7 @@ TEST(CompileTime, OfSingleRewritesFollowsTheLengthOfPrograms)
         uint32_t length;
     };
     for (const Case& c : {Case{"deep loops that jump", NestedJumps, ConvertConstructsToJumps, 300},
-                          Case{"continues among halves", ContinuesAmongHalves, ConvertHalfAccesses, 2000}}) {
+                          Case{"continues among halves", ContinuesAmongHalves, ReadShortIntegers, 2000}}) {
         const auto seconds = [&c](uint32_t length) {
             double least = 1e9;
             for (uint32_t run = 0; run < 3; ++run) {

@@ -141,7 +141,7 @@ TEST(ShortIntegers, HaveTheirSizeWhereTheClientWroteThem)
             {"Move r0 = 1\nSwitch half " + from + ".x\nCase -3\nMove r0 = 2\nEndSwitch", 2}};
         for (const auto& [text, expected] : cases) {
             ILShader shader(text);
-            EXPECT_EQ(ConvertHalfAccesses(shader.Split()), ErrorCode::Success);
+            EXPECT_EQ(ReadShortIntegers(shader.Split()), ErrorCode::Success);
             ILInterpreter interpreter(shader);
             interpreter.registers[{kind, 1}].fill(0x5FFFD);
             interpreter.Run();

@@ -74,6 +74,20 @@ TEST(OpenCLRequests, SetBitsOfHeaders)
         }
 }
 
+// Other dwords than these have fields of 8 and 16 bits, which take no more in any case.
+TEST(OpenCLRequests, TakeShortNumbersAlone)
+{
+    for (const RenderCoreFamily family : kFamilies) {
+        EXPECT_EQ(LanesOf(family, "HeaderSetDword11 r7.xyzw = half r0.x, r0.xyzw")[11],
+                  AnswerDword(0) & 0xFFFF);
+        EXPECT_EQ(
+            LanesOf(family, "RequestSetByteFields r7.xyzw = r0, r0, r0, r0, r0, r0, byte r0.x, r0.xyzw")[3],
+            AnswerDword(3) | (AnswerDword(0) & 0xFF));
+        EXPECT_EQ(LanesOf(family, "RequestSetFlagsAndBlock r7.xyzw = 0, r0, r0, 0, half r0.x, r0.xyzw")[3],
+                  AnswerDword(3) | (AnswerDword(0) & 0xFFFF));
+    }
+}
+
 // Positions fill two blocks of a header; what surrounds them comes from the first component of another.
 TEST(OpenCLRequests, KeepTheRestOfHeaders)
 {

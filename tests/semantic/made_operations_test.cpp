@@ -9,7 +9,9 @@
 
 #include <algorithm>
 #include <random>
+#include <regex>
 #include <span>
+#include <string>
 
 namespace OXA {
 namespace {
@@ -101,13 +103,12 @@ TEST(MadeOperations, GiveWhatTheTableSays)
 // It also counts on which bits of integers matter, and what is a copy.
 TEST(MadeOperations, TakeTheBitsThatTheTableSays)
 {
-    constexpr auto isSmall = [](ILData data) { return data >= ILData::Int16 && data <= ILData::UInt8; };
     std::mt19937 random;
     for (uint32_t i = 0; i < kILOpcodeCount; ++i) {
         const auto opcode = static_cast<ILOpcode>(i);
         const TestTools::ILOperation* const operation = TestTools::FindILOperation(opcode);
         const ILOperandData& data = InfoOf(opcode).data;
-        if (!operation || (data[0] == ILData::Float && !data.readsHalf))
+        if (!operation || data.ReadAs(0) == ILData::Float)
             continue;
         bool takesLowest = true, keepsLowest = true, copies = true;
         for (uint32_t trial = 0; trial < 500; ++trial) {
@@ -128,10 +129,31 @@ TEST(MadeOperations, TakeTheBitsThatTheTableSays)
             const std::span copied(lanes[0].s + data.copied.first, lanes[0].s + data.copied.end);
             copies &= std::ranges::find(copied, results[0][0]) != copied.end();
         }
-        const bool isNarrow = data.readsHalf || isSmall(data[0]);
-        EXPECT_TRUE(takesLowest ? isNarrow || isSmall(data.result) : !isNarrow) << TestTools::NameOf(opcode);
+        const bool isNarrow = IsShort(data.ReadAs(0));
+        EXPECT_TRUE(takesLowest ? isNarrow || IsShort(data.result) : !isNarrow) << TestTools::NameOf(opcode);
         EXPECT_TRUE(keepsLowest || !(data.wraps || data.copied.isBitwise)) << TestTools::NameOf(opcode);
         EXPECT_TRUE(copies || data.copied.end == 0 || data.copied.isBitwise) << TestTools::NameOf(opcode);
+    }
+}
+
+// Short integers have a sign or none, as their reader says. Names tell it, too: "AddCarryUInt".
+TEST(MadeOperations, ReadTheSignThatTheirNamesTell)
+{
+    using enum ILData;
+    constexpr ILData kSigned[] = {Int, Int16, Int8, Int64}, kUnsigned[] = {UInt, UInt16, UInt8, UInt64};
+    const std::regex sign("^(?:[A-Z][a-z]+)*?(U?)(?:Int|Signed)(?![a-z])");
+    for (uint32_t i = 0; i < kILOpcodeCount; ++i) {
+        const ILOpcodeInfo& info = InfoOf(static_cast<ILOpcode>(i));
+        const std::string name(TestTools::NameOf(info.opcode));
+        std::smatch found;
+        if (!std::regex_search(name, found, sign) || name.substr(0, found.position(1)).ends_with("To") ||
+            info.places.access == ILAccess::Asks)
+            continue;
+        const std::span<const ILData> wanted(found.length(1) != 0 ? kUnsigned : kSigned);
+        bool readsIt = false;
+        for (uint32_t s = 0; s < info.sources; ++s)
+            readsIt |= std::ranges::find(wanted, info.data.ReadAs(s)) != wanted.end();
+        EXPECT_TRUE(readsIt) << name;
     }
 }
 

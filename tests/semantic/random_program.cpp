@@ -443,8 +443,7 @@ std::string ProgramGenerator::Instruction(const Operation& operation)
     }
     text += " = ";
     for (uint32_t i = 0; i < info.sources; ++i)
-        text += (i == 0 ? "" : ", ") +
-                Source(wide && i < wide->narrowSources ? ILData::UInt : info.data[i], operation);
+        text += (i == 0 ? "" : ", ") + Source(wide ? info.data.ReadAs(i) : info.data[i], operation);
     isPrecise_ = false;
     return text;
 }

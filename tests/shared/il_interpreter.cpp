@@ -400,7 +400,11 @@ uint32_t ILInterpreter::ReadAddress(const SShaderSourceRegisterToken& token, int
     if (token.hasIndirectOffset)
         reg.element = (token.kind == ILRegister::Temporary) + static_cast<uint32_t>(offset);
     dependsOnMissing_ |= (MissingIn(reg) >> token.Selector(0) & 1) != 0;
-    return Load(reg)[token.Selector(0)];
+    const uint32_t index = Load(reg)[token.Selector(0)];
+    return !hasShortIntegers                        ? index
+           : token.precision == ILPrecision::Bits16 ? index & 0xFFFF
+           : token.precision == ILPrecision::Bits8  ? index & 0xFF
+                                                    : index;
 }
 
 // Arrays and plain registers of one number have nothing to do with each other.
@@ -516,9 +520,7 @@ ILInterpreter::Vector ILInterpreter::Read(const CShaderInstruction& il, uint32_t
         value[c] = ReadChannel(il, source, c);
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
     const ILData data = GetOpcodeSourceDataType(il.GetHeader(), source);
-    const ILWideOperation* operation = FindILWideOperation(il.GetHeader().opcode);
-    const bool isCondition = operation && source < operation->narrowSources;
-    if (Is64Bit(data) && !isCondition)
+    if (Is64Bit(InfoOf(il.GetHeader()).data.ReadAs(source)))
         for (const uint32_t c : {0, 2}) {
             const uint64_t number = ApplyWideModifiers(token, data, value[c] | uint64_t{value[c + 1]} << 32);
             value[c] = static_cast<uint32_t>(number);
@@ -561,18 +563,13 @@ bool IsShortInteger(const CShaderInstruction& il, uint32_t source)
     bool isWhole = il.GetSourceRegister(source).kind == ILRegister::Temporary;
     for (uint32_t d = 0; d < il.GetNumDestinations(); ++d)
         isWhole &= il.GetDestinationRegister(d).precision != ILPrecision::Bits16;
-    const ILData data = InfoOf(il.GetHeader()).data[source];
-    const Op opcode = il.GetHeader().opcode;
-    return isWhole && (data == ILData::Int || data == ILData::UInt || opcode == Op::TypedMoveInt ||
-                       opcode == Op::TypedMoveUInt);
+    const ILData read = InfoOf(il.GetHeader()).data.ReadAs(source);
+    return isWhole && (read == ILData::Int || read == ILData::UInt);
 }
 
 uint32_t ExtendShort(const CShaderInstruction& il, uint32_t source, uint32_t value)
 {
-    const Op opcode = il.GetHeader().opcode;
-    const bool hasSign = opcode == Op::FirstBitHighSigned || opcode == Op::TypedMoveInt ||
-                         (InfoOf(il.GetHeader()).data[source] == ILData::Int && opcode != Op::AddCarryUInt &&
-                          opcode != Op::SubtractBorrowUInt);
+    const bool hasSign = InfoOf(il.GetHeader()).data.ReadAs(source) == ILData::Int;
     return hasSign ? static_cast<uint32_t>(static_cast<int16_t>(value)) : value & 0xFFFF;
 }
 
@@ -709,7 +706,7 @@ bool ILInterpreter::StepPointer(const CShaderInstruction& il)
         return true;
     }
     if (opcode == Op::Printf) {
-        printed.push_back(ReadChannel(il, 1, 0));
+        printed.push_back(ReadNumbers(il, 1)[0]);
         Write(il, 0, {}, false);
         return true;
     }
@@ -865,8 +862,7 @@ void ILInterpreter::Compute(const CShaderInstruction& il, const ILWideOperation&
     for (const uint32_t number : {0, 1}) {
         uint64_t numbers[3] = {};
         for (uint32_t s = 0; s < sources.size(); ++s) {
-            const bool isWide =
-                Is64Bit(GetOpcodeSourceDataType(il.GetHeader(), s)) && s >= operation.narrowSources;
+            const bool isWide = Is64Bit(InfoOf(il.GetHeader()).data.ReadAs(s));
             const uint32_t* value = &sources[s][isWide ? 2 * number : number];
             numbers[s] = isWide ? value[0] | uint64_t{value[1]} << 32 : value[0];
         }

@@ -180,7 +180,6 @@ struct ILWideOperation
     ILOpcode opcode;
     ILData gives;
     uint64_t (*run)(const uint64_t (&s)[3], ILComparison comparison);
-    uint32_t narrowSources = 0; // though the others have 64 bits
 };
 struct ILAtomicOperation
 {

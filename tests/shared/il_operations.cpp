@@ -457,7 +457,7 @@ uint64_t CompareWide(const uint64_t (&s)[3], ILComparison comparison)
 constexpr ILWideOperation kWideOperations[] = {
     Doubles(Op::MoveDouble, [](D a) { return a; }),
     {Op::ConditionalMoveDouble, ILData::Double,
-     [](const uint64_t (&s)[3], ILComparison) { return s[0] ? s[1] : s[2]; }, 1},
+     [](const uint64_t (&s)[3], ILComparison) { return s[0] ? s[1] : s[2]; }},
     Doubles(Op::AddDouble, [](D a, D b) { return a + b; }),
     Doubles(Op::MultiplyDouble, [](D a, D b) { return a * b; }),
     Doubles(Op::MultiplyAddDouble, [](D a, D b, D c) { return std::fma(a, b, c); }),
@@ -492,8 +492,7 @@ constexpr ILWideOperation kWideOperations[] = {
 
     {Op::CompareInt64, ILData::UInt, CompareWide<S64>},
     {Op::CompareUInt64, ILData::UInt, CompareWide<U64>},
-    {Op::SelectInt64, ILData::Int64, [](const uint64_t (&s)[3], ILComparison) { return s[0] ? s[1] : s[2]; },
-     1},
+    {Op::SelectInt64, ILData::Int64, [](const uint64_t (&s)[3], ILComparison) { return s[0] ? s[1] : s[2]; }},
     Longs(Op::AddInt64, [](U64 a, U64 b) { return a + b; }),
     Longs(Op::AddUInt64, [](U64 a, U64 b) { return a + b; }),
     Longs(Op::SubtractUInt64, [](U64 a, U64 b) { return a - b; }),

@@ -274,7 +274,7 @@ private:
         return SShaderSwizzle::Of(channels[0], channels[1], channels[2], channels[3]);
     }
 
-    // "[r1.x+2]"
+    // "[r1.x+2]" or "[half r1.x+2]"
     template <class Token, class SetRegister, class SetOffset>
     void ReadIndex(Token& token, SetRegister setRegister, SetOffset setOffset)
     {
@@ -282,6 +282,7 @@ private:
             return;
         ++at_;
         SShaderSourceRegisterToken index;
+        index.precision = ReadPrecision();
         if (ReadRegister(index)) {
             int32_t element = 0;
             if (*at_ == '[') {
@@ -437,6 +438,13 @@ std::string RegisterText(const Token& token)
 }
 
 template <class Token>
+std::string PrecisionText(const Token& token)
+{
+    constexpr const char* kNames[] = {"", "half ", "byte ", ""};
+    return kNames[static_cast<uint32_t>(token.precision)];
+}
+
+template <class Token>
 std::string IndexText(const Token& token, const SShaderSourceRegisterToken& index, int32_t element,
                       int32_t offset)
 {
@@ -444,18 +452,12 @@ std::string IndexText(const Token& token, const SShaderSourceRegisterToken& inde
         return "";
     std::string text = "[";
     if (token.hasIndirect)
-        text += RegisterText(index) + (index.hasIndirectOffset ? "[" + std::to_string(element) + "]" : "") +
+        text += PrecisionText(index) + RegisterText(index) +
+                (index.hasIndirectOffset ? "[" + std::to_string(element) + "]" : "") +
                 SwizzleText(index.Swizzle());
     if (token.hasIndirect && token.hasIndirectOffset && offset >= 0)
         text += "+";
     return text + (token.hasIndirectOffset ? std::to_string(offset) : "") + "]";
-}
-
-template <class Token>
-std::string PrecisionText(const Token& token)
-{
-    constexpr const char* kNames[] = {"", "half ", "byte ", ""};
-    return kNames[static_cast<uint32_t>(token.precision)];
 }
 
 std::string SourceText(const CShaderInstruction& il, uint32_t s)

@@ -1,0 +1,149 @@
+// Integers of 8 and 16 bits whose registers have other bits above them, which nobody is to take for a part of
+// the number.
+#include "frontend/kernel_client.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+
+namespace OXA {
+namespace {
+
+using TestTools::ForEachKernel;
+using TestTools::KernelClient;
+using TestTools::Surface;
+
+constexpr uint32_t kItems = 40, kElements = 8;
+
+// r2 has numbers with themselves above them: x the item, y an element of the array x0, z and w the same as
+// bytes. r1.y is the element alone.
+constexpr const char* kBegin = R"(
+    Move r6 = 0
+    Move r6.x = v0.x
+    Move r1.x = v0.x
+    And r1.y = v0.x, 7
+    MultiplyAddUInt half r2.xy = r1.xyxx, 65537, 0
+    MultiplyAddUInt byte r2.zw = r1.xxxy, 257, 0
+)";
+
+struct Case
+{
+    const char* text; // leaves a number in r3.x
+    uint32_t (*expected)(uint32_t item);
+};
+
+TEST(OpenCLShortIntegers, AreReadAlone)
+{
+    constexpr auto same = [](uint32_t i) { return i; };
+    constexpr auto element = [](uint32_t i) { return 100 + i % kElements; };
+    constexpr Case kCases[] = {
+        {"StoreUavTyped u1 = r6, half r2.x\nLoadUavTyped r3.x = r6, u1", same},
+        {"StoreUavTyped u1 = r6, byte r2.z\nLoadUavTyped r3.x = r6, u1", same},
+        {"Not half r5.x = half r2.x\nStoreUavTyped u2 = r6, half r5.x\nLoadUavTyped r3.x = r6, u2",
+         [](uint32_t i) { return ~i; }},
+        {"PackWords r3.x = byte r2.z, byte r2.z", [](uint32_t i) { return i * 65537; }},
+        {"ShiftLeft half r5.x = half r2.x, 16\nConditionalMoveDouble r4.xy = half r5.x, 0, (1, 7, 0, 0)\n"
+         "Move r3.x = r4.y",
+         [](uint32_t) { return 7u; }},
+        // Indices
+        {"Move r3.x = x0[half r2.y].x", element},
+        {"Move r3.x = x0[byte r2.w].x", element},
+        {"Move r3.x = x0[half r2.y+1].x", [](uint32_t i) { return 101 + i % kElements; }},
+        {"Move x0[half r2.y].x = 5\nMove r3.x = x0[r1.y].x", [](uint32_t) { return 5u; }},
+        {"Move r2.z = r2.y\nMove half r2.z = x0[half r2.z].x\nMove r3.x = r2.z", element},
+        {"AddInt r3.x = x0[half r2.y].x, half r2.x", [](uint32_t i) { return 100 + i % kElements + i; }},
+        {"FloatToHalf half x0[half r2.y].z = 2.0\nAddFloat half r5.x = half x0[half r2.y].z, 1.0\n"
+         "FloatToInt r3.x = half r5.x",
+         [](uint32_t) { return 3u; }},
+        // Some lanes continue where the head of their loop asks for an element.
+        {R"(Move r3.x = 0
+            WhileLoop.NonZero x0[half r2.y].y
+                AddInt half r2.y = half r2.y, 1
+                AddInt r3.x = r3.x, 1
+                And r5.x = r1.x, 1
+                ContinueConditional.Zero r5.x
+                AddInt r3.x = r3.x, 10
+            EndWhileLoop)",
+         [](uint32_t i) { return (kElements - i % kElements) * (i % 2 ? 11 : 1); }},
+        // The bits of a half choose the case. Another half is read in front of it.
+        {R"(And r5.x = r1.x, 3
+            UIntToFloat r5.x = r5.x
+            AddFloat half r5.x = r5.x, 0.0
+            AddFloat half r5.y = half r5.x, 1.0
+            Move r3.x = 0
+            Switch half r5.x
+                Case 0
+                    Or r3.x = half r5.y, 0
+                Case 15360
+                    Or r3.x = half r5.y, r3.x
+                    Break
+                Case 16384
+                    Move r3.x = 2
+            EndSwitch)",
+         [](uint32_t i) {
+             return std::array{15360u, 16384u, 2u, 0u}[i % 4];
+         }},
+    };
+    for (const Case& c : kCases)
+        for (const OPTIMIZER_LEVEL level :
+             {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default, OPTIMIZER_LEVEL::Full}) {
+            SCOPED_TRACE(testing::Message() << c.text << "\nlevel " << static_cast<int>(level));
+            ForEachKernel(
+                [&](KernelClient& client) {
+                    client.level = level;
+                    client.DeclareItems(kItems);
+                    client.kernel->DeclareTemporaryRegisters(7);
+                    client.kernel->DeclareIndexedTemporaryArray(0, kElements + 1);
+                    using enum SHADER_RESOURCE_RETURN_TYPE;
+                    client.kernel->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D, UnsignedInteger,
+                                                   false);
+                    client.kernel->DeclareUAVTyped(2, SHADER_RESOURCE_TYPE::Texture2D, SignedInteger, false);
+                    std::string text = kBegin;
+                    for (uint32_t i = 0; i <= kElements; ++i)
+                        text += "Move x0[" + std::to_string(i) + "] = (" + std::to_string(100 + i) + ", " +
+                                std::to_string(i < kElements) + ", 0, 0)\n";
+                    client.Write(text + c.text + "\nShiftLeft r1.x = r1.x, 2\nStoreRaw u0.x = r1.x, r3.x");
+                },
+                [&](KernelClient& client) {
+                    client.groupSize = {kItems, 1, 1};
+                    client.Buffer(0) = Surface::Zeros(4 * kItems);
+                    client.Buffer(1) = client.Buffer(2) = Surface::Typed({kItems, 1});
+                    client.mayCopyUndefined = true;
+                    client.Run({1, 1, 1});
+                    for (uint32_t i = 0; i < kItems; ++i)
+                        ASSERT_EQ(client.Buffer(0).Dword(i), c.expected(i)) << i;
+                });
+        }
+}
+
+TEST(OpenCLShortIntegers, ArePrintedAlone)
+{
+    constexpr uint32_t kRecord = 4 + 2 * 8; // a format and two numbers
+    ForEachKernel(
+        [](KernelClient& client) {
+            client.DeclareItems(kItems);
+            client.kernel->DeclareTemporaryRegisters(7);
+            client.Write(kBegin + std::string("Printf r3.x, u0 = 77, half r2.x, byte r2.z"));
+        },
+        [](KernelClient& client) {
+            constexpr uint32_t kBytes = 4 + kItems * kRecord;
+            client.constants[client.kernel->GetPrintConstant()] = {std::bit_cast<float>(kBytes)};
+            client.groupSize = {kItems, 1, 1};
+            client.Buffer(0) = Surface::Zeros(kBytes);
+            client.Buffer(0).bytes[0] = 4; // where the first record goes
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            std::vector<uint32_t> halves, bytes;
+            for (uint32_t i = 0; i < kItems; ++i) {
+                halves.push_back(client.Buffer(0).Dword((4 + i * kRecord) / 4 + 2));
+                bytes.push_back(client.Buffer(0).Dword((4 + i * kRecord) / 4 + 4));
+            }
+            EXPECT_EQ(halves, bytes);
+            std::ranges::sort(halves);
+            for (uint32_t i = 0; i < kItems; ++i)
+                EXPECT_EQ(halves[i], i);
+        });
+}
+
+} // namespace
+} // namespace OXA
