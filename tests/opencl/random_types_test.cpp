@@ -198,13 +198,28 @@ private:
             }
         }
 
-        std::string Destination() const
+        std::string Destination() const { return TextOf({destination_, mask_, type_}); }
+        struct Place
         {
-            std::string text = type_.Text() + kernel_.NameOf(destination_) + ".";
+            uint32_t reg, mask;
+            VariableType type;
+        };
+        std::string TextOf(const Place& place) const
+        {
+            std::string text = place.type.Text() + kernel_.NameOf(place.reg) + ".";
             for (uint32_t c = 0; c < kChannelCount; ++c)
-                if (mask_ >> c & 1)
+                if (place.mask >> c & 1)
                     text += "xyzw"[c];
             return text;
+        }
+        // For a second result, which has a type of its own. No operation writes a register twice.
+        std::optional<Place> OtherInteger()
+        {
+            const uint32_t reg = Below(kernel_.variables.Count()), component = Below(kChannelCount);
+            const VariableType type = kernel_.TypeOf(reg, component);
+            if (reg == destination_ || type.isFloat)
+                return std::nullopt;
+            return Place{reg, 1u << component, type};
         }
         template <class Compute>
         Step Write(std::string text, Compute compute) const
@@ -317,21 +332,6 @@ private:
         }
         static bool IsFloat(ILData data) { return data == ILData::Float || data == ILData::Half; }
 
-        // How operations read a source whose type doesn't tell it.
-        static ILData DataOf(ILOpcode opcode, uint32_t source)
-        {
-            switch (opcode) {
-            case ILOpcode::AddCarryUInt:
-            case ILOpcode::SubtractBorrowUInt:
-            case ILOpcode::TypedMoveUInt:
-                return ILData::UInt;
-            case ILOpcode::FirstBitHighSigned:
-            case ILOpcode::TypedMoveInt:
-                return ILData::Int;
-            default:
-                return InfoOf(opcode).data[source];
-            }
-        }
         static uint32_t BitsReadBy(ILData data)
         {
             return data == ILData::Int8 || data == ILData::UInt8     ? 8
@@ -343,8 +343,8 @@ private:
         Source IntegerSource(ILOpcode opcode, uint32_t s)
         {
             const ILOpcodeInfo& info = InfoOf(opcode);
-            const ILData data = DataOf(opcode, s);
-            const bool isCopied = data == ILData::Untyped,
+            const ILData data = info.data.ReadAs(s);
+            const bool isCopied = data == ILData::None,
                        hasSign = data == ILData::Int || data == ILData::Int16 || data == ILData::Int8;
             const bool isPlace = TestTools::NameOf(opcode).starts_with("BitField") && s < 2;
             const bool isDivisor = TestTools::NameOf(opcode).starts_with("Divide") && s == 1;
@@ -400,18 +400,31 @@ private:
                 name += lane.test == ILTest::Zero ? ".Zero" : ".NonZero";
             }
             const uint32_t result = info.destinations == 2 ? Below(2) : 0;
+            const std::optional<Place> other = info.destinations == 2 ? OtherInteger() : std::nullopt;
+            const std::string second = other ? TextOf(*other) : "null";
             const std::string results = info.destinations == 1 ? Destination()
-                                        : result == 0          ? Destination() + ", null"
-                                                               : "null, " + Destination();
-            return Write(before + name + " " + results + " = " + text + "\n",
-                         [=, mask = type_.Mask()](const Values& values, uint32_t c) {
-                             ILLane computed = lane;
-                             for (uint32_t s = 0; s < sources.size(); ++s)
-                                 computed.s[s] = sources[s].read(values, c);
-                             uint32_t numbers[2] = {};
-                             operation.meaning->run(computed, numbers);
-                             return numbers[result] & mask;
-                         });
+                                        : result == 0          ? Destination() + ", " + second
+                                                               : second + ", " + Destination();
+            const auto compute = [=](const Values& values, uint32_t c, uint32_t number) {
+                ILLane computed = lane;
+                for (uint32_t s = 0; s < sources.size(); ++s)
+                    computed.s[s] = sources[s].read(values, c);
+                uint32_t numbers[2] = {};
+                operation.meaning->run(computed, numbers);
+                return numbers[number];
+            };
+            Step step = Write(before + name + " " + results + " = " + text + "\n",
+                              [=, mask = type_.Mask()](const Values& values, uint32_t c) {
+                                  return compute(values, c, result) & mask;
+                              });
+            if (other) // which reads what was there before the first result
+                step.run = [=, run = step.run](Values& values) {
+                    const uint32_t c = static_cast<uint32_t>(std::countr_zero(other->mask));
+                    const uint32_t number = compute(values, c, 1 - result) & other->type.Mask();
+                    run(values);
+                    values.registers[other->reg][c] = number;
+                };
+            return step;
         }
 
         // --- Ways through other places
@@ -514,8 +527,15 @@ private:
             const VariableType type = kernel_.TypeOf(array, component);
             if (type != type_)
                 return type_.isFloat ? MakeFloat() : MakeInteger();
-            const std::string element = type.Text() + "x0[r10.x]." + "xyzw"[component];
-            const std::string text = "And r10.x = " + index.text + ", " + std::to_string(last) + "\n";
+            // Its register may have more above it, and it may be one too large.
+            const VariableType size{8u << Below(3)};
+            const bool isNext = Chance();
+            const std::string element =
+                type.Text() + "x0[" + size.Text() + "r10.x" + (isNext ? "-1" : "") + "]." + "xyzw"[component];
+            const std::string text = "And r10.x = " + index.text + ", " + std::to_string(last) +
+                                     "\nMultiplyAddUInt " + size.Text() + "r10.x = r10.x, " +
+                                     std::to_string(size.bits == 32 ? 1 : 1 + (1 << size.bits)) + ", " +
+                                     std::to_string(isNext) + "\n";
             if (Chance())
                 return Write(text + "Move " + Destination() + " = " + element + "\n",
                              [=](const Values& values, uint32_t) {

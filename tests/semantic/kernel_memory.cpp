@@ -123,7 +123,7 @@ std::string AccessGenerator::Next()
     }
     if (Chance(16) && readsLanes_)
         return "Printf r" + std::to_string(4 + Below(3)) + Mask() + ", u6 = " + std::to_string(kFormat) +
-               ", r" + std::to_string(4 + Below(3)) + Component();
+               (Chance() ? ", r" : ", half r") + std::to_string(4 + Below(3)) + Component();
     if (Chance(16))
         return Chance() ? "Synchronise.allUavs" : "Synchronise.uavs.fence";
     const KernelMemory& memory = kMemories[Below(std::size(kMemories))];

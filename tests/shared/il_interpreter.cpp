@@ -587,7 +587,8 @@ ILInterpreter::Vector ILInterpreter::ReadNumbers(const CShaderInstruction& il, u
         return value;
     }
     // Modifiers come last: -1 has lost its sign before it becomes positive.
-    const ILData data = InfoOf(il.GetHeader()).data[source];
+    const ILOperandData& operands = InfoOf(il.GetHeader()).data;
+    const ILData data = IsInteger(operands.ReadAs(source)) ? operands.ReadAs(source) : operands[source];
     for (uint32_t c = 0; c < kChannelCount; ++c)
         if (!IsKept(ReadUnmodified(il, source, c), data, hasSignedShorts) ||
             !IsKept(value[c], data, hasSignedShorts))
