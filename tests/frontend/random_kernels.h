@@ -75,6 +75,8 @@ void ExpectRandomKernelsToWork(uint32_t usual, const FaultOf& faultIn)
                 continue;
             const auto family =
                 static_cast<RenderCoreFamily>(static_cast<uint32_t>(RenderCoreFamily::FamA) + seed % 4);
+            const KeptCalls kept = KeptCalls::Of(seed);
+            const PackedFunctions packed(seed);
             const CrowdedMerges crowded(seed);
             const KernelTarget target = {family, width, static_cast<OPTIMIZER_LEVEL>(seed / 4 % 3), seed};
             std::vector<Statement> statements = StatementsOf(seed);
