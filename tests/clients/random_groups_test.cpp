@@ -480,7 +480,6 @@ std::string FaultInOpenCL(const std::vector<Statement>& statements, const Kernel
 std::string FaultInOpenGL(const std::vector<Statement>& statements, const KernelTarget& target,
                           bool hasFewRegisters)
 {
-    const TestTools::KeptCalls kept = TestTools::KeptCalls::Of(target.seed);
     const std::array<uint32_t, 3> size = Shape(target).size;
     const uint32_t items = Shape(target).Items();
     ComputeClient client(target.family, size);

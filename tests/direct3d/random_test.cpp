@@ -66,6 +66,7 @@ struct Pixels
         constexpr OperandType kDepths[] = {OutputDepth, OutputDepthGreaterEqual, OutputDepthLessEqual};
         program.depth = kDepths[seed / 5 % std::size(kDepths)];
         const RandomBytecodeSetup setup = {
+            .hasMany = true,
             .hasQuads = true,
             .hasMemory = true,
             .hasCounters = HasCounters(seed),
@@ -471,7 +472,8 @@ struct VerticesOfPrograms
                           uint8_t swizzle) { return MakeOperand(Input, Swizzle(swizzle), {place}); },
             .valueOf = [](const LaneState& lane,
                           uint32_t place) { return ValueOf(place, lane.temps[6][3]); }};
-        RandomBytecodeSetup setup = {.hasMemory = program.hasMemory,
+        RandomBytecodeSetup setup = {.hasMany = true,
+                                     .hasMemory = program.hasMemory,
                                      .hasCounters = HasCounters(seed),
                                      .tellsMapping = TellsMapping(seed),
                                      .ownConstants = CountOwnConstants(seed),
@@ -670,6 +672,7 @@ struct Groups
             }
         };
         const RandomBytecodeSetup setup = {
+            .hasMany = true,
             .hasMemory = true,
             .hasGroupMemory = true,
             .groupLanes = program.lanes <= RandomBytecode::kMostExchanging ? program.lanes : 0,

@@ -14,6 +14,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace OXA::TestTools {
 
 inline const Bytecode::OpcodeInfo* FindCodeOf(const SShaderOpcodeToken& header)
@@ -42,6 +44,17 @@ inline TokenList OperandOf(ILRegister kind, uint32_t number, uint32_t selection)
     }
 }
 
+// Texts have a single number in the first component.
+inline TokenList ImmediateOf(const CShaderInstruction& il, uint32_t source)
+{
+    std::array<float, 4> values;
+    for (uint32_t c = 0; c < values.size(); ++c)
+        values[c] = std::bit_cast<float>(il.GetSourceImmediateValue(source, c));
+    const bool isVector = std::any_of(values.begin() + 1, values.end(),
+                                      [](float value) { return std::bit_cast<uint32_t>(value) != 0; });
+    return isVector ? Immediate(values) : Immediate(il.GetSourceImmediateValue(source, 0));
+}
+
 inline void AddInstruction(BytecodeProgram& program, const CShaderInstruction& il)
 {
     constexpr uint32_t kNotZero = 1 << 18, kGroupBarrier = 0b0011 << 11;
@@ -60,7 +73,7 @@ inline void AddInstruction(BytecodeProgram& program, const CShaderInstruction& i
         const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
         const SShaderSwizzle swizzle = token.Swizzle();
         operands.push_back(token.kind == ILRegister::Immediate
-                               ? Immediate(il.GetSourceImmediateValue(s, 0))
+                               ? ImmediateOf(il, s)
                                : OperandOf(token.kind, token.number,
                                            swizzle.IsReplicate() ? Select(swizzle[0]) : Swizzle(swizzle)));
     }

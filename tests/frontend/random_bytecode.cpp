@@ -1,3 +1,4 @@
+#include "frontend/bytecode_text.h"
 #include "frontend/interface_methods.h"
 #include "frontend/random_bytecode_parts.h"
 
@@ -175,10 +176,17 @@ Dwords RandomBytecode::ConstantOf(uint32_t row, uint32_t buffer)
     return bits;
 }
 
+// Behind the program's other registers.
+ManyValues RandomBytecode::ManyValuesOf(uint32_t seed)
+{
+    return {seed, kRandomTemps, ManyValues::CountOf(seed), false};
+}
+
 void RandomBytecode::DeclareTemporaries(BytecodeProgram& program, uint32_t seed)
 {
     constexpr uint32_t kMostTemps = 4096; // which leave none to the compiler
-    program.Add(Opcode::DclTemps, {}, {.words = {seed % 6 == 4 ? kMostTemps : kRandomTemps}});
+    const uint32_t own = kRandomTemps + ManyValuesOf(seed).RegisterCount();
+    program.Add(Opcode::DclTemps, {}, {.words = {seed % 6 == 4 ? kMostTemps : own}});
     program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, ArrayOf(seed).declared, 4}});
     program.Add(Opcode::DclIndexableTemp, {}, {.words = {1, kSecondArray, 4}});
 }
@@ -281,7 +289,12 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
         *setup_.sharedFunctions = functions_;
     else if (setup_.hasMethods)
         DeclareInterfaces(program, Below(4));
+    const ManyValues many = setup_.hasMany ? ManyValuesOf(seed) : ManyValues(seed, 0, 0);
+    if (setup_.hasMany)
+        AddText(program, many.Begin("r6.w"));
     const LaneStep body = Block(0, statements);
+    if (setup_.hasMany)
+        AddText(program, many.End("r3.x"));
     // Most of what the program computed leaves; the rest is what its statements wrote.
     const TokenList sum = Masked(Temp, kScratch, 7);
     program.Add(Opcode::Add, {OutputAt(0, 7), Swizzled(Temp, 0), Swizzled(Temp, 1)});
@@ -307,8 +320,8 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
         program.Add(Opcode::Ret);
     }
     // Functions may lead back to themselves, so calls don't own them: the program does.
-    return [body, leavesUnsure, elements = elements_, functions = functions_](LanesState& state,
-                                                                              LaneMask lanes) {
+    return [body, leavesUnsure, many, elements = elements_, functions = functions_](LanesState& state,
+                                                                                    LaneMask lanes) {
         for (LaneState& lane : state.lanes) {
             for (uint32_t i = 0; i < elements; ++i)
                 lane.array[i].fill(i);
@@ -324,6 +337,7 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
         body(state, lanes);
         ForEachLane(lanes & ~state.returned, [&](uint32_t i) {
             LaneState& lane = state.lanes[i];
+            lane.temps[3][0] = many.Follow(lane.temps[6][3], lane.temps[3][0]);
             for (uint32_t c = 0; c < 3; ++c) {
                 lane.outputs[0][c] = U(F(lane.temps[0][c]) + F(lane.temps[1][c]));
                 lane.outputs[1][c] = lane.temps[3][c] ^ lane.temps[4][c] ^ lane.temps[5][c];

@@ -10,6 +10,7 @@
 #include "client_types.h"
 #include "frontend/bytecode_program.h"
 #include "shared/kernel/shared_units.h"
+#include "shared/many_values.h"
 #include "shared/repeated_draws.h"
 
 #include <algorithm>
@@ -84,6 +85,7 @@ struct StageFloat
 
 struct RandomBytecodeSetup
 {
+    bool hasMany = false;   // values around all statements, see ManyValues
     bool hasQuads = false;  // lanes have neighbours, and may be discarded
     bool hasMemory = false; // views with some dwords for each lane
     bool hasGroupMemory = false;
@@ -155,6 +157,7 @@ public:
     // Behind the stage's own declarations; the latter for each part of a program.
     static void DeclareResources(BytecodeProgram& program, uint32_t ownConstants = 0);
     static void DeclareTemporaries(BytecodeProgram& program, uint32_t seed);
+    static ManyValues ManyValuesOf(uint32_t seed);
     // Component w of temporary 6 has the number of the lane, and the others are free for the stage. Answers
     // what the statements do.
     LaneStep Write(BytecodeProgram& program, uint32_t statements);

@@ -244,7 +244,6 @@ TEST(OpenCLRandomPointers, LeadWhereTheyShould)
 {
     TestTools::ExpectRandomKernelsToWork(
         24, [](const std::vector<Statement>& statements, const TestTools::KernelTarget& target) {
-            const TestTools::KeptCalls kept = TestTools::KeptCalls::Of(target.seed);
             std::string fault = FaultOf(statements, target, 0);
             for (const uint32_t addressBytes : {4, 8})
                 if (fault.empty() && target.family >= RenderCoreFamily::FamC)

@@ -3,6 +3,7 @@
 #include "frontend/kernel_client.h"
 #include "shared/branching_program.h"
 #include "shared/kept_values.h"
+#include "shared/many_values.h"
 #include "shared/random_programs.h"
 
 namespace OXA {
@@ -10,6 +11,7 @@ namespace {
 
 using TestTools::KeptValues;
 using TestTools::KernelClient;
+using TestTools::ManyValues;
 using TestTools::Statement;
 using TestTools::StatementGenerator;
 using TestTools::Surface;
@@ -18,6 +20,7 @@ using Block = std::vector<Statement>;
 
 constexpr uint32_t kFunctions = 2, kCalls = 7;  // numbers that stand for a call are multiples of it
 constexpr uint32_t kKeeps = 5, kFirstKept = 16; // others of these stand for a step with kept values
+constexpr uint32_t kFirstAcross = kFirstKept + KeptValues::kRegisters; // calls, then the whole program
 constexpr uint32_t kItems = 64, kGroup = 27, kGroups = 2, kFactor = 1664525;
 
 uint32_t Called(uint32_t value, uint32_t first) { return first + value / kCalls % (kFunctions - first); }
@@ -98,7 +101,10 @@ struct Kernel
     Block statements;
     Block functions[kFunctions] = {}; // if something calls them
     bool mainJumps = false, functionsJump = false;
-    bool sharesFunctions = false; // they run in the registers of their callers, if calls are kept
+    bool sharesFunctions = false;             // they run in the registers of their callers, if calls are kept
+    uint32_t calls = 0;                       // of the first function, behind the rest
+    ManyValues across = {0, kFirstAcross, 0}; // each of them
+    ManyValues many = {0, kFirstAcross, 0};   // the whole program
 
     bool Calls() const { return !functions[0].empty(); }
     std::string Text() const
@@ -106,8 +112,10 @@ struct Kernel
         Writer main(8, Calls() ? 0 : kFunctions);
         if (mainJumps)
             main.UseJumps();
-        std::string text =
-            KeptValues::Begin(kFirstKept) + main.Write(statements) + "StoreRaw u3.x = r6.x, r0.x\n";
+        std::string text = KeptValues::Begin(kFirstKept) + many.Begin("r0.x") + main.Write(statements);
+        for (uint32_t i = 0; i < calls; ++i)
+            text += across.Begin("r0.x") + "Call #0\n" + across.End("r0.x");
+        text += many.End("r0.x") + "StoreRaw u3.x = r6.x, r0.x\n";
         for (uint32_t i = 0; i < kFunctions && Calls(); ++i) {
             Writer called(12 + 2 * i, i + 1);
             if (functionsJump)
@@ -134,7 +142,8 @@ void ExpectMeaning(const Kernel& kernel, RenderCoreFamily family, uint32_t width
     client.Measure(measured, filters != 0, filters == 2);
     client.kernel->DeclareThreadGroupSize(kGroup, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
-    client.kernel->DeclareTemporaryRegisters(kFirstKept + KeptValues::kRegisters);
+    client.kernel->DeclareTemporaryRegisters(kFirstAcross + kernel.across.RegisterCount() +
+                                             kernel.many.RegisterCount());
     for (uint32_t uav = 0; uav < 4; ++uav)
         client.kernel->DeclareUAVRaw(uav, false);
     client.Write(R"(
@@ -167,8 +176,15 @@ void ExpectMeaning(const Kernel& kernel, RenderCoreFamily family, uint32_t width
     if (hasAddressSpace)
         client.Buffer(2).bytes = client.units.memory[counts];
     for (uint32_t i = 0; i < kGroups * kGroup; ++i) {
-        Lane lane{i * 40503 + 12345, 0, buffers, kernel.Calls() ? kernel.functions : nullptr};
+        const uint32_t first = i * 40503 + 12345;
+        Lane lane{first, 0, buffers, kernel.Calls() ? kernel.functions : nullptr};
         TestTools::Follow(kernel.statements, lane);
+        for (uint32_t call = 0; call < kernel.calls; ++call) {
+            const uint32_t before = lane.state;
+            lane.Mix(0); // which calls the first function
+            lane.state = kernel.across.Follow(before, lane.state);
+        }
+        lane.state = kernel.many.Follow(first, lane.state);
         EXPECT_EQ(client.Buffer(3).Dword(i), lane.state) << i;
         EXPECT_EQ(client.Buffer(2).Dword(i), lane.count) << i;
     }
@@ -182,15 +198,21 @@ RenderCoreFamily FamilyOf(uint32_t seed)
 TEST(OpenCLRandomKernels, DoWhatTheyMean)
 {
     for (const uint32_t seed : TestTools::Seeds(30, true)) {
-        const TestTools::KeptCalls kept = TestTools::KeptCalls::Of(seed);
-        Kernel kernel{StatementGenerator(seed).Block(2)};
-        kernel.sharesFunctions = seed / 4 % 3 != 0;
+        using TestTools::KeptCalls;
+        const KeptCalls kept =
+            ManyValues::CallsOf(seed) != 0 ? KeptCalls(KeptCalls::kAll) : KeptCalls::Of(seed);
+        constexpr uint32_t kFirstMany = kFirstAcross + 2 + ManyValues::kAcrossCalls;
+        Kernel kernel{.statements = StatementGenerator(seed).Block(2),
+                      .across = {6 * seed, kFirstAcross, ManyValues::kAcrossCalls},
+                      .many = {seed, kFirstMany, ManyValues::CountOf(seed)}};
+        kernel.sharesFunctions = seed / 4 % 3 != 0 && ManyValues::CallsOf(seed) == 0;
         const bool mayJump = FamilyOf(seed) >= RenderCoreFamily::FamC;
         kernel.mainJumps = mayJump && seed / 4 % 2 != 0;
         if (seed % 5 != 0) {
             for (uint32_t i = 0; i < kFunctions; ++i)
                 kernel.functions[i] = StatementGenerator(seed * kFunctions + i).Block(1);
             kernel.functionsJump = mayJump && (seed / 8 % 2 != 0 || !kernel.mainJumps);
+            kernel.calls = ManyValues::CallsOf(seed);
         }
         for (const uint32_t width : {8, 16, 32}) {
             if (TestTools::IsLeftOut(width / 16, 3, seed))

@@ -154,6 +154,8 @@ private:
         client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
         client.kernel->DeclareUAVRaw(0, false);
         client.kernel->DeclareTemporaryRegister(kPlace);
+        for (uint32_t i = TestTools::kFirstMany; i < temporaries_; ++i)
+            client.kernel->DeclareTemporaryRegister(i);
         memory_.Declare(*client.kernel, kItems);
         client.input.addressBytes = seed_ / 5 % 2 != 0 ? 8 : 4;
         std::map<uint32_t, std::vector<uint32_t>> buffers;
@@ -222,6 +224,10 @@ private:
     template <class Token>
     void Add(const Token& token)
     {
+        if (token.kind == ILRegister::Temporary && token.number >= TestTools::kFirstMany) {
+            temporaries_ = std::max(temporaries_, token.number + 1);
+            return;
+        }
         if (MemoryOfKernel::IsOwn(token.kind, token.number))
             return;
         const bool isArray =
@@ -300,6 +306,7 @@ private:
     const TestTools::RegistersWithoutValue withoutValue_;
     MemoryOfKernel memory_;
     std::set<ILInterpreter::Register> registers_;
+    uint32_t temporaries_ = 0; // with those that no other program reads or leaves
     std::vector<Vector> results_[kObjects];
     std::vector<uint32_t> missing_[kObjects]; // channels of them that may hold anything
     bool usesPredicate_ = false, usesTextures_ = false;
@@ -319,7 +326,7 @@ void ExpectRandomKernelsToWork(uint32_t usual, bool hasMemory)
                             : family >= RenderCoreFamily::FamC ? Longs::All
                                                                : Longs::Sums;
         ProgramGenerator generator(seed, hasHalves, longs, hasMemory);
-        generator.KeepValues();
+        generator.HaveMany();
         if (!hasMemory && seed % 11 < 5)
             generator.LetMainReturn();
         const bool isCrowded = seed % 11 > 8;

@@ -2,6 +2,7 @@
 
 #include "semantic/shader_program.h"
 #include "shared/il_text.h"
+#include "shared/many_values.h"
 
 #include <algorithm>
 #include <array>
@@ -1024,7 +1025,34 @@ std::vector<StatementText> ProgramGenerator::Program()
         firstCounter_ += 4;
         program.push_back({label, Block(1 + Below(2)), {}, {}, "Return"});
     }
+    if (hasMany_ && Chance(4)) // all targets take their time for these
+        AddMany(program);
     return program;
+}
+
+// Around the main program, and around each of many calls behind it.
+void ProgramGenerator::AddMany(std::vector<StatementText>& program)
+{
+    const uint32_t seed = Below(1 << 16), count = ManyValues::CountOf(seed),
+                   calls = ManyValues::CallsOf(seed);
+    auto end = std::ranges::find_if(program, [](const auto& s) { return s.head.starts_with("Label #"); });
+    const auto add = [&](std::string text) {
+        text.pop_back(); // the last line ends like that of others
+        end = program.insert(end, {std::move(text)}) + 1;
+    };
+    const std::string state = Temporary(kIntegers) + ".x";
+    const ManyValues across(6 * seed, kFirstMany, ManyValues::kAcrossCalls, hasHalves_);
+    for (uint32_t i = 0; i < calls && functions_ != 0; ++i) {
+        add(across.Begin(i == 0 ? "v5.x" : across.Next())); // each has others
+        add("Call #0\n");
+        add(across.End(state));
+    }
+    if (count == 0)
+        return;
+    const ManyValues many(seed, kFirstMany + across.RegisterCount(), count, hasHalves_);
+    add("Move " + state + " = 0\n" + many.End(state)); // which may have had no value
+    end = program.begin() + 1;                         // behind what BeginKept writes
+    add(many.Begin("v4.x"));
 }
 
 std::vector<StatementText> ProgramGenerator::Operations(uint32_t count)

@@ -66,6 +66,8 @@ public:
     void LetMainReturn() { mainReturns_ = true; }
     // Some variables have no value until a round or a call leaves one, see RegistersWithoutValue.
     void KeepValues() { keepsValues_ = true; }
+    // Some programs have more values at a time than registers, see ManyValues. They keep some, too.
+    void HaveMany() { hasMany_ = keepsValues_ = true; }
     // Of which only the hardware tells what becomes.
     void SaturateIntegers() { saturatesIntegers_ = true; }
     // With any operands that it may have.
@@ -111,6 +113,7 @@ private:
     StatementText Call();
     StatementText Keep();
     void BeginKept(std::vector<StatementText>& program) const;
+    void AddMany(std::vector<StatementText>& program);
     StatementText Return();
 
     const bool hasHalves_; // 16 bits are enough for some floats
@@ -131,6 +134,7 @@ private:
     std::vector<std::string> lastQuestion_; // to a texture
     bool mainReturns_ = false;
     bool keepsValues_ = false;
+    bool hasMany_ = false;
     bool saturatesIntegers_ = false;
     std::string turns_; // what counts the jumps back that may still be taken
     uint32_t firstLabel_ = 0, nextLabel_ = 0, lastLabel_ = 0; // of the function

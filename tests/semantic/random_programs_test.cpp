@@ -82,6 +82,8 @@ std::string FaultOfKernels(uint32_t seed, const Contents& contents)
 {
     ProgramGenerator generator(seed, contents.hasHalves, contents.longs);
     generator.KeepValues();
+    if (!contents.hasFewRegisters) // where there is no memory for them
+        generator.HaveMany();
     const bool isPixel = contents.stage == SHADER_TYPE::Pixel;
     std::vector<StatementText> statements = contents.jumps       ? generator.JumpingProgram()
                                             : contents.isCrowded ? generator.CrowdedProgram()

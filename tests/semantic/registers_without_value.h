@@ -6,7 +6,8 @@
 
 namespace OXA::TestTools {
 
-constexpr uint32_t kFirstKept = 32; // of the registers for what programs keep for another round or call
+constexpr uint32_t kFirstKept = 32;  // of the registers for what programs keep for another round or call
+constexpr uint32_t kFirstMany = 100; // from there on, for ManyValues
 
 class RegistersWithoutValue
 {
@@ -27,7 +28,10 @@ public:
     {
         return hasAny_ && (IsKept(number) || (number < 32 && (others_ >> number & 1) != 0));
     }
-    static bool IsKept(uint32_t number) { return number - kFirstKept < KeptValues::kRegisters; }
+    static bool IsKept(uint32_t number)
+    {
+        return number - kFirstKept < KeptValues::kRegisters || number >= kFirstMany;
+    }
 
 private:
     bool hasAny_ = false;
