@@ -84,8 +84,8 @@ struct SExecutionLimits
     int32_t minJumpDistance = 0;
     int32_t maxJumpDistance = 0;
     uint32_t minScratchBytes = 1024;
-    uint32_t scratchBudget = 4194304; // bytes for the scratch memory of all threads
-    uint32_t spillRegisters = 4096;   // of a thread's scratch memory that plain messages reach
+    uint32_t maxScratchBytes = 2097152; // of one thread
+    uint32_t spillRegisters = 4096;     // of its scratch memory that plain messages reach
     uint32_t unrollBudget = 0;
     uint32_t pixelThreadBudget = 0;
     uint32_t kernelAlignment = 64;
@@ -112,6 +112,7 @@ struct SHardwareInfo : SExecutionLimits
     uint32_t samplersPerGroup = 4;
     uint32_t registerBytes = 32;
     uint32_t sharedMemoryGranularity = 0;
+    uint32_t scratchBudget = 4194304; // bytes for the memory of all threads
     uint32_t floatConstants = 256;
     uint32_t integerConstants = 0;
 };

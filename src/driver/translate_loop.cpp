@@ -226,9 +226,10 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
         return Fail(status, ErrorCode::OutOfMemory);
 
     constexpr uint64_t kMostScratchBytes = 1u << 31;
-    const uint64_t neededBytes =
-        uint64_t{attempt.context->scratch.Total()} * compiler_.hardware.registerBytes;
-    if (neededBytes > kMostScratchBytes)
+    const SScratchAreas& scratch = attempt.context->scratch;
+    const uint64_t neededBytes = uint64_t{scratch.Total()} * compiler_.hardware.registerBytes;
+    const uint64_t spilledBytes = uint64_t{scratch.spills} * compiler_.hardware.registerBytes;
+    if (spilledBytes > compiler_.hardware.maxScratchBytes || neededBytes > kMostScratchBytes)
         return Refused();
     // All kernels of a shader have the same.
     if (neededBytes)

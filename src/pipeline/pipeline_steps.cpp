@@ -78,7 +78,7 @@ SRegisterBudget BudgetOf(const CPipelineRun& run)
     const SExecutionLimits& limits = run.request.limits;
     return {.registers = run.registers,
             .extraRegisters = limits.allocationParameter,
-            .scratchRegisters = limits.scratchBudget / kRegisterBytes,
+            .scratchRegisters = limits.maxScratchBytes / kRegisterBytes,
             .simdWidth = run.request.simdWidth,
             .maySpill = run.maySpill};
 }

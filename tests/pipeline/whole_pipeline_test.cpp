@@ -237,7 +237,7 @@ TEST(WholePipeline, GivesUpOnValuesThatNoMemoryTakes)
                 ASSERT_TRUE(Ok(program.status));
                 SExecutionLimits limits;
                 limits.generalRegisters = 16;
-                limits.scratchBudget = 32 * (hasMemory ? values + 16 : 4);
+                limits.maxScratchBytes = 32 * (hasMemory ? values + 16 : 4);
                 const SPipelineRequest request{.limits = limits, .simdWidth = 8};
                 SPipelineResult result;
                 CPipelineRun run(*program, request, result);

@@ -6,36 +6,67 @@
 
 namespace OXA {
 
+namespace {
+
+constexpr uint32_t kNoRow = UINT32_MAX;
+constexpr auto isFreeLater = [](const auto& a, const auto& b) { return a.last > b.last; };
+
+} // namespace
+
 uint32_t CScratchPlaces::Take(const SRegisterGroup& group, uint32_t places, ErrorCode& status)
 {
     if (!ranges_ || places >= std::size(rows_))
         return areas_.AddSpill(places);
-    constexpr auto endsLater = [](const SRow& a, const SRow& b) { return a.end.last > b.end.last; };
+    SRows& rows = rows_[places];
     const int32_t start = ranges_->StartOf(group);
-    const SEnd end = EndOf(group);
-    Array<SRow>& rows = rows_[places];
-    if (!rows.Empty() && rows[0].end.last < start) {
-        std::ranges::pop_heap(rows, endsLater);
-        rows.Back().end = end;
-        const uint32_t place = rows.Back().place;
-        std::ranges::push_heap(rows, endsLater);
-        return place;
+    SEnd end = EndOf(group);
+    uint32_t row = TakeRow(rows, rows.forAll, nullptr, start);
+    Heap* const ofWriter = row == kNoRow && end.writer ? rows.forWriters.Find(end.writer) : nullptr;
+    if (ofWriter) {
+        row = TakeRow(rows, *ofWriter, end.writer, start);
+        if (row != kNoRow)
+            end.last = std::max(end.last, rows.rows[row].end.last);
     }
-    const auto shared = std::ranges::find_if(rows, [&](const SRow& row) {
-        return end.writer && row.end.writer == end.writer && row.end.lastAtWriter < start;
-    });
-    if (shared != rows.end()) {
-        const uint32_t place = shared->place;
-        shared->end.lastAtWriter = end.lastAtWriter;
-        shared->end.last = std::max(shared->end.last, end.last);
-        std::ranges::make_heap(rows, endsLater);
-        return place;
+    if (row == kNoRow) {
+        row = rows.rows.Size();
+        Merge(status, rows.rows.PushBack({end, areas_.AddSpill(places)}));
+        if (!Ok(status))
+            return 0;
     }
-    const uint32_t place = areas_.AddSpill(places);
-    Merge(status, rows.PushBack({end, place}));
-    if (Ok(status))
-        std::ranges::push_heap(rows, endsLater);
-    return place;
+    rows.rows[row].end = end;
+    Merge(status, Free(rows, row));
+    return rows.rows[row].place;
+}
+
+// A row that is free from the position on. Those that were taken since they came to the heap are there once
+// more.
+uint32_t CScratchPlaces::TakeRow(const SRows& rows, Heap& heap, const CIRFunction* writer, int32_t start)
+{
+    while (!heap.Empty() && heap[0].last < start) {
+        std::ranges::pop_heap(heap, isFreeLater);
+        const SFree first = heap.PopBack();
+        const SEnd& end = rows.rows[first.row].end;
+        if (writer ? end.writer == writer && end.lastAtWriter == first.last : end.last == first.last)
+            return first.row;
+    }
+    return kNoRow;
+}
+
+ErrorCode CScratchPlaces::Free(SRows& rows, uint32_t row)
+{
+    const SEnd& end = rows.rows[row].end;
+    const auto add = [row](Heap& heap, int32_t last) {
+        const ErrorCode status = heap.PushBack({last, row});
+        if (Ok(status))
+            std::ranges::push_heap(heap, isFreeLater);
+        return status;
+    };
+    ErrorCode status = add(rows.forAll, end.last);
+    if (end.writer && !rows.forWriters.Find(end.writer))
+        Merge(status, rows.forWriters.Insert(end.writer, {}));
+    if (end.writer && Ok(status))
+        status = add(*rows.forWriters.Find(end.writer), end.lastAtWriter);
+    return status;
 }
 
 CScratchPlaces::SEnd CScratchPlaces::EndOf(const SRegisterGroup& group) const

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "passes/regalloc/live_ranges.h"
+#include "support/hash_map.h"
 
 namespace OXA {
 
@@ -33,13 +34,28 @@ private:
         SEnd end;
         uint32_t place;
     };
+    // When a row is free: for all values, or for others of its writer.
+    struct SFree
+    {
+        int32_t last;
+        uint32_t row;
+    };
+    using Heap = Array<SFree>; // begins with the one that is free first
+    struct SRows
+    {
+        Array<SRow> rows;
+        Heap forAll;
+        HashMap<const CIRFunction*, Heap> forWriters;
+    };
 
+    static uint32_t TakeRow(const SRows& rows, Heap& heap, const CIRFunction* writer, int32_t start);
+    static ErrorCode Free(SRows& rows, uint32_t row);
     SEnd EndOf(const SRegisterGroup& group) const;
     const CIRFunction* WriterOf(const SRegisterGroup& group) const;
 
     SScratchAreas& areas_;
     const CLiveRanges* const ranges_;
-    Array<SRow> rows_[17]; // by their length: heaps that begin with the one that is free first
+    SRows rows_[17]; // by their length
 };
 
 } // namespace OXA
