@@ -2,6 +2,7 @@
 
 #include "il/token_builders.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 
@@ -80,20 +81,31 @@ bool GoesOn(ILComparison relation, float value, float bound)
     }
 }
 
+// As chips write it that compute with halves.
+float RoundToHalf(float value)
+{
+    constexpr int kLowest = -14, kDigits = 10;
+    constexpr float kMost = 65504;
+    const int last = std::max(std::ilogb(value), kLowest) - kDigits;
+    const float rounded = std::ldexp(std::nearbyint(std::ldexp(value, -last)), last);
+    return std::abs(rounded) > kMost ? std::copysign(HUGE_VALF, value) : rounded;
+}
+
 // Steps are rounded each time, so that only counting tells. No loop of many rounds is worth it.
-std::optional<uint64_t> CountFloatRounds(const CILValueRecord& counter, uint32_t untested)
+std::optional<uint64_t> CountFloatRounds(const CILValueRecord& counter, uint32_t untested, bool roundsToHalf)
 {
     constexpr uint32_t kMost = 0x10000;
+    const auto rounded = [roundsToHalf](float number) { return roundsToHalf ? RoundToHalf(number) : number; };
     const float bound = std::bit_cast<float>(counter.bound.value);
     const float step = std::bit_cast<float>(counter.step);
-    float value = std::bit_cast<float>(counter.start.value);
+    float value = rounded(std::bit_cast<float>(counter.start.value));
     // The hardware may take such a number for zero.
     const auto isSubnormal = [](float number) { return std::fpclassify(number) == FP_SUBNORMAL; };
     if (isSubnormal(bound) || isSubnormal(step) || isSubnormal(value))
         return {};
     if (untested)
-        value += step;
-    for (uint32_t rounds = untested; rounds < kMost; ++rounds, value += step) {
+        value = rounded(value + step);
+    for (uint32_t rounds = untested; rounds < kMost; ++rounds, value = rounded(value + step)) {
         if (isSubnormal(value))
             return {};
         if (!GoesOn(counter.relation, value, bound))
@@ -191,7 +203,7 @@ ErrorCode CILLoopAnalysis::ScanInstruction(const CShaderInstruction& instruction
         const uint32_t step = computation->Immediate(channel);
         CILValueRecord* from = FindRecord(source.number, source.Selector(channel));
         if (Counter().Is(destination.number, channel)) {
-            if (!StepCounter(header, from, step))
+            if (!StepCounter(instruction, from, step))
                 continue;
             Counter().Define(index);
         } else {
@@ -205,6 +217,7 @@ ErrorCode CILLoopAnalysis::ScanInstruction(const CShaderInstruction& instruction
             record.parent = from ? static_cast<uint32_t>(from - records.Data()) : kNoILIndex;
             record.step = step;
             record.type = IsMove(header.opcode) ? from->type : GetOpcodeSourceDataType(header, 0);
+            record.isHalf = destination.precision == ILPrecision::Bits16;
             record.Define(index);
             if (!Ok(places_.Insert(component, records.Size())) || !Ok(records.PushBack(record)))
                 return ErrorCode::OutOfMemory;
@@ -216,8 +229,10 @@ ErrorCode CILLoopAnalysis::ScanInstruction(const CShaderInstruction& instruction
 }
 
 // The counter steps by an addition to itself, or takes over a sum that was made of it in the same round.
-bool CILLoopAnalysis::StepCounter(const SShaderOpcodeToken& header, const CILValueRecord* from, uint32_t step)
+bool CILLoopAnalysis::StepCounter(const CShaderInstruction& instruction, const CILValueRecord* from,
+                                  uint32_t step)
 {
+    const SShaderOpcodeToken& header = instruction.GetHeader();
     CILValueRecord& counter = Counter();
     if (!counter.isTracked || counter.definitions != 0 || !from)
         return false;
@@ -229,6 +244,8 @@ bool CILLoopAnalysis::StepCounter(const SShaderOpcodeToken& header, const CILVal
     if ((add == ILOpcode::AddFloat) != (counter.type == ILData::Float))
         return false;
     counter.step = isSum ? from->step : step;
+    counter.isHalf =
+        instruction.GetDestinationRegister(0).precision == ILPrecision::Bits16 || (isSum && from->isHalf);
     return true;
 }
 
@@ -290,7 +307,7 @@ std::optional<uint64_t> CILLoopAnalysis::ComputeTripCount() const
         return {};
     switch (counter.type) {
     case ILData::Float:
-        return CountFloatRounds(counter, isBottomTested);
+        return CountFloatRounds(counter, isBottomTested, counter.isHalf && roundsHalves);
     case ILData::Int:
     case ILData::UInt:
         return CountIntegerRounds(counter, isBottomTested);

@@ -40,6 +40,7 @@ struct CILValueRecord
     uint32_t parent = kNoILIndex;     // ... this record, if the loop has one of it, and ...
     uint32_t step = 0;                // ... this immediate
     ILData type = ILData::None;
+    bool isHalf = false; // as large as a half, the program says
 
     // The counter's. Its loop goes on while it has this relation to the bound.
     ILComparison relation = ILComparison::None;
@@ -85,6 +86,7 @@ struct CILLoopAnalysis
     bool hasContinue = false;
     bool hasCall = false;
     bool indexesByRecord = false; // registers, by a value that the records follow
+    bool roundsHalves = false;    // each step of a counter that is one
     uint32_t depthBelow = 0;      // loops within loops
     uint32_t innerLength = 0;     // instructions of the innermost
     CDynamicBitSet written;       // 4 * temporary + component
@@ -108,7 +110,7 @@ private:
     bool IsCountable() const;
     bool Keeps(const SShaderSourceRegisterToken& value) const;
     bool HasCountableShape() const;
-    bool StepCounter(const SShaderOpcodeToken& header, const CILValueRecord* from, uint32_t step);
+    bool StepCounter(const CShaderInstruction& instruction, const CILValueRecord* from, uint32_t step);
 
     HashMap<uint32_t, uint32_t> places_; // of all records but the counter's, by component
 };

@@ -51,6 +51,7 @@ public:
         size_ = instructions->GetInstructionCount();
         bool isNeeded = false;
         for (uint32_t i = 0; i < loops_.Size(); ++i) {
+            loops_[i].roundsHalves = limits_.roundsHalves;
             Choose(loops_[i], plans_[i]);
             isNeeded |= plans_[i].change != Change::None;
         }

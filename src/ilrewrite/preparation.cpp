@@ -259,7 +259,8 @@ SUnrollLimits UnrollLimitsOf(const Preparation& p)
     const bool isWide = p.shader.stage == SHADER_TYPE::Pixel || p.shader.stage == SHADER_TYPE::Compute;
     return {.loop = p.shader.controls[Control::UnrollLimit],
             .function = p.compiler.hardware.unrollBudget / (isWide ? 36 : 12),
-            .avoidsDeepNests = p.compiler.flags.Has(Workaround::LimitsNestedUnrolling)};
+            .avoidsDeepNests = p.compiler.flags.Has(Workaround::LimitsNestedUnrolling),
+            .roundsHalves = p.IsClient({OpenCL}) && p.IsFrom(Generation::FamC)};
 }
 
 // Loops around unrolled ones may tell their rounds then.

@@ -80,6 +80,7 @@ struct SUnrollLimits
     uint32_t function = 0;      // that a function may have
     uint32_t partialFactor = 1; // rounds in one, of loops that stay
     bool avoidsDeepNests = false;
+    bool roundsHalves = false; // the chip computes with them, and the program counts on it
 };
 ErrorCode UnrollLoops(SShaderILState& program, const SUnrollLimits& limits, bool& changed);
 

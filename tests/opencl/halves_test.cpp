@@ -197,6 +197,40 @@ TEST(OpenCLHalves, AreComputedWithoutMemory)
     }
 }
 
+// Steps are rounded the same way, whether the compiler knows where they end or not.
+TEST(OpenCLHalves, CountTheSameRounds)
+{
+    struct Case
+    {
+        const char *start, *step, *end;
+    };
+    for (const Case& c : {Case{"0.0", "0.0999756", "1.0"}, Case{"2048.0", "1.5", "2058.0"},
+                          Case{"65000.0", "100.0", "66000.0"}, Case{"0.0", "0.25", "2.0"}})
+        for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                              RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+            std::string text = "Move r2.x = 0\nLoadRaw r0.x = 0, u0\n";
+            for (const char* const end : {c.end, "r0.x"})
+                text += "Move half r1.x = " + std::string(c.start) +
+                        "\nLoop\nCompareFloat.GreaterEqual r3.x = half r1.x, " + end +
+                        "\nBreakConditional.NonZero r3.x\nAddFloat half r1.x = half r1.x, " + c.step +
+                        "\nAddInt r2.x = r2.x, 1\nEndLoop\nShiftLeft r2.x = r2.x, 8\n";
+            TestTools::KernelClient client(family);
+            client.DeclareItems(1);
+            client.kernel->DeclareTemporaryRegisters(4);
+            client.Write(text + "StoreRaw u0.x = 4, r2.x");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.groupSize = {1, 1, 1};
+            client.Buffer(0) = TestTools::Surface::Buffer(
+                std::vector<uint32_t>{std::bit_cast<uint32_t>(std::stof(c.end)), 0});
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            const uint32_t rounds = client.Buffer(0).Dword(1);
+            const uint32_t known = rounds >> 16, both = rounds >> 8;
+            EXPECT_NE(known, 0u);
+            EXPECT_EQ(both - (known << 8), known) << c.step << ", generation " << static_cast<int>(family);
+        }
+}
+
 uint32_t ShortOf(uint32_t i) { return i * 0x3C5 & 0x7FFF; }
 
 // What the program computes with as a half may go through anything else that takes halves, and its register
