@@ -533,8 +533,7 @@ private:
         default:
             return false;
         }
-        const bool mayHaveSign = NumberReadBy(program_, il, source) != ILData::UInt ||
-                                 il.GetHeader().opcode == Op::Switch; // whose labels follow its size
+        const bool mayHaveSign = NumberReadBy(program_, il, source) != ILData::UInt;
         ReadConverted(il, source, Op::FloatToHalf, floats, emit);
         return floats != 0 && others == 0 && !mayHaveSign;
     }

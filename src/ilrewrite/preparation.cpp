@@ -188,7 +188,9 @@ ErrorCode ConvertHalves(Preparation& p)
         return ErrorCode::Success;
     if (!p.IsClient({OpenCL}))
         return WidenCopiedIntegers(p.program);
-    const ErrorCode status = ConvertHalfAccesses(p.program);
+    ErrorCode status = FitShortIntegers(p.program);
+    if (Ok(status))
+        status = ConvertHalfAccesses(p.program);
     return Ok(status) ? ReadShortIntegers(p.program) : status;
 }
 

@@ -29,7 +29,10 @@ ErrorCode LowerNarrowIntegers(SShaderILState& program);
 // when the program takes their bits.
 ErrorCode ConvertHalfAccesses(SShaderILState& program);
 
-// OpenCL, behind that: operations that mind the bits above short integers read the number alone.
+// OpenCL, in front of that: labels get the size of what chooses them, and numbers of other lanes that of the
+// result once they have arrived.
+ErrorCode FitShortIntegers(SShaderILState& program);
+// Behind that: operations that mind the bits above short integers read the number alone.
 ErrorCode ReadShortIntegers(SShaderILState& program);
 
 // Copies keep all bits of what may be an integer, though the program says that 16 will do: only floats have a

@@ -82,7 +82,6 @@ public:
                 for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
                     CShaderInstruction& il = *old.GetInstruction(i);
                     emit.InPlaceOf(il);
-                    FollowSwitches(il, emit);
                     ReadNumbers(il, TemporariesFor(il, i, emit), emit);
                     emit.Move(old, i);
                 }
@@ -142,18 +141,6 @@ private:
             return;
         emit.Check(il.CopyInstruction(condition));
         ReadNumbers(il, loops_[loop].temporaries, emit);
-    }
-
-    // Labels are read as their selector is.
-    void FollowSwitches(CShaderInstruction& il, CILEmitter& emit)
-    {
-        const Op opcode = il.GetHeader().opcode;
-        if (opcode == Op::Switch)
-            emit.Check(selectorBits_.PushBack(BitsOf(il.GetSourceRegister(0))));
-        else if (opcode == Op::EndSwitch && !selectorBits_.Empty())
-            selectorBits_.PopBack();
-        else if (opcode == Op::Case && !selectorBits_.Empty())
-            SetSign(il, 0, selectorBits_.Back(), false);
     }
 
     // --- Numbers
@@ -222,11 +209,81 @@ private:
     RefPtr<CShaderInstructionList> conditions_; // theirs, as the program has them
     Array<uint32_t> openLoops_;
     uint32_t nextLoop_ = 0;
-    Array<uint32_t> selectorBits_; // of switches that are open
 };
+
+// Labels are read as their selector is.
+ErrorCode FitLabels(CShaderILFunction& function)
+{
+    Array<uint32_t> selectorBits; // of switches that are open
+    return ForEachInstruction(function, [&selectorBits](CShaderInstruction& il) {
+        const Op opcode = il.GetHeader().opcode;
+        if (opcode == Op::Switch)
+            return selectorBits.PushBack(BitsOf(il.GetSourceRegister(0)));
+        if (opcode == Op::EndSwitch && !selectorBits.Empty())
+            selectorBits.PopBack();
+        else if (opcode == Op::Case && !selectorBits.Empty())
+            SetSign(il, 0, selectorBits.Back(), false);
+        return ErrorCode::Success;
+    });
+}
+
+// The size of what comes from other lanes, if the result is larger. They may wait elsewhere, where nothing
+// brings it into another form for them.
+ILPrecision SizeFromLanes(const CShaderInstruction& il)
+{
+    const ILOpcodeInfo& info = InfoOf(il.GetHeader());
+    const ILCopied& copied = info.data.copied;
+    if (!info.Has(ILOpcodeInfo::OfWholeThread) || copied.end == 0)
+        return ILPrecision::Full;
+    const ILPrecision size = il.GetSourceRegister(copied.first).precision;
+    for (uint32_t s = copied.first; s < copied.end; ++s)
+        if (il.GetSourceRegister(s).precision != size)
+            return ILPrecision::Full;
+    return size > il.GetDestinationRegister(0).precision ? size : ILPrecision::Full;
+}
+
+//     LaneRead r1 = half r0, 3     ->     LaneRead half r7 = half r0, 3
+//                                         MoveUInt r1 = half r7
+ErrorCode WidenBehindLanes(SShaderILState& program, CShaderILFunction& function)
+{
+    bool isNeeded = false;
+    const ErrorCode status = ForEachInstruction(function, [&isNeeded](const CShaderInstruction& il) {
+        isNeeded |= SizeFromLanes(il) != ILPrecision::Full;
+        return ErrorCode::Success;
+    });
+    if (!Ok(status) || !isNeeded)
+        return status;
+    return RewriteFunction(program, function, [&program](CShaderInstructionList& old, CILEmitter& emit) {
+        for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
+            const CShaderInstruction& il = *old.GetInstruction(i);
+            const ILPrecision size = SizeFromLanes(il);
+            if (size == ILPrecision::Full) {
+                emit.Move(old, i);
+                continue;
+            }
+            const uint32_t number = DeclareNewTemporary(program);
+            SShaderDestinationRegisterToken written(ILRegister::Temporary, number,
+                                                    il.GetDestinationRegister(0).writeMask);
+            SShaderSourceRegisterToken read(ILRegister::Temporary, number);
+            written.precision = read.precision = size;
+            emit.InPlaceOf(il);
+            emit.Copy(il);
+            if (CShaderInstruction* const copy = emit.Last())
+                copy->SetDestinationRegister(0, written);
+            emit.Op(Op::MoveUInt).DstOf(il).Src(read);
+        }
+    });
+}
 
 } // namespace
 
+ErrorCode FitShortIntegers(SShaderILState& program)
+{
+    return ForEachFunction(program, [&program](CShaderILFunction& function) {
+        const ErrorCode status = FitLabels(function);
+        return Ok(status) ? WidenBehindLanes(program, function) : status;
+    });
+}
 ErrorCode ReadShortIntegers(SShaderILState& program) { return ShortIntegerReads(program).Run(); }
 
 } // namespace OXA

@@ -141,7 +141,9 @@ TEST(ShortIntegers, HaveTheirSizeWhereTheClientWroteThem)
             {"Move r0 = 1\nSwitch half " + from + ".x\nCase -3\nMove r0 = 2\nEndSwitch", 2}};
         for (const auto& [text, expected] : cases) {
             ILShader shader(text);
-            EXPECT_EQ(ReadShortIntegers(shader.Split()), ErrorCode::Success);
+            SShaderILState& program = shader.Split();
+            EXPECT_EQ(FitShortIntegers(program), ErrorCode::Success);
+            EXPECT_EQ(ReadShortIntegers(program), ErrorCode::Success);
             ILInterpreter interpreter(shader);
             interpreter.registers[{kind, 1}].fill(0x5FFFD);
             interpreter.Run();

@@ -116,6 +116,72 @@ TEST(OpenCLShortIntegers, AreReadAlone)
         }
 }
 
+// Lanes may read what others wrote before these went another way. r0.x has its number four times, and r0.y is
+// a half.
+TEST(OpenCLShortIntegers, ComeFromLanesThatWait)
+{
+    constexpr uint32_t kLanes = 16;
+    constexpr Case kCases[] = {
+        {"LaneRead r3.x = half r0.x, 1", [](uint32_t) { return 0x101u; }},
+        {"LaneRead half r3.x = byte r0.x, 1", [](uint32_t) { return 1u; }},
+        {"LaneRead16 half r3.x = byte r0.x, 1", [](uint32_t) { return 1u; }},
+        {"LaneRead r3.x = half r0.y, 1", [](uint32_t) { return 0x4000u; }},
+        {"LaneRead16 r3.x = half r0.y, 1", [](uint32_t) { return 0x4000u; }},
+        {"LaneReadRelative r3.x = half r0.x, half r0.x, 12",
+         [](uint32_t i) { return (i + 12) % kLanes * 0x101; }},
+    };
+    for (const Case& c : kCases)
+        for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
+                                              RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+            SCOPED_TRACE(testing::Message() << c.text << ", generation " << static_cast<int>(family));
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(kLanes);
+            client.DeclareItems(kLanes);
+            client.kernel->DeclareTemporaryRegisters(4);
+            client.Write(R"(
+                MultiplyUInt null, r0.x = v0.x, 16843009
+                UIntToFloat r0.y = v0.x
+                AddFloat half r0.y = r0.y, 1.0
+                Move r3.x = 0
+                And r1.x = v0.x, 8
+                If.NonZero r1.x
+                )" + std::string(c.text) +
+                         R"(
+                EndIf
+                ShiftLeft r1.x = v0.x, 2
+                StoreRaw u0.x = r1.x, r3.x)");
+            ASSERT_EQ(client.CompileTwice(), ErrorCode::Success);
+            client.groupSize = {kLanes, 1, 1};
+            client.Buffer(0) = Surface::Zeros(4 * kLanes);
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < kLanes; ++i)
+                EXPECT_EQ(client.Buffer(0).Dword(i), i < 8 ? 0 : c.expected(i)) << i;
+        }
+}
+
+// What is brought into 16 bits for a switch has nothing above them that somebody had to clear.
+TEST(OpenCLShortIntegers, ChooseCasesAtOnce)
+{
+    const auto lengthOf = [](RenderCoreFamily family, const std::string& choice) {
+        KernelClient client(family);
+        client.DeclareItems(16);
+        client.kernel->DeclareTemporaryRegisters(4);
+        std::string text = "UIntToFloat r0.x = v0.x\nMove r3.x = 0\n";
+        for (uint32_t i = 0; i < 8; ++i)
+            text += "AddFloat half r0.x = half r0.x, 1.0\n" + choice +
+                    "Case 15360\nAddInt r3.x = r3.x, v0.x\nEndSwitch\n";
+        client.Write(text + "ShiftLeft r1.x = v0.x, 2\nStoreRaw u0.x = r1.x, r3.x");
+        EXPECT_EQ(client.Compile(), ErrorCode::Success);
+        return client.code.size();
+    };
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        EXPECT_LE(lengthOf(family, "Switch half r0.x\n"),
+                  lengthOf(family, "FloatToHalf r1.x = r0.x\nSwitch r1.x\n"))
+            << static_cast<int>(family);
+}
+
 TEST(OpenCLShortIntegers, ArePrintedAlone)
 {
     constexpr uint32_t kRecord = 4 + 2 * 8; // a format and two numbers

@@ -112,7 +112,9 @@ void TranslateLaneReadRelative(ScalarOperation& op)
         const auto part = [&](const IRValue& value) {
             return op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
         };
-        op.One(IROpcode::RegisterJoinPacked, half, {.parts = 2}).Dst(joined).Src(part(a)).Src(part(b));
+        op.ForAllLanes([&] {
+            op.One(IROpcode::RegisterJoinPacked, half, {.parts = 2}).Dst(joined).Src(part(a)).Src(part(b));
+        });
         op.One(op.row.opcode, half)
             .Dst(op.RegisterOf(op.ResultTemporary(), component, half))
             .Src(joined)
