@@ -8,8 +8,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cctype>
 #include <random>
-#include <regex>
 #include <span>
 #include <string>
 
@@ -141,15 +141,20 @@ TEST(MadeOperations, ReadTheSignThatTheirNamesTell)
 {
     using enum ILData;
     constexpr ILData kSigned[] = {Int, Int16, Int8, Int64}, kUnsigned[] = {UInt, UInt16, UInt8, UInt64};
-    const std::regex sign("^(?:[A-Z][a-z]+)*?(U?)(?:Int|Signed)(?![a-z])");
     for (uint32_t i = 0; i < kILOpcodeCount; ++i) {
         const ILOpcodeInfo& info = InfoOf(static_cast<ILOpcode>(i));
         const std::string name(TestTools::NameOf(info.opcode));
-        std::smatch found;
-        if (!std::regex_search(name, found, sign) || name.substr(0, found.position(1)).ends_with("To") ||
+        const auto hasWord = [&name](size_t at, const std::string& word) {
+            return name.compare(at, word.size(), word) == 0 && !std::islower(name[at + word.size()]);
+        };
+        size_t sign = 0;
+        while (sign < name.size() && !hasWord(sign, "UInt") && !hasWord(sign, "Int") &&
+               !hasWord(sign, "Signed"))
+            ++sign;
+        if (sign == name.size() || name.substr(0, sign).ends_with("To") ||
             info.places.access == ILAccess::Asks)
             continue;
-        const std::span<const ILData> wanted(found.length(1) != 0 ? kUnsigned : kSigned);
+        const std::span<const ILData> wanted(name[sign] == 'U' ? kUnsigned : kSigned);
         bool readsIt = false;
         for (uint32_t s = 0; s < info.sources; ++s)
             readsIt |= std::ranges::find(wanted, info.data.ReadAs(s)) != wanted.end();
