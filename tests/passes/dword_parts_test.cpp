@@ -62,6 +62,7 @@ TEST(DwordParts, StandBelowWhatNobodyReads)
     ExpectRewritten({
         {half + "ScalarF16ToF32 r6 = |r5| \n KeepAlive = r6", "ScalarMove(8) r5:f32/word = -r2\n",
          "ScalarMove(16) r5..6:f32/word = -r2..3\n"},
+        {half + "ScalarF16ToF32 r6 = r5<1> \n KeepAlive = r6", "ScalarF32ToF16", "ScalarF32ToF16"},
         {half + "ScalarAnd r6 = r5, 0xffff \n KeepAlive = r6", "r5:f32/word = -r2\n",
          "r5..6:f32/word = -r2..3\n"},
         {half + "ScalarAnd r6 = r5, 0x1ffff \n KeepAlive = r6", "ScalarF32ToF16", "ScalarF32ToF16"},

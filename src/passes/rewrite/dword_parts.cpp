@@ -63,7 +63,7 @@ bool ReadsLowWord(const CIRInstruction& reader, uint32_t source)
 {
     switch (reader.opcode) {
     case ScalarF16ToF32:
-        return true;
+        return !reader.Source(source).elementScaled; // which is how it names the upper one
     case ScalarAnd:
         return reader.Source(1 - source).isImmediate && reader.Source(1 - source).Immediate() <= 0xFFFF;
     case PackWords: // which becomes something else where ShiftIntoPlace knows the lower one
