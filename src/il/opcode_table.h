@@ -46,6 +46,20 @@ constexpr bool IsInteger(ILData data)
     return (data >= ILData::Int && data <= ILData::UInt8) || data == ILData::Int64 || data == ILData::UInt64;
 }
 
+// How many bits of an integer the program wants.
+template <class Token>
+uint32_t BitsOf(const Token& token)
+{
+    return token.precision == ILPrecision::Bits8 ? 8 : token.precision == ILPrecision::Bits16 ? 16 : 32;
+}
+// Whether who takes an integer of so many bits for this minds what lies above them.
+constexpr bool ReadsBeyond(ILData data, uint32_t bits)
+{
+    return (bits < 32 && (data == ILData::Int || data == ILData::UInt)) ||
+           (bits == 8 && (data == ILData::Int16 || data == ILData::UInt16));
+}
+constexpr bool HasSign(ILData data) { return data == ILData::Int || data == ILData::Int16; }
+
 // A set of sources: bit s for source s, bit 7 for all from there on.
 using ILSourceSet = uint8_t;
 constexpr ILSourceSet kAllSources = 0xFF;
@@ -214,6 +228,8 @@ struct ILOpcodeInfo
         Excludes32Lanes = 1ull << 33,
         // Sees what other lanes hold or whether they are there, or is one message for all of them.
         OfWholeThread = 1ull << 34,
+        // One message or record for all lanes, whose sources count also in those that went another way.
+        ReadsWaitingLanes = 1ull << 35 | OfWholeThread,
     };
 
     constexpr bool Has(Flags flag) const { return (flags & flag) == flag; }

@@ -7,13 +7,6 @@
 
 namespace OXA {
 
-// How many bits of an integer the program wants.
-template <class Token>
-uint32_t BitsOf(const Token& token)
-{
-    return token.precision == ILPrecision::Bits8 ? 8 : token.precision == ILPrecision::Bits16 ? 16 : 32;
-}
-
 inline bool IsModified(const SShaderSourceRegisterToken& token) { return token.negate || token.absolute; }
 
 // Sources that a result has the bits of. What changes on the way is no copy: the sign or the size of an

@@ -32,17 +32,21 @@ bool KeepsLowest(const CShaderInstruction& il, const SShaderSourceRegisterToken&
            !il.GetDestinationRegister(0).saturate;
 }
 
-// What reads the number alone; None where nobody minds the others.
+// What reads the number alone; None where nobody minds the others. Lanes that wait elsewhere run nothing that
+// stands in front of an operation, so that the translation of those that read them does the same.
 Op ReaderOf(const SShaderILState& program, const CShaderInstruction& il, uint32_t s)
 {
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-    if (BitsOf(token) == 32 || !HasNumber(token.kind) || KeepsLowest(il, token))
+    const bool isConstant = token.kind == ILRegister::Immediate;
+    if (BitsOf(token) == 32 || !HasNumber(token.kind) || KeepsLowest(il, token) ||
+        (!isConstant && InfoOf(il.GetHeader()).Has(ILOpcodeInfo::ReadsWaitingLanes)))
         return Op::None;
     const ILData read = NumberReadBy(program, il, s);
-    const bool isByte = BitsOf(token) == 8; // which operations on 16 bits mind, too
-    if (read == ILData::UInt || (read == ILData::UInt16 && isByte))
+    if (isConstant && read == ILData::UInt8) // which may go into a larger field
         return Op::And;
-    return read == ILData::Int || (read == ILData::Int16 && isByte) ? Op::BitFieldExtractInt : Op::None;
+    if (!ReadsBeyond(read, BitsOf(token)))
+        return Op::None;
+    return HasSign(read) ? Op::BitFieldExtractInt : Op::And;
 }
 
 // Constants have no bits above, but a sign or none, as the program likes.

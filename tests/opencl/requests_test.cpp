@@ -88,6 +88,45 @@ TEST(OpenCLRequests, TakeShortNumbersAlone)
     }
 }
 
+// The number is that of the first lane, also where it goes another way. Headers are whole there, too.
+TEST(OpenCLRequests, TakeShortNumbersOfLanesThatWait)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const std::string text : {
+                 "HeaderSetDword11 r7.xyzw = half r0.x, r0.xyzw",
+                 "RequestSetByteFields r7.xyzw = r0, r0, r0, r0, r0, r0, byte r0.x, r0.xyzw",
+                 "RequestSetFlagsAndBlock r7.xyzw = 0, r0, r0, 0, half r0.x, r0.xyzw",
+                 "HeaderCreateFromWords r7.xyzw = byte r0.xyzw",
+                 "HeaderCreateFromPosition r7.xyzw = r0.xyzw, r0.xyzw, byte r0.xyzw",
+                 "HeaderSetPosition r7.xyzw = byte r0.xyzw, 1, r0.xyzw",
+             })
+            EXPECT_EQ(LanesOf(family, "And r1.x = v0.x, 8\nIf.NonZero r1.x\n" + text + "\nEndIf"),
+                      LanesOf(family, text))
+                << text;
+}
+
+// A byte is all that goes there, also of constants.
+TEST(OpenCLRequests, TakeBytesOfPositions)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const char* const first : {"r0.x", "3"})
+            EXPECT_EQ(LanesOf(family, "HeaderCreateFromPosition r7.xyzw = r0.xyzw, " + std::string(first) +
+                                          ", byte -1"),
+                      LanesOf(family,
+                              "HeaderCreateFromPosition r7.xyzw = r0.xyzw, " + std::string(first) + ", 255"))
+                << first;
+    // Nobody takes away what isn't read.
+    const auto lengthOf = [](const std::string& size) {
+        KernelClient client(RenderCoreFamily::FamC);
+        Declare(client, 16);
+        client.Write("LoadRaw r0 = 0, u0\nHeaderCreateFromPosition r7.xyzw = r0, r0, " + size +
+                     "r0\nShiftLeft r1.x = v0.x, 2\nStoreRaw u0.x = r1.x, r7.x");
+        EXPECT_EQ(client.Compile(), ErrorCode::Success);
+        return client.code.size();
+    };
+    EXPECT_EQ(lengthOf("byte "), lengthOf(""));
+}
+
 // Positions fill two blocks of a header; what surrounds them comes from the first component of another.
 TEST(OpenCLRequests, KeepTheRestOfHeaders)
 {

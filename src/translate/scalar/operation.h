@@ -266,6 +266,7 @@ struct ScalarOperation
 private:
     friend ScalarStep;
     uint32_t FlagRegister(uint32_t flag, uint32_t component, uint32_t half) const;
+    void FitNumber(uint32_t source, uint8_t components);
 
     uint8_t components_; // that steps without a mask compute
     std::optional<uint32_t> onlyHalf_;
