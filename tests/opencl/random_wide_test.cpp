@@ -1,5 +1,6 @@
 // Random kernels with more numbers of 64 bits than a thread has registers, as hashes and simulations have.
 // Each lane goes its own way, and those that wait elsewhere keep what they have in memory.
+#include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
 
@@ -69,10 +70,23 @@ struct Numbers
     }
 };
 
+// Functions call those behind them, and some lanes return early.
+constexpr uint32_t kFunctions = 2, kCalls = 5; // numbers that stand for a call are multiples of it
+constexpr uint32_t kReturns = 0x240;           // bits of lanes that stay
+
+struct Function
+{
+    std::vector<Statement> first, rest;
+};
+
+uint32_t Called(uint32_t value, uint32_t first) { return first + value / kCalls % (kFunctions - first); }
+
 struct Lane
 {
     const Numbers& numbers;
     uint32_t state;
+    const Function* functions = nullptr;
+    uint32_t firstCallable = 0;
     std::vector<uint64_t> variables = std::vector<uint64_t>(numbers.variables);
 
     void Stir(uint64_t number, uint32_t value)
@@ -82,6 +96,15 @@ struct Lane
     }
     void Mix(uint32_t value)
     {
+        if (functions && value % kCalls == 0 && firstCallable < kFunctions) {
+            const uint32_t called = Called(value, firstCallable);
+            const uint32_t first = std::exchange(firstCallable, called + 1);
+            Follow(functions[called].first, *this);
+            if (Has(kReturns, 0))
+                Follow(functions[called].rest, *this);
+            firstCallable = first;
+            return;
+        }
         std::vector<uint64_t> row(numbers.RowLength(value));
         for (uint32_t i = 0; i < row.size(); ++i) {
             row[i] = numbers.OperationFor(value).compute(variables[i], numbers.New(state));
@@ -100,7 +123,10 @@ struct Lane
 class Writer : public BranchingText
 {
 public:
-    explicit Writer(const Numbers& numbers) : BranchingText("r1.x", kFirstCounter), numbers_(numbers) {}
+    Writer(const Numbers& numbers, uint32_t firstCounter, uint32_t firstCallable)
+        : BranchingText("r1.x", firstCounter), numbers_(numbers), firstCallable_(firstCallable)
+    {
+    }
 
     static std::string NameOf(uint32_t variable, bool isRead)
     {
@@ -110,6 +136,8 @@ public:
     }
     std::string Mix(uint32_t value) const override
     {
+        if (value % kCalls == 0 && firstCallable_ < kFunctions)
+            return "Call #" + std::to_string(Called(value, firstCallable_)) + "\n";
         std::string text;
         const uint32_t row = numbers_.RowLength(value);
         for (uint32_t i = 0; i < row; ++i)
@@ -134,13 +162,18 @@ private:
     }
 
     const Numbers& numbers_;
+    const uint32_t firstCallable_;
 };
 
 std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget& target)
 {
     const Numbers numbers(target);
-    Writer writer(numbers);
-    if (target.family >= RenderCoreFamily::FamC && target.seed / 16 % 2 != 0)
+    const KeptCalls kept = KeptCalls::Of(target.seed);
+    const bool calls = target.seed % 5 != 0;
+    const bool jumps = target.family >= RenderCoreFamily::FamC && target.seed / 16 % 2 != 0;
+    Function functions[kFunctions];
+    Writer writer(numbers, kFirstCounter, calls ? 0 : kFunctions);
+    if (jumps)
         writer.UseJumps();
     const uint32_t registers = numbers.variables / 2;
     std::string begin = "MultiplyAddUInt r0.x = v0.x, 40503, 12345\n", end;
@@ -148,24 +181,43 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
         begin += numbers.TextOfNew(Writer::NameOf(i, false)) + "MultiplyAddUInt r0.x = r0.x, 1664525, " +
                  std::to_string(i) + "\n";
     const std::string text = writer.Write(statements);
+    std::string called;
+    for (uint32_t i = 0; i < kFunctions && calls; ++i) {
+        functions[i] = {StatementGenerator(target.seed * 4 + 2 * i).Block(1),
+                        StatementGenerator(target.seed * 4 + 2 * i + 1).Block(1)};
+        Writer body(numbers, kFirstCounter + 3 + 2 * i, i + 1);
+        if (jumps)
+            body.UseJumps(1000 * (i + 1));
+        called += "Return\nLabel #" + std::to_string(i) + "\n" + body.Write(functions[i].first) +
+                  "And r1.x = r0.x, " + std::to_string(kReturns) + "\nIf.Zero r1.x\nReturn\nEndIf\n" +
+                  body.Write(functions[i].rest);
+    }
+    if (text.find("Call") == text.npos)
+        called.clear();
+    else
+        called += "Return\n";
     for (uint32_t i = 0; i < registers; ++i)
         end += "StoreRaw u0.xyzw = r1.x, r" + std::to_string(kFirst + i) + ".xyzw\nAddInt r1.x = r1.x, 16\n";
 
     KernelClient client(target.family);
     client.level = target.level;
     client.kernel->SetRequiredSimdWidth(target.width);
+    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
+    CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
+    if (!Ok(shader.SetCompileControl(kControl, target.seed / 32 % 3 != 0)))
+        return "no control";
     client.DeclareItems(kItems);
     client.kernel->DeclareTemporaryRegisters(kFirst + 2 * registers);
     client.Write(begin + text + "MultiplyAddUInt r1.x = v0.x, " + std::to_string(16 * registers) + ", 0\n" +
-                 end);
+                 end + called);
     if (!Ok(client.Compile()))
-        return "no kernel for\n" + text;
+        return "no kernel for\n" + text + called;
     client.groupSize = {kItems, 1, 1};
     client.Buffer(0) = Surface::Zeros(16 * registers * kItems);
     client.mayCopyUndefined = true;
     client.Run({1, 1, 1});
     for (uint32_t i = 0; i < kItems; ++i) {
-        Lane lane{numbers, i * 40503 + 12345};
+        Lane lane{numbers, i * 40503 + 12345, calls ? functions : nullptr};
         for (uint32_t variable = 0; variable < numbers.variables; ++variable) {
             lane.variables[variable] = numbers.New(lane.state);
             lane.state = lane.state * kFactor + variable;
@@ -180,7 +232,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
             std::ostringstream fault;
             fault << Writer::NameOf(variable, false) << " of lane " << i << " is " << std::hex << found
                   << " instead of " << lane.variables[variable] << " after\n"
-                  << text;
+                  << text << called;
             return fault.str();
         }
     }
