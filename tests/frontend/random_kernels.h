@@ -41,10 +41,13 @@ struct KernelTarget
     uint32_t seed = 0; // of the kernel, for what else it needs
 };
 
+// Of blocks and loops in each other.
+inline uint32_t DepthOf(uint32_t seed) { return seed % 3; }
+
 // The deeper these are nested, the fewer a long program has.
 inline std::vector<Statement> StatementsOf(uint32_t seed)
 {
-    const uint32_t depth = seed % 3;
+    const uint32_t depth = DepthOf(seed);
     const size_t least = IsLong(seed) ? 160 >> 2 * depth : 1;
     StatementGenerator generator(seed);
     std::vector<Statement> statements;

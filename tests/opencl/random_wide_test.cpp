@@ -70,7 +70,9 @@ struct Numbers
     }
 };
 
-// Functions call those behind them, and some lanes return early.
+// Functions call those behind them, and some lanes return early. Only the first has branches and loops of its
+// own, and none in long programs and in those with loops in loops: they call it so often that their threads
+// would run for millions of steps.
 constexpr uint32_t kFunctions = 2, kCalls = 5; // numbers that stand for a call are multiples of it
 constexpr uint32_t kReturns = 0x240;           // bits of lanes that stay
 
@@ -168,7 +170,6 @@ private:
 std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget& target)
 {
     const Numbers numbers(target);
-    const KeptCalls kept = KeptCalls::Of(target.seed);
     const bool calls = target.seed % 5 != 0;
     const bool jumps = target.family >= RenderCoreFamily::FamC && target.seed / 16 % 2 != 0;
     Function functions[kFunctions];
@@ -183,8 +184,9 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
     const std::string text = writer.Write(statements);
     std::string called;
     for (uint32_t i = 0; i < kFunctions && calls; ++i) {
-        functions[i] = {StatementGenerator(target.seed * 4 + 2 * i).Block(1),
-                        StatementGenerator(target.seed * 4 + 2 * i + 1).Block(1)};
+        const uint32_t depth = i == 0 && !IsLong(target.seed) && DepthOf(target.seed) < 2 ? 1 : 0;
+        functions[i] = {StatementGenerator(target.seed * 4 + 2 * i).Block(depth),
+                        StatementGenerator(target.seed * 4 + 2 * i + 1).Block(depth)};
         Writer body(numbers, kFirstCounter + 3 + 2 * i, i + 1);
         if (jumps)
             body.UseJumps(1000 * (i + 1));
