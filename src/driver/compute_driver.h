@@ -59,7 +59,7 @@ private:
         uint32_t first;  // to try
     };
     uint32_t MostThreads() const;
-    uint32_t MostThreadsSomewhere() const;
+    uint32_t MostThreadsSomewhere(uint32_t lanes) const;
     bool HasRoom(uint32_t lanes) const;
     uint32_t LeastWidth() const;
     uint32_t NeededWidth() const;

@@ -55,14 +55,15 @@ bool CComputeCompileDriver::Synchronizes(uint32_t lanes) const
 }
 
 // That some part of the chip can hold of one group: where units are missing, others may have more of them
-// than the first one. Direct3D and OpenGL promise groups of 1,024 items on every chip: there all of it
-// counts.
-uint32_t CComputeCompileDriver::MostThreadsSomewhere() const
+// than the first one. Direct3D and OpenGL promise groups of 1,024 items on every chip: at the greatest width
+// all of it counts.
+uint32_t CComputeCompileDriver::MostThreadsSomewhere(uint32_t lanes) const
 {
     if (PoolsUnits(compiler_.platform) && state_.limitsThreads)
         return MostThreads();
     const SExecutionLimits& chip = compiler_.hardware;
-    const uint32_t parts = compiler_.client == COMPILER_CLIENT_TYPE::OpenCL ? std::max(chip.groups, 1u) : 1;
+    const bool isPromised = compiler_.client != COMPILER_CLIENT_TYPE::OpenCL && lanes == 32;
+    const uint32_t parts = isPromised ? 1 : std::max(chip.groups, 1u);
     const uint32_t units = std::max(chip.pooledUnits, (chip.executionUnits + parts - 1) / parts);
     return std::max(MostThreads(), chip.threadsPerUnit * units);
 }
@@ -71,7 +72,7 @@ uint32_t CComputeCompileDriver::MostThreadsSomewhere() const
 bool CComputeCompileDriver::HasRoom(uint32_t lanes) const
 {
     return properties_.requiredWidth != 0 || !Synchronizes(lanes) ||
-           GroupSize() <= lanes * MostThreadsSomewhere();
+           GroupSize() <= lanes * MostThreadsSomewhere(lanes);
 }
 
 uint32_t CComputeCompileDriver::NeededWidth() const

@@ -95,6 +95,26 @@ TEST(Promises, ChipsRunTheLargestGroups)
                         << ", chip " << chip;
 }
 
+// Operations on other lanes have no form for 32 of them, and no part of a chip takes more threads for that.
+TEST(Promises, ThreadsThatWaitRunInOnePart)
+{
+    constexpr uint32_t kThreads = 16;
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t items : {16 * kThreads, 16 * kThreads + 1}) {
+            ComputeClient client(family, {items, 1, 1});
+            auto& chip = static_cast<CShaderCompiler*>(client.compiler)->hardware;
+            chip.groups = 2;
+            chip.unitsInFirstGroup = 2;
+            chip.executionUnits = 4;
+            chip.threadsPerUnit = kThreads / 2;
+            client.DeclareInput(0, Usage::ThreadID);
+            client.program->DeclareTemporaryRegisters(1);
+            client.program->DeclareUAVRaw(0, false);
+            client.Write("LaneRead r0.x = v0.x, 3\nStoreRaw u0.x = v0.x, r0.x\nSynchronise.group\n");
+            EXPECT_EQ(client.Compile(), items == 16 * kThreads) << static_cast<int>(family) << ", " << items;
+        }
+}
+
 // --- Vectors that are alive at the same time, of which a thread's registers hold few
 
 constexpr uint32_t kVectors = 1100; // messages for eight lanes reach a thousand in the usual way
@@ -227,6 +247,7 @@ TEST(Promises, OtherStagesHaveManyVectors)
             geometry.Write(SumOfVectors(kVectors, "v0@[1]") + result + "EmitVertex\n");
             ASSERT_TRUE(geometry.Compile(nullptr, level));
             const std::vector<Emitted> objects = geometry.Run();
+            ASSERT_FALSE(objects.empty());
             for (uint32_t i = 0; i < objects.size(); ++i)
                 EXPECT_EQ(objects[i].at(0).outputs.at(0), SumOfVectors(kVectors, geometry.Input(0, 1, i)));
 
@@ -238,7 +259,7 @@ TEST(Promises, OtherStagesHaveManyVectors)
             hull.Write(SumOfVectors(kVectors, "v0@[point0.x]") + result);
             ASSERT_TRUE(hull.Compile(nullptr, level));
             const ControlPoints points{.inputs = {{Vec4{1, 2, 3, 4}}, {Vec4{5, 6, 7, 8}}}};
-            const Rows patch = hull.Run(points);
+            Rows patch = hull.Run(points);
             for (uint32_t i = 0; i < 2; ++i)
                 EXPECT_EQ(RowAt(patch, 2 + 2 * i), SumOfVectors(kVectors, points.inputs[i][0]));
 
@@ -246,7 +267,10 @@ TEST(Promises, OtherStagesHaveManyVectors)
             domain.program->DeclareInputControlPointCount(2);
             declare(*domain.program);
             domain.Write(SumOfVectors(kVectors, "v0@[1]") + result);
-            EXPECT_TRUE(domain.Compile(nullptr, level));
+            ASSERT_TRUE(domain.Compile(nullptr, level));
+            patch.at(4) = std::bit_cast<StageRow>(Vec4{5, 6, 7, 8});
+            EXPECT_EQ(RowAt(RunDomain(*domain.output->core, family, patch, {Vec4{}})[0], 1),
+                      SumOfVectors(kVectors, Vec4{5, 6, 7, 8}));
         }
 }
 
