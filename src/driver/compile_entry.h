@@ -36,6 +36,14 @@ inline ErrorCode PrepareProgram(CShader& shader)
     return Ok(status) ? shader.compiler->PrepareShader(shader) : status;
 }
 
+// Refuses the record of another generation. Hull shaders have phases to prepare in place of a program.
+template <class Output, class FamA, class FamC, class FamD, class Prepare>
+ErrorCode PrepareFor(CShader& shader, Prepare prepare)
+{
+    const bool isServed = IsRecordOf<Output, FamA, FamC, FamD>(GenerationOf(shader.compiler->platform));
+    return isServed ? prepare(shader) : Refused();
+}
+
 // `compile()` makes the kernel, while no other compile of the shader runs, and `fill(record)` tells of it.
 template <class Output, class Compile, class Fill>
 ErrorCode CompileToRecord(CShader& shader, Output*& output, Compile compile, Fill fill)

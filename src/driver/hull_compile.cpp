@@ -23,10 +23,9 @@ ErrorCode CHullShader::Compile(OPTIMIZER_LEVEL level, const SHullCompileState& s
     const auto compile = [&] {
         optimizerLevel = level;
         const Generation generation = GenerationOf(compiler->platform);
-        const bool isServed =
-            IsRecordOf<Output, SCompilerOutputHullShader_FamA, SCompilerOutputHullShader_FamC,
-                       SCompilerOutputHullShader_FamD>(generation);
-        const ErrorCode status = isServed ? PreparePhases() : Refused();
+        const ErrorCode status =
+            PrepareFor<Output, SCompilerOutputHullShader_FamA, SCompilerOutputHullShader_FamC,
+                       SCompilerOutputHullShader_FamD>(*this, [this](CShader&) { return PreparePhases(); });
         if (!Ok(status))
             return status;
         // On FamD clients measure all threads.

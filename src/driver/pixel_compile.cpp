@@ -19,10 +19,9 @@ ErrorCode CPixelShader::Compile(OPTIMIZER_LEVEL level, SIMD_LEVEL widths, const 
         return CPixelCompileDriver::Create(*this, state, isNarrow ? SIMD_LEVEL::Simd8Only : widths);
     };
     const auto compile = [&] {
-        const bool isServed =
-            IsRecordOf<Output, SCompilerOutputPixelShader_FamA, SCompilerOutputPixelShader_FamC,
-                       SCompilerOutputPixelShader_FamD>(GenerationOf(compiler->platform));
-        const ErrorCode status = isServed ? PrepareProgram(*this) : Refused();
+        const ErrorCode status =
+            PrepareFor<Output, SCompilerOutputPixelShader_FamA, SCompilerOutputPixelShader_FamC,
+                       SCompilerOutputPixelShader_FamD>(*this, PrepareProgram);
         if (!Ok(status))
             return status;
         // Clients that want no optimisation want one kernel.

@@ -14,10 +14,9 @@ ErrorCode CVertexShader::Compile(OPTIMIZER_LEVEL level, const SVertexCompileStat
 {
     RefPtr<CVertexCompileDriver> driver;
     const auto compile = [&] {
-        const bool isServed =
-            IsRecordOf<Output, SCompilerOutputVertexShader_FamA, SCompilerOutputVertexShader_FamC,
-                       SCompilerOutputVertexShader_FamD>(GenerationOf(compiler->platform));
-        const ErrorCode status = isServed ? PrepareProgram(*this) : Refused();
+        const ErrorCode status =
+            PrepareFor<Output, SCompilerOutputVertexShader_FamA, SCompilerOutputVertexShader_FamC,
+                       SCompilerOutputVertexShader_FamD>(*this, PrepareProgram);
         if (!Ok(status))
             return status;
         // Without outputs nothing would leave the thread.

@@ -23,9 +23,8 @@ ErrorCode CompileVertexStage(Shader& shader, OPTIMIZER_LEVEL level, const SVerte
         // Each point of a patch becomes a vertex, whatever its program says. Others have to emit them.
         const bool hasVertices =
             shader.stage == SHADER_TYPE::Domain || shader.program->mainProgram->GetInstructionCount() != 0;
-        const bool isServed =
-            IsRecordOf<Output, FamA, FamC, FamD>(GenerationOf(shader.compiler->platform)) && hasVertices;
-        const ErrorCode status = isServed ? PrepareProgram(shader) : Refused();
+        const ErrorCode status =
+            hasVertices ? PrepareFor<Output, FamA, FamC, FamD>(shader, PrepareProgram) : Refused();
         if (!Ok(status))
             return status;
         shader.optimizerLevel = level;
