@@ -136,7 +136,22 @@ TEST(MadeOperations, TakeTheBitsThatTheTableSays)
     }
 }
 
-// Short integers have a sign or none, as their reader says. Names tell it, too: "AddCarryUInt".
+// Short integers get a sign, or none, as what the operation computes needs it.
+TEST(MadeOperations, ReadTheSignThatTheirMeaningHas)
+{
+    for (uint32_t i = 0; i < kILOpcodeCount; ++i) {
+        const ILOpcodeInfo& info = InfoOf(static_cast<ILOpcode>(i));
+        const TestTools::ILOperation* const operation = TestTools::FindILOperation(info.opcode);
+        if (!operation || !IsInteger(operation->reads))
+            continue;
+        for (uint32_t s = 0; s < info.sources; ++s)
+            if (info.data.ReadAs(s) != ILData::None)
+                EXPECT_EQ(info.data.ReadAs(s), operation->reads)
+                    << TestTools::NameOf(info.opcode) << ", " << s;
+    }
+}
+
+// Where no meaning tells it, names do: "AddUInt".
 TEST(MadeOperations, ReadTheSignThatTheirNamesTell)
 {
     using enum ILData;
@@ -155,9 +170,15 @@ TEST(MadeOperations, ReadTheSignThatTheirNamesTell)
             info.places.access == ILAccess::Asks)
             continue;
         const std::span<const ILData> wanted(name[sign] == 'U' ? kUnsigned : kSigned);
+        // Conditions come first.
         bool readsIt = false;
-        for (uint32_t s = 0; s < info.sources; ++s)
-            readsIt |= std::ranges::find(wanted, info.data.ReadAs(s)) != wanted.end();
+        for (uint32_t s = 0; s < info.sources; ++s) {
+            const bool isWanted = std::ranges::find(wanted, info.data.ReadAs(s)) != wanted.end();
+            readsIt |= isWanted;
+            EXPECT_TRUE(isWanted || s == 0 || Contains(info.places.pointers, s) ||
+                        info.data.ReadAs(s) == None)
+                << name << ", " << s;
+        }
         EXPECT_TRUE(readsIt) << name;
     }
 }

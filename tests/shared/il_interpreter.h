@@ -168,6 +168,7 @@ struct ILOperation
     // Writes the results of one channel.
     void (*run)(const ILLane& lane, uint32_t (&results)[2]);
     bool isFloat = false;
+    ILData reads = ILData::None; // what it takes its sources for; none where that makes no difference
 };
 struct ILVectorOperation
 {

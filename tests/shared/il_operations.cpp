@@ -49,25 +49,35 @@ void Compute(const ILLane& lane, uint32_t (&results)[2], Result (*)(Numbers...))
 }
 
 template <class T, class Meaning>
-constexpr ILOperation Row(Op opcode, Meaning)
+constexpr ILOperation Row(Op opcode, Meaning, ILData reads)
 {
     return {opcode,
             [](const ILLane& lane, uint32_t(&results)[2]) { Compute<T, Meaning>(lane, results, +Meaning{}); },
-            std::is_same_v<T, float>};
+            std::is_same_v<T, float>, reads};
 }
-constexpr ILOperation Float(Op opcode, auto meaning) { return Row<F>(opcode, meaning); }
-constexpr ILOperation Signed(Op opcode, auto meaning) { return Row<S>(opcode, meaning); }
-constexpr ILOperation Bits(Op opcode, auto meaning) { return Row<U>(opcode, meaning); }
+constexpr ILOperation Float(Op opcode, auto meaning) { return Row<F>(opcode, meaning, ILData::Float); }
+constexpr ILOperation Signed(Op opcode, auto meaning) { return Row<S>(opcode, meaning, ILData::Int); }
+constexpr ILOperation Unsigned(Op opcode, auto meaning) { return Row<U>(opcode, meaning, ILData::UInt); }
+// Whose bits are the same with a sign and without one.
+constexpr ILOperation Bits(Op opcode, auto meaning) { return Row<U>(opcode, meaning, ILData::None); }
 
 template <ILData kData>
-void Select(const ILLane& lane, uint32_t (&results)[2])
+constexpr ILOperation Select(Op opcode)
 {
-    results[0] = ILCompare(lane.comparison, kData, lane.s[0], lane.s[1]) ? lane.s[2] : lane.s[3];
+    return {opcode,
+            [](const ILLane& lane, uint32_t(&results)[2]) {
+                results[0] = ILCompare(lane.comparison, kData, lane.s[0], lane.s[1]) ? lane.s[2] : lane.s[3];
+            },
+            false, kData};
 }
 template <ILData kData>
-void Compare(const ILLane& lane, uint32_t (&results)[2])
+constexpr ILOperation Compare(Op opcode)
 {
-    results[0] = ILCompare(lane.comparison, kData, lane.s[0], lane.s[1]) ? UINT32_MAX : 0;
+    return {opcode,
+            [](const ILLane& lane, uint32_t(&results)[2]) {
+                results[0] = ILCompare(lane.comparison, kData, lane.s[0], lane.s[1]) ? UINT32_MAX : 0;
+            },
+            false, kData};
 }
 
 // Direct3D reads five bits of the width, OpenGL all of them.
@@ -166,14 +176,14 @@ constexpr ILOperation kOperations[] = {
     Bits(Op::MoveInt, kSame),
     Bits(Op::MoveUInt, kSame),
     Bits(Op::MoveFloat, kSame),
-    {Op::CompareSelectFloat, Select<ILData::Float>},
-    {Op::CompareSelectInt, Select<ILData::Int>},
-    {Op::CompareSelectUInt, Select<ILData::UInt>},
+    Select<ILData::Float>(Op::CompareSelectFloat),
+    Select<ILData::Int>(Op::CompareSelectInt),
+    Select<ILData::UInt>(Op::CompareSelectUInt),
     {Op::ConditionalMove,
      [](const ILLane& lane, uint32_t (&results)[2]) {
          results[0] = (lane.s[0] == 0) == (lane.test == ILTest::Zero) ? lane.s[1] : lane.s[2];
      }},
-    Bits(Op::SwapConditional,
+    Unsigned(Op::SwapConditional,
          [](U condition, U a, U b) { return condition ? std::pair(b, a) : std::pair(a, b); }),
 
     Float(Op::AddFloat, [](F a, F b) { return a + b; }),
@@ -230,7 +240,7 @@ constexpr ILOperation kOperations[] = {
                    std::feraiseexcept(FE_DIVBYZERO);
                return std::pair(b ? S(int64_t{a} / b) : -1, b ? S(int64_t{a} % b) : -1);
            }),
-    Bits(Op::DivideUInt, [](U a, U b) { return std::pair(b ? a / b : UINT32_MAX, b ? a % b : UINT32_MAX); }),
+    Unsigned(Op::DivideUInt, [](U a, U b) { return std::pair(b ? a / b : UINT32_MAX, b ? a % b : UINT32_MAX); }),
     Bits(Op::MultiplyAddInt, [](U a, U b, U c) { return a * b + c; }),
     Bits(Op::MultiplyAddUInt, [](U a, U b, U c) { return a * b + c; }),
     Signed(Op::MaximumInt, [](S a, S b) { return std::max(a, b); }),
@@ -238,18 +248,18 @@ constexpr ILOperation kOperations[] = {
     Signed(Op::ClampInt, [](S a, S b, S c) { return std::min(std::max(a, b), c); }),
     Signed(Op::MultiplyInt, [](S a, S b) { return std::pair(S(int64_t{a} * b >> 32), S(int64_t{a} * b)); }),
     Bits(Op::NegateInt, [](U a) { return 0 - a; }),
-    Bits(Op::MaximumUInt, [](U a, U b) { return std::max(a, b); }),
-    Bits(Op::MinimumUInt, [](U a, U b) { return std::min(a, b); }),
-    Bits(Op::ClampUInt, [](U a, U b, U c) { return std::min(std::max(a, b), c); }),
-    Bits(Op::MultiplyUInt, [](U a, U b) { return std::pair(U(uint64_t{a} * b >> 32), U(uint64_t{a} * b)); }),
-    Bits(Op::AddCarryUInt, [](U a, U b) { return std::pair(a + b, U{a + b < a}); }),
-    Bits(Op::SubtractBorrowUInt, [](U a, U b) { return std::pair(a - b, U{a < b}); }),
-    Bits(Op::FirstBitHigh, [](U a) { return a ? U(std::countl_zero(a)) : UINT32_MAX; }),
-    Bits(Op::FirstBitLow, [](U a) { return a ? U(std::countr_zero(a)) : UINT32_MAX; }),
-    Bits(Op::LeadingZeroCount, [](U a) { return U(std::countl_zero(a)); }),
-    Bits(Op::TrailingZeroCount, [](U a) { return U(std::countr_zero(a)); }),
-    Bits(Op::BitCount, [](U a) { return U(std::popcount(a)); }),
-    Bits(Op::BitFieldExtractUInt,
+    Unsigned(Op::MaximumUInt, [](U a, U b) { return std::max(a, b); }),
+    Unsigned(Op::MinimumUInt, [](U a, U b) { return std::min(a, b); }),
+    Unsigned(Op::ClampUInt, [](U a, U b, U c) { return std::min(std::max(a, b), c); }),
+    Unsigned(Op::MultiplyUInt, [](U a, U b) { return std::pair(U(uint64_t{a} * b >> 32), U(uint64_t{a} * b)); }),
+    Unsigned(Op::AddCarryUInt, [](U a, U b) { return std::pair(a + b, U{a + b < a}); }),
+    Unsigned(Op::SubtractBorrowUInt, [](U a, U b) { return std::pair(a - b, U{a < b}); }),
+    Unsigned(Op::FirstBitHigh, [](U a) { return a ? U(std::countl_zero(a)) : UINT32_MAX; }),
+    Unsigned(Op::FirstBitLow, [](U a) { return a ? U(std::countr_zero(a)) : UINT32_MAX; }),
+    Unsigned(Op::LeadingZeroCount, [](U a) { return U(std::countl_zero(a)); }),
+    Unsigned(Op::TrailingZeroCount, [](U a) { return U(std::countr_zero(a)); }),
+    Unsigned(Op::BitCount, [](U a) { return U(std::popcount(a)); }),
+    Unsigned(Op::BitFieldExtractUInt,
          [](U width, U offset, U value) { return value >> (offset & 31) & Mask(width); }),
     {Op::BitFieldExtractInt,
      [](const ILLane& lane, uint32_t (&results)[2]) {
@@ -262,37 +272,37 @@ constexpr ILOperation kOperations[] = {
                const U differing = a < 0 ? ~U(a) : U(a);
                return differing ? U(std::countl_zero(differing)) : UINT32_MAX;
            }),
-    Bits(Op::BitReverse,
+    Unsigned(Op::BitReverse,
          [](U a) {
              U reversed = 0;
              for (U bit = 0; bit < 32; ++bit)
                  reversed |= (a >> bit & 1) << (31 - bit);
              return reversed;
          }),
-    Bits(Op::MaskedByteDifferenceSum,
+    Unsigned(Op::MaskedByteDifferenceSum,
          [](U reference, U other, U sum) {
              for (U shift = 0; shift < 32; shift += 8)
                  if (const S byte = reference >> shift & 0xFF)
                      sum += std::abs(byte - S(other >> shift & 0xFF));
              return sum;
          }),
-    Bits(Op::BitFieldInsert,
+    Unsigned(Op::BitFieldInsert,
          [](U width, U offset, U value, U base) {
              const U field = Mask(width) << (offset & 31);
              return (value << (offset & 31) & field) | (base & ~field);
          }),
     Bits(Op::ShiftLeftInt, [](U a, U b) { return a << (b & 31); }),
     Signed(Op::ShiftRightInt, [](S a, S b) { return a >> (b & 31); }),
-    Bits(Op::And, [](U a, U b) { return a & b; }),
-    Bits(Op::Not, [](U a) { return ~a; }),
-    Bits(Op::Or, [](U a, U b) { return a | b; }),
+    Unsigned(Op::And, [](U a, U b) { return a & b; }),
+    Unsigned(Op::Not, [](U a) { return ~a; }),
+    Unsigned(Op::Or, [](U a, U b) { return a | b; }),
     Signed(Op::ShiftRightArithmetic, [](S a, S b) { return a >> (b & 31); }),
     Bits(Op::ShiftLeft, [](U a, U b) { return a << (b & 31); }),
-    Bits(Op::ShiftRightLogical, [](U a, U b) { return a >> (b & 31); }),
-    Bits(Op::ExclusiveOr, [](U a, U b) { return a ^ b; }),
-    {Op::CompareFloat, Compare<ILData::Float>},
-    {Op::CompareInt, Compare<ILData::Int>},
-    {Op::CompareUInt, Compare<ILData::UInt>},
+    Unsigned(Op::ShiftRightLogical, [](U a, U b) { return a >> (b & 31); }),
+    Unsigned(Op::ExclusiveOr, [](U a, U b) { return a ^ b; }),
+    Compare<ILData::Float>(Op::CompareFloat),
+    Compare<ILData::Int>(Op::CompareInt),
+    Compare<ILData::UInt>(Op::CompareUInt),
 
     {Op::FloatToHalf,
      [](const ILLane& lane, uint32_t (&results)[2]) {
@@ -308,7 +318,7 @@ constexpr ILOperation kOperations[] = {
     Float(Op::FloatToInt, [](F a) { return ToInteger<S>(a); }),
     Float(Op::FloatToUInt, [](F a) { return ToInteger<U>(a); }),
     Signed(Op::IntToFloat, [](S a) { return static_cast<F>(a); }),
-    Bits(Op::UIntToFloat, [](U a) { return static_cast<F>(a); }),
+    Unsigned(Op::UIntToFloat, [](U a) { return static_cast<F>(a); }),
     Bits(Op::IntToUInt, kSame),
     Bits(Op::UIntToInt, kSame),
 
