@@ -48,6 +48,9 @@ inline void LimitThreads(CShaderCompiler& compiler, uint32_t groupLanes, uint32_
     compiler.hardware.threadsPerUnit = std::max(threads + (threadLanes == 16), 2u);
 }
 
+// From the memory of one thread to that of the next. What lies between them is nobody's.
+inline uint32_t ScratchStep(uint32_t scratchBytes) { return 2 * std::max(scratchBytes, 1024u); }
+
 // Half of a group's last thread may have no lanes. What the kernel reads for all of them at once may then lie
 // anywhere.
 inline bool HasEmptyHalf(uint32_t groupLanes, uint32_t width)
@@ -80,8 +83,7 @@ inline void RunThreadGroup(const PLATFORM_STR& platform, const SCompilerOutputCo
     threads.hasBarrier = core.waitsForThreads;
     units.forgivesBounds |= HasEmptyHalf(core.groupThreads, width);
     size_t place = family == RenderCoreFamily::FamA ? 0 : core.sharedRegisters * kRegisterBytes;
-    // What lies between the memory of two threads is nobody's.
-    const uint32_t scratchStep = 2 * std::max(core.scratchBytes, 1024u);
+    const uint32_t scratchStep = ScratchStep(core.scratchBytes);
     for (uint32_t i = 0; i < core.threads; ++i) {
         const uint32_t scratch = kScratch + i * scratchStep;
         units.PutScratch(scratch, core.scratchBytes);

@@ -166,7 +166,7 @@ private:
 
     void RunGroup(const Size& group)
     {
-        constexpr uint32_t kScratch = 0x40000000, kScratchStep = 0x100000;
+        constexpr uint32_t kScratch = 0x40000000;
         const uint32_t lanes = groupSize[0] * groupSize[1] * groupSize[2];
         const uint32_t count = (lanes + width - 1) / width;
         units.surfaces[kSharedMemory] = Surface::Zeros(sharedMemoryBytes + variableBytes);
@@ -177,12 +177,12 @@ private:
         threads.hasBarrier = waitsForThreads;
         units.forgivesBounds |= HasEmptyHalf(lanes, width);
         for (uint32_t i = 0; i < count; ++i) {
-            units.PutScratch(kScratch + i * kScratchStep, scratchBytes);
+            const uint32_t scratch = kScratch + i * ScratchStep(scratchBytes);
+            units.PutScratch(scratch, scratchBytes);
             std::vector<Register> payload = SharedRegisters();
             const std::vector<Register> own = OwnRegisters(i * width);
             payload.insert(ownRegistersFirst ? payload.begin() : payload.end(), own.begin(), own.end());
-            payload.insert(payload.begin(),
-                           ThreadHeader(*threads.barrier, group, kScratch + i * kScratchStep + i));
+            payload.insert(payload.begin(), ThreadHeader(*threads.barrier, group, scratch + i));
             for (uint32_t reg = 0; reg < payload.size(); ++reg)
                 threads[i].SetRegister(reg, payload[reg]);
         }

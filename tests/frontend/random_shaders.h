@@ -60,6 +60,7 @@ struct Program
     bool tellsMapping = false;
     bool hasOwnConstants = false;
     bool isRecursive = false;
+    bool hasMany = false; // values, whose operations stand in one row
     uint32_t present = kMostVertices;
     LanesState result = {};
 
@@ -68,6 +69,7 @@ struct Program
         seed = generator.seed;
         profiling = ProfilingFor(seed);
         statements = generator.Statements();
+        hasMany |= generator.Setup().hasMany && ManyValues::CountOf(seed) != 0;
         callsMethods |= generator.CallsMethods();
         usesCounters |= generator.UsesCounters();
         isRecursive |= generator.Setup().isRecursive;
@@ -117,7 +119,7 @@ constexpr Target kTargets[] = {
 constexpr uint32_t kMostInReach = 60;
 inline void LimitRegisters(const Program& program, CShaderCompiler& compiler)
 {
-    if (program.seed / 4 % 8 == 5 && program.statements <= kMostInReach)
+    if (program.seed / 4 % 8 == 5 && program.statements <= kMostInReach && !program.hasMany)
         LimitBranches(compiler.hardware, compiler.platform.renderCore, 250);
     if (program.statements % 3 == 2)
         compiler.hardware.generalRegisters = program.fewRegisters;
