@@ -49,7 +49,7 @@ public:
     // temporary operand with an indirect register or offset names one.
     void DeclareIndexedTemporaryArray(uint32_t number, uint32_t size);
 
-    void DeclareConstantRegister(uint32_t number); // 0 to 95: with others compiles fail. Buffers hold more
+    void DeclareConstantRegister(uint32_t number); // 0 to 95: programs that read others fail
     void DeclareConstantBuffer(uint32_t number);
     // Constants that belong to the program, which reads them as constant buffer immediateConstantSlot of the
     // layout. It has one such buffer: later calls change nothing.

@@ -295,6 +295,7 @@ struct alignas(8) SShaderDestinationRegisterToken
     uint32_t writeMask : 4 = SShaderWriteMask::XYZW;
     // Floats are clamped to 0..1, sums, differences and conversions of integers to what their type holds:
     // AddInt8 makes 127 of 100 + 100. FamA and FamB lack AddUInt64: AddInt64 does, but clamps to signed ones.
+    // SubtractUInt may do so, too, except in pixel and compute shaders.
     bool saturate : 1 = false;
     bool hasIndirect : 1 = false;
     bool hasIndirectOffset : 1 = false;

@@ -1,6 +1,7 @@
-// Which path a shader takes on generations that have both for its stage. A compile on the scalar path may
-// fail, for it needs more registers; the vec4 path then compiles what the other could not. A debugger that
-// waits for OXA::Refused stops there all the same: what the second path says comes behind that.
+// Which path a shader takes on generations that have both for its stage. A compile on one path may fail, most
+// often on the scalar one, for it needs more registers; the other path then compiles what the first could
+// not. A debugger that waits for OXA::Refused stops there all the same: what the second path says comes
+// behind that.
 #pragma once
 
 namespace OXA {

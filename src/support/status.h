@@ -24,8 +24,8 @@ constexpr ErrorCode SuccessIf(bool done, ErrorCode otherwise)
     return done ? ErrorCode::Success : otherwise;
 }
 
-// What nobody can compile. To see who says so, let a debugger stop here: `break OXA::Refused`. Those who hand
-// a failure on, or after whom another way is tried, return ErrorCode::Failure.
+// What can't be compiled, at least this way. To see who says so, let a debugger stop here:
+// `break OXA::Refused`. Those who only hand a failure on return ErrorCode::Failure.
 #ifdef NDEBUG
 constexpr ErrorCode Refused() { return ErrorCode::Failure; }
 #else

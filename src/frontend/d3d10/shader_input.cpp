@@ -104,7 +104,7 @@ RefPtr<Shader> BuildShader(const SD3D10Request& request, SHADER_TYPE stage, SHAD
                            uint32_t rasterizedStream = 0)
 {
     SShaderInputDescriptor bindings;
-    if (!request.compiler || !request.bytecode ||
+    if (!Ok(AcceptIf(request.compiler && request.bytecode)) ||
         !Ok(DescribeBindings(request, stage, layoutStage, bindings)))
         return nullptr;
     const Bytecode::Reader reader(request.bytecode);
