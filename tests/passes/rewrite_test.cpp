@@ -834,7 +834,9 @@ TEST(Rewriting, ComparesAtOnceWherePixelsAreDiscarded)
           {"{less}", "{equal}", Direct3D10, both},
           {"{less}", "{equal}", OpenGL, " = r3, 0x40000000; r9 {predicated} {greater or equal}"},
           {"{precise} {less}", "{equal}", OpenGL, both},
-          {"{less}", "{not equal}", Direct3D10, " = r3, 0x40000000; r9 {predicated} {less}"}}) {
+          {"{less}", "{not equal}", Direct3D10, " = r3, 0x40000000; r9 {predicated} {less}"},
+          {"{precise} {less}", "{not equal}", Direct3D10,
+           " = r3, 0x40000000; r9 {precise} {predicated} {less}"}}) {
         TestTools::ProgramOfPath program = TestTools::ProgramToRewrite(
             std::string(kValuesToRewrite) +
                 "ScalarCompareU32 ; r9 = r1, 5 {less} \n ScalarCompare r5; r10 = r3, 2.0 " + c.comparison +

@@ -328,6 +328,7 @@ bool CompareUnderFlag(CRewritePass& pass, CIRInstruction& test)
     const Comparison comparison = inner->GetComparison();
     const SIRSource a = inner->Source(0), b = inner->Source(1);
     test.opcode = inner->opcode;
+    test.precise |= inner->precise;
     test.SetComparison(isTurned ? NegateComparison(comparison) : comparison);
     return pass.SetSource(test, 0, a) && pass.SetSource(test, 1, b);
 }
