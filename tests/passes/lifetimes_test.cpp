@@ -348,6 +348,12 @@ TEST(RegisterPressure, CountsWhatIsAliveAtATime)
          "b1 -> b2\n ScalarAddS32 r3 = r1, r1\n"
          "b2\n Phi r4 = r2, r3\n KeepAlive = r4",
          1, 3},
+        // The function keeps all three, of which either caller needs at most two.
+        {"b0\n ChannelIndex r1\n ChannelIndex r2\n FunctionCall = 4, 0, r90\n KeepAlive = r1\n"
+         "KeepAlive = r2\n ChannelIndex r3\n FunctionCall = 4, 0, r90\n KeepAlive = r3\n"
+         "function 4\n b0\n ChannelIndex r5\n ChannelIndex r6\n ScalarAddS32 r7 = r5, r6\n KeepAlive = r7\n"
+         "FunctionReturn = 0, r90",
+         5, 3},
     };
     for (const Case& c : cases) {
         const IRProgramText program(c.program);

@@ -91,14 +91,19 @@ ErrorCode MeasureRegisterPressure(CIRProgram& program, SRegisterPressure& pressu
     Merge(measure.status, CBlockWorklist::SortByCalls(program, functions));
     HashMap<const CIRFunction*, uint32_t> callers; // registers alive where a function is called, at most
     for (const CIRFunction* function : functions) {
-        const uint32_t* const needed = callers.Find(function);
-        uint32_t highest = 0;
+        const CFlowGraph& graph = *function->flowGraph;
+        uint32_t idle = 0; // registers that the function keeps for callers that don't wait
+        if (const uint32_t* const needed = callers.Find(function)) {
+            measure.Measure(*graph.entry);
+            idle = measure.atStart - std::min(measure.atStart, *needed);
+        }
         // From its end on, for memory that is read in order comes early.
-        for (const CBasicBlock& block : function->flowGraph->Blocks().Reversed())
-            if (highest < SRegisterPressure::kMost || needed)
-                highest = std::max(highest, measure.Measure(block));
-        const uint32_t idle = needed ? measure.atStart - std::min(measure.atStart, *needed) : 0;
-        pressure.highest = std::min(std::max(pressure.highest, highest - idle), SRegisterPressure::kMost);
+        for (const CBasicBlock& block : graph.Blocks().Reversed()) {
+            if (pressure.highest >= SRegisterPressure::kMost)
+                break;
+            const uint32_t alive = measure.Measure(block);
+            pressure.highest = std::max(pressure.highest, alive - std::min(alive, idle));
+        }
         while (!measure.calls.Empty()) {
             const CPressureMeasure::SCall call = measure.calls.PopBack();
             const uint32_t alive = call.alive - std::min(call.alive, idle);
@@ -108,6 +113,7 @@ ErrorCode MeasureRegisterPressure(CIRProgram& program, SRegisterPressure& pressu
                 Merge(measure.status, callers.Insert(call.function, alive));
         }
     }
+    pressure.highest = std::min(pressure.highest, SRegisterPressure::kMost);
     pressure.widestInstruction = measure.widestInstruction;
     return measure.status;
 }
