@@ -118,5 +118,30 @@ TEST(OpenCLCrowdedKernels, KeepAllValues)
     }
 }
 
+// A function keeps what its callers need. Where that is too much, a value of each caller goes to memory, and
+// not one by one what the function computes: so each further value costs hardly more than those that have
+// room.
+TEST(OpenCLCrowdedKernels, SpillWhatCallersKeep)
+{
+    const auto countBytes = [](RenderCoreFamily family, uint32_t numbers) {
+        std::string text = TextOf({"", numbers, 0, 4, true, false});
+        const std::string call = "Call #0\n",
+                          branch = "CompareUInt.Less r3.x = r1.x, r2.x\nIf.NonZero r3.x\n" + call + "EndIf\n";
+        for (size_t at = 0; (at = text.find(call, at)) != std::string::npos; at += branch.size())
+            text.replace(at, call.size(), branch);
+        KernelClient client(family);
+        client.kernel->SetRequiredSimdWidth(8);
+        client.DeclareItems(kLanes);
+        client.kernel->DeclareTemporaryRegisters(500);
+        client.Write(text);
+        EXPECT_TRUE(Ok(client.Compile()));
+        return client.code.size();
+    };
+    for (const RenderCoreFamily family : TestTools::kFamilies) {
+        const size_t withRoom = countBytes(family, 90), more = countBytes(family, 115);
+        EXPECT_LE(more - withRoom, (withRoom - countBytes(family, 65)) * 5 / 4) << static_cast<int>(family);
+    }
+}
+
 } // namespace
 } // namespace OXA

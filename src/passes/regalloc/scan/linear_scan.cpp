@@ -238,7 +238,8 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
     CLiveRanges ranges(context_.allocated, footprints);
     if (!Check(FindRanges(footprints, ranges)))
         return Outcome::GaveUp;
-    const uint32_t alive = MeasurePressure(ranges);
+    const SRangePressure measured = MeasurePressure(ranges);
+    const uint32_t alive = measured.highest;
     if (round_ == 0)
         pressure = alive;
 
@@ -256,7 +257,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
         return Outcome::GaveUp;
     // A long program is not coloured, but translated again where it may not spill.
     const bool isLastChance = isLong && mayFit;
-    if (!Ok(Status()) || (onlyPlaces && !isLastChance && !SpillsBest(alive)))
+    if (!Ok(Status()) || (onlyPlaces && !isLastChance && !SpillsBest(measured)))
         return Outcome::GaveUp;
     NameClasses(ranges.classes);
     // A single block did without lifetimes so far.
@@ -281,16 +282,17 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
             return outcome;
     }
     rules.repacks = alive <= budget_.registers * 5 / 4; // otherwise there is hardly any room
-    rules.maySpill &= SpillsBest(alive);
+    rules.maySpill &= SpillsBest(measured);
     return rules.maySpill || lacksFlags || IsOn(CompileOption::SpillConstants) ? Spill(ranges, rules)
                                                                                : Outcome::GaveUp;
 }
 
 // Where all values fit, or nearly so, the colouring finds more places for runs of registers. Its time grows
-// faster than the program, though.
-bool CLinearScanRegisterPass::SpillsBest(uint32_t alive) const
+// faster than the program, though. And where a function keeps the values of many callers, it would rather
+// spill many of the function's own than one of each caller.
+bool CLinearScanRegisterPass::SpillsBest(const SRangePressure& measured) const
 {
-    return budget_.maySpill && (alive > budget_.registers * 9 / 8 || HasSpilled() || isLong);
+    return budget_.maySpill && (measured.ofAllCallers > budget_.registers * 9 / 8 || HasSpilled() || isLong);
 }
 
 // Runs of registers get in each other's way, so groups that found no place come first in the next order.
@@ -420,7 +422,7 @@ bool CLinearScanRegisterPass::HasRoomSomewhere(const CLiveRanges& ranges,
                                                const CConstantDefinitions* constants)
 {
     const uint32_t room = CountPlaces();
-    return HasSpilled() || pressure <= room || MeasurePressure(ranges, constants) <= room;
+    return HasSpilled() || pressure <= room || MeasurePressure(ranges, constants).highest <= room;
 }
 
 // The messages of later spills read the header: a value that took its place would have to leave again.
@@ -480,13 +482,14 @@ void CLinearScanRegisterPass::NotePlaces(const CLiveRanges& ranges, const CRange
     }
 }
 
-uint32_t CLinearScanRegisterPass::MeasurePressure(const CLiveRanges& ranges,
-                                                  const CConstantDefinitions* leftOut)
+SRangePressure CLinearScanRegisterPass::MeasurePressure(const CLiveRanges& ranges,
+                                                        const CConstantDefinitions* leftOut)
 {
     ErrorCode status = Status();
-    const uint32_t alive = OXA::MeasurePressure(ranges, context_, budget_.extraRegisters, leftOut, status);
+    const SRangePressure measured =
+        OXA::MeasurePressure(ranges, context_, budget_.extraRegisters, leftOut, status);
     Check(status);
-    return alive;
+    return measured;
 }
 
 } // namespace OXA

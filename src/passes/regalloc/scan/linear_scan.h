@@ -18,6 +18,7 @@ class CLiveRanges;
 class CRangePlacement;
 class CRegisterFootprints;
 class CSpillCosts;
+struct SRangePressure;
 
 class CLinearScanRegisterPass : public CPass
 {
@@ -67,12 +68,12 @@ private:
     void NotePlaces(const CLiveRanges& ranges, const CRangePlacement& placement);
     uint32_t AddTo(CSparseSet& urgent, const Array<uint32_t>& groups);
     bool Apply(const CLiveRanges& ranges, const CRangePlacement& placement);
-    uint32_t MeasurePressure(const CLiveRanges& ranges, const CConstantDefinitions* leftOut = nullptr);
+    SRangePressure MeasurePressure(const CLiveRanges& ranges, const CConstantDefinitions* leftOut = nullptr);
     uint32_t CountPlaces() const;
     bool HasRoomSomewhere(const CLiveRanges& ranges, const CConstantDefinitions* constants);
     bool IsOn(CompileOption option) const { return options_[option] != 0; }
     bool HasSpilled() const;
-    bool SpillsBest(uint32_t alive) const;
+    bool SpillsBest(const SRangePressure& measured) const;
 
     const SRegisterBudget budget_;
     const SCompileOptions& options_;

@@ -66,14 +66,14 @@ private:
 
 } // namespace
 
-uint32_t MeasurePressure(const CLiveRanges& ranges, const CTranslationContext& context,
-                         uint32_t flagRegisters, const CConstantDefinitions* leftOut, ErrorCode& status)
+SRangePressure MeasurePressure(const CLiveRanges& ranges, const CTranslationContext& context,
+                               uint32_t flagRegisters, const CConstantDefinitions* leftOut, ErrorCode& status)
 {
     Array<SAlive> changes; // at each position, counted from the end of the code
     Merge(status,
           changes.Resize(static_cast<uint32_t>(2 - ranges.start))); // inputs are there before it starts
     if (!Ok(status))
-        return 0;
+        return {};
     for (uint32_t i = 0; i < ranges.GroupCount(); ++i) {
         const SRegisterGroup& group = ranges.Group(i);
         if (leftOut && group.count != 0 && leftOut->DefinitionOf(group))
@@ -94,14 +94,18 @@ uint32_t MeasurePressure(const CLiveRanges& ranges, const CTranslationContext& c
     }
     CCallers callers(ranges);
     SAlive alive;
-    uint32_t most = context.registers.base;
+    SRangePressure most{context.registers.base, context.registers.base};
+    const auto countOrdinary = [&](const SAlive& needed) {
+        const uint32_t flags = static_cast<uint32_t>(needed.flags);
+        const uint32_t moved = flags > flagRegisters ? flags - flagRegisters : 0;
+        return static_cast<uint32_t>(needed.ordinary) + moved * context.registersPerValue;
+    };
     for (uint32_t i = changes.Size(); i-- > 0 && Ok(status);) {
         alive.ordinary += changes[i].ordinary;
         alive.flags += changes[i].flags;
-        const SAlive needed = Without(alive, callers.MoveTo(-static_cast<int32_t>(i), alive, status));
-        const uint32_t flags = static_cast<uint32_t>(needed.flags);
-        const uint32_t moved = flags > flagRegisters ? flags - flagRegisters : 0;
-        most = std::max(most, static_cast<uint32_t>(needed.ordinary) + moved * context.registersPerValue);
+        const SAlive idle = callers.MoveTo(-static_cast<int32_t>(i), alive, status);
+        most.highest = std::max(most.highest, countOrdinary(Without(alive, idle)));
+        most.ofAllCallers = std::max(most.ofAllCallers, countOrdinary(alive));
     }
     return most;
 }
