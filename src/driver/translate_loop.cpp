@@ -22,12 +22,15 @@ namespace OXA {
 namespace {
 
 // How much room the next translation has to leave for spills in front of its arrays, so that short code
-// reaches them. 0 where it does already, or never will.
-uint32_t FindSpillRoom(const SScratchAreas& scratch, uint32_t reach)
+// reaches them. 0 where it does already, or never will, or where the thread has no more memory.
+uint32_t FindSpillRoom(const SScratchAreas& scratch, uint32_t reach, uint32_t memory)
 {
     if (scratch.EndOfSpills() <= reach || scratch.spills > reach)
         return 0;
-    return std::min(scratch.spills + scratch.spills / 8, reach); // elsewhere it may need a few more
+    const uint32_t room =
+        std::min(scratch.spills + scratch.spills / 8, reach); // it may need a few more there
+    const uint32_t others = scratch.Total() - std::max(scratch.spills, scratch.spillRoom);
+    return others + room <= memory ? room : 0;
 }
 
 } // namespace
@@ -54,6 +57,7 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
             FindLoopsBeyond(program_, ReachOfBranches(emitter_->GetGeneration(), emitter_->Limits()), isLong);
     if (Ok(status) && isLong)
         status = DivideLoops(form, isDivided);
+    const uint32_t memory = compiler_.hardware.maxScratchBytes / compiler_.hardware.registerBytes;
     uint32_t spillRoom = 0;
     while (Ok(status)) {
         Attempt attempt;
@@ -74,19 +78,25 @@ ErrorCode CCompileDriver::BuildKernel(const SKernelForm& form, SKernelFigures* f
                 result.pipeline);
         if (!Ok(status))
             break;
-        result.isGivenUp = result.pipeline.overBudget && !form.isRequired;
+        const SScratchAreas& scratch = attempt.context->scratch;
+        const bool lacksMemory = scratch.Total() > memory;
+        result.isGivenUp = (result.pipeline.overBudget || lacksMemory) && !form.isRequired;
         if (result.pipeline.overBudget && form.isRequired && without_.none() &&
             result.pipeline.retryWithout.any()) {
             without_ = result.pipeline.retryWithout;
             continue;
         }
-        const uint32_t room = FindSpillRoom(attempt.context->scratch, compiler_.hardware.spillRegisters);
+        const uint32_t room = FindSpillRoom(scratch, compiler_.hardware.spillRegisters, memory);
         if (room != 0 && !result.isGivenUp) {
             spillRoom = room;
             continue;
         }
+        if (lacksMemory && form.isRequired) {
+            status = Refused();
+            break;
+        }
         result.isSingleBlock = attempt.program->IsSingleBlock();
-        result.scratchRegisters = attempt.context->scratch.Total();
+        result.scratchRegisters = scratch.Total();
         result.firstGroupDimension = attempt.program->groupDimensions.chosen;
         if (!result.isGivenUp)
             status = Emit(attempt, form, result);
@@ -225,15 +235,9 @@ ErrorCode CCompileDriver::Emit(Attempt& attempt, const SKernelForm& form, SKerne
     if (!Ok(status))
         return Fail(status, ErrorCode::OutOfMemory);
 
-    constexpr uint64_t kMostScratchBytes = 1u << 31;
-    const SScratchAreas& scratch = attempt.context->scratch;
-    const uint64_t neededBytes = uint64_t{scratch.Total()} * compiler_.hardware.registerBytes;
-    const uint64_t spilledBytes = uint64_t{scratch.spills} * compiler_.hardware.registerBytes;
-    if (spilledBytes > compiler_.hardware.maxScratchBytes || neededBytes > kMostScratchBytes)
-        return Refused();
     // All kernels of a shader have the same.
-    if (neededBytes)
-        scratchBytes = std::max(scratchBytes, ScratchSizeFor(static_cast<uint32_t>(neededBytes)));
+    if (const uint32_t registers = attempt.context->scratch.Total())
+        scratchBytes = std::max(scratchBytes, ScratchSizeFor(registers * compiler_.hardware.registerBytes));
 
     // The programs of a kernel are finished together.
     MemoryOrder& order = (form.partOf ? *form.partOf : *this).order_;

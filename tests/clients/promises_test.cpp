@@ -17,13 +17,18 @@ using Usage = SHADER_USAGE;
 constexpr uint32_t kMostItems = 1024; // of a group
 constexpr OPTIMIZER_LEVEL kLevels[] = {OPTIMIZER_LEVEL::None, OPTIMIZER_LEVEL::Default};
 
-BytecodeProgram GroupProgram(uint32_t items, uint32_t temporaries, const std::string& text)
+BytecodeProgram BeginGroups(uint32_t items, uint32_t temporaries)
 {
     BytecodeProgram program(ProgramType::Compute);
     program.Add(Opcode::DclUavRaw, {MakeOperand(OperandType::UnorderedAccessView, 0, {0})});
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputThreadId, Mask(1))});
     program.Add(Opcode::DclTemps, {}, {.words = {temporaries}});
-    program.Add(Opcode::DclThreadGroup, {}, {.words = {items, 1, 1}});
+    return program.Add(Opcode::DclThreadGroup, {}, {.words = {items, 1, 1}});
+}
+
+BytecodeProgram GroupProgram(uint32_t items, uint32_t temporaries, const std::string& text)
+{
+    BytecodeProgram program = BeginGroups(items, temporaries);
     AddText(program, text);
     return program.Add(Opcode::Ret);
 }
@@ -200,6 +205,34 @@ TEST(Promises, GroupsHaveManyVectors)
                 }
                 client.functions.deleteComputeOutput(&output);
             }
+}
+
+// An array and temporaries together, in the widest threads: 2 MB are all that one gets.
+TEST(Promises, GroupsHaveArraysBesideManyVectors)
+{
+    constexpr uint32_t kMostVectors = 4096, kMostBytes = 1 << 21;
+    const auto element = [](uint32_t selection) {
+        return Element(OperandType::IndexableTemp, 0, Index(Selected(OperandType::Temp, 0, 0), 0), selection);
+    };
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t vectors : {6, 96, 196, 2000}) {
+            BytecodeProgram program = BeginGroups(kMostItems, vectors);
+            program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, kMostVectors - vectors, 4}});
+            AddText(program, "Move r0.x = v0.x\n");
+            program.Add(Opcode::Mov, {element(Mask(15)), Swizzled(OperandType::Temp, 0)});
+            AddText(program, ChainOfIntegers(vectors));
+            program.Add(Opcode::Mov, {Masked(OperandType::Temp, 1), element(Swizzle())});
+            AddText(program, "StoreRaw u0 = r0.x, r1\n");
+            program.Add(Opcode::Ret);
+            Direct3DClient client(family);
+            SCompilerOutputCommon* output = nullptr;
+            ASSERT_TRUE(client.functions.compileComputeShader(client.compiler, program.Tokens(), nullptr,
+                                                              nullptr, OPTIMIZER_LEVEL::Default, &output))
+                << vectors << " vectors, family " << static_cast<int>(family);
+            EXPECT_LE(reinterpret_cast<const SCompilerOutputComputeShader_FamA*>(output)->scratchBytes,
+                      kMostBytes);
+            client.functions.deleteComputeOutput(&output);
+        }
 }
 
 TEST(Promises, PixelsHaveManyVectors)

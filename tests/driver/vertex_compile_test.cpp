@@ -242,7 +242,8 @@ TEST(VertexCompile, ArraysTakeMemoryOfTheThread)
         uint32_t bytes;
         uint32_t lastThread;
     };
-    for (const Case& c : {Case{200, 8192, 127}, Case{1025, 65536, 63}, Case{1u << 27, 0, 0}}) {
+    for (const Case& c : {Case{200, 8192, 127}, Case{1025, 65536, 63}, Case{65536, 2097152, 1},
+                          Case{65537, 0, 0}, Case{1u << 27, 0, 0}}) {
         VertexCompile vertex(RenderCoreFamily::FamA);
         vertex.UseDevice({TestTools::UsualPlatformOf(vertex.family)});
         WriteProgram(vertex);
